@@ -1,8 +1,7 @@
 // The write gate: what an agent's own file edits and shell commands would write, and what its chat's mode allows. The design
 // tools do not pass it; their own pipelines check them.
 export { carriesContent, commandText, namedPaths, toolWrites } from "./gate/calls.js";
-export { interpreterCode, languageOf, pathLiterals } from "./gate/code.js";
-export { copyTargets, optionValue, pathish, type ShellOptions } from "./gate/command.js";
+export type { ShellOptions } from "./gate/command.js";
 export {
   type HistoryPlace,
   historyHit,
@@ -13,10 +12,8 @@ export {
   searchHit,
   veskDocumentHit,
 } from "./gate/decisions.js";
-export { tarWrites } from "./gate/files.js";
 export {
   braces,
-  DESIGN_NAME,
   hostPath,
   isDesignFile,
   isVeskDocument,
@@ -28,7 +25,5 @@ export {
 } from "./gate/paths.js";
 export { projectFiles, remembered } from "./gate/reader.js";
 export { shellWrites, shellWritesIn } from "./gate/shell.js";
-export { curlWrites, kicadCliWrites, kikitWrites, urlName, wgetWrites } from "./gate/tools.js";
-export { psSwitch } from "./gate/windows.js";
-export { closing, cmdAsPowerShell, type Dialect, dialectsFor, type Token, words } from "./gate/words.js";
-export { mergeWrites, noWrites, type ShellWrites } from "./gate/writes.js";
+export { cmdAsPowerShell, type Dialect, dialectsFor, words } from "./gate/words.js";
+export type { ShellWrites } from "./gate/writes.js";

@@ -10,9 +10,9 @@ import { kikit } from "./tools.js";
 
 export const INTERPRETERS = /^(?:python[\d.]*|node|ruby|perl|php|deno|bun|osascript|[gmn]?awk)$/;
 
-export type Language = "python" | "js" | "ruby" | "perl" | "php" | "awk";
+type Language = "python" | "js" | "ruby" | "perl" | "php" | "awk";
 
-export function languageOf(program: string): Language | undefined {
+function languageOf(program: string): Language | undefined {
   if (program.startsWith("python")) return "python";
   if (program === "node" || program === "deno" || program === "bun") return "js";
   if (program === "ruby" || program === "perl" || program === "php") return program;
@@ -20,8 +20,7 @@ export function languageOf(program: string): Language | undefined {
 }
 
 /** Any of some patterns, given as the alternatives of one. */
-const any = (...patterns: (string | RegExp)[]): RegExp =>
-  new RegExp(patterns.map((pattern) => (typeof pattern === "string" ? pattern : pattern.source)).join("|"));
+const any = (...patterns: RegExp[]): RegExp => new RegExp(patterns.map(({ source }) => source).join("|"));
 
 /** A quoted mode that writes, such as "wb" or "r+". */
 const MODE = /["'][rbtU]*[wax+][waxrbt+]*["']/;
@@ -222,7 +221,7 @@ function modulesOf(
 }
 
 /** The path-like strings in a code. */
-export const pathLiterals = (code: string): string[] =>
+const pathLiterals = (code: string): string[] =>
   pathish(
     [...code.matchAll(/(["'`])((?:\\[^\n]|(?!\1)[^\\\n]){1,400})\1/g)]
       .map(([, , text]) => text!)
@@ -255,7 +254,7 @@ function bareTargets(code: string): string[] {
   return [...new Set(names.filter((name) => name !== "" && !NO_FILE.test(name) && !/\s/.test(name)))];
 }
 
-export interface Code {
+interface Code {
   /** What the interpreter runs; undefined when nobody can know. */
   code: string | undefined;
   /** The arguments after it. */
@@ -277,7 +276,7 @@ const OPTIONS: Readonly<Record<"python" | "js" | "ruby" | "php", { inline: RegEx
   php: { inline: /^-r$/, values: ["-c", "-d", "-z"] },
 };
 
-export function interpreterCode(program: string, args: readonly string[], input: string, read: Read): Code {
+function interpreterCode(program: string, args: readonly string[], input: string, read: Read): Code {
   const piped = (): Code => ({ code: input || undefined, rest: [], label: "" });
   const script = (index: number): Code => {
     const file = args[index];

@@ -46,7 +46,7 @@ export interface Steps {
   readonly dialect: "sh" | "powershell";
   readonly text: string;
   write(targets: readonly (string | null | undefined)[], by: string, options?: WriteOptions): undefined;
-  remove(targets: readonly string[], by: string): undefined;
+  remove(targets: readonly string[], by: string, deed?: Deed): undefined;
   /** A command that may write places it does not name. */
   unlisted(what: string, paths?: string[]): undefined;
   /** A command that changes files which a search finds: one of these, or any of the whole command. */
@@ -109,25 +109,52 @@ export function copyTargets(
   return sources.map((source) => `${place}/${lastName(source.replace(/[/\\]+$/, ""))}`);
 }
 
-/** An option's value, as the next argument, after "=" or joined to a short option. */
-export function optionValue(args: readonly string[], short: string | null, long: string | null): string | null {
-  for (const [i, arg] of args.entries()) {
-    if (arg === short || arg === long) return args[i + 1] ?? null;
-    if (long && arg.startsWith(`${long}=`)) return arg.slice(long.length + 1);
-    if (short && arg.length > 2 && arg.startsWith(short) && !arg.startsWith("--")) return arg.slice(2);
-  }
-  return null;
+/** A command's options, and its words that are none. */
+export interface Given {
+  /** Whether one of some options is there. */
+  has(...names: string[]): boolean;
+  /** The values of some options, in their order. */
+  values(...names: string[]): string[];
+  files: string[];
 }
 
-/** Whether an option word of letters, such as `-czf`, holds one of some letters. */
-export const hasLetter = (args: readonly string[], letters: string): boolean =>
-  args.some((arg) => /^-[a-z]+$/i.test(arg) && [...arg.slice(1)].some((letter) => letters.includes(letter)));
+/** A rule for a program that reads its options as most do. */
+export type GivenRule = (command: Command & Given, steps: Steps) => ReturnType<Rule>;
 
-export const hasOption = (args: readonly string[], ...options: string[]): boolean =>
-  args.some((arg) => options.includes(arg));
+/** Rows for the table of rules: the programs, those of their options that take a value, and what they write. */
+export function rules(names: string, valued: string, rule: GivenRule): [string, Rule][] {
+  const takeValues = wordSet(valued);
+  const read: Rule = (command, steps) => rule({ ...command, ...given(command.args, takeValues) }, steps);
+  return names.split(" ").map((name) => [name, read]);
+}
 
-/** The arguments that are neither options nor the values of some of them. */
-export const withoutValues = (args: readonly string[], options: readonly string[]): string[] =>
-  args.filter((arg, i) => !arg.startsWith("-") && !options.includes(args[i - 1] ?? ""));
+/** Letters may be joined, as in `-czf`; a value stands in the rest of its option's word, or in the next one. */
+export function given(args: readonly string[], takeValues: ReadonlySet<string> = new Set()): Given {
+  const options: { name: string; value: string | undefined }[] = [];
+  const files: string[] = [];
+  for (let i = 0; i < args.length; i++) {
+    const arg = args[i]!;
+    if (arg === "--") {
+      files.push(...args.slice(i + 1));
+      break;
+    }
+    const [, long, inline] = /^(--[^=]+)(?:=([\s\S]*))?$/.exec(arg) ?? [];
+    if (long !== undefined)
+      options.push({ name: long, value: inline ?? (takeValues.has(long) ? args[++i] : undefined) });
+    else if (!arg.startsWith("-")) files.push(arg);
+    else
+      for (let at = 1; at < arg.length; at++) {
+        const name = `-${arg[at]}`;
+        const taken = takeValues.has(name);
+        options.push({ name, value: taken ? arg.slice(at + 1) || args[++i] : undefined });
+        if (taken) break;
+      }
+  }
+  return {
+    has: (...names) => options.some(({ name }) => names.includes(name)),
+    values: (...names) => options.flatMap(({ name, value }) => (names.includes(name) ? (value ?? []) : [])),
+    files,
+  };
+}
 
 export const wordSet = (names: string): ReadonlySet<string> => new Set(names.split(/\s+/));

@@ -2,7 +2,7 @@
 // way these programs read them.
 import { posix } from "node:path";
 import { quoteWords } from "../../env.js";
-import { type Command, hasLetter, hasOption, optionValue, type Rule, type Steps, withoutValues } from "./command.js";
+import { type Command, type Given, type GivenRule, given, type Rule, rules, type Steps, wordSet } from "./command.js";
 import { VESK_FOLDER, VESK_NAME } from "./paths.js";
 import { type Deed, FD_ACTIONS, FIND_ACTIONS, KEEPS_CONTENT } from "./search.js";
 import { writesAnything } from "./writes.js";
@@ -132,53 +132,30 @@ const perl: Rule = ({ args }) => {
 
 // ---- copies, moves, removals ----
 
-/** Options of copies and moves after which a value follows. */
-const COPY_VALUES = /^(?:-[a-zA-Z]*S|--suffix)$/;
-const INSTALL_VALUES = /^(?:-[a-zA-Z]*[mogS]|--(?:mode|owner|group|suffix))$/;
-const RSYNC_VALUES = /^(?:-[a-zA-Z]*[ef]|--(?:rsh|filter|(?:ex|in)clude(?:-from)?|files-from|link-dest|backup-dir))$/;
-
-/** The files and folders that a copy or a move is given. */
-function filesOf({ name, args, plain }: Command): string[] {
-  const takesValue = name === "install" ? INSTALL_VALUES : name === "rsync" ? RSYNC_VALUES : COPY_VALUES;
-  if (!args.some((arg) => takesValue.test(arg))) return plain;
-  return args.filter((arg, i) => !arg.startsWith("-") && !takesValue.test(args[i - 1] ?? ""));
-}
-
 /** Sources and destination of a copy or a move, and whether an option named the destination as a folder. */
-function copied(command: Command): {
-  sources: string[];
-  destination: string | undefined;
-  named: boolean;
-} {
-  const { name, args } = command;
-  const files = filesOf(command);
-  const letters =
-    name === "rsync" || name === "ditto" ? /^--target-directory$/ : /^(?:-[a-zA-Z]*t|--target-directory)$/;
-  const option = args.findIndex((arg) => letters.test(arg) || arg.startsWith("--target-directory="));
-  if (option < 0) return { sources: files.slice(0, -1), destination: files.at(-1), named: false };
-  const inline = /^--target-directory=([\s\S]*)$/.exec(args[option]!)?.[1];
-  const destination = inline ?? args[option + 1];
-  const at = inline === undefined && destination !== undefined ? files.indexOf(destination) : -1;
-  return { sources: files.filter((_, i) => i !== at), destination, named: true };
+function copied({ files, values }: Given): { sources: string[]; destination: string | undefined; named: boolean } {
+  const [folder] = values("-t", "--target-directory");
+  if (folder !== undefined) return { sources: files, destination: folder, named: true };
+  return { sources: files.slice(0, -1), destination: files.at(-1), named: false };
 }
 
-const copy: Rule = (command, steps) => {
-  const { name, args } = command;
-  if (name === "install" && hasLetter(args, "d")) return filesOf(command);
+const copy: GivenRule = (command, steps) => {
+  const { name, args, files, has } = command;
+  if (name === "install" && has("-d")) return files;
   const { sources, destination, named } = copied(command);
   if (destination === undefined || (!named && sources.length === 0)) return [];
   // What is written by the new name changes the old one's file.
   if (name === "ln" && sources.length > 0) steps.unlisted(name, sources);
-  const recursive = hasLetter(args, "rRa") || hasOption(args, "--recursive", "--archive");
+  const recursive = has("-r", "-R", "-a", "--recursive", "--archive");
   if (recursive || name === "rsync" || name === "ditto") steps.write([destination], name, { folder: true });
   if (name === "rsync" && args.some((arg) => arg.startsWith("--delete"))) steps.remove([destination], name);
-  if (name === "rsync" && args.includes("--remove-source-files")) steps.remove(sources, name);
+  if (has("--remove-source-files")) steps.remove(sources, name);
   return steps.copies(sources, named ? `${destination}/` : destination);
 };
 
-const move: Rule = (command, steps) => {
+const move: GivenRule = (command, steps) => {
   const { sources, destination, named } = copied(command);
-  steps.remove(sources, command.name);
+  steps.remove(sources, command.name, "moves");
   if (destination !== undefined && (named || sources.length > 0))
     steps.write(steps.copies(sources, named ? `${destination}/` : destination), command.name);
   if (command.xargs || (sources.length === 0 && !named)) fromElsewhere(command, steps, "moves");
@@ -196,78 +173,43 @@ const remove: Rule = (command, steps) => {
   if (command.xargs || command.plain.length === 0) fromElsewhere(command, steps, "removes");
 };
 
-const TOUCH_VALUES = ["-r", "-t", "-d", "-m", "-s", "-A", "--reference", "--date", "--mode", "--size"];
-const touch: Rule = ({ args }) => withoutValues(args, TOUCH_VALUES);
-const change: Rule = ({ args }) => withoutValues(args, TOUCH_VALUES).slice(1);
+const TOUCH_VALUES = "-r -t -d -m -s -A --reference --date --mode --size";
 
-const mktemp: Rule = ({ name, args }, steps) => {
-  const folder = optionValue(args, "-p", "--tmpdir");
-  const [template] = withoutValues(args, ["-p", "--tmpdir", "-t"]);
+const mktemp: GivenRule = ({ name, has, values, files: [template] }, steps) => {
+  const [folder] = values("-p", "--tmpdir");
   if (folder) steps.write([`${folder}/${template ?? "tmp.XXXXXX"}`], name);
-  else if (template && !args.includes("-t")) steps.write([template], name);
+  else if (!has("-t")) steps.write([template], name);
 };
 
 // ---- archives ----
 
-export function tarWrites(args: readonly string[]): { folders: string[]; files: string[] } {
-  let mode = "";
-  let folder: string | undefined;
-  let archive: string | undefined;
-  let i = 0;
-  const values = (letters: string) => {
-    for (const letter of letters) {
-      if (letter === "f") archive = args[++i];
-      if (letter === "C") folder = args[++i];
-    }
-  };
+const TAR_VALUES = wordSet("-f -C -I -F --file --directory");
+
+const tar: Rule = ({ name, args }, steps) => {
+  let words = args;
+  // Without a "-", the letters of the first word take their values from the words after it.
   if (/^[a-zA-Z]+$/.test(args[0] ?? "")) {
-    mode = args[0]!;
-    values(mode);
-    i++;
+    const rest = args.slice(1);
+    const options = [...args[0]!].map((letter) => `-${letter}`);
+    words = [...options.flatMap((option) => [option, ...(TAR_VALUES.has(option) ? rest.splice(0, 1) : [])]), ...rest];
   }
-  for (; i < args.length; i++) {
-    const arg = args[i]!;
-    const [, name, value] = /^--([a-z-]+)(?:=([\s\S]*))?$/.exec(arg) ?? [];
-    if (name === "directory") folder = value ?? args[++i];
-    else if (name === "file") archive = value ?? args[++i];
-    else if (name === "extract" || name === "get") mode += "x";
-    else if (name === "create") mode += "c";
-    else if (name === "append" || name === "update" || name === "catenate") mode += "r";
-    else if (/^-[a-zA-Z]+$/.test(arg)) {
-      mode += arg.slice(1);
-      values(arg.slice(-1));
-    } else {
-      const [, letters, option, joined] = /^-([a-zA-Z]*?)([fC])([\s\S]+)$/.exec(arg) ?? [];
-      mode += letters ?? "";
-      if (option === "f") archive = joined;
-      if (option === "C") folder = joined;
-    }
-  }
-  if (mode.includes("x")) return { folders: [folder ?? "."], files: [] };
-  const makes = /[cruA]/.test(mode) && archive !== undefined && archive !== "-";
-  return { folders: [], files: makes ? [archive!] : [] };
-}
-
-const tar: Rule = ({ name, args, plain }, steps) => {
-  const { folders, files } = tarWrites(args);
-  steps.write(files, name);
-  steps.write(folders, name, { folder: true });
-  if (args.includes("--remove-files")) steps.remove(plain, name);
-  const packer = optionValue(args, "-I", null) ?? optionValue(args, "-F", null);
-  if (packer !== null && !/^(?:un)?(?:zstd|gzip|pigz|p?bzip2|xz|lz4|lzip)\b/.test(packer))
-    steps.unlisted(`${name} ${packer}`);
+  const { has, values, files } = given(words, TAR_VALUES);
+  const archive = values("-f", "--file").at(-1);
+  if (has("-x", "--extract", "--get")) steps.write([values("-C", "--directory").at(-1) ?? "."], name, { folder: true });
+  else if (archive !== "-" && has(..."-c -r -u -A --create --append --update --catenate".split(" ")))
+    steps.write([archive], name);
+  if (has("--remove-files")) steps.remove(files, name);
+  for (const packer of values("-I", "-F"))
+    if (!/^(?:un)?(?:zstd|gzip|pigz|p?bzip2|xz|lz4|lzip)\b/.test(packer)) steps.unlisted(`${name} ${packer}`);
 };
 
-const unzip: Rule = ({ name, args }, steps) => {
-  if (args.some((arg) => /^-(?!d)[a-zA-Z]*[ltvZpcz]/.test(arg))) return;
-  const joined = args.findIndex((arg) => /^-[a-z]+d$/.test(arg));
-  const folder = joined < 0 ? optionValue(args, "-d", null) : args[joined + 1];
-  steps.write([folder ?? "."], name, { folder: true });
+const unzip: GivenRule = ({ name, has, values }, steps) => {
+  if (!has("-l", "-t", "-v", "-Z", "-p", "-c", "-z")) steps.write([values("-d")[0] ?? "."], name, { folder: true });
 };
 
-const zip: Rule = ({ name, args, plain }, steps) => {
-  steps.write(plain.slice(0, 1), name);
-  if (hasLetter(args, "m") || args.includes("--move")) steps.remove(plain.slice(1), name);
+const zip: GivenRule = ({ name, has, files: [archive, ...packed] }, steps) => {
+  steps.write([archive], name);
+  if (has("-m", "--move")) steps.remove(packed, name);
 };
 
 const sevenZip: Rule = ({ name, args, plain }, steps) => {
@@ -283,29 +225,25 @@ const sevenZip: Rule = ({ name, args, plain }, steps) => {
 
 const PACKED = /\.(?:gz|bz2|xz|zst|lz4|tgz)$/i;
 
-const compress: Rule = ({ name, args, plain }, steps) => {
-  if (hasLetter(args, "clt") || hasOption(args, "--stdout", "--to-stdout", "--list", "--test")) return;
-  const unpacks = /^(?:un|gunzip|bunzip2)/.test(name) || hasLetter(args, "d") || args.includes("--decompress");
-  steps.remove(plain, name);
+const compress: GivenRule = ({ name, has, files }, steps) => {
+  if (has("-c", "-l", "-t", "--stdout", "--to-stdout", "--list", "--test")) return;
+  const unpacks = /^(?:un|gunzip|bunzip2)/.test(name) || has("-d", "--decompress");
+  steps.remove(files, name);
   steps.write(
-    plain.map((file) => (unpacks ? file.replace(PACKED, "") : `${file}.gz`)),
+    files.map((file) => (unpacks ? file.replace(PACKED, "") : `${file}.gz`)),
     name,
   );
 };
 
-const PATCH_VALUES = [
-  ...["-i", "-d", "-o", "-r", "-B", "-z", "-V", "-D", "-F", "-Y", "-g", "-p"],
-  ...["--input", "--directory", "--output", "--reject-file"],
-];
-
-const patch: Rule = ({ name, args }, steps) => {
-  if (hasOption(args, "--dry-run", "--check")) return;
-  const output = optionValue(args, "-o", "--output");
-  const [file] = withoutValues(args, PATCH_VALUES);
-  if (output ?? file) steps.write([output ?? file], name);
-  else steps.write([optionValue(args, "-d", "--directory") ?? "."], name, { folder: true });
-  const rejects = optionValue(args, "-r", "--reject-file");
-  if (rejects !== "-") steps.write([rejects], name);
+const patch: GivenRule = ({ name, has, values, files }, steps) => {
+  if (has("--dry-run", "--check")) return;
+  const file = values("-o", "--output")[0] ?? files[0];
+  if (file) steps.write([file], name);
+  else steps.write([values("-d", "--directory")[0] ?? "."], name, { folder: true });
+  steps.write(
+    values("-r", "--reject-file").filter((rejects) => rejects !== "-"),
+    name,
+  );
   if (VESK_NAME.test(steps.text)) steps.veskDocuments(`${name} in ${VESK_FOLDER}`);
 };
 
@@ -326,17 +264,8 @@ const lastOfTwo: Rule = ({ name, plain }, steps) => {
 const secondFile: Rule = ({ name, args }, steps) =>
   steps.write([args.filter((arg) => !/^-.|^\+?(?:0x[\da-f]+|\d+)$/i.test(arg))[1]], name);
 
-/** A program that writes nothing but the value of one option. */
-const output =
-  (short: string | null, long: string | null): Rule =>
-  ({ name, args }, steps) =>
-    steps.write([optionValue(args, short, long)], name);
-
-const sort: Rule = ({ name, args }, steps) => {
-  // "o" may end a word of letters: `sort -uo out.txt`.
-  const joined = args.findIndex((arg) => /^-[a-zA-Z]+o$/.test(arg));
-  steps.write([joined < 0 ? optionValue(args, "-o", "--output") : args[joined + 1]], name);
-};
+/** A program that writes nothing but what one option names. */
+const output: GivenRule = ({ name, values }, steps) => steps.write(values("-o", "--output", "--log-file"), name);
 
 const yq: Rule = ({ name, args, plain }, steps) => {
   if (args.some((arg) => /^(?:-y?i|--inplace|--in-place)$/.test(arg))) steps.write(plain.slice(1), name);
@@ -377,36 +306,37 @@ const find: Rule = ({ name, args }, steps) => {
   steps.unlisted(`${program} ${writer}`, [...new Set([...starts, ...touched])]);
 };
 
-const rules = (names: string, rule: Rule): [string, Rule][] => names.split(" ").map((name) => [name, rule]);
-
 export const FILE_RULES: readonly [string, Rule][] = [
-  ...rules("tee", ({ plain }) => plain),
-  ...rules("sed gsed", sed),
-  ...rules("perl", perl),
-  ...rules("cp install rsync ln ditto", copy),
-  ...rules("truncate touch mkdir", touch),
-  ...rules("chmod chown chgrp", change),
-  ...rules("dd", ({ args }) => args.filter((arg) => arg.startsWith("of=")).map((arg) => arg.slice(3))),
-  ...rules("mv", move),
-  ...rules("rm rmdir unlink shred", remove),
-  ...rules("mktemp", mktemp),
-  ...rules("tar bsdtar gtar", tar),
-  ...rules("unzip", unzip),
-  ...rules("zip", zip),
-  ...rules("7z 7za 7zz", sevenZip),
-  ...rules("gzip gunzip bzip2 bunzip2 xz unxz zstd unzstd lz4", compress),
-  ...rules("patch", patch),
-  ...rules("pdftotext", pdftotext),
-  ...rules("pdftoppm pdftocairo pdfimages pdfseparate pdfunite", lastOfTwo),
-  ...rules("sort", sort),
-  ...rules("uniq xxd", secondFile),
-  ...rules("base64 iconv", output("-o", "--output")),
-  ...rules("tree", output("-o", null)),
-  ...rules("less", output("-o", "--log-file")),
-  ...rules("history", ({ name, args }, steps) =>
+  ...rules("tee", "", ({ plain }) => plain),
+  ...rules("sed gsed", "", sed),
+  ...rules("perl", "", perl),
+  ...rules("cp ln ditto", "-S -t --suffix --target-directory", copy),
+  ...rules("install", "-m -o -g -S -t --mode --owner --group --suffix --target-directory", copy),
+  ...rules(
+    "rsync",
+    `-e -f --rsh --filter --exclude --include --exclude-from --include-from --files-from --link-dest --backup-dir
+    --target-directory`,
+    copy,
+  ),
+  ...rules("truncate touch mkdir", TOUCH_VALUES, ({ files }) => files),
+  ...rules("chmod chown chgrp", TOUCH_VALUES, ({ files }) => files.slice(1)),
+  ...rules("dd", "", ({ args }) => args.filter((arg) => arg.startsWith("of=")).map((arg) => arg.slice(3))),
+  ...rules("mv", "-S -t --suffix --target-directory", move),
+  ...rules("rm rmdir unlink shred", "", remove),
+  ...rules("mktemp", "-p --tmpdir", mktemp),
+  ...rules("tar bsdtar gtar", "", tar),
+  ...rules("unzip", "-d", unzip),
+  ...rules("zip", "", zip),
+  ...rules("7z 7za 7zz", "", sevenZip),
+  ...rules("gzip gunzip bzip2 bunzip2 xz unxz zstd unzstd lz4", "", compress),
+  ...rules("patch", "-i -d -o -r -B -z -V -D -F -Y -g -p --input --directory --output --reject-file", patch),
+  ...rules("pdftotext", "", pdftotext),
+  ...rules("pdftoppm pdftocairo pdfimages pdfseparate pdfunite", "", lastOfTwo),
+  ...rules("uniq xxd", "", secondFile),
+  ...rules("sort base64 iconv xmllint tree less", "-o --output --log-file", output),
+  ...rules("history", "", ({ name, args }, steps) =>
     steps.write([/^-[an]*w|^-a/.test(args[0] ?? "") ? args[1] : null], name),
   ),
-  ...rules("xmllint", output(null, "--output")),
-  ...rules("yq", yq),
-  ...rules("find fd fdfind", find),
+  ...rules("yq", "", yq),
+  ...rules("find fd fdfind", "", find),
 ];

@@ -1,7 +1,7 @@
 // Writers whose files no text names: `grep -rl R1 . | xargs sed -i …`, `for f in $(ls -A)`, `find … -delete`. Which files
 // they get is up to a search, and a search without limits comes across everything below the folder where it begins, the
 // design's history and the project's documents too.
-import { type Command, hasLetter, hasOption, optionValue } from "./command.js";
+import { type Command, given, wordSet } from "./command.js";
 import { braces, lastName, matches } from "./paths.js";
 
 export interface Search {
@@ -97,37 +97,40 @@ export function listed(words: readonly string[], dots = false): Search[] {
 /** What git lists is never its own, and the project's documents only where the person has git keep them. */
 const GIT_LEAVES_OUT = [".git", ".gavrovesk"];
 
+const FD_VALUES = wordSet("-e -t -d -E --extension --type --max-depth --exclude");
+const GREP_VALUES = wordSet(
+  "-e -f -g -t -m -A -B -C --regexp --file --include --exclude --exclude-dir --ignore-dir --glob --iglob",
+);
+
 /** The names that a command may give to others; none when it lists no files. */
 export function searchesOf(command: Command): Search[] {
   const { name, args, plain } = command;
   if (name === "get-childitem" || name === "gci" || args.some((arg) => PS_OPTION.test(arg)))
     return [childItems(command)];
-  const valued = (pattern: RegExp) =>
-    args.flatMap((arg, i) => {
-      const [, inline] = pattern.exec(arg) ?? [];
-      return inline === undefined ? [] : braces(inline.replace(/^=/, "") || (args[i + 1] ?? ""));
-    });
   switch (name) {
     case "find":
       return [findSearch(args)];
     case "fd":
     case "fdfind": {
       const action = args.findIndex((arg) => FD_ACTIONS.includes(arg));
-      const [pattern, ...from] = args.slice(0, action < 0 ? args.length : action).filter((arg) => !arg.startsWith("-"));
-      const endings = valued(/^(?:-e|--extension)(=.*|)$/).map((ending) => `*.${ending}`);
-      const dots = hasLetter(args, "Hu") || hasOption(args, "--hidden", "--unrestricted");
+      const { has, values, files } = given(args.slice(0, action < 0 ? args.length : action), FD_VALUES);
+      const [pattern, ...from] = files;
+      const endings = values("-e", "--extension").map((ending) => `*.${ending}`);
+      const dots = has("-H", "-u", "--hidden", "--unrestricted");
       const names = endings.length > 0 ? endings : pattern && pattern !== "." ? [`*${pattern}*`] : [];
-      return [searchOf(endings.length > 0 ? [] : from, { names, dots })];
+      return [searchOf(from, { names, dots })];
     }
     case "ls":
-    case "dir":
-      if (plain.length > 0 && !hasLetter(args, "aAR")) return listed(plain);
+    case "dir": {
+      const { has } = given(args);
+      if (plain.length > 0 && !has("-a", "-A", "-R")) return listed(plain);
       return [
         searchOf(plain, {
-          dots: hasLetter(args, "aAf") || hasOption(args, "--all", "--almost-all"),
-          depth: hasLetter(args, "R") ? Number.POSITIVE_INFINITY : 1,
+          dots: has("-a", "-A", "-f", "--all", "--almost-all"),
+          depth: has("-R") ? Number.POSITIVE_INFINITY : 1,
         }),
       ];
+    }
     case "echo":
     case "printf":
       return listed(plain);
@@ -143,20 +146,20 @@ export function searchesOf(command: Command): Search[] {
     case "rg":
     case "ag":
     case "ack": {
-      const from = plain.slice(args.some((arg) => /^-[a-zA-Z]*[ef]$|^--(?:regexp|file)/.test(arg)) ? 0 : 1);
+      const { has, values, files } = given(args, GREP_VALUES);
+      const from = files.slice(has("-e", "-f", "--regexp", "--file", "--files") ? 0 : 1);
       const grep = name.endsWith("grep");
-      if (grep && !hasLetter(args, "rR") && !hasOption(args, "--recursive", "--dereference-recursive"))
-        return listed(from);
-      const globs = valued(/^(?:--include|--glob|--iglob|-g)(=.*|)$/);
+      if (grep && !has("-r", "-R", "--recursive", "--dereference-recursive")) return listed(from);
+      const globs = values("--include", "--glob", "--iglob", "-g").flatMap(braces);
       return [
         searchOf(from, {
           names: globs.filter((glob) => !glob.startsWith("!")),
-          without: valued(/^--exclude(=.*|)$/),
+          without: values("--exclude").flatMap(braces),
           pruned: [
-            ...valued(/^(?:--exclude-dir|--ignore-dir)(=.*|)$/),
+            ...values("--exclude-dir", "--ignore-dir").flatMap(braces),
             ...globs.flatMap((g) => /^!(.*)/.exec(g)?.[1] ?? []),
           ],
-          dots: grep || hasOption(args, "--hidden", "-.", "-uu", "-uuu"),
+          dots: grep || has("--hidden", "-.") || args.some((arg) => /^-uu+$/.test(arg)),
           files: true,
         }),
       ];
@@ -203,11 +206,11 @@ function findSearch(args: readonly string[]): Search {
   }
   // "-name x -o -type f" finds every file
   if (found.names.length < alternatives) found.names = [];
-  const type = optionValue(tests, "-type", null);
-  const depth = Number(optionValue(tests, "-maxdepth", null) ?? Number.POSITIVE_INFINITY);
+  const after = (test: string) => (tests.includes(test) ? tests[tests.indexOf(test) + 1] : undefined);
+  const depth = Number(after("-maxdepth") ?? Number.POSITIVE_INFINITY);
   return searchOf(end < 0 ? rest : rest.slice(0, end), {
     ...found,
-    files: type === "f" || tests.includes("-delete"),
+    files: after("-type") === "f" || tests.includes("-delete"),
     depth: Number.isNaN(depth) ? Number.POSITIVE_INFINITY : depth,
   });
 }

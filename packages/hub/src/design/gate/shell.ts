@@ -220,8 +220,8 @@ class Reading implements Steps {
     }
   }
 
-  remove(targets: readonly string[], by: string): undefined {
-    this.write(targets, by, { deed: /^(?:mv|mi|move|ren|rni)/i.test(by) ? "moves" : "removes" });
+  remove(targets: readonly string[], by: string, deed: Deed = "removes"): undefined {
+    this.write(targets, by, { deed });
     for (const path of targets.flatMap((target) => (target ? this.places.expanded(target) : []))) {
       if (this.places.isHidden(path)) continue;
       const readings = this.places.everywhere(path).filter((reading) => !isTemporary(reading));

@@ -1,23 +1,18 @@
 // What PowerShell's cmdlets and the Windows copy, link and extract tools write.
 import { type Command, copyTargets, type Rule } from "./command.js";
 import { lastName } from "./paths.js";
+import type { Deed } from "./search.js";
 
 type Kind = "content" | "copy" | "paths" | "download";
 
-const PS_WRITERS: Readonly<Record<Kind, string>> = {
-  content: "set-content sc add-content ac",
-  copy: "copy-item cpi copy cp",
-  paths:
-    "out-file tee-object tee new-item ni clear-content clc remove-item ri rm rmdir rd del erase " +
-    "move-item mi mv move rename-item rni ren rename",
-  download: "invoke-webrequest iwr invoke-restmethod irm curl wget",
-};
-
-const PS_REMOVES = new Set(
-  "remove-item ri rm rmdir rd del erase move-item mi mv move rename-item rni ren rename".split(" "),
-);
-
-const PS_MOVES = /^(?:move|mv?i?|ren|rni)/;
+const PS_WRITERS: readonly [names: string, kind: Kind, deed: Deed][] = [
+  ["set-content sc add-content ac", "content", "edits"],
+  ["copy-item cpi copy cp", "copy", "edits"],
+  ["out-file tee-object tee new-item ni clear-content clc", "paths", "edits"],
+  ["remove-item ri rm rmdir rd del erase", "paths", "removes"],
+  ["move-item mi mv move rename-item rni ren rename", "paths", "moves"],
+  ["invoke-webrequest iwr invoke-restmethod irm curl wget", "download", "edits"],
+];
 
 const PS_SWITCHES =
   "force recurse nonewline passthru whatif confirm append noclobber container asbytestream verbose debug".split(" ");
@@ -27,7 +22,7 @@ const PS_VALUES = (
 ).split(" ");
 
 /** Whether a parameter takes no value. A start that both kinds share counts as taking one. */
-export function psSwitch(word: string): boolean {
+function psSwitch(word: string): boolean {
   const start = word.slice(1).toLowerCase();
   const begins = (name: string) => name.startsWith(start);
   return PS_SWITCHES.some(begins) && !PS_VALUES.some(begins);
@@ -62,10 +57,9 @@ function parameters({ args, listed }: Command): { named: { name: string; values:
 }
 
 const cmdlet =
-  (kind: Kind): Rule =>
+  (kind: Kind, deed: Deed): Rule =>
   (command, steps) => {
-    const { word, name } = command;
-    const deed = !PS_REMOVES.has(name) ? "edits" : PS_MOVES.test(name) ? "moves" : "removes";
+    const { word } = command;
     const { named, groups } = parameters(command);
     const valuesOf = (...starts: string[]) =>
       named
@@ -90,17 +84,14 @@ const cmdlet =
       steps.unlisted(what);
       steps.unseen(what, deed, steps.piped());
     }
-    if (deed !== "edits") steps.remove(targets, word);
-    else steps.write(targets, word);
+    if (deed === "edits") steps.write(targets, word);
+    else steps.remove(targets, word, deed);
     // What is moved into a folder keeps its name there.
-    if (/^(?:move-item|mi|mv|move)$/.test(name) && targets.length > 1)
-      steps.write(steps.copies(targets.slice(0, -1), targets.at(-1)!), word);
+    if (deed === "moves" && targets.length > 1) steps.write(steps.copies(targets.slice(0, -1), targets.at(-1)!), word);
   };
 
 export const PS_RULES: ReadonlyMap<string, Rule> = new Map(
-  Object.entries(PS_WRITERS).flatMap(([kind, names]) =>
-    names.split(" ").map((name): [string, Rule] => [name, cmdlet(kind as Kind)]),
-  ),
+  PS_WRITERS.flatMap(([names, kind, deed]) => names.split(" ").map((name) => [name, cmdlet(kind, deed)])),
 );
 
 // ---- Windows tools ----

@@ -311,7 +311,7 @@ function closingQuote(text: string, from: number, quote: string): number {
 const COMMAND_START = /(?:[(;|&{\n]|\b(?:do|then|else))\s*$/;
 
 /** The index of the bracket that closes the one at from; -1 when none does. */
-export function closing(command: string, from: number): number {
+function closing(command: string, from: number): number {
   let depth = 0;
   // The bracket after a pattern of `case` closes nothing.
   let cases = 0;
