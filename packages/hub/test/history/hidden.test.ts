@@ -7,14 +7,17 @@ import { tool } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
 import { stage } from "../hub/stage.js";
 
-/** Modes don't stop root, so its commands run as somebody else, who owns the project. */
-const AS_USER = "chown -R 4321 . && setpriv --reuid=4321 --regid=4321 --clear-groups";
+/** The gate does not look into it. Modes don't stop root, so its commands run as somebody else, who owns the project. */
+const AS_USER =
+  process.getuid?.() === 0
+    ? "chown -R 4321 . && setpriv --reuid=4321 --regid=4321 --clear-groups"
+    : "setpriv --no-new-privs";
 
 it.skipIf(process.platform === "win32")(
   "keeps every version while a chat renames and removes what it finds",
   async () => {
     const rename = "grep -rl R1 . | xargs sed -i s/R1/R7/g; rm -r .g*; find . -name HEAD -delete";
-    const run = `${process.getuid!() === 0 ? AS_USER : ""} sh -c '${rename}'`;
+    const run = `${AS_USER} sh -c '${rename}'`;
     const scene = await stage({ watch: false, script: { turns: [[{ run }, { hang: "polite" }]] } });
     const { hub, root, projectId } = scene;
     chmodSync(dirname(root), 0o755);

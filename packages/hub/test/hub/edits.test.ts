@@ -12,7 +12,7 @@ import * as pipelines from "@gavrovesk/hub/hub/pipelines";
 import { ownStep } from "@gavrovesk/hub/hub/steps";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { KICADS } from "../../../../testing/register.js";
+import { kicadAt, registerOf } from "../../../../testing/kicads.js";
 import { append, type Scene, type Stage, stage } from "./stage.js";
 
 afterEach(() => vi.restoreAllMocks());
@@ -62,7 +62,7 @@ beforeEach(() => {
 
 /** A project with a board. */
 async function ready(scene: Scene = {}): Promise<Stage> {
-  const made = await stage({ watch: false, script: waits, kicads: KICADS, ...scene });
+  const made = await stage({ watch: false, script: waits, kicads: registerOf([kicadAt("/kicad/9.0.7")]), ...scene });
   const { hub, root } = made;
   writeFileSync(join(root, "amp.kicad_pcb"), BOARD);
   const { design } = await hub.design(made.projectId);

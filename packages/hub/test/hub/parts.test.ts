@@ -10,7 +10,7 @@ import * as pipelines from "@gavrovesk/hub/hub/pipelines";
 import { changeFrom } from "@gavrovesk/hub/hub/restore";
 import type { PartCheck, SwapView } from "@gavrovesk/protocol/events";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { KICADS } from "../../../../testing/register.js";
+import { kicadAt, registerOf } from "../../../../testing/kicads.js";
 import { append, type Scene, type Stage, stage } from "./stage.js";
 
 afterEach(() => vi.restoreAllMocks());
@@ -53,7 +53,12 @@ beforeEach(() => {
 });
 
 const ready = (scene: Scene = {}): Promise<Stage> =>
-  stage({ watch: false, script: { turns: [[{ hang: "polite" }]] }, kicads: KICADS, ...scene });
+  stage({
+    watch: false,
+    script: { turns: [[{ hang: "polite" }]] },
+    kicads: registerOf([kicadAt("/kicad/9.0.7")]),
+    ...scene,
+  });
 
 it("saves a made part as a step of the chat, or into its draft", async () => {
   const scene = await ready();

@@ -79,5 +79,8 @@ it("refuses a plain hop, leaves nothing after a cancel, and installs an agent wi
   const { projectId } = (await person.ask("project.add", { root: scratch("project") })) as { projectId: string };
   const { threadId } = (await person.ask("thread.create", { projectId, harness: "maker" })) as { threadId: string };
   await person.ask("turn.send", { threadId, text: "Are you there?" });
-  await expect.poll(() => JSON.stringify(person.state.threads[threadId]?.items)).toContain("Installed and well.");
+  const items = () => JSON.stringify(person.state.threads[threadId]?.items);
+  // A hub that is killed in a turn leaves the private history unlistable.
+  await expect.poll(items).toContain('"turn-end"');
+  expect(items()).toContain("Installed and well.");
 });
