@@ -17,7 +17,7 @@ import type {
 } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
-import { addFile, readFile } from "../files.js";
+import { addFile, isFile, readFile } from "../files.js";
 import { offThread } from "../threads.js";
 import { kicadOnCopy } from "./export.js";
 import { keepNewest } from "./keep.js";
@@ -143,8 +143,22 @@ async function runErc(root: string, sch: string, kicad: Kicad): Promise<CheckRep
   const files = await sheetFiles(root, sch);
   const read = async (output: string) =>
     JSON.parse(await offThread(import.meta.url, ercFindings, [root, output, files]));
-  return runCheck(kicad, { check: "erc", command: ["sch", "erc"], root, files: [sch, ...files.values()], read });
+  const check = { check: "erc", command: ["sch", "erc"], root, files: [sch, ...files.values()], read } as const;
+  const { findings, problems } = await runCheck(kicad, check);
+  const missing = [...new Set(files.values())].filter((file) => !isFile(join(root, file)));
+  return { findings: [...missing.map(missingSheet), ...findings], problems };
 }
+
+/** KiCad's editor tells of it when it opens the schematic, its command line never does. */
+const missingSheet = (file: string): Finding => ({
+  source: "erc",
+  severity: "error",
+  type: "missing_sheet",
+  description: `The sheet ${file} is missing. KiCad leaves out all that is on it, also from the bill of materials.`,
+  excluded: false,
+  file: null,
+  items: [],
+});
 
 /** A large design's report has many megabytes, so a thread reads it. Its findings cross several times quicker as JSON. */
 export async function ercFindings(root: string, output: string, files: ReadonlyMap<string, string>): Promise<string> {

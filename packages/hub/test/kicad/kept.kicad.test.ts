@@ -1,7 +1,7 @@
 // Checks, plots and 3D models are made once for one content of their files, and never kept for another. The tests mostly
 // wait for KiCad, each on projects of its own, so they run side by side.
 
-import { appendFileSync, chmodSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, chmodSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DesignPlots } from "@gavrovesk/hub/design/plot";
 import { keepChecksIn, keepDrcReport, runChecks } from "@gavrovesk/hub/kicad/checks";
@@ -92,6 +92,16 @@ it.concurrent("answers a check during which a file was saved, but does not keep 
       },
     ],
   });
+});
+
+it.concurrent("finds a sheet whose file is missing, which KiCad's command line leaves out without a word", async () => {
+  const root = copyOf("complex_hierarchy");
+  const schematic = { pro: "complex_hierarchy.kicad_pro", pcb: null, sch: "complex_hierarchy.kicad_sch" };
+  const missing = async () =>
+    (await runChecks(root, schematic, KICAD)).findings.filter(({ type }) => type === "missing_sheet");
+  expect(await missing()).toEqual([]);
+  rmSync(join(root, "ampli_ht.kicad_sch"));
+  expect(await missing()).toMatchObject([{ source: "erc", severity: "error" }]);
 });
 
 it.concurrent("starts a plot and a model again when the board was saved meanwhile", async () => {
