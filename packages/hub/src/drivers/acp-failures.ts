@@ -16,7 +16,7 @@ export function failureWords(label: string, error: Error): string {
 export const isSignedOut = (error: Error): boolean => error instanceof RpcError && SIGNED_OUT.includes(error.code);
 
 /** The message in an error that is the whole JSON answer of a model's server. */
-function apiMessage(text: string): string | undefined {
+export function apiMessage(text: string): string | undefined {
   try {
     return filled(recordOf(recordOf(JSON.parse(text)).error).message);
   } catch {

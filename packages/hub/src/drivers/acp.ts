@@ -5,7 +5,7 @@
 import { countOf, filled, isRecord, isText, type Json, listOf, numberOrNull, recordOf } from "@gavrovesk/protocol/json";
 import type { AgentOption } from "@gavrovesk/protocol/wire/agents";
 import { AcpCalls } from "./acp-calls.js";
-import { failureWords, isSignedOut, noteIn, tellsOfFailure } from "./acp-failures.js";
+import { apiMessage, failureWords, isSignedOut, noteIn, tellsOfFailure } from "./acp-failures.js";
 import { JsonRpc } from "./jsonrpc.js";
 import { AgentProcess } from "./process.js";
 import { namesTools } from "./program-env.js";
@@ -157,7 +157,7 @@ export class AcpDriver implements Driver {
     }
     const words = this.lastPiece.replace(/^Error: /, "").trim();
     this.text = this.text.slice(0, this.text.length - this.lastPiece.length);
-    this.endTurn(turn, "failed", words || undefined);
+    this.endTurn(turn, "failed", apiMessage(words) ?? (words || undefined));
   }
 
   private async connect(): Promise<Connection> {

@@ -101,6 +101,7 @@ const signedOut = "Stand-in isn't signed in, or its key was refused (Bad key). S
 
 test.each<[string, Json[], string[], string | undefined]>([
   ["Codex", [say("I look."), systemError, say("Too many requests\n\n"), DONE], ["I look."], "Too many requests"],
+  ["Codex", [systemError, say('{"error":{"code":"quota","message":"No credit"}}'), DONE], [], "No credit"],
   ["Copilot", [say("I look."), say("Error: Failed to get it"), DONE], ["I look."], "Failed to get it"],
   ["Copilot", [say("Error: pin is open"), say("."), DONE], ["Error: pin is open."], undefined],
   ["another", [say("Error: pin is open"), DONE], ["Error: pin is open"], undefined],
