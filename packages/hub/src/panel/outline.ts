@@ -27,6 +27,9 @@ const MOST_SQUARES = 25_000_000;
 /** A difference that holds no block of so many squares a side is rounding, or an arc drawn with other chords. */
 const LEAST = 4;
 
+/** So far inside a corner, in mm both ways, a board with a rounding worth a word is open. */
+const NEAR_CORNER = 0.15;
+
 /** What a square is planned to be: a copy of the board by its number from 1, or one of these. */
 const OPEN = 0;
 const RAIL = 65_535;
@@ -67,7 +70,10 @@ interface Piece {
 export function checkOutline(panel: BoardFile, facts: PanelFacts, settings: PanelSettings, fab: Fab): FabFinding[] {
   const out = new Findings(fab, "built");
   const { chords, box } = boardOutline(panel);
-  if (!box) return [];
+  if (!box) {
+    out.add("F-outline", "No outline", "The panel has no outline on Edge.Cuts.");
+    return out.all;
+  }
   const edges = settings.cuts.type === "vcut" ? chords.filter(({ a, b }) => !isVCut(a, b, box)) : chords;
   const { rings } = closedRings(joinLooseEnds(edges));
   const copies = copiesOn(box, facts, settings);
@@ -80,7 +86,10 @@ export function checkOutline(panel: BoardFile, facts: PanelFacts, settings: Pane
   const pieces = piecesOf(grid, plan, solid);
   tellBlocked(out, pieces, copies, settings);
   tellLost(out, pieces);
-  if (hasFullTabs(settings)) return out.all;
+  if (hasFullTabs(settings)) {
+    tellSquare(out, grid, plan, solid, copies);
+    return out.all;
+  }
   const tabs = pieces.filter(({ kind, copies, rail }) => kind === HOLDS && copies.length + Number(rail) > 1);
   const tabsOf = ({ centre: [x, y] }: Copy, i: number) =>
     tabs
@@ -326,6 +335,23 @@ function tellLost(out: Findings, pieces: readonly Piece[]): void {
     .map(({ box, copies }) => `${placeWords(centreOf(box))} (${boardNames(copies)})`);
   if (places.length > 0)
     out.add("F-outline", "Boards cut into", `The panel is open where the board is solid, at ${firstOf(places, 8)}.`);
+}
+
+/** Small roundings are left out of what is milled between scored boards. */
+function tellSquare(out: Findings, grid: Grid, plan: Uint16Array, solid: Uint8Array, copies: readonly Copy[]): void {
+  const { x1, y1, side, wide } = grid;
+  const isFilled = ([x, y]: Point) => {
+    const square = Math.floor((y - y1) / side) * wide + Math.floor((x - x1) / side);
+    return plan[square] === JOINT && solid[square] === 1;
+  };
+  const square = copies.flatMap(({ box }, i) => (boxCorners(grow(box, -NEAR_CORNER)).some(isFilled) ? [i + 1] : []));
+  if (square.length > 0)
+    out.add(
+      "F-outline",
+      "Corners come out square",
+      `The rounded corners of ${boardNames(square)} come out square: V-cuts run straight past them. Mouse bites keep them round.`,
+      "warning",
+    );
 }
 
 const placeWords = ([x, y]: Point) => `${figure(x, 1)}, ${figure(y, 1)}`;

@@ -233,6 +233,16 @@ describe("the outline of two boards with a slot, 2 mm apart", () => {
   });
 });
 
+it("tells that scored boards lose a small rounding of their corners", () => {
+  const line = (points: string) => `(gr_line ${points} (layer "Edge.Cuts"))`;
+  const round = ["1 0) (end 40 0", "40 0) (end 40 30", "40 30) (end 0 30", "0 30) (end 0 1", "0 1) (end 1 0"];
+  const board = panelFacts(boardOf(...round.map((ends) => line(`(start ${ends})`))), "amp");
+  const panel = boardOf('(gr_rect (start 0 0) (end 80 30) (layer "Edge.Cuts"))', line("(start 40 0) (end 40 30)"));
+  const scored = settings({ ...BARE, layout: { rows: 1, cols: 2 }, cuts: { type: "vcut" }, rails: { type: "none" } });
+  expect(checkOutline(panel, board, scored, JLC).map(({ short }) => short)).toEqual(["Corners come out square"]);
+  expect(checkOutline(panel, facts(), scored, JLC)).toEqual([]);
+});
+
 it("sorts a panel's DRC into the expected, the board's own and the new", () => {
   const entry = (type: string, ...items: string[]): DrcEntry => ({
     type,
