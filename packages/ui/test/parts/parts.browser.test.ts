@@ -59,6 +59,9 @@ test("a part is replaced with every connection, and Undo brings back the same by
   expect(await page.locator(".swap-pins option").allTextContents()).toEqual(["+", "—", "1", "2"]);
   await page.getByLabel("Add a new pin to old pin 2").selectOption("2");
   await field(page, "Value").fill("47k");
+  await page.getByRole("button", { name: /^Enclosure/ }).click();
+  await page.getByRole("button", { name: /^Parts/ }).click();
+  expect(await field(page, "Value").inputValue()).toBe("47k");
   await button(page, "Replace").click();
 
   await page.getByText("Replaced · R3").waitFor();

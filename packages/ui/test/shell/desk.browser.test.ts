@@ -97,7 +97,7 @@ test("half-filled forms of the Brief stay when an agent points elsewhere and oth
     "An e-paper one",
   ]);
   await button(questions, "Add again").click();
-  await questions.getByText("Q-3").first().waitFor();
+  await questions.getByText("Q-3").first().waitFor({ state: "attached" });
 
   await button(page, "Show R2").click();
   await button(drawer(page, "Inspector"), "R2").first().waitFor();

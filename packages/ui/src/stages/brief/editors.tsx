@@ -55,7 +55,7 @@ export function ItemEditor(props: ItemEditorProps) {
   };
   const { busy, save } = useBriefSave(close);
   const opened = item && { id: item.id, base: item.rev };
-  const removed = opened !== undefined && findItem(brief, opened.id) === null;
+  const removed = !busy && opened !== undefined && findItem(brief, opened.id) === null;
   const sent = removed ? again : op;
   const onSave = () => sent && !busy && save(removed ? sent : { ...sent, ...opened });
   const onCancel = () => close(props.onCancel);
