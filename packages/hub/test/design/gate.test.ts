@@ -181,6 +181,8 @@ describe("file utilities", () => {
     ["mv a.txt b.txt; mv .gavrovesk old", "+a.txt +b.txt +.gavrovesk +old -a.txt -.gavrovesk"],
     ["rm -rf build; xargs rm < list.txt", "+build -build ?xargs rm ~xargs rm removes"],
     ["find . -name '*.kicad_pcb' | xargs rm", "?xargs rm ~xargs rm removes"],
+    ["shopt -s dotglob; rm -r *", "+* -* ~rm removes"],
+    ["setopt GLOB_DOTS; rm -r *", "+* -* ~rm removes"],
     ["mkdir -p out/x; chmod 644 f.txt; chown -R me dir; truncate -s 0 g.txt", "+out/x +f.txt +dir +g.txt"],
     ["touch -d 2020-01-01 f.txt; dd if=a of=b.img; rm -- -x", "+f.txt +b.img +-x --x"],
     ["mktemp -p out x.XXXX; mktemp x.XXXX; mktemp; mktemp -t x", "+out/x.XXXX +x.XXXX"],

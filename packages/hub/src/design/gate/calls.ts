@@ -44,6 +44,13 @@ function textsOf(value: unknown, key = ""): { key: string; text: string }[] {
   return Object.entries(value).flatMap(([name, inner]) => textsOf(inner, Array.isArray(value) ? key : name));
 }
 
+/** The files that a patch names in its text: a unified diff's, or those of the form that Codex uses. */
+const PATCHED =
+  /^(?:--- (?:a\/)?([^\t\n]+).*\n\+\+\+ (?:b\/)?([^\t\n]+)|\*\*\* (?:(?:Add|Update|Delete) File|Move to): (.+))/gm;
+
+const patchedIn = (text: string): string[] =>
+  [...text.matchAll(PATCHED)].flatMap(([, ...names]) => names.filter((name) => name !== undefined));
+
 export const carriesContent = (input: unknown): boolean =>
   typeof input === "object" &&
   input !== null &&
@@ -51,12 +58,15 @@ export const carriesContent = (input: unknown): boolean =>
 
 /** The texts of an input that lead into the project. */
 export function namedPaths(input: Input, within: Within): string[] {
+  const isIn = (path: string) => (within(path) ?? within.alt?.(path) ?? null) !== null;
   return textsOf(input).flatMap(({ key, text }) => {
+    const patched = patchedIn(text);
+    if (patched.length > 0) return patched.filter(isIn);
     const path = /^file:\/\//i.test(text) ? pathOf(text) : text;
     if (!path || path.length > 4096 || /\n|^[a-z][a-z0-9+.-]*:\/\//i.test(path)) return [];
     const rooted = /^(?:[/\\~]|[A-Za-z]:[/\\])/.test(path);
     const named = rooted || wordsOf(key).some((word) => PATHS.has(word)) || /^[^\s@]+\.[a-z]\w{0,9}$/i.test(path);
-    return named && (within(path) ?? within.alt?.(path) ?? null) !== null ? [path] : [];
+    return named && isIn(path) ? [path] : [];
   });
 }
 

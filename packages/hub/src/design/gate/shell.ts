@@ -562,6 +562,11 @@ const source: Rule = ({ name, plain }, steps) => {
   else steps.unlisted(script === undefined ? name : `${name} ${script}`);
 };
 
+/** bash's `shopt -s dotglob`, and zsh's `setopt`, which calls it by several names and in any case. */
+const globs: Rule = ({ args }, steps) => {
+  if (args.some((arg) => /^(?:dotglob|globdots)$/i.test(arg.replaceAll("_", "")))) steps.globDots();
+};
+
 const RULES: ReadonlyMap<string, Rule> = new Map<string, Rule>([
   ...FILE_RULES,
   ...TOOL_RULES,
@@ -569,12 +574,8 @@ const RULES: ReadonlyMap<string, Rule> = new Map<string, Rule>([
   ["source", source],
   [".", source],
   ["trap", ({ plain: [command] }, steps) => (command === undefined ? undefined : steps.nested(command, "sh"))],
-  [
-    "shopt",
-    ({ args }, steps) => {
-      if (args.includes("dotglob")) steps.globDots();
-    },
-  ],
+  ["shopt", globs],
+  ["setopt", globs],
   [
     "cmd",
     ({ args }, steps) => {
