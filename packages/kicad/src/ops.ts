@@ -14,7 +14,7 @@ import { annotate, checkSheet } from "./ops/numbering.js";
 import { move, place, setFields, setFlags } from "./ops/parts.js";
 import { drawnOn } from "./ops/trace.js";
 import type { SheetEditContext, SheetEditResult, SheetOp } from "./ops/types.js";
-import { junction, label, noConnect, wire } from "./ops/wiring.js";
+import { draw, junction, label, noConnect, wire } from "./ops/wiring.js";
 import { firstAtom, type SchematicProject, SheetFile } from "./schematic.js";
 import { sheetSyntax } from "./sheetitems.js";
 import { randomUuid } from "./util.js";
@@ -37,7 +37,7 @@ export function editSheet(
   ops: readonly SheetOp[],
   context: SheetEditContext,
 ): SheetEditResult {
-  const sheet = project.sheet(file);
+  let sheet = project.sheet(file);
   refuseFormat(sheet);
   const paths = project.instancePaths(file);
   if (paths.length === 0) throw new EditError(`${file} is not part of the project’s sheet hierarchy.`);
@@ -54,7 +54,15 @@ export function editSheet(
     summary: [],
     placed: [],
     promises: [],
-    sheet,
+    waiting: [],
+    embedded: new Map(),
+    get sheet() {
+      if (this.waiting.length > 0) draw(this, this.waiting.splice(0));
+      return sheet;
+    },
+    set sheet(now) {
+      sheet = now;
+    },
     elsewhere: new Map(),
   };
   for (const op of ops) (OPERATIONS[op.op] as (call: Call, op: SheetOp) => void)(call, op);

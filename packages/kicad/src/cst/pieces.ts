@@ -120,7 +120,7 @@ export interface KnownText {
 }
 
 /** Shorter texts are simply joined and read anew. */
-const LARGE = 200_000;
+const LARGE = 10_000;
 /** More pieces than this are slower than a copy. */
 const MANY = 5000;
 

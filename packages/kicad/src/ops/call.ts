@@ -21,6 +21,7 @@ import {
 import { refuseNewer, refuseOlder, type Syntax } from "../versions.js";
 import type { NetsNow } from "./nets.js";
 import type { EditExpectation, PlacedPart, SheetEditContext } from "./types.js";
+import type { Drawing } from "./wiring.js";
 
 export interface Call {
   readonly project: SchematicProject;
@@ -39,8 +40,12 @@ export interface Call {
   readonly summary: string[];
   readonly placed: PlacedPart[];
   readonly promises: Promised[];
-  /** The sheet as the operations so far have made it. */
+  /** The sheet as the operations so far have made it. To read it draws what waits. */
   sheet: SheetFile;
+  /** New parts, which are drawn in one step: a sheet is read anew after each. */
+  readonly waiting: Drawing[];
+  /** The sheet's own copies of the library symbols that were placed, by "Lib:Name". */
+  readonly embedded: Map<string, CstList>;
   /** Its placed symbols; `symbolsNow` answers them. */
   symbols?: SymbolsNow;
   /** The other sheets that this call has changed, for the units that a part has there. */

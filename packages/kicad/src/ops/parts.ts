@@ -15,7 +15,7 @@ import {
   symbolPins,
   unitAndStyle,
 } from "../schematic.js";
-import { hiddenField, insertLibSymbol, insertTopLevel, sheetSyntax } from "../sheetitems.js";
+import { hiddenField, insertLibSymbol, sheetSyntax } from "../sheetitems.js";
 import { isPower } from "../swap/sheetindex.js";
 import { numberOf } from "../util.js";
 import {
@@ -75,9 +75,7 @@ export function place(call: Call, op: PlaceOp): void {
     pinUuid: call.uuid,
     syntax: call.syntax,
   });
-  const edit = new TextEdit(call.sheet.text);
-  insertTopLevel(call.sheet, edit, form, "symbol", uuid);
-  commit(call, edit);
+  call.waiting.push({ kind: "symbol", uuid, form: () => form });
   if (op.as !== undefined) call.handles.set(op.as, uuid);
   call.placed.push({ handle: op.as, refs, uuid });
   call.summary.push(`placed ${op.lib} as ${refs.join(" / ")} at ${spot(op.at)}`);
@@ -88,6 +86,12 @@ export function place(call: Call, op: PlaceOp): void {
  * as it would have at KiCad's next save: the part may have been deleted so that its symbol could be corrected.
  */
 function embeddedCopy(call: Call, libId: string): CstList {
+  const known = call.embedded.get(libId) ?? embeddedNow(call, libId);
+  call.embedded.set(libId, known);
+  return known;
+}
+
+function embeddedNow(call: Call, libId: string): CstList {
   const there = call.sheet.libSymbol(libId);
   const symbol = call.context.library.get(libId);
   if (there && (!symbol || call.sheet.symbols().some((placed) => embeddedName(placed) === libId))) return there;

@@ -65,13 +65,15 @@ export function onSegment(pointKey: string, a: SheetPoint, b: SheetPoint): boole
 /** A new item, to be drawn with others in one step. */
 export interface Drawing {
   kind: string;
+  /** A new one unless given. */
+  uuid?: string;
   form: (uuid: string) => KicadExpr;
 }
 
 /** Draws on the call's own sheet unless another is given. */
 export function draw(call: Call, drawings: readonly Drawing[], sheet = call.sheet): void {
   const edit = new TextEdit(sheet.text);
-  const ready = drawings.map((drawing) => ({ ...drawing, uuid: call.uuid() }));
+  const ready = drawings.map((drawing) => ({ ...drawing, uuid: drawing.uuid ?? call.uuid() }));
   const rank = ({ kind }: Drawing) => TYPE_ORDER.indexOf(kind);
   // several may go to one place, in KiCad's order too
   for (const { kind, form, uuid } of ready.sort((a, b) => rank(a) - rank(b) || plainOrder(a.uuid, b.uuid)))

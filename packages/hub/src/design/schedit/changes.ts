@@ -76,6 +76,8 @@ export function judgeNets(
   }
 
   const verdict: Verdict = { unasked: [], asked: [] };
+  /** Nets that are joined by accident: what comes apart of them comes of that. */
+  const met = new Set<string>();
   let drawn: Set<string> | undefined;
   for (const [net, group] of joined) {
     if (group.size < 2) continue;
@@ -92,6 +94,7 @@ export function judgeNets(
     drawn ??= drawnOn(is);
     if (drawn.has(net) && here.length === 0) verdict.asked.push(`joined ${told.join(" and ")}`);
     else {
+      for (const old of group.keys()) met.add(old);
       const why = here[0] ? `, as ${here[0].pin} lies on ${here[0].on}` : "";
       verdict.unasked.push(
         `this joins ${told.join(" and ")}${why}; to join them on purpose, draw a wire in a call of its own`,
@@ -99,7 +102,7 @@ export function judgeNets(
     }
   }
   for (const [net, group] of parted) {
-    if (group.size < 2) continue;
+    if (group.size < 2 || met.has(net)) continue;
     const told = [...group].map(([now, pin]) => (isUnconnected(now) ? pin : `${pin} (${now})`)).join(" and ");
     if (nets.isCut(net)) verdict.asked.push(`parted ${net}: ${told}`);
     else verdict.unasked.push(`this parts ${told}, which were joined on ${net}; delete what is between them to do so`);

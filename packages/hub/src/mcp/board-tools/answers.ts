@@ -13,7 +13,8 @@ import {
 } from "@gavrovesk/kicad/board";
 import { connectivity, lineDist } from "@gavrovesk/kicad/connectivity";
 import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
-import { boardOutline, courtyards, tracks } from "@gavrovesk/kicad/geometry";
+import { boardOutline, courtyards, footprintChords, tracks } from "@gavrovesk/kicad/geometry";
+import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { once } from "@gavrovesk/kicad/util";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
 import { type Box, grow } from "@gavrovesk/protocol/box";
@@ -243,8 +244,9 @@ export function near(board: BoardFile, at: Point | null, r: number): string {
     Math.hypot(Math.max(x1 - at[0], 0, at[0] - x2), Math.max(y1 - at[1], 0, at[1] - y2));
   for (const part of board.footprints()) {
     const { reference, value, pads } = part;
-    const own = yards.get(reference)?.map(toBox) ?? [distance(at, part.at)];
-    note(Math.min(...own), "part", reference, value, "—");
+    const boxes = yards.get(reference);
+    if (!boxes) note(distance(at, part.at), "part", reference, value, "—");
+    else if (boxes.some((box) => toBox(box) <= r)) note(toCourtyard(board, part, at), "part", reference, value, "—");
     const reach = (pad: PadInfo) => r + Math.hypot(...pad.size);
     if (!pads.some((pad) => distance(at, pad.at) <= reach(pad))) continue;
     const lists = childrenOf(glance(part.node), "pad");
@@ -267,6 +269,15 @@ export function near(board: BoardFile, at: Point | null, r: number): string {
     found.map(({ cells }) => cells),
     "a smaller r",
   );
+}
+
+const COURTYARDS: ReadonlySet<string> = new Set(["F.CrtYd", "B.CrtYd"]);
+
+/** A turned part's courtyard, and that of a module with an antenna, is much less than the box around it. */
+function toCourtyard(board: BoardFile, part: FootprintInfo, at: Point): number {
+  const drawn = footprintChords(part, COURTYARDS, (name) => board.layer(name));
+  const { rings, open } = closedRings(joinLooseEnds(drawn));
+  return shapeDistance({ parts: [...rings, ...open.map(({ a, b }) => [a, b])].map((pts) => ({ pts, radius: 0 })) }, at);
 }
 
 // Copper

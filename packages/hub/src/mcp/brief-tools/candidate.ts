@@ -143,9 +143,8 @@ function specsTable({ specs }: Candidate): Piece {
 
 function needsLine(candidate: Candidate, { brief }: Seen, check: CandidateCheck | undefined): string {
   const needs = brief.functions.find(({ id }) => id === candidate.function)?.needs ?? [];
-  const checked = (check?.needs ?? []).map(
-    ({ ok, text }) => `${text} ${ok === null ? "(not stated)" : ok ? "✓" : "✗"}`,
-  );
+  // an undecided one says why
+  const checked = (check?.needs ?? []).map(({ ok, text }) => (ok === null ? text : `${text} ${ok ? "✓" : "✗"}`));
   const others = needs.filter(({ op }) => op === null).map((need) => `${needText(need)} (not checked)`);
   const hint =
     candidate.specs.length === 0 && checked.length > 0 ? ". Give specs with their datasheet pages to check them." : "";
