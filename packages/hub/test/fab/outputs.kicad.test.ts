@@ -4,6 +4,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
+import { veskFinding } from "@gavrovesk/hub/fab/rules";
 import { hashFile } from "@gavrovesk/hub/files";
 import { handlers } from "@gavrovesk/hub/handlers";
 import { parseCsv } from "@gavrovesk/hub/kicad/bom";
@@ -11,7 +12,7 @@ import { defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { childrenOf, listsNamed, parseCst } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import type { OrderFilesResult, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
-import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
+import type { PanelBuild, PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { afterEach, expect, test, vi } from "vitest";
 import { DEMOS, filesBelow, kicadCli, pcbnew, rounds, scratch } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
@@ -179,6 +180,8 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
   const panels = await made.hub.panels();
   vi.spyOn(panels, "file").mockResolvedValue(built);
   const sourceSha = (await panels.board(made.projectId)).src.sha;
+  const apart = veskFinding("F-outline", "built", "error", "The panel’s outline makes 2 pieces.", "Panel in 2 pieces");
+  vi.spyOn(panels, "builds").mockResolvedValue([{ id: "B2", findings: [apart] } as unknown as PanelBuild]);
   const plot = (status: object) => {
     const saved = { buildId: "B1", sourceSha, files: ["saved.kicad_pcb"] };
     vi.spyOn(panels, "status").mockResolvedValue({
@@ -192,9 +195,10 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
   await expect(plot({ saved: null })).rejects.toThrow("No panel yet: build the panel first.");
   expect((await plot({ buildCurrent: true })).files[0]!.path).toBe("saved-gerbers.zip");
   const { folder, findings } = await plot({ stale: true, buildCurrent: true });
-  expect([folder, findings[0]!.text, findings.at(-1)!.text]).toEqual([
+  expect([folder, findings[0]!.text, findings[1]!.text, findings.at(-1)!.text]).toEqual([
     "panel/fab",
     "From panel build B2 (not saved into panel/).",
+    apart.text,
     "Placements for all 1 boards, designators <ref>_<board> (1 at the top left).",
   ]);
   expect(made.events("FabOutputsWritten").map(({ buildId }) => buildId)).toEqual(["B1", "B2"]);

@@ -13,7 +13,7 @@ export interface FabOutputsOptions extends SettingsHost {
   commit(event: EventBody<"FabOutputsWritten">): unknown;
   netlist(root: string, sch: string): Promise<Netlist>;
   kicads: Pick<Register, "all" | "current" | "forBoard">;
-  panels: Pick<PanelService, "board" | "fab" | "status" | "file">;
+  panels: Pick<PanelService, "board" | "fab" | "status" | "file" | "builds">;
   /** Whether KiCad's editor holds unsaved work on the board; asked inside the project's section. */
   unsavedInKicad(projectId: string): Promise<boolean | null>;
 }

@@ -132,8 +132,14 @@ export const tidyRefs = (refs: readonly string[]): string[] =>
 
 async function panelToPlot({ panels }: FabOutputsOptions, projectId: string, root: string): Promise<Source> {
   const status = await panels.status(projectId);
+  const builds = await panels.builds(projectId);
+  // A fab makes what it gets, and whoever orders may not have seen the panel's own report.
+  const errorsOf = (buildId: string) =>
+    (builds.find(({ id }) => id === buildId)?.findings ?? [])
+      .filter(({ severity }) => severity === "error")
+      .map((finding): FabFinding => ({ ...finding, stage: "outputs" }));
   const saved = await savedPanel(root, status);
-  if (saved) return { ...saved, sourceSha: status.saved!.sourceSha, findings: [] };
+  if (saved) return { ...saved, sourceSha: status.saved!.sourceSha, findings: errorsOf(saved.buildId) };
   const build = status.lastBuild;
   if (!build?.ok || !status.buildCurrent) {
     if (!status.stale) throw new Error("No panel yet: build the panel first.");
@@ -146,7 +152,7 @@ async function panelToPlot({ panels }: FabOutputsOptions, projectId: string, roo
     file,
     buildId: build.id,
     sourceSha: build.sourceSha,
-    findings: [veskFinding("F-outputs", "outputs", "info", text)],
+    findings: [veskFinding("F-outputs", "outputs", "info", text), ...errorsOf(build.id)],
   };
 }
 
