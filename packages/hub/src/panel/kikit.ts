@@ -33,9 +33,13 @@ export const KIKIT_PACKAGES =
 const KICAD_MIN = "9";
 export const NO_KICAD = `No KiCad found. Install KiCad ${KICAD_MIN} or later.`;
 
-/** KiKit can't join the Python inside a Flatpak. */
-export const ONLY_FLATPAK =
+const ONLY_FLATPAK =
   "KiKit can’t be added to KiCad’s Flatpak. For panels, install KiCad from your distribution’s packages, too.";
+const NO_PCBNEW = "KiKit needs KiCad’s Python, and this KiCad has none that imports pcbnew.";
+
+/** Why none of these KiCads can run KiKit. */
+export const whyNoHost = (kicads: readonly Kicad[]): string =>
+  kicads.length === 0 ? NO_KICAD : kicads.some(({ id }) => isFlatpak(id)) ? ONLY_FLATPAK : NO_PCBNEW;
 
 /** A KiCad's Python that can run KiKit. */
 export interface KikitHost {
@@ -80,10 +84,8 @@ export async function findKikit(home: string, major: number, kicads: readonly Ki
         : null,
   };
   if (!host) {
-    const trouble = kicads.some(({ id }) => isFlatpak(id))
-      ? { error: ONLY_FLATPAK }
-      : { error: NO_KICAD, needs: KICAD_MIN };
-    return { status: { ...missing, state: "no-kicad", ...trouble }, env: null, host };
+    const needs = kicads.length === 0 ? KICAD_MIN : null;
+    return { status: { ...missing, state: "no-kicad", error: whyNoHost(kicads), needs }, env: null, host };
   }
 
   const { python, kicad } = host;

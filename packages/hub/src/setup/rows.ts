@@ -11,7 +11,7 @@ import type { SetupButton, SetupChoice, SetupMenuItem, SetupRow, SetupState } fr
 import { statusOf } from "../agents/answers.js";
 import { isFlatpak } from "../kicad/register/places.js";
 import { isTooOld, nameOf } from "../kicad/register.js";
-import { ONLY_FLATPAK } from "../panel/kikit.js";
+import { whyNoHost } from "../panel/kikit.js";
 import type { SetupFacts } from "./facts.js";
 import { CLOSE_KICAD } from "./livelink.js";
 import {
@@ -195,11 +195,11 @@ function ownAgentRow({ id, label, command, path }: OwnAgent): SetupRow {
 const PANELS = "Panels (KiKit)";
 
 /** One for each major version of KiCad, whose Python KiKit runs in. */
-function kikitRows({ kikits, kicad, kikitSize }: SetupFacts): SetupRow[] {
+function kikitRows({ kikits, kicad, installs, kikitSize }: SetupFacts): SetupRow[] {
   if (kikits.length === 0) {
     const row = rowOf("kikit", "optional", PANELS);
     if (!kicad) return [row("absent", "Needs KiCad")];
-    return [row("absent", "Unavailable", { title: lines(isFlatpak(kicad.id) && ONLY_FLATPAK) })];
+    return [row("absent", "Unavailable", { title: whyNoHost(installs) })];
   }
   return kikits
     .filter(({ kicad }, i) => kikits.findIndex((other) => other.kicad.major === kicad.major) === i)

@@ -29,7 +29,7 @@ test("nothing is built after an install that did not bring KiKit", async () => {
 test.each([
   ["missing", null, null, null],
   ["no-kicad", null, "9", "No KiCad (9+)"],
-  ["no-kicad", null, null, "No KiCad"],
+  ["no-kicad", null, null, "KiKit can’t run"],
   ["error", "1.7.2", "1.8.0", "KiKit 1.7.2 too old (1.8.0+)"],
   ["error", null, null, "KiKit can’t run"],
 ])("KiKit in the state %s, version %s, which needs %s", (state, version, needs, words) => {

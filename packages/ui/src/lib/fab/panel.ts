@@ -1,7 +1,7 @@
 // Building a panel, with the question whether to install KiKit, and the words for its plan and its builds.
 
 import { rounded } from "@gavrovesk/protocol/rounding";
-import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
+import { joined, plural } from "@gavrovesk/protocol/text";
 import type { ProfileStatus } from "@gavrovesk/protocol/wire/fab";
 import type { BlockedBuild, KikitStatus, PanelBuild, PanelPlan, PanelStatus } from "@gavrovesk/protocol/wire/panel";
 
@@ -35,7 +35,7 @@ export const kikitSetupRow = ({ kicad }: KikitStatus): string | null => kicad &&
 /** Why no panel can be built; null where one can, if need be after an install. */
 export function kikitTrouble({ state, version, needs }: KikitStatus): string | null {
   if (state === "ready" || state === "missing") return null;
-  if (state === "no-kicad") return `No KiCad${bracketed(needs && `${needs}+`)}`;
+  if (state === "no-kicad" && needs) return `No KiCad (${needs}+)`;
   return version && needs ? `KiKit ${version} too old (${needs}+)` : "KiKit can’t run";
 }
 
