@@ -119,8 +119,11 @@ export async function topLevelSheets(root: string, pro: string, project: Project
 const LISTING_MS = 2000;
 let listing: { at: number; answer: Promise<boolean | number> } | undefined;
 
-/** Whether a KiCad editor runs on this machine. When nobody can tell, one does. */
-export const kicadRunning = async (): Promise<boolean> => (await editorsSince()) !== false;
+/** Whether this user runs a KiCad editor. When nobody can tell, they do. */
+export async function kicadRunning(): Promise<boolean> {
+  const own = await processes(["-u", String(process.getuid?.())]);
+  return !own || own.some(({ name }) => isKicadEditor(name));
+}
 
 /** Since when the oldest KiCad editor runs, in ms since the epoch; false for none, true when that can't be told. */
 export function editorsSince(): Promise<boolean | number> {
@@ -148,14 +151,15 @@ interface Running {
   age: number | null;
 }
 
-async function processes(): Promise<Running[] | null> {
+/** @param whose the options of `ps` that select them */
+async function processes(whose = ["-e"]): Promise<Running[] | null> {
   const maxBuffer = 8 * MB;
   const named = (names: readonly string[]) => names.map((name) => ({ name, age: null }));
   if (process.platform === "win32") {
     const { error, stdout } = await run("tasklist", ["/fo", "csv", "/nh"], { maxBuffer });
     return error ? null : named(stdout.split(/\r?\n/).map((line) => line.split('","')[0]!.replace(/^"/, "")));
   }
-  const { error, stdout } = await run("ps", ["-e", "-o", "etime=,comm="], { maxBuffer });
+  const { error, stdout } = await run("ps", [...whose, "-o", "etime=,comm="], { maxBuffer });
   if (!error) return stdout.split("\n").map(processIn);
   const ids = await readdir("/proc").catch(() => null);
   if (ids === null) return null;

@@ -42,7 +42,13 @@ export function SetupRowView({ row, busy, onAct, children }: SetupRowProps) {
         <PathBox name={name} start={path.value} onUse={(text) => onAct(path.act, text)} onClose={() => setPath(null)} />
       ) : (
         <span className="cut" title={row.title}>
-          {confirming ? button?.confirm?.question : copied ? "Copied" : <Words row={row} />}
+          {confirming ? (
+            (button?.confirm?.blocked ?? button?.confirm?.question)
+          ) : copied ? (
+            "Copied"
+          ) : (
+            <Words row={row} />
+          )}
         </span>
       )}
       <div className="end">
