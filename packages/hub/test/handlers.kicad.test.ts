@@ -2,6 +2,7 @@ import { readdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Kicads } from "@gavrovesk/hub/kicad/register";
+import type { CheckRuns } from "@gavrovesk/protocol/kicad/reports";
 import { expect, it, vi } from "vitest";
 import { DEMOS, scratch } from "../../../testing/kicad.js";
 import { ask, bearing, client, served } from "./server/clients.js";
@@ -24,8 +25,10 @@ it("shows a client the design as KiCad reads it, now and at a version", async ()
     sheets: 1,
   });
   expect(await local.ask("design.netlist", { projectId })).toMatchObject({ parts: expect.any(Array) });
-  const { findings, problems } = (await local.ask("review.checks", { projectId })) as Record<string, unknown[]>;
-  expect([findings!.length > 0, problems]).toEqual([true, []]);
+  expect(await local.ask("review.known", { projectId })).toEqual({ erc: null, drc: null });
+  const checks = (await local.ask("review.checks", { projectId })) as CheckRuns;
+  expect([checks.erc, checks.drc!.findings.length > 0]).toMatchObject([{ problems: [] }, true]);
+  expect(await local.ask("review.known", { projectId })).toEqual(checks);
 
   const version = await hub.history(projectId).capture({ kind: "projects", id: projectId }, null);
   const now = (await local.ask("review.bom", { projectId })) as { rows: { ref: string; sourced: boolean }[] };

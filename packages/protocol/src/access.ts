@@ -20,6 +20,7 @@ export const METHOD_ACCESS = {
   "project.remove": "local",
   "fs.folders": "local",
   "review.checks": "device",
+  "review.known": "device",
   "review.bom": "device",
   "design.plot": "device",
   "design.netlist": "device",

@@ -9,7 +9,7 @@ import { isCommitId } from "../history.js";
 import { designNetlist, needKicad, sourcing } from "../hub/services.js";
 import type { Hub } from "../hub.js";
 import { exportBom } from "../kicad/bom.js";
-import { runChecks } from "../kicad/checks.js";
+import { knownChecks, runEachCheck } from "../kicad/checks.js";
 import type { Kicad } from "../kicad/register.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { asSent, type HandlersOf, words } from "./params.js";
@@ -28,8 +28,11 @@ export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
   return {
     "review.checks": async ({ projectId }) => {
       const { root, design } = await hub.design(asSent(projectId));
-      const { findings, problems } = await runChecks(root, design, await needKicad(hub), { fresh: true });
-      return { ranAt: Date.now(), findings, problems };
+      return runEachCheck(root, design, await needKicad(hub), { fresh: true });
+    },
+    "review.known": async ({ projectId }) => {
+      const [{ root, design }, kicad] = await Promise.all([hub.design(asSent(projectId)), hub.kicad()]);
+      return kicad ? knownChecks(root, design, kicad) : { erc: null, drc: null };
     },
     "review.bom": async ({ projectId, commit }) => {
       const { root, design } = await hub.design(asSent(projectId));

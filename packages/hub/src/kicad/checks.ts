@@ -10,6 +10,8 @@ import { type CompareItem, itemsOf } from "@gavrovesk/protocol/kicad/compare";
 import type {
   CheckProblem,
   CheckReport,
+  CheckRun,
+  CheckRuns,
   Design,
   Finding,
   FindingItem,
@@ -39,30 +41,38 @@ export async function runChecks(
   kicad: Kicad,
   options: { fresh?: boolean } = {},
 ): Promise<CheckReport> {
-  const { sch, pcb } = design;
-  const fresh = options.fresh ?? false;
-  const checks: Promise<CheckReport>[] = [];
-  if (sch !== null)
-    checks.push(
-      kept(
-        () => ercKey(root, design, kicad),
-        fresh,
-        () => runErc(root, sch, kicad),
-      ),
-    );
-  if (pcb !== null)
-    checks.push(
-      kept(
-        () => drcKey(root, design, kicad),
-        fresh,
-        () => runDrc(root, design, pcb, kicad),
-      ),
-    );
-  const reports = await Promise.all(checks);
+  const { erc, drc } = await runEachCheck(root, design, kicad, options);
+  const runs = [erc, drc].filter((run) => run !== null);
   return {
-    findings: reports.flatMap(({ findings }) => findings).sort(byWeight),
-    problems: reports.flatMap(({ problems }) => problems),
+    findings: runs.flatMap(({ findings }) => findings).sort(byWeight),
+    problems: runs.flatMap(({ problems }) => problems),
   };
+}
+
+/** The same with each check's own answer; null for one that the design has no file for. */
+export async function runEachCheck(
+  root: string,
+  design: Design,
+  kicad: Kicad,
+  { fresh = false }: { fresh?: boolean } = {},
+): Promise<CheckRuns> {
+  const { sch, pcb } = design;
+  const ercKeyNow = () => ercKey(root, design, kicad);
+  const drcKeyNow = () => drcKey(root, design, kicad);
+  const [erc, drc] = await Promise.all([
+    sch === null ? null : kept(ercKeyNow, fresh, () => runErc(root, sch, kicad)),
+    pcb === null ? null : kept(drcKeyNow, fresh, () => runDrc(root, design, pcb, kicad)),
+  ]);
+  return { erc, drc };
+}
+
+/** What is known of the files as they are now. It runs nothing, and waits for no run. */
+export async function knownChecks(root: string, design: Design, kicad: Kicad): Promise<CheckRuns> {
+  const [erc, drc] = await Promise.all([
+    design.sch === null ? null : ercKey(root, design, kicad).then(readChecked),
+    design.pcb === null ? null : drcKey(root, design, kicad).then(readChecked),
+  ]);
+  return { erc, drc };
 }
 
 /**
@@ -75,8 +85,9 @@ export async function keepDrcReport(root: string, design: Design, kicad: Kicad, 
   const said = (text: string) => text.replaceAll(real, () => root);
   const findings = inWords(drcFindings(JSON.parse(report), pcb), root, pcb, said);
   const key = await drcKey(root, design, kicad);
-  remember(key, Promise.resolve({ findings, problems: [] }));
-  await saveChecked(key, { findings, problems: [] }).catch(() => {});
+  const run: CheckRun = { ranAt: Date.now(), findings: findings.sort(byWeight), problems: [] };
+  remember(key, Promise.resolve(run));
+  await saveChecked(key, run).catch(() => {});
 }
 
 /** Why DRC did not run; nothing when it did. Without it nobody knows what is wrong with a board. */
@@ -297,7 +308,7 @@ function drawnOn(items: CompareItem[]): Drawn {
 // ---- results kept by content
 
 const CHECKED_KEPT = 200;
-const checked = new Map<string, Promise<CheckReport>>();
+const checked = new Map<string, Promise<CheckRun>>();
 /** The keys of those that KiCad is at work on. */
 const running = new Set<string>();
 let keptIn: string | undefined;
@@ -307,7 +318,11 @@ export function keepChecksIn(folder: string): void {
   keptIn = folder;
 }
 
-async function kept(keyNow: () => Promise<string>, fresh: boolean, check: () => Promise<CheckReport>) {
+async function kept(
+  keyNow: () => Promise<string>,
+  fresh: boolean,
+  check: () => Promise<CheckReport>,
+): Promise<CheckRun> {
   const key = await keyNow();
   const known = checked.get(key);
   if (known && (!fresh || running.has(key))) return known;
@@ -318,7 +333,8 @@ async function kept(keyNow: () => Promise<string>, fresh: boolean, check: () => 
     const stored = fresh ? null : await readChecked(key);
     if (stored) return stored;
     running.add(key);
-    const report = await check().finally(() => running.delete(key));
+    const report = { ranAt: Date.now(), ...(await check().finally(() => running.delete(key))) };
+    report.findings.sort(byWeight);
     // Someone may have saved a file while KiCad was reading: then nobody knows what the report is about.
     if (report.problems.length > 0 || (await keyNow()) !== key) forget();
     else await saveChecked(key, report).catch(() => {});
@@ -329,7 +345,7 @@ async function kept(keyNow: () => Promise<string>, fresh: boolean, check: () => 
   return job;
 }
 
-function remember(key: string, report: Promise<CheckReport>): void {
+function remember(key: string, report: Promise<CheckRun>): void {
   checked.set(key, report);
   for (const oldest of checked.keys()) {
     if (checked.size <= CHECKED_KEPT) break;
@@ -337,17 +353,18 @@ function remember(key: string, report: Promise<CheckReport>): void {
   }
 }
 
-async function readChecked(key: string): Promise<CheckReport | null> {
+async function readChecked(key: string): Promise<CheckRun | null> {
   if (keptIn === undefined) return null;
   try {
     const stored = JSON.parse(await readFile(join(keptIn, `${key}.json`), "utf8"));
-    return Array.isArray(stored?.findings) && Array.isArray(stored.problems) ? stored : null;
+    const whole = Array.isArray(stored?.findings) && Array.isArray(stored.problems) && stored.ranAt;
+    return whole ? stored : null;
   } catch {
     return null;
   }
 }
 
-async function saveChecked(key: string, report: CheckReport): Promise<void> {
+async function saveChecked(key: string, report: CheckRun): Promise<void> {
   if (keptIn === undefined) return;
   await mkdir(keptIn, { recursive: true });
   await writeFile(join(keptIn, `${key}.json`), JSON.stringify(report));

@@ -48,6 +48,17 @@ export interface CheckReport {
   problems: CheckProblem[];
 }
 
+/** One check's answer, and when it began. */
+export interface CheckRun extends CheckReport {
+  ranAt: number;
+}
+
+/** Null for a check that has not run. */
+export interface CheckRuns {
+  erc: CheckRun | null;
+  drc: CheckRun | null;
+}
+
 export const problemTexts = (problems: readonly CheckProblem[]): string => problems.map(({ text }) => text).join(" ");
 
 /** One reference of the bill of materials. */

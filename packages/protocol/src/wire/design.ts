@@ -1,14 +1,13 @@
 // The design as it is and as it was: checks, bill of materials, plots, netlist, versions.
 
 import type { ApplySource, FileChange, PcbStep } from "../events.js";
-import type { BomRow, CheckProblem, Finding, Netlist, PlotInfo } from "../kicad/reports.js";
+import type { BomRow, CheckRuns, Netlist, PlotInfo } from "../kicad/reports.js";
 import type { ReloadOutcome } from "../recorded.js";
 
 export interface DesignMethods {
-  "review.checks": {
-    params: { projectId: string };
-    result: { ranAt: number; findings: Finding[]; problems: CheckProblem[] };
-  };
+  "review.checks": { params: { projectId: string }; result: CheckRuns };
+  /** What is known of the design as it is now, without running anything. */
+  "review.known": { params: { projectId: string }; result: CheckRuns };
   "review.bom": { params: { projectId: string; commit?: string | null }; result: { rows: SourcedBomRow[] } };
   "design.plot": { params: { projectId: string; kind: "board" | "schematic" }; result: PlotInfo | null };
   "design.netlist": { params: { projectId: string }; result: Netlist };

@@ -2,10 +2,11 @@
 
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { ProjectState } from "@gavrovesk/protocol/state";
+import { useMemo } from "react";
 import { gavroveskDesktop, useAsk, useCan, useClient, useSnapshot } from "../client.js";
 import { classes, Icon, IconButton, Select, Spinner, useAppIcon } from "../kit.js";
 import { STAGE_LIST, type StageId } from "../stages/list.js";
-import { problemCounts, reviewGroups } from "../stages/review/groups.js";
+import { lacksRun, problemCounts, reviewGroups } from "../stages/review/groups.js";
 import { stageBadges } from "./badges.js";
 import type { Shell } from "./state.js";
 
@@ -107,12 +108,19 @@ function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) 
 function useBadges({ design: known, gaps, review }: Shell, project: ProjectState) {
   const { info, design, index, panel, panelStale, versions } = known;
   // The state keeps a bench's last run for ever, also once the bench is removed.
-  const allRuns = Object.values(project.sim?.runs ?? {});
-  const asked = useAsk("sim.read", allRuns.length > 0 && { projectId: project.id }, { version: versions.sim });
-  const benches = asked.answer?.doc.benches;
-  const runs = allRuns.filter((run) => benches?.some(({ id }) => id === run.benchId) ?? true);
-  const run = review.state.checks;
-  const groups = run && reviewGroups({ run, layout: review.layout, panel, runs });
+  const allRuns = project.sim?.runs;
+  const ran = Object.keys(allRuns ?? {}).length > 0;
+  const benches = useAsk("sim.read", ran && { projectId: project.id }, { version: versions.sim }).answer?.doc.benches;
+  const runs = useMemo(
+    () => Object.values(allRuns ?? {}).filter((run) => benches?.some(({ id }) => id === run.benchId) ?? true),
+    [allRuns, benches],
+  );
+  const { checks, layout } = review;
+  const found = useMemo(() => {
+    if (!checks.erc && !checks.drc) return null;
+    const groups = reviewGroups({ checks, ...(design && { design }), layout, panel, runs });
+    return { ...problemCounts(groups), checked: !groups.some(lacksRun) };
+  }, [checks, design, layout, panel, runs]);
 
   return stageBadges({
     design: info && (design ? { sheets: info.sheets } : "none"),
@@ -120,7 +128,7 @@ function useBadges({ design: known, gaps, review }: Shell, project: ProjectState
     gaps,
     nets: index?.nets ?? null,
     runs,
-    review: groups && { ...problemCounts(groups), failed: groups.some(({ state }) => state === "Failed") },
+    review: found,
     panelStale,
   });
 }

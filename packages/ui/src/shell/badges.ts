@@ -19,8 +19,8 @@ export interface BadgeFacts {
   gaps: number | null;
   nets: DesignIndex["nets"] | null;
   runs: readonly SimRunSummary[];
-  /** Null before the checks have run; `failed` when ERC or DRC could not. */
-  review: { errors: number; warnings: number; failed: boolean } | null;
+  /** Null before any check has run; `checked` when both ERC and DRC have. */
+  review: { errors: number; warnings: number; checked: boolean } | null;
   panelStale: boolean;
 }
 
@@ -44,7 +44,7 @@ export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> 
     if (design.sheets > 1) badges.schematic = { text: `${design.sheets} sheets`, tone: "progress" };
     if (review?.errors) badges.review = { text: plural(review.errors, "error"), tone: "error" };
     else if (review?.warnings) badges.review = { text: plural(review.warnings, "warning"), tone: "warn" };
-    else if (!review || review.failed) badges.review = { text: "Not run", tone: "progress" };
+    else if (!review?.checked) badges.review = { text: "Not run", tone: "progress" };
   }
   return badges;
 }

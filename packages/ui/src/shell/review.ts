@@ -1,33 +1,42 @@
-// What the Review stage has found. The shell keeps it, since the rail counts it on every stage.
+// What is known of the design's checks, on every stage: the rail counts the problems.
 
 import { useMemo } from "react";
 import { useAsk } from "../client.js";
-import { useKeyedState, useStable } from "../kit.js";
+import { type Desk, useKeptOn } from "../desk.js";
+import { useKeyedState, useOnChange } from "../kit.js";
 import { beforeClasses, type ReviewSources } from "../stages/review/groups.js";
-import { newReviewState } from "../stages/review/state.js";
+import { newReviewState, REVIEW, withKnown } from "../stages/review/state.js";
 import { type ProjectDesign, SETTLE_MS } from "./design.js";
 import type { Place } from "./route.js";
 
-export function useReview({ projectId, stage }: Place, { design, versions }: ProjectDesign) {
-  const [state, setAnyState] = useKeyedState(projectId, newReviewState);
-  // Checks take long. What they found in one project must not be shown for the next.
-  const isOpen = useStable((id: string | null) => id === projectId);
-  const setState: typeof setAnyState = (change) => {
-    if (isOpen(projectId)) setAnyState(change);
-  };
+export function useReview({ projectId }: Place, { design, versions }: ProjectDesign, desk: Desk) {
+  const [state, setState] = useKeptOn(desk, REVIEW, newReviewState);
+  const { checks, live } = state;
+  const params = design && projectId ? { projectId } : null;
 
-  // Each reading of a changed design costs an ERC and a DRC, so none is asked for while nothing would show it.
-  const shown = (stage === "review" && state.section === "checks") || state.checks !== null;
-  const plan = useAsk("layout.read", shown && design && projectId ? { projectId } : null, {
-    version: versions.layout,
-    delayMs: SETTLE_MS,
-  });
-  const { answer } = plan;
-  const checks = useMemo(
-    () => answer && (answer.layout.classes.length > 0 ? answer.status.checks : beforeClasses(answer.status.checks)),
-    [answer],
+  // Nothing is run for this.
+  const known = useAsk("review.known", params, { version: versions.design, delayMs: SETTLE_MS });
+  const news = useMemo(
+    () => (known.answer && !known.loading ? { runs: known.answer, of: versions.design } : null),
+    [known.answer, known.loading, versions.design],
   );
-  const layout: ReviewSources["layout"] = checks ?? (plan.loading ? "loading" : null);
+  useOnChange(news, () => news && setState((state) => withKnown(state, news.runs, news.of)));
 
-  return { state, setState, layout };
+  // Reading the rules of a design costs an ERC and a DRC, unless both are known.
+  const current =
+    (design?.sch === null || checks.erc?.of === versions.design) &&
+    (design?.pcb === null || checks.drc?.of === versions.design);
+  const [readAt, setReadAt] = useKeyedState<string | null>(projectId, null);
+  useOnChange(`${current || live} ${versions.layout}`, () => {
+    if (current || live) setReadAt(versions.layout);
+  });
+  const plan = useAsk("layout.read", readAt === null ? null : params, { version: readAt, delayMs: SETTLE_MS });
+  const { answer } = plan;
+  useOnChange(answer, () => answer && !current && known.refresh());
+  const layout: ReviewSources["layout"] = useMemo(() => {
+    if (!answer) return plan.loading ? "loading" : null;
+    return answer.layout.classes.length > 0 ? answer.status.checks : beforeClasses(answer.status.checks);
+  }, [answer, plan.loading]);
+
+  return { checks, layout, asking: known.loading };
 }

@@ -57,7 +57,7 @@ export function useShell() {
     sideChat: useSideChat(place, design, pane, toasts, desk),
     folders: useFolders(place, pane, toasts, () => openDialog({ kind: "folder" })),
     harnesses: useHarnesses(),
-    review: useReview(place, design),
+    review: useReview(place, design, desk),
     gaps,
     setGaps,
   };

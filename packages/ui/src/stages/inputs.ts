@@ -126,8 +126,9 @@ export interface FabStageProps extends StageProps {
 export interface ReviewStageProps extends StageProps {
   /** The current chat's first step. */
   baseCommit: string | null;
-  state: ReviewState;
-  setState: Dispatch<SetStateAction<ReviewState>>;
+  checks: ReviewState["checks"];
+  /** The hub has not yet told what it knows of the checks. */
+  asking: boolean;
   layout: ReviewSources["layout"];
   panel: ResultOf<"panel.get"> | null;
   design: Design;

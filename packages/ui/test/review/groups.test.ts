@@ -1,4 +1,4 @@
-import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import type { CheckProblem, CheckRun, Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { expect, test } from "vitest";
 import { anchorNet } from "../../src/comments/anchors.js";
@@ -7,10 +7,12 @@ import { designIndex } from "../../src/lib/design-index.js";
 import {
   beforeClasses,
   checkFailText,
+  foldRows,
   problemCounts,
   type ReviewSources,
   reviewGroups,
 } from "../../src/stages/review/groups.js";
+import { newReviewState, withKnown } from "../../src/stages/review/state.js";
 
 const finding = (fields: Partial<Finding>, ...items: string[]): Finding => ({
   source: "erc",
@@ -23,8 +25,11 @@ const finding = (fields: Partial<Finding>, ...items: string[]): Finding => ({
   ...fields,
 });
 
+const NOT_RUN = { erc: null, drc: null };
+const run = (findings: Finding[], ...problems: CheckProblem[]): CheckRun => ({ ranAt: 1, findings, problems });
+
 const group = (id: string, sources: Partial<ReviewSources>) =>
-  reviewGroups({ run: null, ...sources }).find((each) => each.id === id)!;
+  reviewGroups({ checks: NOT_RUN, ...sources }).find((each) => each.id === id)!;
 
 test.each([
   [["Symbol U3 [LM358] Pin 5 [+, Input, Line]", "Symbol U3 [LM358]", "Symbol U4"], "U3 pin 5, U3"],
@@ -32,15 +37,15 @@ test.each([
   [["Horizontal Wire, length 2.54 mm"], "Horizontal Wire"],
   [[], "Sheet power"],
 ])("an ERC finding on %j is at %s", (items, meta) => {
-  expect(group("erc", { run: { findings: [finding({}, ...items)], problems: [] } }).rows[0]?.meta).toBe(meta);
+  expect(group("erc", { checks: { erc: run([finding({}, ...items)]), drc: null } }).rows[0]?.meta).toBe(meta);
 });
 
 test.each([
   [["Pad 2 [GND] of R3 on F.Cu", "PTH pad 1 [VCC] of U12"], "R3, U12"],
   [["Track [GND] on B.Cu, length 3.0010 mm"], ""],
 ])("a DRC finding on %j names the parts %j", (items, meta) => {
-  const findings = [finding({ source: "drc" }, ...items)];
-  expect(group("drc", { run: { findings, problems: [] } }).rows[0]?.meta).toBe(meta);
+  const drc = run([finding({ source: "drc" }, ...items)]);
+  expect(group("drc", { checks: { erc: null, drc } }).rows[0]?.meta).toBe(meta);
 });
 
 test("what is excluded or waived is listed but not counted, and mere notes are neither", () => {
@@ -51,7 +56,7 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
     finding({ source: "drc", severity: "info" }),
   ];
   const layout = { ready: { hits: [hit] }, placement: { hits: [hit, { ...hit, waived: "LD-2" }] } };
-  const groups = reviewGroups({ run: { findings, problems: [] }, layout });
+  const groups = reviewGroups({ checks: { erc: null, drc: run(findings) }, layout });
   expect(problemCounts(groups)).toEqual({ errors: 1, warnings: 1 });
   expect(groups.flatMap(({ rows }) => rows)).toMatchObject([
     { meta: "Schematic parity · R1", open: { kind: "locate", x: 0, y: 2 } },
@@ -61,10 +66,36 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
   ]);
 });
 
+test("KiCad's findings that read the same are one row, and layout rules stay single", () => {
+  const library = (severity: Finding["severity"]) => finding({ severity, description: "Library missing" });
+  const erc = run([library("error"), finding({}), library("warning"), library("error")]);
+  const folded = (id: string, sources: Partial<ReviewSources>) =>
+    foldRows(group(id, sources), () => true).map(({ row, places }) => [row.severity, row.text, places?.length]);
+  expect(folded("erc", { checks: { erc, drc: null } })).toEqual([
+    ["error", "Library missing", 2],
+    ["error", "Wrong", undefined],
+    ["warning", "Library missing", undefined],
+  ]);
+  const hits = ["U1", "U2"].map((target) => ({ rule: "LW-1", target, text: "Far", severity: "error" }));
+  expect(folded("layout", { layout: { placement: { hits } } })).toHaveLength(2);
+});
+
+test("what the hub knows of the design as it is now replaces older results, but not a newer run", () => {
+  const [old, fresh] = [run([finding({})]), { ...run([]), ranAt: 2 }];
+  const first = withKnown(newReviewState(), { erc: old, drc: null }, "a");
+  expect(first.checks).toEqual({ erc: { ...old, of: "a" }, drc: null });
+  expect(withKnown(first, { erc: { ...old }, drc: null }, "a")).toBe(first);
+  expect(withKnown(first, { erc: null, drc: null }, "b")).toBe(first);
+  expect(withKnown(first, { erc: { ...old }, drc: null }, "b").checks.erc?.findings).toBe(old.findings);
+  const own = withKnown(first, { erc: fresh, drc: null }, "a");
+  expect(withKnown(own, { erc: old, drc: null }, "a")).toBe(own);
+  expect(withKnown(own, { erc: old, drc: null }, "b").checks.erc?.ranAt).toBe(1);
+});
+
 test("a plan without classes is one warning, not an error for each net", () => {
   const hits = ["A", "B", "C"].map((target) => ({ rule: "LW-101", severity: "error", target, text: "In no row." }));
   const layout = beforeClasses({ classes: { hits: [...hits, { ...hits[0]!, target: "D", waived: "LD-1" }] } });
-  expect(group("layout", { run: null, layout }).rows).toMatchObject([
+  expect(group("layout", { layout }).rows).toMatchObject([
     { severity: "warning", text: expect.stringContaining("(3 nets)"), meta: "LW-101", open: null },
     { excluded: true, waive: { id: "LD-1" } },
   ]);
@@ -72,11 +103,11 @@ test("a plan without classes is one warning, not an error for each net", () => {
 
 test("a check that did not run is never shown as clean", () => {
   const problem = "DRC failed: a.kicad_pcb was saved by KiCad 10.0. Install KiCad 10.0 or later.";
-  const states = (run: ReviewSources["run"]) => reviewGroups({ run }).map(({ state }) => state);
-  expect(states(null)).toEqual(["Not run", "Not run", "Not run", "—", "—", "Not run"]);
-  expect(states({ findings: [], problems: [{ check: "drc", text: problem }] }).slice(0, 2)).toEqual([null, "Failed"]);
+  const states = (checks: ReviewSources["checks"]) => reviewGroups({ checks }).map(({ state }) => state);
+  expect(states(NOT_RUN)).toEqual(["Not run", "Not run", "Not run", "—", "—", "Not run"]);
+  expect(states({ erc: run([]), drc: run([], { check: "drc", text: problem }) }).slice(0, 2)).toEqual([null, "Failed"]);
   const design = { sch: "a.kicad_sch", pcb: null };
-  expect(group("drc", { run: { findings: [], problems: [] }, design }).state).toBe("—");
+  expect(group("drc", { design }).state).toBe("—");
   expect(checkFailText({ check: "drc", text: problem, needs: "10.0" })).toBe("DRC failed · needs KiCad 10+");
   expect(checkFailText({ check: "erc", text: "ERC failed: no output" })).toBe("ERC failed");
 });

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
@@ -31,8 +31,8 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   const erc = severities("sch", "erc", join(root, SHEET));
   const drc = severities("pcb", "drc", join(root, BOARD), "--schematic-parity");
 
-  const { page } = await openWorkbench({ root, stage: "review&debug" });
-  await button(page, "Run checks").first().click();
+  const { page, home, killHub, startHub } = await openWorkbench({ root, stage: "review&debug", restarts: true });
+  await button(page, "Run checks").last().click();
   await group(page, "ERC").getByRole("button").first().waitFor();
   expect(await group(page, "ERC").locator(".badge").innerText()).toBe(`${erc.length}`);
   expect(await group(page, "DRC").locator(".badge").innerText()).toBe(`${drc.length}`);
@@ -43,9 +43,11 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   await tab(page, `All ${erc.length + drc.length + hits}`).waitFor();
   await page.getByRole("tab", { name: /^Errors/ }).click();
   const errors = [...erc, ...drc].filter((each) => each === "error").length + (await rules.locator(".finding").count());
-  expect(await page.locator(".finding").count()).toBe(errors);
   await page.getByRole("button", { name: `Review ${errors} errors` }).waitFor();
-  const loose = page.getByRole("button", { name: /Pin not connected J1 pin/ });
+  // Findings that read the same are one row, which unfolds to its places.
+  const loose = group(page, "ERC").getByRole("button", { name: /^J1 pin/ });
+  expect(await loose.count()).toBe(0);
+  await page.getByRole("button", { name: "Pin not connected 4 places" }).click();
   expect(await loose.count()).toBe(4);
 
   await rules.getByRole("button", { name: "Waive…" }).first().click();
@@ -60,7 +62,7 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   // Each row leads to its pin on the sheet, and the results are still there afterwards.
   const pins = schematicPins(readFileSync(join(root, SHEET), "utf8")).filter(({ ref }) => ref === "J1");
   for (const row of await loose.all()) {
-    const [, number] = /J1 pin (\d+)/.exec((await row.textContent())!)!;
+    const [, number] = /^J1 pin (\d+)/.exec((await row.textContent())!)!;
     const { x, y } = pins.find(({ pin }) => pin === number)!;
     await row.click();
     await expect.poll(() => markedAt(page, [0xe5, 0x53, 0x4b])).toEqual(near(x, y, 0.2));
@@ -68,7 +70,20 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
     await tab(page, `Errors ${errors}`).waitFor();
   }
 
-  const outdated = page.getByText("The design has changed since ERC and DRC ran");
+  // A new page of a new hub knows the same, and nothing was run for it: every run is kept anew.
+  const checks = join(home, ".gavrovesk/checks");
+  const kept = () => readdirSync(checks).map((name) => [name, statSync(join(checks, name)).mtimeMs]);
+  const before = kept();
+  await killHub();
+  await startHub();
+  await page.reload();
+  await page.getByRole("button", { name: `Review ${errors} errors` }).waitFor();
+  await rules.getByText(`${hits}`, { exact: true }).waitFor();
+  expect(await group(page, "ERC").locator(".badge").innerText()).toBe(`${erc.length}`);
+  expect(await group(page, "DRC").locator(".badge").innerText()).toBe(`${drc.length}`);
+  expect(kept()).toEqual(before);
+
+  const outdated = page.getByText("The design has changed since DRC ran");
   expect(await outdated.count()).toBe(0);
   rewrite(join(root, BOARD), (text) =>
     text

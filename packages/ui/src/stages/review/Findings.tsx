@@ -1,11 +1,23 @@
 // The list of problems, group by group, with its filters and the waiving of layout rules.
 
 import type { CheckProblem } from "@gavrovesk/protocol/kicad/reports";
-import { useRef, useState } from "react";
+import { plural } from "@gavrovesk/protocol/text";
+import { memo, useMemo, useRef } from "react";
 import { flushSync } from "react-dom";
-import { classes, Icon, type IconKey, Notice, Segmented, SeverityIcon, Spinner } from "../../kit.js";
-import { linesOf } from "../../lib/text.js";
-import { type CheckGroup, checkFailText, problemCounts, type ReviewRow } from "./groups.js";
+import { useKept, useTyped } from "../../desk.js";
+import {
+  Chevron,
+  classes,
+  Icon,
+  type IconKey,
+  Notice,
+  Segmented,
+  SeverityIcon,
+  Spinner,
+  useGrowingList,
+} from "../../kit.js";
+import { dateTimeText, linesOf } from "../../lib/text.js";
+import { type CheckGroup, checkFailText, type FoldedRow, foldRows, problemCounts, type ReviewRow } from "./groups.js";
 import type { ReviewTarget } from "./state.js";
 
 const TARGET_ICONS: Readonly<Record<ReviewTarget["kind"], IconKey>> = {
@@ -22,42 +34,17 @@ export interface FindingsProps {
   problems: readonly CheckProblem[];
   busy: boolean;
   onOpen(target: ReviewTarget): void;
-  onWaive(rule: string, target: string, reason: string): void;
+  /** Answers whether it was saved. */
+  onWaive(rule: string, target: string, reason: string): Promise<boolean>;
   onRemoveWaiver(id: string): void;
 }
 
-export function Findings({ groups, problems, busy, onOpen, onWaive, onRemoveWaiver }: FindingsProps) {
-  const [filter, setFilter] = useState<"all" | "error" | "warning">("all");
-  const [showExcluded, setShowExcluded] = useState(false);
-  const [waiving, setWaiving] = useState<string | null>(null);
+/** Every event of the hub draws the stage, and a large board has thousands of findings. */
+export const Findings = memo(function Findings({ groups, problems, ...actions }: FindingsProps) {
+  const [filter, setFilter] = useKept<"all" | "error" | "warning">("review filter", "all");
+  const [showExcluded, setShowExcluded] = useKept("review excluded", false);
   const { errors, warnings } = problemCounts(groups);
-  const excluded = groups.flatMap(({ rows }) => rows).filter((row) => row.excluded).length;
-  const shown = (row: ReviewRow) => (showExcluded || !row.excluded) && (filter === "all" || row.severity === filter);
-
-  const drawRow = (row: ReviewRow, key: string) => {
-    const finding = <FindingRow key={key} row={row} onOpen={onOpen} />;
-    if (!row.waive) return finding;
-    const { rule, target, id } = row.waive;
-    return (
-      <div key={key} className="row waivable">
-        {finding}
-        {id === null ? (
-          <Waive
-            rule={rule}
-            open={waiving === key}
-            busy={busy}
-            setOpen={(open) => setWaiving(open ? key : null)}
-            onWaive={(reason) => onWaive(rule, target, reason)}
-          />
-        ) : (
-          <button type="button" className="button ghost sm" disabled={busy} onClick={() => onRemoveWaiver(id)}>
-            Remove waiver
-          </button>
-        )}
-      </div>
-    );
-  };
-
+  const excluded = groups.reduce((sum, { rows }) => sum + rows.filter((row) => row.excluded).length, 0);
   return (
     <>
       <div className="filter-bar">
@@ -83,50 +70,137 @@ export function Findings({ groups, problems, busy, onOpen, onWaive, onRemoveWaiv
       ))}
       <div className="scroll">
         {groups.map((group) => (
-          <section key={group.id} className="list findings" aria-label={group.label}>
-            <header className="row">
-              <h2>{group.label}</h2>
-              <GroupCount group={group} />
-            </header>
-            {keyed(group.rows).map(([key, row]) => shown(row) && drawRow(row, key))}
-          </section>
+          <Group key={group.id} group={group} filter={filter} showExcluded={showExcluded} {...actions} />
         ))}
       </div>
     </>
   );
+});
+
+interface GroupProps extends Omit<FindingsProps, "groups" | "problems"> {
+  group: CheckGroup;
+  filter: "all" | ReviewRow["severity"];
+  showExcluded: boolean;
 }
 
-/** A layout hit goes by its rule and target, so that a reason being typed stays with it when the list changes. */
-function keyed(rows: readonly ReviewRow[]): [string, ReviewRow][] {
+function Group({ group, filter, showExcluded, busy, onOpen, onWaive, onRemoveWaiver }: GroupProps) {
+  const [unfolded, setUnfolded] = useKept<readonly string[]>(`review unfolded ${group.id}`, []);
+  const [waiving, setWaiving] = useKept<string | null>("review waiving", null);
+  const lines = useMemo(() => {
+    const shown = (row: ReviewRow) => (showExcluded || !row.excluded) && (filter === "all" || row.severity === filter);
+    return linesOfGroup(foldRows(group, shown), unfolded);
+  }, [group, filter, showExcluded, unfolded]);
+  const { rows, more } = useGrowingList(lines, `${filter} ${showExcluded}`);
+
+  const drawLine = ({ key, row, count, place }: Line) => {
+    if (count > 1) {
+      const open = unfolded.includes(key);
+      const toggle = () => setUnfolded(open ? unfolded.filter((each) => each !== key) : [...unfolded, key]);
+      return <FoldRow key={key} row={row} count={count} open={open} onToggle={toggle} />;
+    }
+    const finding = <FindingRow key={key} row={row} place={place} onOpen={onOpen} />;
+    if (!row.waive) return finding;
+    const { rule, target, id } = row.waive;
+    return (
+      <div key={key} className="row waivable">
+        {finding}
+        {id === null ? (
+          <Waive
+            rule={rule}
+            target={target}
+            open={waiving === key}
+            busy={busy}
+            setOpen={(open) => setWaiving(open ? key : null)}
+            onWaive={(reason) => onWaive(rule, target, reason)}
+          />
+        ) : (
+          <button type="button" className="button ghost sm" disabled={busy} onClick={() => onRemoveWaiver(id)}>
+            Remove waiver
+          </button>
+        )}
+      </div>
+    );
+  };
+  return (
+    <section className="list findings" aria-label={group.label}>
+      <header className="row">
+        <h2>{group.label}</h2>
+        <GroupCount group={group} />
+        {group.ranAt && <span className="small faint">{dateTimeText(group.ranAt, false)}</span>}
+      </header>
+      {rows.map(drawLine)}
+      {more}
+    </section>
+  );
+}
+
+interface Line {
+  key: string;
+  row: ReviewRow;
+  /** Of findings that read the same and are folded into this one; 1 for a single one. */
+  count: number;
+  /** It stands below such a row, which has said the text. */
+  place: boolean;
+}
+
+/** A row goes by what it says, so that it stays unfolded, and keeps a reason being typed, when the list changes. */
+function linesOfGroup(folded: readonly FoldedRow[], unfolded: readonly string[]): Line[] {
   const seen = new Map<string, number>();
-  return rows.map((row) => {
-    const name = row.waive ? `${row.waive.rule} ${row.waive.target}` : "";
-    seen.set(name, (seen.get(name) ?? 0) + 1);
-    return [`${name} ${seen.get(name)}`, row];
+  return folded.flatMap(({ row, places }) => {
+    const name = row.waive ? `${row.waive.rule} ${row.waive.target}` : `${row.severity} ${row.excluded} ${row.text}`;
+    const nth = (seen.get(name) ?? 0) + 1;
+    seen.set(name, nth);
+    const key = nth === 1 ? name : `${name} ${nth}`;
+    const line: Line = { key, row, count: places?.length ?? 1, place: false };
+    if (!places || !unfolded.includes(key)) return [line];
+    return [line, ...places.map((row, at) => ({ key: `${key} place ${at}`, row, count: 1, place: true }))];
   });
 }
 
 function GroupCount({ group }: { group: CheckGroup }) {
-  if (group.loading) return <Spinner />;
-  if (group.state) return <span className={classes("badge", group.state === "Failed" && "error")}>{group.state}</span>;
-  const { errors, warnings } = problemCounts([group]);
+  const { errors, warnings, loading, state } = group;
+  if (loading) return <Spinner />;
+  if (state) return <span className={classes("badge", state === "Failed" && "error")}>{state}</span>;
   return <span className={classes("badge", errors > 0 ? "error" : warnings > 0 && "warn")}>{errors + warnings}</span>;
 }
 
-function FindingRow({ row, onOpen }: { row: ReviewRow; onOpen(target: ReviewTarget): void }) {
+function FoldRow({ row, count, open, onToggle }: { row: ReviewRow; count: number; open: boolean; onToggle(): void }) {
+  return (
+    <button
+      type="button"
+      className={classes("item finding", row.excluded && "excluded")}
+      title={row.text}
+      aria-expanded={open}
+      onClick={onToggle}
+    >
+      <SeverityIcon s={row.severity} />
+      <span className="cut">{row.text}</span>
+      <span className="cut">{plural(count, "place")}</span>
+      <Chevron />
+    </button>
+  );
+}
+
+function FindingRow({ row, place, onOpen }: { row: ReviewRow; place: boolean; onOpen(target: ReviewTarget): void }) {
   const { severity, text, meta, title, excluded, open } = row;
   return (
     <button
       type="button"
-      className={classes("item finding", excluded && "excluded")}
+      className={classes("item finding", excluded && "excluded", place && "place")}
       // KiCad's longest sentences are cut.
       title={title?.startsWith(text) ? title : linesOf(text, title)}
       disabled={!open}
       onClick={() => open && onOpen(open)}
     >
-      <SeverityIcon s={severity} />
-      <span className="cut">{text}</span>
-      <span className="cut">{meta}</span>
+      {place ? (
+        <span className="cut">{meta || title?.split("\n")[0] || text}</span>
+      ) : (
+        <>
+          <SeverityIcon s={severity} />
+          <span className="cut">{text}</span>
+          <span className="cut">{meta}</span>
+        </>
+      )}
       {open && <Icon c={TARGET_ICONS[open.kind]} />}
     </button>
   );
@@ -134,19 +208,20 @@ function FindingRow({ row, onOpen }: { row: ReviewRow; onOpen(target: ReviewTarg
 
 interface WaiveProps {
   rule: string;
+  target: string;
   open: boolean;
   busy: boolean;
   setOpen(open: boolean): void;
-  onWaive(reason: string): void;
+  onWaive(reason: string): Promise<boolean>;
 }
 
-function Waive({ rule, open, busy, setOpen, onWaive }: WaiveProps) {
+function Waive({ open, busy, setOpen, ...box }: WaiveProps) {
   const opener = useRef<HTMLButtonElement>(null);
   const close = () => {
     flushSync(() => setOpen(false));
     opener.current?.focus();
   };
-  if (open) return <WaiveBox rule={rule} busy={busy} onClose={close} onWaive={onWaive} />;
+  if (open) return <WaiveBox {...box} busy={busy} onClose={close} />;
   return (
     <button ref={opener} type="button" className="button ghost sm" disabled={busy} onClick={() => setOpen(true)}>
       Waive…
@@ -154,20 +229,20 @@ function Waive({ rule, open, busy, setOpen, onWaive }: WaiveProps) {
   );
 }
 
-function WaiveBox({
-  rule,
-  busy,
-  onClose,
-  onWaive,
-}: Pick<WaiveProps, "rule" | "busy" | "onWaive"> & { onClose(): void }) {
-  const [reason, setReason] = useState("");
+type WaiveBoxProps = Omit<WaiveProps, "open" | "setOpen"> & { onClose(): void };
+
+function WaiveBox({ rule, target, busy, onClose, onWaive }: WaiveBoxProps) {
+  const reason = useTyped(`waiver ${rule} ${target}`, "");
+  const giveUp = () => {
+    reason.done();
+    onClose();
+  };
   return (
     <form
       className="row"
-      onSubmit={(event) => {
+      onSubmit={async (event) => {
         event.preventDefault();
-        onClose();
-        onWaive(reason.trim());
+        if (await onWaive(reason.value.trim())) giveUp();
       }}
     >
       <input
@@ -176,18 +251,18 @@ function WaiveBox({
         placeholder="Reason"
         // biome-ignore lint/a11y/noAutofocus: the person has just asked for this field
         autoFocus
-        value={reason}
-        onChange={(event) => setReason(event.target.value)}
+        value={reason.value}
+        onChange={(event) => reason.set(event.target.value)}
         onKeyDown={(event) => {
           if (event.key !== "Escape") return;
           event.stopPropagation();
-          onClose();
+          giveUp();
         }}
       />
-      <button type="submit" className="button primary sm" disabled={busy || reason.trim() === ""}>
+      <button type="submit" className="button primary sm" disabled={busy || reason.value.trim() === ""}>
         Waive {rule}
       </button>
-      <button type="button" className="button ghost sm" onClick={onClose}>
+      <button type="button" className="button ghost sm" onClick={giveUp}>
         Cancel
       </button>
     </form>

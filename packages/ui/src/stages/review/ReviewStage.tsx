@@ -1,43 +1,53 @@
 // The Review stage: every known problem of the design in one list, the bill of materials, and the comments.
 
-import { useMemo, useState } from "react";
+import { useMemo } from "react";
 import { useAsk, useClient } from "../../client.js";
 import { CommentsSection } from "../../comments.js";
+import { useKept, useWork } from "../../desk.js";
 import {
   EmptyState,
   ErrorNotice,
   ICONS,
   Icon,
+  Loading,
   Notice,
   Segmented,
   SideDrawer,
   Spinner,
   StageBar,
   ToolButton,
-  useAttempt,
+  useActions,
 } from "../../kit.js";
+import { dateTimeText } from "../../lib/text.js";
 import type { ReviewStageProps } from "../inputs.js";
 import { BomView } from "./BomView.js";
 import { Findings } from "./Findings.js";
-import { reviewGroups } from "./groups.js";
-import type { ReviewState } from "./state.js";
+import { CHECK_FAMILY_LABELS, reviewGroups } from "./groups.js";
+import { newReviewState, REVIEW, type ReviewState } from "./state.js";
 import "./review.css";
 
 const RUN_TITLE = "Run ERC and DRC";
 const GENERATE_TITLE = "Generate the BOM";
 
+const CHECKS = ["erc", "drc"] as const;
+
 export function ReviewStage(inputs: ReviewStageProps) {
-  const { project, state, historyPanel, onAsk, onOpen } = inputs;
-  const { section, checks, bom, baseBom } = state;
-  const { busy, error, show, runChecks, generateBom, waive, removeWaiver } = useReviewActions(inputs);
-  const groups = useGroups(inputs);
-  const [historyOpen, setHistoryOpen] = useState(false);
+  const { project, checks, asking, historyPanel, onAsk, onOpen, designVersion } = inputs;
+  const [state, setState] = useKept(REVIEW, newReviewState);
+  const { section, bom, baseBom } = state;
+  const { running, generating, waiving, show, runChecks, generateBom, waive, removeWaiver } = useReviewActions(
+    inputs,
+    setState,
+  );
+  const groups = useGroups(inputs, section === "checks");
+  const problems = useMemo(() => CHECKS.flatMap((id) => checks[id]?.problems ?? []), [checks]);
+  const [historyOpen, setHistoryOpen] = useKept("review history", false);
   const history = historyPanel();
   const openComments = project.comments.filter(({ resolved }) => !resolved).length;
-  const lastRun =
-    checks && new Date(checks.ranAt).toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
 
-  const notRun = !checks && groups.every(({ rows }) => rows.length === 0);
+  const runs = CHECKS.flatMap((id) => checks[id] ?? []);
+  const lastRun = runs.length > 0 && dateTimeText(Math.max(...runs.map(({ ranAt }) => ranAt)), false);
+  const notRun = runs.length === 0 && groups.every(({ rows }) => rows.length === 0);
 
   const body = () => {
     if (section === "comments") return <CommentsSection project={project} onAsk={onAsk} />;
@@ -47,20 +57,26 @@ export function ReviewStage(inputs: ReviewStageProps) {
         label: "Generate",
         c: "refresh",
         title: GENERATE_TITLE,
-        disabled: busy,
+        disabled: generating.locked,
         run: generateBom,
       } as const;
       return <EmptyState c="parts" text="Not generated" action={action} />;
     }
     if (notRun) {
-      const action = { label: "Run checks", c: "run", title: RUN_TITLE, disabled: busy, run: runChecks } as const;
-      return <EmptyState c="review" text="Not run" action={action} />;
+      if (asking || running.locked) return <Loading />;
+      return (
+        <EmptyState
+          c="review"
+          text="Not run"
+          action={{ label: "Run checks", c: "run", title: RUN_TITLE, run: runChecks }}
+        />
+      );
     }
     return (
       <Findings
         groups={groups}
-        problems={checks?.problems ?? []}
-        busy={busy}
+        problems={problems}
+        busy={waiving.busy !== null}
         onOpen={onOpen}
         onWaive={waive}
         onRemoveWaiver={removeWaiver}
@@ -74,21 +90,15 @@ export function ReviewStage(inputs: ReviewStageProps) {
         title="Review"
         end={
           <>
-            {section === "checks" && notRun && inputs.layout === "loading" && (
-              <span className="status" role="status">
-                <Spinner />
-                Layout rules…
-              </span>
-            )}
             {section === "bom" && (
               <ToolButton
                 c="refresh"
                 label={bom ? "Refresh" : "Generate"}
                 title={bom ? "Refresh" : GENERATE_TITLE}
-                disabled={busy}
+                disabled={generating.locked}
                 onClick={generateBom}
               >
-                {busy && <Spinner />}
+                {generating.locked && <Spinner />}
               </ToolButton>
             )}
             {history && <ToolButton c="history" on={historyOpen} onClick={() => setHistoryOpen(!historyOpen)} />}
@@ -99,10 +109,10 @@ export function ReviewStage(inputs: ReviewStageProps) {
             type="button"
             className="button primary"
             title={lastRun ? `${RUN_TITLE}\nLast run ${lastRun}` : RUN_TITLE}
-            disabled={busy}
+            disabled={running.locked}
             onClick={runChecks}
           >
-            {busy && section === "checks" ? <Spinner /> : <Icon c="run" />}
+            {running.locked ? <Spinner /> : <Icon c="run" />}
             Run checks
           </button>
         }
@@ -118,10 +128,8 @@ export function ReviewStage(inputs: ReviewStageProps) {
           ]}
         />
       </StageBar>
-      <ErrorNotice error={error} />
-      {section === "checks" && checks && state.checksOf !== inputs.designVersion && (
-        <Notice tone="warn" text={`The design has changed since ERC and DRC ran at ${lastRun}.`} />
-      )}
+      <ErrorNotice error={running.error ?? generating.error ?? waiving.error} />
+      {section === "checks" && !asking && <Outdated checks={checks} now={designVersion} />}
       {section === "bom" && bom && state.bomOf !== inputs.sheetsVersion && (
         <Notice tone="warn" text="The schematic has changed since this list was made." />
       )}
@@ -140,23 +148,37 @@ export function ReviewStage(inputs: ReviewStageProps) {
   );
 }
 
-/** What the person can ask of the hub here. All of it shares one busy flag and one error line. */
-function useReviewActions({ project, baseCommit, setState, designVersion, sheetsVersion }: ReviewStageProps) {
+/** Tells of results that were found in an earlier state of the design. One of a check that could not run tells nothing. */
+function Outdated({ checks, now }: { checks: ReviewState["checks"]; now: string }) {
+  const old = CHECKS.filter((id) => checks[id] && checks[id].of !== now && checks[id].problems.length === 0);
+  if (old.length === 0) return null;
+  const names = old.map((id) => CHECK_FAMILY_LABELS[id]).join(" and ");
+  const ranAt = dateTimeText(Math.min(...old.map((id) => checks[id]!.ranAt)), false);
+  return <Notice tone="warn" text={`The design has changed since ${names} ran at ${ranAt}.`} />;
+}
+
+/** What the person can ask of the hub here. */
+function useReviewActions(
+  { project, baseCommit, designVersion, sheetsVersion }: ReviewStageProps,
+  setState: (change: (state: ReviewState) => ReviewState) => void,
+) {
   const projectId = project.id;
   const client = useClient();
-  const { busy, error, run: act } = useAttempt();
+  const running = useWork("review checks");
+  const generating = useWork("review bom");
+  const waiving = useWork("review waivers");
   const merge = (news: Partial<ReviewState>) => setState((state) => ({ ...state, ...news }));
-  return {
-    busy,
-    error,
+  const actions = useActions({
     show: (section: ReviewState["section"]) => merge({ section }),
     runChecks: () =>
-      act(async () => {
-        merge({ section: "checks" });
-        merge({ checks: await client.request("review.checks", { projectId }), checksOf: designVersion });
+      running.run("Running", async () => {
+        merge({ section: "checks", live: true });
+        const of = designVersion;
+        const { erc, drc } = await client.request("review.checks", { projectId });
+        merge({ checks: { erc: erc && { ...erc, of }, drc: drc && { ...drc, of } } });
       }),
     generateBom: () =>
-      act(async () => {
+      generating.run("Generating", async () => {
         const [now, base] = await Promise.all([
           client.request("review.bom", { projectId }),
           baseCommit === null ? null : client.request("review.bom", { projectId, commit: baseCommit }),
@@ -164,20 +186,21 @@ function useReviewActions({ project, baseCommit, setState, designVersion, sheets
         merge({ bom: now.rows, bomOf: sheetsVersion, baseBom: base?.rows ?? null });
       }),
     waive: (rule: string, target: string, reason: string) =>
-      act(() => client.request("layout.waive", { projectId, rule, target, reason })),
+      waiving.save(() => client.request("layout.waive", { projectId, rule, target, reason })),
     removeWaiver: (id: string) =>
-      act(async () => {
+      waiving.save(async () => {
         // An edit that is refused is an answer, not a failed request.
         const answer = await client.request("layout.edit", { projectId, ops: [{ op: "remove", id }] });
         if (!answer.ok) throw new Error(answer.errors[0] ?? `${id} changed meanwhile`);
       }),
-  };
+  });
+  return { running, generating, waiving, ...actions };
 }
 
 /** Asks for the impedance report and the benches' names while the checks are shown. */
-function useGroups({ project, state, layout, panel, design, boardVersion }: ReviewStageProps) {
+function useGroups({ project, checks, layout, panel, design, boardVersion }: ReviewStageProps, shown: boolean) {
   const board = design.pcb;
-  const asking = state.section === "checks" && { projectId: project.id };
+  const asking = shown && { projectId: project.id };
   const runs = project.sim?.runs;
   const ran = Object.keys(runs ?? {}).length;
   const lines = useAsk("impedance.board", board !== null && asking, { version: `${board}|${boardVersion}` });
@@ -186,14 +209,6 @@ function useGroups({ project, state, layout, panel, design, boardVersion }: Revi
   const impedance = lines.loading && !lines.answer && lines.error === null ? "loading" : report;
   return useMemo(() => {
     const benches = setups && new Map(setups.doc.benches.map(({ id, name }) => [id, name]));
-    return reviewGroups({
-      run: state.checks,
-      design,
-      layout,
-      panel,
-      impedance,
-      runs: Object.values(runs ?? {}),
-      benches,
-    });
-  }, [state.checks, design, layout, impedance, panel, runs, setups]);
+    return reviewGroups({ checks, design, layout, panel, impedance, runs: Object.values(runs ?? {}), benches });
+  }, [checks, design, layout, impedance, panel, runs, setups]);
 }

@@ -2,7 +2,7 @@
 // of the first load and imports no view.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import type { CheckProblem, CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
+import type { CheckProblem, CheckRun, CheckRuns, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
 import { joined, plural } from "@gavrovesk/protocol/text";
@@ -23,7 +23,12 @@ export const CHECK_FAMILY_LABELS = {
 export interface CheckGroup {
   id: keyof typeof CHECK_FAMILY_LABELS;
   label: string;
-  rows: ReviewRow[];
+  rows: readonly ReviewRow[];
+  /** Of the rows that count. */
+  errors: number;
+  warnings: number;
+  /** When it ran, where that is known. */
+  ranAt: number | null;
   /** A word in place of the count. */
   state: "Not run" | "Failed" | "None" | "—" | null;
   loading: boolean;
@@ -74,7 +79,7 @@ interface PanelFindings {
 
 /** Each is null or left out where it is not known. */
 export interface ReviewSources {
-  run: CheckReport | null;
+  checks: CheckRuns;
   /** KiCad checks only the files that it has. */
   design?: Pick<Design, "sch" | "pcb">;
   layout?: LayoutChecks | "loading" | null;
@@ -87,10 +92,10 @@ export interface ReviewSources {
 }
 
 export function reviewGroups(sources: ReviewSources): CheckGroup[] {
-  const { run, design, layout, impedance, panel, runs = [], benches } = sources;
+  const { checks, design, layout, impedance, panel, runs = [], benches } = sources;
   return [
-    design?.sch === null ? checkGroup("erc", [], "—") : kicadGroup("erc", run),
-    design?.pcb === null ? checkGroup("drc", [], "—") : kicadGroup("drc", run),
+    design?.sch === null ? checkGroup("erc", [], "—") : kicadGroup("erc", checks.erc),
+    design?.pcb === null ? checkGroup("drc", [], "—") : kicadGroup("drc", checks.drc),
     layoutGroup(layout),
     impedanceGroup(impedance),
     panelGroup(panel),
@@ -99,22 +104,44 @@ export function reviewGroups(sources: ReviewSources): CheckGroup[] {
 }
 
 export function problemCounts(groups: readonly CheckGroup[]): { errors: number; warnings: number } {
-  const rows = groups.flatMap((group) => group.rows).filter((row) => !row.excluded);
-  const count = (severity: string) => rows.filter((row) => row.severity === severity).length;
-  return { errors: count("error"), warnings: count("warning") };
+  const sum = (of: "errors" | "warnings") => groups.reduce((total, group) => total + group[of], 0);
+  return { errors: sum("errors"), warnings: sum("warnings") };
+}
+
+/** ERC or DRC has not run, or could not. */
+export const lacksRun = ({ id, state }: CheckGroup): boolean =>
+  (id === "erc" || id === "drc") && (state === "Not run" || state === "Failed");
+
+/** A row that stands for several findings has them as its `places`. */
+export interface FoldedRow {
+  row: ReviewRow;
+  places: readonly ReviewRow[] | null;
+}
+
+/**
+ * Findings of KiCad's that read the same are one row: a real board has hundreds about one library. A layout rule's hits are
+ * waived one by one, and those of two benches are two matters.
+ */
+export function foldRows({ id, rows }: CheckGroup, shown: (row: ReviewRow) => boolean): FoldedRow[] {
+  const passing = rows.filter(shown);
+  if (id !== "erc" && id !== "drc") return passing.map((row) => ({ row, places: null }));
+  const alike = new Map<string, ReviewRow[]>();
+  for (const row of passing) {
+    const key = `${row.severity} ${row.excluded} ${row.text}`;
+    if (!alike.get(key)?.push(row)) alike.set(key, [row]);
+  }
+  return [...alike.values()].map((places) => ({ row: places[0]!, places: places.length > 1 ? places : null }));
 }
 
 /** A check that did not run, in a few words. */
 export const checkFailText = ({ check, needs }: CheckProblem): string =>
   `${check.toUpperCase()} failed${needs ? ` · needs KiCad ${needs.replace(/\.0$/, "")}+` : ""}`;
 
-const checkGroup = (id: CheckGroup["id"], rows: ReviewRow[], state: CheckGroup["state"] = null): CheckGroup => ({
-  id,
-  label: CHECK_FAMILY_LABELS[id],
-  rows,
-  state,
-  loading: false,
-});
+function checkGroup(id: CheckGroup["id"], rows: readonly ReviewRow[], state: CheckGroup["state"] = null): CheckGroup {
+  const count = (severity: string) => rows.filter((row) => !row.excluded && row.severity === severity).length;
+  const [errors, warnings] = [count("error"), count("warning")];
+  return { id, label: CHECK_FAMILY_LABELS[id], rows, errors, warnings, ranAt: null, state, loading: false };
+}
 
 const isProblem = (severity: string): severity is "error" | "warning" => severity === "error" || severity === "warning";
 
@@ -193,16 +220,18 @@ function simGroup(all: readonly SimRunSummary[], benches: ReviewSources["benches
 
 const DRC_SOURCE_LABELS = { drc: "", parity: "Schematic parity", unconnected: "Unconnected" } as const;
 
-function kicadGroup(id: "erc" | "drc", run: CheckReport | null): CheckGroup {
+/** The rail and the stage draw the same run time and again, and a large board has thousands of findings. */
+const groupsMade = new WeakMap<readonly Finding[], CheckGroup>();
+
+function kicadGroup(id: "erc" | "drc", run: CheckRun | null): CheckGroup {
   if (!run) return checkGroup(id, [], "Not run");
-  const own = run.findings.filter(({ source }) => (source === "erc") === (id === "erc"));
+  const made = groupsMade.get(run.findings);
+  if (made) return made;
+  const rows = run.findings.flatMap((finding) => findingRow(finding) ?? []);
   // A check that could not run has no findings either, and must not pass for a clean one.
-  const failed = run.problems.some(({ check }) => check === id);
-  return checkGroup(
-    id,
-    own.flatMap((finding) => findingRow(finding) ?? []),
-    failed ? "Failed" : null,
-  );
+  const group = { ...checkGroup(id, rows, run.problems.length > 0 ? "Failed" : null), ranAt: run.ranAt };
+  groupsMade.set(run.findings, group);
+  return group;
 }
 
 function findingRow(finding: Finding): ReviewRow | null {

@@ -1,29 +1,49 @@
-// What the shell keeps of the Review stage while a project is open, so that a look at another stage loses no results.
+// How the Review stage was left, and what ERC and DRC last said. It lies on the desk, where the rail reads it too.
 
-import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
+import type { BomRow, CheckRun, CheckRuns } from "@gavrovesk/protocol/kicad/reports";
 import type { Point } from "@gavrovesk/protocol/point";
-import type { ResultOf } from "@gavrovesk/protocol/wire";
 
 export interface ReviewState {
   section: "checks" | "bom" | "comments";
-  checks: ResultOf<"review.checks"> | null;
-  /** The design's version when the checks were asked for. */
-  checksOf: string;
+  checks: Record<keyof CheckRuns, KnownRun | null>;
+  /** The person ran the checks here: from then on the layout rules follow each change of the design. */
+  live: boolean;
   bom: readonly BomRow[] | null;
-  /** The same for the bill of materials. */
+  /** The sheets' version when the bill of materials was asked for. */
   bomOf: string;
   /** As the open chat found it. */
   baseBom: readonly BomRow[] | null;
 }
 
+export interface KnownRun extends CheckRun {
+  /** The version of the design that it is known to be true of. */
+  of: string;
+}
+
+/** Its subject on the desk. */
+export const REVIEW = "review";
+
 export const newReviewState = (): ReviewState => ({
   section: "checks",
-  checks: null,
-  checksOf: "",
+  checks: { erc: null, drc: null },
+  live: false,
   bom: null,
   bomOf: "",
   baseBom: null,
 });
+
+/** What the hub knows of a version of the design. A check that it knows nothing of keeps what was last shown of it. */
+export function withKnown(state: ReviewState, known: CheckRuns, of: string): ReviewState {
+  const next = (id: keyof CheckRuns): KnownRun | null => {
+    const [was, now] = [state.checks[id], known[id]];
+    if (!now || (was?.of === of && was.ranAt >= now.ranAt)) return was;
+    // The findings stay the same list, of which rows were made.
+    return was?.ranAt === now.ranAt ? { ...was, of } : { ...now, of };
+  };
+  const checks = { erc: next("erc"), drc: next("drc") };
+  const same = checks.erc === state.checks.erc && checks.drc === state.checks.drc;
+  return same ? state : { ...state, checks };
+}
 
 /** Where a problem is. Places are in millimetres. */
 export type ReviewTarget =
