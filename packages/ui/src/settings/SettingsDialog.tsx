@@ -11,7 +11,7 @@ import { ErrorLine, useRequests } from "./requests.js";
 import "./settings.css";
 
 const PANE_KEY = "gavrovesk.settingsPane";
-/** What earlier versions stored. */
+/** Other names of panes that a browser may have kept. */
 const RENAMED = new Map([
   ["system", "setup"],
   ["devices", "remote"],
