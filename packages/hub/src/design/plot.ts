@@ -9,14 +9,15 @@ import { addPoint, emptyBox } from "@gavrovesk/protocol/box";
 import { boardPads, type CompareItem, itemsOf, layerOf, propertyValue } from "@gavrovesk/protocol/kicad/compare";
 import type { BoardPlot, Design, PlotInfo, PlotPage, PlotView, SchematicPlot } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, num, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
-import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
+import { naturalOrder } from "@gavrovesk/protocol/order";
 import { addFile, readFile, renameRetry, sha256 } from "../files.js";
 import { keepNewest } from "../kicad/keep.js";
-import { namesOf, readSheetUses } from "../kicad/project.js";
-import { type Kicad, keyOf } from "../kicad/register.js";
+import { namesOf, readHierarchy } from "../kicad/project.js";
+import { type Kicad, keyOf, majorOf } from "../kicad/register.js";
 import { onCopy } from "../kicad/scratch.js";
 import { MB, run } from "../run.js";
 import { offThread } from "../threads.js";
+import { inPlotOrder } from "./plot/pages.js";
 
 export type { PlotInfo };
 
@@ -35,9 +36,11 @@ export class DesignPlots {
   }
 
   /** What a design's pages or views are and what lies on them; null when it has no file of that kind. */
-  async info(root: string, design: Design, kind: PlotKind): Promise<PlotInfo | null> {
-    if (kind === "schematic")
-      return design.sch === null ? null : offThread(import.meta.url, schematicPlot, [root, design.sch]);
+  async info(kicad: Kicad | null, root: string, design: Design, kind: PlotKind): Promise<PlotInfo | null> {
+    if (kind === "schematic") {
+      const major = kicad ? majorOf(kicad) : undefined;
+      return design.sch === null ? null : offThread(import.meta.url, schematicPlot, [root, design.sch, major]);
+    }
     if (design.pcb === null) return null;
     const file = join(root, design.pcb);
     const known = this.#boards.get(await boardKey(file));
@@ -56,7 +59,7 @@ export class DesignPlots {
   /** The PDF of the schematic or of one view of the board, with the key of its content; fails with a sentence. */
   async pdf(kicad: Kicad, root: string, design: Design, kind: PlotKind, view?: string) {
     for (let tries = 0; tries < 3; tries++) {
-      const info = await this.info(root, design, kind);
+      const info = await this.info(kicad, root, design, kind);
       if (!info) throw new Error(`This design has no ${kind}.`);
       const shown = info.kind === "board" ? (info.views.find(({ id }) => id === view) ?? info.views[0]!) : undefined;
       const made = sha256(`${info.key} ${keyOf(kicad)}`);
@@ -65,7 +68,7 @@ export class DesignPlots {
       if (await stat(file).catch(() => null)) return { file, key: info.key };
       let making = this.#making.get(name);
       if (!making) {
-        const unchanged = async () => (await this.info(root, design, kind))?.key === info.key;
+        const unchanged = async () => (await this.info(kicad, root, design, kind))?.key === info.key;
         making = this.#make(kicad, join(root, (kind === "board" ? design.pcb : design.sch)!), file, shown, unchanged);
         making = making.finally(() => this.#making.delete(name));
         this.#making.set(name, making);
@@ -77,7 +80,7 @@ export class DesignPlots {
 
   /** How many pages the schematic has. */
   async sheetCount(root: string, design: Design): Promise<number> {
-    return design.sch === null ? 0 : (await readSheets(root, design.sch)).uses.length;
+    return design.sch === null ? 0 : (await readHierarchy(root, design.sch)).uses.length;
   }
 
   /** Answers false when the design changed while KiCad read it. */
@@ -120,28 +123,17 @@ export class DesignPlots {
 
 const firstOf = (list: SexprList | undefined, name: string): string | undefined => list && atoms(child(list, name))[0];
 
-/** The files of a schematic's hierarchy and the uses of its sheets, in the order of KiCad's pages. */
-async function readSheets(root: string, sch: string) {
+/** The files of a schematic's hierarchy and the uses of its sheets, in the order in which this KiCad plots them. */
+async function readSheets(root: string, sch: string, major: number) {
   const texts = new Map<string, string>();
-  const [top, ...below] = await readSheetUses(root, sch, (file, data) => texts.set(file, data.toString("utf8")));
-  const pages = below.map((use) => {
+  const { top, uses } = await readHierarchy(root, sch, (file, data) => texts.set(file, data.toString("utf8")));
+  const firstPath = top && children(child(top, "sheet_instances") ?? top, "path")[0];
+  const pages = uses.map((use) => {
     const above = use.uuidPath.slice(0, use.uuidPath.lastIndexOf("/"));
-    return { use, number: firstOf(instanceOf(use.sheet!.form, above), "page") ?? "" };
+    const number = use.sheet ? firstOf(instanceOf(use.sheet.form, above), "page") : (firstOf(firstPath, "page") ?? "1");
+    return { use, number: number?.trim() ?? "", level: use.uuidPath.split("/").length };
   });
-  return { texts, uses: [top!, ...pages.sort((a, b) => pageOrder(a.number, b.number)).map(({ use }) => use)] };
-}
-
-/**
- * KiCad 9 and 10 plot the root first, whatever its number, then the whole numbers, then all others. Of pages with one
- * number, which KiCad 9 plots as they are drawn, KiCad 10 renumbers all but the first.
- */
-export function pageOrder(a: string, b: string): number {
-  const [first, second] = [a, b].map((page) =>
-    /^[+-]?\d+$/.test(page.trim()) ? Number(page) : Number.POSITIVE_INFINITY,
-  );
-  if (first !== second) return first! < second! ? -1 : 1;
-  const padded = (page: string) => page.replace(/\d+/g, (digits) => digits.padStart(12, "0"));
-  return first === Number.POSITIVE_INFINITY ? plainOrder(padded(a), padded(b)) : 0;
+  return { texts, uses: inPlotOrder(pages, major).map(({ use }) => use) };
 }
 
 /** What a sheet or a symbol is called where its sheet is used at a path of uuids. */
@@ -151,9 +143,10 @@ function instanceOf(form: SexprList, uuidPath: string): SexprList | undefined {
     .findLast((path) => atoms(path)[0] === uuidPath);
 }
 
-export async function schematicPlot(root: string, sch: string): Promise<SchematicPlot> {
-  const { texts, uses } = await readSheets(root, sch);
-  const hash = createHash("sha256").update("schematic\0");
+/** `major` is that of the KiCad that plots it. */
+export async function schematicPlot(root: string, sch: string, major = 10): Promise<SchematicPlot> {
+  const { texts, uses } = await readSheets(root, sch, major);
+  const hash = createHash("sha256").update(`schematic\0${major}\0`);
   for (const [file, text] of [...texts].sort(([a], [b]) => naturalOrder(a, b))) hash.update(`${file}\0${text}\0`);
   const items = new Map([...texts].map(([file, text]) => [file, itemsOf("sch", text) ?? []]));
   return {

@@ -46,7 +46,7 @@ export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
     },
     "design.plot": async ({ projectId, kind }) => {
       const { root, design } = await hub.design(asSent(projectId));
-      return hub.plots().info(root, design, kind === "board" ? "board" : "schematic");
+      return hub.plots().info(await hub.kicad(), root, design, kind === "board" ? "board" : "schematic");
     },
     "design.netlist": ({ projectId }) => designNetlist(hub, asSent(projectId)),
     "design.apply": ({ projectId, source }) => hub.applyDesign(asSent(projectId), source),

@@ -60,12 +60,18 @@ interface SheetText {
   sheets: Sheet[];
 }
 
-/** Every use of a schematic's sheets, the root first. Reads each file once, as KiCad 10 loads them, and tells `each`. */
-export async function readSheetUses(
+export interface Hierarchy {
+  /** The root sheet. */
+  top: SexprList | undefined;
+  uses: SheetUse<Sheet>[];
+}
+
+/** Reads every file of a schematic once, as KiCad 10 loads them, and tells `each` what it read. */
+export async function readHierarchy(
   root: string,
   sch: string,
   each: (file: string, data: Buffer) => void = () => {},
-): Promise<SheetUse<Sheet>[]> {
+): Promise<Hierarchy> {
   const read = async (file: string) => {
     const data = await readOrNull(join(root, file));
     if (data) each(file, data);
@@ -77,12 +83,12 @@ export async function readSheetUses(
     for (const { file } of sheets) if (file !== "" && !texts.has(file)) texts.set(file, await textOf(file));
   const { form } = texts.get(sch)!;
   const uuid = atoms(form && child(form, "uuid"))[0] ?? "";
-  return sheetUses({ file: sch, uuid }, (file) => texts.get(file)?.sheets ?? []);
+  return { top: form, uses: sheetUses({ file: sch, uuid }, (file) => texts.get(file)?.sheets ?? []) };
 }
 
 /** The file drawn at each sheet path: "/", "/Power/", "/Power/Buck/". */
 export async function sheetFiles(root: string, sch: string): Promise<Map<string, string>> {
-  const uses = await readSheetUses(root, sch);
+  const { uses } = await readHierarchy(root, sch);
   return new Map(uses.flatMap(({ path, file }) => (file === "" ? [] : [[path, file]])));
 }
 

@@ -34,7 +34,7 @@ it("gives the person every right after a Plan chat's tools used everything first
   await hub.asChat(plan, async () => {
     expect(await hub.designNames(projectId)).toContain("U1");
     expect(await hub.walk().facts(projectId)).toMatchObject({ problems: [] });
-    expect(await hub.plots().info(root, design, "schematic")).not.toBeNull();
+    expect(await hub.plots().info(await hub.kicad(), root, design, "schematic")).not.toBeNull();
     expect(await hub.fits(projectId, { root, file: design.pcb! }, "C2")).toBeDefined();
   });
   expect(

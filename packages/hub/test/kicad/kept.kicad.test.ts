@@ -112,7 +112,7 @@ it.concurrent("starts a plot and a model again when the board was saved meanwhil
   const { file, key } = await plots.pdf(once.kicad, root, design, "board", "cu-B.Cu");
   expect(once.runs()).toBe(2);
   expect(readFileSync(file).subarray(0, 5).toString()).toBe("%PDF-");
-  expect(key).toBe((await plots.info(root, design, "board"))!.key);
+  expect(key).toBe((await plots.info(KICAD, root, design, "board"))!.key);
   expect(readdirSync(join(home, "plots"))).toEqual([expect.stringMatching(/-cu-B\.Cu\.pdf$/)]);
 
   const always = await kicadThat(`echo >> ${pcb}`);
@@ -155,7 +155,7 @@ it.concurrent("tells what lies on each page and view", async () => {
   const root = copyOf("complex_hierarchy");
   const stem = "complex_hierarchy.kicad_";
   const hierarchy = { pro: `${stem}pro`, pcb: `${stem}pcb`, sch: `${stem}sch` };
-  const { pages } = (await plots.info(root, hierarchy, "schematic")) as SchematicPlot;
+  const { pages } = (await plots.info(KICAD, root, hierarchy, "schematic")) as SchematicPlot;
   expect(await plots.sheetCount(root, hierarchy)).toBe(3);
   expect(pages.map(({ path, file }) => [path, file])).toEqual([
     ["/", `${stem}sch`],
@@ -167,7 +167,7 @@ it.concurrent("tells what lies on each page and view", async () => {
   expect(one!.map(({ box }) => box)).toEqual(two!.map(({ box }) => box));
   expect(one!.filter(({ ref }) => two!.some((other) => other.ref === ref))).toEqual([]);
 
-  const board = (await plots.info(root, hierarchy, "board")) as BoardPlot;
+  const board = (await plots.info(KICAD, root, hierarchy, "board")) as BoardPlot;
   expect(board.views.map(({ id }) => id)).toEqual(["top", "bottom", "cu-F.Cu", "cu-B.Cu", "assembly"]);
   const refs = new Set(board.footprints.map(({ ref }) => ref));
   expect(pages.flatMap(({ symbols }) => symbols).filter(({ ref }) => !refs.has(ref))).toEqual([]);
@@ -175,26 +175,41 @@ it.concurrent("tells what lies on each page and view", async () => {
   expect(board.pads.every(({ ref }) => refs.has(ref))).toBe(true);
 });
 
-it.concurrent("has a schematic's pages in KiCad's order, those of sheets without a file, too", async () => {
-  const numbers = ["10", "b", "2.10", "2", "1", "B", "2.9", "x2"];
-  const sheets = numbers.map((number, i) => {
-    const uuid = `(uuid "22222222-2222-4222-8222-22222222222${i}")`;
-    const names = `(property "Sheetname" "${number}" (at 0 0 0)) (property "Sheetfile" "" (at 0 0 0))`;
-    const page = `(instances (project "a" (path "/11111111-1111-4111-8111-111111111111" (page "${number}"))))`;
-    return `(sheet (at ${20 + 20 * i} 50) (size 10 10) ${uuid} ${names} ${page})`;
-  });
+it.concurrent("has a schematic's pages in the order in which this KiCad plots them", async () => {
+  const uuid = (n: number) => `${n}1111111-1111-4111-8111-111111111111`;
+  const sheet = (n: number, above: string, name: string, page: string, file = "") => {
+    const names = `(property "Sheetname" "${name}" (at 0 0 0)) (property "Sheetfile" "${file}" (at 0 0 0))`;
+    const instances = `(instances (project "a" (path "${above}" (page "${page}"))))`;
+    return `(sheet (at ${20 * n} 50) (size 10 10) (uuid "${uuid(n)}") ${names} ${instances})`;
+  };
   const root = scratch("pages");
-  const pages = `${sheets.join("\n")} (sheet_instances (path "/" (page "3")))`;
-  const head = `(version 20250114) (generator "eeschema") (uuid "11111111-1111-4111-8111-111111111111") (paper "A4")`;
-  writeFileSync(join(root, "a.kicad_sch"), `(kicad_sch ${head} (lib_symbols) ${pages})`);
-  const own = { pro: "a.kicad_pro", pcb: null, sch: "a.kicad_sch" };
+  const write = (name: string, id: number, ...items: string[]) => {
+    const head = `(version 20250114) (generator "eeschema") (uuid "${uuid(id)}") (paper "A4") (lib_symbols)`;
+    writeFileSync(join(root, name), `(kicad_sch ${head} ${items.join("\n")})`);
+  };
+  const top = `/${uuid(1)}`;
+  const below = `${top}/${uuid(2)}`;
+  // repeated and odd numbers, sheets without a file, and numbers on the second level that are below those on the first
+  write(
+    "a.kicad_sch",
+    1,
+    sheet(2, top, "Two", "3", "b.kicad_sch"),
+    ...["2", "3", "B10", "b", "B9"].map((page, i) => sheet(3 + i, top, `T${i}`, page)),
+    `(sheet_instances (path "/" (page "7")))`,
+  );
+  write("b.kicad_sch", 9, sheet(3, below, "Late", "4"), sheet(4, below, "Early", "1"), sheet(5, below, "Same", "2"));
 
+  const own = { pro: "a.kicad_pro", pcb: null, sch: "a.kicad_sch" };
   const plots = new DesignPlots(join(home, "plots"));
   const { file } = await plots.pdf(KICAD, root, own, "schematic");
   const pdf = await getDocument({ data: new Uint8Array(readFileSync(file)), verbosity: 0 }).promise;
-  const [top] = await pdf.getOutline();
-  const plotted = top!.items.map(({ title }: { title: string }) => title.replace(/ \(Page .*/, ""));
-  const told = (await plots.info(root, own, "schematic")) as SchematicPlot;
-  expect(told.pages.map(({ name }) => name)).toEqual(["a", ...plotted]);
-  expect(plotted).toHaveLength(numbers.length);
+  const plotted: (string | undefined)[] = [];
+  for (let page = 1; page <= pdf.numPages; page++) {
+    const { items } = await (await pdf.getPage(page)).getTextContent();
+    const text = items.map((item) => ("str" in item ? item.str : "")).join(" ");
+    plotted.push(/Sheet: *(\S+)/.exec(text)?.[1]);
+  }
+  const { pages } = (await plots.info(KICAD, root, own, "schematic")) as SchematicPlot;
+  expect(pages.map(({ path }) => path)).toEqual(plotted);
+  expect(plotted).toHaveLength(10);
 });
