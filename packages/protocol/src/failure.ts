@@ -4,6 +4,8 @@
 const FAILURE_CODES = [
   /** The chat's agent is at work. */
   "chat-running",
+  /** The page has lost the hub, or lost it before the answer came. The page itself says so. */
+  "disconnected",
   /** The hub's computer has no dialog to choose a folder with. */
   "no-dialog",
   /** The board's file does not say of which layers it is made. */

@@ -30,7 +30,7 @@ export class HubClient {
   /** Waits without a time limit: until the reply comes or the socket closes. */
   request<M extends Method>(method: M, params: ParamsOf<M>): Promise<ResultOf<M>> {
     return new Promise((resolve, reject) => {
-      if (this.#ws?.readyState !== WebSocket.OPEN) throw new Error("Not connected to the hub.");
+      if (this.#ws?.readyState !== WebSocket.OPEN) throw new CodedError("disconnected", "Not connected to the hub.");
       const id = this.#nextId++;
       this.#pending.set(id, (reply) =>
         reply.ok
@@ -125,7 +125,7 @@ export class HubClient {
     this.#ws = ws.onmessage = ws.onclose = null;
     ws.close();
     for (const [id, settle] of this.#pending)
-      settle({ kind: "reply", id, ok: false, error: "Disconnected from the hub." });
+      settle({ kind: "reply", id, ok: false, error: "Disconnected from the hub.", code: "disconnected" });
     this.#pending.clear();
     this.set({ connected: false });
     if (!this.snapshot.locked) this.#retry();

@@ -1,4 +1,5 @@
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
+import { CodedError } from "@gavrovesk/protocol/failure";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { HubClient } from "../../src/client.js";
 import { BriefDocument } from "../../src/stages/brief/document.js";
@@ -73,4 +74,28 @@ test("a second conflict answers the first one's caller, and Keep mine can confli
   doc.keepMine();
   await answer({ ok: true, rev: 5 });
   expect([await second, sent.map(({ base }) => base)]).toEqual([{ saved: true, rev: 5 }, [1, 1, 3, 4]]);
+});
+
+test("an edit that meets no hub is told from a refused one, and its error goes when the hub is back", async () => {
+  let failure: Error | null = null;
+  const request = async () => {
+    if (failure) throw failure;
+    return {};
+  };
+  const doc = new BriefDocument({ request } as unknown as HubClient, "project");
+  const read = () => {
+    failure = null;
+    doc.reload();
+    return doc.reading;
+  };
+  await read();
+  failure = new CodedError("disconnected", "In any words.");
+  expect(await doc.edit([])).toMatchObject({ saved: false, away: true });
+  expect(doc.state.error).toBe("In any words.");
+  await read();
+  expect(doc.state.error).toBeNull();
+  failure = new Error("Disconnected pins.");
+  expect(await doc.edit([])).toMatchObject({ saved: false, away: false });
+  await read();
+  expect(doc.state.error).toBe("Disconnected pins.");
 });

@@ -3,6 +3,7 @@
 
 import type { BriefItem } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
+import { failureCode } from "@gavrovesk/protocol/failure";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
 import type { DocConflict } from "@gavrovesk/protocol/wire/documents";
@@ -31,7 +32,8 @@ export interface BriefDocumentState {
 const SETTLE_MS = 300;
 /** How a reason names the operation that it is about. The person has sent only one. */
 const OPERATION = /^ops\[\d+\] \([^)]*\): /;
-const CONNECTION_FAILURE = /^Not connected|Disconnected/;
+
+const isAway = (failure: unknown): boolean => failureCode(failure) === "disconnected";
 
 export class BriefDocument {
   state: BriefDocumentState = { read: null, error: null, held: null, saving: "saved" };
@@ -43,6 +45,8 @@ export class BriefDocument {
   readonly #dirty = new Set<string>();
   /** By item: sends a text again that did not reach the hub. */
   readonly #unsent = new Map<string, () => unknown>();
+  /** The error line says only that the hub was not there. */
+  #wasAway = false;
   #inFlight = 0;
   #readsSent = 0;
   #readShown = 0;
@@ -76,7 +80,7 @@ export class BriefDocument {
     this.#set({});
     const answer = await this.#client
       .request("brief.edit", { projectId: this.projectId, ops })
-      .catch((failure) => ({ ok: false as const, errors: [messageOf(failure)], conflicts: [] }));
+      .catch((failure) => ({ ok: false as const, errors: [messageOf(failure)], conflicts: [], away: isAway(failure) }));
     this.#inFlight--;
     if (answer.ok) {
       this.setError(null);
@@ -84,9 +88,9 @@ export class BriefDocument {
       return { saved: true, rev: answer.rev };
     }
     if (answer.conflicts.length === 0) {
-      const error = answer.errors.map((reason) => reason.replace(OPERATION, "")).join(" ");
-      this.setError(error);
-      return { saved: false, theirs: false, away: CONNECTION_FAILURE.test(error) };
+      const away = "away" in answer && answer.away;
+      this.setError(answer.errors.map((reason) => reason.replace(OPERATION, "")).join(" "), away);
+      return { saved: false, theirs: false, away };
     }
     this.reload();
     this.state.held?.answer(NOT_SAVED);
@@ -129,13 +133,14 @@ export class BriefDocument {
     this.#set({});
   }
 
-  setError(error: string | null): void {
+  setError(error: string | null, away = false): void {
+    this.#wasAway = away;
     this.#set({ error });
   }
 
   /** Runs something whose failure belongs into the error line. */
   async attempt(action: () => Promise<unknown>): Promise<void> {
-    await action().catch((failure) => this.setError(messageOf(failure)));
+    await action().catch((failure) => this.setError(messageOf(failure), isAway(failure)));
   }
 
   async #read(): Promise<void> {
@@ -148,7 +153,7 @@ export class BriefDocument {
       this.#set({
         // Each of the person's edits is read twice: at once, and when its event comes.
         read: JSON.stringify(news) === JSON.stringify(read) ? read : news,
-        error: !read || CONNECTION_FAILURE.test(error ?? "") ? null : error,
+        error: !read || this.#wasAway ? null : error,
       });
     });
   }
