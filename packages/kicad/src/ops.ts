@@ -4,11 +4,11 @@
 
 import { EditError } from "./errors.js";
 import type { Call } from "./ops/call.js";
-import { expectations, promise, refuseFormat } from "./ops/call.js";
+import { expectations, promise, refuseFormat, spot } from "./ops/call.js";
 import { connect } from "./ops/connect.js";
 import { remove } from "./ops/delete.js";
 import { disconnect } from "./ops/disconnect.js";
-import { landings } from "./ops/landing.js";
+import { landings, looksJoined } from "./ops/landing.js";
 import { NetsNow } from "./ops/nets.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
 import { move, place, setFields, setFlags } from "./ops/parts.js";
@@ -83,6 +83,11 @@ export function editSheet(
   // a power symbol is put on a pin to name its net
   const told = landed.filter(({ pin }) => !pin.startsWith("#"));
   if (told.length > 0) call.summary.push(told.map(({ pin, on }) => `${pin} lies on ${on}`).join(", "));
+  const passed = looksJoined(call).map(({ x, y }) => spot([x, y]));
+  if (passed.length > 0)
+    call.summary.push(
+      `not joined at ${passed.join(", ")}: that is the middle of a wire; add a junction there to join it`,
+    );
   const changed = [call.sheet, ...call.elsewhere.values()].filter((now) => now.text !== project.sheet(now.file).text);
   return {
     files: new Map(changed.map((now) => [now.file, now.text])),

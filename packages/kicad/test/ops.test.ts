@@ -274,6 +274,18 @@ describe("disconnect", () => {
   });
 });
 
+test("what meets the middle of a wire is told not to be joined there, until a junction joins it", () => {
+  const wire = (...points: [number, number][]): SheetOp => ({ op: "wire", points });
+  const parts = [place({ ref: "R1" }), place({ ref: "R2", at: [120, 50] })];
+  const rail = wire([90, 53.81], [130, 53.81]);
+  const told = (...ops: SheetOp[]) =>
+    run("root.kicad_sch", [parts, ops]).summary.filter((line) => /^not joined/.test(line));
+  expect(told(rail)).toEqual([expect.stringContaining("not joined at (100, 53.81), (120, 53.81): ")]);
+  const joined = [100, 120].map((x): SheetOp => ({ op: "junction", at: [x, 53.81] }));
+  expect(told(rail, ...joined, wire([110, 70], [110, 53.81]))).toEqual([expect.stringContaining(" at (110, 53.81): ")]);
+  expect(told(wire([100, 53.81], [120, 53.81]))).toEqual([]);
+});
+
 test("connect draws its label where it touches nothing else", () => {
   const wire = (...points: [number, number][]) =>
     `(wire (pts ${points.map(([x, y]) => `(xy ${x} ${y})`).join(" ")}) (uuid "w"))`;

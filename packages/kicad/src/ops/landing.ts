@@ -1,21 +1,18 @@
 // Tells where the pins of placed and moved parts lie on what the sheet had there before. KiCad joins them there, whether
 // that was meant or not.
 
-import { key, ownRefs } from "../schematic.js";
-import { indexOf, type PlacedPin } from "../swap/sheetindex.js";
+import { key, ownRefs, type SheetPoint } from "../schematic.js";
+import { indexOf, type PlacedPin, type Wire } from "../swap/sheetindex.js";
 import { type Call, pinIds } from "./call.js";
 import type { Landing } from "./types.js";
+import { onSegment } from "./wiring.js";
 
 export function landings(call: Call): Landing[] {
   const [was, now] = [indexOf(call.project.sheet(call.sheet.file)), indexOf(call.sheet)];
-  const placeOf = ({ owner, pin }: PlacedPin) => `${owner} ${pin.number} ${key(pin.at)}`;
   const stayed = new Set(was.pins.map(placeOf));
-  // `connect` puts power symbols on pins as it puts labels
-  const moved = new Set([...was.pins.map(({ owner }) => owner), ...call.placed.map(({ uuid }) => uuid)]);
   const idOf = ({ symbol, pin }: PlacedPin, i: number) => pinIds(call, ownRefs(symbol, call.paths)[i] ?? "?", pin)[0]!;
 
-  return now.pins.flatMap((placed) => {
-    if (stayed.has(placeOf(placed)) || !moved.has(placed.owner)) return [];
+  return arrived(call).flatMap((placed) => {
     const at = key(placed.pin.at);
     const other = now.pinsAt.get(at)!.find((its) => its.owner !== placed.owner && stayed.has(placeOf(its)));
     const label = now.labelsAt.get(at)?.find(({ id }) => was.labelsAt.get(at)?.some((its) => its.id === id));
@@ -28,4 +25,40 @@ export function landings(call: Call): Landing[] {
       on: other ? idOf(other, i) : drawn!,
     }));
   });
+}
+
+const placeOf = ({ owner, pin }: PlacedPin) => `${owner} ${pin.number} ${key(pin.at)}`;
+
+/** The pins of parts that the call placed or moved. */
+function arrived(call: Call): PlacedPin[] {
+  const { pins } = indexOf(call.project.sheet(call.sheet.file));
+  const stayed = new Set(pins.map(placeOf));
+  // `connect` puts power symbols on pins as it puts labels
+  const asked = new Set([...pins.map(({ owner }) => owner), ...call.placed.map(({ uuid }) => uuid)]);
+  return indexOf(call.sheet).pins.filter((placed) => asked.has(placed.owner) && !stayed.has(placeOf(placed)));
+}
+
+/**
+ * The points at which the call made a pin or the end of a wire meet the middle of a wire. That looks joined and is not:
+ * KiCad joins wires at their ends, and at labels.
+ */
+export function looksJoined(call: Call): SheetPoint[] {
+  const { wires, pins, labelsAt } = indexOf(call.sheet);
+  const old = new Set(indexOf(call.project.sheet(call.sheet.file)).wires.map(({ uuid }) => uuid));
+  const fresh = wires.filter(({ uuid }) => !old.has(uuid));
+  const spots = new Map<string, SheetPoint>();
+  const look = (points: readonly SheetPoint[], among: readonly Wire[]) => {
+    for (const at of points) {
+      const there = key(at);
+      const isPassed = among.some(({ a, b }) => onSegment(there, a, b) && key(a) !== there && key(b) !== there);
+      if (isPassed && !labelsAt.has(there)) spots.set(there, at);
+    }
+  };
+  look([...arrived(call).map(({ pin }) => pin.at), ...call.drawn], wires);
+  if (fresh.length > 0)
+    look(
+      pins.map(({ pin }) => pin.at),
+      fresh,
+    );
+  return [...spots.values()];
 }
