@@ -8,6 +8,12 @@ export const unique = <T>(items: Iterable<T>): T[] => [...new Set(items)];
 /** Each name once, in natural order. */
 export const sortedNames = (names: Iterable<string>): string[] => unique(names).sort(naturalOrder);
 
+/** A list as somebody changed it from `was` to `mine`, laid over what others have made of it meanwhile. */
+export function changedList<T>(was: readonly T[], mine: readonly T[], theirs: readonly T[]): T[] {
+  const kept = mine.filter((item) => theirs.includes(item) || !was.includes(item));
+  return unique([...kept, ...theirs.filter((item) => !was.includes(item))]);
+}
+
 /** The items by their keys, both in the order met. */
 export function groupBy<T, Key>(items: Iterable<T>, keyOf: (item: T) => Key): Map<Key, T[]> {
   const groups = new Map<Key, T[]>();

@@ -86,22 +86,23 @@ export function SearchField({ label, busy, onChange, ...input }: SearchFieldProp
 }
 
 /**
- * Tells its trimmed text when it is left or at Enter. What was typed stays until `onChange` has settled, whatever arrives
- * meanwhile; then the field shows `value` again, so a refused text goes back by itself.
+ * Tells its trimmed text when it is left or at Enter, and what the field held when the typing began. What was typed stays
+ * until `onChange` has settled, whatever arrives meanwhile; then the field shows `value` again, so a refused text goes back
+ * by itself.
  */
 export function CommitTextField({
   value,
   onChange,
   ...field
-}: Omit<TextFieldProps, "onChange"> & { onChange(text: string): unknown }) {
-  const [typed, setTyped] = useState<{ text: string } | null>(null);
+}: Omit<TextFieldProps, "onChange"> & { onChange(text: string, was: string): unknown }) {
+  const [typed, setTyped] = useState<{ text: string; was: string } | null>(null);
   const sent = useRef(typed);
   const commit = async () => {
     if (!typed || sent.current === typed) return;
     const overtakes = sent.current !== null;
     sent.current = typed;
     try {
-      if (overtakes || typed.text.trim() !== value) await onChange(typed.text.trim());
+      if (overtakes || typed.text.trim() !== value) await onChange(typed.text.trim(), typed.was);
     } finally {
       if (sent.current === typed) sent.current = null;
       setTyped((now) => (now === typed ? null : now));
@@ -112,7 +113,7 @@ export function CommitTextField({
       {...field}
       value={typed?.text ?? value}
       data-typed={typed ? "" : undefined}
-      onChange={(text) => setTyped({ text })}
+      onChange={(text) => setTyped({ text, was: typed && sent.current !== typed ? typed.was : value })}
       onBlur={commit}
       onKeyDown={({ key, nativeEvent }) => key === "Enter" && !nativeEvent.isComposing && commit()}
     />

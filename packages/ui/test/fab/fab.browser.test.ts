@@ -22,6 +22,8 @@ test("a profile is chosen, and a panel is set up, built, saved, ordered and outd
   await tab(page, "Profile").click();
   await page.getByRole("heading", { name: "Not saved" }).waitFor();
   await choice(page, "Fab").selectOption({ label: "JLCPCB" });
+  // At once, though saving it takes a while.
+  expect(await choice(page, "Fab").inputValue()).toBe("jlcpcb");
   await page.getByRole("heading", { name: "Saved · fab.json" }).waitFor();
   await choice(page, "Surface finish").selectOption({ label: "Lead-free HASL" });
   await expect.poll(() => choice(page, "Surface finish").inputValue()).toBe("hasl-lead-free");
@@ -138,15 +140,23 @@ test("order files are written with what was just typed, and never after it was r
   renameSync(`${settings}.kept`, settings);
   await page.getByTitle("Agents", { exact: true }).waitFor();
 
+  // An agent leaves off another part while these are typed.
   await field(page, "Leave off").fill("C2  C1,,");
+  await ask("fab.set", { projectId, patch: { leaveOff: ["C4"] } });
   await button(page, "Write").click({ delay: 150 });
   const written = group(page, "Written");
-  await written.getByText("Leave-off: C1, C2").waitFor();
+  await written.getByText("Leave-off: C1, C2, C4").waitFor();
   const [folder, , , files] = await written.getByRole("definition").allInnerTexts();
   const paths = files!.split(" · ").map((file) => join(root, folder!, file));
   expect(paths.filter(existsSync)).toHaveLength(4);
   expect(readFileSync(paths[2]!, "utf8").match(/^C[123]\b/gm)).toEqual(["C3"]);
   await look(page, "fab-files");
+
+  // What the write came to is known to every page, for as long as the files are those.
+  const said = await written.innerText();
+  await page.reload();
+  await tab(page, "Order files").click();
+  await expect.poll(() => written.innerText()).toBe(said);
 
   appendFileSync(board, "\n");
   await todo.getByText("Order files stale").waitFor();

@@ -22,6 +22,7 @@ import {
 import { type BuildOperations, type BuildOutcome, installKikitAndBuild, runPanelBuild } from "../../lib/fab/panel.js";
 import { NO_INSPECTOR, useStageDrawer } from "../drawer.js";
 import type { FabStageProps } from "../inputs.js";
+import { useChosen } from "./chosen.js";
 import { FabProfileEditor } from "./FabProfileEditor.js";
 import { KikitInstallNotice } from "./KikitInstallNotice.js";
 import { OrderFilesView } from "./OrderFilesView.js";
@@ -69,10 +70,14 @@ export function FabStage(props: FabStageProps) {
   };
   useRequest("panel", true, build);
 
+  const panelChoices = useChosen<PanelPatch>(work);
   const patchPanel = (patch: PanelPatch) =>
-    saveEdit(async () => panel.setAnswer(await client.request("panel.set", { projectId, patch })));
+    panelChoices.save(patch, async () => panel.setAnswer(await client.request("panel.set", { projectId, patch })));
+  const profileChoices = useChosen<ProfilePatch>(work);
   const patchProfile = (patch: ProfilePatch, reset = false) =>
-    saveEdit(async () => profile.setAnswer(await client.request("fab.setProfile", { projectId, patch, reset })));
+    profileChoices.save(patch, async () =>
+      profile.setAnswer(await client.request("fab.setProfile", { projectId, patch, reset })),
+    );
   const save = (overrule?: "force" | "overwrite") => {
     const overwrite = overrule === "overwrite";
     const hasErrors = status?.lastBuild?.findings.some(({ severity }) => severity === "error");
@@ -89,7 +94,7 @@ export function FabStage(props: FabStageProps) {
         if (!profile.answer) return !profile.error && <Loading />;
         return (
           <FabProfileEditor
-            st={profile.answer}
+            st={{ ...profile.answer, profile: profileChoices.over(profile.answer.profile) }}
             rules={rules}
             disabled={locked}
             onPatch={patchProfile}
@@ -110,7 +115,7 @@ export function FabStage(props: FabStageProps) {
       case "panel":
         return (
           <>
-            <PanelSettingsEditor s={status.settings} disabled={locked} onPatch={patchPanel} />
+            <PanelSettingsEditor s={panelChoices.over(status.settings)} disabled={locked} onPatch={patchPanel} />
             <PanelReport
               projectId={projectId}
               status={status}
@@ -154,7 +159,7 @@ export function FabStage(props: FabStageProps) {
             <Progress busy={busy} status={status} />
             <ToolButton c="stackup" on={drawer.shown === "stackup"} onClick={() => drawer.toggle("stackup")} />
             <ToolButton c="history" on={drawer.shown === "history"} onClick={() => drawer.toggle("history")} />
-            {status && <SaveButton status={status} busy={busy !== null} onClick={() => save()} />}
+            {status && tab === "panel" && <SaveButton status={status} busy={busy !== null} onClick={() => save()} />}
           </>
         }
         primary={<BuildButton status={status} locked={locked} onClick={build} />}

@@ -1,5 +1,6 @@
 // The files for the fab: their settings, the button that writes them, and what the last write came to.
 
+import { changedList } from "@gavrovesk/protocol/lists";
 import { leaveOffWord, rotationSourceWord } from "@gavrovesk/protocol/orderfiles";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabRule, OrderFilesResult, OrderTarget, OutputsPatch } from "@gavrovesk/protocol/wire/fab";
@@ -27,7 +28,7 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
   const settings = useAsk("fab.get", { projectId }, { version });
   const [target, setTarget] = useKept<OrderTarget>("order target", st.saved || st.lastBuild ? "panel" : "board");
   const { value: typedFolder, set: setTypedFolder } = useTyped<string | null>("order folder", null);
-  const [written, setWritten] = useKept<OrderFilesResult | null>("order files", null);
+  const notes = useAsk("fab.notes", { projectId, target }, { version: `${version} ${chatRunning}` });
   const folderField = useRef<HTMLInputElement>(null);
   if (settings.error || !settings.answer) {
     return (
@@ -51,17 +52,21 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
     if (folder !== outputs.folder[target]) await save({ folder: { [target]: folder } });
     setTypedFolder((now) => (now === typedFolder ? null : now));
   };
-  // The map is sent whole, so it is made from what is saved when its turn comes.
+  // These two are sent whole, so they are made from what is saved when their turn comes: an agent adds to them too.
+  const saved = async () => (await client.request("fab.get", { projectId })).outputs;
+  const saveLeaveOff = (text: string, was: string) =>
+    work.save(async () => set({ leaveOff: changedList(splitLinks(was), splitLinks(text), (await saved()).leaveOff) }));
   const saveRotation = (footprint: string, degrees: number | null) =>
     work.save(async () => {
-      const saved = new Map(Object.entries((await client.request("fab.get", { projectId })).outputs.rotations));
-      if (degrees === null) saved.delete(footprint);
-      else saved.set(footprint, degrees);
-      await set({ rotations: Object.fromEntries(saved) });
+      const rotations = new Map(Object.entries((await saved()).rotations));
+      if (degrees === null) rotations.delete(footprint);
+      else rotations.set(footprint, degrees);
+      await set({ rotations: Object.fromEntries(rotations) });
     });
   const write = () =>
     work.run("Writing", async () => {
-      setWritten(await client.request("fab.outputs", { projectId, request: { target, folder } }));
+      const written = await client.request("fab.outputs", { projectId, request: { target, folder } });
+      if (notes.answer) notes.setAnswer({ ...notes.answer, written });
     });
   /** A folder that is being typed is then not left, and so not saved. */
   const stayInFolder = (event: MouseEvent) => document.activeElement === folderField.current && event.preventDefault();
@@ -96,13 +101,7 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
           />
         </FabGroup>
         <FabGroup title="Not assembled">
-          <CommitTextField
-            wide
-            mono
-            label="Leave off"
-            value={outputs.leaveOff.join(", ")}
-            onChange={(text) => save({ leaveOff: splitLinks(text) })}
-          />
+          <CommitTextField wide mono label="Leave off" value={outputs.leaveOff.join(", ")} onChange={saveLeaveOff} />
         </FabGroup>
         <FabGroup title="Rotation corrections">
           {Object.entries(outputs.rotations).map(([footprint, degrees]) => (
@@ -132,8 +131,8 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
           </button>
           {chatRunning && <span className="small faint">Chat running: board in progress</span>}
         </div>
-        {written && <Written result={written} rules={rules} />}
-        <OrderNotes projectId={projectId} target={target} version={`${version} ${chatRunning}`} />
+        {notes.answer?.written && <Written result={notes.answer.written} rules={rules} />}
+        <OrderNotes notes={notes} />
       </div>
     </>
   );

@@ -1,26 +1,17 @@
 // What to enter on the fab's order form, what to confirm with the fab, and what is still to do.
 
 import { joined } from "@gavrovesk/protocol/text";
-import type { OrderTarget } from "@gavrovesk/protocol/wire/fab";
-import { useAsk } from "../../client.js";
+import type { OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
+import type { Asked } from "../../client.js";
 import { ErrorNotice, Icon, Loading, useCopied, useKeyedState } from "../../kit.js";
 import { linesOf } from "../../lib/text.js";
 import { Point, Ruled } from "./pieces.js";
 
 const COPIED_MS = 1600;
 
-export function OrderNotes({
-  projectId,
-  target,
-  version,
-}: {
-  projectId: string;
-  target: OrderTarget;
-  version: string;
-}) {
-  const { answer, error } = useAsk("fab.notes", { projectId, target }, { version });
+export function OrderNotes({ notes: { answer, error } }: { notes: Asked<OrderNotesResult> }) {
   const { copied, write } = useCopied(COPIED_MS);
-  const [noClipboard, setNoClipboard] = useKeyedState(`${target} ${version}`, false);
+  const [noClipboard, setNoClipboard] = useKeyedState(answer, false);
   if (error) return <ErrorNotice error={error} />;
   if (!answer) return <Loading />;
 

@@ -1,6 +1,7 @@
 // Changing one net of the connection plan, which agents write too, and the plan's words.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { changedList } from "@gavrovesk/protocol/lists";
 import type { ConnectionPlan, PlannedNet, PlannedPinStatus, PlanStatus } from "@gavrovesk/protocol/wire/library";
 
 /**
@@ -17,9 +18,8 @@ export function withNet(plan: ConnectionPlan, was: PlannedNet | null, now: Plann
 }
 
 function merged(was: PlannedNet, mine: PlannedNet, theirs: PlannedNet): PlannedNet {
-  const added = theirs.pins.filter((pin) => !was.pins.includes(pin) && !mine.pins.includes(pin));
-  const kept = mine.pins.filter((pin) => theirs.pins.includes(pin) || !was.pins.includes(pin));
-  return { name: mine.name, pins: [...kept, ...added], note: mine.note === was.note ? theirs.note : mine.note };
+  const pins = changedList(was.pins, mine.pins, theirs.pins);
+  return { name: mine.name, pins, note: mine.note === was.note ? theirs.note : mine.note };
 }
 
 export function indexOfNet(nets: readonly PlannedNet[], net: PlannedNet): number {
