@@ -1,5 +1,5 @@
-// The Parts, Nets and Brief stages at their largest, in Chromium: how soon a table follows the hub's answer, and a
-// character its key.
+// The Parts, Nets and Brief stages at their largest, in Chromium: how soon a table follows the hub's answer, a
+// character its key, and a stage that was seen before the click.
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { launchChromium } from "../../testing/chromium.mjs";
@@ -48,6 +48,16 @@ export async function rows(): Promise<Row[]> {
     const table: Row[] = [
       { what: "Parts, after the hub's answer", on, ours: await tableTime(parts, ".bom", "review.bom"), under: 500 },
     ];
+    for (const [stage, content] of SEEN) {
+      await timeToShow(parts, stage, content);
+      await timeToShow(parts, "Enclosure", ".empty");
+      const times = [];
+      for (let round = 0; round < 5; round++) {
+        times.push(await timeToShow(parts, stage, content));
+        await timeToShow(parts, "Enclosure", ".empty");
+      }
+      table.push({ what: `${stage}, seen before, after the click`, on, ours: middle(times), under: 200 });
+    }
     await parts.close();
     const nets = await open("nets");
     table.push({
@@ -73,6 +83,26 @@ export async function rows(): Promise<Row[]> {
     await browser.close();
   }
 }
+
+/** What tells that a stage shows its contents. */
+const SEEN = [
+  ["Brief", ".brief-stage :is(.document, .empty)"],
+  ["Parts", ".bom tbody tr"],
+  ["Nets", ".netlist tbody tr"],
+  ["Simulate", ".setups"],
+  ["Fab", ".panel-form, .side.scroll"],
+] as const;
+
+const timeToShow = (page: Page, stage: string, content: string): Promise<number> =>
+  page.evaluate(`(async () => {
+    const row = [...document.querySelectorAll(".rail nav .item")].find((row) => row.textContent.startsWith("${stage}"));
+    const clicked = performance.now();
+    row.click();
+    do await new Promise(requestAnimationFrame);
+    while (!document.querySelector(${JSON.stringify(content)}));
+    await new Promise((painted) => setTimeout(painted));
+    return performance.now() - clicked;
+  })()`);
 
 async function tableTime(page: Page, table: string, method: string): Promise<number> {
   await page.waitForFunction(`shown["${table}"]`);

@@ -82,7 +82,9 @@ export const ChatTimeline = memo(function ChatTimeline({ sending, pinned, onResu
         ))}
         <StreamingReply threadId={thread.id} />
         {thread.runningTurn && <TurnResults {...chat} turnId={thread.runningTurn} endedAt={null} />}
-        {thread.draft && <StagedChangesCard draft={thread.draft} running={running} actions={actions} />}
+        {thread.draft && (
+          <StagedChangesCard threadId={thread.id} draft={thread.draft} running={running} actions={actions} />
+        )}
         {sending && (
           <UserMessage said={sending} look="sending">
             <span className="row small faint">

@@ -6,6 +6,7 @@ import { distance } from "@gavrovesk/protocol/point";
 import { pointOf } from "@gavrovesk/viewer/forms";
 import { expect, test } from "vitest";
 import { look } from "../../../../testing/browser.js";
+import { kicadCli, scratch } from "../../../../testing/kicad.js";
 import { camera, colorAt, markedAt, near, onScreen, openDesign, sharp } from "./page.js";
 
 const DEMO = "pic_programmer";
@@ -62,6 +63,37 @@ test("a click picks a footprint, a track and a symbol; wheel, drag and Layers ch
   await click(...symbol);
   await expect.poll(() => markedAt(page, PICKED)).toEqual(near(...symbol, 1));
   await look(page, "schematic");
+});
+
+test("a finding shows its own place, also after another part was inspected", async () => {
+  const { page, root } = await openDesign("review", { demo: "complex_hierarchy" });
+  const file = join(scratch(), "drc.json");
+  kicadCli(
+    ...["pcb", "drc", join(root, "complex_hierarchy.kicad_pcb")],
+    ...["--schematic-parity", "--format", "json", "-o", file],
+  );
+  type Violation = { items: { description: string; pos: { x: number; y: number } }[] };
+  const { violations, schematic_parity: parity } = JSON.parse(readFileSync(file, "utf8")) as Record<
+    string,
+    Violation[]
+  >;
+  const places = [...violations!, ...parity!]
+    .flatMap(({ items }) => items[0]!)
+    .filter(({ description }) => description.includes("C201"));
+  expect(places.length).toBeGreaterThan(0);
+
+  await page.getByRole("button", { name: /^Parts/ }).click();
+  await page.getByRole("main").getByRole("button", { name: "Q201", exact: true }).first().click();
+  await page.getByRole("button", { name: /^Review/ }).click();
+  await page.getByRole("main").getByRole("button", { name: "Run checks" }).first().click();
+  await page.getByRole("region", { name: "DRC" }).getByRole("button", { name: /C201/ }).first().click();
+  await sharp(page);
+  const found = () => markedAt(page, [0xe5, 0x53, 0x4b]);
+  await expect.poll(found).not.toBeNull();
+  const at = (await found())!;
+  expect(places.some(({ pos }) => distance([pos.x, pos.y], [at.x, at.y]) < 0.2)).toBe(true);
+  const { x, y } = await camera(page);
+  expect(distance([x, y], [at.x, at.y])).toBeLessThan(0.2);
 });
 
 test("one finger pans and two zoom", async () => {

@@ -46,6 +46,17 @@ test("views, texts and questions are as they were left, and an agent's pointer o
   await offer.click();
   await drawer(page, "Inspector").getByRole("button", { name: "R2", exact: true }).first().waitFor();
 
+  // In a narrow window the chat covers the stage, and an agent that turns to another one does not fold it.
+  await page.setViewportSize({ width: 800, height: 900 });
+  await stage(page, "Review").click();
+  await page.locator(".agent-strip").click();
+  await message(page, "Agent").fill("Where is it?");
+  await page.keyboard.press("Enter");
+  await message(page, "Agent").fill("And what");
+  await expect.poll(() => page.evaluate("location.hash")).toContain("s=schematic");
+  expect(await message(page, "Agent").inputValue()).toBe("And what");
+  await page.setViewportSize({ width: 1440, height: 900 });
+
   // The composer waits, too, while another project shows.
   await message(page, "Agent").fill("And what about");
   const { projectId } = await ask("project.add", { root: copyOf("ecc83") });

@@ -1,7 +1,7 @@
 import { readDraftBlock } from "@gavrovesk/protocol/recorded";
 import type { DraftState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
-import { useState } from "react";
+import { useTyped } from "../../desk.js";
 import { CardLine, Spinner } from "../../kit.js";
 import { BLOCK_LABELS, GIT_STATUS_WORDS, linesOf } from "../../lib/text.js";
 import type { ChatActions } from "../../shell/actions.js";
@@ -9,17 +9,19 @@ import { CardButton } from "./CardButton.js";
 
 /** Changes that wait for the person's approval, or for KiCad to let go of their files. */
 export function StagedChangesCard({
+  threadId,
   draft,
   running,
   actions: { drafts },
 }: {
+  threadId: string;
   draft: DraftState;
   running: boolean;
   actions: ChatActions;
 }) {
   const { files, held } = draft;
   /** What the person asks to have changed; null while that box is closed. */
-  const [request, setRequest] = useState<string | null>(null);
+  const { value: request, set: setRequest } = useTyped<string | null>(`changes needed ${threadId}`, null);
 
   const status = running
     ? "Agent running"

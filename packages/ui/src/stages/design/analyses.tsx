@@ -3,7 +3,7 @@
 import { useMemo, useState } from "react";
 import { RangeLegend } from "../../analysis/RangeLegend.js";
 import { useAsk } from "../../client.js";
-import { useRequest, useRequester } from "../../desk.js";
+import { useKept, useRequest, useRequester } from "../../desk.js";
 import { lazyView, useOnChange } from "../../kit.js";
 import { type Mark, resultMarks } from "../../lib/marks.js";
 import type { DesignViewState, DrawerTab } from "../../lib/view-state.js";
@@ -16,10 +16,16 @@ const ImpedanceTool = lazyView(() => import("../../analysis/impedance/ImpedanceT
 export function useAnalyses(props: DesignStageProps, file: string, boardVersion: string, tab: DrawerTab | null) {
   const { project, view, setView, nets, picked, rf, onOpenInKicad } = props;
   const [rfMarks, setRfMarks] = useState<readonly Mark[]>([]);
-  const [net, setNet] = useState<string | null>(null);
+  const [{ net }, setSubject] = useKept("impedance", {
+    net: null as string | null,
+    lit: undefined as string | undefined,
+  });
+  const setNet = (net: string) => setSubject((now) => ({ ...now, net }));
   const [lit, setLit] = useState<readonly string[]>([]);
   const request = useRequester();
-  useOnChange(nets.at(-1), () => nets.length > 0 && setNet(nets.at(-1)!));
+  // A net that is newly lit takes the place of the one picked here; one that is still lit at the next visit does not.
+  const newest = nets.at(-1);
+  useOnChange(newest, () => setSubject((now) => (newest === now.lit ? now : { net: newest ?? now.net, lit: newest })));
   useRequest("impedance", props.kind === "pcb", ({ net }) => setNet(net));
   const { heat, layer, overlay } = useHeat(props, boardVersion, tab === "layers");
 
