@@ -4,15 +4,15 @@ import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { look, openWorkbench } from "../../../../testing/browser.js";
+import { look, openWorkbench, type Scene } from "../../../../testing/browser.js";
 import { scratch } from "../../../../testing/kicad.js";
 
 const button = (scope: Page | Locator, name: string) => scope.getByRole("button", { name, exact: true });
 const field = (scope: Page | Locator, name: string) => scope.getByRole("textbox", { name, exact: true });
 const section = (page: Page, name: string) => page.getByRole("region", { name, exact: true });
 
-async function openBrief(ops: BriefOp[] = []) {
-  const bench = await openWorkbench({ root: scratch(), stage: "brief", script: { turns: [[]] } });
+async function openBrief(ops: BriefOp[] = [], scene: Scene = {}) {
+  const bench = await openWorkbench({ root: scratch(), stage: "brief", script: { turns: [[]] }, ...scene });
   const file = join(bench.root, ".gavrovesk/brief.json");
   const edit = async (...ops: BriefOp[]) =>
     expect(await bench.ask("brief.edit", { projectId: bench.projectId, ops })).toMatchObject({ ok: true });
@@ -59,6 +59,25 @@ test("the person never conflicts with themselves, and decides where they do with
   await page.getByText("Unsaved").waitFor();
   await page.getByRole("button", { name: /^Enclosure/ }).click();
   await expect.poll(() => onDisk().summary.text).toBe("A sensor for meeting ro");
+});
+
+test("what is typed while the hub is away is saved when it is back, and a refusal reads like a sentence", async () => {
+  const { page, killHub, startHub, onDisk } = await openBrief([{ op: "summary", text: "A sensor." }], {
+    restarts: true,
+  });
+  await button(section(page, "Summary"), "Edit").click();
+  await killHub();
+  await page.getByText("Connecting…").waitFor();
+  await field(page, "Summary").fill("A sensor for two rooms.");
+  await page.getByText("Not connected to the hub.").waitFor();
+  await startHub();
+  await expect.poll(() => onDisk().summary.text).toBe("A sensor for two rooms.");
+  await page.getByText("Saved", { exact: true }).waitFor();
+
+  await button(section(page, "Requirements"), "Add").click();
+  await field(page, "Requirement").fill("x".repeat(501));
+  await button(section(page, "Requirements"), "Save").click();
+  expect(await page.getByRole("alert").innerText()).toMatch(/^text: /);
 });
 
 test("the person writes a Brief from nothing", async () => {

@@ -57,8 +57,15 @@ test("views, texts and questions are as they were left, and an agent's pointer o
   expect(await message(page, "Agent").inputValue()).toBe("And what");
   await page.setViewportSize({ width: 1440, height: 900 });
 
-  // The composer waits, too, while another project shows.
+  // A suggestion takes the composer for as long as it takes to send it.
+  await page.getByRole("button", { name: "New chat", exact: true }).click();
   await message(page, "Agent").fill("And what about");
+  await page.locator(".agent-pane .start button").first().click();
+  await expect.poll(() => message(page, "Agent").inputValue()).not.toBe("And what about");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => message(page, "Agent").inputValue()).toBe("And what about");
+
+  // It waits, too, while another project shows.
   const { projectId } = await ask("project.add", { root: copyOf("ecc83") });
   const project = page.getByRole("combobox", { name: "Project", exact: true });
   const first = await project.inputValue();

@@ -30,8 +30,8 @@ export interface BriefDocumentState {
 
 /** An agent's turn changes the Brief several times in a row. */
 const SETTLE_MS = 300;
-/** How a reason names the operation that it is about. The person has sent only one. */
-const OPERATION = /^ops\[\d+\] \([^)]*\): /;
+/** How a refusal names the operation that it is about. The person has sent only one. */
+const OPERATION = /^Invalid operations: |\bops\[\d+\](?: \([^)]*\))?[.:] ?/g;
 
 const isAway = (failure: unknown): boolean => failureCode(failure) === "disconnected";
 
