@@ -32,9 +32,13 @@ class VeskFullTabs(TabsPlugin):
 
     def buildTabs(self, panel):
         cuts = panel.buildFullTabs(pcbnew.FromMM(1))
-        if self.preset["framing"]["type"] == "frame":
-            # Between it and the panel's round corners there would be slivers.
-            panel.appendSubstrate(box(*panel.boardSubstrate.bounds()))
+        framing = self.preset["framing"]["type"]
+        if framing != "none":
+            # Up to the rails and a little into them: what lies between them and the boards' corners would be slivers, and
+            # KiKit rounds halves of a gap.
+            x1, y1, x2, y2 = panel.boardSubstrate.bounds()
+            across, along = [0 if framing == rails else pcbnew.FromMM(JOIN) for rails in ("railstb", "railslr")]
+            panel.appendSubstrate(box(x1 - across, y1 - along, x2 + across, y2 + along))
         whole = box(*panel.boardSubstrate.bounds())
         missing, slivers = [], []
         for board in [copy.substrates for copy in panel.substrates]:

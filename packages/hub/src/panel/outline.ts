@@ -18,7 +18,6 @@ import { boardNames, Findings, figure, mm } from "./findings.js";
 import { panelSize, railGap } from "./plan.js";
 import { hasFullTabs } from "./preset.js";
 import { tellTabs } from "./tabs.js";
-import { isVCut } from "./vcuts.js";
 
 /** A square's side in mm. A panel that would take more squares than the most gets larger ones. */
 const SIDE = 0.1;
@@ -67,6 +66,7 @@ interface Piece {
   closed: number;
 }
 
+/** `panel` is without its V-cuts. */
 export function checkOutline(panel: BoardFile, facts: PanelFacts, settings: PanelSettings, fab: Fab): FabFinding[] {
   const out = new Findings(fab, "built");
   const { chords, box } = boardOutline(panel);
@@ -74,8 +74,7 @@ export function checkOutline(panel: BoardFile, facts: PanelFacts, settings: Pane
     out.add("F-outline", "No outline", "The panel has no outline on Edge.Cuts.");
     return out.all;
   }
-  const edges = settings.cuts.type === "vcut" ? chords.filter(({ a, b }) => !isVCut(a, b, box)) : chords;
-  const { rings } = closedRings(joinLooseEnds(edges));
+  const { rings } = closedRings(joinLooseEnds(chords));
   const copies = copiesOn(box, facts, settings);
   tellApart(out, rings, copies);
 

@@ -5,6 +5,7 @@ import { capitalize } from "@gavrovesk/protocol/text";
 import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
 import { figure } from "./findings.js";
 import { railGap } from "./plan.js";
+import { VCUT_WIDTH } from "./vcuts.js";
 
 type Section = Record<string, string | number | boolean>;
 export type Preset = Record<string, Section>;
@@ -21,7 +22,18 @@ export const KIKIT_KEYS: Readonly<Record<string, readonly string[]>> = {
   layout: ["type", "rows", "cols", "hspace", "vspace", "rotation", "alternation", "renamenet", "renameref", "baketext"],
   source: ["type", "tolerance"],
   tabs: ["type", "width", "hwidth", "vwidth", "hcount", "vcount", "code", "arg"],
-  cuts: ["type", "drill", "spacing", "offset", "prolong", "clearance", "layer", "endprolongation", "textprolongation"],
+  cuts: [
+    "type",
+    "drill",
+    "spacing",
+    "offset",
+    "prolong",
+    "clearance",
+    "layer",
+    "linewidth",
+    "endprolongation",
+    "textprolongation",
+  ],
   framing: ["type", "width", "hspace", "vspace", "cuts"],
   tooling: ["type", "hoffset", "voffset", "size", "paste", "soldermaskmargin"],
   fiducials: ["type", "hoffset", "voffset", "coppersize", "opening", "paste"],
@@ -75,6 +87,7 @@ export function kikitPreset(settings: PanelSettings, options: PresetOptions): Pr
         ? {
             type: "vcuts",
             layer: "Edge.Cuts",
+            linewidth: mm(VCUT_WIDTH),
             clearance: mm(cuts.clearance),
             endprolongation: "0mm",
             textprolongation: "0mm",

@@ -2,31 +2,24 @@
 // and then finds neither cut-outs nor notches.
 
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { type CstList, child, childrenOf } from "@gavrovesk/kicad/cst";
+import { type CstList, child, childrenOf, firstOf } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
-import { boardOutline, itemLayer, xy } from "@gavrovesk/kicad/geometry";
-import type { Box } from "@gavrovesk/protocol/box";
-import type { Point } from "@gavrovesk/protocol/point";
+import { itemLayer } from "@gavrovesk/kicad/geometry";
+import { numberOf } from "@gavrovesk/kicad/util";
 
-/** Whether a line on Edge.Cuts crosses the whole panel and is not one of its own edges. */
-export function isVCut([ax, ay]: Point, [bx, by]: Point, { x1, y1, x2, y2 }: Box): boolean {
-  const crosses = (along: number, span: number, at: number, drift: number, edges: number[]) =>
-    Math.abs(drift) <= 0.001 && Math.abs(along) >= 0.95 * span && edges.every((edge) => Math.abs(at - edge) > 0.01);
-  return crosses(bx - ax, x2 - x1, ay, by - ay, [y1, y2]) || crosses(by - ay, y2 - y1, ax, bx - ax, [x1, x2]);
-}
+/** In mm. Nothing else tells a V-cut from the edge of a gap across the panel, and KiKit draws edges 0.1 mm wide. */
+export const VCUT_WIDTH = 0.3;
 
-/** `box` is the panel's. */
-export const vCutLines = (panel: BoardFile, box: Box): CstList[] =>
+export const vCutLines = (panel: BoardFile): CstList[] =>
   childrenOf(panel.root, "gr_line").filter(
     (line) =>
-      panel.layer(itemLayer(line)) === "Edge.Cuts" && isVCut(xy(child(line, "start")), xy(child(line, "end")), box),
+      panel.layer(itemLayer(line)) === "Edge.Cuts" &&
+      Math.abs(numberOf(firstOf(child(line, "stroke") ?? line, "width")) - VCUT_WIDTH) < 0.01,
   );
 
 /** The panel's text for whoever draws the board itself. */
 export function withoutVCuts(text: string): string {
-  const panel = new BoardFile("", text);
-  const { box } = boardOutline(panel);
   const edit = new TextEdit(text);
-  for (const line of box ? vCutLines(panel, box) : []) edit.remove(line);
+  for (const line of vCutLines(new BoardFile("", text))) edit.remove(line);
   return edit.apply();
 }

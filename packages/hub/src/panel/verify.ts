@@ -36,7 +36,7 @@ export function verifyPanel(
     rails: rails.type === "none" ? "none" : `${RAILS[rails.type]}, ${mm(rails.width)}`,
     tabs: cuts.type === "mousebites" ? new Set(bites.map(({ reference }) => reference.split("_")[2])).size : 0,
     mouseBites: bites.length,
-    vcuts: cuts.type === "vcut" ? vCutLines(panel, box).length : 0,
+    vcuts: cuts.type === "vcut" ? vCutLines(panel).length : 0,
     fiducials: marks.length + named("KiKit_FID_B_").length,
     toolingHoles: holes.length,
     toolingDrill: hole?.size ?? null,

@@ -14,6 +14,7 @@ import { planPanel } from "@gavrovesk/hub/panel/plan";
 import { bareLengths, kikitPreset, unknownKeys } from "@gavrovesk/hub/panel/preset";
 import { readBoard } from "@gavrovesk/hub/panel/reading";
 import { applyPatch, defaultSettings } from "@gavrovesk/hub/panel/settings";
+import { withoutVCuts } from "@gavrovesk/hub/panel/vcuts";
 import { verifyPanel } from "@gavrovesk/hub/panel/verify";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { PanelPatch } from "@gavrovesk/protocol/wire/panel";
@@ -233,11 +234,19 @@ describe("the outline of two boards with a slot, 2 mm apart", () => {
   });
 });
 
+it("takes V-cuts out of a panel's outline, and not the edges of a gap across it", () => {
+  const line = (y: number, width: number) =>
+    `(gr_line (start 0 ${y}) (end 40 ${y}) (stroke (width ${width}) (type solid)) (layer "Edge.Cuts"))`;
+  const panel = (...lines: string[]) => boardOf(OUTLINE, ...lines).text;
+  const gap = [line(5, 0.1), line(6, 0.1)];
+  expect(withoutVCuts(panel(...gap, line(20, 0.3)))).toBe(panel(...gap));
+});
+
 it("tells that scored boards lose a small rounding of their corners", () => {
   const line = (points: string) => `(gr_line ${points} (layer "Edge.Cuts"))`;
   const round = ["1 0) (end 40 0", "40 0) (end 40 30", "40 30) (end 0 30", "0 30) (end 0 1", "0 1) (end 1 0"];
   const board = panelFacts(boardOf(...round.map((ends) => line(`(start ${ends})`))), "amp");
-  const panel = boardOf('(gr_rect (start 0 0) (end 80 30) (layer "Edge.Cuts"))', line("(start 40 0) (end 40 30)"));
+  const panel = boardOf('(gr_rect (start 0 0) (end 80 30) (layer "Edge.Cuts"))');
   const scored = settings({ ...BARE, layout: { rows: 1, cols: 2 }, cuts: { type: "vcut" }, rails: { type: "none" } });
   expect(checkOutline(panel, board, scored, JLC).map(({ short }) => short)).toEqual(["Corners come out square"]);
   expect(checkOutline(panel, facts(), scored, JLC)).toEqual([]);
