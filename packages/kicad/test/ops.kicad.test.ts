@@ -283,3 +283,27 @@ test("a pin joins a net that its sheet draws under another name", () => {
   const after = netlistOf(writeSheets(design, result.files));
   expect(broken(result.expect, after)).toEqual([]);
 });
+
+test("pins of buses, of ports with other names and on rails come off their nets, and go back on them", () => {
+  let design = open("kit-dev-coldfire-xilinx_5213/kit-dev-coldfire-xilinx_5213.kicad_sch");
+  const pins = ["MCU_PORT201.2", "MCU_PORT201.57", "MCU_PORT201.58", "R209.1"];
+  const warnings = () => {
+    const report = join(design.dir, "erc.json");
+    kicadCli("sch", "erc", "--format", "json", "--severity-all", "-o", report, join(design.dir, design.root));
+    const { sheets } = JSON.parse(readFileSync(report, "utf8"));
+    return sheets
+      .flatMap(({ violations }: { violations: { type: string }[] }) => violations.map(({ type }) => type))
+      .sort();
+  };
+  const change = (opFor: (pin: string) => SheetOp) => {
+    const context = { library: LIBRARY, pinNets: netlistOf(design).pins };
+    const { files } = editSheet(design.project, "in_out_conn.kicad_sch", pins.map(opFor), context);
+    design = writeSheets(design, files);
+    return netlistOf(design);
+  };
+  const [before, found] = [netlistOf(design), warnings()];
+  const off = change((pin) => ({ op: "disconnect", pin }));
+  for (const pin of pins) expect(off.nets.get(off.pins.get(pin)!), pin).toEqual([pin]);
+  const back = change((pin) => ({ op: "connect", net: before.pins.get(pin)!, pins: [pin] }));
+  expect([back.pins, warnings()]).toEqual([before.pins, found]);
+});

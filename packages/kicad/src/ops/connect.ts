@@ -4,10 +4,9 @@ import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import { lastPart } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
 import { EditError } from "../errors.js";
-import { key, pieces, pointAt, refAt, type SheetPoint, wirePoints } from "../schematic.js";
+import { key, pointAt, refAt, type SheetPoint } from "../schematic.js";
 import { freeStubEnd, type LabelText, rotationFor } from "../sheetitems.js";
 import { joinedWith } from "../swap/connections.js";
-import type { Label } from "../swap/sheetindex.js";
 import {
   type Call,
   type FoundPin,
@@ -20,10 +19,10 @@ import {
   stackOf,
 } from "./call.js";
 import { embedPower, isAlike, powerDrawing, powerFor } from "./power.js";
-import { currentNet, isAlone, labelsNamed } from "./trace.js";
+import { currentNet, isAlone, isCrossed, isLoose, labelsNamed } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { isUnnamed, wayTo } from "./way.js";
-import { type Drawing, draw, labelDrawing, onSegment, removeItems, wireDrawing } from "./wiring.js";
+import { type Drawing, draw, labelDrawing, removeItems, wireDrawing } from "./wiring.js";
 
 export function connect(call: Call, op: ConnectOp): void {
   const way = wayTo(call, op);
@@ -127,17 +126,4 @@ function labelPin(call: Call, found: FoundPin, plan: Plan): void {
     plan.drawings.push(wireDrawing(pin.at, stub));
   }
   plan.drawings.push(plan.sign(stub ?? pin.at, pin.out));
-}
-
-/** Whether nothing is drawn where a label stands. */
-const isLoose = (call: Call, { at }: Label) =>
-  call.sheet.connectionPoints().get(key(at))?.length === 1 && !isCrossed(call, at);
-
-/** Whether a wire or bus passes over a point without being joined there. A label would join it. */
-function isCrossed({ sheet }: Call, at: SheetPoint): boolean {
-  const there = key(at);
-  if (childrenOf(sheet.root, "junction").some((junction) => key(pointAt(junction)) === there)) return false;
-  const buses = childrenOf(sheet.root, "bus").flatMap((bus) => pieces(wirePoints(bus)));
-  const wires = sheet.segments().filter((ends) => ends.every((end) => key(end) !== there));
-  return [...wires, ...buses].some(([a, b]) => onSegment(there, a, b));
 }

@@ -3,12 +3,23 @@
 // Buses are not followed.
 
 import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
-import { key, ownRefs, pointAt, properties, refAt, type SheetPoint, symbolPins } from "../schematic.js";
+import {
+  key,
+  ownRefs,
+  pieces,
+  pointAt,
+  properties,
+  refAt,
+  type SheetPoint,
+  symbolPins,
+  wirePoints,
+} from "../schematic.js";
 import { isGlobalNet } from "../sheetitems.js";
 import { joinedWith } from "../swap/connections.js";
 import { indexOf, isPower, joinsItself, type Label } from "../swap/sheetindex.js";
 import { type Call, type FoundPin, ownEntries, pinIds, sheetNow, stackOf } from "./call.js";
 import { WHERE_IT_LIES } from "./nets.js";
+import { onSegment } from "./wiring.js";
 
 /** A label's text as KiCad's netlist spells it: a slash in it is not one between sheets. */
 export const netText = (text: string): string => text.replaceAll("/", "{slash}");
@@ -36,6 +47,19 @@ export function isAlone(call: Call, found: FoundPin): boolean {
     .connectionPoints()
     .get(key(found.pin.at))
     ?.every((what) => own.includes(what));
+}
+
+/** Whether nothing is drawn where a label stands. */
+export const isLoose = (call: Call, { at }: Label) =>
+  call.sheet.connectionPoints().get(key(at))?.length === 1 && !isCrossed(call, at);
+
+/** Whether a wire or bus passes over a point without being joined there. A label would join it. */
+export function isCrossed({ sheet }: Call, at: SheetPoint): boolean {
+  const there = key(at);
+  if (childrenOf(sheet.root, "junction").some((junction) => key(pointAt(junction)) === there)) return false;
+  const buses = childrenOf(sheet.root, "bus").flatMap((bus) => pieces(wirePoints(bus)));
+  const wires = sheet.segments().filter((ends) => ends.every((end) => key(end) !== there));
+  return [...wires, ...buses].some(([a, b]) => onSegment(there, a, b));
 }
 
 /** Whether a net has its name from a hidden supply pin, and no pins but those drawn on top of it. */

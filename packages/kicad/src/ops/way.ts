@@ -10,7 +10,7 @@ import { instanceRefs, pointAt, type SheetPoint } from "../schematic.js";
 import { isGlobalNet } from "../sheetitems.js";
 import { indexOf, powerNamed } from "../swap/sheetindex.js";
 import { type Call, type Joined, lookUpPin, splitGiven } from "./call.js";
-import { currentNet, labelsNamed, netAt, netText, reachedFrom } from "./trace.js";
+import { currentNet, isLoose, labelsNamed, netAt, netText, reachedFrom } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { LABELS, textOfLabel } from "./wiring.js";
 
@@ -45,6 +45,9 @@ export function wayTo(call: Call, op: ConnectOp): Way {
   const isBare = !given.startsWith("/");
   const isGlobal = isBare && isGlobalNet(call.nets.before, name);
   const namesakes = [...new Set(call.nets.before.values())].filter((net) => lastPart(net) === name);
+  const asked = isBare ? isGlobal && name : namesakes.includes(given) && given;
+  const port = asked && !op.global && op.pins.length === 1 ? strayPort(call, asked, path) : undefined;
+  if (port && asked) return { name: port, global: false, path, formerly: asked, anyName: true };
   if (!isBare && namesakes.includes(given)) return wayToKnown(call, given, paths, op.global ?? false);
   if (labels.length === 0 && (name === "" || /[\s()]/.test(name))) throw notALabel(op.net);
   const isSupply =
@@ -134,6 +137,12 @@ function memberHere(call: Call, name: string, path: string): string | undefined 
   }
   return undefined;
 }
+
+/** A port that has lost its pin here and leads to a net: KiCad would go on to warn of it if that were joined otherwise. */
+const strayPort = (call: Call, net: string, path: string): string | undefined =>
+  indexOf(call.sheet).labels.find(
+    (label) => label.kind === "hierarchical_label" && isLoose(call, label) && netAt(call, path, label.at) === net,
+  )?.name;
 
 /** The port by which the sheet leads to a member of a bus above it, when the port has lost its pin here. */
 function portTo(call: Call, name: string, path: string): string | undefined {
