@@ -2,8 +2,8 @@
 
 import { messageOf } from "@gavrovesk/protocol/text";
 import { type ReactNode, type RefObject, useEffect, useImperativeHandle, useRef, useState } from "react";
-import { authFetch } from "../client.js";
-import { CanvasCorner, Icon, Spinner, useStable } from "../kit.js";
+import { authFetch, useSnapshot } from "../client.js";
+import { CanvasCorner, Icon, Spinner, useOnChange, useStable } from "../kit.js";
 import { type BoardScene, createBoardScene } from "./three/board-scene.js";
 import type { SceneControls } from "./three/orbit.js";
 import { NO_WEBGL } from "./three/stand.js";
@@ -54,14 +54,29 @@ export function Board3D({ projectId, commit, build, version, controls, ortho, ch
   useEffect(() => {
     if (!scene) return;
     const leaving = new AbortController();
-    const address = (variant: string) =>
-      `/api/glb?project=${encodeURIComponent(projectId)}&variant=${variant}${source}`;
+    const fetched = (variant: Variant) => fetchModel(projectId, variant, source, leaving.signal);
     setProgress(LOADING);
-    loadBoth(scene, address, versionNow(), leaving.signal, (next) => leaving.signal.aborted || setProgress(next));
+    loadBoth(scene, fetched, versionNow(), leaving.signal, (next) => leaving.signal.aborted || setProgress(next));
     return () => leaving.abort();
   }, [scene, projectId, source, rebuilds, versionNow]);
 
-  const outdated = !source && progress.version !== undefined && progress.version !== version;
+  // Nobody knows whether the board changed while the page was not connected. The hub keeps the export of one that didn't.
+  const hellos = useSnapshot((snapshot) => snapshot.hellos);
+  const [checkedAt, setCheckedAt] = useState(hellos);
+  useOnChange(hellos, () => {
+    if (hellos === checkedAt || !scene || source) return;
+    const leaving = new AbortController();
+    const now = version;
+    fetchModel(projectId, "full", source, leaving.signal)
+      .then((bytes) => scene.load(bytes, leaving.signal))
+      .then(() => leaving.signal.aborted || setProgress({ status: null, version: now }))
+      // Then loading again is offered.
+      .catch(() => {})
+      .finally(() => leaving.signal.aborted || setCheckedAt(hellos));
+    return () => leaving.abort();
+  });
+
+  const outdated = !source && checkedAt === hellos && progress.version !== undefined && progress.version !== version;
   return (
     <div ref={container} className="viewer solid">
       <ViewStatus status={progress.status} />
@@ -91,27 +106,31 @@ export function Board3D({ projectId, commit, build, version, controls, ortho, ch
   );
 }
 
+type Variant = "shell" | "full";
+
+async function fetchModel(projectId: string, variant: Variant, source: string, signal: AbortSignal) {
+  const address = `/api/glb?project=${encodeURIComponent(projectId)}&variant=${variant}${source}`;
+  const answer = await authFetch(address, { signal });
+  if (!answer.ok) throw new Error(await answer.text());
+  return answer.arrayBuffer();
+}
+
 function loadBoth(
   scene: BoardScene,
-  address: (variant: string) => string,
+  fetched: (variant: Variant) => Promise<ArrayBuffer>,
   version: string,
   signal: AbortSignal,
   tell: (progress: Progress) => void,
 ): void {
-  const fetchModel = async (variant: string) => {
-    const answer = await authFetch(address(variant), { signal });
-    if (!answer.ok) throw new Error(await answer.text());
-    return answer.arrayBuffer();
-  };
   let full: "due" | "here" | "failed" = "due";
-  fetchModel("shell")
+  fetched("shell")
     .then(async (bytes) => {
       if (full !== "here") await scene.load(bytes, signal);
       if (full === "due") tell({ status: null, partsDue: true });
     })
     // Whatever fails the bare board's export fails the full one too, which tells it.
     .catch(() => {});
-  fetchModel("full")
+  fetched("full")
     .then(async (bytes) => {
       full = "here";
       await scene.load(bytes, signal);
