@@ -178,8 +178,11 @@ it("tells the person's save from the hand edit of a program that does not ask fi
   const scene = await stage({ driver: "acp", design: join(DEMOS, "complex_hierarchy") });
   const { hub, projectId } = scene;
   const { threadId, stop } = await working(scene, "One", { run: "sleep 0" });
-  save(scene, AMP);
-  await eventually(() => expect(scene.thread(threadId).steps.at(-1)?.others).toEqual([{ path: AMP, by: null }]), 20);
+  // The version at the end of the call may hold the first save.
+  for (const path of [ROOT, AMP]) {
+    save(scene, path);
+    await eventually(() => expect(scene.thread(threadId).steps.at(-1)?.others).toEqual([{ path, by: null }]), 20);
+  }
   unaskedCall(hub, threadId, { callId: "by-hand", tool: "Edit", kind: "edit", input: {}, paths: [AMP] });
   save(scene, AMP);
   expect(await snapshot(hub, threadId, "by-hand", true)).not.toHaveProperty("others");
