@@ -17,6 +17,7 @@ test("a low-pass goes from the form to its plot, is swept and checked, and a lon
   await button(page, "New bench").waitFor();
   await look(page, "benches-empty");
   await button(page, "New bench").click();
+  await button(page, "Cancel").click();
   await button(page, "Edit").click();
   await combo(page, "Analysis").selectOption("AC");
   await button(page, "Add elements").click();

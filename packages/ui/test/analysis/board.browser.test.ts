@@ -130,6 +130,12 @@ test("a feed and an antenna are solved, and the tuning is applied beside the boa
   await look(page, "rf-model");
   await tab(page, "2D").click();
 
+  // Its result holds until a field is left, which the click on Run does.
+  await page.locator(".fold", { hasText: "More" }).click();
+  await field(page, "Margin").fill("2");
+  await button(page, "Run").click();
+  await expect.poll(async () => (await ask("em.status", { projectId })).results[0]?.key).toMatch(/,2]$/);
+
   const bands = [{ name: "ISM", start: 2400e6, stop: 2483.5e6 }];
   const rf = { name: "Whip", net: "/ANT", sweep: { start: 2e9, stop: 3e9 }, bands };
   await ask("sim.edit", { projectId, ops: [{ op: "add", rf: { ...rf, kind: "antenna", ends: ["L1.2", "L1.2"] } }] });

@@ -26,7 +26,7 @@ import {
 } from "../../src/lib/plot/smith.js";
 import { frequencyRange, signedMm } from "../../src/lib/rf/figures.js";
 import { bandPreset, bandRange, refList, rfNetsFirst, rfSubject } from "../../src/lib/rf/setups.js";
-import { benchEdit, startEdit, switchMode } from "../../src/lib/sim/bench-edit.js";
+import { benchEdit, editFor, startEdit, switchMode } from "../../src/lib/sim/bench-edit.js";
 import { type BenchInputs, defaultAnalysis } from "../../src/lib/sim/bench-form.js";
 import { measuresTable, opPointRows, simRunStatus } from "../../src/lib/sim/runs.js";
 import { celsius, junctionText } from "../../src/lib/sim/thermal.js";
@@ -101,13 +101,36 @@ describe("a bench's edit", () => {
     });
   });
 
+  test("is laid over what others have changed since, and goes on with all of it where both changed the same", () => {
+    const [second, third] = ["I1", "R1"].map((id) => ({ ...element, id, kind: id[0] as "I" | "R" }));
+    const now = { ...bench, rev: 2, notes: "theirs", probes: ["V(OUT)"], elements: [element, second!] };
+    const mine = { probes: ["V(IN)"], elements: [element, { ...third!, value: "1k" }] };
+    const state = { ...start, form: { ...start.form, ...mine } };
+    expect(editFor(state, now)).toEqual({
+      patch: { probes: ["V(IN)", "V(OUT)"], elements: [element, mine.elements[1], second] },
+    });
+
+    const clashing = { ...now, elements: [{ ...element, value: "dc 9" }, second!] };
+    const dropped = editFor(
+      { ...state, form: { ...state.form, elements: [third!].map((r) => ({ ...r, value: "1k" })) } },
+      clashing,
+    );
+    expect(dropped).toMatchObject({
+      refused: {
+        base: clashing,
+        form: { notes: "theirs", elements: [{ id: "R1" }, { id: "I1" }] },
+        error: "Also changed elsewhere: Elements. Save again to keep yours.",
+      },
+    });
+  });
+
   test.each<[Partial<BenchInputs>, string]>([
     [{ ground: " " }, "Ground is empty"],
     [{ analysis: { ...defaultAnalysis("tran"), maxStep: "10k 1%" } }, "Max step: not a number"],
     [{ analysis: defaultAnalysis("noise") }, "Source is empty"],
     [{ analysis: { ...defaultAnalysis("ac"), points: "1.5" } }, "Points: 1 to 10000"],
     [{ elements: [element, { ...element, id: "v1" }] }, "v1: duplicate"],
-    [{ elements: [{ ...element, id: "RLOAD" }] }, "RLOAD: starts with V"],
+    [{ elements: [{ ...element, id: "RLOAD" }] }, "Call it VRLOAD: a voltage source’s name starts with V"],
     [{ measures: [{ id: "g", of: "V(OUT)", fn: "gain" }] }, "g: at is empty"],
     [{ checks: [{ id: "low", measure: "peak", max: "1" }] }, "low: no measure peak"],
     [{ checks: [{ id: "low", measure: "top" }] }, "low: min or max"],

@@ -5,7 +5,6 @@ import type { ApplySource } from "@gavrovesk/protocol/events";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { PlotSpec } from "@gavrovesk/protocol/plot";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
-import { messageOf } from "@gavrovesk/protocol/text";
 import type { EmProjectStatus } from "@gavrovesk/protocol/wire/em";
 import { useEffect, useState } from "react";
 import { useAsk, useClient } from "../../client.js";
@@ -84,8 +83,6 @@ function Antenna(props: AntennaProps) {
   const client = useClient();
   const name = armKey(subject);
   const [applied, setApplied] = useState(0);
-  const [busy, setBusy] = useState<SectionProps["busy"]>(null);
-  const [failure, setFailure] = useState<SectionProps["failure"]>(null);
 
   const version = `${setup?.rev} ${boardVersion} ${applied}`;
   const about = setup ? { setupId: setup.id } : { antenna: subject };
@@ -107,16 +104,10 @@ function Antenna(props: AntennaProps) {
   }, [pane, plan, tune, onMarks]);
 
   const apply = async (source: ApplySource) => {
-    setBusy(source.kind);
-    setFailure(null);
     const setupId = source.kind === "keepout" ? undefined : setup?.id;
-    const outcome = await rf
-      .apply({ ...source, setupId })
-      .catch((error) => ({ ok: false as const, error: messageOf(error) }));
-    if (outcome.ok) setApplied((count) => count + 1);
-    else setFailure({ kind: source.kind, text: outcome.error });
-    status.refresh();
-    setBusy(null);
+    const outcome = await rf.apply({ ...source, setupId }).finally(status.refresh);
+    if (!outcome.ok) throw new Error(outcome.error);
+    setApplied((count) => count + 1);
   };
   const simulate: SectionProps["simulate"] = (tab) => rf.simulate(subject, "antenna", tab);
   // Whether it was stopped or not, the status tells.
@@ -142,15 +133,7 @@ function Antenna(props: AntennaProps) {
         onSimulate={() => simulate("antenna")}
       />
       <Segmented label="Proposal" options={PANES} value={pane} onChange={props.onPane} />
-      <Section
-        name={name}
-        plan={plan}
-        latest={latest.answer}
-        busy={busy}
-        failure={failure}
-        apply={apply}
-        simulate={simulate}
-      />
+      <Section name={name} plan={plan} latest={latest.answer} apply={apply} simulate={simulate} />
     </>
   );
 }

@@ -3,6 +3,7 @@
 import type { ApplySource } from "@gavrovesk/protocol/events";
 import type { AntennaPlan, RfLatest } from "@gavrovesk/protocol/wire/em";
 import { type ReactNode, useState } from "react";
+import { useWork } from "../../desk.js";
 import { Icon, Spinner, useKeyedState } from "../../kit.js";
 import { formatQuantity } from "../../lib/numbers.js";
 import { dbText, matchFigures, tuneText, tuneTone } from "../../lib/rf/figures.js";
@@ -19,10 +20,8 @@ export interface SectionProps {
   plan: AntennaPlan | null;
   /** Null for an antenna without a setup. */
   latest: RfLatest | null;
-  /** What is being applied. */
-  busy: Kind | null;
-  failure: { kind: Kind; text: string } | null;
-  apply(source: ApplySource): void;
+  /** Fails with the reason. */
+  apply(source: ApplySource): Promise<void>;
   simulate(tab: RfTab): void;
 }
 
@@ -86,7 +85,8 @@ interface ProposalProps extends SectionProps {
   children: ReactNode;
 }
 
-function Proposal({ kind, rerun, source, busy, failure, apply, simulate, children }: ProposalProps) {
+function Proposal({ name, kind, rerun, source, apply, simulate, children }: ProposalProps) {
+  const { locked, error, run } = useWork(`apply ${kind} to ${name}`);
   const end =
     rerun && kind !== "keepout" ? (
       <SimulateButton text="Run in Simulate" onClick={() => simulate(kind)} />
@@ -94,18 +94,18 @@ function Proposal({ kind, rerun, source, busy, failure, apply, simulate, childre
       <button
         type="button"
         className="button primary sm"
-        disabled={!source || busy !== null}
-        onClick={() => source && apply({ kind, ...source })}
+        disabled={!source || locked}
+        onClick={() => source && run("Applying", () => apply({ kind, ...source }))}
       >
-        {busy === kind ? <Spinner /> : <Icon c="apply" />}
+        {locked ? <Spinner /> : <Icon c="apply" />}
         Apply
       </button>
     );
   return (
     <>
       <RfBar end={end}>{children}</RfBar>
-      {failure?.kind === kind && (
-        <p className="small error" role="alert" title={failure.text}>
+      {error && (
+        <p className="small error" role="alert" title={error}>
           Apply failed
         </p>
       )}

@@ -6,20 +6,9 @@ import type { DesignStackup } from "@gavrovesk/protocol/wire/fab";
 import type { TemplateRow } from "@gavrovesk/protocol/wire/impedance";
 import { useState } from "react";
 import { type Asked, useAsk } from "../../client.js";
-import {
-  classes,
-  ErrorNotice,
-  Loading,
-  Segmented,
-  SelectField,
-  Spinner,
-  TextField,
-  useOnChange,
-  useSettled,
-} from "../../kit.js";
+import { classes, ErrorNotice, Loading, Segmented, SelectField, Spinner, TextField, useSettled } from "../../kit.js";
 import {
   BOARD_STACKUP_ID,
-  CALC_DEFAULTS,
   type CalcContext,
   type CalcForm,
   calcContext,
@@ -39,8 +28,8 @@ import { StackupCard } from "../stackup.js";
 interface CalculatorProps {
   projectId: string;
   board: Asked<DesignStackup>;
-  /** Each new one is laid over the form. */
-  seed: Partial<CalcForm> | null;
+  typed: CalcForm;
+  setForm(form: CalcForm): void;
 }
 
 const SETTLE_MS = 350;
@@ -54,9 +43,7 @@ const DIMENSIONS = {
   },
 };
 
-export function ImpedanceCalculator({ projectId, board, seed }: CalculatorProps) {
-  const [typed, setForm] = useState({ ...CALC_DEFAULTS, ...seed });
-  useOnChange(seed, () => setForm((form) => ({ ...form, ...seed })));
+export function ImpedanceCalculator({ projectId, board, typed, setForm }: CalculatorProps) {
   const templates = useAsk("impedance.templates", { projectId });
   const usable = board.answer && calcLayers(board.answer.stackup) ? board.answer.stackup : null;
   const profile = useAsk("fab.profile", !board.loading && !usable && { projectId });

@@ -2,10 +2,10 @@
 
 import type { Box } from "@gavrovesk/protocol/box";
 import type { BoardImpedance, ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
-import { useState } from "react";
 import { useAsk } from "../../client.js";
+import { useKept } from "../../desk.js";
 import { ErrorNotice, NetChip, Segmented, Spinner, useDesign, useOnChange } from "../../kit.js";
-import type { CalcForm } from "../../lib/impedance/calculator.js";
+import { CALC_DEFAULTS } from "../../lib/impedance/calculator.js";
 import {
   lineBox,
   lineFigures,
@@ -58,8 +58,11 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
   const lit = shown?.line.nets ?? (net === null ? [] : [net]);
   useOnChange(JSON.stringify(lit), () => props.onLit(lit));
   const own = shown && board.answer ? lineSeed(shown, board.answer.stackup.copper) : null;
-  const [seed, setSeed] = useState<Partial<CalcForm> | null>(null);
-  useOnChange(JSON.stringify(own), () => own && setSeed(own));
+  const [calculation, setCalculation] = useKept("impedance calculator", { form: CALC_DEFAULTS, line: "" });
+  const line = JSON.stringify(own);
+  const calculate = () => own && setCalculation(({ form }) => ({ form: { ...form, ...own }, line }));
+  // A look away and back is no new line: what was typed since stays.
+  useOnChange(line, () => line !== calculation.line && calculate());
 
   const pick = (line: LineReport) => {
     props.onNet(line.line.nets[0]!);
@@ -69,13 +72,30 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
   return (
     <div className="scroll stack analysis">
       <Segmented label="Impedance" options={PANES} value={pane} onChange={onPane} />
-      {pane === "calc" && <ImpedanceCalculator projectId={projectId} board={board} seed={seed} />}
+      {pane === "calc" && (
+        <ImpedanceCalculator
+          projectId={projectId}
+          board={board}
+          typed={calculation.form}
+          setForm={(form) => setCalculation((now) => ({ ...now, form }))}
+        />
+      )}
       {pane === "board" && (
         <>
           <ErrorNotice error={all.error} />
           <ControlledLines report={all.answer} busy={all.loading} shown={shown} onPick={pick} />
           {shown && report && (
-            <ControlledLineRow report={report} shown={shown} onCalc={own && (() => onPane("calc"))} />
+            <ControlledLineRow
+              report={report}
+              shown={shown}
+              onCalc={
+                own &&
+                (() => {
+                  calculate();
+                  onPane("calc");
+                })
+              }
+            />
           )}
           {shown && !shown.line.pair && net !== null && (
             <FeedCheckBar projectId={projectId} rf={props.rf} net={net} boardVersion={version} />

@@ -5,6 +5,14 @@ import { type AnalysisInputs, type BenchInputs, measureFields, splitList } from 
 
 type Problems = Generator<string>;
 
+const ELEMENT_WORDS = {
+  V: "a voltage source",
+  I: "a current source",
+  R: "a resistor",
+  C: "a capacitor",
+  L: "an inductor",
+};
+
 export function validateBenchFields(form: BenchInputs): string | null {
   const [first = null] = problems(form);
   return first;
@@ -46,7 +54,8 @@ function* elementProblems({ elements }: BenchInputs): Problems {
   for (const { kind, pos, neg, value, ...element } of elements) {
     const id = element.id.trim();
     if (id === "") yield "Element: id is empty";
-    if (!id.toUpperCase().startsWith(kind)) yield `${id}: starts with ${kind}`;
+    if (!id.toUpperCase().startsWith(kind))
+      yield `Call it ${kind}${id}: ${ELEMENT_WORDS[kind]}’s name starts with ${kind}`;
     if (seen.has(id.toUpperCase())) yield `${id}: duplicate`;
     seen.add(id.toUpperCase());
     if (blank(pos) || blank(neg)) yield `${id}: net is empty`;

@@ -2,11 +2,12 @@
 // touched is never sent, even where the form would write it another way than the agent did.
 
 import { isRecord, isText } from "@gavrovesk/protocol/json";
-import { plainOrder } from "@gavrovesk/protocol/order";
 import { inBenchScope } from "@gavrovesk/protocol/sim";
 import type { Bench, BenchFields } from "@gavrovesk/protocol/sim/document";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { ModelHealth } from "@gavrovesk/protocol/wire/sim";
+import { isSame, laidOver } from "../laid-over.js";
+import { capitalize } from "../text.js";
 import { validateBenchFields } from "./bench-check.js";
 import { ANALYSIS_KINDS, type BenchInputs, benchToFields, fieldsToBench } from "./bench-form.js";
 
@@ -43,14 +44,40 @@ export function benchEdit({ base, mode, form, text }: BenchEditState): Patched {
     return read.ok ? { ok: true, patch: changedFields(read.patch, base) } : read;
   }
   const untouched = benchToFields(base);
-  if (stableJson(form) === stableJson(untouched)) return { ok: true, patch: {} };
+  if (isSame(form, untouched)) return { ok: true, patch: {} };
   const read = fieldsToBenchPatch(form);
   return read.ok ? { ok: true, patch: changedFields(changedFields(read.patch, fieldsToBench(untouched)), base) } : read;
+}
+
+/**
+ * What Save sends for the bench as it is `now`, or how the editor goes on when it can't. Where others have changed the very
+ * same thing since the edit began, it goes on with all their changes, for the person to look at and save again.
+ */
+export function editFor(state: BenchEditState, now: Bench): { patch: Patch } | { refused: BenchEditState } {
+  const made = benchEdit(state);
+  if (!made.ok) return { refused: { ...state, error: made.error } };
+  const clashes = new Set<string>();
+  const laid = (Object.keys(made.patch) as (keyof BenchFields)[]).map((name) => {
+    const onClash = () => clashes.add(capitalize(name));
+    return [name, laidOver<unknown>(state.base[name], made.patch[name], now[name], onClash)];
+  });
+  const patch: Patch = Object.fromEntries(laid);
+  if (clashes.size === 0) return { patch: changedFields(patch, now) };
+  const bench = { ...now, ...patch };
+  const shown = state.mode === "text" ? { text: benchJson(bench) } : { form: benchToFields(bench) };
+  const error = `Also changed elsewhere: ${[...clashes].join(", ")}. Save again to keep yours.`;
+  return { refused: { ...state, ...shown, base: now, error } };
 }
 
 export function benchDirty(state: BenchEditState): boolean {
   const edit = benchEdit(state);
   return !edit.ok || Object.keys(edit.patch).length > 0;
+}
+
+/** As it will be saved; null while it can't be. */
+export function editedBench(state: BenchEditState): BenchFields | null {
+  const edit = benchEdit(state);
+  return edit.ok ? { ...state.base, ...edit.patch } : null;
 }
 
 /** What can't be carried over stays in its mode, with the reason as its error. */
@@ -103,19 +130,21 @@ export function checkBenchJson(text: string): Patched {
   };
 }
 
-export const benchJson = ({ id, rev, at, by, ...fields }: Bench): string => JSON.stringify(fields, null, 2);
+export const contentOf = ({ id, rev, at, by, ...fields }: Bench): BenchFields => fields;
+
+export const benchJson = (bench: Bench): string => JSON.stringify(contentOf(bench), null, 2);
 
 export const changedFields = (patch: Patch, base: BenchFields): Patch =>
-  Object.fromEntries(
-    Object.entries(patch).filter(([key, value]) => stableJson(value) !== stableJson(base[key as keyof BenchFields])),
-  );
-
-export const stableJson = (value: unknown): string =>
-  JSON.stringify(value, (_, inner) =>
-    isRecord(inner) ? Object.fromEntries(Object.entries(inner).sort(([a], [b]) => plainOrder(a, b))) : inner,
-  );
+  Object.fromEntries(Object.entries(patch).filter(([key, value]) => !isSame(value, base[key as keyof BenchFields])));
 
 export const newBench = (n: number) => ({ name: `Bench ${n}`, analysis: { kind: "op" } }) as const;
+
+/** With a source to fill in, unless the schematic has a V1 of its own. */
+export function startNew(base: Bench, hasPart: (ref: string) => boolean): BenchEditState {
+  const start = startEdit(base);
+  const source = { id: "V1", kind: "V", pos: "", neg: base.ground, value: "dc 5" } as const;
+  return hasPart(source.id) ? start : { ...start, form: { ...start.form, elements: [source] } };
+}
 
 /** A transient from initial conditions needs no source. */
 export const hasSource = ({ elements, analysis }: BenchFields): boolean =>

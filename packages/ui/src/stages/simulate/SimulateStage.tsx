@@ -1,7 +1,8 @@
 // Where the project's analyses are set up and run. The stage loads the setups and owns their one edit action; the pane of
-// each tab says what the Run button does. Panes show the document as the hub saved it, never a hopeful copy.
+// each tab says what the Run button does. Panes show the document as the hub saved it, never a hopeful copy. Each solve waits
+// for the edits before it, and goes on when the stage is gone.
 
-import { kindOf, type SimOp } from "@gavrovesk/protocol/sim/document";
+import { kindOf } from "@gavrovesk/protocol/sim/document";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { EmStatus } from "@gavrovesk/protocol/wire/em";
 import type { RunKind } from "@gavrovesk/protocol/wire/runs";
@@ -10,12 +11,12 @@ import { useState } from "react";
 import { useEmStatus } from "../../analysis/em/status.js";
 import { StackupLine } from "../../analysis/stackup.js";
 import { useAsk, useCan, useClient, useSnapshot } from "../../client.js";
-import { useRequest } from "../../desk.js";
+import { useRequest, useWork } from "../../desk.js";
 import { ErrorNotice, Icon, Loading, Notice, Segmented, Spinner, StageBar, useOnChange, useStable } from "../../kit.js";
 import type { SimulateStageProps } from "../inputs.js";
 import { BenchesPane } from "./benches/BenchesPane.js";
 import { useSimDrawer } from "./drawer.js";
-import { type PaneAction, useSimView } from "./pane.js";
+import { type EditSetups, type PaneAction, SolveFailure, useSimView } from "./pane.js";
 import { RfSetupsPane } from "./rf/RfSetupsPane.js";
 import { ThermalCasesPane } from "./thermal/ThermalCasesPane.js";
 import "./simulate.css";
@@ -37,9 +38,15 @@ export function SimulateStage(props: SimulateStageProps) {
   const client = useClient();
   const { tab, change, pick } = useSimView();
   const [action, setAction] = useState<PaneAction | null>(null);
-  const [error, setError] = useState<string | null>(null);
-  const [emRequest, setEmRequest] = useState<"run" | "install" | null>(null);
-  const report = useStable((failure: unknown) => setError(messageOf(failure)));
+  const [troubles, setTroubles] = useState<readonly { error: string }[]>([]);
+  const edits = useWork("simulate");
+  const installing = useWork("install EMerge");
+  const report = useStable((failure: unknown) => edits.setError(messageOf(failure)));
+  const trouble = useStable((error: string) => {
+    const one = { error };
+    setTroubles((all) => [...all, one]);
+    return () => setTroubles((all) => all.filter((other) => other !== one));
+  });
   const drawer = useSimDrawer(props);
   useRequest("bench", true, ({ benchId, tab }) => {
     const kind = tabOf(benchId);
@@ -52,35 +59,28 @@ export function SimulateStage(props: SimulateStageProps) {
   const runs = useProjectRuns(projectId, report);
   const ngspice = useAsk("sim.status", {});
   const read = useAsk("sim.read", { projectId }, { version });
-  const em = useEmStatus(projectId, pcbVersion, emRequest !== null || runs.some(({ kind }) => kind === "rf"));
+  const em = useEmStatus(projectId, pcbVersion, installing.locked || runs.some(({ kind }) => kind === "rf"));
   const ran = Object.values(project.sim?.runs ?? {}).map(({ at }) => at);
   const changes = [version, ran, runs.map(({ runId }) => runId), em.answer?.running?.net, em.kept, em.answer?.boardSha];
   const list = useAsk("sim.list", { projectId }, { version: changes.join("|") });
   const stackup = useAsk("design.stackup", pcb !== null && { projectId }, { version: pcbVersion });
 
-  const edit = useStable(async (ops: readonly SimOp[]) => {
-    setError(null);
-    const outcome = await client.request("sim.edit", { projectId, ops });
-    if (!outcome.ok) throw new Error(outcome.error);
-    const [saved, rows] = await Promise.all([
-      client.request("sim.read", { projectId }),
-      client.request("sim.list", { projectId }),
-    ]);
-    read.setAnswer(saved);
-    list.setAnswer(rows);
-    return outcome;
-  });
-  const askEm = async (kind: "run" | "install", request: () => Promise<unknown>) => {
-    setEmRequest(kind);
-    setError(null);
-    await request().catch(report);
-    setEmRequest(null);
-    em.refresh();
-  };
-  const install = async () => {
-    const { state, error } = await client.request("em.install", {});
-    if (state === "error" && error) throw new Error(error);
-  };
+  const edit: EditSetups = useStable((make, then, work = edits) =>
+    work.save(async () => {
+      const ops = make((await client.request("sim.read", { projectId })).doc);
+      if (ops.length === 0) return;
+      const outcome = await client.request("sim.edit", { projectId, ops });
+      if (!outcome.ok) throw new Error(outcome.error);
+      const saved = await client.request("sim.read", { projectId });
+      read.setAnswer(saved);
+      then?.(outcome.added[0] ?? "", saved.doc);
+    }),
+  );
+  const install = () =>
+    installing.run("Installing", async () => {
+      const { state, error } = await client.request("em.install", {});
+      if (state === "error" && error) throw new Error(error);
+    });
 
   const rowsOf = (kind: RunKind) => (list.answer ?? []).filter((row) => row.kind === kind);
   const pane = read.answer && {
@@ -88,8 +88,10 @@ export function SimulateStage(props: SimulateStageProps) {
     read: read.answer,
     rows: rowsOf(tab),
     runs: runs.filter(({ kind }) => kind === tab),
+    edits,
     edit,
     report,
+    trouble,
     drawer: drawer.render,
     publish: setAction,
   };
@@ -97,6 +99,7 @@ export function SimulateStage(props: SimulateStageProps) {
   const stackupLine = pcb !== null && <StackupLine stackup={known} onOpen={() => drawer.open("stackup")} />;
   const board = { pcb, pcbVersion, stackupLine, onPicked: drawer.showSetup };
   const invalid = read.answer?.invalid;
+  const setups = read.answer ? TABS.flatMap(({ list }): readonly { id: string }[] => read.answer!.doc[list]) : [];
 
   return (
     <>
@@ -105,13 +108,7 @@ export function SimulateStage(props: SimulateStageProps) {
         end={
           <>
             {ngspice.answer && <NgspiceBadge {...ngspice.answer} />}
-            {em.answer && (
-              <EmBadge
-                status={em.answer.install}
-                installing={emRequest === "install"}
-                onInstall={() => askEm("install", install)}
-              />
-            )}
+            {em.answer && <EmBadge status={em.answer.install} installing={installing.locked} onInstall={install} />}
             {drawer.buttons}
           </>
         }
@@ -121,10 +118,7 @@ export function SimulateStage(props: SimulateStageProps) {
             className="button primary"
             title={action?.title}
             disabled={!action || action.disabled || action.busy}
-            onClick={() => {
-              setError(null);
-              action?.run();
-            }}
+            onClick={() => action?.run()}
           >
             {action?.busy ? <Spinner /> : <Icon c="run" />}
             Run
@@ -138,7 +132,12 @@ export function SimulateStage(props: SimulateStageProps) {
           onChange={(tab) => change({ tab })}
         />
       </StageBar>
-      <ErrorNotice error={error ?? [ngspice, read, list, em].find((asked) => asked.error)?.error} />
+      <ErrorNotice
+        error={[edits, installing, ...troubles, ngspice, read, list, em].find(({ error }) => error)?.error}
+      />
+      {setups.map(({ id }) => (
+        <SolveFailure key={id} setupId={id} />
+      ))}
       {invalid && <Notice tone="error" text="sim.json unreadable" title={invalid.error} />}
       {!pane && !read.error && <Loading />}
       {pane && tab === "circuit" && (
@@ -151,9 +150,7 @@ export function SimulateStage(props: SimulateStageProps) {
           onAsk={props.onAsk}
         />
       )}
-      {pane && tab === "rf" && (
-        <RfSetupsPane {...pane} {...board} em={em.answer} askEm={(request) => askEm("run", request)} />
-      )}
+      {pane && tab === "rf" && <RfSetupsPane {...pane} {...board} em={em.answer} />}
       {pane && tab === "thermal" && (
         <ThermalCasesPane {...pane} {...board} noStackup={known?.stackup.source === "none"} />
       )}

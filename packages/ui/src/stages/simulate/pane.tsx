@@ -1,11 +1,24 @@
 // What the Simulate stage hands its three panes, and the furniture that they share.
 
-import type { SimOp } from "@gavrovesk/protocol/sim/document";
+import { failureCode } from "@gavrovesk/protocol/failure";
+import type { SimDocument, SimOp } from "@gavrovesk/protocol/sim/document";
 import type { RunKind, RunProgress, RunStep } from "@gavrovesk/protocol/wire/runs";
-import type { SimEditResult, SimRead, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
-import { type ReactNode, useEffect } from "react";
-import { useKept } from "../../desk.js";
-import { Icon, type Kind, Meter, MoreMenu, NewMenu, Spinner, useNow, useOnChange, useStable } from "../../kit.js";
+import type { SimRead, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { useKept, useWork, type Work } from "../../desk.js";
+import {
+  ErrorNotice,
+  Icon,
+  IconButton,
+  type Kind,
+  Meter,
+  MoreMenu,
+  NewMenu,
+  Spinner,
+  useNow,
+  useOnChange,
+  useStable,
+} from "../../kit.js";
 import { secondsText } from "../../lib/numbers.js";
 import type { RfTab } from "../../lib/rf/setups.js";
 import { RUN_TONES, shortCheckText } from "../../lib/sim/runs.js";
@@ -16,14 +29,28 @@ export interface PaneProps {
   /** These three are of the pane's own kind. */
   rows: readonly SimSetupRow[];
   runs: readonly RunProgress[];
-  /** Fails with the hub's refusal; once it answers, `read` is as the hub saved it. */
-  edit(ops: readonly SimOp[]): Promise<SimEditResult & { ok: true }>;
-  /** Shows a failure in the stage's notice. */
+  /** The edits under way, for which a solve waits. */
+  edits: Work;
+  edit: EditSetups;
+  /** Shows the failure of an action in the stage's notice. */
   report(error: unknown): void;
+  /** Shows the failure of a question there, until the function that it answers is called. */
+  trouble(error: string): () => void;
   /** Makes the drawer, with this as its Setup tab. */
   drawer(setup?: ReactNode): ReactNode;
   publish(action: PaneAction | null): void;
 }
+
+/**
+ * Sends the operations that `make` finds for the document as it is when their turn comes: others may have changed it since
+ * it was read. Answers whether it went through; by then `read` is as the hub saved it.
+ * @param work whose edit it is, when it isn't one of `edits`
+ */
+export type EditSetups = (
+  make: (now: SimDocument) => readonly SimOp[],
+  then?: (added: string, now: SimDocument) => void,
+  work?: Work,
+) => Promise<boolean>;
 
 interface SimView {
   tab: RunKind;
@@ -67,10 +94,47 @@ export function usePaneAction(publish: PaneProps["publish"], action: PaneAction 
   useEffect(() => () => publish(null), [publish]);
 }
 
-/** Hands each new failure of a pane's questions to the stage. */
-export function useReported(report: PaneProps["report"], ...asked: { error: string | null }[]): void {
+/**
+ * For panes whose fields save themselves: whether a text is typed that may give Run something to do. The click on Run is also
+ * what leaves its field, so the button must be ready before the text is saved. `watch` goes on the element round the fields.
+ */
+export function useUnsaved({ queue }: Work) {
+  const [unsaved, setUnsaved] = useState(false);
+  const inputs = useRef(0);
+  const onInput = () => {
+    inputs.current++;
+    setUnsaved(true);
+  };
+  const onBlur = async () => {
+    const before = inputs.current;
+    await queue.settled();
+    if (inputs.current === before) setUnsaved(false);
+  };
+  return { unsaved, watch: { onInput, onBlur } };
+}
+
+/** Shows the failure of a pane's questions for as long as it stands. */
+export function useTrouble(trouble: PaneProps["trouble"], ...asked: { error: string | null }[]): void {
   const error = asked.find((one) => one.error)?.error;
-  useOnChange(error, () => error && report(new Error(error)));
+  useOnChange(error, () => error && trouble(error));
+}
+
+/** A setup's own work: later edits don't wait for it, nor do other setups. */
+export const useSolve = (setupId: string | undefined): Work => useWork(`solve ${setupId}`);
+
+/** For a solve's failure, which the person's own Stop is not. */
+export function unlessStopped(failure: unknown): void {
+  if (failureCode(failure) !== "stopped") throw failure;
+}
+
+/** A solve that failed is told whichever setup shows. */
+export function SolveFailure({ setupId }: { setupId: string }) {
+  const { error, setError } = useSolve(setupId);
+  return (
+    <ErrorNotice error={error && `${setupId}: ${error}`}>
+      <IconButton sm c="close" label="Dismiss" onClick={() => setError(null)} />
+    </ErrorNotice>
+  );
 }
 
 interface SetupListProps extends Pick<PaneProps, "rows" | "read"> {

@@ -1,8 +1,17 @@
 // A bench's editor: a form, or its JSON text.
 
 import { ELEMENT_KINDS, MEASURE_FNS } from "@gavrovesk/protocol/sim/document";
-import type { ComponentProps, ReactNode } from "react";
-import { CheckField, Collapsed, ErrorNotice, IconButton, Segmented, SelectField, TextField } from "../../../kit.js";
+import { type ComponentProps, type ReactNode, useRef } from "react";
+import {
+  CheckField,
+  Collapsed,
+  ErrorNotice,
+  IconButton,
+  Segmented,
+  SelectField,
+  TextField,
+  useOnChange,
+} from "../../../kit.js";
 import { type BenchEditState, switchMode } from "../../../lib/sim/bench-edit.js";
 import {
   ANALYSIS_KINDS,
@@ -69,7 +78,7 @@ export function BenchEditor({ state, onChange, onSave, onCancel }: BenchEditorPr
           onChange={(event) => onChange({ ...state, text: event.target.value, error: null })}
         />
       )}
-      <ErrorNotice error={state.error} />
+      {state.error && <Refusal error={state.error} />}
       <div className="end">
         <button type="button" className="button primary" onClick={onSave}>
           Save
@@ -78,6 +87,17 @@ export function BenchEditor({ state, onChange, onSave, onCancel }: BenchEditorPr
           Cancel
         </button>
       </div>
+    </div>
+  );
+}
+
+/** The form is long, and Run, which saves it too, is above it. */
+function Refusal({ error }: { error: string }) {
+  const notice = useRef<HTMLDivElement>(null);
+  useOnChange(error, () => notice.current?.scrollIntoView({ block: "nearest" }));
+  return (
+    <div ref={notice}>
+      <ErrorNotice error={error} />
     </div>
   );
 }

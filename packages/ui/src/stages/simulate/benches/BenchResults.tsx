@@ -10,7 +10,7 @@ import { useAsk } from "../../../client.js";
 import { BriefChip, ErrorNotice, Notice, RefChip } from "../../../kit.js";
 import { measuresTable, opPointRows, partsWithoutModel, pointsOf } from "../../../lib/sim/runs.js";
 import { PlotOf } from "../../../plots.js";
-import { type PaneProps, useReported } from "../pane.js";
+import { type PaneProps, useTrouble } from "../pane.js";
 import { NameChip, ProbeLabel } from "./pickers.js";
 
 export function BenchParts({ bench: { elements, overrides, exclude, probes } }: { bench: Bench }) {
@@ -47,13 +47,13 @@ function Parts({ label, refs }: { label: string; refs: readonly string[] }) {
 }
 
 /** Made anew for each run. */
-export function BenchResults(props: Pick<PaneProps, "projectId" | "report"> & { bench: Bench; run: SimRunSummary }) {
-  const { projectId, bench, run, report } = props;
+export function BenchResults(props: Pick<PaneProps, "projectId" | "trouble"> & { bench: Bench; run: SimRunSummary }) {
+  const { projectId, bench, run, trouble } = props;
   const op = run.analysis === "op";
   const plot = useAsk("sim.plot", run.ok && !op && { projectId, setupId: bench.id });
   // A swept operating point has no values of its own: its measures stand for it.
   const vectors = useAsk("sim.vectors", run.ok && op && !run.sweep && { run: run.id });
-  useReported(report, plot, vectors);
+  useTrouble(trouble, plot, vectors);
   return (
     <>
       {!run.ok && <ErrorNotice error={run.error} />}

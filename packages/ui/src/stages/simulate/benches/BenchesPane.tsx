@@ -3,24 +3,32 @@
 
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { entryOf, type ProjectState } from "@gavrovesk/protocol/state";
-import { messageOf } from "@gavrovesk/protocol/text";
 import type { SimRunSummary, SimStatus } from "@gavrovesk/protocol/wire/sim";
-import { useState } from "react";
 import { useAsk, useClient } from "../../../client.js";
-import { EmptyState, IconButton, Notice, Segmented, useKeyedState, useOnChange } from "../../../kit.js";
+import { EmptyState, IconButton, Notice, Segmented, useDesign, useKeyedState, useOnChange } from "../../../kit.js";
 import {
-  type BenchEditState,
   benchCanRun,
   benchDirty,
-  benchEdit,
+  editedBench,
   hasSource,
   newBench,
   startEdit,
+  startNew,
 } from "../../../lib/sim/bench-edit.js";
 import { linesOf, sheetLabel } from "../../../lib/text.js";
-import { type PaneProps, RunSteps, SetupHead, SetupList, usePaneAction, useReported, useSimView } from "../pane.js";
+import {
+  type PaneProps,
+  RunSteps,
+  SetupHead,
+  SetupList,
+  usePaneAction,
+  useSimView,
+  useSolve,
+  useTrouble,
+} from "../pane.js";
 import { BenchEditor } from "./BenchEditor.js";
 import { BenchParts, BenchResults } from "./BenchResults.js";
+import { useBenchEdit } from "./editing.js";
 import { ModelHealthTable } from "./ModelHealthTable.js";
 
 interface BenchesPaneProps extends PaneProps {
@@ -41,8 +49,8 @@ export function BenchesPane(props: BenchesPaneProps) {
   const client = useClient();
   const { list: view, picked, change, pick } = useSimView();
   const setPicked = (id: string | undefined) => pick("circuit", id);
-  const [starting, setStarting] = useState<string | null>(null);
-  const [editing, setEditing] = useState<BenchEditState | null>(null);
+  const { index } = useDesign();
+  const { editing, ...editor } = useBenchEdit(edit);
   const bench = read.doc.benches.find(({ id }) => id === picked.circuit) ?? read.doc.benches[0];
   const [asking, setAsking] = useKeyedState(bench?.id, false);
   useOnChange(bench?.id, () => bench && props.onPick(bench.id));
@@ -50,22 +58,26 @@ export function BenchesPane(props: BenchesPaneProps) {
   const health = useAsk("sim.health", (view === "models" || (bench && !hasSource(bench))) && { projectId }, {
     version,
   });
-  useReported(report, health);
+  useTrouble(props.trouble, health);
 
   const last = bench && entryOf(project.sim?.runs ?? {}, bench.id);
   const progress = runs.find(({ setupId }) => setupId === bench?.id);
-  const driven = bench && benchCanRun(bench, health.loading ? null : health.answer);
-  const run = async (benchId: string) => {
-    setStarting(benchId);
-    await client.request("sim.run", { projectId, benchId }).catch(report);
-    setStarting((now) => (now === benchId ? null : now));
+  const own = editing?.base.id === bench?.id ? editing : null;
+  const unsaved = editing && editor.changed && benchDirty(editing) ? editing : null;
+  // An edit that can't be saved says why when it is run.
+  const edited = own && editor.changed ? editedBench(own) : bench;
+  const driven = !edited || benchCanRun(edited, health.loading ? null : health.answer);
+  const solve = useSolve(bench?.id);
+  const run = (benchId: string) => {
+    if (own && editor.changed) void editor.save(own);
+    void solve.run("Running", () => client.request("sim.run", { projectId, benchId }), editor.saving);
   };
   usePaneAction(
     props.publish,
     bench && view === "benches"
       ? {
           disabled: !props.ngspice?.found || read.invalid !== null || !driven,
-          busy: starting === bench.id || progress !== undefined,
+          busy: solve.locked || progress !== undefined,
           title: driven ? runTitle(last) : "No sources",
           run: () => run(bench.id),
         }
@@ -73,20 +85,22 @@ export function BenchesPane(props: BenchesPaneProps) {
   );
 
   const add = () =>
-    edit([{ op: "add", bench: newBench(read.doc.next.SB) }]).then(({ added }) => setPicked(added[0]), report);
-  const save = async (state: BenchEditState) => {
-    const made = benchEdit(state);
-    if (!made.ok) return setEditing({ ...state, error: made.error });
-    try {
-      if (Object.keys(made.patch).length > 0) await edit([{ op: "set", id: state.base.id, patch: made.patch }]);
-      setEditing((now) => (now === state ? null : now));
-    } catch (error) {
-      setEditing((now) => now && { ...now, error: messageOf(error) });
-    }
-  };
+    edit(
+      ({ next }) => [{ op: "add", bench: newBench(next.SB) }],
+      (id, { benches }) => {
+        setPicked(id);
+        const added = benches.find((one) => one.id === id);
+        if (added && !unsaved) editor.begin(startNew(added, (ref) => index?.parts.has(ref) ?? false));
+      },
+    );
+  const remove = (id: string) =>
+    edit(
+      () => [{ op: "remove", id }],
+      () => own && editor.close(),
+    );
   const begin = (base: Bench) => {
     setAsking(false);
-    setEditing(startEdit(base));
+    editor.begin(startEdit(base));
   };
 
   const views = <Segmented label="View" options={VIEWS} value={view} onChange={(list) => change({ list })} />;
@@ -98,8 +112,16 @@ export function BenchesPane(props: BenchesPaneProps) {
       </div>
     );
   }
-  const own = editing?.base.id === bench?.id ? editing : null;
-  const unsaved = editing && read.doc.benches.some(({ id }) => id === editing.base.id) && benchDirty(editing);
+  const removed = unsaved && !read.doc.benches.some(({ id }) => id === unsaved.base.id) && (
+    <Notice tone="warn" text={`${unsaved.base.id} was removed`}>
+      <button type="button" className="button sm" onClick={() => editor.addAgain(unsaved, setPicked)}>
+        Add again
+      </button>
+      <button type="button" className="button ghost sm" onClick={editor.close}>
+        Discard
+      </button>
+    </Notice>
+  );
   return (
     <div className="stage-body wordy">
       <div className="with-list">
@@ -108,11 +130,12 @@ export function BenchesPane(props: BenchesPaneProps) {
         </SetupList>
         {bench ? (
           <div className="subject scroll stack">
+            {removed}
             <SetupHead
               id={bench.id}
               name={bench.name}
               title={benchTitle(bench, rows.find(({ id }) => id === bench.id)?.subtitle)}
-              onRemove={() => edit([{ op: "remove", id: bench.id }]).catch(report)}
+              onRemove={() => remove(bench.id)}
             >
               <IconButton
                 c="edit"
@@ -120,8 +143,8 @@ export function BenchesPane(props: BenchesPaneProps) {
                 onClick={() => (unsaved ? setAsking(true) : begin(bench))}
               />
             </SetupHead>
-            {asking && editing && !own && (
-              <Notice tone="warn" text={`Unsaved ${editing.base.id}`}>
+            {asking && unsaved && !own && (
+              <Notice tone="warn" text={`Unsaved ${unsaved.base.id}`}>
                 <button type="button" className="button sm" onClick={() => begin(bench)}>
                   Discard
                 </button>
@@ -131,12 +154,7 @@ export function BenchesPane(props: BenchesPaneProps) {
               </Notice>
             )}
             {own && (
-              <BenchEditor
-                state={own}
-                onChange={setEditing}
-                onSave={() => save(own)}
-                onCancel={() => setEditing(null)}
-              />
+              <BenchEditor state={own} onChange={editor.set} onSave={() => editor.save(own)} onCancel={editor.close} />
             )}
             {progress && (
               <RunSteps
@@ -151,16 +169,19 @@ export function BenchesPane(props: BenchesPaneProps) {
                 projectId={projectId}
                 bench={bench}
                 run={last}
-                report={report}
+                trouble={props.trouble}
               />
             )}
           </div>
         ) : (
-          <EmptyState
-            c="simulate"
-            text="No benches"
-            action={{ label: "New bench", disabled: read.invalid !== null, run: add }}
-          />
+          <div className="stage-main">
+            {removed}
+            <EmptyState
+              c="simulate"
+              text="No benches"
+              action={{ label: "New bench", disabled: read.invalid !== null, run: add }}
+            />
+          </div>
         )}
       </div>
       {props.drawer()}

@@ -1,6 +1,7 @@
 import type { ModelHealth, ModelHealthRow } from "@gavrovesk/protocol/wire/sim";
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import type { Asked } from "../../../client.js";
+import { useKept } from "../../../desk.js";
 import { AgentButton, Loading, Notice, RefChip, Segmented } from "../../../kit.js";
 import { type HealthFilter, MODEL_KIND_WORDS, modelHealthRows } from "../../../lib/sim/runs.js";
 import { sheetLabel } from "../../../lib/text.js";
@@ -16,7 +17,7 @@ const FILTERS = [
 /** How each part of the schematic will be simulated. `views` is the switch that leads back to the benches. */
 export function ModelHealthTable(props: { health: Asked<ModelHealth>; views: ReactNode; onAsk(text: string): void }) {
   const { answer: health, loading } = props.health;
-  const [filter, setFilter] = useState<HealthFilter>("problems");
+  const [filter, setFilter] = useKept<HealthFilter>("models filter", "problems");
   const directives = health?.directives.length ? `Schematic directives: ${health.directives.join(" · ")}` : undefined;
   return (
     <div className="stage-main">

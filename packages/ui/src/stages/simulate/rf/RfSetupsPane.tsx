@@ -2,12 +2,13 @@
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
-import type { RfFields, RfSetup } from "@gavrovesk/protocol/sim/document";
+import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { EmProjectStatus, RfLatest } from "@gavrovesk/protocol/wire/em";
 import { useState } from "react";
 import { AntennaEmResult, LineEmResult, MatchResultView, TuneResultView } from "../../../analysis/em/results.js";
 import { RangeLegend } from "../../../analysis/RangeLegend.js";
 import { useAsk, useClient } from "../../../client.js";
+import { useKept } from "../../../desk.js";
 import { Boundary, CanvasCorner, EmptyState, Loading, Segmented, Spinner, useDesign } from "../../../kit.js";
 import {
   antennaRefs,
@@ -25,17 +26,18 @@ import {
   RunSteps,
   SetupHead,
   SetupList,
+  unlessStopped,
   usePaneAction,
-  useReported,
   useSimView,
+  useSolve,
+  useTrouble,
+  useUnsaved,
 } from "../pane.js";
 import { RfBoardView } from "../RfBoardView.js";
-import { MatchForm, SubjectForm, TuneForm } from "./forms.js";
+import { MatchForm, type RfChange, SubjectForm, TuneForm } from "./forms.js";
 
 interface RfPaneProps extends BoardPaneProps {
   em: EmProjectStatus | null;
-  /** Sends a request that runs the solver, and keeps the EM status fresh meanwhile. It never fails. */
-  askEm(request: () => Promise<unknown>): Promise<void>;
 }
 
 type Result = ReturnType<typeof rfResultFor>;
@@ -58,45 +60,49 @@ const VIEWS = [
 ] as const;
 
 export function RfSetupsPane(props: RfPaneProps) {
-  const { projectId, read, rows, runs, pcb, pcbVersion, em, edit, report } = props;
+  const { projectId, read, rows, runs, pcb, pcbVersion, em, edits, edit, report } = props;
   const client = useClient();
   const { index } = useDesign();
   const view = useSimView();
   const setTab = (rfTab: RfTab) => view.change({ rfTab });
-  const [starting, setStarting] = useState<{ id: string; tab: RfTab } | null>(null);
 
   const setup = read.doc.rf.find(({ id }) => id === view.picked.rf) ?? read.doc.rf[0];
   const row = rows.find(({ id }) => id === setup?.id);
   const tab = setup?.kind === "antenna" ? view.rfTab : "antenna";
   const result = setup ? rfResultFor(setup, em) : null;
   const progress = runs.find((run) => run.setupId === setup?.id && rfAnalysis(run) === tab);
+  const solve = useSolve(setup?.id);
+  const { unsaved, watch } = useUnsaved(edits);
 
   const about = setup && { projectId, setupId: setup.id };
   const version = `${setup?.rev} ${pcbVersion}`;
   const model = useAsk("sim.overlay", pcb !== null && about, { version });
   const latest = useAsk("sim.rfLatest", setup?.kind === "antenna" && about, {
-    version: JSON.stringify([version, row?.last, row?.tune, row?.match, starting]),
+    version: JSON.stringify([version, row?.last, row?.tune, row?.match, solve.ended]),
   });
-  useReported(report, model, latest);
+  useTrouble(props.trouble, model, latest);
 
   const blocked = tab === "antenna" ? null : latest.answer ? latest.answer.blocked[tab] : (row?.[tab]?.blocked ?? null);
   const state = rfTabState(row, tab, blocked);
-  const atWork = runs.length > 0 || Boolean(em?.running) || starting !== null;
+  const atWork = runs.length > 0 || Boolean(em?.running) || solve.locked;
   const ready = em?.install.state === "ready";
-  const complete = setup && subjectOf(setup) && setup.bands.length > 0 && pcb !== null;
-  const run = async (setupId: string) => {
-    setStarting({ id: setupId, tab });
-    await props.askEm(() =>
-      client.request("sim.runSetup", { projectId, setupId, ...(tab !== "antenna" && { analysis: tab }) }),
-    );
-    setStarting(null);
+  const complete = setup && subjectOf(setup) && (setup.bands.length > 0 || unsaved) && pcb !== null;
+  const run = (setupId: string) => {
+    const analysis = tab === "antenna" ? undefined : tab;
+    const ask = async () => {
+      // What was just typed may have changed nothing, and a solve takes minutes.
+      const now = state.current && (await client.request("sim.list", { projectId })).find(({ id }) => id === setupId);
+      if (now && rfTabState(now, tab, null).current) return;
+      await client.request("sim.runSetup", { projectId, setupId, analysis }).catch(unlessStopped);
+    };
+    return solve.run(tab, ask, edits);
   };
   usePaneAction(
     props.publish,
     setup
       ? {
-          disabled: !state.run || !complete || !ready || atWork || blocked !== null || state.current,
-          busy: (starting?.id === setup.id && starting.tab === tab) || progress !== undefined,
+          disabled: !state.run || !complete || !ready || atWork || blocked !== null || (state.current && !unsaved),
+          busy: solve.busy?.label === tab || progress !== undefined,
           title:
             em && !ready ? "Needs EMerge" : complete || pcb === null ? undefined : "Choose what to solve, and a band",
           run: () => run(setup.id),
@@ -111,27 +117,27 @@ export function RfSetupsPane(props: RfPaneProps) {
   };
   const refs = antennaRefs([...(index?.parts.values() ?? [])]);
   const nets = rfNetsFirst([...(index?.nets.keys() ?? [])]);
-  const add = (kind?: string) => {
-    const n = read.doc.next.RF;
-    const rf =
-      kind === "feed"
-        ? ({ name: `Feed ${n}`, kind, net: nets[0] } as const)
-        : ({ name: `Antenna ${n}`, kind: "antenna", footprint: refs[0] } as const);
-    edit([{ op: "add", rf }]).then(({ added }) => pick(added[0]), report);
-  };
+  const add = (kind?: string) =>
+    edit(({ next }) => {
+      const rf =
+        kind === "feed"
+          ? ({ name: `Feed ${next.RF}`, kind, net: nets[0] } as const)
+          : ({ name: `Antenna ${next.RF}`, kind: "antenna", footprint: refs[0] } as const);
+      return [{ op: "add", rf }];
+    }, pick);
 
   const body = (shown: RfSetup) => {
     const form = {
       setup: shown,
-      set: (patch: Partial<RfFields>) => edit([{ op: "set", id: shown.id, patch }]).catch(report),
+      set: (change: RfChange) =>
+        edit(({ rf }) => {
+          const patch = change(rf.find(({ id }) => id === shown.id) ?? shown);
+          return [{ op: "set", id: shown.id, patch }];
+        }),
     };
     return (
       <div key={shown.id} className="scroll stack analysis">
-        <SetupHead
-          id={shown.id}
-          name={shown.name}
-          onRemove={() => edit([{ op: "remove", id: shown.id }]).catch(report)}
-        >
+        <SetupHead id={shown.id} name={shown.name} onRemove={() => edit(() => [{ op: "remove", id: shown.id }])}>
           {state.badge && <span className={state.current ? "badge ok" : "badge"}>{state.badge}</span>}
         </SetupHead>
         {shown.kind === "antenna" && (
@@ -169,7 +175,7 @@ export function RfSetupsPane(props: RfPaneProps) {
 
   const empty = { label: "New setup", kinds: RF_KINDS, disabled: read.invalid !== null, run: add };
   return (
-    <div className="stage-body">
+    <div className="stage-body" {...watch}>
       <div className="with-list">
         <SetupList rows={rows} read={read} picked={setup?.id} kinds={RF_KINDS} onPick={pick} onNew={add} />
         <div className="stage-main">
@@ -192,15 +198,15 @@ interface PictureProps extends RfPaneProps {
   model: BoardOverlay | null;
 }
 
-function Picture({ projectId, pcb, pcbVersion, setup, result, model, report }: PictureProps) {
-  const [chosen, setChosen] = useState<(typeof VIEWS)[number]["value"]>("2d");
+function Picture({ projectId, pcb, pcbVersion, setup, result, model, trouble }: PictureProps) {
+  const [chosen, setChosen] = useKept<(typeof VIEWS)[number]["value"]>("rf picture", "2d");
   const field = result?.r.field;
   const view = !setup || (chosen === "field" && !field) ? "2d" : chosen;
   const about = setup && { projectId, setupId: setup.id };
   const version = `${setup?.rev} ${pcbVersion} ${result?.r.id}`;
   const picture = useAsk("sim.overlay", view === "field" && about && { ...about, view }, { version });
   const solid = useAsk("em.model", view === "3d" && about, { version });
-  useReported(report, picture, solid);
+  useTrouble(trouble, picture, solid);
 
   const corner = setup && (
     <CanvasCorner at="tl">
@@ -239,14 +245,14 @@ function Picture({ projectId, pcb, pcbVersion, setup, result, model, report }: P
 }
 
 function CheckResults(props: RfPaneProps & { setupId: string; result: NonNullable<Result>; stale: boolean }) {
-  const { projectId, setupId, result, stale, report } = props;
+  const { projectId, setupId, result, stale, report, trouble } = props;
   const [cursor, setCursor] = useState<number | null>(null);
   const about = { projectId, setupId };
   const options = { version: result.r.at };
   const plot = useAsk("sim.plot", about, options);
   const smith = useAsk("sim.smith", result.kind === "feed" && about, options);
   const polar = useAsk("sim.polar", result.kind === "antenna" && about, options);
-  useReported(report, plot, smith, polar);
+  useTrouble(trouble, plot, smith, polar);
   const shared = { plot: plot.answer, stale, cursor, onCursor: setCursor, onError: report };
   if (result.kind === "feed") return <LineEmResult r={result.r} smith={smith.answer} {...shared} />;
   return <AntennaEmResult r={result.r} polar={polar.answer} {...shared} />;

@@ -1,11 +1,11 @@
-// The forms of an RF setup. Each field saves itself; a pair that is only half given waits in the form.
+// The forms of an RF setup. Each field saves itself; a pair that is only half given waits on the desk.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import { RF_MARGIN } from "@gavrovesk/protocol/sim";
-import type { RfBand, RfFields, RfSetup } from "@gavrovesk/protocol/sim/document";
-import { useState } from "react";
+import type { RfBand, RfFields, RfMatch, RfSetup } from "@gavrovesk/protocol/sim/document";
+import { useKept, useTyped } from "../../../desk.js";
 import {
   Collapsed,
   CommitTextField,
@@ -15,7 +15,6 @@ import {
   Select,
   SelectField,
   useDesign,
-  useKeyedState,
 } from "../../../kit.js";
 import {
   bandPreset,
@@ -32,10 +31,13 @@ import {
   withCurrent,
 } from "../../../lib/rf/setups.js";
 
+/** What a field changes in the setup as it is by then: some of the setup's fields hold those of several on the screen. */
+export type RfChange = (now: RfSetup) => Partial<RfFields>;
+
 interface FormProps {
   setup: RfSetup;
   /** Never fails. */
-  set(patch: Partial<RfFields>): Promise<unknown>;
+  set(change: RfChange): Promise<unknown>;
 }
 
 interface SubjectProps extends FormProps {
@@ -58,7 +60,7 @@ export function SubjectForm(props: SubjectProps) {
           label="Antenna"
           options={[{ value: "", label: "Tracks" }, ...choices(footprint, refs)]}
           value={footprint ?? ""}
-          onChange={(ref) => set({ footprint: ref || null })}
+          onChange={(ref) => set(() => ({ footprint: ref || null }))}
         />
       )}
       {(kind === "feed" || !footprint) && (
@@ -66,7 +68,7 @@ export function SubjectForm(props: SubjectProps) {
           label="Net"
           options={[prompt("Net"), ...choices(net, nets)]}
           value={net ?? ""}
-          onChange={(net) => set({ net })}
+          onChange={(net) => set(() => ({ net }))}
         />
       )}
       {kind === "feed" && net && <EndPads key={net} {...props} net={net} />}
@@ -79,7 +81,7 @@ export function SubjectForm(props: SubjectProps) {
           placeholder="Auto"
           {...RF_MARGIN[kind]}
           value={setup.margin}
-          onChange={(margin) => set({ margin })}
+          onChange={(margin) => set(() => ({ margin }))}
         />
       </Collapsed>
     </>
@@ -89,14 +91,14 @@ export function SubjectForm(props: SubjectProps) {
 function EndPads({ setup, set, model, net }: SubjectProps & { net: string }) {
   const nodes = useDesign().index?.nets.get(net)?.nodes ?? [];
   const pads = model?.pads ?? nodes.map(({ ref, pin }) => `${ref}.${pin}`).sort(naturalOrder);
-  const [pending, setPending] = useState<string[] | null>(null);
+  const { value: pending, set: setPending } = useTyped<string[] | null>(`${setup.id} ends on ${net}`, null);
   const ports = model?.ports?.length === 2 ? model.ports.map(({ pad }) => pad) : null;
   const ends: readonly string[] = setup.ends ?? pending ?? ports ?? ["", ""];
   const choose = (end: number, pad: string) => {
     const next = ends[1 - end] === pad ? ends.toReversed() : ends.with(end, pad);
     const [first, second] = next;
     setPending(first && second ? null : next);
-    if (first && second) void set({ ends: [first, second] });
+    if (first && second) void set(() => ({ ends: [first, second] }));
   };
   const select = (end: number) => {
     const label = `P${end + 1}`;
@@ -114,7 +116,7 @@ function EndPads({ setup, set, model, net }: SubjectProps & { net: string }) {
     <div className="row">
       {select(0)}→{select(1)}
       {setup.ends && (
-        <button type="button" className="button ghost sm" onClick={() => set({ ends: null })}>
+        <button type="button" className="button ghost sm" onClick={() => set(() => ({ ends: null }))}>
           Auto
         </button>
       )}
@@ -128,36 +130,43 @@ const BAND_CHOICES = [
   { value: "custom", label: "Custom" },
 ];
 
-function Bands({ setup: { bands }, set }: FormProps) {
-  const [custom, setCustom] = useState(false);
+function Bands({ setup: { id, bands }, set }: FormProps) {
+  const [custom, setCustom] = useKept(`${id} custom band`, false);
   const choice = custom ? "custom" : (bandPreset(bands) ?? (bands.length > 0 ? "custom" : ""));
   const choose = (id: string) => {
     const preset = RF_BAND_PRESETS.find((one) => one.id === id);
     setCustom(!preset);
-    if (preset) void set({ bands: preset.bands, sweep: null });
+    if (preset) void set(() => ({ bands: preset.bands, sweep: null }));
   };
   return (
     <>
       <SelectField label="Band" options={BAND_CHOICES} value={choice} onChange={choose} />
       {choice === "custom" &&
         (bands.length > 0 ? bands : [undefined]).map((band, at) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a band is known by its place alone
-          <BandFields key={at} band={band} save={(next) => set({ bands: replaceAt(bands, at, next), sweep: null })} />
+          <BandFields
+            // biome-ignore lint/suspicious/noArrayIndexKey: a band is known by its place alone
+            key={at}
+            band={band}
+            subject={`${id} band ${at}`}
+            save={(next) => set(({ bands }) => ({ bands: replaceAt(bands, at, next), sweep: null }))}
+          />
         ))}
     </>
   );
 }
 
-function BandFields({ band, save }: { band: RfBand | undefined; save(band: RfBand): Promise<unknown> }) {
+function BandFields(props: { subject: string; band: RfBand | undefined; save(band: RfBand): Promise<unknown> }) {
+  const { subject, band, save } = props;
   const saved = { start: toMhz(band?.start), stop: toMhz(band?.stop) };
-  const [half, setHalf] = useKeyedState<typeof saved | null>(JSON.stringify(saved), null);
-  const shown = half ?? saved;
-  const change = async (next: typeof saved) => {
-    const { start, stop } = next;
-    setHalf(next);
+  const { value: typed, set: setTyped } = useTyped<Partial<typeof saved> | null>(subject, null);
+  const shown = { ...saved, ...typed };
+  const change = async (patch: Partial<typeof saved>) => {
+    const next = { ...typed, ...patch };
+    const { start, stop } = { ...saved, ...next };
+    setTyped(next);
     if (start === null || stop === null || stop <= start) return;
     if (start !== saved.start || stop !== saved.stop) await save(bandRange(start, stop));
-    setHalf((now) => (now === next ? null : now));
+    setTyped((now) => (now === next ? null : now));
   };
   return (
     <div className="form">
@@ -167,7 +176,7 @@ function BandFields({ band, save }: { band: RfBand | undefined; save(band: RfBan
         unit="MHz"
         min={0.001}
         value={shown.start}
-        onChange={(start) => change({ ...shown, start })}
+        onChange={(start) => change({ start })}
       />
       <NumberField
         optional
@@ -175,7 +184,7 @@ function BandFields({ band, save }: { band: RfBand | undefined; save(band: RfBan
         unit="MHz"
         min={0.001}
         value={shown.stop}
-        onChange={(stop) => change({ ...shown, stop })}
+        onChange={(stop) => change({ stop })}
       />
     </div>
   );
@@ -188,7 +197,8 @@ const TARGETS = [
 
 export function TuneForm({ setup, set }: FormProps) {
   const fields = tuneTargetFields(setup);
-  const change = (patch: Partial<TuneFields>) => set({ tune: tuneTargetValue({ ...fields, ...patch }) });
+  const change = (patch: Partial<TuneFields>) =>
+    set((now) => ({ tune: tuneTargetValue({ ...tuneTargetFields(now), ...patch }) }));
   return (
     <div className="form">
       <Field wide label="Target">
@@ -223,6 +233,7 @@ export function TuneForm({ setup, set }: FormProps) {
 
 export function MatchForm({ setup, set }: FormProps) {
   const { q, parts } = matchSettings(setup);
+  const change = (make: (now: RfMatch) => RfMatch) => set((now) => ({ match: make(matchSettings(now)) }));
   const quality = (label: string, of: keyof typeof q) => (
     <NumberField
       optional
@@ -231,7 +242,7 @@ export function MatchForm({ setup, set }: FormProps) {
       min={1}
       max={1000}
       value={q[of]}
-      onChange={(value) => set({ match: { q: { ...q, [of]: value }, parts } })}
+      onChange={(value) => change(({ q, parts }) => ({ q: { ...q, [of]: value }, parts }))}
     />
   );
   return (
@@ -243,7 +254,7 @@ export function MatchForm({ setup, set }: FormProps) {
         label="Parts"
         placeholder="Auto"
         value={parts.join(", ")}
-        onChange={(text) => set({ match: { q, parts: refList(text) } })}
+        onChange={(text) => change(({ q }) => ({ q, parts: refList(text) }))}
       />
     </div>
   );

@@ -1,49 +1,28 @@
-// The watts of a thermal case's parts. The list is sent whole, so each edit builds on the last one sent, not on the last
-// one read: else quick changes of two rows would undo each other.
+// The watts of a thermal case's parts.
 
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { ThermalCase } from "@gavrovesk/protocol/sim/document";
-import { useId, useMemo, useRef, useState } from "react";
+import { useId, useMemo } from "react";
+import { useTyped } from "../../../desk.js";
 import { IconButton, NumberField, RefChip, TextField, useDesign } from "../../../kit.js";
 import { powerText } from "../../../lib/sim/thermal.js";
 import type { PaneProps } from "../pane.js";
 
 type Power = ThermalCase["power"];
 
-interface PowerTableProps extends Pick<PaneProps, "edit" | "report"> {
-  shown: ThermalCase;
-  /** The revision of the document that `shown` is from. */
-  docRev: number;
-}
-
-/** Made anew for each case. */
-export function PowerTable({ shown, docRev, edit, report }: PowerTableProps) {
+export function PowerTable({ shown, edit }: Pick<PaneProps, "edit"> & { shown: ThermalCase }) {
   const { index } = useDesign();
   const refs = useMemo(() => [...(index?.parts.keys() ?? [])].sort(naturalOrder), [index]);
   const suggestions = useId();
-  const [typed, setTyped] = useState("");
-  const pending = useRef<{ power: Power | null; inFlight: number; rev: number }>({
-    power: null,
-    inFlight: 0,
-    rev: 0,
-  }).current;
+  const { value: typed, set: setTyped } = useTyped(`part for ${shown.id}`, "");
 
-  const change = async (make: (power: Power) => Power) => {
-    const ahead = pending.inFlight > 0 || docRev < pending.rev;
-    const base = (ahead && pending.power) || shown.power;
-    const power = make(base);
-    if (power === base) return;
-    pending.power = power;
-    pending.inFlight++;
-    try {
-      const { rev } = await edit([{ op: "set", id: shown.id, patch: { power } }]);
-      pending.rev = Math.max(pending.rev, rev);
-    } catch (error) {
-      pending.power = null;
-      report(error);
-    }
-    pending.inFlight--;
-  };
+  // The list is sent whole.
+  const change = (make: (power: Power) => Power) =>
+    edit(({ thermal }) => {
+      const { power } = thermal.find(({ id }) => id === shown.id) ?? shown;
+      const next = make(power);
+      return next === power ? [] : [{ op: "set", id: shown.id, patch: { power: next } }];
+    });
   const set = (ref: string, patch: Partial<Power[number]>) =>
     change((power) => power.map((row) => (row.ref === ref ? { ...row, ...patch } : row)));
   const add = () => {

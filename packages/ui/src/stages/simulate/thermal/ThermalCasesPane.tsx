@@ -1,10 +1,9 @@
 // The Thermal tab: the cases, the board with the picked one's heat map, and its form and result in the drawer.
 
-import { failureCode } from "@gavrovesk/protocol/failure";
 import type { ThermalCase, ThermalFields } from "@gavrovesk/protocol/sim/document";
-import { useState } from "react";
 import { RangeLegend } from "../../../analysis/RangeLegend.js";
 import { useAsk, useClient } from "../../../client.js";
+import { useKept } from "../../../desk.js";
 import { CanvasCorner, EmptyState, Field, NumberField, Segmented, SelectField } from "../../../kit.js";
 import { NoBoard } from "../../absent.js";
 import {
@@ -12,9 +11,12 @@ import {
   RunSteps,
   SetupHead,
   SetupList,
+  unlessStopped,
   usePaneAction,
-  useReported,
   useSimView,
+  useSolve,
+  useTrouble,
+  useUnsaved,
 } from "../pane.js";
 import { RfBoardView } from "../RfBoardView.js";
 import { PowerTable } from "./PowerTable.js";
@@ -26,16 +28,16 @@ const AIRS = [
 ] as const;
 
 export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean }) {
-  const { projectId, read, rows, runs, pcb, pcbVersion, edit, report } = props;
+  const { projectId, read, rows, runs, pcb, pcbVersion, edits, edit, report } = props;
   const client = useClient();
   const view = useSimView();
-  const [chosenLayer, setChosenLayer] = useState("");
-  const [starting, setStarting] = useState(false);
+  const [chosenLayer, setChosenLayer] = useKept("heat layer", "");
   const shown = read.doc.thermal.find(({ id }) => id === view.picked.thermal) ?? read.doc.thermal[0];
   const progress = runs.find(({ setupId }) => setupId === shown?.id);
+  const solve = useSolve(shown?.id);
 
   const judged = useAsk("thermal.result", shown && { projectId, caseId: shown.id }, {
-    version: `${read.doc.rev} ${pcbVersion} ${progress?.runId} ${starting}`,
+    version: `${read.doc.rev} ${pcbVersion} ${progress?.runId} ${solve.ended}`,
   });
   const result = judged.answer?.result;
   const layers = result?.layers.map(({ name }) => name) ?? [];
@@ -43,22 +45,18 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
   const overlay = useAsk("sim.overlay", shown && pcb !== null && { projectId, setupId: shown.id, layer }, {
     version: `${result?.id} ${pcbVersion}`,
   });
-  useReported(report, judged, overlay);
+  useTrouble(props.trouble, judged, overlay);
 
-  const run = async (caseId: string) => {
-    setStarting(true);
-    await client
-      .request("thermal.run", { projectId, caseId })
-      .catch((error) => failureCode(error) !== "stopped" && report(error));
-    setStarting(false);
-  };
-  const heated = shown && (shown.bench !== null || shown.power.some(({ watts }) => watts > 0));
+  const run = (caseId: string) =>
+    solve.run("Solving", () => client.request("thermal.run", { projectId, caseId }).catch(unlessStopped), edits);
+  const { unsaved, watch } = useUnsaved(edits);
+  const heated = shown && (unsaved || shown.bench !== null || shown.power.some(({ watts }) => watts > 0));
   usePaneAction(
     props.publish,
     shown
       ? {
-          disabled: pcb === null || props.noStackup || !heated || starting || runs.length > 0 || read.invalid !== null,
-          busy: starting || progress !== undefined,
+          disabled: pcb === null || props.noStackup || !heated || runs.length > 0 || read.invalid !== null,
+          busy: solve.locked || progress !== undefined,
           run: () => run(shown.id),
         }
       : null,
@@ -68,18 +66,13 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
     view.pick("thermal", id);
     props.onPicked();
   };
-  const add = () =>
-    edit([{ op: "add", thermal: { name: `Case ${read.doc.next.TH}` } }]).then(({ added }) => pick(added[0]), report);
+  const add = () => edit(({ next }) => [{ op: "add", thermal: { name: `Case ${next.TH}` } }], pick);
   const setup = shown ? (
     <div key={shown.id} className="scroll stack analysis">
-      <SetupHead
-        id={shown.id}
-        name={shown.name}
-        onRemove={() => edit([{ op: "remove", id: shown.id }]).catch(report)}
-      />
+      <SetupHead id={shown.id} name={shown.name} onRemove={() => edit(() => [{ op: "remove", id: shown.id }])} />
       <CaseFields {...props} shown={shown} />
       {props.stackupLine}
-      <PowerTable shown={shown} docRev={read.doc.rev} edit={edit} report={report} />
+      <PowerTable shown={shown} edit={edit} />
       {progress && (
         <RunSteps progress={progress} onStop={() => client.request("thermal.cancel", { projectId }).catch(report)} />
       )}
@@ -90,7 +83,7 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
   );
 
   return (
-    <div className="stage-body">
+    <div className="stage-body" {...watch}>
       <div className="with-list">
         <SetupList rows={rows} read={read} picked={shown?.id} onPick={pick} onNew={add} />
         <div className="stage-main">
@@ -118,8 +111,8 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
   );
 }
 
-function CaseFields({ shown, read, edit, report }: BoardPaneProps & { shown: ThermalCase }) {
-  const set = (patch: Partial<ThermalFields>) => edit([{ op: "set", id: shown.id, patch }]).catch(report);
+function CaseFields({ shown, read, edit }: BoardPaneProps & { shown: ThermalCase }) {
+  const set = (patch: Partial<ThermalFields>) => edit(() => [{ op: "set", id: shown.id, patch }]);
   const benches = read.doc.benches.map(({ id, name }) => ({ value: id, label: `${id} ${name}` }));
   return (
     <div className="form">

@@ -12,7 +12,7 @@ export function ThermalResultView({ result, stale }: JudgedThermal) {
       <div className="wrap">
         <span className={`figure-line ${RUN_TONES[thermalTone(result)]}`}>{celsius(max.t)}</span>
         <span className="small muted">Max · {max.layer}</span>
-        {stale && <span className="badge warn">Board changed</span>}
+        {stale && <span className="badge warn">Changed since</span>}
       </div>
       {parts.length > 0 && (
         <NumberTable

@@ -1,0 +1,107 @@
+// Run uses what was typed last, and says when it fails; what is half typed stays.
+
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { openWorkbench } from "../../../../testing/browser.js";
+import { button, combo, enter, field, tab } from "./page.js";
+
+const stage = (page: Page, name: string) =>
+  page
+    .getByRole("navigation", { name: "Stages" })
+    .getByRole("button", { name: new RegExp(`^${name}`) })
+    .click();
+
+/** Holds the page's next request of this method back until `release()`. */
+function holdBack(page: Page, method: string) {
+  return page.evaluate((method) => {
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (data) {
+      if (!String(data).includes(`"${method}"`)) return send.call(this, data);
+      WebSocket.prototype.send = send;
+      Object.assign(window, { release: () => send.call(this, data) });
+    };
+  }, method);
+}
+
+const release = async (page: Page) => {
+  await page.waitForFunction("'release' in window");
+  await page.evaluate("release()");
+};
+
+test("a thermal case is solved with the power that was typed last, and its failure is told on another stage", async () => {
+  const { page, ask, projectId } = await openWorkbench({ demo: "stickhub", stage: "simulate" });
+  const power = [{ ref: "U1", watts: 0, thetaJB: null }];
+  await ask("sim.edit", { projectId, ops: [{ op: "add", thermal: { name: "Idle", power } }] });
+  await tab(page, "Thermal 1").click();
+  const shown = async () => Number.parseFloat(await page.locator(".figure-line").innerText());
+  await button(page, "Run").and(page.locator(":disabled")).waitFor();
+  await field(page, "U1 power").fill("1");
+  await button(page, "Run").click();
+  await page.getByText(/^Max · /).waitFor();
+  const cool = await shown();
+
+  await field(page, "U1 power").fill("2");
+  await button(page, "Run").click();
+  await expect.poll(shown).toBeGreaterThan(cool + 1);
+  await page.getByText("Changed since").waitFor({ state: "detached" });
+  const hot = await shown();
+  const again = await ask("thermal.run", { projectId, caseId: "TH-1" });
+  expect([again.parts[0]?.watts, again.max.t.toFixed(1)]).toEqual([2, hot.toFixed(1)]);
+
+  await ask("sim.edit", {
+    projectId,
+    ops: [{ op: "add", thermal: { name: "Lost", power: [{ ref: "XX1", watts: 1, thetaJB: null }] } }],
+  });
+  await page.locator(".setup", { hasText: "Lost" }).click();
+  await holdBack(page, "thermal.run");
+  await button(page, "Run").click();
+  await stage(page, "Review");
+  await release(page);
+  await page.getByRole("button", { name: "Open Simulate" }).click();
+  await page
+    .getByRole("alert")
+    .getByText(/^TH-2: /)
+    .waitFor();
+  await button(page, "Dismiss").click();
+  await page.getByRole("alert").waitFor({ state: "detached" });
+});
+
+test("a half-filled bench outlasts another tab and an agent's pointer, and Run saves it first", async () => {
+  const script = { turns: [[{ tool: "show", input: { targets: ["R2"] } }, { say: "There it is." }]] };
+  const { page, ask, projectId } = await openWorkbench({ demo: "pic_programmer", stage: "simulate", script });
+  const value = () => field(page.getByRole("region", { name: "Elements", exact: true }), "Value");
+  await button(page, "New bench").click();
+  await enter(combo(page, "Net +"), "VCC");
+  await value().fill("dc 3");
+  await tab(page, /^Thermal/).click();
+  await page.getByRole("textbox", { name: "Message" }).fill("Where is R2?");
+  await page.keyboard.press("Enter");
+  await page.getByText("There it is.").waitFor();
+  await stage(page, "Simulate");
+  await tab(page, /^Circuit/).click();
+  expect(await value().inputValue()).toBe("dc 3");
+
+  // Others add a probe, and change the value too.
+  const change = async (patch: object) =>
+    expect(await ask("sim.edit", { projectId, ops: [{ op: "set", id: "SB-1", patch }] })).toMatchObject({ ok: true });
+  await change({ probes: ["V(VCC)"], scope: { sheets: [], parts: ["R2"] } });
+  await value().fill("dc 4");
+  await button(page, "Run").click();
+  const measured = page.getByRole("row", { name: /VCC/ }).getByRole("cell", { name: "4 V" });
+  await measured.waitFor();
+  const again = await ask("sim.run", { projectId, benchId: "SB-1" });
+  const { series } = await ask("sim.vectors", { run: again.id });
+  expect(series.find(({ name }) => name === "V(VCC)")?.values[0]).toBeCloseTo(4, 6);
+
+  await button(page, "Edit").click();
+  await value().fill("");
+  await button(page, "Run").click();
+  await page.getByRole("alert").getByText("V1: value is empty").waitFor();
+  await button(page, "Run").and(page.locator(":enabled")).waitFor();
+  expect((await ask("sim.list", { projectId }))[0]?.last?.at).toBe(again.at);
+  await value().fill("dc 5");
+  await ask("sim.edit", { projectId, ops: [{ op: "remove", id: "SB-1" }] });
+  await page.getByText("SB-1 was removed").waitFor();
+  await button(page, "Add again").click();
+  expect(await value().inputValue()).toBe("dc 5");
+});
