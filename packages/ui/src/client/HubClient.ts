@@ -23,8 +23,18 @@ export class HubClient {
   /** Takes a sign-in link's token out of the address at once, so that it never stays in the history. */
   constructor() {
     const link = splitToken(location.hash);
-    if (link) history.replaceState(null, "", location.pathname + location.search + link.rest);
+    if (link) replaceFragment(link.rest);
     void this.#start(link?.token ?? null);
+    addEventListener("hashchange", ({ oldURL }) => this.#openLink(new URL(oldURL).hash));
+  }
+
+  /** A link that is opened in a tab with the page loads nothing anew. The page stays where it is. */
+  #openLink(place: string): void {
+    const link = splitToken(location.hash);
+    if (!link) return;
+    replaceFragment(splitToken(place)?.rest ?? place);
+    // One that is refused leaves the locked screen, which asks for another.
+    if (this.snapshot.locked) this.unlock(link.token).catch(() => {});
   }
 
   /** Waits without a time limit: until the reply comes or the socket closes. */
@@ -138,6 +148,9 @@ export class HubClient {
     } else this.set(changesOf(this.snapshot, message, Date.now()));
   }
 }
+
+const replaceFragment = (hash: string): void =>
+  history.replaceState(null, "", location.pathname + location.search + hash);
 
 async function checkSession(): Promise<"ok" | "locked" | "down"> {
   try {

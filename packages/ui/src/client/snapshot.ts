@@ -19,6 +19,9 @@ export interface ClientSnapshot {
   locked: boolean;
   /** How many hellos have come, and how often KiCad has become another since. What was asked before may be old by then. */
   hellos: number;
+  /** The hub's build when the page was loaded, and whether it is another by now: what is not loaded yet is gone then. */
+  build: string | null;
+  updated: boolean;
   state: HubState;
   /** By chat: the reply that is streaming and not yet recorded. */
   drafts: ById<string>;
@@ -54,6 +57,8 @@ export const firstSnapshot = (): ClientSnapshot => ({
   connected: false,
   locked: false,
   hellos: 0,
+  build: null,
+  updated: false,
   state: emptyState(),
   drafts: {},
   files: {},
@@ -136,6 +141,8 @@ function afterHello(was: ClientSnapshot, hello: HubHello): Partial<ClientSnapsho
   return {
     connected: true,
     hellos: was.hellos + 1,
+    build: was.build ?? hello.build,
+    updated: was.build !== null && was.build !== hello.build,
     state: foldAll(hello.events),
     drafts: {},
     progress: {},

@@ -31,6 +31,7 @@ import { StageArea } from "./StageArea.js";
 import { LockedScreen } from "./signin/LockedScreen.js";
 import { type Shell, useShell } from "./state.js";
 import { Toast } from "./toast.js";
+import { UpdatedNotice } from "./UpdatedNotice.js";
 import { Welcome } from "./Welcome.js";
 
 export function App() {
@@ -92,6 +93,7 @@ function Workspace({ shell }: { shell: Shell }) {
           onReset={() => setRail(null)}
         />
         <main className="stage">
+          <UpdatedNotice />
           {project && <MissingNotice shell={shell} />}
           <ErrorNotice error={shell.design.folderError}>
             <button type="button" className="button sm" onClick={shell.design.readFolder}>

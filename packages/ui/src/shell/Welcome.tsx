@@ -4,7 +4,7 @@ import { agentReady } from "@gavrovesk/protocol/setup";
 import type { RecentProject } from "@gavrovesk/protocol/wire/projects";
 import type { SetupRow } from "@gavrovesk/protocol/wire/system";
 import { useAsk, useCan, useClient, useSnapshot } from "../client.js";
-import { Icon } from "../kit.js";
+import { Icon, Loading } from "../kit.js";
 import { baseName, homeRelative } from "../lib/os.js";
 import { PIECES } from "./pieces.js";
 import type { Shell } from "./state.js";
@@ -13,8 +13,11 @@ export function Welcome({ shell }: { shell: Shell }) {
   const { folders } = shell;
   const can = useCan();
   const system = useSnapshot((snapshot) => snapshot.system);
-  const rows = system && can("system.status") ? welcomeRows(system.rows) : null;
+  const toldOfSetup = can("system.status");
+  const rows = system && toldOfSetup ? welcomeRows(system.rows) : null;
   const recent = useAsk("project.recent", can("project.add") && {}).answer?.kicad ?? [];
+  // Its rows would push the button from under the pointer.
+  if (!system && toldOfSetup) return <Loading />;
   return (
     <div className="welcome">
       <h1>{rows ? "Welcome to Gavro Vesk" : "No project open"}</h1>

@@ -215,6 +215,7 @@ test("pairs a browser by its code, offers it nothing of this computer's screen, 
   await field(pane, "Port").fill("70000");
   await field(pane, "Port").blur();
   expect(await field(pane, "Port").inputValue()).not.toBe("70000");
+  await pane.getByText(new RegExp(`^https://\\S+:${listening}`)).waitFor();
   await button(pane, "Show").click();
   await look(page, "settings-pairing");
 

@@ -55,6 +55,17 @@ test("streamed text gives way to what is recorded, and a progress line lasts as 
   expect(after(building, event({ type: "ToolEnded", threadId, toolId: "1", ok: true })).progress).toEqual({});
 });
 
+test("a hub that was updated is noticed at its next hello", () => {
+  const hello = (build: string) => ({ kind: "hello", build, events: [] }) as unknown as HubHello;
+  const updated = (...builds: string[]) => after(firstSnapshot(), ...builds.map(hello)).updated;
+  expect([updated("a"), updated("a", "a"), updated("a", "b"), updated("a", "b", "a")]).toEqual([
+    false,
+    false,
+    true,
+    false,
+  ]);
+});
+
 test("a file's key changes with its version and with every hello, not with other files", () => {
   const key = (...messages: (HubMessage | HubHello)[]) => fileKey(after(firstSnapshot(), ...messages), "p", ["a"]);
   expect(key({ kind: "file", projectId: "q", path: "a", version: "1" })).toBe(key());

@@ -3,10 +3,18 @@ import { look, openWorkbench } from "../../../../testing/browser.js";
 
 test("the link's token leaves the address and the history, a second tab works, and signing out locks both", async () => {
   const { page, base, link } = await openWorkbench({ demo: "pic_programmer", stage: "enclosure" });
-  expect(await page.evaluate("location.href")).toBe(`${base}/#s=enclosure`);
   const devtools = await page.context().newCDPSession(page);
-  const { entries } = await devtools.send("Page.getNavigationHistory");
-  expect(entries.map(({ url }) => url).join()).not.toContain("token");
+
+  // The same in a tab that has the page open, which then stays where it is.
+  const openLink = () => page.evaluate((link) => void (location.href = `${link}&s=fab`), link);
+  const noToken = async () => {
+    await expect.poll(() => page.evaluate("location.href")).toBe(`${base}/#s=enclosure`);
+    const { entries } = await devtools.send("Page.getNavigationHistory");
+    expect(entries.map(({ url }) => url).join()).not.toContain("token");
+  };
+  await noToken();
+  await openLink();
+  await noToken();
 
   const second = await page.context().newPage();
   await second.goto(`${base}/#s=enclosure`);
@@ -27,7 +35,13 @@ test("the link's token leaves the address and the history, a second tab works, a
   }
   await look(page, "sign-in");
 
+  const enclosure = page.locator('[aria-current="page"]', { hasText: "Enclosure" });
   await page.getByLabel("Sign-in link").fill(link);
   await page.keyboard.press("Enter");
-  await page.locator('[aria-current="page"]', { hasText: "Enclosure" }).waitFor();
+  await enclosure.waitFor();
+  await page.getByRole("button", { name: "Sign out" }).click();
+  await page.getByLabel("Sign-in link").waitFor();
+  await openLink();
+  await enclosure.waitFor();
+  await noToken();
 });

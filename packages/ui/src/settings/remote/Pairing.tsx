@@ -11,12 +11,14 @@ import { useRequests } from "../requests.js";
 
 export interface PairingProps {
   pairing: PairingView | null;
+  /** Where a browser opens this computer's hub; none while browsers are not allowed. */
+  addresses: readonly string[];
   busy: boolean;
   onPair(): void;
   onHide(): void;
 }
 
-export function Pairing({ pairing, busy, onPair, onHide }: PairingProps) {
+export function Pairing({ pairing, addresses, busy, onPair, onHide }: PairingProps) {
   const now = useNow(1000);
   const { act } = useRequests();
   const { copied, write } = useCopied(2000);
@@ -30,7 +32,12 @@ export function Pairing({ pairing, busy, onPair, onHide }: PairingProps) {
   const { link, computerLink, code, expiresAt } = pairing;
   return (
     <div className="pairing">
-      {link && <QrCode text={link} />}
+      {link && (
+        <figure>
+          <QrCode text={link} />
+          <figcaption className="small muted">For the Gavro Vesk app on a phone</figcaption>
+        </figure>
+      )}
       <div className="stack">
         {computerLink && (
           <p className="row">
@@ -46,6 +53,15 @@ export function Pairing({ pairing, busy, onPair, onHide }: PairingProps) {
             <span className="faint">Code</span>
             <code className="code">{code}</code>
           </p>
+        )}
+        {code && addresses.length > 0 && (
+          <div className="row browsers">
+            <span className="faint">At</span>
+            <div>
+              <code className="addresses">{addresses.join("\n")}</code>
+              <p className="small muted">Open one of these in the other device’s browser, and type the code there.</p>
+            </div>
+          </div>
         )}
         <p className="row">
           <span className="muted">Expires in {clockText(Math.round((expiresAt - now) / 1000) * 1000)}</span>

@@ -72,6 +72,7 @@ export function RemotePane() {
                 <Pairing
                   key={state.pairing?.expiresAt}
                   pairing={state.pairing}
+                  addresses={state.browsers ? state.addresses.map((host) => webAddress(host, state.listening!)) : []}
                   busy={busy}
                   onPair={() => act(() => client.request("devices.pair", {}))}
                   onHide={() => act(() => client.request("devices.pairCancel", {}))}
@@ -92,6 +93,8 @@ export function RemotePane() {
     </>
   );
 }
+
+const webAddress = (host: string, port: number): string => `https://${host.includes(":") ? `[${host}]` : host}:${port}`;
 
 function PortField({ state, busy, onPort }: { state: DevicesState; busy: boolean; onPort(port: number): void }) {
   const saved = String(state.port);

@@ -22,6 +22,8 @@ export function ConnectComputerDialog({ desktop, onClose }: { desktop: DesktopBr
   const [waiting, setWaiting] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const choices = useRef(0);
+  // A computer that is still being looked up must not be asked to pair once the dialog is closed.
+  useEffect(() => () => void choices.current++, []);
 
   async function pair(call: Promise<PairResult>, byName = true): Promise<void> {
     setWaiting(true);
