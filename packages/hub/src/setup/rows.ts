@@ -273,10 +273,13 @@ function linkRow({ kicad, api, kicadCommon, kicadRunning }: SetupFacts): SetupRo
   return row("absent", "Off", { title, button: { label: "Turn on", act: "turn-on", confirm } });
 }
 
-function pluginRow({ kicad, plugin }: SetupFacts): SetupRow {
+function pluginRow({ kicad, api, plugin }: SetupFacts): SetupRow {
   const row = rowOf("plugin", "optional", "Show in Vesk");
   if (!kicad?.version) return row("absent", "Needs KiCad");
-  return plugin ? row("ready", "Added") : row("absent", "", { button: { label: "Add to KiCad", act: "add" } });
+  const title = "A button in KiCad’s board editor, which opens the desktop application";
+  // KiCad shows no such button while its API server is off.
+  if (plugin) return row("ready", "Added", { title, detail: api ? undefined : "Needs the live link" });
+  return row("absent", "", { title, button: { label: "Add to KiCad", act: "add", title } });
 }
 
 // Buttons and menus

@@ -159,7 +159,8 @@ it.each<[string, Parameters<typeof machine>[0], string, Partial<SetupRow>?]>([
   ["link", { kicad }, "absent · Off · [Turn on]", { title: "/settings/9.0/kicad_common.json" }],
   ["link", { kicad, probes: { kicadApi: async () => true } }, "ready · On"],
   ["plugin", { kicad }, "absent · [Add to KiCad]"],
-  ["plugin", { kicad, probes: { plugin: async () => true } }, "ready · Added"],
+  ["plugin", { kicad, probes: { plugin: async () => true } }, "ready · Needs the live link · Added"],
+  ["plugin", { kicad, probes: { plugin: async () => true, kicadApi: async () => true } }, "ready · Added"],
 ])("shows row %#, %s", async (id, options, expected, more = {}) => {
   const state = await machine(options).service.status();
   expect(shown(rowIn(state, id))).toBe(expected);
