@@ -284,6 +284,29 @@ test("a pin joins a net that its sheet draws under another name", () => {
   expect(broken(result.expect, after)).toEqual([]);
 });
 
+test("the name of a supply lies beside its symbol where that is turned to its side", () => {
+  const design = open("ecc83/ecc83-pp.kicad_sch");
+  const supply: SheetOp = { op: "place", lib: "power:+3V3", at: [700, 90] };
+  const ops = [90, 270].flatMap((rotation): SheetOp[] => [
+    { op: "place", lib: "Device:R", at: [635, rotation], rotation, as: `r${rotation}` },
+    { op: "connect", net: "GND", pins: [`r${rotation}.1`] },
+    { op: "connect", net: "+3V3", pins: [`r${rotation}.2`] },
+  ]);
+  const context = { library: LIBRARY, pinNets: netlistOf(design).pins };
+  writeSheets(design, editSheet(design.project, design.root, [supply, ...ops], context).files);
+  kicadCli("sch", "export", "svg", "-o", design.dir, join(design.dir, design.root));
+  const plot = readFileSync(join(design.dir, "ecc83-pp.svg"), "utf8");
+  const names = [...plot.matchAll(/<desc>(GND|\+3V3)<\/desc>(.*?)<\/g>/gs)].flatMap(([, name, strokes]) => {
+    const points = [...strokes!.matchAll(/([\d.]+) ([\d.]+)\n/g)];
+    const [x, y] = [1, 2].map((i) => points.map((point) => Number(point[i]) - (i === 1 ? 635 : 0)));
+    const lies = Math.max(...y!) - Math.min(...y!) < 1.5;
+    // the wire out of the resistor's pin ends at 6.35 mm, the symbol 2.54 mm further
+    const side = Math.max(...x!) < -8.5 ? "left" : Math.min(...x!) > 8.5 ? "right" : "over the symbol";
+    return Math.abs(x![0]!) < 30 ? [`${name} ${lies ? "lies" : "stands"} ${side}`] : [];
+  });
+  expect(names.sort()).toEqual(["+3V3 lies left", "+3V3 lies right", "GND lies left", "GND lies right"]);
+});
+
 test("pins of buses, of ports with other names and on rails come off their nets, and go back on them", () => {
   let design = open("kit-dev-coldfire-xilinx_5213/kit-dev-coldfire-xilinx_5213.kicad_sch");
   const pins = ["MCU_PORT201.2", "MCU_PORT201.57", "MCU_PORT201.58", "R209.1"];

@@ -105,6 +105,8 @@ export interface PartToPlace {
   unit: number;
   uuid: string;
   value?: string;
+  /** Has the value of a symbol that is turned to its side lie, with this justification. */
+  valueLies?: "left" | "right" | undefined;
   footprint?: string;
   fields: ReadonlyMap<string, string>;
   /** Settings (`dnp`, `in_bom` …) that differ from the library's, as the other units of the part have them. */
@@ -183,7 +185,8 @@ function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
     const value = name === "Reference" ? (part.instances[0]?.reference ?? "") : (wanted.get(name) ?? libValue);
     wanted.delete(name);
     const point = place(pointAt(field));
-    const angle = numberOf(atomsOf(child(field, "at"))[2]);
+    const lies = name === "Value" ? part.valueLies : undefined;
+    const angle = lies ? 90 : numberOf(atomsOf(child(field, "at"))[2]);
     const flags =
       syntax === 10 ? ["hide", "show_name", "do_not_autoplace"].map((flagName) => child(field, flagName)) : [];
     const effects = child(field, "effects");
@@ -194,9 +197,14 @@ function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
       str(value),
       L("at", point.x, point.y, angle),
       ...flags.map((list) => list && cstToForm(list)),
-      effects ? cstToForm(effects) : L("effects", font()),
+      justified(effects ? cstToForm(effects) : L("effects", font()), lies),
     );
     fields.push(inSyntax(form, syntax));
   }
   return [...fields, ...[...wanted].map(([name, value]) => hiddenField(name, value, at, syntax))];
 }
+
+const justified = ({ name, items }: KicadExpr, side: "left" | "right" | undefined): KicadExpr =>
+  side
+    ? L(name, ...items.filter((item) => !("name" in item && item.name === "justify")), L("justify", side))
+    : { name, items };

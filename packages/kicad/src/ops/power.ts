@@ -69,6 +69,8 @@ export function embedPower(call: Call, { library, like }: PowerSymbol): void {
 /** A new one, whose pin lies on a point and whose body points away from a pin there. */
 export function powerDrawing(call: Call, { library, like }: PowerSymbol, at: SheetPoint, out: SheetPoint): Drawing {
   const rotation = powerRotation(library, out);
+  // KiCad mirrors the texts of symbols that are turned by 90°, but not of those turned by 270°
+  const side = out.x < 0 === (rotation === 90) ? "left" : "right";
   const prefix = (properties(library).get("Reference") ?? "#PWR").replace(/\?+$/, "");
   const form = (uuid: string) =>
     placedSymbol(library, {
@@ -79,6 +81,7 @@ export function powerDrawing(call: Call, { library, like }: PowerSymbol, at: She
       unit: 1,
       uuid,
       value: netNamed(like),
+      valueLies: rotation % 180 === 90 ? side : undefined,
       fields: new Map(),
       project: call.project.name,
       instances: call.paths.map((path) => ({ path, reference: nextRef(prefix, call.used) })),
