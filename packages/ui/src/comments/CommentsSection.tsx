@@ -1,7 +1,7 @@
 // All comments of a project, newest first.
 
 import type { ProjectState } from "@gavrovesk/protocol/state";
-import { useState } from "react";
+import { useKept } from "../desk.js";
 import { AgentButton, Segmented } from "../kit.js";
 import { AddCommentBox } from "./AddCommentBox.js";
 import { type AskAgent, CommentItem } from "./CommentItem.js";
@@ -10,7 +10,7 @@ const ADDRESS_ALL =
   "Address the open comments on this design (comments_get lists them). Resolve each with comment_resolve and a note on what changed.";
 
 export function CommentsSection({ project, onAsk }: { project: ProjectState; onAsk: AskAgent }) {
-  const [filter, setFilter] = useState<"open" | "resolved" | "all">("open");
+  const [filter, setFilter] = useKept<"open" | "resolved" | "all">("comments filter", "open");
   const all = project.comments.toReversed();
   const lists = {
     all,

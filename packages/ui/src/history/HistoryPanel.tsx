@@ -1,6 +1,7 @@
 // The History tab of every stage's drawer: what changed the project, and the ways back.
 
 import { type FormEvent, useMemo, useState } from "react";
+import { useTyped } from "../desk.js";
 import { IconButton, Notice, Segmented, Spinner } from "../kit.js";
 import { filterHistory, type HistoryGroup, nextVersionName } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
@@ -21,17 +22,19 @@ export type Naming = { mode: "name"; commit: string | null } | { mode: "fork"; c
 export function HistoryPanel(props: HistoryPanelProps) {
   const { project, threads, actions } = props;
   const [filter, setFilter] = useState<HistoryGroup | "all">(props.group ?? "all");
-  const [naming, setNaming] = useState<Naming | null>(null);
+  const { value: naming, set: setNaming, done } = useTyped<(Naming & { text: string }) | null>("history name", null);
   const [confirming, setConfirming] = useState<string | null>(null);
   const [unfolded, setUnfolded] = useState<string | null>(null);
   const all = useMemo(() => projectHistoryEntries(project, threads), [project, threads]);
   const entries = filterHistory(all, filter);
 
   const folder = project.root.split(/[/\\]/).findLast(Boolean) ?? project.name;
+  const openNaming = (next: Naming) =>
+    setNaming({ ...next, text: next.mode === "fork" ? nextVersionName(folder) : "" });
   const submit = (name: string) => {
     if (naming?.mode === "fork") void actions.fork(naming.commit, name);
     else void actions.checkpoint(name, naming?.commit ?? null);
-    setNaming(null);
+    done();
   };
 
   return (
@@ -43,7 +46,7 @@ export function HistoryPanel(props: HistoryPanelProps) {
           <IconButton
             c="checkpoint"
             label="Name current version"
-            onClick={() => setNaming({ mode: "name", commit: null })}
+            onClick={() => openNaming({ mode: "name", commit: null })}
           />
         </div>
       </div>
@@ -52,9 +55,10 @@ export function HistoryPanel(props: HistoryPanelProps) {
         <NameForm
           key={`${naming.mode} ${naming.commit}`}
           fork={naming.mode === "fork"}
-          start={naming.mode === "fork" ? nextVersionName(folder) : ""}
+          text={naming.text}
+          onText={(text) => setNaming({ ...naming, text })}
           onSubmit={submit}
-          onCancel={() => setNaming(null)}
+          onCancel={done}
         />
       )}
       {entries.length === 0 ? (
@@ -70,7 +74,7 @@ export function HistoryPanel(props: HistoryPanelProps) {
               onConfirming={(on) => setConfirming(on ? entry.id : null)}
               unfolded={unfolded === entry.id}
               onUnfolded={(on) => setUnfolded(on ? entry.id : null)}
-              onNaming={setNaming}
+              onNaming={openNaming}
             />
           ))}
         </ul>
@@ -79,9 +83,15 @@ export function HistoryPanel(props: HistoryPanelProps) {
   );
 }
 
-function NameForm(props: { fork: boolean; start: string; onSubmit(name: string): void; onCancel(): void }) {
-  const { fork, start, onSubmit, onCancel } = props;
-  const [text, setText] = useState(start);
+interface NameFormProps {
+  fork: boolean;
+  text: string;
+  onText(text: string): void;
+  onSubmit(name: string): void;
+  onCancel(): void;
+}
+
+function NameForm({ fork, text, onText, onSubmit, onCancel }: NameFormProps) {
   const name = text.trim();
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -104,7 +114,7 @@ function NameForm(props: { fork: boolean; start: string; onSubmit(name: string):
         aria-label={fork ? "New revision folder" : "Version name"}
         placeholder={fork ? "Folder name" : "Name"}
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => onText(event.target.value)}
       />
       <button type="submit" className="button primary sm" disabled={!name}>
         {fork ? "Create" : "Save"}

@@ -1,6 +1,7 @@
 // Small pieces that several panes are made of.
 
 import type { ComponentProps, KeyboardEvent, ReactNode } from "react";
+import { useTyped } from "../desk.js";
 import { classes, Icon, IconButton, Spinner, type Tone, useCopied } from "../kit.js";
 
 export function Section({ label, children }: { label: string; children: ReactNode }) {
@@ -59,6 +60,16 @@ export function TextInput({ label, onChange, ...input }: TextInputProps) {
       onChange={(event) => onChange(event.target.value)}
     />
   );
+}
+
+/** What is typed into a form's text fields. It is there again when the pane or the dialog is, until it was sent. */
+export function useTypedFields<Texts extends Readonly<Record<string, string>>>(subject: string, empty: Texts) {
+  const { value: typed, set, done } = useTyped(subject, empty);
+  const field = (key: keyof Texts) => ({
+    value: typed[key],
+    onChange: (text: string) => set((now) => ({ ...now, [key]: text })),
+  });
+  return { typed, field, done };
 }
 
 /** Fields in one line; Enter presses its submit button. */

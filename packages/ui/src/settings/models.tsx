@@ -6,7 +6,7 @@ import type { Choice, ProviderEndpoint } from "@gavrovesk/protocol/wire/agents";
 import { type ReactNode, useState } from "react";
 import { useClient } from "../client.js";
 import { Icon } from "../kit.js";
-import { CommandCopy, Fields, SmallButton, TextInput } from "./controls.js";
+import { CommandCopy, Fields, SmallButton, TextInput, useTypedFields } from "./controls.js";
 import { useRequests } from "./requests.js";
 
 export function ModelIdField({ onAdd }: { onAdd(id: string): void }) {
@@ -60,9 +60,7 @@ export interface EndpointFormProps {
 export function EndpointForm({ agent, nameLabel, autoFocus, onAdded, children }: EndpointFormProps) {
   const client = useClient();
   const { act, busy } = useRequests();
-  const [name, setName] = useState("");
-  const [address, setAddress] = useState("");
-  const [models, setModels] = useState("");
+  const { typed, field, done } = useTypedFields(`endpoint of ${agent}`, NO_ENDPOINT);
   const [signIn, setSignIn] = useState<string | null>(null);
   if (signIn !== null) {
     return (
@@ -73,17 +71,18 @@ export function EndpointForm({ agent, nameLabel, autoFocus, onAdded, children }:
       </div>
     );
   }
-  const provider = endpointOf(name, address, models);
+  const provider = endpointOf(typed);
   const add = () =>
     act(async () => {
       setSignIn((await client.request("agents.addProvider", { agent, provider: provider! })).signIn);
+      done();
       onAdded?.();
     });
   return (
     <Fields onSubmit={add}>
-      <TextInput label={nameLabel} autoFocus={autoFocus} value={name} onChange={setName} />
-      <TextInput label="Base address" placeholder="https://…/v1" value={address} onChange={setAddress} />
-      <TextInput label="Models" value={models} onChange={setModels} />
+      <TextInput label={nameLabel} autoFocus={autoFocus} {...field("name")} />
+      <TextInput label="Base address" placeholder="https://…/v1" {...field("address")} />
+      <TextInput label="Models" {...field("models")} />
       <SmallButton type="submit" disabled={!provider || busy}>
         Add
       </SmallButton>
@@ -91,8 +90,10 @@ export function EndpointForm({ agent, nameLabel, autoFocus, onAdded, children }:
   );
 }
 
+const NO_ENDPOINT = { name: "", address: "", models: "" };
+
 /** Null while the fields don't make one. */
-function endpointOf(name: string, address: string, modelsText: string): ProviderEndpoint | null {
+function endpointOf({ name, address, models: modelsText }: typeof NO_ENDPOINT): ProviderEndpoint | null {
   const id = name
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, "-")

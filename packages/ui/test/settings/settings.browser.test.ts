@@ -69,6 +69,10 @@ test("takes a newcomer from the welcome screen to a chat with an own program", a
   await button(pane, "Add").click();
   writeFileSync(join(home, "script.json"), JSON.stringify(script));
   await field(pane, "Name").fill("My Agent!");
+  await openPane(page, "Setup");
+  await openPane(page, "Agents");
+  await button(pane, "Add").click();
+  expect(await field(pane, "Name").inputValue()).toBe("My Agent!");
   await field(pane, "Command").fill(process.execPath);
   await field(pane, "Arguments").fill(` ${STAND_IN}   --script ${join(home, "script.json")}`);
   await look(page, "settings-add-agent");

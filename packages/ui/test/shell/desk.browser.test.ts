@@ -32,6 +32,12 @@ test("views, texts and questions are as they were left, and an agent's pointer o
   await stage(page, "Schematic").click();
   await drawer(page, "History").waitFor();
   expect(await sheet.evaluate((select: HTMLSelectElement) => select.selectedOptions[0]?.label)).toBe("pic_sockets");
+  const name = page.getByRole("textbox", { name: "Version name", exact: true });
+  await drawer(page, "History").getByRole("button", { name: "Name current version", exact: true }).click();
+  await name.fill("Before the pull-up");
+  await stage(page, "Review").click();
+  await stage(page, "Schematic").click();
+  expect(await name.inputValue()).toBe("Before the pull-up");
 
   // A question about U1 is half written when the agent points at R2.
   await page.getByRole("tab", { name: "Inspector", exact: true }).click();

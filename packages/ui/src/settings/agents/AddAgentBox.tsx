@@ -2,17 +2,17 @@
 
 import type { ParamsOf } from "@gavrovesk/protocol/wire";
 import type { AgentTemplate } from "@gavrovesk/protocol/wire/agents";
-import { useState } from "react";
 import { useAsk, useClient, useSnapshot } from "../../client.js";
 import { useOnChange } from "../../kit.js";
-import { AddBox, Fields, SmallButton, TextInput } from "../controls.js";
+import { AddBox, Fields, SmallButton, TextInput, useTypedFields } from "../controls.js";
 import { useRequests } from "../requests.js";
 import { SetupRowButton } from "../setup/SetupRowView.js";
 
 export interface AddAgentBoxProps {
   /** Those from which no agent is made yet. */
   templates: readonly AgentTemplate[];
-  onAdd(agent: ParamsOf<"agents.add">): void;
+  /** Answers whether it was added. */
+  onAdd(agent: ParamsOf<"agents.add">): Promise<boolean>;
   onClose(): void;
 }
 
@@ -49,17 +49,21 @@ export function AddAgentBox({ templates, onAdd, onClose }: AddAgentBoxProps) {
   );
 }
 
+const NO_PROGRAM = { name: "", command: "", args: "" };
+
 function OwnProgram({ onAdd }: Pick<AddAgentBoxProps, "onAdd">) {
-  const [name, setName] = useState("");
-  const [command, setCommand] = useState("");
-  const [args, setArgs] = useState("");
-  const custom = { label: name.trim(), command: command.trim(), args: args.split(/\s+/).filter(Boolean) };
+  const { typed, field, done } = useTypedFields("own program", NO_PROGRAM);
+  const custom = {
+    label: typed.name.trim(),
+    command: typed.command.trim(),
+    args: typed.args.split(/\s+/).filter(Boolean),
+  };
   return (
     <div className="card-body">
-      <Fields onSubmit={() => onAdd({ custom })}>
-        <TextInput label="Name" value={name} onChange={setName} />
-        <TextInput label="Command" value={command} onChange={setCommand} />
-        <TextInput label="Arguments" value={args} onChange={setArgs} />
+      <Fields onSubmit={async () => (await onAdd({ custom })) && done()}>
+        <TextInput label="Name" {...field("name")} />
+        <TextInput label="Command" {...field("command")} />
+        <TextInput label="Arguments" {...field("args")} />
         <SmallButton type="submit" disabled={!custom.label || !custom.command}>
           Add
         </SmallButton>

@@ -33,7 +33,11 @@ export function AgentsPane({ harnesses, settings, onSave, connections }: Setting
       {adding && list && (
         <AddAgentBox
           templates={list.templates.filter(({ id }) => !list.agents.some(({ template }) => template === id))}
-          onAdd={(agent) => change(client.request("agents.add", agent)).then(() => setAdding(false))}
+          onAdd={async (agent) => {
+            const added = await change(client.request("agents.add", agent));
+            if (added) setAdding(false);
+            return added;
+          }}
           onClose={() => setAdding(false)}
         />
       )}

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useState } from "react";
 import { useAsk, useClient } from "../../client.js";
+import { useTyped } from "../../desk.js";
 import { Dialog, ErrorNotice, Notice, useAttempt, useOnChange } from "../../kit.js";
 
 const THANKS_MS = 1600;
@@ -8,8 +9,8 @@ const THANKS_MS = 1600;
 export function FeedbackDialog({ onClose }: { onClose(): void }) {
   const client = useClient();
   const about = useAsk("feedback.about", {}).answer;
-  const [message, setMessage] = useState("");
-  const [email, setEmail] = useState("");
+  const { value: message, set: setMessage, done } = useTyped("feedback", "");
+  const { value: email, set: setEmail } = useTyped("feedback email", "");
   const [sent, setSent] = useState(false);
   const { busy, error, run } = useAttempt();
   const ready = !busy && message.trim() !== "";
@@ -21,7 +22,9 @@ export function FeedbackDialog({ onClose }: { onClose(): void }) {
   });
 
   const send = async () => {
-    if (ready) setSent(await run(() => client.request("feedback.send", { message, email: email.trim() || null })));
+    if (!ready || !(await run(() => client.request("feedback.send", { message, email: email.trim() || null })))) return;
+    setSent(true);
+    done();
   };
   const sendByKey = ({ key, metaKey, ctrlKey }: KeyboardEvent) => key === "Enter" && (metaKey || ctrlKey) && send();
 

@@ -70,10 +70,10 @@ export function FabStage(props: FabStageProps) {
   };
   useRequest("panel", true, build);
 
-  const panelChoices = useChosen<PanelPatch>(work);
+  const panelChoices = useChosen<PanelPatch>("panel", work);
   const patchPanel = (patch: PanelPatch) =>
     panelChoices.save(patch, async () => panel.setAnswer(await client.request("panel.set", { projectId, patch })));
-  const profileChoices = useChosen<ProfilePatch>(work);
+  const profileChoices = useChosen<ProfilePatch>("fab profile", work);
   const patchProfile = (patch: ProfilePatch, reset = false) =>
     profileChoices.save(patch, async () =>
       profile.setAnswer(await client.request("fab.setProfile", { projectId, patch, reset })),

@@ -3,6 +3,7 @@
 import type { PanelBuild } from "@gavrovesk/protocol/wire/panel";
 import { useEffect, useRef, useState } from "react";
 import { authFetch } from "../../client.js";
+import { useKept } from "../../desk.js";
 import { Boundary, CanvasCorner, Segmented, ZoomButtons } from "../../kit.js";
 import { type Freshness, panelFileUrl } from "../../lib/fab/panel.js";
 import {
@@ -23,7 +24,7 @@ const EXPIRED = "Build expired · rebuild";
 
 export function PanelViewer({ freshness, ...shown }: BuildProps & { freshness: Freshness }) {
   const { id, files } = shown.build;
-  const [chosen, setChosen] = useState<"2d" | "3d" | "render">("2d");
+  const [chosen, setChosen] = useKept<"2d" | "3d" | "render">("panel view", "2d");
   const view = chosen === "render" && !files.preview ? "2d" : chosen;
   const View = { "2d": PanelBoardView, "3d": PanelSolid, render: PanelPicture }[view];
   const views = [

@@ -2,11 +2,10 @@
 // would still show.
 
 import { isRecord, recordOf } from "@gavrovesk/protocol/json";
-import { useState } from "react";
-import type { Work } from "../../desk.js";
+import { useKept, type Work } from "../../desk.js";
 
-export function useChosen<Patch extends object>({ save }: Work) {
-  const [saving, setSaving] = useState<readonly Patch[]>([]);
+export function useChosen<Patch extends object>(subject: string, { save }: Work) {
+  const [saving, setSaving] = useKept<readonly Patch[]>(`${subject} being saved`, []);
   return {
     over: <Whole extends object>(saved: Whole): Whole => saving.reduce(patched, saved),
     async save(patch: Patch, action: () => Promise<unknown>): Promise<void> {
