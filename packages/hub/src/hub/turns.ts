@@ -182,8 +182,12 @@ export async function sendNow(hub: Hub, threadId: string, messageId: string): Pr
 /** The person's Stop: what is queued waits for the person, too. */
 export function interrupt(hub: Hub, threadId: string): void {
   hub.nextUp.delete(threadId);
-  if (entryOf(hub.state.threads, threadId)?.runningTurn) holdQueue(hub, threadId);
-  stopTurn(hub, threadId);
+  try {
+    if (entryOf(hub.state.threads, threadId)?.runningTurn) holdQueue(hub, threadId);
+  } finally {
+    // also when the disk is full
+    stopTurn(hub, threadId);
+  }
 }
 
 export function stopTurn(hub: Hub, threadId: string): void {

@@ -157,6 +157,13 @@ test.each<Choosing>([
     chosen: CLAUDE[0],
   },
   {
+    when: "another program runs all models of one",
+    templates: ["claude", "claude"],
+    offered: [...CLAUDE, "claude-2: Claude Code"],
+    chosen: "claude-2: Claude Code",
+    agent: "claude-2",
+  },
+  {
     when: "the first of them is hidden",
     templates: ["opencode", "claude"],
     offered: OPENCODE,

@@ -72,12 +72,16 @@ it.each([
   expect(now).toBeNull();
 });
 
-it.runIf(canMount).each(["Stop", "message", "end of the hub"])(
-  "stores a reply and a turn's end that a full disk refused at the next %s",
-  async (next) => {
+it.runIf(canMount).each([
+  ["acp", "Stop"],
+  ["stream-json", "message"],
+  ["acp", "end of the hub"],
+] as const)(
+  "a full disk: the %s agent stops, and its reply and the turn's end are stored at the next %s",
+  async (driver, next) => {
     // The second word never comes.
     const script = { pace: 3_600_000, turns: [[{ say: "Half a reply." }], [{ usage: { input: 9, output: 4 } }]] };
-    const scene = await stage({ watch: false, script });
+    const scene = await stage({ driver, watch: false, script });
     const disk = scratch("disk");
     const logged = vi.spyOn(console, "error").mockImplementation(() => {});
     await onSmallDisk(disk, async (fill) => {
@@ -88,9 +92,10 @@ it.runIf(canMount).each(["Stop", "message", "end of the hub"])(
       hub.subscribe((message) => message.kind === "delta" && streamed.push(message.text));
       await hub.send(threadId, "One.");
       await eventually(() => expect(streamed).toHaveLength(1));
+      await hub.send(threadId, "Queued.");
       writeFileSync(join(scene.root, "amp.kicad_pro"), '{"changed":1}');
       const ballast = fill();
-      hub.interrupt(threadId);
+      expect(() => hub.interrupt(threadId)).toThrow("disk is full");
       await eventually(() => expect(hub.unstored.get(threadId)).toHaveLength(3));
       expect(() => hub.interrupt(threadId)).toThrow("disk is full");
 

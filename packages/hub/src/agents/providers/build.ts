@@ -117,20 +117,19 @@ export function buildProviders(inputs: ProviderInputs): ProviderRouting {
   return { state: { providers, catalog: rest, starts, checkedAt }, served, sources: groups };
 }
 
-/** The models of the agents that are offered, by provider, then agents without any, then those signed out. */
+/** The models of the agents that are offered, by provider, then agents that run none of these, then those signed out. */
 function startsOf(
   { agents, connections, custom, hidden, installed }: ProviderInputs,
   providers: readonly ProviderEntry[],
   groups: ReadonlyMap<string, readonly ProviderSource[]>,
 ): ChatStart[] {
-  const running = new Set<string>();
   const models = providers.flatMap(({ id: provider, label: group }) => {
     const sources = groups.get(provider)!.filter(({ agent }) => !hidden(agent));
-    for (const { agent, connected, models } of sources) if (connected && models.length > 0) running.add(agent);
     return shownModels(provider, sources, primaryOf(sources), custom.get(provider) ?? []).map(
       ({ agent, value, label }): ChatStart => ({ agent, model: { provider, agent, model: value }, label, group }),
     );
   });
+  const running = new Set(models.map(({ agent }) => agent));
   const alone = agents.flatMap((agent): ChatStart[] => {
     const { id, label } = agent;
     const connection = connections.find(({ harness }) => harness === id);
