@@ -12,7 +12,7 @@ import { CodedError } from "@gavrovesk/protocol/failure";
 import { activityWords, applyTodos, MODEL_WAIT, sameTodos } from "@gavrovesk/protocol/progress";
 import { entryOf, isThreadAnchor, isThreadMode } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
-import type { DriverEvent, Harness } from "../drivers/types.js";
+import type { DriverEvent, Harness, TurnOptions } from "../drivers/types.js";
 import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { discoverDesigns } from "../kicad/designs.js";
@@ -275,11 +275,11 @@ export async function start(
       await hub.exclusive(projectId, () => recordBase(hub, projectId, threadId, turnId), "the start of a chat's turn");
     if (stopped(hub, threadId, turnId)) return turnId;
 
-    live = await driverFor(hub, threadId);
+    const options = turnOptions(hub, threadId, context?.stage);
+    live = await driverFor(hub, threadId, options);
     const brief = await hub.brief();
     await brief.probe(projectId);
     const outside = previous ? await changedOutside(hub, thread) : null;
-    const options = turnOptions(hub, threadId, context?.stage);
     const message = withContext(text, {
       mode,
       previous: previous?.kind === "message" ? previous.mode : undefined,
@@ -359,7 +359,7 @@ export function afterTurn(hub: Hub, threadId: string, end: TurnEnd): void {
 const IDLE_MS = 10 * 60_000;
 
 /** The chat's agent program, kept from turn to turn while it is the one that would be started now. */
-export async function driverFor(hub: Hub, threadId: string): Promise<LiveDriver> {
+async function driverFor(hub: Hub, threadId: string, turn: TurnOptions): Promise<LiveDriver> {
   if (hub.closed) throw new Error("Vesk is shutting down.");
   const kicad = await hub.kicad();
   const config = kicad && (await agentKicadConfig(kicad));
@@ -370,7 +370,9 @@ export async function driverFor(hub: Hub, threadId: string): Promise<LiveDriver>
   if (!harness)
     throw new Error(`${hub.agents.labelOf(thread.harness)} was removed. Add it again in Settings › Agents.`);
   const env: Record<string, string> = config === null ? {} : { KICAD_CONFIG_HOME: config };
-  const startedWith = await startOf(harness, [env, kicad?.cli], project.root);
+  // These programs take the model and effort as arguments, the others are told in their session.
+  const choice = harness.driver === "stream-json" ? turn : null;
+  const startedWith = await startOf(harness, [env, kicad?.cli, choice], project.root);
   const known = hub.live.get(threadId);
   if (known && !known.ending && known.startedWith === startedWith) return known;
   if (known) await endProgram(hub, threadId, known);

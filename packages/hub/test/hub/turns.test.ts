@@ -207,7 +207,7 @@ it.each([
 });
 
 describe.each(["stream-json", "acp"] as const)("a chat's %s program", (driver) => {
-  it("is replaced by the right one when its folder, its record or KiCad changed, and the session goes on", async () => {
+  it("is replaced by the right one when what it was started with has changed, and the session goes on", async () => {
     const scene = await stage({ driver, script: { turns: [[{ run: "ls amp.kicad_pro" }]] }, watch: false });
     const { hub, projectId, root } = scene;
     const inUse = vi.spyOn(hub.kicads, "current").mockResolvedValue(kicadAt("/kicad/9.0.7"));
@@ -245,12 +245,18 @@ describe.each(["stream-json", "acp"] as const)("a chat's %s program", (driver) =
     inUse.mockResolvedValue(kicadAt("/kicad/9.0.8"));
     await hub.send(threadId, "Six.");
     await scene.turns(threadId, 6);
-    expect(hub.live.get(threadId)).not.toBe(second);
+    const third = hub.live.get(threadId);
+    expect(third).not.toBe(second);
+    hub.setThreadModel(threadId, "other");
+    await hub.send(threadId, "Seven.");
+    await scene.turns(threadId, 7);
+    expect(hub.live.get(threadId) === third, "a model that is an argument").toBe(driver === "acp");
 
-    expect(scene.events("TurnEnded").map(({ error }) => error ?? null)).toEqual([null, null, lost, null, null, null]);
-    expect(scene.events("ToolEnded").map(({ ok }) => ok)).toEqual([true, true, true, true, true]);
+    expect(scene.events("TurnEnded").flatMap(({ error }) => error ?? [])).toEqual([lost]);
+    expect(scene.events("ToolEnded").map(({ ok }) => ok)).toEqual(Array(6).fill(true));
     expect(scene.events("SessionBound")).toHaveLength(1);
-    expect(scene.heard().map((text) => text.split("\n").at(-1))).toEqual(["One.", "Two.", "Four.", "Five.", "Six."]);
+    const heard = scene.heard().map((text) => text.split("\n").at(-1));
+    expect(heard).toEqual(["One.", "Two.", "Four.", "Five.", "Six.", "Seven."]);
   });
 
   it("ends when it idles, and the next message finds its session", async () => {
