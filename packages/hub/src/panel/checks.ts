@@ -4,7 +4,8 @@ import { bracketed, capitalize } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
 import { type Fab, tierLabel } from "../fab/registry.js";
-import { orderMarker } from "../fab/rules.js";
+import { allOf, orderMarker } from "../fab/rules.js";
+import { railGap } from "./edges.js";
 import { Findings, figure, mm } from "./findings.js";
 
 /** 0.7 − 0.4 is less than 0.3 in floating point. */
@@ -21,7 +22,7 @@ export const holesPerTab = ({ tabs, cuts }: PanelSettings): number =>
   Math.floor((tabs.width + 2 * cuts.prolong) / cuts.pitch + NOISE) + 1;
 
 function mouseBites(out: Findings, settings: PanelSettings): void {
-  const { tabs, cuts, layout } = settings;
+  const { tabs, cuts } = settings;
   const { call } = out.fab;
   const full = tabs.type === "full";
 
@@ -56,7 +57,7 @@ function mouseBites(out: Findings, settings: PanelSettings): void {
       `${count} holes per tab; ${call}'s guide asks for ${fewest} to ${out.number("P-22w", "holesMax")}.`,
     );
 
-  if (layout.rows * layout.cols > 1) spacing(out, layout.spacing);
+  gaps(out, settings);
   if (full)
     out.add(
       "F-tabs",
@@ -65,10 +66,26 @@ function mouseBites(out: Findings, settings: PanelSettings): void {
     );
 }
 
-function spacing(out: Findings, apart: number): void {
+function gaps(out: Findings, settings: PanelSettings): void {
+  const { layout, rails, tabs } = settings;
+  const several = layout.rows * layout.cols > 1;
+  const gap = rails.type === "none" ? null : railGap(settings);
+  if (several) spacing(out, layout.spacing, "Spacing", `Boards are ${mm(layout.spacing)} apart`);
+  if (gap !== null && (!several || gap < layout.spacing))
+    spacing(out, gap, "Rail gap", `The rails are ${mm(gap)} from the boards`);
+  const touched = [...(several && layout.spacing === 0 ? ["each other"] : []), ...(gap === 0 ? ["the rails"] : [])];
+  if (touched.length > 0 && tabs.type !== "full")
+    out.add(
+      "F-tabs",
+      "Boards touch · mouse bites",
+      `The boards touch ${allOf(touched)}, so nothing is milled between their tabs and they won’t break out: leave a gap, or use V-cuts.`,
+    );
+}
+
+function spacing(out: Findings, apart: number, what: string, text: string): void {
   const { call } = out.fab;
   const [least, advised] = [out.number("P-20", "min"), out.number("P-20", "recommended")];
-  const [short, text] = [`Spacing ${figure(apart)}`, `Boards are ${mm(apart)} apart`];
+  const short = `${what} ${figure(apart)}`;
   const aside = bracketed(out.words("P-20", "aside"));
   if (apart < least)
     out.add("P-20", `${short} · min ${least} mm`, `${text}; below ${call}’s ${least} mm minimum.`, "warning");

@@ -20,6 +20,8 @@ const RANK: Record<EdgeRole, number> = { open: 0, rail: 1, board: 2 };
 export const hasRail = ({ type }: PanelSettings["rails"], side: Edge): boolean =>
   type === "frame" || type === (runsAcross(side) ? "top-bottom" : "left-right");
 
+export const railGap = ({ rails, layout }: PanelSettings): number => rails.gap ?? layout.spacing;
+
 /**
  * `railed` are the edges that face a rail on some copy, whatever they face on others; `held` are those of each copy, row by
  * row, that face a rail or another copy.

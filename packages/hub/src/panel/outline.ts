@@ -12,10 +12,10 @@ import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
 import type { Fab } from "../fab/registry.js";
 import { firstOf } from "../fab/rules.js";
-import { copyAngle, hasRail, turned } from "./edges.js";
+import { copyAngle, hasRail, railGap, turned } from "./edges.js";
 import type { PanelFacts } from "./facts.js";
 import { boardNames, Findings, figure, mm } from "./findings.js";
-import { panelSize, railGap } from "./plan.js";
+import { panelSize } from "./plan.js";
 import { hasFullTabs } from "./preset.js";
 import { tellTabs } from "./tabs.js";
 
@@ -318,7 +318,7 @@ function tellBlocked(out: Findings, pieces: readonly Piece[], copies: readonly C
       ? ` The mill radius of ${mm(millRadius)} closes what is narrower than ${mm(2 * millRadius)}: set it to 0.`
       : "";
   if (slots.length > 0) {
-    const places = slots.map(({ at, boards }) => `${placeWords(at)} (${boardNames(boards)})`);
+    const places = slots.map(({ at, boards }) => `${placeWords(at)} (${boardNames(boards.sort((a, b) => a - b))})`);
     out.add(
       "F-outline",
       `Slots closed · ${slots.length}`,

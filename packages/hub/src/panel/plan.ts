@@ -9,7 +9,7 @@ import type { PanelPlan, PanelSettings, PlacedTab, TabPlan } from "@gavrovesk/pr
 import { type Fab, tierLabel } from "../fab/registry.js";
 import { fewOf, firstOf, hasRule } from "../fab/rules.js";
 import { settingsFindings } from "./checks.js";
-import { edgeLinks, hasRail } from "./edges.js";
+import { edgeLinks, hasRail, railGap } from "./edges.js";
 import { EDGES, type NearEdgeItem, type PanelFacts, runsAcross } from "./facts.js";
 import { Findings, figure, mm as length } from "./findings.js";
 import { planTabs, tellTabs } from "./tabs.js";
@@ -38,8 +38,6 @@ export function planPanel(facts: PanelFacts, settings: PanelSettings, fab: Fab):
     findings: [...settingsFindings(settings, fab), ...out.all],
   };
 }
-
-export const railGap = ({ rails, layout }: PanelSettings): number => rails.gap ?? layout.spacing;
 
 export function panelSize(facts: Pick<PanelFacts, "width" | "height">, settings: PanelSettings) {
   const { rows, cols, spacing, rotation } = settings.layout;

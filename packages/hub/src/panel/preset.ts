@@ -3,8 +3,8 @@
 
 import { capitalize } from "@gavrovesk/protocol/text";
 import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
+import { railGap } from "./edges.js";
 import { figure } from "./findings.js";
-import { railGap } from "./plan.js";
 import { VCUT_WIDTH } from "./vcuts.js";
 
 type Section = Record<string, string | number | boolean>;

@@ -33,6 +33,7 @@ it.each<[PanelPatch, string[]]>([
   [{ ...BARE, cuts: { pitch: 0.75 } }, ["warning P-22w Web 0.25 · min 0.3 mm"]],
   [{ ...BARE, tabs: { width: 2 } }, ["error P-21 Tab width 2 · min 5 mm", "warning P-22w Holes per tab 4 · min 5"]],
   [{ ...BARE, layout: { spacing: 1.5 } }, ["info P-20 Spacing 1.5 · 2 mm advised"]],
+  [{ ...BARE, rails: { gap: 0 } }, ["warning P-20 Rail gap 0 · min 1.2 mm", "error F-tabs Boards touch · mouse bites"]],
   [
     { ...BARE, cuts: { type: "vcut" }, layout: { spacing: 2 }, tabs: { type: "fixed" } },
     ["warning P-15 Spacing 2 · V-cut 0 mm", "warning F-tabs V-cut needs full tabs"],

@@ -10,9 +10,9 @@ import type {
   TabPlan,
 } from "@gavrovesk/protocol/wire/panel";
 import { countFindings } from "../../fab/rules.js";
+import { railGap } from "../../panel/edges.js";
 import { EDGES } from "../../panel/facts.js";
 import { figure } from "../../panel/findings.js";
-import { railGap } from "../../panel/plan.js";
 import { table } from "../design.js";
 import { findingsTable, paragraphs } from "../fab-tools/describe.js";
 
