@@ -143,7 +143,7 @@ function checkTooling(
     );
 }
 
-function checkCuts(out: Findings, { vcuts, tabs, boards }: PanelSummary, { cuts }: PanelSettings): void {
+function checkCuts(out: Findings, { vcuts, tabs, boards }: PanelSummary, { cuts, rails }: PanelSettings): void {
   const most = out.number("P-11", "lines");
   if (vcuts > 2 * most)
     out.add(
@@ -152,7 +152,9 @@ function checkCuts(out: Findings, { vcuts, tabs, boards }: PanelSummary, { cuts 
       `${vcuts} V-cut lines; ${out.fab.call} scores at most ${most} per direction.`,
       "warning",
     );
-  if (cuts.type === "mousebites" && tabs === 0 && boards > 0)
+  // A lone board without rails has nothing to be attached to.
+  const joined = boards > 1 || (boards === 1 && rails.type !== "none");
+  if (cuts.type === "mousebites" && tabs === 0 && joined)
     out.add("F-tabs", "No tabs", "No mouse-bite tabs in the panel: the boards are not attached.");
 }
 

@@ -171,6 +171,8 @@ it("names what a built panel lacks", () => {
     "Panel 40×30 · min 70×70",
   ]);
   expect(findings[1]!.text).toContain("J1 (board 2)");
+  const alone = settings({ ...BARE, layout: { rows: 1, cols: 1 }, rails: { type: "none" } });
+  expect(verifyPanel(boardOf(OUTLINE, copy("U1", 0)), ["U1"], alone, JLC).findings).toEqual([]);
 });
 
 it("gives a hole without a net to its own board, also where a neighbour's part hangs over it", () => {
