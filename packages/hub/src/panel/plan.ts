@@ -7,7 +7,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import { capitalize, plural } from "@gavrovesk/protocol/text";
 import type { PanelPlan, PanelSettings, PlacedTab, TabPlan } from "@gavrovesk/protocol/wire/panel";
 import { type Fab, tierLabel } from "../fab/registry.js";
-import { fewOf, firstOf, hasRule } from "../fab/rules.js";
+import { allOf, fewOf, firstOf, hasRule } from "../fab/rules.js";
 import { settingsFindings } from "./checks.js";
 import { edgeLinks, hasRail, railGap } from "./edges.js";
 import { EDGES, type NearEdgeItem, type PanelFacts, runsAcross } from "./facts.js";
@@ -166,9 +166,17 @@ function toleranceFor(out: Findings, { overhang }: PanelFacts, { sourceTolerance
   return set ?? needed;
 }
 
-function vCutFindings(out: Findings, { items, thickness }: PanelFacts, settings: PanelSettings): void {
+function vCutFindings(out: Findings, { items, straight, thickness }: PanelFacts, settings: PanelSettings): void {
   const { fab } = out;
   const { role } = edgeLinks(settings);
+  const bent = EDGES.filter((edge) => role[edge] !== "open" && straight[edge].length === 0);
+  if (bent.length > 0)
+    out.add(
+      "F-vcut",
+      `No straight edge (${bent.join(", ")})`,
+      `V-cuts run along straight edges, and the board has none at its ${allOf(bent)}: use mouse bites.`,
+    );
+
   const near = (wanted: NearEdgeItem["kind"], least: number) =>
     items
       .filter(({ kind, edge, depth }) => kind === wanted && role[edge] !== "open" && depth < least)

@@ -104,6 +104,14 @@ it.each<[past: number, PanelPatch, string]>([
   expect([found!.severity, found!.short]).toEqual([wanted, "J1 into next board (left)"]);
 });
 
+it("scores no board along a round edge", () => {
+  const disc = panelFacts(boardOf('(gr_circle (center 20 20) (end 40 20) (layer "Edge.Cuts"))'), "disc");
+  const scored = settings({ ...BARE, layout: { rows: 1, cols: 2 }, cuts: { type: "vcut" }, rails: { type: "none" } });
+  expect(planPanel(disc, scored, fabOf()).findings.map(({ short }) => short)).toEqual([
+    "No straight edge (left, right)",
+  ]);
+});
+
 it("misses no logo beside the board on its copies", async () => {
   const root = scratch("logo");
   const logo = (ref: string, at: string) =>
