@@ -209,8 +209,14 @@ describe("disconnect", () => {
     );
   });
 
-  test("takes the no-connect flag at the wire's end along", () => {
-    const drawn = `(wire (pts (xy 100 53.81) (xy 100 60)) (uuid "w")) (no_connect (at 100 60) (uuid "n"))`;
+  test.each([
+    ["the no-connect flag", `(no_connect (at 100 60) (uuid "n"))`],
+    [
+      "a junction that has lost its other wires, and its label,",
+      `(junction (at 100 60) (uuid "j")) (label "A" (at 100 60 0) (uuid "l"))`,
+    ],
+  ])("takes %s at the wire's end along", (_, end) => {
+    const drawn = `(wire (pts (xy 100 53.81) (xy 100 60)) (uuid "w")) ${end}`;
     const ops: SheetOp[] = [place({ ref: "R1" }), { op: "disconnect", pin: "R1.2" }];
     expect([...run("root.kicad_sch", [ops], {}, drawn).sheet.connectionPoints().values()].flat()).toEqual([
       "pin R1.1",

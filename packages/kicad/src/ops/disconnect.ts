@@ -76,9 +76,12 @@ export function takeWire(
   // the label of a wire at a bus entry says which member of the bus it is
   const isOther = (what: string) =>
     !own.includes(what) && (/^(?:sheet )?pin /.test(what) || what === "junction" || what === "bus entry");
-  const othersAt = (at: string) => points.get(at)?.filter(isOther).length ?? 0;
-
   const left = new Set(wiresOf(sheet));
+  // a junction whose other wires are gone joins nothing
+  const isIdle = (at: string) => ![...left].some(({ a, b }) => onSegment(at, a, b));
+  const othersAt = (at: string) =>
+    points.get(at)?.filter((what) => isOther(what) && !(what === "junction" && isIdle(at))).length ?? 0;
+
   const taken: StraightWire[] = [];
   const endingAt = (at: string) => [...left].filter(({ a, b }) => key(a) === at || key(b) === at);
   const start = key(pin.at);
@@ -114,7 +117,8 @@ export function takeWire(
   }
   const flags = childrenOf(sheet.root, "no_connect").filter((item) => free.has(key(pointAt(item))));
 
-  const gone = new Set([...taken.map(({ node }) => node), ...flags, ...spare, ...powers]);
+  const junctions = childrenOf(sheet.root, "junction").filter((item) => free.has(key(pointAt(item))));
+  const gone = new Set([...taken.map(({ node }) => node), ...flags, ...junctions, ...spare, ...powers]);
   const stub = busEntriesAt.has(at) && endingAt(at).length === 0 ? stubAtBus() : undefined;
   const rest = stub ? key(stub) : free.has(at) ? placeOfPort() : at;
   if (rest === null) {
