@@ -17,6 +17,7 @@ import {
   type SheetPoint,
   type SymbolPin,
   symbolPins,
+  uuidOf,
 } from "../schematic.js";
 import { refuseNewer, refuseOlder, type Syntax } from "../versions.js";
 import type { NetsNow } from "./nets.js";
@@ -144,7 +145,7 @@ function symbolsNow(call: Call): SymbolsNow {
   if (call.symbols?.sheet === call.sheet) return call.symbols;
   const found: SymbolsNow = { sheet: call.sheet, byUuid: new Map(), byRef: new Map() };
   for (const sym of call.sheet.symbols()) {
-    found.byUuid.set(firstAtom(sym, "uuid"), sym);
+    found.byUuid.set(uuidOf(sym), sym);
     for (const ref of new Set(ownRefs(sym, call.paths))) found.byRef.set(ref, [...(found.byRef.get(ref) ?? []), sym]);
   }
   call.symbols = found;
@@ -275,7 +276,7 @@ function plainName(name: string): string {
  * begin with "#" and parts that are not on the board; a later promise about a pin takes the place of an earlier one.
  */
 export function expectations(call: Call, numbered: ReadonlyMap<string, string[]>): EditExpectation[] {
-  const symbols = new Map(call.sheet.symbols().map((sym) => [firstAtom(sym, "uuid"), sym]));
+  const symbols = new Map(call.sheet.symbols().map((sym) => [uuidOf(sym), sym]));
   const settled = new Map<string, Omit<Promised, "uuid">>();
   for (const { expectation, uuid, ...more } of call.promises) {
     const sym = symbols.get(uuid);
