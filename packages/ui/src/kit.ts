@@ -31,6 +31,7 @@ export {
   SearchField,
   SelectField,
   TextField,
+  takeFocus,
 } from "./kit/fields.js";
 export { useGrowingList } from "./kit/growing.js";
 export {

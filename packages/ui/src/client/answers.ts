@@ -1,8 +1,8 @@
 // The last answer to each question, so that a view that is made anew shows at once what was known. They go with their
 // project: curves and pictures of several would fill the memory.
 
-/** One page asks some dozens of questions; each inspected part adds its own. */
-const MOST = 300;
+/** One tour of the stages asks some forty questions; each inspected part adds its own. */
+const MOST = 100;
 
 export class Answers {
   readonly #known = new Map<string, unknown>();

@@ -69,11 +69,20 @@ interface SearchFieldProps extends Pick<ComponentProps<"input">, "placeholder" |
   onChange(text: string): void;
 }
 
-export function SearchField({ label, busy, onChange, ...input }: SearchFieldProps) {
+/**
+ * As a `ref` in place of `autoFocus`: the focus goes to what has just appeared, unless the person is typing elsewhere. A
+ * form that was left open also appears when an agent turns to its part.
+ */
+export function takeFocus(element: HTMLElement | null): void {
+  if (element && !document.activeElement?.matches("input, textarea")) element.focus();
+}
+
+export function SearchField({ label, busy, autoFocus, onChange, ...input }: SearchFieldProps) {
   return (
     <label className="input">
       <Icon c="find" />
       <input
+        ref={autoFocus ? takeFocus : undefined}
         aria-label={label}
         placeholder={label}
         spellCheck={false}

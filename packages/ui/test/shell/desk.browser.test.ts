@@ -3,7 +3,7 @@
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { openWorkbench } from "../../../../testing/browser.js";
+import { look, openWorkbench } from "../../../../testing/browser.js";
 import { copyOf } from "../../../../testing/kicad.js";
 import { openDesign } from "../design/page.js";
 
@@ -48,15 +48,28 @@ test("views, texts and questions are as they were left, and an agent's pointer o
   await page.getByText("There it is.").waitFor();
   const offer = page.getByRole("button", { name: "Show R2", exact: true });
   await offer.waitFor();
+  await look(page, "desk-offer");
   expect(await message(page, "Chat about U1").inputValue()).toBe("Does it need a pull");
   await offer.click();
   await drawer(page, "Inspector").getByRole("button", { name: "R2", exact: true }).first().waitFor();
+
+  // A form that was left open for R2 takes no keys from the composer when the agent turns to it.
+  await page.getByRole("main").getByRole("button", { name: "Replace…", exact: true }).click();
+  const search = drawer(page, "Inspector").getByRole("textbox", { name: "Search", exact: true });
+  await search.fill("R_");
+  await stage(page, "Review").click();
+  await message(page, "Agent").fill("Where is it?");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("And");
+  await search.waitFor();
+  await page.keyboard.type(" what");
+  expect([await message(page, "Agent").inputValue(), await search.inputValue()]).toEqual(["And what", "R_"]);
 
   // In a narrow window the chat covers the stage, and an agent that turns to another one does not fold it.
   await page.setViewportSize({ width: 800, height: 900 });
   await stage(page, "Review").click();
   await page.locator(".agent-strip").click();
-  await message(page, "Agent").fill("Where is it?");
+  await message(page, "Agent").fill("And once more?");
   await page.keyboard.press("Enter");
   await message(page, "Agent").fill("And what");
   await expect.poll(() => page.evaluate("location.hash")).toContain("s=schematic");
@@ -115,6 +128,7 @@ test("half-filled forms of the Brief stay when an agent points elsewhere and oth
   await button(page, "Show R2").waitFor();
   await edit({ op: "question", id: "Q-1", status: "answered", answer: "No" }, { op: "remove", id: "Q-2" });
   await questions.getByText("Q-2 was removed").waitFor();
+  await look(page, "desk-forms");
   expect(await field("Rationale").inputValue()).toBe("We have a reel of it.");
   expect(await Promise.all((await field("Answer").all()).map((one) => one.inputValue()))).toEqual([
     "Two AA cells",

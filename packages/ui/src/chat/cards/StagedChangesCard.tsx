@@ -2,7 +2,7 @@ import { readDraftBlock } from "@gavrovesk/protocol/recorded";
 import type { DraftState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { useTyped } from "../../desk.js";
-import { CardLine, Spinner } from "../../kit.js";
+import { CardLine, Spinner, takeFocus } from "../../kit.js";
 import { BLOCK_LABELS, GIT_STATUS_WORDS, linesOf } from "../../lib/text.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
@@ -72,8 +72,7 @@ export function StagedChangesCard({
             rows={3}
             aria-label="Changes needed"
             placeholder="Changes needed"
-            // biome-ignore lint/a11y/noAutofocus: the person has just opened the box
-            autoFocus
+            ref={takeFocus}
             value={request}
             onChange={(event) => setRequest(event.target.value)}
           />

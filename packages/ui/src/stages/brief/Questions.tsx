@@ -31,6 +31,7 @@ export function QuestionsSection() {
   const editors = useOpenEditors("questions", questions);
   // One that is being edited stays in its list, wherever an agent's answer would move it.
   const placed = editors.rows.map((row) => ({ ...row, place: row.opened?.item ?? row.item }));
+  const unanswered = questions.filter(({ status }) => status === "open").length;
   const open = placed.filter(({ place }) => place.status === "open");
   const closed = placed.filter(({ place }) => place.status !== "open");
   const forAgent = open.filter(({ place }) => place.for === "agent");
@@ -55,7 +56,7 @@ export function QuestionsSection() {
     <BriefSection
       id="questions"
       title="Questions"
-      meta={open.length > 0 && `${open.length} open`}
+      meta={unanswered > 0 && `${unanswered} open`}
       empty={placed.length === 0 && !editors.adding && { add: "Add", onAdd: editors.add }}
       actions={
         <>
@@ -140,6 +141,11 @@ function QuestionRow({ question, answering, onEdit, onAnswer, onAnswered }: Ques
           <AuthorStamp by={question.by} at={question.at} />
           {folded && <FoldToggle label="Details" open={details} onToggle={() => setDetails(!details)} />}
           <LinkChips links={question.links} />
+          {question.status !== "open" && (
+            <span className="small">
+              <StatusPill status={question.status} /> {question.answer}
+            </span>
+          )}
         </footer>
         {folded && details && <BriefFacts items={context} />}
         {answering && <AnswerField question={answering} onDone={onAnswered} />}

@@ -3,7 +3,7 @@
 import { useState } from "react";
 import { MarkdownText } from "../../chat/MarkdownText.js";
 import { useKept, useTyped } from "../../desk.js";
-import { editorKeys, IconButton } from "../../kit.js";
+import { editorKeys, IconButton, takeFocus } from "../../kit.js";
 import { useBrief } from "./context.js";
 import { EditorActions, ProseEditor, useItemEditing } from "./editors.js";
 import { AuthorLine, BriefSection, SectionButton, useItemPlace } from "./items.js";
@@ -46,8 +46,7 @@ function TitleEditor({ title, projectName, onDone }: { title: string; projectNam
       <input
         className="input"
         aria-label="Title"
-        // biome-ignore lint/a11y/noAutofocus: the person has just opened it
-        autoFocus
+        ref={takeFocus}
         value={typed}
         onChange={(event) => setTyped(event.target.value)}
         onKeyDown={editorKeys(save, close)}

@@ -4,7 +4,17 @@ import { findItem } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import { type ReactNode, useEffect, useState } from "react";
 import { type Typed, useTyped } from "../../desk.js";
-import { classes, editorKeys, IconButton, Notice, Select, Spinner, useOnChange, useStable } from "../../kit.js";
+import {
+  classes,
+  editorKeys,
+  IconButton,
+  Notice,
+  Select,
+  Spinner,
+  takeFocus,
+  useOnChange,
+  useStable,
+} from "../../kit.js";
 import { useBrief, useBriefSave } from "./context.js";
 import { editingOf } from "./editing.js";
 import { RowButton } from "./items.js";
@@ -142,7 +152,7 @@ export function BriefField({ label, wide, mono, focus, rows, error, onChange, ..
         className={classes("input", mono && "mono")}
         aria-label={label}
         aria-invalid={error ? true : undefined}
-        autoFocus={focus}
+        ref={focus ? takeFocus : undefined}
         rows={rows}
         onChange={(event) => onChange(event.target.value)}
         {...rest}
@@ -212,8 +222,7 @@ export function ProseEditor({ id, item, op, again, label, placeholder, rows, onC
         title="Markdown"
         placeholder={placeholder}
         rows={rows}
-        // biome-ignore lint/a11y/noAutofocus: the person has just opened it
-        autoFocus
+        ref={takeFocus}
         defaultValue={prose.text}
         onChange={(event) => prose.type(event.target.value)}
       />

@@ -20,6 +20,7 @@ import {
   Loading,
   NetChip,
   RefChip,
+  takeFocus,
   useDesign,
 } from "../../kit.js";
 import { netByAlias } from "../../lib/design-index.js";
@@ -250,8 +251,7 @@ function PlannedNetEditor({ initial, busy, onSave, onCancel }: PlannedNetEditorP
       className={classes("input", key !== "note" && "mono")}
       aria-label={label}
       placeholder={label}
-      // biome-ignore lint/a11y/noAutofocus: the person has just opened it
-      autoFocus={key === "name"}
+      ref={key === "name" ? takeFocus : undefined}
       value={typed[key]}
       onChange={(event) => setTyped({ ...typed, [key]: event.target.value })}
     />
