@@ -4,7 +4,8 @@ import { chooseStart, type Mode, startKey } from "@gavrovesk/protocol/agents";
 import type { ThreadMode, ThreadState } from "@gavrovesk/protocol/state";
 import type { HarnessInfo } from "@gavrovesk/protocol/wire/agents";
 import { useSnapshot } from "../client.js";
-import { Select, useKeyedState } from "../kit.js";
+import { useKept } from "../desk.js";
+import { Select, useOnChange } from "../kit.js";
 import { chatIn, hasLayoutTurns, modelMenu, startOptions, startsOf } from "../lib/models.js";
 import { readStored, writeStored } from "../lib/storage.js";
 import type { AgentPaneProps, NewChat } from "./inputs.js";
@@ -12,6 +13,8 @@ import { ModeSwitch, useQueuedModes } from "./modes.js";
 
 /** The agent that was chosen last for a new chat. */
 const HARNESS_KEY = "gavrovesk.harness";
+
+const NOTHING_ASKED = {};
 
 /** What new chats can start in, and what one of this mode starts in. */
 export function useStarts(mode: Mode, picked: string | null) {
@@ -32,7 +35,8 @@ export function useChatChoice({
   onMode,
   onModel,
 }: AgentPaneProps) {
-  const [asked, setAsked] = useKeyedState<{ mode?: ThreadMode; title?: string }>(thread?.id, {});
+  const [asked, setAsked] = useKept<{ mode?: ThreadMode; title?: string }>("new chat", NOTHING_ASKED);
+  useOnChange(thread?.id, () => thread && setAsked(NOTHING_ASKED));
   const { modes, queue } = useQueuedModes(threads, onMode);
 
   const mode = thread?.mode ?? asked.mode ?? startMode;

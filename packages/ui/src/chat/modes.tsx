@@ -2,7 +2,7 @@
 
 import type { ThreadMode, ThreadState } from "@gavrovesk/protocol/state";
 import type { HarnessInfo } from "@gavrovesk/protocol/wire/agents";
-import { useState } from "react";
+import { useKept } from "../desk.js";
 import { Segmented, useOnChange } from "../kit.js";
 import { linesOf } from "../lib/text.js";
 import { MODE_LABELS } from "../lib/turns.js";
@@ -47,7 +47,7 @@ export function ModeSwitch({ mode, queued, staged, harness, onChange }: ModeSwit
  * A queued message may start the next turn first: then the switch waits for that turn's end as well.
  */
 export function useQueuedModes(threads: readonly ThreadState[], onMode: AgentPaneProps["onMode"]) {
-  const [modes, setModes] = useState<ReadonlyMap<string, ThreadMode>>(new Map());
+  const [modes, setModes] = useKept<ReadonlyMap<string, ThreadMode>>("queued modes", () => new Map());
   const queue = (threadId: string, mode: ThreadMode | null, instead?: ThreadMode) =>
     setModes((was) => {
       if (instead && was.get(threadId) !== instead) return was;

@@ -214,7 +214,7 @@ test("without an agent the empty chat column is folded, and a side chat tells wh
   await page.getByRole("dialog").locator('[aria-current="page"]', { hasText: "Setup" }).waitFor();
 });
 
-test("Plan, chosen behind a queued message, holds in the end and only for its own chat", async () => {
+test("Plan, chosen behind a queued message, outlasts a look at another project, and is only for its own chat", async () => {
   const gate = join(scratch(), "go");
   const waits = [{ say: "Waiting." }, { run: `while [ ! -e ${gate} ]; do sleep 0.2; done` }];
   const { page, ask, projectId, harness } = await openWorkbench({
@@ -232,6 +232,11 @@ test("Plan, chosen behind a queued message, holds in the end and only for its ow
   await say(page, "Second");
   await page.getByText("Queued").waitFor();
   await page.getByRole("tab", { name: "Plan" }).click();
+  const { projectId: elsewhere } = await ask("project.add", { root: scratch() });
+  const project = page.getByRole("combobox", { name: "Project", exact: true });
+  await project.selectOption(elsewhere);
+  await page.getByText("Waiting.").waitFor({ state: "detached" });
+  await project.selectOption(projectId);
   await openChat(/^Other/);
 
   mkdirSync(gate);
