@@ -36,7 +36,8 @@ export function buildMenu(): void {
       { label: "View", submenu: viewItems() },
       // On Linux Ctrl+. opens the input method's emoji picker.
       { label: "Agent", submenu: [sends("Stop", "stop", process.platform === "linux" ? undefined : ".")] },
-      { role: "windowMenu" },
+      // Electron's own has a "Zoom" everywhere, which only macOS knows.
+      MAC ? { role: "windowMenu" } : { label: "Window", submenu: roles("minimize", "close") },
       { label: "Help", ...(MAC && { role: "help" }), submenu: helpItems() },
     ]),
   );
