@@ -325,6 +325,15 @@ test("connect names a supply as the sheet does, by its power symbol", () => {
   expect(sheet.connectionPoints().get("50.0000,56.3500")).toEqual(["wire", "pin #PWR3.1"]);
 });
 
+test("connect finds the member of a bus that is called otherwise above, also when all have lost their pins", () => {
+  const label = (name: string, x: number) => `(label "${name}" (at ${x} 20 0) (uuid "${name}"))`;
+  const drawn = ["CAM{DP DM}", "CAM.DP", "CAM.DM"].map((name, i) => label(name, 20 + 10 * i)).join(" ");
+  const connect: SheetOp[] = [place({ ref: "R1" }), { op: "connect", net: "/a/HOST.DM", pins: ["R1.2"] }];
+  const { summary, expect: promises } = run("root.kicad_sch", [connect], { "U1.1": "/a/HOST.DM" }, drawn);
+  expect(summary).toContain("connected R1.2 to CAM.DM");
+  expect(promises).toContainEqual(expect.objectContaining({ pin: "2", beside: "U1.1" }));
+});
+
 test("connect names an unnamed net, once, by a text that no other net has", () => {
   const connect = (pin: string): SheetOp => ({ op: "connect", net: "Net-(R1-Pad2)", pins: [pin] });
   const parts = [place({ ref: "R1" }), place({ ref: "R2", at: [150, 50] })];

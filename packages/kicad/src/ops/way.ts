@@ -121,21 +121,25 @@ function isOnBus({ sheet, project }: Call, name: string): boolean {
 
 /**
  * What a bus of this sheet calls a member that has another name on the sheet above. Its other members tell: where D4 is
- * on the net A4, A5 is D5, and where USB.DP is on the net HOST.DP, HOST.DM is USB.DM.
+ * on the net A4, A5 is D5, and where USB.DP is on the net HOST.DP, HOST.DM is USB.DM. Where they have all lost their pins
+ * too, it is the only one that ends alike, and KiCad's netlist tells whether it leads there.
  */
 function memberHere(call: Call, name: string, path: string): string | undefined {
   const parts = (text: string) => (/^(.+\.)([^.]+)$/.exec(text) ?? /^(.*\D)(\d+)$/.exec(text))?.slice(1) ?? [];
   const [bus, wanted = ""] = parts(name);
   if (bus === undefined) return undefined;
+  const alike = new Set<string>();
   for (const { name: text, at } of indexOf(call.sheet).labels) {
     const [own, member] = parts(text);
-    if (own === undefined) continue;
-    const [other, its] = parts(lastPart(netAt(call, path, at) ?? ""));
-    if (other !== bus || own.endsWith(".") !== bus.endsWith(".")) continue;
+    if (own === undefined || own.endsWith(".") !== bus.endsWith(".")) continue;
+    const net = netAt(call, path, at);
+    if (net === undefined && member === wanted && isOnBus(call, text)) alike.add(text);
+    const [other, its] = parts(lastPart(net ?? ""));
+    if (other !== bus) continue;
     const same = bus.endsWith(".") ? wanted : String(Number(wanted) + Number(member) - Number(its));
     if (isOnBus(call, own + same)) return own + same;
   }
-  return undefined;
+  return alike.size === 1 ? [...alike][0] : undefined;
 }
 
 /** A port that has lost its pin here and leads to a net: KiCad would go on to warn of it if that were joined otherwise. */
