@@ -447,9 +447,13 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
       return alive(hub, threadId);
     case "waiting":
       return hub.toolProgress(threadId, MODEL_WAIT, event.text);
-    case "notice":
-      commitOrKeep(hub, { type: "GateNotice", threadId, kind: "outside", text: event.text, files: [] });
+    case "notice": {
+      const { text } = event;
+      // Every program of the chat says it again.
+      if (!thread?.items.some((item) => item.kind === "notice" && item.text === text))
+        commitOrKeep(hub, { type: "GateNotice", threadId, kind: "outside", text, files: [] });
       return;
+    }
     case "options":
       if (thread) hub.agentStore.offer(thread.harness, event.options, event.version);
       return;

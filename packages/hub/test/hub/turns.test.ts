@@ -1,4 +1,4 @@
-import { cpSync, rmSync } from "node:fs";
+import { cpSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import * as steps from "@gavrovesk/hub/hub/steps";
 import { compactInput, withContext } from "@gavrovesk/hub/hub/turns";
@@ -272,6 +272,21 @@ describe.each(["stream-json", "acp"] as const)("a chat's %s program", (driver) =
     expect(scene.events("SessionBound")).toHaveLength(1);
     expect(scene.heard()).toHaveLength(2);
   });
+});
+
+it("says once in a chat what each of its programs has to say of how it runs", async () => {
+  const scene = await stage({ driver: "acp", agentIdleMs: 50, mcp: true, agent: { trust: "gemini" } });
+  const { hub, projectId, root } = scene;
+  mkdirSync(join(root, ".gemini"));
+  const threadId = hub.createThread(projectId);
+  for (const [at, text] of ["One.", "Two."].entries()) {
+    await hub.send(threadId, text);
+    await scene.turns(threadId, at + 1);
+    await eventually(() => expect(hub.live.size).toBe(0));
+  }
+  expect(scene.events("GateNotice").map(({ text }) => text)).toEqual([
+    expect.stringContaining("it would then also obey"),
+  ]);
 });
 
 it("keeps a program that idles when its session would end with it", async () => {
