@@ -161,3 +161,46 @@ test("half-filled forms of the Brief stay when an agent points elsewhere and oth
   await button(notes, "Add again").click();
   await notes.getByText("From USB-C.").waitFor();
 });
+
+test("a pin map, a past revision and the mode of a chat that was asked for outlast a look elsewhere", async () => {
+  const { page, ask, projectId } = await openWorkbench({
+    demo: "pic_programmer",
+    stage: "brief",
+    script: { turns: [] },
+  });
+  const main = page.getByRole("main");
+  const ops: BriefOp[] = [
+    { op: "function", id: "pull_up", name: "Pull-up", refs: ["R2"] },
+    { op: "candidate", function: "pull_up", mpn: "RC0805", symbol: "Device:R_US", found: { via: "person" } },
+  ];
+  expect(await ask("brief.edit", { projectId, ops })).toMatchObject({ ok: true });
+  await main
+    .getByRole("cell", { name: /RC0805/ })
+    .first()
+    .click();
+  await main.getByRole("button", { name: "Check pin map", exact: true }).click();
+  const map = main.getByRole("columnheader", { name: "Old pin", exact: true });
+  await map.waitFor();
+  await stage(page, "Enclosure").click();
+  await stage(page, "Brief").click();
+  await map.waitFor();
+
+  await main.getByRole("button", { name: "History", exact: true }).click();
+  await drawer(page, "History").getByRole("button", { name: /Brief/ }).first().click();
+  const past = main.getByText(/^Rev 1 · /);
+  await past.waitFor();
+  await stage(page, "Enclosure").click();
+  await stage(page, "Brief").click();
+  await past.waitFor();
+
+  const plan = page.getByRole("tab", { name: /^Plan/, selected: true });
+  await page.getByRole("tab", { name: "Agent", exact: true }).click();
+  await plan.waitFor({ state: "detached" });
+  await main.getByRole("button", { name: "Plan chat", exact: true }).click();
+  await plan.waitFor();
+  const project = page.getByRole("combobox", { name: "Project", exact: true });
+  await project.selectOption((await ask("project.add", { root: copyOf("ecc83") })).projectId);
+  await plan.waitFor({ state: "detached" });
+  await project.selectOption(projectId);
+  await plan.waitFor();
+});

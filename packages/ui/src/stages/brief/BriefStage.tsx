@@ -3,7 +3,7 @@
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { DocLogEntry } from "@gavrovesk/protocol/state";
 import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
-import { memo, type ReactNode, useMemo, useState } from "react";
+import { memo, type ReactNode, useMemo } from "react";
 import { useClient } from "../../client.js";
 import { useKept, useRequest } from "../../desk.js";
 import {
@@ -214,7 +214,7 @@ function FinderAside({ functionId, onClose }: { functionId: string; onClose(): v
 function useRevisions(api: BriefDocument) {
   const client = useClient();
   const { projectId } = api;
-  const [viewing, setViewing] = useState<{ entry: DocLogEntry; brief: Brief } | null>(null);
+  const [viewing, setViewing] = useKept<{ entry: DocLogEntry; brief: Brief } | null>("brief revision", null);
   const end = () => setViewing(null);
   return {
     viewing,

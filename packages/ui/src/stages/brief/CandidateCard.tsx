@@ -8,9 +8,9 @@ import { entryOf } from "@gavrovesk/protocol/state";
 import { joined } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { MarkdownText } from "../../chat/MarkdownText.js";
-import { useClient } from "../../client.js";
+import { useAsk, useFileKey } from "../../client.js";
 import { useKept } from "../../desk.js";
-import { AgentButton, BriefChip, classes, ErrorNotice, Spinner, statusWord, useAttempt, WebLink } from "../../kit.js";
+import { AgentButton, BriefChip, classes, ErrorNotice, Spinner, statusWord, useDesign, WebLink } from "../../kit.js";
 import { DatasheetViewer } from "../../parts/DatasheetViewer.js";
 import { httpsLink } from "../../parts/hits.js";
 import { PartPreviews } from "../../parts/PartPreviews.js";
@@ -167,27 +167,25 @@ function RejectEditor({ candidate, onDone }: { candidate: Candidate; onDone(): v
 }
 
 /** How the candidate would take the place of its function's part. Nothing is written. */
-function usePinMap({ function: functionId, symbol, footprint, value, mpn }: Candidate) {
+function usePinMap({ id, function: functionId, symbol, footprint, value, mpn }: Candidate) {
   const { brief, status, api } = useBrief();
-  const client = useClient();
-  const { busy, error, run } = useAttempt();
-  const [swap, setSwap] = useState<SwapView | null>(null);
-  const ref = brief.functions.find(({ id }) => id === functionId)?.refs[0];
-  if (!ref || !symbol || !status.design) return {};
-  const check = () =>
-    run(async () => {
-      setSwap(null);
-      const request = { ref, symbol, footprint: footprint ?? undefined, value: value ?? mpn };
-      const answer = await client.request("part.swap", {
-        projectId: api.projectId,
-        threadId: null,
-        request,
-        apply: false,
-      });
-      if (!answer.ok) throw new Error(answer.error);
-      setSwap(answer.swap);
-    });
-  return { busy, error, swap, check };
+  const { projectId } = api;
+  const { index } = useDesign();
+  const ref = brief.functions.find((one) => one.id === functionId)?.refs[0];
+  const request =
+    ref && symbol && status.design ? { ref, symbol, footprint: footprint ?? undefined, value: value ?? mpn } : null;
+  const key = JSON.stringify(request);
+  const [wanted, setWanted] = useKept(`brief ${id} pin map`, "");
+  const shown = request && wanted === key && { projectId, threadId: null, request, apply: false };
+  const version = useFileKey(projectId, ref && index?.parts.get(ref)?.sheet);
+  const { answer, error, loading, refresh } = useAsk("part.swap", shown, { version });
+  if (!request) return {};
+  return {
+    busy: loading,
+    error: error ?? (answer?.ok === false ? answer.error : null),
+    swap: answer?.ok ? answer.swap : null,
+    check: () => (shown ? refresh() : setWanted(key)),
+  };
 }
 
 function SwapPinsTable({ swap }: { swap: SwapView }) {
