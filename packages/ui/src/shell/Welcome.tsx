@@ -16,8 +16,9 @@ export function Welcome({ shell }: { shell: Shell }) {
   const toldOfSetup = can("system.status");
   const rows = system && toldOfSetup ? welcomeRows(system.rows) : null;
   const recent = useAsk("project.recent", can("project.add") && {}).answer?.kicad ?? [];
-  // Its rows would push the button from under the pointer.
-  if (!system && toldOfSetup) return <Loading />;
+  // Its rows would push the button from under the pointer. A hub that can't tell them still opens projects.
+  const unread = useAsk("system.status", !system && toldOfSetup && {}).error;
+  if (!system && toldOfSetup && !unread) return <Loading />;
   return (
     <div className="welcome">
       <h1>{rows ? "Welcome to Gavro Vesk" : "No project open"}</h1>
