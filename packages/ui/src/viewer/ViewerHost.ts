@@ -20,6 +20,12 @@ export interface LayerRow {
   visible: boolean;
 }
 
+/** Where the person has moved the camera. */
+export interface CameraPlace {
+  center: XY;
+  zoom: number;
+}
+
 export type SelectListener = (id: string | null, shift: boolean, point: PickPoint | null) => void;
 
 const PICK_PIXELS = 4;
@@ -83,6 +89,18 @@ export class ViewerHost {
   fitTo(box: Box | null): void {
     this.home = box && grow(box, 0.08 * longerSide(box) + 1);
     this.fit();
+  }
+
+  /** Null while the view fits itself. */
+  place(): CameraPlace | null {
+    const { center, zoom } = this.viewer.camera;
+    return this.fitted ? null : { center, zoom };
+  }
+
+  goTo(place: CameraPlace): void {
+    this.fitted = false;
+    Object.assign(this.viewer.camera, place);
+    this.viewer.redraw();
   }
 
   zoomBy(factor: number): void {

@@ -5,7 +5,7 @@ import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
 import { copyOf } from "../../../../testing/kicad.js";
-import { openDesign } from "../design/page.js";
+import { camera, openDesign, sharp } from "../design/page.js";
 
 const stage = (page: Page, name: string) =>
   page.getByRole("navigation", { name: "Stages" }).getByRole("button", { name: new RegExp(`^${name}`) });
@@ -23,6 +23,9 @@ test("views, texts and questions are as they were left, and an agent's pointer o
   await stage(page, "Schematic").click();
   await drawer(page, "Inspector").waitFor();
   await sheet.selectOption({ label: "pic_sockets" });
+  await sharp(page);
+  await page.getByRole("main").getByRole("button", { name: "Zoom in", exact: true }).click();
+  const zoomed = await camera(page);
   await page.getByRole("main").getByRole("button", { name: "History", exact: true }).click();
   await stage(page, "Layout").click();
   await page.getByRole("tab", { name: "3D", exact: true }).click();
@@ -32,6 +35,7 @@ test("views, texts and questions are as they were left, and an agent's pointer o
   await stage(page, "Schematic").click();
   await drawer(page, "History").waitFor();
   expect(await sheet.evaluate((select: HTMLSelectElement) => select.selectedOptions[0]?.label)).toBe("pic_sockets");
+  await expect.poll(() => camera(page)).toEqual(zoomed);
   const name = page.getByRole("textbox", { name: "Version name", exact: true });
   await drawer(page, "History").getByRole("button", { name: "Name current version", exact: true }).click();
   await name.fill("Before the pull-up");

@@ -3,12 +3,19 @@
 import type { Box } from "@gavrovesk/protocol/box";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { type ReactNode, useEffect, useMemo, useState } from "react";
-import { type CameraTarget, useRequest } from "../../desk.js";
+import { type CameraTarget, useKept, useRequest } from "../../desk.js";
 import { useDesign, useKeyedState, useStable, ZoomButtons } from "../../kit.js";
 import { fileUrl } from "../../lib/files.js";
 import { changeMarks, type Mark, PICK_COLOR, pinMark } from "../../lib/marks.js";
 import type { LayerView } from "../../lib/view-state.js";
-import { type LayerRow, type PickPoint, useShownFile, ViewerCanvas, type ViewerHost } from "../../viewer.js";
+import {
+  type CameraPlace,
+  type LayerRow,
+  type PickPoint,
+  useShownFile,
+  ViewerCanvas,
+  type ViewerHost,
+} from "../../viewer.js";
 import type { PickedItem } from "../inputs.js";
 import { CompareDrawer } from "./CompareDrawer.js";
 import { compareWith, unlessFailed, useAnswer, useOpenFile } from "./file-items.js";
@@ -48,6 +55,12 @@ const PIN_SURROUND = 4;
 export function FileView(props: FileViewProps) {
   const { kind, projectId, file, commit, version, compare, layers, picked, nets } = props;
   const [host, setHost] = useState<ViewerHost | null>(null);
+  const [left, setLeft] = useKept<{ file: string; place: CameraPlace | null } | null>(`${kind} camera`, null);
+  const onHost = (made: ViewerHost | null) => {
+    if (host && !made) setLeft({ file, place: host.place() });
+    if (left?.place && left.file === file) made?.goTo(left.place);
+    setHost(made);
+  };
   const { shown, status } = useShownFile(host, {
     url: fileUrl(projectId, file, commit),
     path: file,
@@ -131,7 +144,7 @@ export function FileView(props: FileViewProps) {
   return (
     <div className="stage-body">
       <div className="stage-main">
-        <ViewerCanvas kind={kind} onHost={setHost} status={status} marks={marks} dim={dim}>
+        <ViewerCanvas kind={kind} onHost={onHost} status={status} marks={marks} dim={dim}>
           {props.corners}
           <ZoomButtons onZoom={(factor) => host?.zoomBy(factor)} onFit={() => host?.fit()} />
         </ViewerCanvas>
