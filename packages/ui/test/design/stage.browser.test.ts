@@ -86,7 +86,11 @@ test("a finding shows its own place, also after another part was inspected", asy
   await page.getByRole("main").getByRole("button", { name: "Q201", exact: true }).first().click();
   await page.getByRole("button", { name: /^Review/ }).click();
   await page.getByRole("main").getByRole("button", { name: "Run checks" }).first().click();
-  await page.getByRole("region", { name: "DRC" }).getByRole("button", { name: /C201/ }).first().click();
+  const drc = page.getByRole("region", { name: "DRC" });
+  const folded = drc.getByRole("button", { name: / places$/ });
+  await folded.first().waitFor();
+  for (const row of await folded.all()) await row.click();
+  await drc.getByRole("button", { name: /C201/ }).first().click();
   await sharp(page);
   const found = () => markedAt(page, [0xe5, 0x53, 0x4b]);
   await expect.poll(found).not.toBeNull();
