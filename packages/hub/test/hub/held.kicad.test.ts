@@ -37,11 +37,13 @@ async function opened() {
     scene.hub.kicadLink.invalidate(file);
     return scene.hub.kicadLink.find(file);
   };
-  await eventually(async () => expect(await find()).not.toBeNull(), 200);
+  /** A KiCad that has just reloaded may answer late, and a change then goes without it. */
+  const answering = () => eventually(async () => expect(await find()).not.toBeNull(), 200);
+  await answering();
   const linked = (await find())!;
   const ready = () => linked.api.footprints(linked.board);
   await eventually(ready, 200);
-  return { scene, editor, linked, file, saved: () => readFileSync(file, "utf8") };
+  return { scene, editor, linked, answering, file, saved: () => readFileSync(file, "utf8") };
 }
 
 /** The person turns a part and does not save. */
@@ -136,12 +138,13 @@ it("has an agent's board edit judged on the editor's unsaved copy, and stages it
 });
 
 it("says what happened in KiCad when it did not reload, and refuses the next change until the person chose", async () => {
-  const { scene, editor, linked, saved } = await opened();
+  const { scene, editor, linked, answering, saved } = await opened();
   const { hub, projectId, root } = scene;
   const { api, board } = linked;
   /** Gives R4 another value, while something happens in KiCad right after the write. */
-  const change = (value: string, meanwhile: () => Promise<unknown> = async () => {}) =>
-    hub.exclusive(projectId, async () =>
+  const change = async (value: string, meanwhile: () => Promise<unknown> = async () => {}) => {
+    await answering();
+    return hub.exclusive(projectId, async () =>
       throughKicad(
         hub,
         projectId,
@@ -157,6 +160,7 @@ it("says what happened in KiCad when it did not reload, and refuses the next cha
         (written) => written,
       ),
     );
+  };
 
   const saveNext = async () => {
     const copy = api.boardCopy.bind(api);
