@@ -1,7 +1,7 @@
 // A bench's measures, each one number from one trace, and its checks, each a measure held against limits. Nothing here
 // fails: a problem is a result without a value, or a check that can't be judged.
 
-import { AC_FNS, type AnalysisKind, type BenchCheck, type BenchMeasure } from "@gavrovesk/protocol/sim/document";
+import { AC_FNS, type AnalysisKind, type BenchCheck, type BenchMeasure, type MeasureFn } from "@gavrovesk/protocol/sim/document";
 import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import type { CheckResult, MeasureResult } from "@gavrovesk/protocol/wire/sim";
 import {
@@ -36,6 +36,10 @@ interface Span {
 
 const AT_A_POINT: readonly string[] = ["at", "gain", "phase"];
 const CROSSES = { rise: "rises through", fall: "falls through", any: "crosses" };
+
+/** Whether what the measure finds is a frequency. */
+export const isFrequency = (fn: MeasureFn, analysis: AnalysisKind): boolean =>
+  analysis === "ac" ? fn === "f3db" : analysis === "noise" && ["cross", "rise", "fall", "settle"].includes(fn);
 
 export function measure(asked: BenchMeasure, trace: SimTrace, analysis: AnalysisKind): MeasureResult {
   const { id, of, fn, edge = "any", level } = asked;

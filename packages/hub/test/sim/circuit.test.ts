@@ -184,6 +184,27 @@ it.each<[what: string, fields: Partial<BenchFields>, value: string, said: object
   expect(render({ elements: [VIN], exclude: ["R2"], ...fields }, { target: "VIN", value })).toMatchObject(said);
 });
 
+it("doubts every M that is read as milli in Hz or Ω", () => {
+  const { doubts } = render({
+    scope: { sheets: [], parts: ["R1"] },
+    elements: [{ ...VIN, value: "ac 1 sin(0 1M 1M)" }],
+    analysis: AC,
+    measures: [
+      { id: "corner", of: "V(/A)", fn: "f3db", to: "2M" },
+      { id: "gain", of: "V(/A)", fn: "gain", at: "1Meg" },
+    ],
+    checks: [
+      { id: "wide", measure: "corner", min: "1MHz" },
+      { id: "flat", measure: "gain", min: "1M" },
+    ],
+  });
+  expect(doubts).toEqual([
+    "VIN: “1M” is 1 mHz here; write 1Meg",
+    "corner to: “2M” is 2 mHz here; write 2Meg",
+    "wide min: “1MHz” is 1 mHz here; write 1Meg",
+  ]);
+});
+
 it("measures the current of any part with two terminals, and tells what stands alone", () => {
   const scope = { sheets: [], parts: ["R2", "D1", "R77"] };
   const far = { ...VIN, pos: "Net-(U1-EN/UV)" };

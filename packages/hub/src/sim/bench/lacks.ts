@@ -7,6 +7,7 @@ import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { firstFew, joined } from "@gavrovesk/protocol/text";
 import type { RunIndex } from "../cache/keep.js";
 import type { SimJob } from "../engine/job.js";
+import { isFrequency } from "../measures.js";
 import { eitherOf, type ModelFault } from "../models.js";
 import {
   type BenchCircuit,
@@ -18,11 +19,13 @@ import {
   noiseSource,
   OUT_OF_SCOPE,
 } from "./resolve.js";
-import { beginsWithNumber, isReason, megOf, type Reason, runSize } from "./values.js";
+import { beginsWithNumber, frequenciesOf, isReason, megOf, type Reason, runSize } from "./values.js";
 
 /** What one run may keep: 400 MB. */
 const MAX_VALUES = 50_000_000;
 const FILES_SHOWN = 3;
+/** A measure's points on the x axis. */
+const FREQUENCIES = ["from", "to", "at"] as const;
 
 /** ngspice's name for the mode that takes the words of both. */
 const BOTH = "ltpsa";
@@ -207,18 +210,29 @@ const leftOut = ({ files, elements, loose }: BenchCircuit): string[] => [
   ),
 ];
 
-/** M is milli in SPICE, and people who type it mean mega. */
+/** M is milli in SPICE, and people who type it mean mega. This looks at every text that is read in Ω or in Hz. */
 function readOtherwise({ bench, elements, analysis: line }: BenchCircuit): string[] {
-  const { analysis } = bench;
-  const isSwept = (analysis.kind === "ac" || analysis.kind === "noise") && !isReason(line);
-  const frequencies = isSwept ? [analysis.start, analysis.stop] : [];
-  const typed = [
-    ...elements
-      .filter((one) => one.letter === "R" && isInDeck(one))
-      .map(({ ref, typed }) => [ref, typed, "Ω"] as const),
-    ...frequencies.map((frequency) => ["Analysis", frequency, "Hz"] as const),
-  ];
-  return typed.flatMap(([what, text, unit]) => {
+  const { analysis, measures, checks } = bench;
+  const { kind } = analysis;
+  type Typed = readonly [what: string, text: string | undefined, unit: "Ω" | "Hz"];
+  const given = elements.filter(isInDeck).flatMap(({ ref, letter, typed }): Typed[] => {
+    if (letter === "R") return [[ref, typed, "Ω"]];
+    return "VI".includes(letter) ? frequenciesOf(typed).map((text) => [ref, text, "Hz"] as const) : [];
+  });
+  const swept: Typed[] =
+    kind === "ac" || kind === "noise"
+      ? [
+          ...(isReason(line) ? [] : [analysis.start, analysis.stop]).map((text) => ["Analysis", text, "Hz"] as const),
+          ...measures.flatMap((one) => FREQUENCIES.map((field) => [`${one.id} ${field}`, one[field], "Hz"] as const)),
+        ]
+      : [];
+  const limits = checks
+    .filter((check) => measures.some(({ id, fn }) => id === check.measure && isFrequency(fn, kind)))
+    .flatMap(({ id, min, max }): Typed[] => [
+      [`${id} min`, min, "Hz"],
+      [`${id} max`, max, "Hz"],
+    ]);
+  return [...given, ...swept, ...limits].flatMap(([what, text = "", unit]) => {
     const meg = megOf(text);
     return meg === null ? [] : [`${what}: “${text}” is ${formatSi(parseSpiceNumber(text)!, unit)} here; write ${meg}`];
   });

@@ -30,6 +30,7 @@ export interface NamedElement {
 
 const DIGITS = 12;
 const MAX_STEPS = 5_000_000;
+const FREQUENCY_ARGS: Readonly<Record<string, readonly number[]>> = { sin: [2], sffm: [2, 4], am: [2, 3] };
 const SOURCE_FN = /^(pulse|sin|pwl|exp|sffm|am)\s*\((.*)\)$/is;
 
 /** The value at its shortest. */
@@ -87,6 +88,13 @@ export function sourceValue(typed: string): string | Reason {
 /** A source's value with another DC value. */
 export const withDc = (source: string, value: string): string =>
   `dc ${forDeck(value)} ${source.replace(/^\s*[+-]?[\d.]\S*|\bdc\b(?:[\s=]+[+-]?[\d.]\S*)?/i, "").trim()}`.trim();
+
+/** The arguments of a source's functions that are frequencies, as typed. */
+export const frequenciesOf = (source: string): string[] =>
+  [...source.matchAll(/\b(sin|sffm|am)\s*\(([^()]*)\)/gi)].flatMap(([, name, inside]) => {
+    const args = inside!.split(/[\s,]+/).filter(Boolean);
+    return args.filter((_, i) => FREQUENCY_ARGS[name!.toLowerCase()]!.includes(i));
+  });
 
 export function analysisLine(analysis: BenchAnalysis, names: DeckNames): string | Reason {
   switch (analysis.kind) {
