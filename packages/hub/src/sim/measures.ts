@@ -35,6 +35,8 @@ interface Span {
 }
 
 const AT_A_POINT: readonly string[] = ["at", "gain", "phase"];
+/** A gain that changes by less than this is level: a tenth of a decade, at 6 dB per decade. */
+const LEVEL = { decades: 0.1, db: 0.6 };
 const CROSSES = { rise: "rises through", fall: "falls through", any: "crosses" };
 
 /** Whether what the measure finds is a frequency. */
@@ -128,11 +130,7 @@ function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from
     case "peak":
       return inWindow("dB", () => highest(window.y));
     case "f3db":
-      return inWindow("Hz", () => {
-        const [first, last] = [window.y[0]!, window.y.at(-1)!];
-        const decades = last > first ? crosses(last - 3, "rise") : crosses(first - 3, "fall");
-        return decades === null ? null : 10 ** decades;
-      });
+      return window.x.length === 0 ? failed("empty window", "Hz") : corner(onLogAxis(window));
     case "pm": {
       const unity = crosses(0, "fall");
       if (unity === null) return failed("the gain never falls through 0 dB in the window", "°");
@@ -142,6 +140,22 @@ function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from
     default:
       return failed(`${fn} is not for AC results: use gain, phase, f3db, peak, pm, min, max or at`);
   }
+}
+
+/** Where the gain is 3 dB less than on the level part that it leaves, at the window's end with the higher gain. */
+function corner(decades: Curve): Measured {
+  const { x, y } = decades;
+  const [first, last] = [y[0]!, y.at(-1)!];
+  const isHighPass = last > first;
+  const [end, inwards] = isHighPass ? [x.at(-1)!, -LEVEL.decades] : [x[0]!, LEVEL.decades];
+  const edge = isHighPass ? "rise" : "fall";
+  if (Math.abs(valueAt(x, y, end + inwards) - valueAt(x, y, end)) > LEVEL.db) {
+    if (highest(y) > Math.max(first, last) + 3) return failed("band-pass: give from or to", "Hz");
+    const [still, mend] = isHighPass ? ["still rises", "go on higher"] : ["already falls", "begin lower"];
+    return failed(`the gain ${still} at ${formatSi(10 ** end, "Hz")}: ${mend}`, "Hz");
+  }
+  const found = crossing(decades, Math.max(first, last) - 3, edge);
+  return { value: found === null ? null : 10 ** found, unit: "Hz" };
 }
 
 const onLogAxis = ({ x, y }: Curve): Curve => ({ x: x.map((f) => Math.log10(Math.max(f, 1e-30))), y });
