@@ -6,6 +6,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { formatSi, formatSpice, isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
 import { MODEL_KINDS, type ModelHealth, type ModelHealthRow, type ModelKind } from "@gavrovesk/protocol/wire/sim";
+import { unwired } from "./bench/lacks.js";
 import { beginsWithNumber, megOf } from "./bench/values.js";
 import { faultText, type ModelledDesign, modelFinder, type PartModel } from "./models.js";
 import { type CircuitPart, isBareModel, isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
@@ -55,17 +56,20 @@ function judge(
   if ("RCL".includes(letter)) return passive(part, element);
   if (letter === "X" && model) return vendor(part, model, "subcircuit");
   if (isSemiconductor(element) && model) return semiconductor(part, element, circuit, model);
+  if (letter === "A") {
+    const card = circuit.models.find(({ tokens }) => tokens[1]?.toLowerCase() === tail.toLowerCase());
+    const kind = card?.tokens.slice(2).join(" ") ?? tail;
+    return verdict("typed", kind, `ngspice’s code model ${kind}`);
+  }
   if (!"VI".includes(letter)) return verdict("typed", `${letter} · ${tail}`, `${letter} element: ${tail}`);
   const what = letter === "V" ? "Voltage" : "Current";
   return verdict("source", `${what} · ${tail || "—"}`, `${what.toLowerCase()} source: ${tail || "no value"}`);
 }
 
-/** A part that KiCad wrote as a code model, such as a potentiometer, is in every deck but reaches none of its nets. */
 function withoutElement({ ref }: NetlistPart, { loose }: KicadCircuit): Verdict {
-  const card = loose.find(({ name }) => [name, name.slice(1)].includes(ref));
-  if (!card) return verdict("excluded", "In schematic", "excluded from simulation in the schematic");
-  const note = `${card.name} is kept as KiCad wrote it: Vesk does not know its nodes, so it is on none of the bench’s nets`;
-  return verdict("typed", "Not connected", note, true);
+  return loose.some((card) => card.ref === ref)
+    ? verdict("typed", "Not connected", unwired(ref), true)
+    : verdict("excluded", "In schematic", "excluded from simulation in the schematic");
 }
 
 function passive(part: NetlistPart, { letter, tail }: CircuitPart): Verdict {

@@ -1,7 +1,13 @@
 // A bench's measures, each one number from one trace, and its checks, each a measure held against limits. Nothing here
 // fails: a problem is a result without a value, or a check that can't be judged.
 
-import { AC_FNS, type AnalysisKind, type BenchCheck, type BenchMeasure, type MeasureFn } from "@gavrovesk/protocol/sim/document";
+import {
+  AC_FNS,
+  type AnalysisKind,
+  type BenchCheck,
+  type BenchMeasure,
+  type MeasureFn,
+} from "@gavrovesk/protocol/sim/document";
 import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import type { CheckResult, MeasureResult } from "@gavrovesk/protocol/wire/sim";
 import {

@@ -18,6 +18,7 @@ import { expect, it } from "vitest";
 const SPICE = `.title Amp
 .model __D1 D
 .model __Q1 VDMOS NCHAN
+.model __RV1 potentiometer(r=10k)
 .tran 1u 1m
 .control
 shell date
@@ -33,10 +34,11 @@ XU1 /A Net-_U1-EN/UV_ amp params: gain=2
 J1 __J1
 B1 /a GND V=2*v(/A,GND)
 ARV1 /A /a GND __RV1
+AU2 [/A] [/a] __U2
 .end`;
 
 const netlist: Netlist = {
-  parts: "R1 R2 R3 C1 L1 D1 Q1 U1 J1 RV1 H1 #PWR1".split(" ").map((ref) => ({
+  parts: "R1 R2 R3 C1 L1 D1 Q1 U1 U2 J1 RV1 H1 #PWR1".split(" ").map((ref) => ({
     ref,
     value: { R2: "4.7M", L1: "600R@100MHz", D1: "1N4148" }[ref] ?? "",
     footprint: "",
@@ -70,6 +72,7 @@ it.each([
   ["M1 d g s b nmos", 4],
   ["M1 d g s IRF540N m=2", 3],
   ["X1 opamp", 0],
+  ["A1 a b c pot", 3],
   ["A1 [in] out adc", undefined],
 ])("finds the nodes of %j", (text, count) => {
   expect(nodeTokens(readDeck(text).cards[0]!, new Set(["npn"]))?.length).toBe(count);
@@ -105,14 +108,16 @@ it("writes a bench's deck with nodes of its own", () => {
 .include far/amp.lib
 .model __D1 D
 .model __Q1 VDMOS NCHAN
+.model __RV1 potentiometer(r=10k)
 R1 n_a n_a_2 10k
 R2 ns0_0 0 4.7k
 vfsense0_0 n_a_2 ns0_0 dc 0
 L1 n_a n_net_u1_en_slash_uv 22m
 MQ1 n_a n_a_2 0 __Q1
 XU1 n_a n_net_u1_en_slash_uv amp params: gain=2
+ARV1 n_a n_a_2 0 __RV1
 B1 n_a_2 0 V=2*v(n_a,0)
-ARV1 /A /a GND __RV1
+AU2 [/A] [/a] __U2
 VIN n_a 0 dc 5 ac 1
 .options rshunt=1e12
 .temp 85
@@ -127,7 +132,7 @@ VIN n_a 0 dc 5 ac 1
   ]);
   expect(rendered).toMatchObject({
     errors: [],
-    notes: [expect.stringMatching(/^ARV1: kept/)],
+    doubts: [expect.stringMatching(/^U2 is on none of the bench’s nets/)],
   });
   expect(rendered.of.elements.find(({ ref }) => ref === "R1")!.readAs).toEqual({ from: "10k 1%", to: "10k" });
 });
@@ -149,7 +154,7 @@ it("names every reason why a bench can't run", () => {
   expect(errors).toEqual([
     "Override J1: J1 is not in this bench (no model), so its value would change nothing",
     "Sweep R99: no such part in the circuit",
-    "Override D1: only R, C, L and sources take a value here; D1 is a D element",
+    "Override D1: only R, C, L and sources take a value here; D1 has its parameters in its Sim fields on the schematic",
     "R1: the design has an element of that name; choose another",
     "V1: pos: “S” names 2 nets: /x/S, /y/S",
     "V2: both ends on one net",
@@ -181,7 +186,7 @@ it.each<[what: string, fields: Partial<BenchFields>, value: string, said: object
     { errors: [expect.stringMatching(/^Sweep VIN: the DC analysis sweeps it already/)] },
   ],
 ])("a source's sweep changes %s", (_what, fields, value, said) => {
-  expect(render({ elements: [VIN], exclude: ["R2"], ...fields }, { target: "VIN", value })).toMatchObject(said);
+  expect(render({ elements: [VIN], exclude: ["R2", "U2"], ...fields }, { target: "VIN", value })).toMatchObject(said);
 });
 
 it("doubts every M that is read as milli in Hz or Ω", () => {
@@ -251,8 +256,9 @@ it("says how each part is simulated", () => {
     "R1 value: 10 kΩ · Partly read",
     "R2 value: 4.7 mΩ · M = milli !",
     "R3 value: “open” not a value !",
-    "RV1 typed: Not connected !",
+    "RV1 typed: potentiometer(r=10k)",
     "U1 vendor: amp.lib: outside the project’s folders !",
+    "U2 typed: Not connected !",
   ]);
   expect(directives).toEqual([".tran 1u 1m", "1 ngspice .control section (never run by Vesk)"]);
   expect(genericParts(circuit)).toEqual(["D1", "Q1"]);

@@ -65,6 +65,7 @@ export function lacks(circuit: BenchCircuit): Lacks {
       ...unheard(circuit),
       ...unconnected(circuit),
       ...strange(circuit),
+      ...circuit.loose.flatMap(({ ref, nodes, out }) => (nodes || out ? [] : [unwired(ref)])),
     ],
     notes: leftOut(circuit),
   };
@@ -199,11 +200,9 @@ function tooMuch({ bench, elements, nodes, saves }: BenchCircuit): string[] {
 
 const leftOut = ({ files, elements, loose }: BenchCircuit): string[] => [
   ...loose.flatMap((element) => {
-    const { name, out, nodes } = element;
+    const { name, out } = element;
     const alone = inductorsOf(element).filter((coil) => elements.some((one) => one.name === coil && isInDeck(one)));
-    if (out !== null)
-      return alone.length > 0 ? [`${name}, which couples ${alone.join(", ")}, is left out: ${out}`] : [];
-    return nodes ? [] : [`${name}: kept as KiCad wrote it (Vesk does not know its nodes)`];
+    return out !== null && alone.length > 0 ? [`${name}, which couples ${alone.join(", ")}, is left out: ${out}`] : [];
   }),
   ...files.flatMap(({ path, out, fault }) =>
     out ? [`${basename(path)} is left out (${fault!.split(": ")[0]}); no part in this bench needs it`] : [],
@@ -237,6 +236,10 @@ function readOtherwise({ bench, elements, analysis: line }: BenchCircuit): strin
     return meg === null ? [] : [`${what}: “${text}” is ${formatSi(parseSpiceNumber(text)!, unit)} here; write ${meg}`];
   });
 }
+
+/** Of an element whose nodes Vesk can't read, and which keeps those that KiCad gave it. */
+export const unwired = (ref: string): string =>
+  `${ref} is on none of the bench’s nets, as Vesk can’t tell its nodes: the result is that of a circuit without it`;
 
 /** A load that changes with time is no load here. */
 const expressions = ({ elements }: BenchCircuit): string[] =>

@@ -16,8 +16,8 @@ import {
   modelFinder,
   type PartModel,
 } from "../models.js";
-import type { CircuitPart } from "../spice/circuit.js";
-import { letterOf, nodeTokens, type SpiceCard } from "../spice/deck.js";
+import type { CircuitPart, LooseCard } from "../spice/circuit.js";
+import { letterOf, nodeTokens } from "../spice/deck.js";
 import { Namer } from "./namer.js";
 import { netFinder } from "./nets.js";
 import { type BenchProbe, GROUND_VECTOR, isNoiseProbe, probeVectors, readProbe, uniqueProbes } from "./probes.js";
@@ -72,6 +72,8 @@ export interface BenchCircuit {
 }
 
 export interface LooseElement {
+  /** A part's reference, or its own name. */
+  ref: string;
   name: string;
   letter: string;
   nodes: string[] | null;
@@ -127,7 +129,10 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
     const about = { ref, name, letter, nets, model: modelOf(ref), out: whyOut(ref) ?? unread ?? null };
     return wire({ ...BLANK, ...about, ...value, given: given.get(ref)?.by ?? null }, sense?.(part));
   });
-  const loose = circuit.loose.map((card) => looseCard(card, namer));
+  // SPICE text on the schematic is in every bench that does not leave it out by its name.
+  const outOf = ({ ref, name }: LooseCard) =>
+    ref !== undefined ? whyOut(ref) : bench.exclude.includes(name) ? LEFT_OUT : null;
+  const loose = circuit.loose.map((card) => ({ ...looseCard(card, namer), out: outOf(card) }));
   const own = bench.elements.map((element) => wire(ownElement(element, netOf, vary)));
 
   const names = new Set([...parts.filter(isInDeck), ...own, ...loose].map(({ name }) => name.toLowerCase()));
@@ -180,8 +185,10 @@ export const noiseSource = ({ bench: { analysis }, elements }: BenchCircuit): De
     : undefined;
 
 /** The parts that are not in the deck on purpose or for want of a model. */
-export const exclusions = ({ elements }: BenchCircuit): Exclusion[] =>
-  elements.flatMap(({ ref, out }) => (out === null ? [] : [{ ref, why: out }]));
+export const exclusions = ({ elements, loose }: BenchCircuit): Exclusion[] =>
+  [...elements, ...loose.filter(({ nodes }) => nodes === null)].flatMap(({ ref, out }) =>
+    out === null ? [] : [{ ref, why: out }],
+  );
 
 /** Which inductors a K element couples. */
 export const inductorsOf = ({ letter, tail }: DeckElement | LooseElement): readonly string[] =>
@@ -294,7 +301,9 @@ function partValue({ ref, letter, tail }: CircuitPart, given: Given | undefined)
   const passive = "RCL".includes(letter);
   if (given) {
     const typed = given.value;
-    const other = { reason: `only R, C, L and sources take a value here; ${ref} is a ${letter} element` };
+    const other = {
+      reason: `only R, C, L and sources take a value here; ${ref} has its parameters in its Sim fields on the schematic`,
+    };
     const unswept = () => (given.override === undefined ? tail.join(" ") : sourceValue(given.override));
     const source = () => (given.by === "Sweep" ? sweptSource(unswept(), typed) : sourceValue(typed));
     const read = passive ? passiveValue(typed) : "VI".includes(letter) ? source() : other;
@@ -325,11 +334,11 @@ function sweptSource(source: string | Reason, value: string | null): string | Re
   return beginsWithNumber(value) && isSpiceValue(value) ? withDc(source, value) : sourceValue(value);
 }
 
-function looseCard(card: SpiceCard, namer: Namer): LooseElement {
-  const { name, text, tokens } = card;
+function looseCard(card: LooseCard, namer: Namer): Omit<LooseElement, "out"> {
+  const { ref = card.name, name, text, tokens } = card;
   const letter = letterOf(card);
   const count = nodeTokens(card)?.length ?? 0;
-  if (count === 0 && letter !== "K") return { name, letter, text, nodes: null, tail: tokens.slice(1), out: null };
+  if (count === 0 && letter !== "K") return { ref, name, letter, text, nodes: null, tail: tokens.slice(1) };
   const nodes = tokens.slice(1, count + 1).map((node) => namer.written(node));
-  return { name, letter, text, nodes, tail: namer.inTail(letter, tokens.slice(count + 1)), out: null };
+  return { ref, name, letter, text, nodes, tail: namer.inTail(letter, tokens.slice(count + 1)) };
 }

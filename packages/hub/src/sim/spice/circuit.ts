@@ -10,8 +10,8 @@ export interface KicadCircuit {
   parts: CircuitPart[];
   /** References of the parts that KiCad wrote without a model: they have none, or KiCad could not load it. */
   missing: string[];
-  /** Elements that stand for no part, or whose letter has no known layout. */
-  loose: SpiceCard[];
+  /** Elements that stand for no part, or whose nodes can't be told from the rest. */
+  loose: LooseCard[];
   models: SpiceCard[];
   includes: SpiceCard[];
   /** Parameters, options and whole subcircuits: they go into every deck. */
@@ -21,6 +21,10 @@ export interface KicadCircuit {
   controls: number;
   /** KiCad's net names, by the names of their nodes. */
   nets: Map<string, string>;
+}
+
+export interface LooseCard extends SpiceCard {
+  ref: string | undefined;
 }
 
 export interface CircuitPart {
@@ -134,7 +138,7 @@ function addElement(circuit: KicadCircuit, card: SpiceCard, refs: Map<string, st
   const ref = refs.get(name.toLowerCase()) ?? refs.get(name.slice(1).toLowerCase());
   const positions = nodeTokens(card, models);
   if (ref !== undefined && isWithoutModel(card, ref)) circuit.missing.push(ref);
-  else if (ref === undefined || positions === null) circuit.loose.push(card);
+  else if (ref === undefined || positions === null) circuit.loose.push({ ...card, ref });
   else {
     const nodes = positions.map((at) => circuit.nets.get(tokens[at]!) ?? tokens[at]!);
     circuit.parts.push({ ref, name, letter: letterOf(card), nodes, tail: tokens.slice(nodes.length + 1) });
