@@ -40,10 +40,13 @@ export interface ChatStart {
   signedOut?: true;
 }
 
+/** A model, or an agent program alone where it lists none. */
+export type DefaultStart = ModelRef | { agent: string; model?: undefined };
+
 export interface AgentSettings {
   agents: Record<string, AgentEntry>;
-  /** The model that new chats of a mode start with. */
-  defaults?: Partial<Record<Mode, ModelRef>>;
+  /** What the person has new chats of a mode start in. */
+  defaults?: Partial<Record<Mode, DefaultStart>>;
 }
 
 /** What is read here of an agent program. */
@@ -130,12 +133,16 @@ function checkedChoice(place: string, raw: Fields): ModelChoice {
   return choice;
 }
 
-function checkedDefaults(raw: unknown): Partial<Record<Mode, ModelRef>> {
+function checkedDefaults(raw: unknown): NonNullable<AgentSettings["defaults"]> {
   if (!isRecord(raw)) throw new Fault('"defaults" is not an object');
-  const defaults: Partial<Record<Mode, ModelRef>> = {};
+  const defaults: AgentSettings["defaults"] = {};
   for (const [mode, ref] of Object.entries(raw)) {
     if (!isMode(mode)) throw new Fault(`defaults: no mode "${mode}"`);
     if (ref === null) continue;
+    if (isRecord(ref) && isRefId(ref.agent) && ref.provider === undefined && ref.model === undefined) {
+      defaults[mode] = { agent: ref.agent };
+      continue;
+    }
     const fault = isModelRef(ref);
     if (fault !== true) throw new Fault(`defaults, ${mode}: ${fault}`);
     const { provider, agent, model } = ref as ModelRef;
@@ -160,39 +167,56 @@ export const startKey = ({ agent, model }: ChatStart): string =>
 
 const aloneKey = (agent: string): string => `agent ${agent}`;
 
-/** The mode's default, if it is offered. */
-export function defaultStart(
+/** What decides in which of the offered starts a new chat begins. */
+export interface StartWishes {
+  mode: Mode;
+  settings?: AgentSettings | undefined;
+  /** They may have a usual model for the mode. */
+  agents: readonly ChoosingAgent[];
+}
+
+/** The default that the person set for the mode, if it is offered. */
+export function defaultStart(starts: readonly ChatStart[], wishes: StartWishes): ChatStart | undefined {
+  const usual = wishes.settings?.defaults?.[wishes.mode];
+  if (!usual) return undefined;
+  if (usual.model === undefined) return startIn(starts, usual.agent, wishes);
+  return starts.find(({ model }) => model?.provider === usual.provider && model.model === usual.model);
+}
+
+/** An agent's start with its usual model for the mode, or else its first. */
+function startIn(
   starts: readonly ChatStart[],
-  mode: Mode,
-  settings: AgentSettings | undefined,
+  agent: string | null | undefined,
+  { mode, settings = emptySettings(), agents }: StartWishes,
 ): ChatStart | undefined {
-  const usual = settings?.defaults?.[mode];
-  return usual && starts.find(({ model }) => model?.provider === usual.provider && model.model === usual.model);
+  const own = starts.filter((start) => start.agent === agent);
+  const known = agents.find(({ id }) => id === agent);
+  const usual = known && modeChoice(settings, known, mode).model;
+  return own.find(({ model }) => model?.model === usual) ?? own[0];
 }
 
 /**
  * What a new chat starts in: the pick, the mode's default or the program chosen last, each only if it is in the list, or
- * else the list's first. A signed-out program is taken unasked only when there is no other.
+ * else the list's first program. A signed-out program is taken unasked only when there is no other.
  */
 export function chooseStart(
   starts: readonly ChatStart[],
-  wishes: {
-    mode: Mode;
-    settings?: AgentSettings | undefined;
+  wishes: StartWishes & {
     /** A `startKey`. */
     picked?: string | null;
     /** The agent chosen last. */
-    agent?: string | null;
+    last?: string | null;
   },
 ): ChatStart | undefined {
   const ready = starts.filter(({ signedOut }) => !signedOut);
+  const unasked = ready.length > 0 ? ready : starts;
   return (
     starts.find((start) => startKey(start) === wishes.picked) ??
     // A program that was picked alone may have listed its models since.
     starts.find(({ agent }) => aloneKey(agent) === wishes.picked) ??
-    defaultStart(ready, wishes.mode, wishes.settings) ??
-    (ready.length > 0 ? ready : starts).find(({ agent }) => agent === wishes.agent) ??
-    starts[0]
+    defaultStart(ready, wishes) ??
+    startIn(unasked, wishes.last, wishes) ??
+    startIn(unasked, unasked[0]?.agent, wishes)
   );
 }
 
@@ -220,7 +244,7 @@ export function turnChoice(turn: {
   const layout = turn.layout ? layoutChoice(settings, harness) : undefined;
   if (layout?.model) return { model: layout.model, effort: layout.effort ?? effort, source: "layout" };
   const start = settings.defaults?.[mode];
-  if (start?.agent === harness.id) return { model: start.model, effort, source: "mode" };
+  if (start?.model && start.agent === harness.id) return { model: start.model, effort, source: "mode" };
   if (model) return { model, effort, source: "mode" };
   if (harness.model) return { model: harness.model, effort, source: "harness" };
   return { model: undefined, effort, source: "agent" };

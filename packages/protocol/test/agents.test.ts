@@ -17,7 +17,8 @@ test("good settings are kept without what does not belong there", () => {
       "constructor": { "layout": { "effort": "high", "temperature": 1 } },
       "empty": { "layout": null }
     },
-    "defaults": { "plan": null, "review": { "provider": "acme:eu", "agent": "coder", "model": "big-1", "price": 3 } },
+    "defaults": { "plan": null, "review": { "provider": "acme:eu", "agent": "coder", "model": "big-1", "price": 3 },
+      "direct": { "agent": "coder", "price": 3 } },
     "other": true
   }`);
   const settings = readAgentSettings(raw) as AgentSettings;
@@ -27,7 +28,7 @@ test("good settings are kept without what does not belong there", () => {
     ["constructor", { layout: { effort: "high" } }],
     ["empty", {}],
   ]);
-  expect(settings.defaults).toEqual({ review: ref });
+  expect(settings.defaults).toEqual({ review: ref, direct: { agent: "coder" } });
   expect(readAgentSettings(JSON.parse(JSON.stringify(settings)))).toEqual(settings);
   expect(readAgentSettings({ agents: null })).toEqual({ agents: {} });
 });

@@ -3,7 +3,7 @@
 
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { type AgentSettings, emptySettings, MODES, modeChoice, readAgentSettings } from "@gavrovesk/protocol/agents";
+import { type AgentSettings, emptySettings, readAgentSettings } from "@gavrovesk/protocol/agents";
 import { isRecord, isText, listOf, recordOf } from "@gavrovesk/protocol/json";
 import { reasonOf } from "@gavrovesk/protocol/text";
 import type { AgentOffer, AgentOption, AgentSettingsState } from "@gavrovesk/protocol/wire/agents";
@@ -143,19 +143,4 @@ function isOption(raw: unknown): raw is AgentOption {
     Array.isArray(values) &&
     listOf(values).every((choice) => isRecord(choice) && isText(choice.value) && isText(choice.name))
   );
-}
-
-/**
- * Settings without any default models get those of the first agent whose program has a provider of its own. They are
- * never written, so they follow that agent's choices until the person saves the settings.
- */
-export function withDefaults(settings: AgentSettings, harnesses: readonly Harness[]): AgentSettings {
-  const harness = harnesses.find(({ provider }) => provider !== undefined);
-  if (settings.defaults || !harness) return settings;
-  const defaults: NonNullable<AgentSettings["defaults"]> = {};
-  for (const mode of MODES) {
-    const { model } = modeChoice(settings, harness, mode);
-    if (model) defaults[mode] = { provider: harness.provider!, agent: harness.id, model };
-  }
-  return Object.keys(defaults).length > 0 ? { ...settings, defaults } : settings;
 }

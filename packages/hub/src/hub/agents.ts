@@ -14,7 +14,6 @@ import type {
 import { addEndpoint } from "../agents/endpoints.js";
 import { AgentConnections, signInsDiffer } from "../agents/probes.js";
 import { ProviderService, reachOf } from "../agents/providers.js";
-import { withDefaults } from "../agents/settings.js";
 import type { AgentStore } from "../agents/store.js";
 import { templateFor } from "../agents/templates.js";
 import { agentVersion, blocksOnFailure } from "../drivers/stream-json.js";
@@ -106,9 +105,6 @@ export const onDemand = (hub: Hub, threadId: string): Record<string, unknown> | 
 
 // Models
 
-/** The person's settings, with a default for each mode where there are none at all. */
-export const effectiveSettings = (hub: Hub) => withDefaults(hub.agentStore.get(), hub.harnesses());
-
 /** What the chat's next turn goes out with. */
 export function turnOptions(hub: Hub, threadId: string, stage?: string): TurnOptions {
   const thread = entryOf(hub.state.threads, threadId);
@@ -120,7 +116,7 @@ export function turnOptions(hub: Hub, threadId: string, stage?: string): TurnOpt
     mode: thread.mode,
     layout,
     harness,
-    settings: effectiveSettings(hub),
+    settings: hub.agentStore.get(),
   });
   return { model: model ?? null, effort: effort ?? null };
 }
@@ -215,7 +211,7 @@ export function agentSettings(hub: Hub): AgentSettingsState {
       ],
     };
   }
-  return { ...state, settings: effectiveSettings(hub), harnessesProblem: hub.agents.harnessesProblem, offered };
+  return { ...state, harnessesProblem: hub.agents.harnessesProblem, offered };
 }
 
 /** Tells clients of changed agents or settings, and has the providers built from them. */

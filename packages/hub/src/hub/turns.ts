@@ -18,7 +18,7 @@ import type { Hub } from "../hub.js";
 import { discoverDesigns } from "../kicad/designs.js";
 import { designInstructions } from "../kicad/instructions.js";
 import { agentKicadConfig } from "../kicad/settings.js";
-import { effectiveSettings, noteResolved, refusesUnanswered, turnOptions } from "./agents.js";
+import { noteResolved, refusesUnanswered, turnOptions } from "./agents.js";
 import {
   alive,
   commitKept,
@@ -84,10 +84,10 @@ function agentOf(
   layout: boolean,
 ): { agent: string; pinned: string | null } {
   const harnesses = hub.harnesses();
-  const settings = effectiveSettings(hub);
+  const settings = hub.agentStore.get();
   const known = (id: string | null | undefined) => harnesses.find((harness) => harness.id === id);
   if (!wanted && !model) {
-    const start = chooseStart(hub.providers().starts(), { mode, settings });
+    const start = chooseStart(hub.providers().starts(), { mode, settings, agents: harnesses });
     if (!start) throw new Error("Add an agent in Settings › Setup first.");
     return agentOf(hub, start.agent, mode, start.model, layout);
   }

@@ -7,6 +7,7 @@ import {
   type AgentSettings,
   type ChatStart,
   chooseStart,
+  type DefaultStart,
   emptySettings,
   type ModelRef,
 } from "@gavrovesk/protocol/agents";
@@ -97,8 +98,8 @@ interface Choosing {
   unasked?: true;
   picked?: string;
   /** The program chosen last. */
-  agent?: string;
-  usual?: ModelRef;
+  last?: string;
+  usual?: DefaultStart;
   agents?: AgentSettings["agents"];
 }
 
@@ -116,7 +117,7 @@ test.each<Choosing>([
     templates: ["claude", "codex"],
     offered: [...CLAUDE, "codex: Codex"],
     chosen: "codex: Codex",
-    agent: "codex",
+    last: "codex",
   },
   {
     when: "a program has listed its models since it was picked",
@@ -130,9 +131,25 @@ test.each<Choosing>([
     when: "the default is there",
     templates: ["claude", "codex"],
     offered: [...CLAUDE, "codex: Codex"],
+    chosen: CLAUDE[0],
+    last: "codex",
+    usual: { ...OPUS, model: "sonnet" },
+  },
+  {
+    when: "the default is a program that lists no models",
+    templates: ["claude", "codex"],
+    offered: [...CLAUDE, "codex: Codex"],
+    chosen: "codex: Codex",
+    last: "claude",
+    usual: { agent: "codex" },
+  },
+  {
+    when: "the default is a program that has listed its models since",
+    templates: ["opencode", "claude"],
+    offered: [...CLAUDE, ...OPENCODE.slice(1)],
     chosen: CLAUDE[1],
-    agent: "codex",
-    usual: OPUS,
+    last: "opencode",
+    usual: { agent: "claude" },
   },
   {
     when: "a program is signed out",
@@ -140,7 +157,7 @@ test.each<Choosing>([
     offered: ["codex: Codex", "claude: Claude Code · signed out"],
     chosen: "codex: Codex",
     signedOut: true,
-    agent: "claude",
+    last: "claude",
     usual: OPUS,
   },
   {
@@ -154,21 +171,21 @@ test.each<Choosing>([
     when: "two programs run a model",
     templates: ["opencode", "claude"],
     offered: [...CLAUDE, ...OPENCODE.slice(1)],
-    chosen: CLAUDE[0],
+    chosen: CLAUDE[1],
   },
   {
     when: "another program runs all models of one",
     templates: ["claude", "claude"],
     offered: [...CLAUDE, "claude-2: Claude Code"],
     chosen: "claude-2: Claude Code",
-    agent: "claude-2",
+    last: "claude-2",
   },
   {
     when: "the first of them is hidden",
     templates: ["opencode", "claude"],
     offered: OPENCODE,
     chosen: OPENCODE[0],
-    agent: "claude",
+    last: "claude",
     usual: OPUS,
     agents: { claude: { hidden: true } },
   },
@@ -176,19 +193,19 @@ test.each<Choosing>([
     when: "the default's provider is gone",
     templates: ["claude"],
     offered: CLAUDE,
-    chosen: CLAUDE[0],
+    chosen: CLAUDE[1],
     usual: { ...OPUS, provider: "mistral" },
   },
 ])("a new chat's choice when $when", async ({ templates, offered, chosen, signedOut, unasked, ...wishes }) => {
   if (signedOut) vi.stubEnv("CLAUDE_SIGNED_OUT", "1");
-  const { picked = null, agent = null, usual, agents = {} } = wishes;
+  const { picked = null, last = null, usual, agents = {} } = wishes;
   const settings: AgentSettings = { agents, ...(usual && { defaults: { plan: usual } }) };
-  const { service } = person(templates, {}, settings);
+  const { service, store } = person(templates, {}, settings);
   if (!unasked) await service.list();
   const starts = service.starts();
   const name = (start?: ChatStart) => start && `${start.agent}: ${start.label}`;
   expect(starts.map(name)).toEqual(offered);
-  expect(name(chooseStart(starts, { mode: "plan", settings, picked, agent }))).toBe(chosen);
+  expect(name(chooseStart(starts, { mode: "plan", settings, agents: store.harnesses(), picked, last }))).toBe(chosen);
   // The hub sends the chat where the person was told.
   for (const { agent, model } of starts) if (model) expect(service.agentFor(model)).toBe(agent);
 });

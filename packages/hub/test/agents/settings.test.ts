@@ -1,6 +1,6 @@
 import { statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { AgentSettingsStore, offersOf, withDefaults } from "@gavrovesk/hub/agents/settings";
+import { AgentSettingsStore, offersOf } from "@gavrovesk/hub/agents/settings";
 import type { Harness } from "@gavrovesk/hub/drivers/types";
 import type { AgentOption } from "@gavrovesk/protocol/wire/agents";
 import { expect, test } from "vitest";
@@ -63,15 +63,4 @@ test("what programs offer is kept, and told only when it changed", () => {
   expect(new AgentSettingsStore(home).state()).toMatchObject({ offered: {}, problem: null });
   const kept = offersOf({ a: { options: [] }, b: { options: [option("m"), { id: "x" }], at: 1, resolved: { x: 1 } } });
   expect([...kept]).toEqual([["b", { options: [option("m")], version: null, at: 1 }]]);
-});
-
-test("without any default models the first agent with a provider gives them", () => {
-  const defaults = { plan: { model: "big" }, direct: { model: "small" } };
-  const harnesses = [harness("x"), harness("a", { provider: "p", defaults })];
-  const ref = (model: string) => ({ provider: "p", agent: "a", model });
-  expect(withDefaults({ agents: {} }, harnesses).defaults).toEqual({ plan: ref("big"), direct: ref("small") });
-  const chosen = { agents: { a: { modes: { plan: { effort: "low" }, review: { model: "mine" } } } } };
-  expect(withDefaults(chosen, harnesses).defaults).toEqual({ review: ref("mine"), direct: ref("small") });
-  const own = { agents: {}, defaults: {} };
-  expect(withDefaults(own, harnesses)).toBe(own);
 });

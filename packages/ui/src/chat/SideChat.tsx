@@ -38,7 +38,7 @@ export function SideChat({
     setFocusKey(focusKey + 1);
   });
 
-  const { start } = useStarts(startMode, picked);
+  const { start } = useStarts(startMode, picked, harnesses);
   const mode = thread?.mode ?? startMode;
   const model = thread ? threadModelLabel(thread, harnesses, agents) : start?.label;
   const send = (text: string, label?: string) =>

@@ -17,10 +17,10 @@ const HARNESS_KEY = "gavrovesk.harness";
 const NOTHING_ASKED = {};
 
 /** What new chats can start in, and what one of this mode starts in. */
-export function useStarts(mode: Mode, picked: string | null) {
+export function useStarts(mode: Mode, picked: string | null, agents: readonly HarnessInfo[]) {
   const settings = useSnapshot((snapshot) => snapshot.agents?.settings);
   const starts = useSnapshot((snapshot) => startsOf(snapshot.providers));
-  return { starts, start: chooseStart(starts, { mode, settings, picked, agent: readStored(HARNESS_KEY) }) };
+  return { starts, start: chooseStart(starts, { mode, settings, agents, picked, last: readStored(HARNESS_KEY) }) };
 }
 
 export function useChatChoice({
@@ -40,7 +40,7 @@ export function useChatChoice({
   const { modes, queue } = useQueuedModes(threads, onMode);
 
   const mode = thread?.mode ?? asked.mode ?? startMode;
-  const { starts, start } = useStarts(mode, picked);
+  const { starts, start } = useStarts(mode, picked, harnesses);
   const agent = thread?.harness ?? start?.agent;
   const harness = harnesses.find(({ id }) => id === agent);
   const queued = thread ? modes.get(thread.id) : undefined;

@@ -156,13 +156,20 @@ test("adds an endpoint, starts Plan chats with its model, and removes it", async
 
   const box = rowOf(pane, "My Box");
   await box.getByText("127.0.0.1:8080 · ").waitFor();
+  // Nothing counts as the default until the person sets one, which can also be taken back.
+  const plan = pane.getByLabel("Plan model");
+  expect(await plan.locator("option:checked").textContent()).toBe("None");
+  await plan.selectOption("Codex");
+  await expect
+    .poll(async () => (await ask("settings.read", {})).settings.defaults)
+    .toEqual({ plan: { agent: "codex" } });
+  await expect.poll(() => plan.locator("option:checked").textContent()).toBe("Codex");
+  await plan.selectOption("None");
+  await expect.poll(async () => (await ask("settings.read", {})).settings.defaults).toEqual({});
+  await pane.getByLabel("Agent model").selectOption("Opus 5.6");
   await pane.getByLabel("Agent effort").selectOption({ index: 1 });
-  const value = await pane
-    .getByLabel("Plan model")
-    .locator('optgroup[label="My Box"] > option')
-    .first()
-    .getAttribute("value");
-  await pane.getByLabel("Plan model").selectOption(value);
+  const value = await plan.locator('optgroup[label="My Box"] > option').first().getAttribute("value");
+  await plan.selectOption(value);
   await expect
     .poll(async () => (await ask("settings.read", {})).settings)
     .toMatchObject({

@@ -1,4 +1,4 @@
-// The model and effort with which new chats of each mode start.
+// The model and effort with which new chats of each mode start. Without a default they start in the program chosen last.
 
 import { type ChatStart, defaultStart, type Mode, startKey } from "@gavrovesk/protocol/agents";
 import { useSnapshot } from "../../client.js";
@@ -36,15 +36,13 @@ export function DefaultModels(props: Props) {
 function DefaultModelRow({ mode, starts, harnesses, settings, onSave }: Props & { mode: Mode }) {
   const agents = useSnapshot((snapshot) => snapshot.agents);
   const name = MODE_LABELS[mode];
-  // The settings keep a model: a program that lists none can't be a default.
-  const models = starts.filter(({ model }) => model !== null);
-  // Without a default nothing counts as chosen, or the person could not choose it.
-  const current = defaultStart(models, mode, settings);
-  const value = current ? startKey(current) : "";
-  const options = [...(current ? [] : [{ value, label: "None" }]), ...startOptions(models)];
-  const choose = (value: string) => {
-    const model = models.find((start) => startKey(start) === value)?.model;
-    if (model) onSave({ ...settings, defaults: { ...settings.defaults, [mode]: model } });
+  const ready = starts.filter(({ signedOut }) => !signedOut);
+  const current = defaultStart(ready, { mode, settings, agents: harnesses });
+  const options = [{ value: "", label: "None" }, ...startOptions(ready)];
+  const choose = (key: string) => {
+    const start = ready.find((start) => startKey(start) === key);
+    const { [mode]: _was, ...others } = { ...settings.defaults };
+    onSave({ ...settings, defaults: start ? { ...others, [mode]: start.model ?? { agent: start.agent } } : others });
   };
 
   const harness = harnesses.find(({ id }) => id === current?.agent);
@@ -54,7 +52,7 @@ function DefaultModelRow({ mode, starts, harnesses, settings, onSave }: Props & 
     <tr>
       <td>{name}</td>
       <td>
-        <Select label={`${name} model`} value={value} options={options} onChange={choose} />
+        <Select label={`${name} model`} value={current ? startKey(current) : ""} options={options} onChange={choose} />
       </td>
       <td>
         {harness && efforts.length > 0 && (
