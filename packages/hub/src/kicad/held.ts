@@ -3,7 +3,7 @@
 // memory; and a KiCad that crashed leaves its locks behind.
 
 // biome-ignore lint/style/noRestrictedImports: /proc tells no sizes, so its files would read as empty
-import { lstat, readdir, readFile, realpath, stat } from "node:fs/promises";
+import { lstat, mkdtemp, readdir, readFile, realpath, rmdir, stat } from "node:fs/promises";
 import { join, posix, relative, sep } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { MB, run } from "../run.js";
@@ -58,14 +58,36 @@ export async function heldByKicad(
   return held;
 }
 
-/** `ps` tells seconds, and a file server may have another clock. */
-const CLOCKS_MS = 5000;
+/** `ps` tells seconds. */
+const SECONDS_MS = 2000;
 
 /** A lock from before the oldest editor was left behind by one that crashed. */
 async function lockedSince(root: string, files: readonly string[], since: number): Promise<string[]> {
-  const lock = (file: string) => join(root, posix.dirname(file), `~${posix.basename(file)}.lck`);
-  const found = await Promise.all(files.map((file) => lstat(lock(file)).catch(() => null)));
-  return files.filter((_, i) => found[i] && found[i].mtimeMs > since - CLOCKS_MS);
+  const made = await Promise.all(
+    files.map((file) => lockMade(join(root, posix.dirname(file)), `~${posix.basename(file)}.lck`)),
+  );
+  return files.filter((_, i) => made[i]! > since - SECONDS_MS);
+}
+
+/** When locks were made, by our own clock. */
+const locksMade = new Map<string, number>();
+
+/**
+ * When a lock was made, which a file server may have noted by another clock: so its age is told by what is made beside it
+ * now, once for each lock. Never when it is gone, and just now where nothing can be made.
+ */
+async function lockMade(folder: string, name: string): Promise<number> {
+  const lock = await lstat(join(folder, name)).catch(() => null);
+  if (!lock) return Number.NEGATIVE_INFINITY;
+  const id = `${join(folder, name)} ${lock.mtimeMs}`;
+  const known = locksMade.get(id);
+  if (known !== undefined) return known;
+  const beside = await mkdtemp(join(folder, ".vesk-")).catch(() => null);
+  if (beside === null) return Number.POSITIVE_INFINITY;
+  const { mtimeMs } = await lstat(beside).finally(() => rmdir(beside));
+  const made = Date.now() - (mtimeMs - lock.mtimeMs);
+  locksMade.set(id, made);
+  return made;
 }
 
 /** Every file that has a lock file of KiCad beside it: "~board.kicad_pcb.lck". */

@@ -1,7 +1,7 @@
 import { utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { isKicadEditor, kicadRunning, lockedFiles, openInKicad, processIn } from "@gavrovesk/hub/kicad/held";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { copyOf, openEditor } from "../../../../testing/kicad.js";
 
 it("knows what a running board editor holds, and that one which crashed holds nothing", async () => {
@@ -34,6 +34,18 @@ it("takes the lock of a crashed editor for nobody's when every editor was starte
     utimesSync(lock, new Date(lockedAt), new Date(lockedAt));
     expect(await openInKicad(root, files, async () => running)).toEqual(open);
   }
+
+  // on a file server whose clock is an hour behind
+  const ahead = Date.now() + 3_600_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: ahead });
+  for (const [age, open] of [
+    [10_000, files],
+    [60_000, []],
+  ] as const) {
+    utimesSync(lock, new Date(ahead - 3_600_000 - age), new Date(ahead - 3_600_000 - age));
+    expect(await openInKicad(root, files, async () => ahead - 30_000)).toEqual(open);
+  }
+  vi.useRealTimers();
   expect(["      05:06 pcbnew", "2-03:04:05 /opt/KiCad 9/kicad", "pcbnew"].map(processIn)).toEqual([
     { name: "pcbnew", age: 306_000 },
     { name: "/opt/KiCad 9/kicad", age: 183_845_000 },
