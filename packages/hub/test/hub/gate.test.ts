@@ -98,10 +98,22 @@ it("keeps a history in the person's own repository from commands that change wha
   expect(ask("grep -rl R1 . | xargs sed -i 's/R1/R7/g'")).toMatch(
     /^xargs sed changes whatever is found, and that may be in \.git, .*grep --include='\*\.kicad_sch'/,
   );
+  for (const command of [
+    "grep -rl R1 . | xargs sd R1 R7",
+    "grep -rl R1 . | xargs python3 gone.py",
+    "grep -rl R1 . | parallel sed -i s/R1/R7/",
+    "parallel 'mv {} old' ::: .*",
+    "fd -H -x sed -i s/R1/R7/",
+    "find . -type f -exec sd R1 R7 {} +",
+  ])
+    expect(ask(command), command).toMatch(/ changes whatever is found, and that may be in \.git, /);
   expect(ask("rm -rf .git && git init")).toMatch(/^\.git holds every earlier version of the design/);
   for (const command of [
     "grep -rl --include='*.kicad_sch' R1 . | xargs sed -i 's/R1/R7/g'",
     "git ls-files | xargs sed -i 's/R1/R7/g'",
+    "grep -rl R1 . | xargs python3 -c 'print(1)'",
+    "fd -H -x grep -l R1",
+    "ls *.kicad_sch | parallel kicad-cli sch erc -o /tmp/{.}.rpt",
     "grep -rl --exclude-dir=.git R1 . | xargs sed -i 's/R1/R7/g'",
     "find . -type f -not -path './.git/*' -delete",
     "rm -f .git/index.lock; echo '*.bak' >> .git/info/exclude; git commit -am 'Rename R1'",

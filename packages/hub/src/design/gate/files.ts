@@ -4,7 +4,7 @@ import { posix } from "node:path";
 import { quoteWords } from "../../env.js";
 import { type Command, type Given, type GivenRule, given, type Rule, rules, type Steps, wordSet } from "./command.js";
 import { VESK_FOLDER, VESK_NAME } from "./paths.js";
-import { type Deed, FD_ACTIONS, FIND_ACTIONS, KEEPS_CONTENT } from "./search.js";
+import { type Deed, FD_ACTIONS, FIND_ACTIONS, KEEPS_CONTENT, PLACEHOLDERS } from "./search.js";
 import { writesAnything } from "./writes.js";
 
 // ---- stream editors ----
@@ -290,7 +290,8 @@ const find: Rule = ({ name, args }, steps) => {
     const command = args.slice(from, i + 1);
     // What the action would do to one file that it finds.
     const found = `${starts[0]!.replace(/\/+$/, "")}/found`;
-    const writes = steps.read(quoteWords(command.map((word) => word.replaceAll("{}", found))), "sh");
+    if (program === "fd" && command.every((word) => word.search(PLACEHOLDERS) < 0)) command.push("{}");
+    const writes = steps.read(quoteWords(command.map((word) => word.replace(PLACEHOLDERS, found))), "sh");
     if (!writesAnything(writes)) continue;
     writer ??= `${args[from - 1]} ${command[0] ?? ""}`;
     touched.push(...writes.files, ...writes.folders, ...writes.removed);
@@ -298,7 +299,7 @@ const find: Rule = ({ name, args }, steps) => {
     const isFound = (path: string) =>
       posix.normalize(path) === posix.normalize(found) && !KEEPS_CONTENT.test(writes.by.get(path) ?? "");
     if (writes.removed.some(isFound)) deeds.push(writes.files.length > writes.removed.length ? "moves" : "removes");
-    else if (writes.files.some(isFound)) deeds.push("edits");
+    else if ([writes.files, ...writes.unlisted.map(({ paths }) => paths)].flat().some(isFound)) deeds.push("edits");
     for (const { deed } of writes.unseen) deeds.push(deed);
   }
   if (writer === undefined) return;

@@ -189,6 +189,9 @@ function childItems({ args, plain }: Command): Search {
 export const FIND_ACTIONS = ["-exec", "-execdir", "-ok", "-okdir"];
 export const FD_ACTIONS = ["-x", "-X", "--exec", "--exec-batch"];
 
+/** What fd and parallel put a name that they get, or a piece of it, in the place of. Without any it comes last. */
+export const PLACEHOLDERS = /\{(?:\/{0,2}|\/?\.)\}/g;
+
 function findSearch(args: readonly string[]): Search {
   const first = args.findIndex((arg) => !/^-[HLPEXdsx]$/.test(arg));
   const rest = first < 0 ? [] : args.slice(first);

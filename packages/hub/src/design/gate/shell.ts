@@ -7,6 +7,7 @@ import { CODE_RULE, INTERPRETERS } from "./code.js";
 import {
   type Command,
   copyTargets,
+  given,
   pathish,
   type Rule,
   type ShellOptions,
@@ -19,7 +20,7 @@ import { harmless, readsOnly, runsProgram } from "./known.js";
 import { assignment, commandOf, type Part, partsOf, RESERVED, sorted, textOf } from "./parts.js";
 import { DESIGN_NAME, endsInOneOf, isDesignFile, lastName, VARIABLES, VESK_FOLDER, VESK_NAME } from "./paths.js";
 import { isTemporary, Places } from "./places.js";
-import { bounded, type Deed, KEEPS_CONTENT, listed, type Search, searchesOf } from "./search.js";
+import { bounded, type Deed, KEEPS_CONTENT, listed, PLACEHOLDERS, type Search, searchesOf } from "./search.js";
 import { TOOL_RULES } from "./tools.js";
 import { PS_RULES, WINDOWS_RULES } from "./windows.js";
 import { cmdAsPowerShell, type Dialect, type Token, words } from "./words.js";
@@ -413,7 +414,7 @@ class Reading implements Steps {
   }
 
   private run(command: Command): undefined {
-    const { name, args, plain } = command;
+    const { name, args } = command;
     this.found = this.search(searchesOf(command));
     const rules: (Rule | undefined)[] = [
       WINDOWS_RULES.get(name),
@@ -434,6 +435,15 @@ class Reading implements Steps {
       if (found) this.marked(command, found);
       return;
     }
+    const known = this.writes.unlisted.length;
+    this.described(command);
+    // What may write may do so to the files that it is given.
+    if (command.xargs && this.writes.unlisted.length > known) this.unseen(`xargs ${name}`, "edits", this.piped());
+  }
+
+  /** Runs a program that has no rule in the tables. */
+  private described(command: Command): undefined {
+    const { name, args, plain } = command;
     if (CHANGES_FOLDER.has(name))
       return this.places.enter(
         args.find((arg) => arg === "-" || !arg.startsWith("-")) ?? (name.startsWith("pop") ? "-" : "~"),
@@ -567,6 +577,24 @@ const globs: Rule = ({ args }, steps) => {
   if (args.some((arg) => /^(?:dotglob|globdots)$/i.test(arg.replaceAll("_", "")))) steps.globDots();
 };
 
+const PARALLEL_VALUES =
+  wordSet(`-j -P -a -n -N -L -X -C -d -I --jobs --arg-file --max-args --colsep --delimiter --delay --timeout
+  --retries --joblog --results --tmpdir --workdir --wd`);
+
+/** GNU parallel has a shell run its words, for each name that it gets or that stands after ":::". */
+const parallel: Rule = ({ name, args }, steps) => {
+  const { values } = given(args, PARALLEL_VALUES);
+  steps.write(values("--joblog", "--results"), name);
+  let start = 0;
+  while (args[start]?.startsWith("-")) start += PARALLEL_VALUES.has(args[start]!) ? 2 : 1;
+  const end = args.findIndex((arg, i) => i >= start && /^:::/.test(arg));
+  const words = args.slice(start, end < 0 ? args.length : end);
+  if (end >= 0) steps.search(listed(args.slice(end + 1)));
+  if (words.length === 0) return steps.unlisted(name);
+  const text = words.join(" ").replace(PLACEHOLDERS, "{}");
+  steps.nested(`xargs -I{} sh -c ${quoteWords([text.includes("{}") ? text : `${text} {}`])}`, "sh");
+};
+
 const RULES: ReadonlyMap<string, Rule> = new Map<string, Rule>([
   ...FILE_RULES,
   ...TOOL_RULES,
@@ -574,6 +602,8 @@ const RULES: ReadonlyMap<string, Rule> = new Map<string, Rule>([
   ["source", source],
   [".", source],
   ["trap", ({ plain: [command] }, steps) => (command === undefined ? undefined : steps.nested(command, "sh"))],
+  ["alias", ({ args }, steps) => steps.nested(args.map((arg) => /=([\s\S]*)$/.exec(arg)?.[1]).join("\n"), "sh")],
+  ["parallel", parallel],
   ["shopt", globs],
   ["setopt", globs],
   [
