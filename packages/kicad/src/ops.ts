@@ -8,13 +8,13 @@ import { expectations, promise, refuseFormat, spot } from "./ops/call.js";
 import { connect } from "./ops/connect.js";
 import { remove } from "./ops/delete.js";
 import { disconnect } from "./ops/disconnect.js";
+import { junction, label, noConnect, wire } from "./ops/drawing.js";
 import { landings, looksJoined } from "./ops/landing.js";
 import { NetsNow } from "./ops/nets.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
 import { move, place, setFields, setFlags } from "./ops/parts.js";
-import { drawnOn } from "./ops/trace.js";
 import type { SheetEditContext, SheetEditResult, SheetOp } from "./ops/types.js";
-import { draw, junction, label, noConnect, wire } from "./ops/wiring.js";
+import { draw } from "./ops/wiring.js";
 import { firstAtom, type SchematicProject, SheetFile } from "./schematic.js";
 import { sheetSyntax } from "./sheetitems.js";
 import { randomUuid } from "./util.js";
@@ -51,6 +51,7 @@ export function editSheet(
     used: project.usedRefs(),
     nets: new NetsNow(context.pinNets ?? new Map()),
     drawn: [],
+    links: [],
     summary: [],
     placed: [],
     promises: [],
@@ -96,7 +97,7 @@ export function editSheet(
     expect: expectations(call, numbering.refs),
     nets: call.nets,
     landed,
-    drawnOn: (pinNets) => drawnOn(call, pinNets),
+    links: call.links,
     warnings: [],
   };
 }

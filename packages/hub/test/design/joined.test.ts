@@ -18,13 +18,14 @@ const netlist = (...nets: string[]): Netlist => ({
 });
 
 const before = netlist("VCC C1.1 U1.1", "GND C1.2 U1.2", "Net-(D1-K) D1.1 R3.1", "unconnected-(J1-Pad1) J1.1");
-const on = (pin: string, other: string): Landing[] => [{ pin, on: other }];
+const on = (pin: string, other: string): Landing[] => [{ pin, on: other, net: pinNets(before).get(other) }];
 const SHORT = "GND C1.1 U1.1 C1.2 U1.2 R9.1";
 const VCC_GND = "VCC (C1.1) and GND (C1.2)";
 
 interface Case {
   landed?: Landing[];
-  drawn?: string[];
+  /** The nets that each drawn item joins. */
+  links?: (string | null)[][];
   edit?: (nets: NetsNow) => void;
   asked?: string;
   unasked?: string;
@@ -32,14 +33,31 @@ interface Case {
 
 test.each<[string, string[], Case]>([
   ["a part shorts two nets", [SHORT], { landed: on("R9.1", "C1.1"), unasked: VCC_GND }],
-  ["the same beside a wire there", [SHORT], { landed: on("R9.1", "C1.1"), drawn: ["GND"], unasked: VCC_GND }],
-  ["two nets meet while a wire is drawn elsewhere", [SHORT], { drawn: ["Net-(D1-K)"], unasked: VCC_GND }],
+  [
+    "the same where a wire joins them",
+    [SHORT],
+    { landed: on("R9.1", "C1.1"), links: [["VCC", "GND"]], unasked: VCC_GND },
+  ],
+  ["a power symbol shorts two nets", [SHORT], { landed: on("#PWR1.1", "C1.1"), unasked: "#PWR1.1 lies on C1.1" }],
+  ["two nets meet while wires are drawn on both", [SHORT], { links: [["VCC"], ["GND"]], unasked: VCC_GND }],
   [
     "a part shorts an unnamed net",
     ["GND D1.1 R3.1 C1.2 U1.2 R9.1"],
     { landed: on("R9.1", "D1.1"), unasked: "Net-(D1-K) (D1.1)" },
   ],
-  ["a wire joins two nets", [SHORT], { drawn: ["GND"], asked: `joined ${VCC_GND}` }],
+  ["a wire joins two nets", [SHORT], { links: [["VCC", "GND"]], asked: `joined ${VCC_GND}` }],
+  [
+    "two wires do so by an unnamed one",
+    ["GND C1.1 U1.1 C1.2 U1.2 D1.1 R3.1"],
+    {
+      links: [
+        ["VCC", "Net-(D1-K)"],
+        ["GND", "Net-(D1-K)"],
+      ],
+      asked: `joined ${VCC_GND} and Net-(D1-K) (D1.1)`,
+    },
+  ],
+  ["a wire leads where only KiCad can follow", [SHORT], { links: [["VCC", null]], asked: `joined ${VCC_GND}` }],
   [
     "an unnamed net is connected by one pin",
     ["GND D1.1 R3.1 C1.2 U1.2"],
@@ -61,14 +79,14 @@ test.each<[string, string[], Case]>([
   [
     "a piece that was cut off goes on to another net",
     ["VCC C1.1", "GND U1.1 C1.2 U1.2"],
-    { drawn: ["GND"], edit: (nets) => nets.cut("VCC"), asked: "parted VCC: C1.1 (VCC) and U1.1 (GND)" },
+    { links: [["VCC", "GND"]], edit: (nets) => nets.cut("VCC"), asked: "parted VCC: C1.1 (VCC) and U1.1 (GND)" },
   ],
   ["two pins change places", ["VCC C1.2 U1.1", "GND C1.1 U1.2"], { edit: (nets) => nets.move("C1") }],
-])("a net changes by accident or on purpose: %s", (_, after, { landed = [], drawn = [], edit, asked, unasked }) => {
+])("a net changes by accident or on purpose: %s", (_, after, { landed = [], links = [], edit, asked, unasked }) => {
   const nets = new NetsNow(pinNets(before));
   edit?.(nets);
   const told = (sentence: string | undefined) => (sentence === undefined ? [] : [expect.stringContaining(sentence)]);
-  expect(judgeNets(before, netlist(...after), { nets, landed, drawnOn: () => new Set(drawn) })).toEqual({
+  expect(judgeNets(before, netlist(...after), { nets, landed, links: links.map((link) => new Set(link)) })).toEqual({
     asked: told(asked),
     unasked: told(unasked),
   });

@@ -88,6 +88,45 @@ describe.concurrent("one edit", () => {
     expect(done(await edit(null, [place])).summary).toContainEqual(expect.stringMatching(/^R\d+\.1 lies on C1\.1$/));
   });
 
+  it("joins no supplies by a power symbol, and nothing to a pin that is marked as not connected", async () => {
+    const { edit } = await open("pic_programmer");
+    const free = done(
+      await edit(null, [
+        { op: "place", lib: "Device:R", at: [25.4, 25.4], ref: "R901" },
+        { op: "connect", net: "VCC", pins: ["R901.1"] },
+        { op: "connect", net: "GND", pins: ["R901.2"] },
+        { op: "place", lib: "Device:R", at: [50.8, 25.4], ref: "R902" },
+        { op: "no_connect", pin: "R902.1" },
+        { op: "place", lib: "Device:R", at: [76.2, 25.4], ref: "R903" },
+        { op: "place", lib: "Device:R", at: [76.2, 33.02], ref: "R904" },
+        { op: "place", lib: "power:GND", at: [76.2, 36.83], as: "ground" },
+      ]),
+    );
+    expect(free.summary).toContainEqual(expect.stringMatching(/^R90(3.2|4.1) lies on R90(3.2|4.1)$/));
+    const atGround = {
+      op: "wire",
+      points: [
+        [25.4, 29.21],
+        [30.48, 29.21],
+      ],
+    } satisfies SheetOp;
+    const failed = (reason: RegExp) => ({ ok: false, failed: [expect.stringMatching(reason)] });
+    const short = failed(/^this joins (VCC|GND) \(.*(VCC|GND) \(.*, as #PWR\d+\.1 lies on R901\.1/);
+    expect(await edit(null, [{ op: "place", lib: "power:GND", at: [25.4, 21.59] }, atGround])).toMatchObject(short);
+    const ground = free.placed.at(-1)!.refs[0]!;
+    expect(await edit(null, [{ op: "move", target: ground, at: [25.4, 21.59] }, atGround])).toMatchObject(short);
+    const onFlag: SheetOp[] = [
+      { op: "place", lib: "Device:R", at: [50.8, 17.78], as: "new" },
+      { op: "connect", net: "GND", pins: ["new.2"] },
+    ];
+    const flagged = failed(
+      /^this joins R902\.1, which is marked as not connected, with .*, as R\d+\.2 lies on R902\.1/,
+    );
+    expect(await edit(null, onFlag)).toMatchObject(flagged);
+    expect(await edit(null, onFlag.slice(0, 1))).toMatchObject(flagged);
+    done(await edit(null, [...onFlag, { op: "connect", net: "GND", pins: ["R902.1"] }]));
+  });
+
   it("joins what a junction marks on the middle of a wire", async () => {
     const { edit } = await open("ecc83");
     const at = { a: [25.4, 25.4], b: [50.8, 25.4], c: [38.1, 33.02] } as const;

@@ -3,13 +3,12 @@
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
-import { L, str } from "../format.js";
 import { key, pieces, pointAt, type SheetPoint, wirePoints } from "../schematic.js";
 import type { Segment } from "../swap/paths.js";
 import { indexOf } from "../swap/sheetindex.js";
 import { type Call, commit, type FoundPin, spot } from "./call.js";
 import { moveItem } from "./parts.js";
-import { type Drawing, draw, LABELS, onSegment, wireDrawing, wiresOf } from "./wiring.js";
+import { type Drawing, draw, junctionDrawing, LABELS, onSegment, wireDrawing, wiresOf } from "./wiring.js";
 
 /** How far out from the pin the wires may meet, in mm. */
 const STEPS = [2.54, 1.27];
@@ -45,12 +44,7 @@ export function stepAside(call: Call, { sym, pin, ref }: FoundPin): boolean {
   }
   commit(call, edit);
   const drawings: Drawing[] = wires.map(([a, b]) => wireDrawing(a, b));
-  if (ends.length + others.length > 2)
-    drawings.push({
-      kind: "junction",
-      form: (uuid) =>
-        L("junction", L("at", meeting.x, meeting.y), L("diameter", 0), L("color", 0, 0, 0, 0), L("uuid", str(uuid))),
-    });
+  if (ends.length + others.length > 2) drawings.push(junctionDrawing(meeting));
   draw(call, drawings);
   call.summary.push(`led the wires at ${spot([here.x, here.y])} around ${ref}.${pin.number}`);
   return true;

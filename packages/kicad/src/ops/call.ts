@@ -21,7 +21,7 @@ import {
 } from "../schematic.js";
 import { refuseNewer, refuseOlder, type Syntax } from "../versions.js";
 import type { NetsNow } from "./nets.js";
-import type { EditExpectation, PlacedPart, SheetEditContext } from "./types.js";
+import type { EditExpectation, Link, PlacedPart, SheetEditContext } from "./types.js";
 import type { Drawing } from "./wiring.js";
 
 export interface Call {
@@ -36,8 +36,9 @@ export interface Call {
   /** References in use anywhere in the project, those handed out in this call included. */
   readonly used: Set<string>;
   readonly nets: NetsNow;
-  /** Points of this sheet at which the call drew what joins nets on purpose. */
+  /** Points of this sheet at which the call drew what joins nets on purpose, and what it joined. */
   readonly drawn: SheetPoint[];
+  readonly links: Link[];
   readonly summary: string[];
   readonly placed: PlacedPart[];
   readonly promises: Promised[];

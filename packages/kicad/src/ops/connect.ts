@@ -7,6 +7,7 @@ import { EditError } from "../errors.js";
 import { key, pointAt, refAt, type SheetPoint } from "../schematic.js";
 import { freeStubEnd, type LabelText, rotationFor } from "../sheetitems.js";
 import { joinedWith } from "../swap/connections.js";
+import { indexOf } from "../swap/sheetindex.js";
 import {
   type Call,
   type FoundPin,
@@ -34,6 +35,7 @@ export function connect(call: Call, op: ConnectOp): void {
 
   const pins = [...op.pins];
   const plan: Plan = {
+    named: new Set(pins.map((text) => findPin(call, text).sym)),
     gone: new Set(),
     stubs: [],
     drawings: [],
@@ -99,6 +101,8 @@ function labelFor(call: Call, name: string, global: boolean): LabelText {
 
 /** What one operation draws and removes, in one step for all its pins. */
 interface Plan {
+  /** The symbols whose pins it names: a no-connect flag on another one's stays. */
+  named: ReadonlySet<CstList>;
   gone: Set<CstList>;
   stubs: [SheetPoint, SheetPoint][];
   drawings: Drawing[];
@@ -110,7 +114,11 @@ interface Plan {
 function labelPin(call: Call, found: FoundPin, plan: Plan): void {
   const { pin, ref } = found;
   const joined = isAlone(call, found) ? new Set<string>() : joinedWith(call.sheet, [pin.at]);
-  const flags = childrenOf(call.sheet.root, "no_connect").filter((flag) => joined.has(key(pointAt(flag))));
+  const { pinsAt } = indexOf(call.sheet);
+  const flags = childrenOf(call.sheet.root, "no_connect").filter((flag) => {
+    const at = key(pointAt(flag));
+    return joined.has(at) && (pinsAt.get(at) ?? []).every(({ symbol }) => plan.named.has(symbol));
+  });
   for (const flag of flags) plan.gone.add(flag);
   if (flags.length > 0) call.summary.push(`took the no-connect flag off ${ref}.${pin.number}`);
 

@@ -1,30 +1,37 @@
-// Tells where the pins of placed and moved parts lie on what the sheet had there before. KiCad joins them there, whether
-// that was meant or not.
+// Tells where the pins of placed and moved parts lie on each other, or on what the sheet had there before. KiCad joins
+// them there, whether that was meant or not.
 
-import { key, ownRefs, type SheetPoint } from "../schematic.js";
+import { key, refAt, type SheetPoint } from "../schematic.js";
 import { indexOf, type PlacedPin, type Wire } from "../swap/sheetindex.js";
 import { type Call, pinIds } from "./call.js";
+import { netAt } from "./trace.js";
 import type { Landing } from "./types.js";
 import { onSegment } from "./wiring.js";
 
 export function landings(call: Call): Landing[] {
   const [was, now] = [indexOf(call.project.sheet(call.sheet.file)), indexOf(call.sheet)];
   const stayed = new Set(was.pins.map(placeOf));
-  const idOf = ({ symbol, pin }: PlacedPin, i: number) => pinIds(call, ownRefs(symbol, call.paths)[i] ?? "?", pin)[0]!;
+  const idOf = ({ symbol, pin }: PlacedPin, path: string) => pinIds(call, refAt(symbol, path), pin)[0]!;
+  const there = new Set(now.pins.filter((placed) => stayed.has(placeOf(placed))));
 
-  return arrived(call).flatMap((placed) => {
-    const at = key(placed.pin.at);
-    const other = now.pinsAt.get(at)!.find((its) => its.owner !== placed.owner && stayed.has(placeOf(its)));
-    const label = now.labelsAt.get(at)?.find(({ id }) => was.labelsAt.get(at)?.some((its) => its.id === id));
-    const wire = now.wiresAt.get(at)?.find(({ uuid }) => was.wiresAt.get(at)?.some((its) => its.uuid === uuid));
-    const port = now.sheetPinsAt.get(at)?.[0];
-    const drawn = label ? `the label ${label.name}` : port ? `the sheet pin ${port}` : wire && "a wire";
-    if (!other && !drawn) return [];
-    return ownRefs(placed.symbol, call.paths).map((_, i) => ({
-      pin: idOf(placed, i),
-      on: other ? idOf(other, i) : drawn!,
-    }));
-  });
+  // a power symbol lies on the part whose pin it names, not the other way round
+  return arrived(call)
+    .sort((a, b) => Number(a.power) - Number(b.power))
+    .flatMap((placed) => {
+      const at = key(placed.pin.at);
+      const other = now.pinsAt.get(at)!.find((its) => its.owner !== placed.owner && there.has(its));
+      there.add(placed);
+      const label = now.labelsAt.get(at)?.find(({ id }) => was.labelsAt.get(at)?.some((its) => its.id === id));
+      const wire = now.wiresAt.get(at)?.find(({ uuid }) => was.wiresAt.get(at)?.some((its) => its.uuid === uuid));
+      const port = now.sheetPinsAt.get(at)?.[0];
+      const drawn = label ? `the label ${label.name}` : port ? `the sheet pin ${port}` : wire && "a wire";
+      if (!other && !drawn) return [];
+      return call.paths.map((path) => ({
+        pin: idOf(placed, path),
+        on: other ? idOf(other, path) : drawn!,
+        net: netAt(call, path, placed.pin.at, { leftOut: placed.symbol }),
+      }));
+    });
 }
 
 const placeOf = ({ owner, pin }: PlacedPin) => `${owner} ${pin.number} ${key(pin.at)}`;

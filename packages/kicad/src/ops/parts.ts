@@ -31,7 +31,7 @@ import {
 } from "./call.js";
 import { embeddable, placedSymbol, savedTurn } from "./embed.js";
 import { fieldValue, nextRef } from "./numbering.js";
-import { noteMove } from "./trace.js";
+import { noteDrawn, noteMove } from "./trace.js";
 import type { MoveOp, PlaceOp, SetFieldsOp, SetFlagsOp } from "./types.js";
 
 const NO_REFERENCE_FIELD = "Change references by annotating, not as a field.";
@@ -206,8 +206,10 @@ const STANDARD = ["Value", "Footprint", "Datasheet", "Description"];
 export function setFields(call: Call, op: SetFieldsOp): void {
   const where = changeUnits(call, op.target, (edit, sym, { sheet }) => {
     if ("Value" in op.fields && isPower(sheet, sym)) {
+      const points = symbolPins(sym, sheet.placedLib(sym)!).map(({ at }) => at);
+      noteDrawn(call, points, op.fields.Value ?? "");
       noteMove(call, sym, sheet.file);
-      call.drawn.push(...symbolPins(sym, sheet.placedLib(sym)!).map(({ at }) => at));
+      call.drawn.push(...points);
     }
     const fields = new Map(childrenOf(sym, "property").map((field) => [fieldName(field), field]));
     const last = childrenOf(sym, "property").at(-1);

@@ -80,27 +80,37 @@ export function netAt(
   at: SheetPoint,
   { file = call.sheet.file, leftOut }: { file?: string; leftOut?: CstList } = {},
 ): string | undefined {
-  let named: string | undefined;
-  for (const found of reachedFrom(call, { file, path, spots: [at] })) {
-    if ("name" in found) named ??= found.name;
-    else if ("id" in found && found.symbol !== leftOut && call.nets.stays(found.id))
-      return call.nets.before.get(found.id);
-  }
-  return named !== undefined && isGlobalNet(call.nets.before, named) ? named : undefined;
+  return netOrName(call, { file, path, spots: [at] }, leftOut) ?? undefined;
 }
 
-/** The nets on which the call drew what joins nets on purpose, by their names in the netlist of the result. */
-export function drawnOn(call: Call, pinNets: ReadonlyMap<string, string>): Set<string> {
-  const nets = new Set<string>();
-  for (const path of call.paths)
-    for (const at of call.drawn)
-      for (const found of reachedFrom(call, { file: call.sheet.file, path, spots: [at] })) {
-        const net = "id" in found ? pinNets.get(found.id) : undefined;
-        if (net === undefined) continue;
-        nets.add(net);
-        break;
-      }
-  return nets;
+/** As `netAt`; null where the only names are such that KiCad's netlist has no net of them. */
+function netOrName(call: Call, from: Reach, leftOut?: CstList): string | null | undefined {
+  const names: string[] = [];
+  let isNamed = false;
+  for (const found of reachedFrom(call, from)) {
+    if ("symbol" in found && found.symbol === leftOut) continue;
+    if ("id" in found) {
+      if (call.nets.stays(found.id)) return call.nets.before.get(found.id);
+    } else {
+      isNamed = true;
+      if ("name" in found) names.push(found.name);
+    }
+  }
+  return names.find((name) => isGlobalNet(call.nets.before, name)) ?? (isNamed ? null : undefined);
+}
+
+/**
+ * Notes what an item joins that is about to be drawn: the nets at some spots and, for a label or power symbol of all
+ * sheets, that of its name.
+ */
+export function noteDrawn(call: Call, spots: readonly SheetPoint[], name?: string): void {
+  const { file } = call.sheet;
+  for (const path of call.paths) {
+    const nets = new Set(spots.map((at) => netOrName(call, { file, path, spots: [at] })));
+    if (name !== undefined) nets.add(isGlobalNet(call.nets.before, netText(name)) ? netText(name) : null);
+    const joined = [...nets].filter((net) => net !== undefined);
+    if (joined.length > 0) call.links.push(new Set(joined));
+  }
 }
 
 /** Notes that what held the sheet together at some spots is being removed. */
@@ -137,7 +147,7 @@ interface Reach {
 }
 
 /** A pin, as REF.PIN, the name of a global net, or the text of another label. */
-type Reached = { symbol: CstList; id: string } | { name: string } | { label: string };
+type Reached = { symbol: CstList; id: string } | { name: string; symbol?: CstList } | { label: string };
 
 /** What is joined with a spot of one use of a sheet, the nearest first. */
 export function* reachedFrom(call: Call, from: Reach): Generator<Reached> {
@@ -153,7 +163,7 @@ export function* reachedFrom(call: Call, from: Reach): Generator<Reached> {
       seen.add(`${reach.path} ${spot}`);
       for (const { symbol, power, pin } of pinsAt.get(spot) ?? []) {
         if (!power) yield { symbol, id: pinIds(call, refAt(symbol, reach.path), pin)[0] ?? "" };
-        else if (pin.type === "power_in") yield { name: netText(properties(symbol).get("Value") ?? "") };
+        else if (pin.type === "power_in") yield { symbol, name: netText(properties(symbol).get("Value") ?? "") };
       }
       for (const { kind, name } of labelsAt.get(spot) ?? []) {
         yield kind === "global_label" ? { name: netText(name) } : { label: netText(name) };

@@ -159,11 +159,16 @@ export interface PlacedPart {
   uuid: string;
 }
 
-/** A pin (REF.PIN) of a placed or moved part that lies on what was there before: another pin, or what is drawn there. */
+/** A pin (REF.PIN) of a placed or moved part that lies on something: another pin, or what was drawn there before. */
 export interface Landing {
   pin: string;
   on: string;
+  /** The net there, by its name before the call. */
+  net?: string | undefined;
 }
+
+/** The nets, by their names before the call, that one drawn item joins. Null is one that only KiCad can follow. */
+export type Link = ReadonlySet<string | null>;
 
 export interface SheetEditResult {
   /** The new text of each sheet that changed. */
@@ -174,7 +179,7 @@ export interface SheetEditResult {
   /** Which nets the call has connected, parted and left alone. */
   nets: Pick<NetsNow, "stays" | "hasJoined" | "isCut">;
   landed: Landing[];
-  /** The nets on which the call drew a wire, label or junction, given KiCad's netlist of the result as REF.PIN to net. */
-  drawnOn: (pinNets: ReadonlyMap<string, string>) => Set<string>;
+  /** What the wires, labels and junctions join that the call drew. */
+  links: readonly Link[];
   warnings: string[];
 }

@@ -1,24 +1,13 @@
-// The operations that draw and remove. What they promise is held to KiCad's netlist before anything is written.
+// What is drawn on a sheet beside its parts: how to find it, to draw it and to take it away.
 
 import { plainOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
 import { atomsOf, type CstList, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
-import { EditError } from "../errors.js";
-import { type KicadExpr, L, str, toForm } from "../format.js";
-import {
-  key,
-  pieces,
-  pointAt,
-  pointOfKey,
-  type SheetFile,
-  type SheetPoint,
-  TYPE_ORDER,
-  wirePoints,
-} from "../schematic.js";
+import { type KicadExpr, L, str } from "../format.js";
+import { key, pointAt, pointOfKey, type SheetFile, type SheetPoint, TYPE_ORDER, wirePoints } from "../schematic.js";
 import { insertTopLevel, type LabelKind, type LabelText, labelForm, wireForm } from "../sheetitems.js";
-import { type Call, commit, findPin, promiseOpen, spot } from "./call.js";
-import type { JunctionOp, LabelOp, NoConnectOp, WireOp } from "./types.js";
+import { type Call, commit } from "./call.js";
 
 export const LABELS: readonly LabelKind[] = ["label", "global_label", "hierarchical_label"];
 export const DRAWN: readonly string[] = [...LABELS, "wire", "junction", "no_connect"];
@@ -26,14 +15,14 @@ export const DRAWN: readonly string[] = [...LABELS, "wire", "junction", "no_conn
 export const isLabel = (item: CstList) => (LABELS as readonly string[]).includes(item.name);
 export const textOfLabel = (label: CstList) => atomsOf(label)[0] ?? "";
 
-/** What a label says, wherever it stands. */
+/** A wire with exactly two points. */
 export interface StraightWire {
   node: CstList;
   a: SheetPoint;
   b: SheetPoint;
 }
 
-/** The wires with exactly two points, which is how KiCad draws them. */
+/** The sheet's wires, as KiCad draws them. */
 export function wiresOf(sheet: SheetFile): StraightWire[] {
   return childrenOf(sheet.root, "wire").flatMap((node) => {
     const [a, b, ...more] = wirePoints(node);
@@ -90,54 +79,12 @@ export const labelDrawing = (call: Call, label: LabelText, at: SheetPoint, angle
   form: (uuid) => labelForm(label, { at, angle, uuid, syntax: call.syntax }),
 });
 
+export const junctionDrawing = ({ x, y }: SheetPoint): Drawing => ({
+  kind: "junction",
+  form: (uuid) => L("junction", L("at", x, y), L("diameter", 0), L("color", 0, 0, 0, 0), L("uuid", str(uuid))),
+});
+
 export const pointOf = ([x, y]: Readonly<Point>): SheetPoint => ({ x, y });
-
-export function wire(call: Call, op: WireOp): void {
-  if (op.points.length < 2) throw new EditError("A wire needs at least two points.");
-  draw(
-    call,
-    pieces(op.points.map(pointOf)).map(([a, b]) => wireDrawing(a, b)),
-  );
-  call.drawn.push(...op.points.map(pointOf));
-  call.summary.push(`drew a wire through ${op.points.length} points`);
-}
-
-export function label(call: Call, op: LabelOp): void {
-  const kind = op.kind === "global" ? "global_label" : "label";
-  draw(call, [labelDrawing(call, { kind, name: op.name }, pointOf(op.at), op.rotation ?? 0)]);
-  call.drawn.push(pointOf(op.at));
-  call.summary.push(`labeled ${op.name} at ${spot(op.at)}`);
-}
-
-/** KiCad joins what meets at the ends of wires, so those that pass under the junction are split there. */
-export function junction(call: Call, op: JunctionOp): void {
-  const [x, y] = op.at;
-  const there = key({ x, y });
-  const passing = wiresOf(call.sheet).filter(({ a, b }) => ![key(a), key(b)].includes(there) && onSegment(there, a, b));
-  const strokes = passing.map(({ node }) => childrenOf(node, "stroke").map((list) => toForm(call.sheet.text, list))[0]);
-  removeItems(
-    call,
-    passing.map(({ node }) => node),
-  );
-  draw(call, [
-    ...passing.flatMap(({ a, b }, i) => [a, b].map((end) => wireDrawing(end, { x, y }, strokes[i]))),
-    {
-      kind: "junction",
-      form: (uuid) => L("junction", L("at", x, y), L("diameter", 0), L("color", 0, 0, 0, 0), L("uuid", str(uuid))),
-    },
-  ]);
-  call.drawn.push({ x, y });
-  call.summary.push(`junction at ${spot(op.at)}`);
-}
-
-export function noConnect(call: Call, op: NoConnectOp): void {
-  const found = findPin(call, op.pin);
-  const { pin, ref } = found;
-  const form = (uuid: string) => L("no_connect", L("at", pin.at.x, pin.at.y), L("uuid", str(uuid)));
-  draw(call, [{ kind: "no_connect", form }]);
-  promiseOpen(call, found);
-  call.summary.push(`marked ${ref}.${pin.number} not connected`);
-}
 
 export function removeItems(call: Call, items: readonly CstList[]): void {
   const edit = new TextEdit(call.sheet.text);

@@ -1,6 +1,6 @@
 // Compares two netlists of KiCad: in words for people and agents, and with what an edit promised.
 
-import type { EditExpectation, SheetEditResult } from "@gavrovesk/kicad/ops";
+import type { EditExpectation, Link, SheetEditResult } from "@gavrovesk/kicad/ops";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 
@@ -53,13 +53,13 @@ export interface Verdict {
 }
 
 /**
- * Holds all pins that the operations left alone to how they were joined before. Wires, labels and junctions join nets on
- * purpose where they are drawn, unless a part's pin landed there in the same call: that is more likely a slip.
+ * Holds all pins that the operations left alone to how they were joined before. Wires, labels and junctions join on purpose
+ * what they link, unless a pin landed there in the same call: that is more likely a slip.
  */
 export function judgeNets(
   before: Netlist,
   after: Netlist,
-  { nets, landed, drawnOn }: Pick<SheetEditResult, "nets" | "landed" | "drawnOn">,
+  { nets, landed, links }: Pick<SheetEditResult, "nets" | "landed" | "links">,
 ): Verdict {
   const [was, is] = [onePin(before), onePin(after)];
   /** For each net of now, one pin of every net that went into it; and for each earlier net, one for every net it became. */
@@ -78,28 +78,38 @@ export function judgeNets(
   const verdict: Verdict = { unasked: [], asked: [] };
   /** Nets that are joined by accident: what comes apart of them comes of that. */
   const met = new Set<string>();
-  let drawn: Set<string> | undefined;
+  const isNamed = (net: string) =>
+    nets.hasJoined(net) || landed.some((landing) => landing.net === net && landing.pin.startsWith("#"));
   for (const [net, group] of joined) {
     if (group.size < 2) continue;
-    const here = landed.filter(({ pin, on }) => is.get(pin) === net || is.get(on) === net);
-    const byPart = here.some(({ pin }) => !pin.startsWith("#"));
     const counts = (old: string) => {
       // a piece that was cut off may go on to another net
       if (nets.isCut(old) && old !== net && parted.get(old)!.has(old)) return false;
       // to connect one pin of an unnamed net connects them all, and a power symbol names it
-      return !isUnnamed(old) || !(nets.hasJoined(old) || (here.length > 0 && !byPart));
+      return !isUnnamed(old) || !isNamed(old);
     };
     const told = [...group].filter(([old]) => counts(old)).map(([old, pin]) => `${old} (${pin})`);
     if (told.length < 2) continue;
-    drawn ??= drawnOn(is);
-    if (drawn.has(net) && here.length === 0) verdict.asked.push(`joined ${told.join(" and ")}`);
+    const landing = landed.find((one) => one.net !== undefined && group.has(one.net));
+    if (!landing && areLinked([...group.keys()].filter(counts), links))
+      verdict.asked.push(`joined ${told.join(" and ")}`);
     else {
       for (const old of group.keys()) met.add(old);
-      const why = here[0] ? `, as ${here[0].pin} lies on ${here[0].on}` : "";
+      const why = landing ? `, as ${landing.pin} lies on ${landing.on}` : "";
       verdict.unasked.push(
         `this joins ${told.join(" and ")}${why}; to join them on purpose, draw a wire in a call of its own`,
       );
     }
+  }
+  for (const { pin, old, others } of joinedFlags(before, after)) {
+    if (!nets.stays(pin) || nets.isCut(old)) continue;
+    const landing = landed.find((one) => one.net === old);
+    const told = `${pin}, which is marked as not connected, with ${others.join(" ")}`;
+    if (!landing && areLinked([old], links)) verdict.asked.push(`joined ${told}; delete its no-connect flag`);
+    else
+      verdict.unasked.push(
+        `this joins ${told}${landing ? `, as ${landing.pin} lies on ${landing.on}` : ""}; to join it on purpose, connect it by its name`,
+      );
   }
   for (const [net, group] of parted) {
     if (group.size < 2 || met.has(net)) continue;
@@ -108,6 +118,37 @@ export function judgeNets(
     else verdict.unasked.push(`this parts ${told}, which were joined on ${net}; delete what is between them to do so`);
   }
   return verdict;
+}
+
+/** The pins that have a no-connect flag and are joined with `others` now. */
+function joinedFlags(before: Netlist, after: Netlist): { pin: string; old: string; others: string[] }[] {
+  const flagged = new Map<string, string>(
+    before.nets
+      .filter(({ name, nodes }) => isUnconnected(name) && nodes.some(({ type }) => type?.endsWith("+no_connect")))
+      .flatMap((net) => net.nodes.map(({ ref, pin }) => [`${ref}.${pin}`, net.name] as const)),
+  );
+  return after.nets.flatMap(({ nodes }) => {
+    const pins = nodes.map(({ ref, pin }) => `${ref}.${pin}`);
+    const marked = pins.find((pin) => flagged.has(pin));
+    if (marked === undefined) return [];
+    const old = flagged.get(marked)!;
+    const others = pins.filter((pin) => flagged.get(pin) !== old);
+    return others.length === 0 ? [] : { pin: marked, old, others };
+  });
+}
+
+/**
+ * Whether drawn items join some nets: those with a name with each other, and an unnamed one with anything, as the call may
+ * have connected what it was wired to.
+ */
+function areLinked(nets: readonly string[], links: readonly Link[]): boolean {
+  const named = nets.filter((net) => !isUnnamed(net));
+  const reached = new Set<string | null>(named.slice(0, 1));
+  // a set that grows while it is walked hands out its new members too
+  for (const net of reached) for (const link of links) if (link.has(net)) for (const other of link) reached.add(other);
+  return nets.every(
+    (net) => reached.has(net) || (isUnnamed(net) ? links.some((link) => link.has(net)) : reached.has(null)),
+  );
 }
 
 /** The pins that stand on one net only: a reference that two parts share says nothing. */
