@@ -35,7 +35,8 @@ import { isFile } from "../files.js";
 import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { canonical, canonicalTarget, relativeIn } from "../paths.js";
-import { alive, quiet } from "./core.js";
+import { alive, quiet, requireThread } from "./core.js";
+import { allHeld } from "./held/files.js";
 import { snapshot } from "./steps.js";
 import { fileFault } from "./texts.js";
 import type { GateRefusal, HookAnswer } from "./types.js";
@@ -163,7 +164,7 @@ function gateDecision(hub: Hub, threadId: string, call: OwnCall): GateRefusal | 
   if (!project) return null;
   const { writes, callId } = call;
   const { inProject, shell, names } = readCall(hub, project, call);
-  if (callId !== null && names) hub.writers.announced(threadId, callId, names);
+  if (callId !== null && names) hub.writers.announced(threadId, callId, { names, command: shell !== null });
 
   const places = historyPlaces(hub, project, inProject);
   const history = historyHit(writes, shell, places);
@@ -199,7 +200,8 @@ const BEFORE_MS = 10_000;
 export async function beforeHandEdit(hub: Hub, threadId: string, callId: string | null): Promise<void> {
   if (callId === null || !hub.writers.isAnnounced(threadId, callId)) return;
   const recorded = snapshot(hub, threadId, null).then(() => !hub.historyErrors.has(threadId));
-  if (await Promise.race([recorded, wait(BEFORE_MS, false, { ref: false })])) hub.writers.begins(threadId, callId);
+  if (!(await Promise.race([recorded, wait(BEFORE_MS, false, { ref: false })]))) return;
+  hub.writers.begins(threadId, callId, await allHeld(hub, requireThread(hub, threadId).projectId));
 }
 
 /** A call that its program began without asking: nobody could look before. */
@@ -207,10 +209,10 @@ export function unaskedCall(hub: Hub, threadId: string, call: GateCall): void {
   const { callId } = call;
   const project = entryOf(hub.state.projects, entryOf(hub.state.threads, threadId)?.projectId ?? "");
   if (!project || !callId || hub.writers.isAnnounced(threadId, callId)) return;
-  const { names } = readCall(hub, project, acpCall(hub, threadId, call));
+  const { names, shell } = readCall(hub, project, acpCall(hub, threadId, call));
   if (!names) return;
-  hub.writers.announced(threadId, callId, names);
-  hub.writers.begins(threadId, callId);
+  hub.writers.announced(threadId, callId, { names, command: shell !== null });
+  hub.writers.begins(threadId, callId, new Set());
 }
 
 /** Where versions of the project's design lie: in its private history, the person's own repository, or both. */

@@ -239,6 +239,10 @@ async function changeOnly(
 
   const refusal = undo ? "Not undone" : "Not redone";
   const shared = others.filter(({ path }) => files.includes(path));
+  if (shared.length > 0 && shared.every(({ open }) => open))
+    throw new Error(
+      `${refusal}. KiCad had ${someFiles(unique(shared.map(({ path }) => path)))} open while a command of the chat changed it, so it may hold what you saved there. The version before the reply can be restored in History.`,
+    );
   if (shared.length > 0) {
     const names = unique(
       shared.map(({ by }) => (by === null ? "somebody else" : `chat “${requireThread(hub, by).title}”`)),

@@ -20,6 +20,7 @@ import { listSchematics } from "../kicad/designs.js";
 import { threadHarness } from "./agents.js";
 import { commitOrKeep, quiet, requireProject, requireThread } from "./core.js";
 import { AS_HELD, throughKicad } from "./held/editor.js";
+import { allHeld } from "./held/files.js";
 import { itemChanges } from "./texts.js";
 import type { DesignChanges, KicadOutcome, OwnStep, ThroughKicad } from "./types.js";
 
@@ -52,7 +53,7 @@ export async function snapshot(
   }
   hub.historyErrors.delete(threadId);
   if (!captured) return null;
-  const others = await hub.writers.others(threadId, project.root, captured.files);
+  const others = await hub.writers.others(threadId, project.root, captured.files, () => allHeld(hub, projectId));
   // Between turns all is somebody else's but what an approval wrote, and may be a whole library.
   const step = withOthers(captured, runningRecord(hub, threadId) ? others : others.filter(({ too }) => too));
   commitOrKeep(hub, { type: "StepRecorded", threadId, step, ...(counts && { counts }) });
@@ -166,7 +167,8 @@ export async function keptStep(
     const step = await history.capture(threadChain(threadId), null, AS_HELD, undefined, [{ path: pcb, data }]);
     if (!step) return;
     // Other files of the change may be in this version, too.
-    const others = await hub.writers.others(threadId, requireProject(hub, projectId).root, step.files);
+    const { root } = requireProject(hub, projectId);
+    const others = await hub.writers.others(threadId, root, step.files, () => allHeld(hub, projectId));
     const unsaved = { path: pcb, by: null };
     const made = withOthers(step, [unsaved, ...others.filter(({ path }) => path !== pcb)]);
     hub.commit({ type: "StepRecorded", threadId, step: made });

@@ -17,15 +17,22 @@ interface Left {
   as: Identity | null;
 }
 
-/** Whether a call of an agent's own tool names a file of the project as one that it writes. */
-export type Names = (path: string) => boolean;
+/** A call of an agent's own tool, as far as it tells what it writes in the project. */
+interface Announced {
+  /** Whether it names a file as one that it writes. */
+  names: (path: string) => boolean;
+  /** It runs a command, which may take long enough for the person to save something meanwhile. */
+  command: boolean;
+}
+
+type Files = ReadonlySet<string>;
 
 export class Writers {
   readonly #left = new Map<string, Left>();
   /** By chat: the files that the hub wrote for it since its last version. */
   readonly #fresh = new Map<string, Set<string>>();
   /** By chat: its agent's calls of tools that are not ours, by their ids. */
-  readonly #calls = new Map<string, Map<string, { names: Names; begun: boolean }>>();
+  readonly #calls = new Map<string, Map<string, Announced & { openBefore: Files | null }>>();
 
   /** Runs a change of the hub's and remembers what it writes in the project. */
   noting<T>(by: string | null, project: string, change: () => Promise<T>): Promise<T> {
@@ -41,17 +48,18 @@ export class Writers {
   }
 
   /** An agent is going to write by hand. What changes before the call begins is somebody else's. */
-  announced(threadId: string, callId: string, names: Names): void {
-    this.#calls.set(threadId, (this.#calls.get(threadId) ?? new Map()).set(callId, { names, begun: false }));
+  announced(threadId: string, callId: string, call: Announced): void {
+    this.#calls.set(threadId, (this.#calls.get(threadId) ?? new Map()).set(callId, { ...call, openBefore: null }));
   }
 
   isAnnounced(threadId: string, callId: string): boolean {
     return this.#calls.get(threadId)?.has(callId) ?? false;
   }
 
-  begins(threadId: string, callId: string): void {
+  /** @param open the files that KiCad has open */
+  begins(threadId: string, callId: string, open: Files): void {
     const call = this.#calls.get(threadId)?.get(callId);
-    if (call) call.begun = true;
+    if (call) call.openBefore = open;
   }
 
   ended(threadId: string, callId: string): void {
@@ -62,17 +70,36 @@ export class Writers {
     this.#calls.delete(threadId);
   }
 
-  /** Of what a chat's new version changed, the files that others wrote. Asked once the version is recorded. */
-  async others(threadId: string, root: string, files: readonly FileChange[]): Promise<OthersFile[]> {
-    const calls = [...(this.#calls.get(threadId)?.values() ?? [])].filter(({ begun }) => begun);
+  /**
+   * Of what a chat's new version changed, the files that others wrote. Asked once the version is recorded.
+   * @param openNow the files that KiCad has open
+   */
+  async others(
+    threadId: string,
+    root: string,
+    files: readonly FileChange[],
+    openNow: () => Promise<Files>,
+  ): Promise<OthersFile[]> {
+    const calls = [...(this.#calls.get(threadId)?.values() ?? [])].filter(({ openBefore }) => openBefore);
+    let open: Files | undefined;
     const fresh = this.#fresh.get(threadId);
     this.#fresh.delete(threadId);
     const others: OthersFile[] = [];
     for (const { path } of files) {
       const file = join(root, path);
       const left = await this.#asLeft(file);
-      if (left ? left.by === threadId : calls.some(({ names }) => names(path))) continue;
-      others.push({ path, by: left?.by ?? null, ...(fresh?.has(keyOf(file)) && { too: true }) });
+      if (left?.by === threadId) continue;
+      const byHand = calls.filter(({ names }) => names(path));
+      if (left || byHand.length === 0) {
+        const too = byHand.length > 0 || fresh?.has(keyOf(file));
+        others.push({ path, by: left?.by ?? null, ...(too && { too }) });
+        continue;
+      }
+      const commands = byHand.filter(({ command }) => command);
+      if (commands.length === 0) continue;
+      open ??= await openNow();
+      if (open.has(path) || commands.some(({ openBefore }) => openBefore!.has(path)))
+        others.push({ path, by: null, too: true, open: true });
     }
     return others;
   }

@@ -258,7 +258,7 @@ describe("tools", () => {
     ["kicad-cli pcb export step hw/board.kicad_pcb; kicad-cli pcb export svg hw/board.kicad_pcb", "+board.step +."],
     ["kicad-cli sch erc hw/a.kicad_sch; kicad-cli sch erc --format json a.kicad_sch", "+a-erc.rpt +a-erc.json"],
     ["kicad-cli pcb drc --save-board hw/b.kicad_pcb", "+hw/b.kicad_pcb +b-drc.rpt"],
-    ["kicad-cli sym upgrade lib.kicad_sym", "!kicad-cli … upgrade"],
+    ["kicad-cli sym upgrade lib.kicad_sym", "+lib.kicad_sym !kicad-cli … upgrade"],
     ["kicad-cli pcb drc -o $OUT board.kicad_pcb", "?kicad-cli pcb drc on $OUT"],
     ["flatpak run --command=kicad-cli org.kicad.KiCad sch erc -o /tmp/a.rpt a.kicad_sch", "+/tmp/a.rpt"],
     ["flatpak run --command=kicad-cli org.kicad.KiCad sch erc a.kicad_sch; flatpak run x", "+a-erc.rpt ?flatpak"],

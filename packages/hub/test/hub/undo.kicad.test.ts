@@ -1,7 +1,7 @@
 // Two chats and the person at work on one of KiCad's demos at once: an Undo takes back what its chat did, to the byte, and
 // nothing that anybody else wrote.
 
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { unaskedCall } from "@gavrovesk/hub/hub/gate";
@@ -35,7 +35,7 @@ const save = (scene: Stage, file: string) => writeFileSync(join(scene.root, file
 const files = ({ root }: Stage) =>
   Object.fromEntries(
     readdirSync(root, { withFileTypes: true })
-      .filter((entry) => entry.isFile())
+      .filter((entry) => entry.isFile() && !entry.name.endsWith(".kicad_prl"))
       .map(({ name }) => [name, readFileSync(join(root, name), "utf8")]),
   );
 
@@ -188,4 +188,44 @@ it("tells the person's save from the hand edit of a program that does not ask fi
   expect(await snapshot(hub, threadId, "by-hand", true)).not.toHaveProperty("others");
   const { to, after } = await stop();
   await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow("Also changed by somebody else");
+});
+
+it("takes back what a command of the agent's wrote, whichever program it was", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const start = files(scene);
+  const code = {
+    [AMP]: `import os\nfor n in ["ampli_ht"]:\n  p = f"{os.getcwd()}/{n}.kicad_sch"\n  s = open(p).read()\n  open(p, "w").write(s + "\\n")`,
+    [BOARD]: `import pcbnew\nb = pcbnew.LoadBoard("${BOARD}")\nb.Delete(b.GetTracks()[0])\nb.Save("${BOARD}")`,
+  };
+  for (const [file, lines] of Object.entries(code)) {
+    const run = `python3 - <<'EOF'\n${lines}\nEOF`;
+    const one = await working(scene, run, { run });
+    save(scene, ROOT);
+    const { threadId, turnId, to, after } = await one.stop();
+    expect(filesOfTurn(scene.thread(threadId), turnId), run).toContain(file);
+    const theirs = files(scene)[ROOT];
+    expect(await hub.restore(projectId, to, { after, undo: true }), run).toMatchObject({ ok: true });
+    expect(files(scene), run).toEqual({ ...start, [ROOT]: theirs });
+  }
+});
+
+it("takes nothing back that the person may have saved in KiCad while a command ran", async () => {
+  const scene = await stage({
+    watch: false,
+    design: join(DEMOS, "complex_hierarchy"),
+    kicadRunning: async () => existsSync(join(scene.root, `~${ROOT}.lck`)),
+  });
+  const { hub, projectId } = scene;
+  const one = await working(scene, "One", { run: "sleep 0" });
+  const payload = { tool_name: "Bash", tool_input: { command: `dos2unix ${AMP}` }, tool_use_id: "by-hand" };
+  writeFileSync(join(scene.root, `~${ROOT}.lck`), "{}");
+  expect(await hub.beforeTool(one.threadId, payload)).toBeNull();
+  save(scene, AMP);
+  rmSync(join(scene.root, `~${ROOT}.lck`));
+  await hub.toolHook(one.threadId, payload);
+  const { to, after } = await one.stop();
+  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
+    `Not undone. KiCad had ${AMP} open while a command of the chat changed it`,
+  );
 });

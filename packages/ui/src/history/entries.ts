@@ -112,6 +112,8 @@ interface Reply {
   calls: ReadonlyMap<string, ThreadItemOf<"tool">>;
 }
 
+const BEFORE = "Replace your files with the version before this reply";
+
 const pathsOf = (files: readonly FileChange[]): string[] => [...new Set(files.map(({ path }) => path))];
 
 function replyEntry(
@@ -125,8 +127,11 @@ function replyEntry(
   const last = turn?.steps.at(-1);
   if (!turn?.base || !last) return null;
   const steps = turn.steps.flatMap((commit) => reply.steps.get(commit) ?? []);
-  const paths = filesOfTurn(chat, turnId);
+  const own = filesOfTurn(chat, turnId);
+  const paths = own.length > 0 ? own : pathsOf(steps.flatMap(({ files }) => files));
   if (paths.length === 0) return null;
+  // What others did meanwhile can't be told from the chat's own work, or there is nothing but that.
+  const whole = own.length === 0 || steps.some(({ others }) => others?.some(({ open }) => open));
   const id = `turn-${chat.id}-${turnId}`;
   const title = reply.request ? clipLine(reply.request, TITLE_LENGTH) : plural(paths.length, "file");
   const redo = turnPlace(project, chat, turnId, at)?.redo;
@@ -135,11 +140,13 @@ function replyEntry(
     at,
     group: "design",
     title,
-    source: chatLabel(chat),
+    source: own.length > 0 ? chatLabel(chat) : `Changed meanwhile · ${chatLabel(chat)}`,
     tip: paths.join("\n"),
     version: { id, name: clipLine(title, NAME_LENGTH), commit: last, at },
     steps: turn.steps.length > 1 ? steps.map((step, i) => stepEntry(step, i + 1, reply, title, at)) : undefined,
-    act: takeBack(chat, { commit: turn.base, after: last }, redo, "this reply’s changes"),
+    act: whole
+      ? { on: "design", label: "Restore", commit: turn.base, after: null, threadId: chat.id, undo: false, tip: BEFORE }
+      : takeBack(chat, { commit: turn.base, after: last }, redo, "this reply’s changes"),
   };
 }
 

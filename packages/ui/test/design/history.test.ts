@@ -97,6 +97,22 @@ test("an undone reply offers Redo, and Undo again once it is redone", () => {
   expect(rows(project({ restores: [undo, restore(7, { to: "b6", undid: "a6" })] })).at(-1)).toMatch(/Undo c0$/);
 });
 
+test("a reply in which others changed the design offers the version before it", () => {
+  const others = (path: string, more = {}) => ({ ...CHAT.steps[1]!, others: [{ path, by: null, ...more }] });
+  const row = (step: (typeof CHAT.steps)[number]) => {
+    const turns = { one: { base: "c0", steps: [step.commit] } };
+    const [made] = projectHistoryEntries(project(), {
+      t: { ...CHAT, steps: [step], turns, items: CHAT.items.slice(0, 3) },
+    });
+    return `${made?.source} | ${made?.act?.label}`;
+  };
+  expect([
+    row(others("b.kicad_sch")),
+    row(others("a.kicad_pcb")),
+    row(others("a.kicad_pcb", { too: true, open: true })),
+  ]).toEqual(["Chat “Route” | Undo", "Changed meanwhile · Chat “Route” | Restore", "Chat “Route” | Restore"]);
+});
+
 test("a comparison starts from the chosen base, else the chat's start, else the newest version to go back to", () => {
   const state = project({
     checkpoints: [{ id: "k", name: "v1", commit: "b1", at: 50 }],

@@ -8,10 +8,12 @@ import {
   HISTORY_FOLDER,
   holds,
   isDesignFile,
+  lastName,
   liesIn,
   namesDesignFile,
   takes,
   takesVeskDocuments,
+  VARIABLES,
   VESK_DOCUMENTS,
   VESK_FOLDER,
   type Within,
@@ -138,9 +140,16 @@ export function searchHit(
   return what === undefined ? null : { what, path: VESK_FOLDER };
 }
 
+/** A name that code puts together, such as f"{folder}/{part}.kicad_sch" or folder + "/amp.kicad_pcb". */
+function puzzled(path: string): string | null {
+  const pattern = path.replace(/\{[^{}/]*\}|%\w/g, "*").replace(VARIABLES, "*");
+  const name = lastName(pattern);
+  return namesDesignFile(name) && (pattern !== path || pattern === `/${name}`) ? name : null;
+}
+
 /**
  * A test for the files that a call names as written, moved or removed, also as what a search is to find; null when it
- * names nothing in the project.
+ * names nothing in the project. Of a command that may write anywhere, the files that it mentions count.
  */
 export function namedFiles(
   writes: readonly string[],
@@ -148,10 +157,18 @@ export function namedFiles(
   within: Within,
 ): ((path: string) => boolean) | null {
   const named = [...filesWritten(writes, shell, within), ...entries(shell?.removed ?? [], within)];
-  if (named.length === 0 && !shell?.unseen.some(({ searches }) => searches)) return null;
-  const words = named.flatMap(({ path }) => braces(path));
+  const mentioned = (shell?.unlisted ?? [])
+    .flatMap(({ paths }) => paths)
+    // KiCad's Python saves the project's settings with a board
+    .flatMap((path) => (path.endsWith(".kicad_pcb") ? [path, path.replace(/pcb$/, "pro")] : [path]));
+  const words = [...named, ...entries(mentioned, within).filter(({ path }) => path !== ".")].flatMap(({ path }) =>
+    braces(path),
+  );
+  const names = mentioned.map(puzzled).filter((name) => name !== null);
+  if (words.length + names.length === 0 && !shell?.unseen.some(({ searches }) => searches)) return null;
   return (path) =>
     words.some((word) => word === "." || holds(word, path)) ||
+    names.some((name) => holds(name, lastName(path))) ||
     (shell !== null && unseenHit(shell, within, () => [path]) !== undefined);
 }
 

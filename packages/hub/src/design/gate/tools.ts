@@ -125,7 +125,7 @@ const kicadCli: GivenRule = ({ args, has, values }, steps) => {
   const words = args.slice(verbs.length).filter((arg) => !arg.startsWith("-"));
   const input = words.findLast((word) => KICAD_INPUT.test(word)) ?? words.at(-1);
   if (input === undefined) return;
-  if (has("--save-board")) steps.write([input], by);
+  if ((upgrades && outputs.length === 0) || has("--save-board")) steps.write([input], by);
   if (outputs.length === 0 && !upgrades) steps.write(defaultOutputs(verbs, values("--format")[0], input), by);
 };
 
