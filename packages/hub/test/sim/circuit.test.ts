@@ -132,7 +132,10 @@ VIN n_a 0 dc 5 ac 1
   ]);
   expect(rendered).toMatchObject({
     errors: [],
-    doubts: [expect.stringMatching(/^U2 is on none of the bench’s nets/)],
+    doubts: [
+      "R3 is left out, as its value “open” is not a number; give it one in the bench’s overrides",
+      expect.stringMatching(/^U2 is on none of the bench’s nets/),
+    ],
   });
   expect(rendered.of.elements.find(({ ref }) => ref === "R1")!.readAs).toEqual({ from: "10k 1%", to: "10k" });
 });
@@ -186,7 +189,9 @@ it.each<[what: string, fields: Partial<BenchFields>, value: string, said: object
     { errors: [expect.stringMatching(/^Sweep VIN: the DC analysis sweeps it already/)] },
   ],
 ])("a source's sweep changes %s", (_what, fields, value, said) => {
-  expect(render({ elements: [VIN], exclude: ["R2", "U2"], ...fields }, { target: "VIN", value })).toMatchObject(said);
+  expect(render({ elements: [VIN], exclude: ["R2", "R3", "U2"], ...fields }, { target: "VIN", value })).toMatchObject(
+    said,
+  );
 });
 
 it("doubts every M that is read as milli in Hz or Ω", () => {

@@ -9,16 +9,7 @@ import type { RunIndex } from "../cache/keep.js";
 import type { SimJob } from "../engine/job.js";
 import { isFrequency } from "../measures.js";
 import { eitherOf, type ModelFault } from "../models.js";
-import {
-  type BenchCircuit,
-  type DeckElement,
-  inductorsOf,
-  isInDeck,
-  LEFT_OUT,
-  NOT_POPULATED,
-  noiseSource,
-  OUT_OF_SCOPE,
-} from "./resolve.js";
+import { type BenchCircuit, type DeckElement, inductorsOf, isInDeck, noiseSource } from "./resolve.js";
 import { beginsWithNumber, frequenciesOf, isReason, megOf, type Reason, runSize } from "./values.js";
 
 /** What one run may keep: 400 MB. */
@@ -61,7 +52,7 @@ export function lacks(circuit: BenchCircuit): Lacks {
     ],
     doubts: [
       ...readOtherwise(circuit),
-      ...expressions(circuit),
+      ...unread(circuit),
       ...unheard(circuit),
       ...unconnected(circuit),
       ...strange(circuit),
@@ -241,12 +232,11 @@ function readOtherwise({ bench, elements, analysis: line }: BenchCircuit): strin
 export const unwired = (ref: string): string =>
   `${ref} is on none of the bench’s nets, as Vesk can’t tell its nodes: the result is that of a circuit without it`;
 
-/** A load that changes with time is no load here. */
-const expressions = ({ elements }: BenchCircuit): string[] =>
+/** A load that changes with time is no load here, nor is one that nobody has chosen yet. */
+const unread = ({ elements }: BenchCircuit): string[] =>
   elements
-    .filter(({ letter, typed, out }) => "RCL".includes(letter) && /[={]/.test(typed) && out !== null)
-    .filter(({ out }) => ![LEFT_OUT, OUT_OF_SCOPE, NOT_POPULATED].includes(out!))
-    .map(({ ref }) => `${ref} is left out, as its value is an expression; give it a number in the bench’s overrides`);
+    .filter(({ out, unread }) => out !== null && out === unread)
+    .map(({ ref, out }) => `${ref} is left out, as ${out}; give it one in the bench’s overrides`);
 
 const strange = ({ strangers }: BenchCircuit): string[] =>
   strangers.length === 0 ? [] : [`The bench names ${strangers.join(", ")}, which the design does not have`];

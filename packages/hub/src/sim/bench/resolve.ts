@@ -100,6 +100,8 @@ export interface DeckElement {
   given: string | null;
   /** The value was not taken as KiCad wrote it: "10k 1%" as "10k". */
   readAs?: { from: string; to: string } | undefined;
+  /** Why its value can't go into the deck: "its value “TBD” is not a number". */
+  unread?: string;
   model: PartModel | null;
   /** Why it is not in the deck. */
   out: string | null;
@@ -125,8 +127,8 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
   });
   const parts = circuit.parts.map((part): DeckElement => {
     const { ref, name, letter, nodes: nets } = part;
-    const { unread, ...value } = partValue(part, given.get(ref));
-    const about = { ref, name, letter, nets, model: modelOf(ref), out: whyOut(ref) ?? unread ?? null };
+    const value = partValue(part, given.get(ref));
+    const about = { ref, name, letter, nets, model: modelOf(ref), out: whyOut(ref) ?? value.unread ?? null };
     return wire({ ...BLANK, ...about, ...value, given: given.get(ref)?.by ?? null }, sense?.(part));
   });
   // SPICE text on the schematic is in every bench that does not leave it out by its name.
@@ -293,7 +295,7 @@ function valuesOf({ overrides }: Bench, vary: ResolveOptions["vary"]): Map<strin
   return given;
 }
 
-type Value = Pick<DeckElement, "tail" | "typed" | "readAs"> & { unread?: string };
+type Value = Pick<DeckElement, "tail" | "typed" | "readAs" | "unread">;
 
 function partValue({ ref, letter, tail }: CircuitPart, given: Given | undefined): Value {
   const [value = "", ...rest] = withWholeParams(tail);
