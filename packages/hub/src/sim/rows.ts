@@ -12,14 +12,8 @@ import type { ThermalResults } from "../thermal/service.js";
 /** A run under way goes before any outcome. */
 export const runningSince = (at: number): SetupOutcome => ({ at, status: "running", verdict: null });
 
-/** `schematicSha` is the schematic's hash now, where that is known. */
-export function benchRow(
-  bench: Bench,
-  run: SimRunSummary | undefined,
-  live: RunProgress | null,
-  schematicSha: string | null,
-): SimSetupRow {
-  const last = live ? runningSince(live.since) : run ? benchOutcome(bench, run, schematicSha) : null;
+export function benchRow(bench: Bench, outcome: SetupOutcome | null, live: RunProgress | null): SimSetupRow {
+  const last = live ? runningSince(live.since) : outcome;
   return { id: bench.id, kind: "circuit", name: bench.name, subtitle: analysisWords(bench), last };
 }
 
@@ -47,14 +41,16 @@ export function thermalRow(
   });
 }
 
-export const benchStale = (bench: Pick<Bench, "rev">, run: SimRunSummary, schematicSha: string | null): boolean =>
-  bench.rev !== run.benchRev || Boolean(schematicSha && run.schematicSha && schematicSha !== run.schematicSha);
-
-/** Over all points of a sweep. */
-export function checkCounts(run: SimRunSummary) {
-  const checks = (run.sweep?.points ?? [run]).flatMap((point) => point.checks);
-  const count = (pass: boolean | null) => checks.filter((check) => check.pass === pass).length;
-  return { total: checks.length, pass: count(true), fail: count(false), unmeasured: count(null) };
+/** What is no longer as a run had it. `now` are the hashes of the schematic and of the run's models, where known. */
+export function changedSince(
+  bench: Pick<Bench, "rev">,
+  run: SimRunSummary,
+  now: { schematic: string | null; models: string | null },
+): SetupOutcome["changed"] {
+  const differ = (sha: string | null, ran: string | undefined) => Boolean(sha && ran && sha !== ran);
+  if (bench.rev !== run.benchRev) return "bench";
+  if (differ(now.schematic, run.schematicSha)) return "schematic";
+  return differ(now.models, run.models?.sha) ? "models" : null;
 }
 
 export function analysisWords({ analysis }: Pick<Bench, "analysis">): string {
@@ -76,13 +72,4 @@ export function analysisWords({ analysis }: Pick<Bench, "analysis">): string {
 function inUnit(typed: string, unit: string): string {
   const value = parseSpiceNumber(typed);
   return value === null ? `${typed} ${unit}` : formatSi(value, unit);
-}
-
-function benchOutcome(bench: Bench, run: SimRunSummary, schematicSha: string | null): SetupOutcome {
-  if (!run.ok) return { at: run.at, status: "fail", verdict: "Failed" };
-  const { total, pass, fail, unmeasured } = checkCounts(run);
-  const judged = fail > 0 ? `${fail} of ${total} fail` : pass > 0 && `${pass} pass`;
-  const verdict = joined([judged, unmeasured > 0 && `${unmeasured} not measured`], " · ") || "Ran";
-  const status = total === 0 ? "none" : fail > 0 ? "fail" : unmeasured > 0 ? "warn" : "ok";
-  return { at: run.at, status: benchStale(bench, run, schematicSha) ? "stale" : status, verdict };
 }

@@ -5,11 +5,13 @@ import type { EventBody } from "@gavrovesk/protocol/events";
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import type { PlotSpec } from "@gavrovesk/protocol/plot";
 import { type Bench, kindOf, type Setup, type SimDocument } from "@gavrovesk/protocol/sim/document";
+import { runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type {
   ModelHealth,
+  SetupOutcome,
   SetupRan,
   SimEditResult,
   SimRead,
@@ -31,8 +33,9 @@ import { applySimOps, diffSim, SIM_SPEC } from "./model.js";
 import { type ModelFile, modelFiles } from "./models.js";
 import { plotOf } from "./plot.js";
 import { RfSetups } from "./rfsetups.js";
-import { benchRow, thermalRow } from "./rows.js";
+import { benchRow, changedSince, thermalRow } from "./rows.js";
 import { type RunSteps, Runs } from "./runs.js";
+import { modelsNow } from "./sources.js";
 import { addModel, type ModelAdded, type ModelRequest } from "./vendor.js";
 
 const STEPS: RunSteps = [
@@ -196,9 +199,29 @@ export class SimService {
       .catch(() => null);
   }
 
-  /** The same, asked only when one of these benches has a run that it could make stale. */
-  async schematicFor(projectId: string, benches: readonly Bench[]): Promise<string | null> {
-    return benches.some(({ id }) => this.lastRun(projectId, id)?.schematicSha) ? this.schematicNow(projectId) : null;
+  /**
+   * What each bench's last run came to, held against the bench, the schematic and the models as they are now. `root` is
+   * a chat's draft.
+   */
+  async outcomes(projectId: string, benches: readonly Bench[], root?: string): Promise<Map<string, SetupOutcome>> {
+    const runs = benches.flatMap((bench) => {
+      const run = this.lastRun(projectId, bench.id);
+      return run ? [{ bench, run }] : [];
+    });
+    const where = runs.some(({ run }) => run.schematicSha)
+      ? await simDesign(this.#host, projectId, root).catch(() => null)
+      : null;
+    const schematic = where && (await schematicSha(where.root, where.design).catch(() => null));
+    const judged = runs.map(async ({ bench, run }): Promise<[string, SetupOutcome]> => {
+      const models = where && run.models ? await modelsNow(run.models, where.places) : null;
+      return [bench.id, runOutcome(run, changedSince(bench, run, { schematic, models }))];
+    });
+    return new Map(await Promise.all(judged));
+  }
+
+  async outcome(projectId: string, benchId: string, root?: string): Promise<SetupOutcome | null> {
+    const bench = await this.bench(projectId, benchId);
+    return (await this.outcomes(projectId, [bench], root)).get(benchId) ?? null;
   }
 
   // Setups of any kind
@@ -206,14 +229,14 @@ export class SimService {
   async list(projectId: string): Promise<SimSetupRow[]> {
     const { benches, rf, thermal } = (await this.read(projectId)).doc;
     const results = async () => (await this.#host.thermal()).results(projectId);
-    const [sha, rfRows, solved] = await Promise.all([
-      this.schematicFor(projectId, benches),
+    const [ran, rfRows, solved] = await Promise.all([
+      this.outcomes(projectId, benches),
       this.rf.rows(projectId, { rf }),
       thermal.length > 0 ? results().catch(() => null) : null,
     ]);
     const live = ({ id }: Setup) => this.runs.of(projectId, id);
     return [
-      ...benches.map((bench) => benchRow(bench, this.lastRun(projectId, bench.id), live(bench), sha)),
+      ...benches.map((bench) => benchRow(bench, ran.get(bench.id) ?? null, live(bench))),
       ...rfRows,
       ...thermal.map((setup) => thermalRow(setup, live(setup), solved, benches)),
     ];

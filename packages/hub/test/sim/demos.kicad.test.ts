@@ -29,7 +29,8 @@ async function inFolderWithBlank(demo: string) {
     const again = () => sim.start(projectId, "SB-1", PERSON_CONTEXT);
     return { summary: await again(), again };
   };
-  return { sim, run, folder: join(root, "My Design") };
+  const changed = async () => (await sim.outcome(projectId, "SB-1"))!.changed;
+  return { sim, run, changed, folder: join(root, "My Design") };
 }
 
 it.each(ALL.slice(0, rounds(3)))("finds ngspice's own operating point of %s", async (demo) => {
@@ -76,7 +77,7 @@ it.each(ALL.slice(0, rounds(3)))("finds ngspice's own operating point of %s", as
 });
 
 it("reads a model's data file, and runs again when that has changed", async () => {
-  const { run, folder } = await inFolderWithBlank("up-down-counter");
+  const { run, folder, changed } = await inFolderWithBlank("up-down-counter");
   const { summary, again } = await run({
     analysis: { kind: "tran", step: "1u", stop: "200u" },
     measures: [{ id: "swing", of: "V(/q1)", fn: "pp" }],
@@ -84,5 +85,7 @@ it("reads a model's data file, and runs again when that has changed", async () =
   expect(summary).toMatchObject({ error: null, measures: [{ value: expect.closeTo(5, 0) }] });
   const table = join(folder, "state-3bit-count.in");
   writeFileSync(table, readFileSync(table, "utf8").replaceAll("1z", "0s"));
+  expect(await changed()).toBe("models");
   expect(await again()).toMatchObject({ cached: false, measures: [{ value: 0 }] });
+  expect(await changed()).toBeNull();
 });

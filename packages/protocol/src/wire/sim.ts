@@ -49,6 +49,8 @@ export interface SetupOutcome {
   at: number;
   status: "ok" | "warn" | "fail" | "stale" | "none" | "running";
   verdict: string | null;
+  /** Of a bench: what is no longer as the run had it. */
+  changed?: "bench" | "schematic" | "models" | null;
 }
 
 export interface AnalysisLine {
@@ -65,6 +67,8 @@ export interface SimRunSummary extends Judged {
   benchRev: number;
   /** Absent when the run failed before the circuit was read. */
   schematicSha?: string;
+  /** The model files that the circuit was made with, from the design's folder, and one hash over them all. */
+  models?: { files: string[]; sha: string };
   at: number;
   ms: number;
   engine: string;

@@ -1,9 +1,9 @@
 // The short notes beside the stages in the rail.
 
+import { pointsOf } from "@gavrovesk/protocol/sim/outcome";
 import { plural } from "@gavrovesk/protocol/text";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { type DesignIndex, isSinglePinNet } from "../lib/design-index.js";
-import { pointsOf } from "../lib/sim/runs.js";
 import type { StageId } from "../stages/list.js";
 
 export interface Badge {

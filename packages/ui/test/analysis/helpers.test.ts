@@ -1,4 +1,5 @@
 import type { Bench } from "@gavrovesk/protocol/sim/document";
+import { runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import { thermalNotes } from "@gavrovesk/protocol/thermal";
 import type { TemplateRow } from "@gavrovesk/protocol/wire/impedance";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
@@ -28,7 +29,7 @@ import { frequencyRange, signedMm } from "../../src/lib/rf/figures.js";
 import { bandPreset, bandRange, refList, rfNetsFirst, rfSubject } from "../../src/lib/rf/setups.js";
 import { benchEdit, editFor, startEdit, switchMode } from "../../src/lib/sim/bench-edit.js";
 import { type BenchInputs, defaultAnalysis } from "../../src/lib/sim/bench-form.js";
-import { measuresTable, opPointRows, simRunStatus } from "../../src/lib/sim/runs.js";
+import { measuresTable, opPointRows, shortCheckText } from "../../src/lib/sim/runs.js";
 import { celsius, junctionText } from "../../src/lib/sim/thermal.js";
 
 describe("charts", () => {
@@ -162,7 +163,13 @@ test("a sweep's verdict and table count all of its points", () => {
     ok: true,
     sweep: { target: "R1", points: [point("1k", ["a"], [true, null]), point("2k", ["b", "a"], [false])] },
   } as SimRunSummary;
-  expect(simRunStatus(run)).toEqual({ text: "1/3 fail · 1 unmeasured", tone: "error" });
+  expect(runOutcome(run)).toMatchObject({ status: "fail", verdict: "1 of 3 fail · 1 not measured" });
+  const doubtful = runOutcome({ ...run, doubts: ["R1: “1M” is 1 mΩ here"] });
+  expect(shortCheckText(doubtful.verdict!)).toBe("1/3 fail · 1 unmeasured · 1 doubt");
+  expect(runOutcome({ ...run, sweep: null, checks: [], doubts: ["x"] }, "models")).toMatchObject({
+    status: "stale",
+    verdict: "Ran · 1 doubt",
+  });
   expect(measuresTable(run)).toMatchObject({
     head: ["R1 1k", "R1 2k"],
     rows: [{ of: "max of V(A/B)", cells: ["a@1k", "a@2k"] }, { cells: ["—", "b@2k"] }],

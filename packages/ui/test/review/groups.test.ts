@@ -133,6 +133,9 @@ test("impedance, panel and simulation each lead to their place", () => {
   const metas = (benches?: Map<string, string>) => group("sim", { runs, benches }).rows.map(({ meta }) => meta);
   expect(metas()).toEqual(["SB-1 · REQ-3", "SB-2 · REQ-3"]);
   expect(metas(new Map([["SB-1", "Load step"]]))).toEqual(["SB-1 Load step · REQ-3"]);
+  const doubtful = { ...run("SB-1"), ok: true, doubts: ["No source has an AC value"] };
+  expect(group("sim", { runs: [doubtful] })).toMatchObject({ errors: 1, warnings: 1, state: null });
+  expect(group("sim", { runs: [doubtful, { ...run("SB-2"), ok: false }] }).state).toBe("Failed");
 });
 
 test("a bill of materials is grouped and compared in natural order", () => {

@@ -7,7 +7,7 @@ import type { SimService } from "../../sim/service.js";
 import { fail, text } from "../answers.js";
 import { byAgent, projectOf, table } from "../design.js";
 import { READS, tool, WRITES } from "../registry.js";
-import { analysisLine, describeEdit, describeRun, lastRun } from "./describe.js";
+import { analysisLine, describeEdit, describeRun, olderText, outcomeText } from "./describe.js";
 
 export const status = tool(
   "sim_status",
@@ -24,8 +24,13 @@ export const status = tool(
     const [{ found, version, lib, why }, { doc }] = await Promise.all([sim.engine.status(), sim.read(projectId)]);
     const simulator = found ? `KiCad simulator: ${version ?? "ngspice"} (${lib}).` : `No simulator: ${why}`;
     if (doc.benches.length === 0) return text(`${simulator}\nNo benches yet: sim_bench_edit makes one.`);
-    const last = await lastRuns(sim, projectId, doc.benches);
-    const rows = doc.benches.map((bench) => [bench.id, bench.name, analysisLine(bench), last(bench)]);
+    const ran = await sim.outcomes(projectId, doc.benches, await chat.hub.workingRoot(chat.threadId));
+    const rows = doc.benches.map((bench) => [
+      bench.id,
+      bench.name,
+      analysisLine(bench),
+      outcomeText(ran.get(bench.id)),
+    ]);
     return text(`${simulator}\n${table(["Bench", "Name", "Analysis", "Last run"], rows)}`);
   },
 );
@@ -42,16 +47,23 @@ export const benchGet = tool(
   async (chat, { id }) => {
     const { projectId } = projectOf(chat);
     const sim = await chat.hub.sim();
-    if (id) return text(describeBench(sim, projectId, await sim.bench(projectId, id)));
+    const root = await chat.hub.workingRoot(chat.threadId);
+    if (id) return text(await describeBench(sim, projectId, await sim.bench(projectId, id), root));
     const { doc, invalid } = await sim.read(projectId);
     if (invalid) return fail(`sim.json can’t be read: ${invalid.error}.`);
     if (doc.benches.length === 0)
       return text(
         'No benches yet. sim_bench_edit {ops: [{op: "add", bench: {name, analysis, elements, probes, measures, checks, scope}}]} makes one.',
       );
-    const last = await lastRuns(sim, projectId, doc.benches);
+    const ran = await sim.outcomes(projectId, doc.benches, root);
     const scopeOf = ({ scope }: Bench) => [...scope.sheets, ...scope.parts].join(", ") || "whole design";
-    const rows = doc.benches.map((bench) => [bench.id, bench.name, analysisLine(bench), scopeOf(bench), last(bench)]);
+    const rows = doc.benches.map((bench) => [
+      bench.id,
+      bench.name,
+      analysisLine(bench),
+      scopeOf(bench),
+      outcomeText(ran.get(bench.id)),
+    ]);
     return text(table(["Bench", "Name", "Analysis", "Scope", "Last run"], rows));
   },
 );
@@ -80,16 +92,10 @@ export const benchEdit = tool(
   },
 );
 
-async function lastRuns(sim: SimService, projectId: string, benches: readonly Bench[]) {
-  const sha = await sim.schematicFor(projectId, benches);
-  return (bench: Bench) => lastRun(bench, sim.lastRun(projectId, bench.id), sha);
-}
-
-function describeBench(sim: SimService, projectId: string, bench: Bench): string {
+async function describeBench(sim: SimService, projectId: string, bench: Bench, root: string): Promise<string> {
   const { rev, at: _at, by: _by, ...fields } = bench;
   const head = `# ${bench.id} ${bench.name} (rev ${rev})\n\`\`\`json\n${JSON.stringify(fields, null, 1)}\n\`\`\``;
   const run = sim.lastRun(projectId, bench.id);
   if (!run) return `${head}\nNever run.`;
-  const older = run.benchRev === rev ? "" : " (before the bench’s last change)";
-  return `${head}\n\nLast run${older}:\n${describeRun(run, bench)}`;
+  return `${head}\n\nLast run${olderText(await sim.outcome(projectId, bench.id, root))}:\n${describeRun(run, bench)}`;
 }

@@ -3,8 +3,7 @@
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { bracketed, joined, labelled, listed, plural } from "@gavrovesk/protocol/text";
-import type { CheckResult, SimEditResult, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
-import { benchRow, benchStale } from "../../sim/rows.js";
+import type { CheckResult, SetupOutcome, SimEditResult, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { table } from "../design.js";
 
 const WARNINGS = 12;
@@ -53,12 +52,19 @@ export function analysisLine({ analysis: a }: Pick<Bench, "analysis">): string {
   }
 }
 
+const SINCE = {
+  bench: ["the bench or the schematic changed since", "before the bench’s last change"],
+  schematic: ["the bench or the schematic changed since", "before the schematic’s last change"],
+  models: ["the models changed since", "before the models’ last change"],
+} as const;
+
 /** As the Simulate stage judges it. */
-export function lastRun(bench: Bench, run: SimRunSummary | undefined, schematicSha: string | null): string {
-  if (!run) return "never";
-  const stale = benchStale(bench, run, schematicSha) && "the bench or the schematic changed since";
-  return `${benchRow(bench, run, null, schematicSha).last?.verdict}${bracketed(stale)}`;
-}
+export const outcomeText = (outcome: SetupOutcome | undefined): string =>
+  outcome ? `${outcome.verdict}${bracketed(outcome.changed && SINCE[outcome.changed][0])}` : "never";
+
+/** Behind "Last run", when it is of another design than there is now. */
+export const olderText = (outcome: SetupOutcome | null): string =>
+  bracketed(outcome?.changed && SINCE[outcome.changed][1]);
 
 /** `kept` are the setups that were added or changed and are still there. */
 export function describeEdit({ added, changed }: SimEditResult & { ok: true }, ops: readonly SetupOp[]) {

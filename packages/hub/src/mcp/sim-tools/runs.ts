@@ -3,6 +3,7 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { kindOf } from "@gavrovesk/protocol/sim/document";
 import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
+import { bracketed } from "@gavrovesk/protocol/text";
 import type { ServerContext } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import type { RunSamples } from "../../sim/cache/read.js";
@@ -13,7 +14,7 @@ import { fail, lines, text } from "../answers.js";
 import { byAgent, projectOf, table } from "../design.js";
 import { progressLine } from "../progress.js";
 import { READS, type ToolContext, tool, WRITES } from "../registry.js";
-import { describeRun } from "./describe.js";
+import { describeRun, olderText } from "./describe.js";
 
 const WAIT_MS = 45_000;
 
@@ -73,11 +74,14 @@ export const vectors = tool(
   async (chat, { run: named, probes, at, points }) => {
     const sim = await chat.hub.sim();
     const ofBench = kindOf(named) === "bench";
-    const last = ofBench ? sim.lastRun(projectOf(chat).projectId, named) : undefined;
+    const { projectId } = projectOf(chat);
+    const last = ofBench ? sim.lastRun(projectId, named) : undefined;
     if (ofBench && !last) return fail(`${named} has not run yet: sim_run {bench: "${named}"}.`);
     const first = last?.sweep?.points[0] ?? (last && { ...last, run: last.id });
     if (first && !first.ok) return fail(`${named}’s last run kept no values: ${first.error}`);
     const samples = await sim.cache.samples(first?.run ?? named, probes);
+    const root = await chat.hub.workingRoot(chat.threadId);
+    const older = last ? olderText(await sim.outcome(projectId, named, root)) : "";
     if (samples.x.values.length === 0) return fail("The run kept no values.");
     if (probes?.length && samples.series.length === 0) return fail(`The run kept none of ${probes.join(", ")}.`);
     const xs = at?.length ? at.flatMap((point) => parseSpiceNumber(point) ?? []) : evenly(samples.x, points);
@@ -85,9 +89,10 @@ export const vectors = tool(
     const beyond = xs.find((point) => isBeyond(axis, point));
     return text(
       lines([
-        `Run ${samples.run}${ofBench ? ` (${named}’s last run)` : ""}:`,
+        `Run ${samples.run}${bracketed(ofBench && `${named}’s last run${older}`)}:`,
         await valuesTable(samples, xs),
         beyond === undefined ? "" : `Warning: ${outsideRun(axis, beyond)}; such rows repeat the nearest end’s values.`,
+        ...(last?.doubts ?? []).map((doubt) => `Warning: ${doubt}`),
       ]),
     );
   },

@@ -6,7 +6,7 @@ import type { CircuitEntry } from "../design.js";
 import type { NgspiceInstall } from "../engine/find.js";
 import type { SimJob } from "../engine/job.js";
 import type { ModelFile } from "../models.js";
-import { fatalText, inlineIncludes, type ModelPlaces } from "../spice/includes.js";
+import { fatalText, type Inlined, inlineIncludes, type ModelPlaces } from "../spice/includes.js";
 import { type Lacks, lacks } from "./lacks.js";
 import { type BenchCircuit, type ResolveOptions, resolve } from "./resolve.js";
 import { writeDeck } from "./write.js";
@@ -20,7 +20,7 @@ export interface Rig extends CircuitEntry {
 }
 
 export type Prepared = { circuit: BenchCircuit } & Pick<Lacks, "doubts" | "notes"> &
-  ({ job: SimJob } | { job: null; error: string });
+  ({ job: SimJob; models: Inlined["files"] } | { job: null; error: string });
 
 const DEFAULT_TIMEOUT = 60;
 const MAX_TIMEOUT = 600;
@@ -33,10 +33,11 @@ export async function prepare(rig: Rig, bench: Bench, options: ResolveOptions): 
   const { errors, ...told } = lacks(circuit);
   const refused = (error: string): Prepared => ({ circuit, ...told, job: null, error });
   if (errors.length > 0) return refused(errors.join("; "));
-  const { text: deck, issues } = await inlineIncludes(writeDeck(circuit), rig.places);
+  const { text: deck, issues, files } = await inlineIncludes(writeDeck(circuit), rig.places);
   if (fatalText(issues)) return refused(fatalText(issues));
   const noise = bench.analysis.kind === "noise";
   const vectors = noise ? ["onoise_spectrum", "inoise_spectrum"] : circuit.saves;
   const all = !options.sense && (bench.analysis.kind === "op" || bench.options.saveAll === true);
-  return { circuit, ...told, job: { ...rig.install, behavior: rig.behavior, deck, vectors, all, noise } };
+  const job = { ...rig.install, behavior: rig.behavior, deck, vectors, all, noise };
+  return { circuit, ...told, job, models: files };
 }

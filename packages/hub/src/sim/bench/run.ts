@@ -7,7 +7,9 @@ import type { RunIndex, Wanted } from "../cache/keep.js";
 import { runId, shortHash } from "../cache.js";
 import type { EngineOptions } from "../engine/run.js";
 import type { RunHandle } from "../runs.js";
+import { modelsOf } from "../sources.js";
 import { genericParts, strayNodes } from "../spice/circuit.js";
+import type { Inlined } from "../spice/includes.js";
 import { explained } from "./lacks.js";
 import { type BenchCircuit, exclusions, isInDeck, noiseSource, OUT_OF_SCOPE, probesOf } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
@@ -19,6 +21,7 @@ interface Outcome extends Judged {
   run: string;
   index: RunIndex | null;
   circuit: BenchCircuit;
+  models?: Inlined["files"];
   doubts: string[];
   notes: string[];
 }
@@ -92,15 +95,15 @@ async function runPoint(rig: Rig, bench: Bench, value: string | null, options: R
   const { circuit, doubts, notes, ...prepared } = await prepare(rig, bench, { vary });
   const unmeasured = { circuit, doubts, notes, ok: false, measures: [], checks: [] };
   if (!prepared.job) return { ...unmeasured, run: "", index: null, error: prepared.error };
-  const { job } = prepared;
+  const { job, models } = prepared;
   const names = new Map([...circuit.nodes].map(([net, node]) => [node, `V(${net})`]));
   const input = noiseSource(circuit)?.letter === "I" ? "A" : undefined;
   const wanted: Wanted = { probes: probesOf(circuit), analysis: bench.analysis.kind, names, input };
   const run = runId(job, wanted);
   const index = await rig.cache.cachedOrRun(run, job, wanted, { ...options, timeoutMs: timeoutMsOf(bench) });
-  if (!index.ok) return { ...unmeasured, run, index, error: explained(circuit, job, index) };
+  if (!index.ok) return { ...unmeasured, run, index, models, error: explained(circuit, job, index) };
   const judged = await rig.cache.measures(run, index, bench);
-  return { run, index, circuit, doubts, notes, ok: true, error: null, ...judged };
+  return { run, index, circuit, models, doubts, notes, ok: true, error: null, ...judged };
 }
 
 const blankSummary = (bench: Bench, engine: string, at: number): SimRunSummary => ({
@@ -126,8 +129,8 @@ const blankSummary = (bench: Bench, engine: string, at: number): SimRunSummary =
 });
 
 /** The first point tells of the whole run, but each value of a sweep may give a warning of its own. */
-function described({ circuit, errors, schematicSha }: Rig, outcomes: readonly Outcome[], engine: string) {
-  const { circuit: used, index } = outcomes[0]!;
+function described({ circuit, errors, schematicSha, places }: Rig, outcomes: readonly Outcome[], engine: string) {
+  const { circuit: used, index, models } = outcomes[0]!;
   const excluded = exclusions(used);
   const inScope = excluded.filter(({ why }) => why !== OUT_OF_SCOPE);
   const left = new Set(excluded.map(({ ref }) => ref));
@@ -146,6 +149,7 @@ function described({ circuit, errors, schematicSha }: Rig, outcomes: readonly Ou
   ];
   return {
     schematicSha,
+    ...(models && { models: modelsOf(models, places) }),
     engine: index?.version ?? engine,
     x: index?.x ? { name: index.x.name, unit: index.x.unit, complex: false, length: index.x.length } : null,
     vectors: (index?.series ?? []).map(({ probe, unit, complex, length }) => ({ name: probe, unit, complex, length })),

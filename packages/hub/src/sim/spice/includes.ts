@@ -4,7 +4,7 @@
 import { realpath, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { isSpiceValue } from "@gavrovesk/protocol/spice";
-import { exists, hashFile, readFile } from "../../files.js";
+import { exists, hashFile, readFile, sha256 } from "../../files.js";
 import { relativeIn } from "../../paths.js";
 import { MB } from "../../run.js";
 import { offThread } from "../../threads.js";
@@ -48,8 +48,8 @@ export interface IncludeIssue {
 
 export interface Inlined {
   text: string;
-  /** By their real paths, in the order of their first reading. */
-  files: { path: string; size: number }[];
+  /** The models and their data files by their real paths, in the order of their first reading. */
+  files: { path: string; sha: string }[];
   issues: IncludeIssue[];
 }
 
@@ -153,7 +153,7 @@ class Inliner {
   readonly #budget: number;
   #allowed: string[] = [];
   #total = 0;
-  readonly #files = new Map<string, number>();
+  readonly #files = new Map<string, string>();
   readonly #issues: IncludeIssue[] = [];
   readonly #notes = new Map<string, IncludeIssue>();
 
@@ -171,7 +171,7 @@ class Inliner {
     if (this.#total > this.#budget) return null;
     const { text, refusals } = guardDeck(expanded);
     for (const refusal of refusals) this.#refuse(THE_CIRCUIT, refusal);
-    const files = [...this.#files].map(([path, size]) => ({ path, size }));
+    const files = [...this.#files].map(([path, sha]) => ({ path, sha }));
     return { text, files, issues: [...this.#issues, ...this.#notes.values()] };
   }
 
@@ -219,7 +219,7 @@ class Inliner {
     if (!looksLikeText(bytes)) return "not a text file (an encrypted or binary model?): ngspice cannot read it";
     const text = modelText(bytes);
     if (ENCRYPTED.test(text)) return IS_ENCRYPTED;
-    this.#files.set(real, info.size);
+    this.#files.set(real, sha256(bytes));
     return { real, text };
   }
 
@@ -240,7 +240,9 @@ class Inliner {
       if (!this.#mayRead(real) || /[{"]/.test(real))
         return this.#refuse(source.name, `reads ${written}, outside the project’s folders`);
       if (!(await stat(real).catch(() => null))?.isFile()) return this.#refuse(path, NOT_FOUND);
-      hashes.push(`* data ${await hashFile(real).catch(() => "unreadable")}`);
+      const sha = await hashFile(real).catch(() => "unreadable");
+      this.#files.set(real, sha);
+      hashes.push(`* data ${sha}`);
       rewritten += `${text.slice(from, index)}="${real.replaceAll("\\", "/")}"`;
       from = index + whole.length;
     }

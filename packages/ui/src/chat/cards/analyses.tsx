@@ -1,9 +1,10 @@
 // The cards of a bench's run, a thermal solve and an EM check.
 
+import { pointsOf, runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import { hottestFirst } from "@gavrovesk/protocol/thermal";
 import type { ReactNode } from "react";
 import { CardLine } from "../../kit.js";
-import { measuresTable, partsWithoutModel, pointsOf, simRunStatus } from "../../lib/sim/runs.js";
+import { measuresTable, partsWithoutModel, RUN_TONES, shortCheckText } from "../../lib/sim/runs.js";
 import { celsius, junctionText } from "../../lib/sim/thermal.js";
 import { linesOf } from "../../lib/text.js";
 import type { ChatActions } from "../../shell/actions.js";
@@ -11,7 +12,7 @@ import type { CardProps } from "../cards.js";
 import { CardButton } from "./CardButton.js";
 
 export function SimCard({ item: { benchId, benchName, run }, actions }: CardProps<"sim">) {
-  const { text, tone } = simRunStatus(run);
+  const { status, verdict } = runOutcome(run);
   const unmodelled = partsWithoutModel(run);
   const title = linesOf(
     !run.ok && run.error,
@@ -19,11 +20,12 @@ export function SimCard({ item: { benchId, benchName, run }, actions }: CardProp
     ...pointsOf(run).flatMap(({ value, checks }) =>
       checks.map(({ id, pass, text }) => pass === false && `${id}${value ? ` @${value}` : ""} ✕ ${text}`),
     ),
+    ...(run.doubts ?? []),
     unmodelled.length > 0 && `No model: ${unmodelled.join(", ")}`,
   );
   return (
     <SetupCard tag="Simulation" id={benchId} name={benchName} title={title} actions={actions}>
-      <span className={tone}>{text}</span>
+      <span className={RUN_TONES[status]}>{shortCheckText(verdict!)}</span>
     </SetupCard>
   );
 }

@@ -3,8 +3,8 @@
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
+import { pointsOf } from "@gavrovesk/protocol/sim/outcome";
 import type {
-  Judged,
   ModelHealth,
   ModelHealthRow,
   ModelKind,
@@ -25,25 +25,14 @@ export const RUN_TONES: Readonly<Record<SetupOutcome["status"], RunTone>> = {
   none: "faint",
 };
 
-/** A sweep's points, or else the run itself as one point without a value. */
-export const pointsOf = (run: SimRunSummary): readonly (Judged & { value?: string })[] => run.sweep?.points ?? [run];
+const CHANGED = { bench: "Bench changed", schematic: "Schematic changed", models: "Models changed" } as const;
 
-export function simRunStatus(run: SimRunSummary | null | undefined): { text: string; tone: RunTone } {
-  if (!run) return { text: "Not run", tone: "faint" };
-  if (!run.ok) return { text: "Failed", tone: "error" };
-  const checks = pointsOf(run).flatMap((point) => point.checks);
-  if (checks.length === 0) return { text: "Ran", tone: "faint" };
-  const count = (pass: boolean | null) => checks.filter((check) => check.pass === pass).length;
-  const [pass, fail, unmeasured] = [count(true), count(false), count(null)];
-  const verdict = fail > 0 ? `${fail}/${checks.length} fail` : pass > 0 && `${pass} pass`;
-  return {
-    text: [verdict, unmeasured > 0 && `${unmeasured} unmeasured`].filter(Boolean).join(" · "),
-    tone: fail > 0 ? "error" : unmeasured > 0 ? "warn" : "ok",
-  };
-}
+/** Why a result is not of the design as it is now; null while it is. */
+export const changedText = (outcome: SetupOutcome | null | undefined): string | null =>
+  outcome?.changed ? CHANGED[outcome.changed] : null;
 
 export const shortCheckText = (verdict: string): string =>
-  verdict.replace(/^(\d+) of (\d+) fail/, "$1/$2 fail").replace(/(\d+) not measured$/, "$1 unmeasured");
+  verdict.replace(/^(\d+) of (\d+) fail/, "$1/$2 fail").replace(/(\d+) not measured\b/, "$1 unmeasured");
 
 /** A row for each measure, a column for each point. */
 export function measuresTable(run: SimRunSummary) {

@@ -5,9 +5,9 @@ import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { CheckProblem, CheckRun, CheckRuns, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
+import { pointsOf } from "@gavrovesk/protocol/sim/outcome";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
-import { pointsOf } from "../../lib/sim/runs.js";
 import { sheetLabel } from "../../lib/text.js";
 import type { ReviewTarget } from "./state.js";
 
@@ -208,12 +208,13 @@ function simGroup(all: readonly SimRunSummary[], benches: ReviewSources["benches
     );
     const bench = `${benchId} ${benches?.get(benchId) ?? ""}`.trim();
     const failed = checks.filter(({ pass }) => pass === false).map((check) => ({ ...check, severity: "error" }));
-    return problemRows(failed, ({ requirement }) => ({
+    const doubts = (run.doubts ?? []).map((text) => ({ severity: "warning", text, requirement: undefined }));
+    return problemRows([...failed, ...doubts], ({ requirement }) => ({
       meta: requirement ? `${bench} · ${requirement}` : bench,
       open: { kind: "bench", benchId },
     }));
   });
-  return checkGroup("sim", rows, runs.length === 0 ? "Not run" : null);
+  return checkGroup("sim", rows, runs.length === 0 ? "Not run" : runs.every(({ ok }) => ok) ? null : "Failed");
 }
 
 // KiCad's own checks

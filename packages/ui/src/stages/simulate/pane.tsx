@@ -21,7 +21,7 @@ import {
 } from "../../kit.js";
 import { secondsText } from "../../lib/numbers.js";
 import type { RfTab } from "../../lib/rf/setups.js";
-import { RUN_TONES, shortCheckText } from "../../lib/sim/runs.js";
+import { changedText, RUN_TONES, shortCheckText } from "../../lib/sim/runs.js";
 
 export interface PaneProps {
   projectId: string;
@@ -187,7 +187,10 @@ function RunStatusChip({ row: { last, tune, match } }: { row: SimSetupRow }) {
   }
   if (!last) return <span className="status faint">Not run</span>;
   return (
-    <span className={`status ${RUN_TONES[last.status]}`} title={last.status === "stale" ? "Changed since" : undefined}>
+    <span
+      className={`status ${RUN_TONES[last.status]}`}
+      title={last.status === "stale" ? (changedText(last) ?? "Changed since") : undefined}
+    >
       <span className="dot" />
       {last.verdict ? shortCheckText(last.verdict) : "Done"}
     </span>

@@ -3,12 +3,13 @@
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
-import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
+import { pointsOf } from "@gavrovesk/protocol/sim/outcome";
+import type { SetupOutcome, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { ReactNode } from "react";
 import { NumberTable } from "../../../analysis/NumberTable.js";
 import { useAsk } from "../../../client.js";
 import { BriefChip, ErrorNotice, Notice, RefChip } from "../../../kit.js";
-import { measuresTable, opPointRows, partsWithoutModel, pointsOf } from "../../../lib/sim/runs.js";
+import { changedText, measuresTable, opPointRows, partsWithoutModel } from "../../../lib/sim/runs.js";
 import { PlotOf } from "../../../plots.js";
 import { type PaneProps, useTrouble } from "../pane.js";
 import { NameChip, ProbeLabel } from "./pickers.js";
@@ -46,19 +47,30 @@ function Parts({ label, refs }: { label: string; refs: readonly string[] }) {
   );
 }
 
+interface BenchResultsProps extends Pick<PaneProps, "projectId" | "trouble"> {
+  bench: Bench;
+  run: SimRunSummary;
+  outcome: SetupOutcome | null | undefined;
+}
+
 /** Made anew for each run. */
-export function BenchResults(props: Pick<PaneProps, "projectId" | "trouble"> & { bench: Bench; run: SimRunSummary }) {
-  const { projectId, bench, run, trouble } = props;
+export function BenchResults(props: BenchResultsProps) {
+  const { projectId, bench, run, outcome, trouble } = props;
   const op = run.analysis === "op";
-  const plot = useAsk("sim.plot", run.ok && !op && { projectId, setupId: bench.id });
+  const changed = changedText(outcome);
+  // A sweep has results also while some of its points failed.
+  const hasResults = pointsOf(run).some(({ ok }) => ok);
+  const plot = useAsk("sim.plot", hasResults && !op && { projectId, setupId: bench.id });
   // A swept operating point has no values of its own: its measures stand for it.
   const vectors = useAsk("sim.vectors", run.ok && op && !run.sweep && { run: run.id });
   useTrouble(trouble, plot, vectors);
   return (
     <>
       {!run.ok && <ErrorNotice error={run.error} />}
-      {run.ok && run.benchRev !== bench.rev && <Notice tone="warn" text="Bench changed" />}
-      {run.ok && run.doubts?.map((doubt) => <Notice key={doubt} tone="warn" text={doubt} />)}
+      {changed && <Notice tone="warn" text={changed} />}
+      {run.doubts?.map((doubt) => (
+        <Notice key={doubt} tone="warn" text={doubt} />
+      ))}
       {plot.answer && <PlotOf spec={plot.answer} height={300} />}
       {vectors.answer && (
         <NumberTable
@@ -68,8 +80,8 @@ export function BenchResults(props: Pick<PaneProps, "projectId" | "trouble"> & {
       )}
       <Measures run={run} />
       <Checks run={run} />
-      {run.ok && <Parts label="No model" refs={partsWithoutModel(run)} />}
-      {run.ok && <Parts label="Generic" refs={run.generic} />}
+      {hasResults && <Parts label="No model" refs={partsWithoutModel(run)} />}
+      {hasResults && <Parts label="Generic" refs={run.generic} />}
     </>
   );
 }

@@ -169,6 +169,7 @@ export function BenchesPane(props: BenchesPaneProps) {
                 projectId={projectId}
                 bench={bench}
                 run={last}
+                outcome={rows.find(({ id }) => id === bench.id)?.last}
                 trouble={props.trouble}
               />
             )}

@@ -1,0 +1,27 @@
+// The model files that a run was made with: what a run's summary keeps of them, and whether they are still the same.
+
+import { join, relative, resolve, sep } from "node:path";
+import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
+import { hashFile, sha256 } from "../files.js";
+import { canonical, relativeIn } from "../paths.js";
+import { drafted, type Inlined, type ModelPlaces } from "./spice/includes.js";
+
+type Models = NonNullable<SimRunSummary["models"]>;
+
+/** A file of a chat's draft is named as the project will have it. */
+export function modelsOf(files: Inlined["files"], { base, draft }: ModelPlaces): Models {
+  const draftRoot = draft && canonical(draft.root);
+  const nameOf = (path: string) => {
+    const inside = draft && relativeIn(draftRoot!, path);
+    return relative(canonical(base), inside ? join(canonical(draft.of), inside) : path).replaceAll(sep, "/");
+  };
+  return { files: files.map(({ path }) => nameOf(path)), sha: shaOver(files.map(({ sha }) => sha)) };
+}
+
+/** The hash over the same files as they are now. */
+export async function modelsNow({ files }: Models, places: ModelPlaces): Promise<string> {
+  const now = async (name: string) => hashFile(await drafted(resolve(places.base, name), places)).catch(() => "none");
+  return shaOver(await Promise.all(files.map(now)));
+}
+
+const shaOver = (hashes: readonly string[]) => sha256(hashes.join());

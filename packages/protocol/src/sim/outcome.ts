@@ -1,0 +1,30 @@
+// What a bench's last run came to, in the same words wherever it is shown: as its row in the list of setups, on a chat's
+// card, and to an agent. So none of them can leave out that the result is in doubt, or of another design.
+
+import { joined, plural } from "../text.js";
+import type { Judged, SetupOutcome, SimRunSummary } from "../wire/sim.js";
+
+/** A sweep's points, or else the run itself as one point without a value. */
+export const pointsOf = (run: SimRunSummary): readonly (Judged & { value?: string })[] => run.sweep?.points ?? [run];
+
+/** `changed` is what is not as the run had it. */
+export function runOutcome(run: SimRunSummary, changed: SetupOutcome["changed"] = null): SetupOutcome {
+  const { at, ok, doubts = [] } = run;
+  const told = (status: SetupOutcome["status"], verdict: string): SetupOutcome => ({
+    at,
+    status: changed ? "stale" : status,
+    verdict,
+    changed,
+  });
+  if (!ok) return told("fail", "Failed");
+  const checks = pointsOf(run).flatMap((point) => point.checks);
+  const count = (pass: boolean | null) => checks.filter((check) => check.pass === pass).length;
+  const [pass, fail, unmeasured] = [count(true), count(false), count(null)];
+  const judged = fail > 0 ? `${fail} of ${checks.length} fail` : pass > 0 && `${pass} pass`;
+  const verdict = joined([judged, unmeasured > 0 && `${unmeasured} not measured`], " · ") || "Ran";
+  const inDoubt = unmeasured + doubts.length > 0;
+  return told(
+    fail > 0 ? "fail" : inDoubt ? "warn" : checks.length === 0 ? "none" : "ok",
+    joined([verdict, doubts.length > 0 && plural(doubts.length, "doubt")], " · "),
+  );
+}
