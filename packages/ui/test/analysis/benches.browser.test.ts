@@ -66,6 +66,16 @@ test("a low-pass goes from the form to its plot, is swept and checked, and a lon
   await area.hover();
   await look(page, "bench-sweep");
 
+  // A point that fails takes neither the others' curves nor what is in doubt.
+  const measures = [{ id: "corner", of: OUT, fn: "f3db" as const, to: "1M" }];
+  const sweep = { target: "R1", values: ["0", "1k"] };
+  await ask("sim.edit", { projectId, ops: [{ op: "set", id: "SB-1", patch: { measures, checks: [], sweep } }] });
+  await page.getByText("Bench changed").waitFor();
+  await button(page, "Run").click();
+  await page.getByText("corner to: “1M” is 1 mHz here; write 1Meg").waitFor();
+  await page.locator(".curve").first().waitFor();
+  await look(page, "bench-in-doubt");
+
   // A billion edges
   const elements = [{ id: "VIN", kind: "V" as const, pos: "/in", neg: "GND", value: "PULSE(0 1 0 1n 1n 4n 10n)" }];
   const analysis = { kind: "tran", step: "1", start: "9.9", stop: "10" } as const;
