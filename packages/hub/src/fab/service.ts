@@ -1,6 +1,7 @@
 // The fab's side of a project: its profile, the settings of its order files, the files themselves, and the notes for the
 // order form. It keeps nothing between calls. What clients and agents send is checked here.
 
+import { basename, dirname } from "node:path";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type {
   FabSettings,
@@ -12,6 +13,7 @@ import type {
 import { z } from "zod";
 import type { BoardReading } from "../panel/reading.js";
 import { readPanelFile } from "../panel/settings.js";
+import { sourceSha } from "../panel/source.js";
 import { checked } from "./entry.js";
 import { orderNotes } from "./notes.js";
 import type { Actor, FabOutputsOptions } from "./outputs/host.js";
@@ -97,7 +99,8 @@ export class FabOutputs {
     const profile = await this.#status(read);
     const panel = target === "panel" ? await this.#host.panels.status(projectId) : null;
     const fab = fabOf(profile.fab.id);
-    const savedBuild = (panel && (await savedPanel(root, panel)))?.buildId ?? null;
+    const saved = panel && (await savedPanel(root, panel));
+    const savedBuild = saved?.buildId ?? null;
     const buildId = savedBuild ?? (panel?.buildCurrent ? panel.lastBuild!.id : null);
     const last = await lastWritten(this.#host.dataDir, projectId, target, root);
     const { outputs } = await readFabSettings(root, fab);
@@ -114,7 +117,13 @@ export class FabOutputs {
       savedBuild,
       files: last ? Object.keys(last.files) : others,
       filesFault: last
-        ? faultOf(last, { fab, sourceSha: reading?.src.sha ?? null, buildId })
+        ? faultOf(last, {
+            fab,
+            bare: profile.profile.assembly.type === "none",
+            sourceSha: reading?.src.sha ?? null,
+            plottedSha: saved && (await sourceSha(dirname(saved.file), { pcb: basename(saved.file) })),
+            buildId,
+          })
         : "made elsewhere, or changed since they were written",
       written: last?.answer ?? null,
       preview: written?.preview ? { folder: written.folder, files: previewed } : null,
@@ -122,7 +131,9 @@ export class FabOutputs {
   }
 
   async write(projectId: string, request: unknown, by: Actor): Promise<OrderFilesResult> {
-    return writeOrderFiles(this.#host, projectId, checked(requestSchema, request), by);
+    const asked = checked(requestSchema, request);
+    const { profile } = await this.profile(projectId);
+    return writeOrderFiles(this.#host, projectId, asked, by, profile.assembly.type === "none");
   }
 
   /** A board that can't be read counts as none. */

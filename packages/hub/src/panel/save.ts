@@ -1,20 +1,23 @@
 // Puts a build into the `panel` folder beside the board. Every refusal comes before the first write, and nothing is
-// removed but what the last save wrote into that folder.
+// removed but what the last save wrote into that folder, by its hash: a panel that somebody went on with is theirs.
 
 import { join, posix } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { buildErrorsRefusal, foreignFilesRefusal } from "@gavrovesk/protocol/panel";
+import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelBuild, SavedPanel } from "@gavrovesk/protocol/wire/panel";
 import { type FileWrite, writeFiles } from "../design/write.js";
 import type { Actor } from "../fab/outputs/host.js";
-import { namesIn, readFile, readTextOrNull } from "../files.js";
+import { hashFile, namesIn, nullIfMissing, readFile, readTextOrNull, sha256 } from "../files.js";
 import { buildFile } from "./cache.js";
 import type { BoardReading } from "./reading.js";
 import { panelName } from "./settings.js";
 
 const ENDINGS = { pcb: ".kicad_pcb", pro: ".kicad_pro", dru: ".kicad_dru", resolved: ".kikit.json" };
 const KICAD_FILE = /\.kicad_(?:pcb|pro|sch|dru|prl)$/;
+/** Where a person's own work on a panel lies. */
+const DRAWN_FILE = /\.kicad_(?:pcb|dru)$/;
 const EXCLUDES = ".gavrovesk/history-exclude";
 const EXCLUDES_HEAD = "# Panel rebuilt from the board by Vesk";
 
@@ -57,21 +60,69 @@ export async function saveBuild(builds: readonly PanelBuild[], saving: Saving): 
     if (file) writes.push({ path: stem + ending, data: await readFile(file) });
   }
   const files = writes.map(({ path }) => path);
-  const present = (await namesIn(join(board.root, folder))).sort(plainOrder).map((name) => `${folder}/${name}`);
+  const found = await lookAt(board.root, folder, last);
   await checkFolder(
     folder,
-    present.filter((path) => KICAD_FILE.test(path)),
+    found.filter(({ path }) => KICAD_FILE.test(path)),
     files,
     saving,
   );
 
-  const left = present.filter((path) => last?.files.includes(path) && !files.includes(path));
-  await writeFiles(board.root, [...writes, ...left.map((path) => ({ path, data: null }))]);
+  const there = new Map(found.map((file) => [file.path, file]));
+  const left = found.filter(({ path, ours }) => ours && !files.includes(path));
+  await writeFiles(board.root, [
+    ...writes.flatMap((write): FileWrite[] => {
+      const old = there.get(write.path);
+      if (!old) return [{ ...write, expect: null }];
+      // What is deleted goes into the trash, what is replaced does not.
+      return old.asWritten ? [{ ...write, expect: old.hash }] : [{ path: write.path, data: null }, write];
+    }),
+    ...left.map(({ path }) => ({ path, data: null })),
+  ]);
   await excludeFromHistory(
     board.root,
     files.filter((path) => KICAD_FILE.test(path)),
   );
-  return { at: Date.now(), buildId: build.id, sourceSha: build.sourceSha, files };
+  return {
+    at: Date.now(),
+    buildId: build.id,
+    sourceSha: build.sourceSha,
+    files,
+    hashes: Object.fromEntries(writes.map(({ path, data }) => [path, sha256(data!)])),
+    errors: build.findings.filter(isError),
+  };
+}
+
+const isError = ({ severity }: FabFinding) => severity === "error";
+
+interface FoundFile {
+  path: string;
+  hash: string | null;
+  /** The last save wrote it, and it holds nobody's work since. */
+  ours: boolean;
+  /** To the byte. */
+  asWritten: boolean;
+}
+
+async function lookAt(root: string, folder: string, last: SavedPanel | null): Promise<FoundFile[]> {
+  const names = (await namesIn(join(root, folder))).sort(plainOrder);
+  return Promise.all(
+    names.map(async (name) => {
+      const path = `${folder}/${name}`;
+      if (!last?.files.includes(path)) return { path, hash: null, ours: false, asWritten: false };
+      const hash = await hashFile(join(root, path)).catch(() => null);
+      const asWritten = hash !== null && hash === last.hashes?.[path];
+      // KiCad writes the project file of a board that was only looked at. Older versions kept no hashes.
+      return { path, hash, ours: asWritten || !last.hashes || !DRAWN_FILE.test(path), asWritten };
+    }),
+  );
+}
+
+/** Whether somebody has changed the saved panel's board. */
+export async function isEdited(root: string, saved: SavedPanel | null): Promise<boolean> {
+  const pcb = saved?.files.find((file) => file.endsWith(ENDINGS.pcb));
+  const written = pcb && saved?.hashes?.[pcb];
+  return Boolean(written) && ![written, null].includes(await hashFile(join(root, pcb!)).catch(nullIfMissing));
 }
 
 function savable(builds: readonly PanelBuild[], { buildId, board, by, force }: Saving): PanelBuild {
@@ -80,20 +131,27 @@ function savable(builds: readonly PanelBuild[], { buildId, board, by, force }: S
   if (!build.ok || !build.files.pcb) throw new Error("That build did not produce a usable panel.");
   if (build.sourceSha !== board.src.sha)
     throw new Error("The board changed since this build: rebuild the panel first.");
-  const errors = build.findings.filter(({ severity }) => severity === "error").map(({ text }) => text);
+  const errors = build.findings.filter(isError).map(({ text }) => text);
   if (errors.length === 0 || (by.kind === "person" && force)) return build;
   throw new Error(buildErrorsRefusal(errors, by.kind === "person"));
 }
 
-async function checkFolder(folder: string, kicadFiles: string[], targets: string[], saving: Saving): Promise<void> {
+async function checkFolder(
+  folder: string,
+  kicadFiles: readonly FoundFile[],
+  targets: string[],
+  saving: Saving,
+): Promise<void> {
   const { by, overwrite, last } = saving;
   // KiCad leaves a .kicad_prl beside every board that it has opened.
-  const foreign = kicadFiles.filter((path) => !last?.files.includes(path) && !path.endsWith(".kicad_prl"));
+  const foreign = kicadFiles.filter(({ path, ours }) => !ours && !path.endsWith(".kicad_prl"));
   if (foreign.length > 0 && !(by.kind === "person" && overwrite)) {
-    const names = foreign.map((path) => posix.basename(path));
+    const names = foreign.map(
+      ({ path }) => posix.basename(path) + (last?.files.includes(path) ? " (changed since it was saved)" : ""),
+    );
     throw new Error(foreignFilesRefusal(folder, names, by.kind === "person"));
   }
-  const open = await saving.openInKicad([...new Set([...targets, ...kicadFiles])]);
+  const open = await saving.openInKicad([...new Set([...targets, ...kicadFiles.map(({ path }) => path)])]);
   if (open.length > 0) throw new Error(`KiCad has ${open.join(", ")} open: close the panel in KiCad first.`);
 }
 

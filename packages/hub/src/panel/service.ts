@@ -23,7 +23,7 @@ import { installKikit } from "./kikit/install.js";
 import { findKikit, type KikitLookup, NO_KICAD } from "./kikit.js";
 import { planPanel } from "./plan.js";
 import type { BoardReading, readBoard } from "./reading.js";
-import { panelFolder, type SaveOptions, saveBuild, trusted } from "./save.js";
+import { isEdited, panelFolder, type SaveOptions, saveBuild, trusted } from "./save.js";
 import { applyPatch, defaultSettings, patchSchema, readPanelFile, writePanelFile } from "./settings.js";
 import { sourceSha } from "./source.js";
 
@@ -103,7 +103,7 @@ export class PanelService {
   /** A board that can't be read has no plan, and is no failure. */
   async status(projectId: string): Promise<PanelStatus> {
     const { board, planError } = await this.#boardIfAny(projectId);
-    const [{ settings, defaults, saved, fab }, kikit, [lastBuild = null]] = await Promise.all([
+    const [{ root, settings, defaults, saved, fab }, kikit, [lastBuild = null]] = await Promise.all([
       this.#stored(projectId, board),
       this.#findKikit(board?.fab.kicad ?? NEWEST_KICAD),
       this.builds(projectId),
@@ -118,6 +118,7 @@ export class PanelService {
       lastBuild,
       saved,
       stale: saved !== null && saved.sourceSha !== boardSha,
+      edited: await isEdited(root, saved),
       buildCurrent:
         lastBuild?.sourceSha === boardSha &&
         JSON.stringify(lastBuild.settings) === JSON.stringify(settings) &&

@@ -3,6 +3,7 @@
 
 import { basename } from "node:path";
 import { isRecord, listOf } from "@gavrovesk/protocol/json";
+import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings, SavedPanel } from "@gavrovesk/protocol/wire/panel";
 import { z } from "zod";
 import { checked } from "../fab/entry.js";
@@ -83,7 +84,19 @@ export const patchSchema = settingsSchema
   })
   .partial();
 
-const savedSchema = z.looseObject({ files: z.array(z.string()) });
+const findingSchema = z.object({
+  severity: z.enum(["error", "warning", "info"]),
+  stage: z.enum(["settings", "plan", "built", "drc", "outputs"]),
+  text: z.string(),
+  short: z.string().optional(),
+  rule: z.string().nullable(),
+}) satisfies z.ZodType<FabFinding>;
+
+const savedSchema = z.looseObject({
+  files: z.array(z.string()),
+  hashes: z.record(z.string(), z.string()).optional(),
+  errors: z.array(findingSchema).optional(),
+});
 
 export async function readPanelFile(root: string, board: BoardSize | null, fab: Fab): Promise<PanelFile> {
   const { json } = await readSettingsFile(root, PANEL_PATH);

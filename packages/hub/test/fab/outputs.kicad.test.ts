@@ -1,7 +1,7 @@
 // Order files of KiCad's demos, read back independently and compared with what KiCad says of the board.
 // GAVROVESK_ROUNDS=4 takes both boards to both fabs.
 
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { veskFinding } from "@gavrovesk/hub/fab/rules";
@@ -131,18 +131,29 @@ test.each(
 
 test("old plots go, a broken fab.json is told, and a KiCad that dies half-way changes nothing", async () => {
   const made = await stage(demo("ecc83"));
-  const stem = (await boardOf(made)).split("/").at(-1)!.replace(".kicad_pcb", "");
-  const [old, own] = [`${stem}-In1_Cu.g1`, "notes.g1"].map((name) => join(made.root, "fab/gerber", name));
-  for (const folder of ["fab/gerber", ".gavrovesk"]) mkdirSync(join(made.root, folder), { recursive: true });
-  for (const file of [old!, own!, join(made.root, ".gavrovesk/fab.json")]) writeFileSync(file, "{");
+  const board = await boardOf(made);
+  const text = readFileSync(board, "utf8");
+  writeFileSync(board, text.replace(/\(0 "F.Cu".*\)/, '$&(4 "In1.Cu" signal)(6 "In2.Cu" signal)'));
+  await write(made);
+  writeFileSync(board, text);
+  await write(made, { folder: "elsewhere" });
+  // The second inner layer's was changed since, and the panel's are another write's.
+  const [old, changed, panels] = ["In1_Cu.g1", "In2_Cu.g2", "panel-F_Cu.gtl"].map((name) =>
+    join(made.root, "fab/gerber", `ecc83-pp-${name}`),
+  ) as [string, string, string];
+  expect([old, changed].map(existsSync)).toEqual([true, true]);
+  mkdirSync(join(made.root, ".gavrovesk"), { recursive: true });
+  for (const file of [changed, panels, join(made.root, ".gavrovesk/fab.json")]) writeFileSync(file, "{");
   const { findings } = await write(made, { leaveOff: ["R99"] });
-  expect([existsSync(old!), existsSync(own!)]).toEqual([false, true]);
+  expect([old, changed, panels].map(existsSync)).toEqual([false, true, true]);
   expect(findings.map(({ text }) => text)).toEqual([
     ".gavrovesk/fab.json can’t be read: its leave-offs and rotation corrections were not used.",
     expect.stringMatching(/^Not assembled, no MPN: C1, /),
     "R99 is on the leave-off list but not on the board.",
   ]);
-  expect(made.events("FabOutputsWritten")).toMatchObject([{ folder: "fab", threadId: null, errors: 1, warnings: 2 }]);
+  expect(made.events("FabOutputsWritten").slice(2)).toMatchObject([
+    { folder: "fab", threadId: null, errors: 1, warnings: 2 },
+  ]);
 
   const before = await contents(join(made.root, "fab"));
   const limited = join(scratch("cli"), "kicad-cli");
@@ -183,7 +194,7 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
   const apart = veskFinding("F-outline", "built", "error", "The panel’s outline makes 2 pieces.", "Panel in 2 pieces");
   vi.spyOn(panels, "builds").mockResolvedValue([{ id: "B2", findings: [apart] } as unknown as PanelBuild]);
   const plot = (status: object) => {
-    const saved = { buildId: "B1", sourceSha, files: ["saved.kicad_pcb"] };
+    const saved = { buildId: "B1", sourceSha, files: ["saved.kicad_pcb"], errors: [apart] };
     vi.spyOn(panels, "status").mockResolvedValue({
       saved,
       lastBuild: { id: "B2", ok: true, sourceSha },
@@ -193,7 +204,10 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
   };
   await expect(plot({ stale: true })).rejects.toThrow("The saved panel is out of date with the board");
   await expect(plot({ saved: null })).rejects.toThrow("No panel yet: build the panel first.");
-  expect((await plot({ buildCurrent: true })).files[0]!.path).toBe("saved-gerbers.zip");
+  // Its errors go with the saved panel, whose build may be gone.
+  const ofSaved = await plot({ buildCurrent: true, edited: true });
+  expect(ofSaved.files[0]!.path).toBe("saved-gerbers.zip");
+  expect(ofSaved.findings.slice(0, 2).map(({ short }) => short)).toEqual(["Panel edited · run DRC", apart.short]);
   const { folder, findings } = await plot({ stale: true, buildCurrent: true });
   expect([folder, findings[0]!.text, findings[1]!.text, findings.at(-1)!.text]).toEqual([
     "panel/fab",
@@ -213,6 +227,8 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
   };
   expect(await read("B2")).toContain("Order files stale");
   expect(await read("B1")).not.toContain("Order files stale");
+  appendFileSync(join(made.root, "saved.kicad_pcb"), "\n");
+  expect(await read("B1")).toContain("Order files stale");
 });
 
 test("order files stand for the fab and the board that they were written for", async () => {
@@ -232,6 +248,17 @@ test("order files stand for the fab and the board that they were written for", a
   );
   await choose("generic");
   expect((await notes()).missing).toEqual(first.missing);
+
+  // Parts without a number are an error only where something is assembled.
+  const assemble = (type: string) => ask(made, "fab.setProfile", { patch: { assembly: { type } } });
+  await assemble("none");
+  expect(await todos(made, "board")).toContain("Order files stale");
+  await write(made, { folder: "order" });
+  expect(await todos(made, "board")).toEqual([]);
+  await assemble("standard");
+  expect((await notes()).missing.map(({ text }) => text)).toContain(
+    "Order files: written for bare boards; write them again.",
+  );
 
   writeFileSync(join(made.root, "order/ecc83-pp-bom.csv"), "");
   expect(await notes()).toMatchObject({ written: null, missing: [{ short: "Order files not written" }] });

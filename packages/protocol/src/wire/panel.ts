@@ -88,6 +88,9 @@ export interface SavedPanel {
   sourceSha: string;
   /** In the project. */
   files: string[];
+  /** The hash of each as it was written, and the errors that it was saved in spite of. Older versions kept neither. */
+  hashes?: Record<string, string>;
+  errors?: FabFinding[];
 }
 
 export interface PanelStatus {
@@ -102,6 +105,8 @@ export interface PanelStatus {
   saved: SavedPanel | null;
   /** The board has changed since the saved panel was built. */
   stale: boolean;
+  /** Somebody has changed the saved panel's board itself. */
+  edited: boolean;
   /** The last build is of the board, the settings and the fab as they are now. */
   buildCurrent: boolean;
   building: boolean;

@@ -18,6 +18,14 @@ export const UNSAVED = veskFinding(
   "Unsaved in KiCad · save, rewrite",
 );
 
+export const EDITED = veskFinding(
+  "F-outputs",
+  "outputs",
+  "warning",
+  "The saved panel was changed since Vesk built and checked it: these files are made from it as it is now. Run KiCad’s DRC on it before ordering.",
+  "Panel edited · run DRC",
+);
+
 export const BROKEN_SETTINGS = veskFinding(
   "F-outputs",
   "outputs",

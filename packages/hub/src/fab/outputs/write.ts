@@ -2,24 +2,24 @@
 // reaches the project in one write: a failure on the way leaves the earlier files as they were. The project's section
 // is held for that copy and for that write, never while KiCad runs.
 
-import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, posix } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { FabFinding, OrderFilesRequest, OrderFilesResult } from "@gavrovesk/protocol/wire/fab";
-import { writeFiles } from "../../design/write.js";
-import { copyFile, nullIfMissing, readFile, scratchRm, sha256 } from "../../files.js";
+import { type FileWrite, writeFiles } from "../../design/write.js";
+import { copyFile, hashFile, nullIfMissing, readFile, scratchRm, sha256 } from "../../files.js";
 import { type Kicad, ofMajor } from "../../kicad/register.js";
 import { NO_BOARD, sourceSha } from "../../panel/source.js";
 import { named } from "../../threads.js";
 import { countFindings, veskFinding } from "../rules.js";
 import { FAB_PATH, fabSettingsOf, readSettingsFile } from "../settings.js";
 import { fabThread } from "../thread.js";
-import { BROKEN_SETTINGS, notOnBoard, orderFindings, UNSAVED } from "./findings.js";
+import { BROKEN_SETTINGS, EDITED, notOnBoard, orderFindings, UNSAVED } from "./findings.js";
 import type { Actor, FabOutputsOptions } from "./host.js";
 import type { OrderAsked, readOrder, zipFiles } from "./jobs.js";
 import { checkFolder, designFolder, folderIn, orderFileNames, savedPanel } from "./places.js";
-import { GERBER_FILE, plot } from "./plot.js";
-import { keepWritten } from "./written.js";
+import { plot } from "./plot.js";
+import { keepWritten, readWritten } from "./written.js";
 
 const JOBS = new URL("./jobs.js", import.meta.url).href;
 
@@ -43,13 +43,14 @@ export async function writeOrderFiles(
   projectId: string,
   request: OrderFilesRequest,
   by: Actor,
+  bare: boolean,
 ): Promise<OrderFilesResult> {
   const { target } = request;
   const { root, design } = await host.design(projectId);
   if (design.pcb === null) throw new Error(NO_BOARD);
   const fab = await host.panels.fab(projectId);
   const stored = await readSettingsFile(root, FAB_PATH);
-  const { outputs, profile } = fabSettingsOf(stored.json, fab);
+  const { outputs } = fabSettingsOf(stored.json, fab);
   const source: Source =
     target === "panel"
       ? await panelToPlot(host, projectId, root)
@@ -81,7 +82,7 @@ export async function writeOrderFiles(
     ...(stored.broken ? [BROKEN_SETTINGS] : []),
     ...made.findings,
     // Bare boards are made whatever their parts lack.
-    ...(profile?.assembly.type === "none" ? order.findings.map(asInfo) : order.findings),
+    ...(bare ? order.findings.map(asInfo) : order.findings),
     ...orderFindings(order, fab, leaveOff),
     ...(netlist ? notOnBoard(netlist, refs) : []),
   ];
@@ -99,15 +100,22 @@ export async function writeOrderFiles(
     preview,
   };
   const all = [...files, ...plotted];
-  if (preview) await intoCache(folder, source.file, all);
+  if (preview) await intoCache(folder, all);
   else {
-    await host.exclusive(projectId, () => intoProject(root, folder, source.file, all), "writing the order files");
+    const last = await readWritten(host.dataDir, projectId, target);
+    const put = () => intoProject(root, folder, all, last?.plots ?? {});
+    const kept = await host.exclusive(projectId, put, "writing the order files");
+    const hashes = (written: readonly OrderFile[]) =>
+      Object.fromEntries(written.map(({ path, data }) => [posix.join(folder, path), sha256(data)]));
     keepWritten(host.dataDir, projectId, target, {
       answer,
       fab: fab.id,
       buildId: source.buildId,
       sourceSha: source.sourceSha ?? made.sourceSha,
-      files: Object.fromEntries(files.map(({ path, data }) => [posix.join(folder, path), sha256(data)])),
+      files: hashes(files),
+      plottedSha: made.sourceSha,
+      bare,
+      plots: { ...kept, ...hashes(plotted) },
     });
   }
   host.commit({
@@ -134,12 +142,15 @@ async function panelToPlot({ panels }: FabOutputsOptions, projectId: string, roo
   const status = await panels.status(projectId);
   const builds = await panels.builds(projectId);
   // A fab makes what it gets, and whoever orders may not have seen the panel's own report.
-  const errorsOf = (buildId: string) =>
-    (builds.find(({ id }) => id === buildId)?.findings ?? [])
+  const errorsOf = (buildId: string, findings = builds.find(({ id }) => id === buildId)?.findings) =>
+    (findings ?? [])
       .filter(({ severity }) => severity === "error")
       .map((finding): FabFinding => ({ ...finding, stage: "outputs" }));
   const saved = await savedPanel(root, status);
-  if (saved) return { ...saved, sourceSha: status.saved!.sourceSha, findings: errorsOf(saved.buildId) };
+  if (saved) {
+    const errors = errorsOf(saved.buildId, status.saved!.errors);
+    return { ...saved, sourceSha: status.saved!.sourceSha, findings: [...(status.edited ? [EDITED] : []), ...errors] };
+  }
   const build = status.lastBuild;
   if (!build?.ok || !status.buildCurrent) {
     if (!status.stale) throw new Error("No panel yet: build the panel first.");
@@ -203,26 +214,30 @@ async function make(host: FabOutputsOptions, projectId: string, source: string, 
   }
 }
 
-async function intoProject(root: string, folder: string, board: string, files: readonly OrderFile[]): Promise<void> {
-  const stale = await stalePlots(join(root, folder), board, files);
-  const writes = [...files, ...stale.map((path) => ({ path, data: null }))];
-  await writeFiles(
-    root,
-    writes.map(({ path, data }) => ({ path: posix.join(folder, path), data })),
-  );
+/**
+ * Removes what earlier writes plotted into this folder and this one did not, such as an inner layer that the board no
+ * longer has, while it is still what they wrote. Answers the plots of theirs that lie elsewhere.
+ */
+async function intoProject(
+  root: string,
+  folder: string,
+  files: readonly OrderFile[],
+  plots: Record<string, string>,
+): Promise<Record<string, string>> {
+  const writes: FileWrite[] = files.map(({ path, data }) => ({ path: posix.join(folder, path), data }));
+  const here = (path: string) => posix.dirname(path) === posix.join(folder, "gerber");
+  for (const [path, hash] of Object.entries(plots).filter(([path]) => here(path)))
+    if (
+      !writes.some((write) => write.path === path) &&
+      (await hashFile(join(root, path)).catch(nullIfMissing)) === hash
+    )
+      writes.push({ path, data: null });
+  await writeFiles(root, writes);
+  return Object.fromEntries(Object.entries(plots).filter(([path]) => !here(path)));
 }
 
-async function intoCache(folder: string, board: string, files: readonly OrderFile[]): Promise<void> {
+async function intoCache(folder: string, files: readonly OrderFile[]): Promise<void> {
+  await rm(folder, scratchRm());
   await mkdir(join(folder, "gerber"), { recursive: true });
-  for (const path of await stalePlots(folder, board, files)) await rm(join(folder, path), { force: true });
   for (const { path, data } of files) await writeFile(join(folder, path), data);
-}
-
-/** What an earlier run plotted of this board and this one did not, such as an inner layer that it no longer has. */
-async function stalePlots(folder: string, board: string, files: readonly OrderFile[]): Promise<string[]> {
-  const names = (await readdir(join(folder, "gerber")).catch(nullIfMissing)) ?? [];
-  return names
-    .filter((name) => name.startsWith(`${basename(board, ".kicad_pcb")}-`) && GERBER_FILE.test(name))
-    .map((name) => `gerber/${name}`)
-    .filter((path) => !files.some((file) => file.path === path));
 }

@@ -16,6 +16,24 @@ export interface WrittenOrder {
   sourceSha: string;
   /** The hashes of the zip, the BOM and the placements, by their paths in the project. */
   files: Record<string, string>;
+  // Older versions kept none of these.
+  /** The hash of the files of the board that was plotted. */
+  plottedSha?: string;
+  /** For bare boards, whose findings ask for less. */
+  bare?: boolean;
+  /** The hashes of the loose Gerbers by their paths, also of those that earlier writes left in other folders. */
+  plots?: Record<string, string>;
+}
+
+/** What would be written now. */
+export interface OrderNow {
+  fab: Fab;
+  bare: boolean;
+  sourceSha: string | null;
+  /** Null unless the panel that is saved would be plotted. */
+  plottedSha: string | null;
+  /** That of the panel. */
+  buildId: string | null;
 }
 
 const place = (dataDir: string, projectId: string, target: OrderTarget) =>
@@ -24,6 +42,9 @@ const place = (dataDir: string, projectId: string, target: OrderTarget) =>
 export const keepWritten = (dataDir: string, projectId: string, target: OrderTarget, written: WrittenOrder): void =>
   replacePrivate(place(dataDir, projectId, target), JSON.stringify(written));
 
+export const readWritten = (dataDir: string, projectId: string, target: OrderTarget) =>
+  readJsonOrNull(place(dataDir, projectId, target)) as Promise<WrittenOrder | null>;
+
 /** Null when there is none, or one of its files has been changed or removed since. */
 export async function lastWritten(
   dataDir: string,
@@ -31,18 +52,18 @@ export async function lastWritten(
   target: OrderTarget,
   root: string,
 ): Promise<WrittenOrder | null> {
-  const written = (await readJsonOrNull(place(dataDir, projectId, target))) as WrittenOrder | null;
+  const written = await readWritten(dataDir, projectId, target);
   for (const [path, hash] of Object.entries(written?.files ?? {}))
     if ((await hashFile(join(root, path)).catch(nullIfMissing)) !== hash) return null;
   return written;
 }
 
-/** Why files are not the ones to order with now. `buildId` is that of the panel that would be plotted. */
-export function faultOf(
-  written: WrittenOrder,
-  now: { fab: Fab; sourceSha: string | null; buildId: string | null },
-): string | null {
+/** Why files are not the ones to order with now. */
+export function faultOf(written: WrittenOrder, now: OrderNow): string | null {
+  const { bare = now.bare, plottedSha = now.plottedSha } = written;
   if (written.fab !== now.fab.id) return `written for ${fabOf(written.fab).name}`;
   if (written.sourceSha !== now.sourceSha) return "written before the board’s last change";
-  return now.buildId !== null && written.buildId !== now.buildId ? `written before panel build ${now.buildId}` : null;
+  if (now.buildId !== null && written.buildId !== now.buildId) return `written before panel build ${now.buildId}`;
+  if (now.plottedSha !== null && plottedSha !== now.plottedSha) return "written before the saved panel’s last change";
+  return bare === now.bare ? null : `written for ${bare ? "bare" : "assembled"} boards`;
 }

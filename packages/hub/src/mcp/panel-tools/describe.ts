@@ -30,7 +30,9 @@ export function describeStatus(status: PanelStatus): string {
     `# Panel${status.defaults ? " (Vesk’s defaults; nothing set yet)" : ""}`,
     plan ? planLine(plan) : `No plan: ${(status.planError ?? "no board").replace(/\.$/, "")}.`,
     `KiKit: ${kikitWords(kikit)}${labelled(". ", kikit.note)}`,
-    saved ? `Saved: ${savedBoards} (build ${saved.buildId}), ${age}.` : "Saved: no panel in panel/ yet.",
+    saved
+      ? `Saved: ${savedBoards} (build ${saved.buildId}), ${age}${status.edited ? "; somebody changed it since it was saved" : ""}.`
+      : "Saved: no panel in panel/ yet.",
     lastBuild && `Last build ${lastBuild.id}: ${lastBuild.ok ? "built" : "failed"}, ${match}.`,
     status.building && "A build is running.",
   ];

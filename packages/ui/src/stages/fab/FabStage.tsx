@@ -224,8 +224,14 @@ function Progress({ busy, status }: { busy: Work["busy"]; status: PanelStatus | 
       )}
       {status?.saved && (
         <span
-          className={status.stale ? "badge warn" : "badge ok"}
-          title={status.stale ? "Saved panel out of date: rebuild and save" : "Saved panel up to date"}
+          className={status.stale || status.edited ? "badge warn" : "badge ok"}
+          title={
+            status.stale
+              ? "Saved panel out of date: rebuild and save"
+              : status.edited
+                ? "Saved panel changed since Vesk built it"
+                : "Saved panel up to date"
+          }
         >
           Saved
         </span>
