@@ -16,7 +16,7 @@ export interface FileSource {
   url: string;
   path: string;
   /** Fetches again whenever this changes. */
-  version?: string;
+  version?: string | number;
   /** The status when the hub does not have it. */
   missing: string;
 }

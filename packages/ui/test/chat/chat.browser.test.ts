@@ -263,9 +263,11 @@ test("the page comes back by itself after the hub was killed in a turn, with eve
   expect(await composer(page).inputValue()).toBe("Second");
   await page.getByRole("button", { name: /^Parts/ }).click();
   await page.getByRole("alert").waitFor({ state: "detached" });
+  await page.getByRole("button", { name: /^Brief/ }).click();
 
   await startHub();
   await page.getByText("Interrupted").waitFor();
+  await page.getByText("Empty Brief").waitFor();
   expect(await said(page)).toEqual(["First"]);
   expect(await page.getByText("I am at work.").count()).toBe(1);
   // It never arrived, so it is no duplicate.

@@ -2,7 +2,7 @@
 
 import type { PanelBuild } from "@gavrovesk/protocol/wire/panel";
 import { useEffect, useRef, useState } from "react";
-import { authFetch } from "../../client.js";
+import { authFetch, useSnapshot } from "../../client.js";
 import { useKept } from "../../desk.js";
 import { Boundary, CanvasCorner, Segmented, ZoomButtons } from "../../kit.js";
 import { type Freshness, panelFileUrl } from "../../lib/fab/panel.js";
@@ -61,7 +61,9 @@ export function PanelViewer({ freshness, ...shown }: BuildProps & { freshness: F
 function PanelBoardView({ projectId, build }: BuildProps) {
   const [host, setHost] = useState<ViewerHost | null>(null);
   const url = panelFileUrl(projectId, build.id, "pcb");
-  const { status } = useShownFile(host, { url, path: build.files.pcb ?? "panel.kicad_pcb", missing: EXPIRED });
+  const path = build.files.pcb ?? "panel.kicad_pcb";
+  const version = useSnapshot(({ hellos }) => hellos);
+  const { status } = useShownFile(host, { url, path, version, missing: EXPIRED });
   useEffect(() => host?.setSheet(false), [host]);
   return (
     <ViewerCanvas kind="pcb" onHost={setHost} status={status}>
@@ -89,6 +91,8 @@ function PanelSolid({ projectId, build }: BuildProps) {
 function PanelPicture({ projectId, build }: BuildProps) {
   const [picture, setPicture] = useState<{ address: string } | { failure: string } | null>(null);
   const url = panelFileUrl(projectId, build.id, "preview");
+  const hellos = useSnapshot((snapshot) => snapshot.hellos);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a hub that was away may have the picture when it is back
   useEffect(() => {
     const leaving = new AbortController();
     let address = "";
@@ -103,7 +107,7 @@ function PanelPicture({ projectId, build }: BuildProps) {
       leaving.abort();
       URL.revokeObjectURL(address);
     };
-  }, [url]);
+  }, [url, hellos]);
 
   if (picture && "address" in picture) return <img src={picture.address} alt={`Panel build ${build.id}, top`} />;
   return <ViewStatus status={picture ? { text: picture.failure } : { text: "Loading…", busy: true }} />;
