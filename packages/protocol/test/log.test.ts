@@ -1,8 +1,7 @@
-// Logs live for years. `log/events.jsonl` is one with every kind of event, its last chat as older hubs wrote them, and
+// Logs live for years. `log/events.ts` is one with every kind of event, its last chat as older hubs wrote them, and
 // `log/state.json` what it always folded to. Lines and facts are added to the two; what they hold stays as it is.
 
 import { readFileSync } from "node:fs";
-import type { HubEvent } from "@gavrovesk/protocol/events";
 import { foldAll } from "@gavrovesk/protocol/fold";
 import {
   blockedTool,
@@ -20,21 +19,18 @@ import {
   UNCHECKED_PART,
   UNSAVED_IN_KICAD,
 } from "@gavrovesk/protocol/recorded";
+import * as thermal from "@gavrovesk/protocol/thermal";
 import { expect, test } from "vitest";
 import { randomEvents } from "../../../testing/events.js";
-
-const read = (name: string) => readFileSync(new URL(`log/${name}`, import.meta.url), "utf8");
+import { EVENTS } from "./log/events.js";
 
 test("a stored log folds to the state that it always had", () => {
-  const events = read("events.jsonl")
-    .trim()
-    .split("\n")
-    .map((line): HubEvent => JSON.parse(line));
-  const [now, then] = [foldAll(events), JSON.parse(read("state.json"))];
+  const now = foldAll(EVENTS);
+  const then = JSON.parse(readFileSync(new URL("log/state.json", import.meta.url), "utf8"));
   expect(now).toMatchObject(then);
   expect(Object.keys(now.projects)).toEqual(Object.keys(then.projects));
 
-  const held = new Set(events.map(({ type }) => type));
+  const held = new Set(EVENTS.map(({ type }) => type));
   const lacking = new Set(Array.from(randomEvents(20_000), ({ type }) => type).filter((type) => !held.has(type)));
   expect([...lacking], "kinds of events that the stored log lacks").toEqual([]);
 });
@@ -65,4 +61,18 @@ test("the sentences that screens decide by are read back, in today's wording and
   ).toEqual([{ changedIn: "plan" }, { changedIn: "review" }, { changedIn: "review" }, null]);
   expect(movedPart({ op: "flip", target: onPart({ op: "flip", ref: "U1" }) })).toBe("U1");
   expect(isUncheckedPart(UNCHECKED_PART)).toBe(true);
+  const left = [
+    thermal.COPPER_DRAWINGS,
+    ...[true, false].map((transient) => thermal.benchPowerNote("SB-2", transient)),
+    thermal.asFr4(["Rogers"]),
+    thermal.offBoard(["U1"]),
+    thermal.notInBench("SB-2", "U2"),
+    thermal.deliveringPower("U3"),
+  ];
+  expect(thermal.thermalNotes(left).map(({ short }) => short)).toEqual([
+    "FR-4: Rogers",
+    "Off board: U1",
+    "No power: U2",
+    "Sources: U3",
+  ]);
 });
