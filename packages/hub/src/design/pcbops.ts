@@ -2,7 +2,7 @@
 // outline change on one. Those on copper are carried out by `copperOps`.
 
 export { copperOn, hasCopper, itemOps, thatMove } from "./pcbops/items.js";
-export { parsePcbOps } from "./pcbops/parse.js";
+export { checkFields, parsePcbOps } from "./pcbops/parse.js";
 export { type FabStackups, stackupFor, templatePlies } from "./pcbops/stackup.js";
-export { isKind, isPcbOp, kindOf, opTarget, PCB_OPS, rowOf } from "./pcbops/table.js";
+export { isKind, isPcbOp, kindOf, mayBringToBack, opTarget, PCB_OPS, rowOf } from "./pcbops/table.js";
 export type * from "./pcbops/types.js";

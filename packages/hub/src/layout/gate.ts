@@ -6,7 +6,7 @@ import { recordOf } from "@gavrovesk/protocol/json";
 import { decisionAgreed } from "@gavrovesk/protocol/layout";
 import type { BoardOpName } from "@gavrovesk/protocol/progress";
 import { activeStep } from "../design/connectpool.js";
-import { isPcbOp, kindOf, PCB_OPS } from "../design/pcbops/table.js";
+import { isPcbOp, kindOf, mayBringToBack, PCB_OPS } from "../design/pcbops/table.js";
 import type { PcbOp } from "../design/pcbops/types.js";
 import type { LayoutRecord } from "./model.js";
 
@@ -85,7 +85,7 @@ function leavesSide({ decisions }: LayoutRecord, ops: readonly Asked[]): string 
   const decision = decisions.find(
     (each) => each.kind === "decision" && decisionAgreed(each) && each.links.includes(ONE_SIDE),
   );
-  const leaving = ops.find(({ op, side }) => op === "flip" || (op === "place" && side === "back"));
+  const leaving = ops.find(mayBringToBack);
   if (!decision || !leaving) return null;
   const part = typeof leaving.ref === "string" ? leaving.ref : "A part";
   return `Not done: ${decision.id} keeps every part on one side (${ONE_SIDE}): ${decision.title}. ${part} stays on the top unless the person changes that decision.`;

@@ -1,4 +1,5 @@
-import { kindOf, opTarget, PCB_OPS, parsePcbOps, rowOf } from "@gavrovesk/hub/design/pcbops";
+import { checkFields, kindOf, opTarget, PCB_OPS, parsePcbOps, rowOf } from "@gavrovesk/hub/design/pcbops";
+import { FAB_STACKUPS } from "@gavrovesk/hub/design/pcbops/stackup";
 import { PCB_EDIT } from "@gavrovesk/hub/mcp/board-tools/words";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { movedPart } from "@gavrovesk/protocol/recorded";
@@ -180,6 +181,17 @@ describe("Board operations as agents send them", () => {
     expect([...reasoned, ...told(/(?<=\. )[a-z_, ]+(?= take tracks too)/)].sort()).toEqual(taking("tracks").sort());
     const single = told(/(?<=at most one of )[a-z_, ]+(?=, and at most)/);
     expect(single.sort()).toEqual(PCB_OPS.filter((op) => kindOf(op) === "whole").sort());
+  });
+
+  it("have a check for each field", () => {
+    const unread = PCB_OPS.flatMap((op) => {
+      const left = new Set<unknown>(rowOf(op).fields);
+      const asked = new Proxy({}, { get: (_, name) => void left.delete(name) });
+      checkFields(op, asked, () => {}, { fab: undefined, stackups: FAB_STACKUPS });
+      return [...left].map((name) => `${op} ${name}`);
+    });
+    // The board's own maker is taken whatever is said; the others may hold anything.
+    expect(unread).toEqual(["stackup fab", "track any", "via stub"]);
   });
 
   it("names the operation that stops a call", () => {

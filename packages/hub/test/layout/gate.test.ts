@@ -1,6 +1,6 @@
 import type { EditJob, HubCalls } from "@gavrovesk/hub/design/pcbedit/job";
 import { carryOut } from "@gavrovesk/hub/design/pcbedit/operations";
-import { kindOf, PCB_OPS, type ZoneOp } from "@gavrovesk/hub/design/pcbops";
+import { kindOf, mayBringToBack, PCB_OPS, type ZoneOp } from "@gavrovesk/hub/design/pcbops";
 import { groupNets, overlap, stepFor, zoneFit } from "@gavrovesk/hub/layout/copperfit";
 import { formatRefusal, type GateContext, NEWER_PCB, OLDER_PCB, PLAN_PCB, pcbGate } from "@gavrovesk/hub/layout/gate";
 import { emptyLayout, type LayoutRecord, type RoutingStep } from "@gavrovesk/hub/layout/model";
@@ -62,7 +62,7 @@ test.each([
     'Not done: no routing step RS-9; layout_get {section: "routing"} shows the plan, or give route_step its nets.',
   ],
   [[{ op: "route_step" }], {}, null],
-  [PCB_OPS.filter((op) => kindOf(op) !== "whole" && op !== "flip").map((op) => ({ op })), {}, null],
+  [PCB_OPS.filter((op) => kindOf(op) !== "whole" && !mayBringToBack({ op })).map((op) => ({ op })), {}, null],
 ])("gate %#: %j", (ops, context, answer) => {
   const refusal = pcbGate(plan, ops, { ...direct, ...(context as Partial<GateContext>) });
   if (answer instanceof RegExp) expect(refusal).toMatch(answer);
@@ -70,8 +70,8 @@ test.each([
 });
 
 test.each([
-  ...["place", "move", "rotate", "flip", "edge", "place_near"].map((op) => ({ op, ref: "J3" })),
-  ...["align", "distribute"].map((op) => ({ op, refs: ["J1", "J3"], axis: "x" })),
+  ...PCB_OPS.filter((op) => kindOf(op) === "part").map((op) => ({ op, ref: "J3" })),
+  ...PCB_OPS.filter((op) => kindOf(op) === "parts").map((op) => ({ op, refs: ["J1", "J3"], axis: "x" })),
 ])("leaves a part that is fixed for fit where it is: $op", (op) => {
   expect(pcbGate(plan, [{ op: "sync" }, op], direct)).toMatch(/^Not done: J3 is fixed for fit; the person placed it/);
   const other = JSON.parse(JSON.stringify(op).replace("J3", "J2"));

@@ -55,6 +55,11 @@ it("places the key part, then what must be nearest to its pins, block after bloc
   expect(ops.find(({ ref }) => ref === "U1")).toMatchObject({ within: [5, 5, 55, 35], channel: { gap: 2 } });
   expect(ops.at(-1)?.ignore).toEqual([]);
   expect(notes).toEqual(["D3 stays where it is (fixed or at an edge)."]);
+
+  const fixed = item<EdgeItem>({ id: "R5", fixed: { at: [10, 10], rotation: 0, side: "front" } });
+  const around = placed(["U1"], [55, 35, 5, 5], [fixed]);
+  expect(around.ops.filter(({ ref }) => ref === "R5")).toEqual([]);
+  expect(around.notes).toEqual(["R5 stays where it is (fixed or at an edge)."]);
 });
 
 it("places a converter's smallest input capacitor nearest to its pins", () => {

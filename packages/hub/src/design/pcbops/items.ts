@@ -64,7 +64,7 @@ function mayMove(board: BoardFile, refs: ReadonlySet<string>, op: OpsByKind["par
 /** Of the parts that an operation names, those that it moves: one that is in line already keeps its place and its copper. */
 export function thatMove(board: BoardFile, op: PcbOp, named: readonly string[]): readonly string[] {
   if (!isKind(op, "parts") || !named.every((ref) => board.footprint(ref))) return named;
-  return movesOf(board, op).flatMap((change) => (change.op === "move" ? change.ref : []));
+  return movesOf(board, op).map(({ ref }) => ref);
 }
 
 export const hasCopper = (ref: string, ends: number): string =>

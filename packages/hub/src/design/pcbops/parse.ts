@@ -3,8 +3,9 @@
 
 import { EditError } from "@gavrovesk/kicad/errors";
 import { isRecord } from "@gavrovesk/protocol/json";
+import type { BoardOpName } from "@gavrovesk/protocol/progress";
 import { FAB_STACKUPS, type FabStackups, type StackupMaker } from "./stackup.js";
-import { isPcbOp, rowOf } from "./table.js";
+import { isPcbOp, type Makers, rowOf } from "./table.js";
 import type { PcbOp } from "./types.js";
 import { checkGroup, checkPlacing, type Fields, type Need } from "./values.js";
 
@@ -22,16 +23,21 @@ export function parsePcbOps(
       if (!ok) throw new EditError(`${label}: ${what}.`);
     };
     if (!isPcbOp(op)) throw new EditError(`${label}: is not a pcb_edit operation.`);
-    const { kind, check, ...row } = rowOf(op);
-    const fields: readonly string[] = row.fields;
+    const fields: readonly string[] = rowOf(op).fields;
     const unknown = Object.keys(asked).find((name) => name !== "op" && !fields.includes(name));
     need(unknown === undefined, `unknown field ${unknown}. Fields: ${fields.join(", ") || "none"}`);
 
-    if (kind === "part") checkPlacing(asked, need);
-    if (kind === "copper" || kind === "zone") checkGroup(asked, need);
-    const settled = { ...asked, ...check?.(asked, need, { fab, stackups }) };
+    const settled = { ...asked, ...checkFields(op, asked, need, { fab, stackups }) };
     const given = Object.entries(settled).filter(([, value]) => value !== undefined);
     // the checks made it one
     return { ...Object.fromEntries(given), op } as PcbOp;
   });
+}
+
+/** Answers the fields that the operation gets instead of those asked. */
+export function checkFields(op: BoardOpName, asked: Fields, need: Need, makers: Makers): Fields | undefined {
+  const { kind, check } = rowOf(op);
+  if (kind === "part") checkPlacing(asked, need);
+  if (kind === "copper" || kind === "zone") checkGroup(asked, need);
+  return check?.(asked, need, makers);
 }

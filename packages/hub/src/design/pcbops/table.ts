@@ -45,7 +45,15 @@ type OwnOp = "place_in";
 type OpNamed<Name> = Extract<PcbOp, { op: Name }>;
 type FieldOf<Name> = Exclude<keyof OpNamed<Name> & string, "op">;
 
-interface Row<Name extends PcbOp["op"]> {
+type Row<Name extends PcbOp["op"]> = Answers<Name> &
+  (Name extends OpsByKind["part" | "parts"]["op"]
+    ? {
+        /** Whether it may bring a part to the board's back, by the fields that were asked for. */
+        toBack(asked: Fields): boolean;
+      }
+    : unknown);
+
+interface Answers<Name extends PcbOp["op"]> {
   kind: { [Kind in OpKind]: Name extends OpsByKind[Kind]["op"] ? Kind : never }[OpKind];
   /** What an agent may give. */
   fields: Name extends OwnOp ? null : readonly FieldOf<Name>[];
@@ -59,7 +67,7 @@ interface Row<Name extends PcbOp["op"]> {
 }
 
 type Check<Field extends string> = (
-  asked: Fields,
+  asked: { readonly [Name in Field]?: unknown },
   need: Need,
   makers: Makers,
 ) => { readonly [Name in Field]?: unknown } | undefined;
@@ -77,6 +85,8 @@ const copies = (to: readonly string[] | undefined) => (to ? ` to ${to.join(", ")
 
 /** The fields of all that move one part; `parsePcbOps` checks them. */
 const PLACING = ["ref", "tracks", "reason"] as const;
+
+const staysOnSide = () => false;
 
 const HOLE_SIZES: readonly HoleSize[] = ["M2", "M2.5", "M3", "M4"];
 
@@ -235,6 +245,7 @@ const TABLE: Table = {
       need(optional(side, oneOf("front", "back")), "side is 'front' or 'back'");
       need([at, rotation, side].some(isGiven), "give at, rotation or side");
     },
+    toBack: ({ side }) => side === "back",
     label: onPart,
   },
 
@@ -244,6 +255,7 @@ const TABLE: Table = {
     check({ by }, need) {
       need(isPt(by), "by is [dx, dy] (mm)");
     },
+    toBack: staysOnSide,
     label: onPart,
   },
 
@@ -254,6 +266,7 @@ const TABLE: Table = {
       need(isNum(angle), "angle is the part’s angle in degrees");
       need(any === true || Number(angle) % 90 === 0, "angle is a multiple of 90 unless any: true");
     },
+    toBack: staysOnSide,
     label: onPart,
   },
 
@@ -261,6 +274,7 @@ const TABLE: Table = {
     kind: "part",
     fields: PLACING,
     check: null,
+    toBack: () => true,
     label: onPart,
   },
 
@@ -276,6 +290,7 @@ const TABLE: Table = {
       need(isNum(inset), "inset is the courtyard’s distance from the edge (mm; negative overhangs)");
       need(optional(rotation, isNum), "rotation is degrees");
     },
+    toBack: staysOnSide,
     label: onPart,
   },
 
@@ -287,6 +302,7 @@ const TABLE: Table = {
       need(optional(gap, within(0.2, 1)), "gap is 0.2 to 1.0 mm");
       need(optional(side, oneOf("n", "e", "s", "w", "auto")), "side is 'n', 'e', 's', 'w' or 'auto'");
     },
+    toBack: staysOnSide,
     label: onPart,
   },
 
@@ -294,6 +310,7 @@ const TABLE: Table = {
     kind: "part",
     fields: null,
     check: null,
+    toBack: staysOnSide,
     label: onPart,
   },
 
@@ -331,6 +348,7 @@ const TABLE: Table = {
         "to is a coordinate (mm) or 'first'",
       );
     },
+    toBack: staysOnSide,
     label: ofParts,
   },
 
@@ -341,6 +359,7 @@ const TABLE: Table = {
       checkArranging(asked, need);
       need(optional(asked.pitch, above(0)), "pitch is mm above 0");
     },
+    toBack: staysOnSide,
     label: ofParts,
   },
 
@@ -582,6 +601,11 @@ export const isPcbOp = (name: unknown): name is BoardOpName => (PCB_OPS as reado
 export const rowOf = (name: BoardOpName) => TABLE[name];
 
 export const kindOf = (name: PcbOp["op"]): OpKind => TABLE[name].kind;
+
+export function mayBringToBack({ op, ...asked }: Fields & { op: BoardOpName }): boolean {
+  const row = TABLE[op];
+  return "toBack" in row && row.toBack(asked);
+}
 
 export const isKind = <Kind extends OpKind>(op: PcbOp, ...kinds: Kind[]): op is OpsByKind[Kind] =>
   (kinds as OpKind[]).includes(kindOf(op.op));
