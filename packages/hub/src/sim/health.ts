@@ -127,7 +127,7 @@ function tooLarge({ lib, value }: NetlistPart, letter: string, number: number): 
 const looksLikeBead = ({ lib, footprint, fields, value }: NetlistPart) =>
   /ferrite|bead/i.test([lib, footprint, fields.Description].join(" ")) || /\d *R? *@ *[\d.]+ *[kMG]?Hz/i.test(value);
 
-function vendor({ fields }: NetlistPart, { name, file, fault }: PartModel, what: string): Verdict {
+function vendor({ fields }: NetlistPart, { name, file, fault, doubt }: PartModel, what: string): Verdict {
   const model = fields["Sim.Name"] || name;
   const about = { model, library: fields["Sim.Library"] ?? "" };
   if (fault) {
@@ -135,7 +135,8 @@ function vendor({ fields }: NetlistPart, { name, file, fault }: PartModel, what:
     return { ...verdict("vendor", basename(fault.file) + detail, faultText(fault), true), ...about };
   }
   const place = file === null ? "the schematic" : basename(file);
-  return { ...verdict("vendor", `${model} · ${place}`, `${what} ${model} from ${place}`), ...about };
+  const note = doubt ?? `${what} ${model} from ${place}`;
+  return { ...verdict("vendor", `${model} · ${place}`, note, doubt !== undefined), ...about };
 }
 
 function semiconductor(part: NetlistPart, element: CircuitPart, circuit: KicadCircuit, model: PartModel): Verdict {

@@ -4,6 +4,7 @@
 import { basename, resolve } from "node:path";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { capitalize, firstFew, joined, lastPart } from "@gavrovesk/protocol/text";
+import { sha256 } from "../files.js";
 import { isBareModel, isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
 import { isParam, readDeck, type SpiceDeck } from "./spice/deck.js";
 import { includedBy, inlineHere, type ModelPlaces, NOT_FOUND, THE_CIRCUIT } from "./spice/includes.js";
@@ -16,6 +17,8 @@ export interface ModelFile {
   defines: string[];
   /** Why it can't be read. */
   fault: string | null;
+  /** Of its text with all that it includes. */
+  sha?: string;
 }
 
 /** A design as its parts' models are judged. */
@@ -32,6 +35,8 @@ export interface PartModel {
   /** The path of the file that it is in, or should be in. */
   file: string | null;
   fault: ModelFault | null;
+  /** What is odd about it, behind the part's reference: "runs with …". */
+  doubt?: string;
 }
 
 export interface ModelFault {
@@ -54,7 +59,7 @@ export async function modelFiles(cards: KicadCircuit["includes"], places: ModelP
     const fatal = issues.find((issue) => issue.fatal);
     const nested = fatal && fatal.file !== THE_CIRCUIT && basename(fatal.file) !== basename(path);
     const fault = fatal ? joined([nested && basename(fatal.file), fatal.text], ": ") : null;
-    files.push({ card, path, defines: definedIn(readDeck(text)), fault });
+    files.push({ card, path, defines: definedIn(readDeck(text)), fault, sha: sha256(text) });
   }
   return files;
 }
@@ -84,12 +89,19 @@ export function modelFinder(design: ModelledDesign): ModelFinder {
     if (file === null && part && name.toLowerCase().startsWith(`${ref.toLowerCase()}.`))
       return libraryModel(design, part, named, !isBareModel(circuit, name));
     if (file && part && file === fileOf(files, part)) return libraryModel(design, part, known!, true);
+    const own = fileOf(files, part);
+    if (file && !file.fault && own && own.sha !== file.sha && own.defines.some((one) => modelKey(one) === known))
+      return { name, file: file.path, fault: null, doubt: runsWith(name, titleOf(file.path), titleOf(own.path)) };
     if (known !== undefined) return { name, file: file?.path ?? null, fault: file?.fault ? unread(file) : null };
     const mend = ["choose a model in KiCad", "add one (sim_model_add)"];
     const nowhere = { name, file: null, fault: { file: "", says: `no model file has ${name}`, mend } };
     return (part && libraryModel(design, part, named, false)) ?? nowhere;
   };
 }
+
+/** ngspice takes the first of two models with one name. */
+const runsWith = (name: string, file: string, own: string) =>
+  `runs with ${file}’s ${name}, not with ${own}’s, as both files have one. Rename it in ${own} and in Sim.Name`;
 
 export const faultText = ({ file, says, mend }: ModelFault): string => joined([file + says, eitherOf(mend)], ". ");
 

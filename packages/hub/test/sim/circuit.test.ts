@@ -3,7 +3,7 @@
 import { lacks } from "@gavrovesk/hub/sim/bench/lacks";
 import { exclusions, resolve } from "@gavrovesk/hub/sim/bench/resolve";
 import { engineWarnings } from "@gavrovesk/hub/sim/bench/run";
-import { sourceValue } from "@gavrovesk/hub/sim/bench/values";
+import { sourceValue, withDc } from "@gavrovesk/hub/sim/bench/values";
 import { writeDeck } from "@gavrovesk/hub/sim/bench/write";
 import { modelHealth } from "@gavrovesk/hub/sim/health";
 import { applySimOps, emptySim } from "@gavrovesk/hub/sim/model";
@@ -246,6 +246,25 @@ it("takes ngspice's warning of a model with the lines that say what it is", () =
     "stdout x",
   ];
   expect(engineWarnings(said)).toEqual(["Model issue on line 56 : unrecognized parameter (bvbe) - ignored"]);
+});
+
+it("tells of a part that runs with another maker's model of the same name", () => {
+  const part = { ref: "U1", value: "", footprint: "", sheet: "a.kicad_sch" };
+  const one: Netlist = { nets: [], parts: [{ ...part, fields: { "Sim.Library": "b.lib", "Sim.Name": "OPAMP" } }] };
+  const libs = ["a", "b"].map((sha) => ({ card: "", path: `/p/${sha}.lib`, defines: ["OPAMP"], fault: null, sha }));
+  const circuit = readCircuit("XU1 a b OPAMP", one);
+  const doubtWith = (files: typeof libs) =>
+    modelFinder({ circuit, netlist: one, files, errors: [] })("U1")!.doubt?.split(",")[0];
+  expect(doubtWith(libs)).toBe("runs with a.lib’s OPAMP");
+  expect(doubtWith(libs.toReversed())).toBeUndefined();
+});
+
+it.each([
+  ["DC {vcc} AC 1", "dc 3 AC 1"],
+  ["{2 * vcc} ac 1", "dc 3 ac 1"],
+  ["dc=5 sin(0 1 1k)", "dc 3 sin(0 1 1k)"],
+])("gives %j another DC value", (source, swept) => {
+  expect(withDc(source, "3")).toBe(swept);
 });
 
 it("says how each part is simulated", () => {

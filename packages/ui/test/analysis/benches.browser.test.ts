@@ -74,6 +74,7 @@ test("a low-pass goes from the form to its plot, is swept and checked, and a lon
   await button(page, "Run").click();
   await page.getByText("corner to: “1M” is 1 mHz here; write 1Meg").waitFor();
   await page.locator(".curve").first().waitFor();
+  expect(await page.getByText("nothing else in this bench").count()).toBe(0);
   await look(page, "bench-in-doubt");
 
   // A billion edges

@@ -53,6 +53,9 @@ export function lacks(circuit: BenchCircuit): Lacks {
     doubts: [
       ...readOtherwise(circuit),
       ...unread(circuit),
+      ...circuit.elements.flatMap((one) =>
+        isInDeck(one) && one.model?.doubt ? [`${one.ref} ${one.model.doubt}`] : [],
+      ),
       ...unheard(circuit),
       ...unconnected(circuit),
       ...strange(circuit),

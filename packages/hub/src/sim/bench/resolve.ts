@@ -137,7 +137,11 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
   const loose = circuit.loose.map((card) => ({ ...looseCard(card, namer), out: outOf(card) }));
   const own = bench.elements.map((element) => wire(ownElement(element, netOf, vary)));
 
-  const names = new Set([...parts.filter(isInDeck), ...own, ...loose].map(({ name }) => name.toLowerCase()));
+  const names = new Set(
+    [...parts.filter(isInDeck), ...own, ...loose.filter(({ out }) => out === null)].map(({ name }) =>
+      name.toLowerCase(),
+    ),
+  );
   const elements = [...missing, ...parts.map((part) => withInductors(part, names)), ...own];
   const deckNames: DeckNames = {
     node: (text) => {

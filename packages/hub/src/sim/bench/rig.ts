@@ -31,7 +31,8 @@ export const timeoutMsOf = ({ options }: Bench): number =>
 export async function prepare(rig: Rig, bench: Bench, options: ResolveOptions): Promise<Prepared> {
   const circuit = resolve(rig, bench, options);
   const { errors, ...told } = lacks(circuit);
-  const refused = (error: string): Prepared => ({ circuit, ...told, job: null, error });
+  // Without a result there is none to doubt: what stands alone may do so for want of the part that is refused.
+  const refused = (error: string): Prepared => ({ circuit, ...told, doubts: [], job: null, error });
   if (errors.length > 0) return refused(errors.join("; "));
   const { text: deck, issues, files } = await inlineIncludes(writeDeck(circuit), rig.places);
   if (fatalText(issues)) return refused(fatalText(issues));

@@ -31,6 +31,8 @@ export interface NamedElement {
 const DIGITS = 12;
 const MAX_STEPS = 5_000_000;
 const FREQUENCY_ARGS: Readonly<Record<string, readonly number[]>> = { sin: [2], sffm: [2, 4], am: [2, 3] };
+/** A source's DC value, which may be an expression: "5", "DC {vcc}". */
+const DC = /^\s*(?:[+-]?[\d.]\S*|\{[^}]*\}|'[^']*')|\bdc\b(?:[\s=]+(?:[+-]?[\d.]\S*|\{[^}]*\}|'[^']*'))?/i;
 const SOURCE_FN = /^(pulse|sin|pwl|exp|sffm|am)\s*\((.*)\)$/is;
 
 /** The value at its shortest. */
@@ -87,7 +89,7 @@ export function sourceValue(typed: string): string | Reason {
 
 /** A source's value with another DC value. */
 export const withDc = (source: string, value: string): string =>
-  `dc ${forDeck(value)} ${source.replace(/^\s*[+-]?[\d.]\S*|\bdc\b(?:[\s=]+[+-]?[\d.]\S*)?/i, "").trim()}`.trim();
+  `dc ${forDeck(value)} ${source.replace(DC, "").trim()}`.trim();
 
 /** The arguments of a source's functions that are frequencies, as typed. */
 export const frequenciesOf = (source: string): string[] =>
