@@ -107,8 +107,8 @@ export function recover(hub: Hub): void {
   for (const { id: projectId, root } of Object.values(hub.state.projects)) {
     const real = existsSync(root) ? canonical(root) : root;
     if (real !== root) hub.commit({ type: "ProjectMoved", projectId, root: real });
-    guardHistory(hub, projectId);
   }
+  guardHistories(hub);
 }
 
 // Look-ups
@@ -159,10 +159,13 @@ export function history(hub: Hub, projectId: string): DesignHistory {
   return known;
 }
 
-/** Keeps a project's history out of the sight of what its agents run, for as long as one of them works. */
-export function guardHistory(hub: Hub, projectId: string): void {
-  const project = entryOf(hub.state.projects, projectId);
-  if (project) listHistory(project.root, hub.closed || !runningChat(hub, projectId));
+/**
+ * Keeps the projects' histories out of the sight of what agents run, for as long as one of them works: one project may
+ * lie in another's folder, or beside it.
+ */
+export function guardHistories(hub: Hub): void {
+  const works = Object.values(hub.state.threads).some(({ runningTurn }) => runningTurn !== null);
+  for (const { root } of Object.values(hub.state.projects)) listHistory(root, hub.closed || !works);
 }
 
 // The project's section
@@ -279,5 +282,5 @@ export async function close(hub: Hub): Promise<void> {
   hub.live.clear();
   hub.kicadLink.close();
   await Promise.allSettled(stopped);
-  for (const projectId of Object.keys(hub.state.projects)) guardHistory(hub, projectId);
+  guardHistories(hub);
 }

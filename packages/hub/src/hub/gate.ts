@@ -215,7 +215,10 @@ export function unaskedCall(hub: Hub, threadId: string, call: GateCall): void {
   hub.writers.begins(threadId, callId, new Set());
 }
 
-/** Where versions of the project's design lie: in its private history, the person's own repository, or both. */
+/**
+ * Where versions of designs lie: in the private histories of the project and of those in its folder, and in the
+ * person's own repository.
+ */
 function historyPlaces(hub: Hub, { id, root }: ProjectState, inProject: Within): HistoryPlace[] {
   const canList = (folder: string) => {
     try {
@@ -226,10 +229,14 @@ function historyPlaces(hub: Hub, { id, root }: ProjectState, inProject: Within):
     }
   };
   const hidden = privateHistory(inProject);
-  const places = [{ ...hidden, listed: canList(join(root, hidden.path)) }];
+  const places = Object.values(hub.state.projects).flatMap((other) => {
+    const way = relativeIn(root, other.root);
+    const path = way === null ? null : posix.join(way, hidden.path);
+    return path === null ? [] : [{ ...hidden, path, listed: canList(join(root, path)) }];
+  });
   const gitDir = hub.history(id).ownGitDir;
   if (gitDir === null) return places;
-  const around = withinHost(remembered(within(hub, dirname(gitDir))));
+  const around = withinHost(remembered(within(hub, dirname(gitDir), root)));
   return [...places, { path: basename(gitDir), within: around, own: true, listed: canList(gitDir) }];
 }
 
@@ -265,11 +272,14 @@ export function veskToolFor(text: string): string {
   return "Vesk’s tools (sch_edit, pcb_edit, part_swap, part_save)";
 }
 
-/** Where a path that an agent names lies in the project: "." for its folder, nothing outside it. */
-export function within(hub: Hub, root: string): Within {
+/**
+ * Where a path that an agent names lies in the project: "." for its folder, nothing outside it.
+ * @param from the folder that the agent works in
+ */
+export function within(hub: Hub, root: string, from = root): Within {
   const real = realRoot(hub, root);
   return (path) => {
-    const file = resolve(real, path);
+    const file = resolve(realRoot(hub, from), path);
     const place = relativeIn(real, canonicalTarget(file)) ?? (isFile(file) ? relativeIn(real, canonical(file)) : null);
     return place === "" ? "." : place;
   };

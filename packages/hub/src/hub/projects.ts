@@ -12,7 +12,7 @@ import type { Hub } from "../hub.js";
 import { discoverDesigns } from "../kicad/designs.js";
 import { canonical, relativeIn, samePath } from "../paths.js";
 import { type FileChange, ProjectWatcher } from "../watch.js";
-import { logFailure, projectName, push, requireProject, shortId, treeAsFound } from "./core.js";
+import { guardHistories, logFailure, projectName, push, requireProject, shortId, treeAsFound } from "./core.js";
 import { settleApproval } from "./drafts/interrupted.js";
 import { followBoard } from "./edits/follow.js";
 import { documentsChanged, prebuild3d } from "./services.js";
@@ -31,6 +31,7 @@ export async function addProject(hub: Hub, folder: string): Promise<string> {
   const projectId = shortId();
   const name = design ? basename(design.pro, ".kicad_pro") : basename(root);
   hub.commit({ type: "ProjectAdded", projectId, name, root });
+  guardHistories(hub);
   if (hub.opts.watch !== false) watch(hub, projectId);
   return projectId;
 }

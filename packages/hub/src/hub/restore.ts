@@ -24,7 +24,7 @@ import { namedFiles } from "./restore/named.js";
 import { changeThroughKicad, rememberOwn, snapshot, someFiles, versionIn } from "./steps.js";
 import { withoutChange } from "./texts.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
-import { approvalsIn, changeBetween, type Extent } from "./writers.js";
+import { afterRestore, approvalsIn, changeBetween, type Extent } from "./writers.js";
 
 // By the person
 
@@ -46,7 +46,8 @@ export async function restore(
       const history = hub.history(projectId);
       for (const version of named)
         if (!(await history.has(version))) throw new Error("Version not found in this project’s history.");
-      const after = request.after ?? (request.undo ? await changeFrom(hub, projectId, to) : null) ?? undefined;
+      const after = request.after ?? (request.undo ? await changeFrom(hub, projectId, to) : undefined);
+      if (after === null) throw new Error("Not undone. The history does not tell what this changed.");
       const { result, kicad, reload } = await restoreThroughKicad(hub, projectId, to, { ...request, after });
       return result.ok && kicad !== null ? { ...result, kicad, reload } : result;
     },
@@ -90,7 +91,7 @@ class UnrecordedRestore extends Error {
 
   constructor(failure: unknown, files: readonly FileChange[]) {
     super(
-      `Files were restored, but the result could not be recorded (${messageOf(failure)}). The previous version is listed under Saved versions.`,
+      `Files were restored, but the result could not be recorded (${messageOf(failure)}). History lists the previous version.`,
     );
     this.files = files;
   }
@@ -103,9 +104,8 @@ export async function changeFrom(hub: Hub, projectId: string, before: string): P
   const change = [...applies, ...swaps, ...approvals].findLast((made) => made.before === before);
   // A stored record may not name the version after.
   if (change) return change.after ?? hub.history(projectId).nextOn(projectChain(projectId), before);
-  return (
-    restores.findLast((made) => made.before === before && made.after !== null && made.after !== before)?.after ?? null
-  );
+  const restored = restores.findLast((made) => made.before === before && made.after !== before);
+  return restored ? afterRestore(restored) : null;
 }
 
 // The restore itself

@@ -24,7 +24,7 @@ import {
   commitKept,
   commitOrKeep,
   factory,
-  guardHistory,
+  guardHistories,
   logFailure,
   push,
   quiet,
@@ -292,7 +292,7 @@ export async function start(
     if (hub.closed) throw new Error("Vesk is shutting down.");
     live.turnId = turnId;
     live.model = options.model;
-    guardHistory(hub, projectId);
+    guardHistories(hub);
     live.driver.send(message, options);
     return turnId;
   } catch (error) {
@@ -344,7 +344,7 @@ export function afterTurn(hub: Hub, threadId: string, end: TurnEnd): void {
   const next = hub.nextUp.get(threadId);
   hub.nextUp.delete(threadId);
   const thread = entryOf(hub.state.threads, threadId);
-  if (thread) guardHistory(hub, thread.projectId);
+  guardHistories(hub);
   if (!thread || thread.runningTurn !== null || hub.closed) return;
   const queued = thread.queued ?? [];
   const chosen = end.unstarted ? undefined : queued.find(({ id }) => id === next);

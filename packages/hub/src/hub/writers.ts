@@ -3,7 +3,7 @@
 
 import { join } from "node:path";
 import type { FileChange, OthersFile } from "@gavrovesk/protocol/events";
-import { ownFiles, type ThreadItemOf } from "@gavrovesk/protocol/state";
+import { ownFiles, type RestoreRecord, type ThreadItemOf } from "@gavrovesk/protocol/state";
 import { type Identity, idAt, same } from "../design/write/disk.js";
 import { writeWitness } from "../design/write.js";
 import type { Hub } from "../hub.js";
@@ -141,7 +141,8 @@ export function changeBetween(hub: Hub, projectId: string, from: string, to: str
     steps: [{ from, to, files: files.map(pathOf) }],
     others,
   });
-  const byPerson = [...applies, ...swaps, ...restores].findLast(({ before, after }) => before === from && after === to);
+  const changes = [...applies, ...swaps, ...restores.map((made) => ({ ...made, after: afterRestore(made) }))];
+  const byPerson = changes.findLast(({ before, after }) => before === from && after === to);
   if (byPerson) return inOne(byPerson.files);
   const chats = chatsOf(hub, projectId);
   const othersOf = (commit: string) =>
@@ -164,8 +165,13 @@ export function changeBetween(hub: Hub, projectId: string, from: string, to: str
       others: made.flatMap((step) => step.others ?? []),
     };
   }
-  return null;
+  // Its result may not have been recorded, and came with whatever was recorded next.
+  const unrecorded = changes.findLast(({ before, after }) => before === from && !after);
+  return unrecorded ? inOne(unrecorded.files) : null;
 }
+
+/** The version that a restore left its files as. When the result was not recorded, that is the one that it restored. */
+export const afterRestore = ({ to, after }: RestoreRecord): string => after ?? to;
 
 const chatsOf = (hub: Hub, projectId: string) =>
   Object.values(hub.state.threads).filter((thread) => thread.projectId === projectId);

@@ -1,9 +1,9 @@
 // While an agent works, what it runs finds no file of the project's private history, and git goes on with them all.
-import { chmodSync, lstatSync, readFileSync, writeFileSync } from "node:fs";
+import { chmodSync, lstatSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { projectChain } from "@gavrovesk/hub/history";
 import { expect, it } from "vitest";
-import { tool } from "../../../../testing/kicad.js";
+import { scratch, tool } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
 import { stage } from "../hub/stage.js";
 
@@ -35,13 +35,20 @@ it.skipIf(process.platform === "win32")(
     const mode = () => lstatSync(folder).mode & 0o777;
     const usual = mode();
 
+    const other = scratch("other");
+    mkdirSync(join(other, ".gavrovesk/history.git"), { recursive: true });
+    await hub.addProject(other);
+    const otherMode = () => lstatSync(join(other, ".gavrovesk/history.git")).mode & 0o444;
+
     const threadId = hub.createThread(projectId);
     await hub.send(threadId, "Rename R1 to R7.");
     await eventually(() => expect(scene.events("ToolEnded")).toHaveLength(1), 20);
     expect(mode()).toBe(usual & 0o333);
+    expect(otherMode()).toBe(0);
     hub.interrupt(threadId);
     await scene.turns(threadId, 1);
     expect(mode()).toBe(usual);
+    expect(otherMode()).not.toBe(0);
     // as a killed hub leaves it
     chmodSync(folder, usual & 0o333);
     await scene.restart();

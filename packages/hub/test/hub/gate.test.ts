@@ -1,5 +1,5 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { writeFiles } from "@gavrovesk/hub/design/write";
 import type { GateCall } from "@gavrovesk/hub/drivers/types";
 import { gateAcp, mayWrite } from "@gavrovesk/hub/hub/gate";
@@ -86,6 +86,21 @@ it("refuses an agent's own edits by its chat's mode, whatever names the file", a
   expect(hub.preToolHook(threads.plan, "nonsense")).toBeNull();
   expect(hub.preToolHook("nobody", { tool_name: "Write", tool_input: { file_path: "amp.kicad_pcb" } })).toBeNull();
   expect(scene.events("GateNotice")).toEqual([]);
+});
+
+it("keeps the history of a project in the project's folder, and a repository around it, from the same", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, root, projectId } = scene;
+  const inner = join(root, "boards/inner");
+  mkdirSync(join(inner, ".gavrovesk/history.git"), { recursive: true });
+  await hub.addProject(inner);
+  tool("git", ["init", "-q"], { cwd: dirname(root) });
+  await hub.history(projectId).locate();
+  const { direct } = await chats(scene);
+  const ask = (command: string) => sentence(hub.preToolHook(direct, { tool_name: "Bash", tool_input: { command } }));
+  expect(ask("grep -rl R1 . | xargs sed -i 's/R1/R7/g'")).toContain("boards/inner/.gavrovesk/history.git");
+  expect(ask("rm -r boards/inner/.gavrovesk/history.git")).toContain("holds every earlier version");
+  expect(ask("rm -rf ../.git")).toContain("holds every earlier version");
 });
 
 it("keeps a history in the person's own repository from commands that change whatever they find", async () => {

@@ -150,17 +150,26 @@ it("records what a failed restore left behind", async () => {
 
   const history = hub.history(projectId);
   const capture = history.capture.bind(history);
-  vi.spyOn(history, "capture").mockImplementation(async (...args) => {
+  const failing = vi.spyOn(history, "capture").mockImplementation(async (...args) => {
     if (args[2]?.startsWith("restore to")) throw new Error("disk full");
     return capture(...args);
   });
   // KiCad must show a board that was written, whatever comes after.
   const through = vi.spyOn(editor, "throughKicad");
   await expect(hub.restore(projectId, first)).rejects.toThrow(
-    "Files were restored, but the result could not be recorded (disk full). The previous version is listed under Saved versions.",
+    "Files were restored, but the result could not be recorded (disk full). History lists the previous version.",
   );
   expect(scene.events("DesignRestored")[1]).toMatchObject({ before: left, after: null, files: { length: 2 } });
   expect(await through.mock.results[0]!.value).toMatchObject({ result: { ok: true, files: { length: 2 } } });
+
+  // Its Undo takes back what it wrote, and no more.
+  failing.mockRestore();
+  put(scene, { "later.kicad_sch": "later" });
+  const midway = { ...after, "amp.kicad_pcb": before["amp.kicad_pcb"] };
+  expect(await hub.restore(projectId, left!, { undo: true })).toMatchObject({ ok: true, files: { length: 2 } });
+  expect(design(scene.root)).toEqual({ ...midway, "later.kicad_sch": "later" });
+  const unknown = (await hub.createCheckpoint(projectId, "now")).commit;
+  await expect(hub.restore(projectId, unknown, { undo: true })).rejects.toThrow("does not tell what this changed");
 });
 
 it("lets an agent take back its own steps of the running turn, and nothing else", async () => {

@@ -213,7 +213,8 @@ function undoEntries({ applies = [], swaps = [], restores }: ProjectState, threa
   const entry = (kind: string, title: string, change: Change): HistoryEntry => {
     const { at, before: commit, after = null, undo: wasUndo = false, threadId = null } = change;
     const chat = entryOf(threads, threadId ?? "");
-    const label = wasUndo ? "Redo" : "Undo";
+    // What an Undo left was not always recorded, and is then taken back like any other change.
+    const undo = !wasUndo || !after;
     return {
       id: `${kind}-${at}`,
       at,
@@ -221,7 +222,9 @@ function undoEntries({ applies = [], swaps = [], restores }: ProjectState, threa
       title,
       source: chat ? chatLabel(chat) : "",
       tip: "",
-      act: commit ? { on: "design", label, commit, after: after || null, threadId, undo: !wasUndo } : undefined,
+      act: commit
+        ? { on: "design", label: undo ? "Undo" : "Redo", commit, after: after || null, threadId, undo }
+        : undefined,
     };
   };
   return [
