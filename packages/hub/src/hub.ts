@@ -41,6 +41,7 @@ import * as gate from "./hub/gate.js";
 import * as held from "./hub/held.js";
 import * as parts from "./hub/parts.js";
 import * as projects from "./hub/projects.js";
+import { Replies } from "./hub/replies.js";
 import * as restore from "./hub/restore.js";
 import * as services from "./hub/services.js";
 import * as steps from "./hub/steps.js";
@@ -130,6 +131,7 @@ export class Hub {
   readonly stopping = new Set<string>();
   /** By chat: its steps and its turn's end that a full disk kept out of the log. */
   readonly unstored = new Map<string, ChatEventBody[]>();
+  readonly replies: Replies;
   /** By chat: when clients were last told that its agent is busy. */
   readonly heard = new Map<string, number>();
 
@@ -197,6 +199,7 @@ export class Hub {
     this.kicads.onChange(() => this.outside(() => core.kicadChanged(this)));
     void this.kicad();
 
+    this.replies = new Replies(opts.store);
     this.state = foldAll(opts.store.all());
     core.recover(this);
     if (opts.watch !== false) for (const id of Object.keys(this.state.projects)) projects.watch(this, id);

@@ -2,6 +2,7 @@
 // this log folded. One store writes to a file at a time: it counts the events itself, and a second writer's next append
 // fails on the number.
 import type { EventBody, EventType, HubEvent } from "@gavrovesk/protocol/events";
+import { endedReply } from "@gavrovesk/protocol/fold";
 import Database from "better-sqlite3";
 
 type Row = [seq: number, at: number, body: string];
@@ -9,6 +10,8 @@ type Row = [seq: number, at: number, body: string];
 export class EventStore {
   readonly #db: Database.Database;
   readonly #insert: Database.Statement<[seq: number, at: number, type: string, body: string]>;
+  readonly #keepReply: Database.Statement<[threadId: string, text: string]>;
+  readonly #dropReply: Database.Statement<[threadId: string]>;
   readonly #joined: Database.Statement<[after: number, upTo: number], Buffer | null>;
   #lastSeq: number;
 
@@ -21,6 +24,9 @@ export class EventStore {
       "CREATE TABLE IF NOT EXISTS events (seq INTEGER PRIMARY KEY, at INTEGER NOT NULL, type TEXT NOT NULL, body TEXT NOT NULL)",
     );
     this.#insert = this.#db.prepare("INSERT INTO events (seq, at, type, body) VALUES (?, ?, ?, ?)");
+    this.#db.exec("CREATE TABLE IF NOT EXISTS replies (threadId TEXT PRIMARY KEY, text TEXT NOT NULL)");
+    this.#keepReply = this.#db.prepare("INSERT OR REPLACE INTO replies (threadId, text) VALUES (?, ?)");
+    this.#dropReply = this.#db.prepare("DELETE FROM replies WHERE threadId = ?");
     this.#joined = this.#db
       .prepare<[number, number], Buffer | null>(
         `SELECT CAST(group_concat(substr(body, 1, length(body) - 1) || ',"seq":' || seq || ',"at":' || at || '}', ','
@@ -38,9 +44,26 @@ export class EventStore {
   append<Type extends EventType>(body: EventBody<Type>, at = Date.now()): HubEvent<Type> {
     const seq = this.#lastSeq + 1;
     const text = JSON.stringify(body);
-    this.#insert.run(seq, at, body.type, text);
+    const ended = endedReply(body as EventBody);
+    if (ended === null) this.#insert.run(seq, at, body.type, text);
+    // In one step, or a hub that is killed in between has the reply twice.
+    else
+      this.#db.transaction(() => {
+        this.#insert.run(seq, at, body.type, text);
+        this.#dropReply.run(ended);
+      })();
     this.#lastSeq = seq;
     return toEvent([seq, at, text]) as HubEvent<Type>;
+  }
+
+  /** Keeps what has come of a chat's reply, in the place of what was kept of it before, until an event ends the reply. */
+  keepReply(threadId: string, text: string): void {
+    this.#keepReply.run(threadId, text);
+  }
+
+  keptReply(threadId: string): string | null {
+    const find = this.#db.prepare<[string], string>("SELECT text FROM replies WHERE threadId = ?").pluck();
+    return find.get(threadId) ?? null;
   }
 
   /** The whole log. */

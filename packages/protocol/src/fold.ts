@@ -3,7 +3,7 @@
 // does not exist is passed over. Where a field is read with care though its type promises it, a stored log may lack it.
 import { Copies } from "./copies.js";
 import { foldBrief, foldFabCard, foldLayout, foldSim, updateCard } from "./documents.js";
-import type { BeforeAfter, BoardCheckCounts, HubEvent, TurnUsage } from "./events.js";
+import type { BeforeAfter, BoardCheckCounts, EventBody, HubEvent, TurnUsage } from "./events.js";
 import {
   type CommentRecord,
   type DesignTurnCounts,
@@ -544,3 +544,7 @@ function closeComments(comments: readonly CommentRecord[], threadId: string, app
       return { ...comment, draft, resolved };
     });
 }
+
+/** The chat whose streaming reply ends with an event: the log has it now, or nothing more comes. */
+export const endedReply = (event: EventBody): string | null =>
+  event.type === "MessageAdded" || event.type === "ToolStarted" || event.type === "TurnEnded" ? event.threadId : null;

@@ -72,6 +72,8 @@ export interface HubHello {
   events: HubEvent[];
   /** How much of each agent's plan is used, by agent id. */
   limits: Record<string, readonly LimitWindow[]>;
+  /** By chat: what has come of a reply that streams. */
+  replies: Record<string, string>;
   agents: AgentSettingsState;
   providers: ProvidersState;
   // On the device front only

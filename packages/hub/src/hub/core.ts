@@ -7,7 +7,7 @@ import { existsSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { EventBody, EventType, HubEvent } from "@gavrovesk/protocol/events";
-import { fold } from "@gavrovesk/protocol/fold";
+import { endedReply, fold } from "@gavrovesk/protocol/fold";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
@@ -63,6 +63,8 @@ export function commit<Type extends EventType>(hub: Hub, body: EventBody<Type>):
   const stored = hub.opts.store.append(body);
   const event = stored as HubEvent;
   hub.state = fold(hub.state, event);
+  const ended = endedReply(event);
+  if (ended !== null) hub.replies.end(ended);
   push(hub, { kind: "event", event });
   hub.veskBranch.note(event);
   return stored;
@@ -94,7 +96,11 @@ export function subscribe(hub: Hub, listener: HubListener): () => void {
 /** Ends what a stopped hub left running, holds what waited in queues, and finds folders that moved. */
 export function recover(hub: Hub): void {
   for (const { id: threadId, runningTurn, queued } of Object.values(hub.state.threads)) {
-    if (runningTurn !== null)
+    if (runningTurn !== null) {
+      const text = hub.opts.store.keptReply(threadId)?.trimEnd();
+      // What the person saw of a reply that was cut off.
+      if (text)
+        hub.commit({ type: "MessageAdded", threadId, messageId: shortId(), role: "assistant", text: `${text} …` });
       hub.commit({
         type: "TurnEnded",
         threadId,
@@ -102,6 +108,7 @@ export function recover(hub: Hub): void {
         status: "interrupted",
         error: HUB_RESTARTED,
       });
+    }
     if (queued?.some(({ held }) => !held)) hub.commit({ type: "QueueHeld", threadId });
   }
   for (const { id: projectId, root } of Object.values(hub.state.projects)) {
@@ -265,6 +272,7 @@ export async function close(hub: Hub): Promise<void> {
       logFailure(`Storing the end of chat ${threadId}`)(error); // the disk is still full
     }
   }
+  hub.replies.close();
   for (const { stop } of hub.routableChecks.values()) stop.abort();
   hub.usageStats.close();
   hub.veskBranch.close();

@@ -442,6 +442,7 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
         commitOrKeep(hub, { type: "SessionBound", threadId, sessionId: event.sessionId });
       return;
     case "text.delta":
+      hub.replies.add(threadId, event.text);
       return push(hub, { kind: "delta", threadId, text: event.text });
     case "alive":
       return alive(hub, threadId);

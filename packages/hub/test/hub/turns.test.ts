@@ -1,8 +1,11 @@
 import { cpSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { Hub } from "@gavrovesk/hub/hub";
 import * as steps from "@gavrovesk/hub/hub/steps";
 import { compactInput, withContext } from "@gavrovesk/hub/hub/turns";
+import { EventStore } from "@gavrovesk/hub/store";
 import { afterEach, describe, expect, it, vi } from "vitest";
+import { scratch } from "../../../../testing/kicad.js";
 import { kicadAt } from "../../../../testing/kicads.js";
 import { eventually } from "../../../../testing/wait.js";
 import { stage } from "./stage.js";
@@ -140,6 +143,32 @@ describe("a queue", () => {
     await scene.restart();
     expect(scene.hub.state.seq).toBe(seq);
   });
+});
+
+it("has what had come of a reply when the hub was killed, told as cut off, and a whole reply only once", async () => {
+  const script = { turns: [[{ say: "It needs 10 µF" }, { hang: "polite" as const }]] };
+  const scene = await stage({ driver: "acp", script, watch: false });
+  const { hub, projectId } = scene;
+  const threadId = hub.createThread(projectId);
+  await hub.send(threadId, "Which capacitor?");
+  const log = new EventStore(join(scene.home, "events.sqlite"));
+  await eventually(() => expect(log.keptReply(threadId)).toBe("It needs 10 µF"));
+
+  // As a kill leaves it.
+  const home = join(scratch("killed"), "home");
+  cpSync(scene.home, home, { recursive: true });
+  const store = new EventStore(join(home, "events.sqlite"));
+  const next = new Hub({ store, harnesses: [], dataDir: home, watch: false, library: false });
+  expect(next.state.threads[threadId]!.items.slice(-2)).toMatchObject([
+    { role: "assistant", text: "It needs 10 µF …" },
+    { status: "interrupted", error: "hub restarted" },
+  ]);
+  await next.close();
+
+  hub.interrupt(threadId);
+  await scene.turns(threadId, 1);
+  expect(scene.events("MessageAdded").map(({ text }) => text)).toEqual(["Which capacitor?", "It needs 10 µF"]);
+  expect([store, log].map((each) => each.keptReply(threadId))).toEqual([null, null]);
 });
 
 describe("a Stop before the agent has the message", () => {

@@ -3,7 +3,7 @@
 
 import type { DeviceAccess } from "@gavrovesk/protocol/access";
 import type { HubEvent } from "@gavrovesk/protocol/events";
-import { fold, foldAll } from "@gavrovesk/protocol/fold";
+import { endedReply, fold, foldAll } from "@gavrovesk/protocol/fold";
 import { type ById, emptyState, entryOf, type HubState } from "@gavrovesk/protocol/state";
 import type { HubHello, HubMessage, ResultOf } from "@gavrovesk/protocol/wire";
 import type { AgentSettingsState, AgentsState, LimitWindow, ProvidersState } from "@gavrovesk/protocol/wire/agents";
@@ -144,7 +144,7 @@ function afterHello(was: ClientSnapshot, hello: HubHello): Partial<ClientSnapsho
     build: was.build ?? hello.build,
     updated: was.build !== null && was.build !== hello.build,
     state: foldAll(hello.events),
-    drafts: {},
+    drafts: hello.replies ?? {},
     progress: {},
     runs: {},
     limits: hello.limits ?? {},
@@ -159,9 +159,8 @@ function afterHello(was: ClientSnapshot, hello: HubHello): Partial<ClientSnapsho
 function afterEvent(was: ClientSnapshot, event: HubEvent): Partial<ClientSnapshot> {
   const state = fold(was.state, event);
   let { drafts, progress } = was;
-  if (event.type === "MessageAdded" || event.type === "ToolStarted" || event.type === "TurnEnded") {
-    drafts = dropKey(drafts, event.threadId);
-  }
+  const ended = endedReply(event);
+  if (ended !== null) drafts = dropKey(drafts, ended);
   if (event.type === "TurnEnded" || event.type === "ToolEnded") {
     const line = entryOf(progress, event.threadId);
     const thread = entryOf(state.threads, event.threadId);

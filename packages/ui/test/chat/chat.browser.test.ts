@@ -248,14 +248,17 @@ test("Plan, chosen behind a queued message, outlasts a look at another project, 
 });
 
 test("the page comes back by itself after the hub was killed in a turn, with every message once", async () => {
-  const turn = [{ say: "I am at work." }, { run: "true" }, { hang: "polite" }];
+  const turn = [{ say: "I am at work." }, { run: "true" }, { say: "It needs 10 µF" }, { hang: "polite" }];
   const { page, killHub, startHub } = await openWorkbench({
     root: scratch(),
     script: { turns: [turn] },
     restarts: true,
   });
   await say(page, "First");
-  await page.locator(".tools").waitFor();
+  await page.getByText("It needs 10 µF").waitFor();
+  // A page that comes in the middle of a reply has it from its beginning.
+  await page.reload();
+  await page.getByText("It needs 10 µF").waitFor();
   await killHub();
   await page.getByText("Connecting…").waitFor();
   await say(page, "Second");
