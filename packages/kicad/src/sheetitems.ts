@@ -8,6 +8,7 @@ import { type KicadExpr, kw, L, str } from "./format.js";
 import {
   key,
   pieces,
+  pointAt,
   pointOfKey,
   type SheetFile,
   type SheetPoint,
@@ -16,7 +17,7 @@ import {
   uuidOf,
   wirePoints,
 } from "./schematic.js";
-import { once } from "./util.js";
+import { numberOf, once } from "./util.js";
 import { field10, flag, kicadOf, type Syntax, symbolIn, syntaxOf, unquoted } from "./versions.js";
 
 export type LabelKind = "label" | "global_label" | "hierarchical_label";
@@ -60,6 +61,24 @@ export function insertLibSymbol(sheet: SheetFile, edit: TextEdit, symbol: KicadE
   if (next) edit.insertBefore(next, form);
   else edit.appendChild(library, form);
 }
+
+/** Moves a symbol or label with its fields, which keep their angles; it keeps its own when none is given. */
+export function moveItem(edit: TextEdit, item: CstList, x: number, y: number, rotation?: number): void {
+  const from = pointAt(item);
+  const put = (owner: CstList, toX: number, toY: number, angle?: number) => {
+    const at = child(owner, "at");
+    if (at) edit.replaceList(at, L("at", toX, toY, angle ?? numberOf(atomsOf(at)[2])));
+  };
+  put(item, round4(x), round4(y), rotation);
+  for (const field of childrenOf(item, "property")) {
+    const point = pointAt(field);
+    put(field, round4(point.x + x - from.x), round4(point.y + y - from.y));
+  }
+}
+
+/** The flags that put the net they stand on into a net class. */
+export const classFlags = (sheet: SheetFile): CstList[] =>
+  ["netclass_flag", "directive_label"].flatMap((kind) => childrenOf(sheet.root, kind));
 
 /**
  * Where a wire from the pin may end to carry a label; absent when all is crowded. A label joins every wire and bus that

@@ -3,6 +3,7 @@
 import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { connectionChanges, editSchematic, netChanges, netlistOf, partChanges } from "@gavrovesk/hub/design/schedit";
+import { swapPart } from "@gavrovesk/hub/design/swap";
 import type { SchEditDone, SchEditInput, SheetOp } from "@gavrovesk/hub/design/types";
 import { sha256 } from "@gavrovesk/hub/files";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
@@ -125,6 +126,30 @@ describe.concurrent("one edit", () => {
     expect(await edit(null, onFlag)).toMatchObject(flagged);
     expect(await edit(null, onFlag.slice(0, 1))).toMatchObject(flagged);
     done(await edit(null, [...onFlag, { op: "connect", net: "GND", pins: ["R902.1"] }]));
+  });
+
+  it("keeps a net in the class that a flag on the wire of a freed or replaced pin gives it", async () => {
+    const { root, design, edit, read } = await open("pic_programmer");
+    const sch = design.sch!;
+    const flagAt = (x: number, y: number) =>
+      `(netclass_flag "" (length 2.54) (shape round) (at ${x} ${y} 0) (effects (font (size 1.27 1.27)))
+        (uuid "5f0c5f0c-0000-4000-8000-000000000001")
+        (property "Netclass" "POWER" (at ${x} ${y} 0) (effects (font (size 1.27 1.27)))))`;
+    const drawFlag = (text: string) =>
+      writeFileSync(
+        join(root, sch),
+        read(sch).replace(/\n\t\(symbol\n/, (symbol) => `\n${text}${symbol}`),
+      );
+    const classOf = async (name: string) =>
+      (await netlistOf(KICAD, root, sch)).nets.find((net) => net.name === name)?.netClass;
+    drawFlag(flagAt(148.59, 129.54));
+    expect(await classOf("/CLOCK-RB6")).toMatch("POWER");
+    const request = { ref: "R13", symbol: "Device:R_Small" };
+    const more = { kicadFor: async () => null, configHome: scratch("config"), index: null, openInKicad: [] };
+    expect(await swapPart({ root, design, kicad: KICAD, request, apply: true, ...more })).toMatchObject({ ok: true });
+    expect(await classOf("/CLOCK-RB6")).toMatch("POWER");
+    done(await edit(null, [{ op: "disconnect", pin: "R13.2" }]));
+    expect(await classOf("/CLOCK-RB6")).toMatch("POWER");
   });
 
   it("joins what a junction marks on the middle of a wire", async () => {

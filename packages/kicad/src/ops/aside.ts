@@ -4,10 +4,10 @@ import { round4 } from "@gavrovesk/protocol/rounding";
 import { childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { key, pieces, pointAt, type SheetPoint, wirePoints } from "../schematic.js";
+import { classFlags, moveItem } from "../sheetitems.js";
 import type { Segment } from "../swap/paths.js";
 import { indexOf } from "../swap/sheetindex.js";
 import { type Call, commit, type FoundPin, spot } from "./call.js";
-import { moveItem } from "./parts.js";
 import { type Drawing, draw, junctionDrawing, LABELS, onSegment, wireDrawing, wiresOf } from "./wiring.js";
 
 /** How far out from the pin the wires may meet, in mm. */
@@ -36,7 +36,7 @@ export function stepAside(call: Call, { sym, pin, ref }: FoundPin): boolean {
   for (const item of childrenOf(sheet.root, "junction")) if (key(pointAt(item)) === at) edit.remove(item);
   const left = (point: SheetPoint) =>
     touching.some(({ a, b }) => onSegment(key(point), a, b)) && !wires.some(([a, b]) => onSegment(key(point), a, b));
-  for (const label of LABELS.flatMap((kind) => childrenOf(sheet.root, kind)))
+  for (const label of [...LABELS.flatMap((kind) => childrenOf(sheet.root, kind)), ...classFlags(sheet)])
     if (key(pointAt(label)) === at || left(pointAt(label))) moveItem(edit, label, meeting.x, meeting.y);
   for (const symbol of new Set(others.map((other) => other.symbol))) {
     const { x, y } = pointAt(symbol);

@@ -6,7 +6,7 @@ import { type CstList, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { key, pointAt, pointOfKey, properties, SheetFile, type SheetPoint, type SymbolPin } from "../schematic.js";
-import { freeStubEnd } from "../sheetitems.js";
+import { classFlags, freeStubEnd, moveItem } from "../sheetitems.js";
 import { indexOf, isFlag, joinsItself } from "../swap/sheetindex.js";
 import { stepAside } from "./aside.js";
 import {
@@ -23,7 +23,6 @@ import {
   stackOf,
   unitsEverywhere,
 } from "./call.js";
-import { moveItem } from "./parts.js";
 import type { DisconnectOp } from "./types.js";
 import { draw, LABELS, onSegment, type StraightWire, textOfLabel, wireDrawing, wiresOf } from "./wiring.js";
 
@@ -101,10 +100,12 @@ export function takeWire(
       if (there !== key(a) && there !== key(b) && onSegment(there, a, b) && entries.some(isOther))
         return { held: `${name}'s wire runs through ${entries.join(", ")}; split it there first.` };
 
-  const labels = LABELS.flatMap((kind) => childrenOf(sheet.root, kind)).filter((item) => {
+  const isTaken = (item: CstList) => {
     const there = key(pointAt(item));
     return free.has(there) || taken.some(({ a, b }) => onSegment(there, a, b));
-  });
+  };
+  const allLabels = LABELS.flatMap((kind) => childrenOf(sheet.root, kind));
+  const labels = allLabels.filter(isTaken);
   const names = new Set(labels.map(textOfLabel));
   const powers = spare.filter((item) => item.name === "symbol");
   const last = pinsAt.get(at)?.[0];
@@ -141,6 +142,12 @@ export function takeWire(
       removed++;
     }
   }
+  // the net goes on where it is named again
+  const twin = allLabels.find((item) => !labels.includes(item) && names.has(textOfLabel(item)));
+  const going = rest !== undefined ? pointOfKey(rest) : twin && pointAt(twin);
+  for (const item of classFlags(sheet).filter(isTaken))
+    if (going) moveItem(edit, item, going.x, going.y);
+    else edit.remove(item);
   for (const item of gone) edit.remove(item);
   commit(call, edit, file);
   if (stub) draw(call, [wireDrawing(pointOfKey(at), stub)], sheetNow(call, file));

@@ -15,7 +15,7 @@ import {
   symbolPins,
   unitAndStyle,
 } from "../schematic.js";
-import { hiddenField, insertLibSymbol, sheetSyntax } from "../sheetitems.js";
+import { hiddenField, insertLibSymbol, moveItem, sheetSyntax } from "../sheetitems.js";
 import { isPower } from "../swap/sheetindex.js";
 import { numberOf } from "../util.js";
 import {
@@ -170,20 +170,6 @@ export function move(call: Call, op: MoveOp): void {
   noteMove(call, sym);
   commit(call, edit);
   call.summary.push(`moved ${op.target} to ${spot(op.at)}`);
-}
-
-/** Moves a symbol or label with its fields, which keep their angles; it keeps its own when none is given. */
-export function moveItem(edit: TextEdit, item: CstList, x: number, y: number, rotation?: number): void {
-  const from = pointAt(item);
-  const put = (owner: CstList, toX: number, toY: number, angle?: number) => {
-    const at = child(owner, "at");
-    if (at) edit.replaceList(at, L("at", toX, toY, angle ?? numberOf(atomsOf(at)[2])));
-  };
-  put(item, x, y, rotation);
-  for (const field of childrenOf(item, "property")) {
-    const point = pointAt(field);
-    put(field, point.x + x - from.x, point.y + y - from.y);
-  }
 }
 
 /**

@@ -5,7 +5,7 @@
 // The sheet is parsed anew after every change: keep uuids and points, never nodes.
 
 import { round4 } from "@gavrovesk/protocol/rounding";
-import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
+import { atomsOf, child, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { type KicadExpr, L, str } from "../format.js";
@@ -20,17 +20,19 @@ import {
   type SheetPoint,
   type SymbolPin,
   symbolPins,
+  uuidOf,
 } from "../schematic.js";
 import {
+  classFlags,
   insertLibSymbol,
   insertTopLevel,
   labelForm,
+  moveItem,
   rotationFor,
   STUBS,
   sheetSyntax,
   wireForm,
 } from "../sheetitems.js";
-import { numberOf } from "../util.js";
 import { type Attachment, attachedAt, labelFor, type NetLabel, symbolOf } from "./connections.js";
 import {
   type Bounds,
@@ -195,6 +197,7 @@ export function swapOnSheet(
       news.filter((pin) => !takes.has(pin.number)),
     );
   }
+  keepClasses(job, sheet);
   return { sheet: job.sheet, powers: job.powers.map((power) => power.symbol) };
 }
 
@@ -539,6 +542,30 @@ function keepClear(job: Job, moves: PinMove[], strays: Stray[]): void {
   }
 }
 
+/** Moves the flags of net classes whose wire went with its old pin to the pin that took its connection. */
+function keepClasses(job: Job, before: SheetFile): void {
+  const { wires, pinsAt } = indexOf(job.sheet);
+  const isLoose = (at: SheetPoint) => !pinsAt.has(key(at)) && !wires.some((wire) => onWire(wire, at));
+  for (const flag of classFlags(before)) {
+    const at = pointAt(flag);
+    if (!isLoose(at)) continue;
+    const held = indexOf(before).wires.filter((wire) => onWire(wire, at));
+    for (const { olds, news } of job.units) {
+      const old = olds.find(
+        ({ pin, att }) => same(pin.at, at) || held.some(({ uuid }) => att.strand.wires.includes(uuid)),
+      );
+      const net = old && netOfPin(job.context.pinNets, job.plan.ref, old.pin.number);
+      const pin = net && news.find(({ number }) => job.takes.get(number) === net);
+      if (!pin) continue;
+      change(job, (edit, sheet) => {
+        const there = classFlags(sheet).find((item) => uuidOf(item) === uuidOf(flag));
+        if (there) moveItem(edit, there, pin.at.x, pin.at.y);
+      });
+      break;
+    }
+  }
+}
+
 function connect(job: Job, moves: PinMove[]): void {
   const fallback: PinMove[] = [];
   for (const move of moves) {
@@ -756,14 +783,8 @@ function movePowerTo(job: Job, uuid: string, point: SheetPoint): void {
     const symbol = symbolOf(sheet, uuid);
     const pin = symbol && symbolPins(symbol, sheet.placedLib(symbol)!)[0];
     if (!pin) return;
-    const shift = (item: CstList) => {
-      const place = child(item, "at");
-      if (!place) return;
-      const at = pointAt(item);
-      const angle = numberOf(atomsOf(place)[2]);
-      edit.replaceList(place, L("at", round4(at.x + point.x - pin.at.x), round4(at.y + point.y - pin.at.y), angle));
-    };
-    for (const item of [symbol, ...childrenOf(symbol, "property")]) shift(item);
+    const { x, y } = pointAt(symbol);
+    moveItem(edit, symbol, x + point.x - pin.at.x, y + point.y - pin.at.y);
   });
 }
 

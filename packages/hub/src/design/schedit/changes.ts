@@ -117,8 +117,46 @@ export function judgeNets(
     if (nets.isCut(net)) verdict.asked.push(`parted ${net}: ${told}`);
     else verdict.unasked.push(`this parts ${told}, which were joined on ${net}; delete what is between them to do so`);
   }
+  for (const { pin, from, to, net, isLost } of classChanges(before, after, (id) => nets.stays(id))) {
+    const isMeant = !isLost || nets.isCut(was.get(pin)!) || joined.get(net)!.size > 1;
+    verdict[isMeant ? "asked" : "unasked"].push(
+      isMeant
+        ? `${net} is in the net class ${to} now, not ${from}`
+        : `this takes ${net} (${pin}) out of the net class ${from}, as the flag for that stands on what goes`,
+    );
+  }
   return verdict;
 }
+
+interface ClassChange {
+  /** A pin that stayed on the net. */
+  pin: string;
+  net: string;
+  from: string;
+  to: string;
+  /** Whether that can only be for a flag on the sheet: a class can also come from the net's name. */
+  isLost: boolean;
+}
+
+/** The nets that are in another net class now. */
+export function classChanges(before: Netlist, after: Netlist, stays: (pin: string) => boolean): ClassChange[] {
+  const [was, is] = [onePin(before), onePin(after)];
+  const classes = ({ nets }: Netlist) => new Map(nets.map(({ name, netClass }) => [name, netClass ?? DEFAULT]));
+  const [old, now] = [classes(before), classes(after)];
+  const found = new Map<string, ClassChange>();
+  for (const [pin, net] of is) {
+    const formerly = was.get(pin);
+    if (formerly === undefined || !stays(pin) || (formerly !== net && !(isUnnamed(formerly) && isUnnamed(net))))
+      continue;
+    const [from, to] = [old.get(formerly)!, now.get(net)!];
+    if (from === to || found.has(net)) continue;
+    found.set(net, { pin, net, from, to, isLost: formerly === net && from !== DEFAULT && !to.includes(from) });
+  }
+  return [...found.values()];
+}
+
+/** The class of the nets that have none of their own. */
+const DEFAULT = "Default";
 
 /** The pins that have a no-connect flag and are joined with `others` now. */
 function joinedFlags(before: Netlist, after: Netlist): { pin: string; old: string; others: string[] }[] {

@@ -8,6 +8,7 @@ import type { EditExpectation } from "@gavrovesk/kicad/ops";
 import type { PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { firstAtom, type SchematicProject } from "@gavrovesk/kicad/schematic";
 import { carriedPads, checkCarry, placedUnits, planSwap, type SwapPlan, swapSymbol } from "@gavrovesk/kicad/swap";
+import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
@@ -15,7 +16,7 @@ import { nullIfMissing, readFile, readHashed, readTextOrNull } from "../../files
 import type { BoardExpectation } from "../../kicad/boardfacts.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { type ChangedBoard, endBoard } from "../boardend.js";
-import { checkExpectations, partChanges, pinNets } from "../schedit/changes.js";
+import { checkExpectations, classChanges, partChanges, pinNets } from "../schedit/changes.js";
 import {
   type ChangedSheet,
   type DesignCopy,
@@ -193,7 +194,14 @@ export type Judged =
 export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[1]): Promise<Judged> {
   const [before, after] = [await readNetlist(job.before), await readNetlist(job.after)];
   const parts = job.plan.refs.map((ref) => ({ kind: "part", ref }) as const);
-  const broken = [...checkExpectations(parts, after), ...checkCarry(job.expect, pinNets(before), pinNets(after))];
+  const others = (pin: string) => !job.plan.refs.includes(refAndPin(pin)[0]);
+  const broken = [
+    ...checkExpectations(parts, after),
+    ...checkCarry(job.expect, pinNets(before), pinNets(after)),
+    ...classChanges(before, after, others).flatMap(({ net, from, isLost }) =>
+      isLost ? `${net} is no longer in the net class ${from}` : [],
+    ),
+  ];
   if (broken.length > 0) return { broken };
   const changes = partChanges(before, after);
   if (job.to === null) return { changes, board: null };
