@@ -6,8 +6,9 @@ import { dirname, join } from "node:path";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { SwapPlan } from "@gavrovesk/kicad/swap";
 import type { BoardCheckCounts, SwapView } from "@gavrovesk/protocol/events";
-import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { type CheckReport, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import { heldWhileSwapping } from "@gavrovesk/protocol/swap";
+import { messageOf } from "@gavrovesk/protocol/text";
 import { readFile } from "../files.js";
 import { brokenOnBoard } from "../kicad/boardfacts.js";
 import { keepDrcReport, runChecks } from "../kicad/checks.js";
@@ -169,14 +170,13 @@ async function apply(input: SwapInput, job: BoardJob, ready: Ready): Promise<Swa
   }
 
   // KiCad's checks take longest, so those before run beside everything that comes after.
-  const checks: Promise<Finding[] | null>[] = [];
+  const checks: Promise<CheckReport>[] = [];
   const check = (folder: string) => {
-    const findings = runChecks(folder, design, kicad).then(
-      (report) => (report.problems.length > 0 ? null : report.findings),
-      () => null,
+    const report = runChecks(folder, design, kicad).catch(
+      (error): CheckReport => ({ findings: [], problems: [{ check: "drc", text: messageOf(error) }] }),
     );
-    checks.push(findings);
-    return findings;
+    checks.push(report);
+    return report;
   };
   try {
     return await applyChecked(input, job, { ...ready, board }, check(copy.folder), check);
@@ -190,8 +190,8 @@ async function applyChecked(
   { root, design, kicad, kicadFor, configHome, heldNow }: SwapInput,
   job: BoardJob,
   { view, swapped, board, scratch, files }: Ready,
-  checksBefore: Promise<Finding[] | null>,
-  check: (folder: string) => Promise<Finding[] | null>,
+  checksBefore: Promise<CheckReport>,
+  check: (folder: string) => Promise<CheckReport>,
 ): Promise<SwapResult> {
   const { sch, pcb } = design;
   const { refs } = job.plan;
@@ -242,8 +242,17 @@ async function applyChecked(
   }
 
   let counts: BoardCheckCounts | undefined;
-  const [before, after] = await Promise.all([checksBefore, checksAfter]);
-  if (before && after) {
+  const [{ findings: before, problems }, { findings: after, problems: more }] = await Promise.all([
+    checksBefore,
+    checksAfter,
+  ]);
+  if (problems.length + more.length > 0) {
+    const reason = problemTexts(problems.length > 0 ? problems : more);
+    told.warnings = [
+      ...told.warnings,
+      `KiCad’s checks did not run (${reason}), so new ERC and DRC findings are not known.`,
+    ];
+  } else {
     counts = boardCounts(before, after);
     told.erc = newErcFindings(before, after, refs);
     if (told.board && judged.board && boardChanged)

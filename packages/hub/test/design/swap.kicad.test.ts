@@ -138,6 +138,17 @@ it("previews a swap, then carries it out on sheet and board", async () => {
   expect(read(pcb)).not.toContain("Net-(Q2-C)");
 });
 
+it("says so when KiCad's checks did not run", async () => {
+  const { root, swap } = await open("ecc83");
+  const cli = join(root, "unchecking-cli");
+  writeFileSync(cli, `#!/bin/sh\n[ "$2" = drc ] && exit 3\nexec kicad-cli "$@"\n`, { mode: 0o755 });
+  const { swap: view, counts } = done(
+    await swap({ ref: "R1", value: "2k2" }, true, { kicad: await KICADS.named(cli) }),
+  );
+  expect(counts).toBeUndefined();
+  expect(view.warnings).toContainEqual(expect.stringMatching(/^KiCad’s checks did not run \(.*not known\.$/));
+});
+
 it("has KiCad fill the zones around the new pads, and says so where it can't", async () => {
   const wide = "Resistor_THT:R_Axial_DIN0309_L9.0mm_D3.2mm_P12.70mm_Horizontal";
   const lines = async (more?: Partial<SwapInput>) => {
