@@ -18,7 +18,8 @@ const DUAL = symbol("DUAL", `(symbol "DUAL_1_1" ${pin(1, 3.81, 270)}) (symbol "D
 const supply = (number: number, hide = "") =>
   `(pin power_in line (at 0 3.81 270) (length 1.27) ${hide} (name "IOVDD" ${font}) (number "${number}" ${font}))`;
 const IC = symbol("IC", `(symbol "IC_1_1" ${supply(1)} ${supply(2, "(hide yes)")})`);
-const GROUND = `(pin power_in line (at 0 0 270) (length 0) (name "GND" ${font}) (number "1" ${font}))`;
+/** Old ground symbols hang down from a pin that points up. */
+const GROUND = `(polyline (pts (xy 0 0) (xy 0 -1.27))) (pin power_in line (at 0 0 90) (length 0) (name "GND" ${font}) (number "1" ${font}))`;
 const GND = symbol("GND", `(symbol "GND_1_1" ${GROUND})`)
   .replace('"GND"', '"GND" (power)')
   .replace('"Reference" "R"', '"Reference" "#PWR"')
@@ -292,6 +293,16 @@ test("what meets the middle of a wire is told not to be joined there, until a ju
   expect(told(wire([100, 53.81], [120, 53.81]))).toEqual([]);
 });
 
+test("a junction or a no-connect flag is drawn once", () => {
+  const ops: SheetOp[] = [
+    { op: "junction", at: [20, 20] },
+    { op: "no_connect", pin: "R1.1" },
+  ];
+  const { sheet, summary } = run("root.kicad_sch", [[place()], ops, ops]);
+  expect(sheet.text.match(/\((junction|no_connect)\b/g)).toEqual(["(junction", "(no_connect"]);
+  expect(summary).toEqual(["junction at (20, 20)", "already marked R1.1 not connected"]);
+});
+
 test("connect draws its label where it touches nothing else", () => {
   const wire = (...points: [number, number][]) =>
     `(wire (pts ${points.map(([x, y]) => `(xy ${x} ${y})`).join(" ")}) (uuid "w"))`;
@@ -323,6 +334,7 @@ test("connect names a supply as the sheet does, by its power symbol", () => {
   expect(sheet.text).not.toContain("global_label");
   expect(sheet.connectionPoints().get("100.0000,43.6500")).toEqual(["wire", "pin #PWR2.1"]);
   expect(sheet.connectionPoints().get("50.0000,56.3500")).toEqual(["wire", "pin #PWR3.1"]);
+  expect(sheet.text).toMatch(/\(at 100 43.65 180\).*\(at 50 56.35 0\)/s);
 });
 
 test("connect finds the member of a bus that is called otherwise above, also when all have lost their pins", () => {

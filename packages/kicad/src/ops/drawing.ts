@@ -77,7 +77,7 @@ export function noConnect(call: Call, op: NoConnectOp): void {
   const isMarked = indexOf(call.sheet).noConnectsAt.has(key(pin.at));
   if (!isMarked) draw(call, [{ kind: "no_connect", form }]);
   promiseOpen(call, found);
-  call.summary.push(`${isMarked ? "already" : ""} marked ${ref}.${pin.number} not connected`.trim());
+  call.summary.push(`${isMarked ? "already marked" : "marked"} ${ref}.${pin.number} not connected`);
 }
 
 /** The wires that pass over a point without ending there. */

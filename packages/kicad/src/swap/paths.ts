@@ -98,10 +98,11 @@ function drawnPoints(item: CstList): SheetPoint[] {
 
 /** The outline of the body that a placed symbol draws, its pins and texts left out; absent when it draws none. */
 export function bodyBox(symbol: CstList, library: CstList): Bounds | undefined {
-  const place = placement(symbol);
-  const points = unitItems(library, numberOf(atomsOf(child(symbol, "unit"))[0], 1))
-    .flatMap(drawnPoints)
-    .map(place);
+  const items = unitItems(library, numberOf(atomsOf(child(symbol, "unit"))[0], 1));
+  return boundsOf(items.flatMap(drawnPoints).map(placement(symbol)));
+}
+
+function boundsOf(points: readonly SheetPoint[]): Bounds | undefined {
   if (!points.length) return undefined;
   const xs = points.map((p) => p.x);
   const ys = points.map((p) => p.y);
@@ -179,16 +180,27 @@ export function route(sheet: SheetFile, start: SheetPoint, pin: SymbolPin, kept:
 
 /** The rotation that turns a power symbol's body toward a direction on the sheet. */
 export function powerRotation(library: CstList, direction: SheetPoint): 0 | 90 | 180 | 270 {
-  const pin = unitItems(library, 1).find((item) => item.name === "pin");
-  if (!pin) return 0;
-  const angle = (numberOf(atomsOf(child(pin, "at"))[2]) * Math.PI) / 180;
-  const body = { x: Math.cos(angle), y: Math.sin(angle) };
+  const body = bodyFromPin(library);
   const length = Math.hypot(direction.x, direction.y) || 1;
   const agrees = (turn: number) => {
     const { x, y } = orientation({ x: 0, y: 0 }, turn)(body);
     return Math.abs(x - direction.x / length) <= 0.001 && Math.abs(y - direction.y / length) <= 0.001;
   };
   return ([0, 90, 180, 270] as const).find(agrees) ?? 0;
+}
+
+/** Where a power symbol's body lies from its pin. The pin's angle says little, as many have a pin without length. */
+function bodyFromPin(library: CstList): SheetPoint {
+  const items = unitItems(library, 1);
+  const pin = items.find((item) => item.name === "pin");
+  const at = pin ? pointAt(pin) : { x: 0, y: 0 };
+  const box = boundsOf(items.flatMap(drawnPoints));
+  const x = box ? (box.x0 + box.x1) / 2 - at.x : 0;
+  const y = box ? (box.y0 + box.y1) / 2 - at.y : 0;
+  if (!equal(Math.abs(x), Math.abs(y)))
+    return Math.abs(x) > Math.abs(y) ? { x: Math.sign(x), y: 0 } : { x: 0, y: Math.sign(y) };
+  const angle = (numberOf(atomsOf(pin && child(pin, "at"))[2]) * Math.PI) / 180;
+  return { x: Math.cos(angle), y: Math.sin(angle) };
 }
 
 /** Where a power symbol turned so must stand for its pin to lie on a point. */
