@@ -1,7 +1,7 @@
 import { vi } from "vitest";
 
-/** While a test is written, GAVROVESK_WAIT_S makes it give up sooner. */
-export const WAIT_MS = Number(process.env.GAVROVESK_WAIT_S ?? 300) * 1000;
+/** As `expect.poll` waits (vitest.config.ts): while a test is written, GAVROVESK_WAIT_S makes both give up sooner. */
+export const WAIT_MS = Number(process.env.GAVROVESK_WAIT_S) * 1000;
 
 /**
  * Tries until nothing is thrown, and answers the result. Use this in place of `vi.waitFor`, whose one second a busy
