@@ -5,6 +5,7 @@ import { hostname } from "node:os";
 import { fingerprintOf } from "@gavrovesk/hub/devices/certificate";
 import { run } from "@gavrovesk/hub/run";
 import type { PairResult } from "@gavrovesk/protocol/desktop";
+import { urlHost } from "@gavrovesk/protocol/devices";
 import { filled, isText, type Json, listOf, recordOf } from "@gavrovesk/protocol/json";
 import { messageOf } from "@gavrovesk/protocol/text";
 
@@ -78,7 +79,7 @@ export async function askToPair(
   for (const address of link.addresses) {
     let response: Response;
     try {
-      response = await fetch(`https://${hostOf(address, link.port)}/api/pair`, {
+      response = await fetch(`https://${urlHost(address)}:${link.port}/api/pair`, {
         method: "POST",
         headers: { "content-type": "application/json" },
         body,
@@ -123,7 +124,7 @@ export async function reach(
   fetch: Fetch,
 ): Promise<{ url: string } | "refused" | "unreachable"> {
   for (const address of addresses) {
-    const url = `https://${hostOf(address, port)}`;
+    const url = `https://${urlHost(address)}:${port}`;
     const response = await fetch(`${url}/api/status`, {
       headers: { authorization: `Bearer ${token}` },
       signal: AbortSignal.timeout(CONNECT_MS),
@@ -160,7 +161,6 @@ export async function scutil(what: "ComputerName" | "LocalHostName", system = pr
 const computerName = async () => (await scutil("ComputerName")) || hostname().replace(/\.local$/, "");
 const certFailure = (error: unknown) => /CERT/i.test(messageOf(error));
 const bare = (host: string) => host.replace(/^\[(.*)\]$/, "$1");
-const hostOf = (address: string, port: number) => `${address.includes(":") ? `[${bare(address)}]` : address}:${port}`;
 const nameOf = (text: string) => text.trim().slice(0, MAX_NAME);
 const isPin = (value: unknown): value is string => isText(value) && /^[\w-]{43}$/.test(value);
 const isPort = (value: unknown): value is number =>

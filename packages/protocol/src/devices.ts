@@ -1,4 +1,9 @@
-// The link that pairs a phone, a browser or another computer with this hub. People scan it as a QR code or paste it.
+// Where this hub is found by a phone, a browser or another computer, and the link that pairs one with it. People scan that
+// as a QR code or paste it.
+
+/** An address or a name as the host of a URL, where an IPv6 address stands in brackets. */
+export const urlHost = (address: string): string =>
+  address.includes(":") && !address.startsWith("[") ? `[${address}]` : address;
 
 /**
  * @param addresses network addresses of the hub's computer, best first

@@ -3,6 +3,7 @@
 // they are.
 
 import type { IncomingHttpHeaders, IncomingMessage } from "node:http";
+import { urlHost } from "@gavrovesk/protocol/devices";
 import { bearer, wsAuth } from "../auth.js";
 import { localName, plainAddress } from "../devices/addresses.js";
 import type { Hub } from "../hub.js";
@@ -47,7 +48,8 @@ export function deviceFront(hub: Hub, port: () => number | null): Front {
   const known = (name: string): boolean => {
     if (Date.now() - madeAt > HOSTS_MS) {
       madeAt = Date.now();
-      hosts = new Set([...hub.devices().addresses(), localName(), ...LOCAL_HOSTS].map(asHost));
+      const names = [...hub.devices().addresses(), localName(), ...LOCAL_HOSTS];
+      hosts = new Set(names.map((name) => urlHost(name).toLowerCase()));
     }
     return hosts.has(name.toLowerCase());
   };
@@ -69,11 +71,6 @@ const presented = (headers: IncomingHttpHeaders): string | null => bearer(header
 /** The host of a Host header, without its port. */
 const hostName = (host: string | undefined): string | undefined =>
   /^(\[[^\]]*\]|[^:]*)(?::\d*)?$/.exec(host ?? "")?.[1];
-
-const asHost = (address: string): string => {
-  const host = address.toLowerCase();
-  return host.includes(":") && !host.startsWith("[") ? `[${host}]` : host;
-};
 
 /** Where a request comes from. */
 export const sourceOf = ({ socket }: IncomingMessage): string => plainAddress(socket.remoteAddress ?? "");

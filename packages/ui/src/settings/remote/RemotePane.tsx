@@ -1,5 +1,6 @@
 // Opens this computer's hub to phones, browsers and other computers, pairs them, and lists the paired ones.
 
+import { urlHost } from "@gavrovesk/protocol/devices";
 import { capitalize } from "@gavrovesk/protocol/text";
 import type { ConnectedDevice, DevicesState } from "@gavrovesk/protocol/wire/devices";
 import type { KeyboardEvent } from "react";
@@ -72,7 +73,9 @@ export function RemotePane() {
                 <Pairing
                   key={state.pairing?.expiresAt}
                   pairing={state.pairing}
-                  addresses={state.browsers ? state.addresses.map((host) => webAddress(host, state.listening!)) : []}
+                  addresses={
+                    state.browsers ? state.addresses.map((host) => `https://${urlHost(host)}:${state.listening}`) : []
+                  }
                   busy={busy}
                   onPair={() => act(() => client.request("devices.pair", {}))}
                   onHide={() => act(() => client.request("devices.pairCancel", {}))}
@@ -93,8 +96,6 @@ export function RemotePane() {
     </>
   );
 }
-
-const webAddress = (host: string, port: number): string => `https://${host.includes(":") ? `[${host}]` : host}:${port}`;
 
 function PortField({ state, busy, onPort }: { state: DevicesState; busy: boolean; onPort(port: number): void }) {
   const saved = String(state.port);
