@@ -329,8 +329,8 @@ export class DesignHistory {
 
   /** The files of a version that another, `commit`, was recorded without, since the person keeps them out. */
   async leftOutOf(commit: string, among: string): Promise<Set<string>> {
-    const repo = await this.#holder(commit);
-    return (await this.#holder(among)) === repo ? leftOutOf(repo, commit, among) : new Set();
+    const [repo, other] = [await this.#holder(commit), await this.#holder(among)];
+    return leftOutOf({ repo, commit }, { repo: other, commit: among });
   }
 
   async blobHasher(paths: readonly string[], chain: Chain | string | null = null): Promise<BlobHasher> {

@@ -148,9 +148,12 @@ const LEFT_OUT = "Left out: ";
 export const withExcludes = (message: string, globs: readonly string[]): string =>
   globs.length === 0 ? message : `${message}\n\n${globs.map((glob) => LEFT_OUT + glob).join("\n")}`;
 
-/** The files of one version that another was recorded without. */
-export async function leftOutOf(repo: HistoryRepo, commit: string, among: string): Promise<Set<string>> {
-  const lines = (await commitInfo(repo, commit))?.message.split("\n") ?? [];
+/** The files of one version that another was recorded without; the two may lie in different repositories. */
+export async function leftOutOf(
+  without: { repo: HistoryRepo; commit: string },
+  { repo, commit: among }: { repo: HistoryRepo; commit: string },
+): Promise<Set<string>> {
+  const lines = (await commitInfo(without.repo, without.commit))?.message.split("\n") ?? [];
   const globs = lines.filter((line) => line.startsWith(LEFT_OUT)).map((line) => line.slice(LEFT_OUT.length));
   if (globs.length === 0) return new Set();
   // `ls-tree` takes no patterns

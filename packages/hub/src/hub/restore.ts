@@ -12,7 +12,7 @@ import { refused } from "../design/refused.js";
 import { planRestore, type RestorePlan } from "../design/restore.js";
 import type { EditorBoard } from "../design/types.js";
 import { type FileWrite, inside, PartialWriteError, writeFiles } from "../design/write.js";
-import { codeOf, copyFile, nullIfMissing, readHashed, readOrNull } from "../files.js";
+import { copyFile, nullIfMissing, readHashed, readOrNull } from "../files.js";
 import { briefChain, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { requireProject, requireThread, runningChat, shortId } from "./core.js";
@@ -437,23 +437,25 @@ export async function forkRevision(
   if (!(await history.has(commit))) throw new Error("Version not found in this project’s history.");
 
   const version = await history.checkout(commit);
+  // It gets its name once it is whole.
+  const made = join(dirname(root), `.${folder}-${shortId()}`);
   try {
-    // Makes the folder its own, whoever else wants the name at this moment.
-    await mkdir(root).catch((error) => {
-      throw codeOf(error) === "EEXIST" ? taken() : error;
-    });
-    await cp(version.root, root, { recursive: true, force: false, errorOnExist: true, verbatimSymlinks: true });
+    await mkdir(made);
+    await cp(version.root, made, { recursive: true, verbatimSymlinks: true });
     for (const file of await namedFiles(project.root, version.root)) {
-      await mkdir(dirname(join(root, file)), { recursive: true });
-      await copyFile(join(project.root, file), join(root, file), constants.COPYFILE_EXCL);
+      await mkdir(dirname(join(made, file)), { recursive: true });
+      await copyFile(join(project.root, file), join(made, file), constants.COPYFILE_EXCL);
     }
     const documents = await documentsOf(hub, project, commit);
     await writeFiles(
-      root,
+      made,
       documents.map((document) => ({ ...document, expect: null })),
     );
+    await rename(made, root).catch((error) => {
+      throw existsSync(root) ? taken() : error;
+    });
   } finally {
-    await rm(version.dir, { recursive: true, force: true });
+    await Promise.all([version.dir, made].map((dir) => rm(dir, { recursive: true, force: true })));
   }
   return { projectId: await hub.addProject(root), root };
 }

@@ -240,6 +240,10 @@ it("starts a revision beside the project with a version's design and the present
 
   await expect(fork("Board_V1.2 (b)")).rejects.toThrow("already exists.");
   await expect(fork("b", "0123456789")).rejects.toThrow("Version not found");
+  const beside = readdirSync(dirname(root));
+  vi.mocked(writeFiles).mockRejectedValueOnce(new Error("disk full"));
+  await expect(fork("half")).rejects.toThrow("disk full");
+  expect(readdirSync(dirname(root))).toEqual(beside);
   for (const name of [".b", "a..b", "a/b", "", "x".repeat(81), "ä"])
     await expect(fork(name)).rejects.toThrow("Invalid");
   await expect(hub.removeCheckpoint(projectId, "constructor")).rejects.toThrow("Checkpoint not found.");

@@ -192,6 +192,8 @@ it.each([".", ".."])("keeps the earlier versions after git init in %s", async (t
   const sheet = join(root, "amp.kicad_sch");
   const first = readFileSync(sheet, "utf8");
   put(join(root, "old.kicad_sym"), "(old)");
+  put(join(root, "kept.kicad_sym"), "(kept)");
+  put(join(root, ".gavrovesk/history-exclude"), "kept.*\n");
   const old = (await capture(scene))!.commit;
   rmSync(join(root, "old.kicad_sym"));
   const next = (await capture(scene))!.commit;
@@ -207,12 +209,14 @@ it.each([".", ".."])("keeps the earlier versions after git init in %s", async (t
   const history = hub.history(projectId);
   put(sheet, "(kicad_sch later)");
   put(join(root, "new.kicad_sym"), "(new)");
+  rmSync(join(root, ".gavrovesk/history-exclude"));
   const later = (await capture(scene))!.commit;
 
   expect(String(await hub.readFile(projectId, "amp.kicad_sch", old))).toBe(first);
   expect(await history.nextOn(projectChain(projectId), old)).toBe(next);
   expect(await history.diff(old, later)).toEqual([
     { status: "M", path: "amp.kicad_sch" },
+    { status: "A", path: "kept.kicad_sym" },
     { status: "A", path: "new.kicad_sym" },
     { status: "D", path: "old.kicad_sym" },
   ]);
@@ -221,6 +225,7 @@ it.each([".", ".."])("keeps the earlier versions after git init in %s", async (t
   expect(readFileSync(join(fork.root, "old.kicad_sym"), "utf8")).toBe("(old)");
   expect(await hub.restore(projectId, old)).toMatchObject({ ok: true, files: { length: 3 } });
   expect([readFileSync(sheet, "utf8"), existsSync(join(root, "new.kicad_sym"))]).toEqual([first, false]);
+  expect(existsSync(join(root, "kept.kicad_sym"))).toBe(true);
 
   expect(existsSync(ran)).toBe(false);
   expect(readFileSync(join(gitDir, "config"), "utf8")).toBe(config);

@@ -117,16 +117,26 @@ it("takes back the values that each chat carried onto the one board, whoever wro
   expect(text(scene, AMP)).toBe(end[AMP]);
 });
 
-it.each(["Two", "somebody else"])("refuses to take back a file that %s changed as well", async (who) => {
+it.each([
+  ["Two", "a tool"],
+  ["Two", "its own hand"],
+  ["somebody else", "a tool"],
+])("refuses to take back a file that %s changed as well, after the chat did with %s", async (who, how) => {
   const scene = await demo();
   const { hub, projectId } = scene;
   const one = await working(scene, "One");
-  await hub.editSchematic(projectId, { threadId: one.threadId, sheet: AMP, ops: wire(12.7) });
+  const byHand = { tool_name: "Edit", tool_input: { file_path: AMP }, tool_use_id: "by-hand" };
+  if (how === "a tool") await hub.editSchematic(projectId, { threadId: one.threadId, sheet: AMP, ops: wire(12.7) });
+  else {
+    await hub.beforeTool(one.threadId, byHand);
+    save(scene, AMP);
+  }
   if (who === "Two") {
     const two = await working(scene, "Two");
     await hub.editSchematic(projectId, { threadId: two.threadId, sheet: AMP, ops: wire(25.4) });
     await two.stop();
   } else save(scene, AMP);
+  await hub.toolHook(one.threadId, byHand);
   const { to, after } = await one.stop();
   const end = files(scene);
   const by = who === "Two" ? "chat “Two”" : who;
