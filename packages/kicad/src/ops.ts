@@ -12,6 +12,7 @@ import { junction, label, noConnect, wire } from "./ops/drawing.js";
 import { landings, looksJoined } from "./ops/landing.js";
 import { NetsNow } from "./ops/nets.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
+import { inFewSteps } from "./ops/order.js";
 import { move, place, setFields, setFlags } from "./ops/parts.js";
 import type { SheetEditContext, SheetEditResult, SheetOp } from "./ops/types.js";
 import { draw } from "./ops/wiring.js";
@@ -66,7 +67,7 @@ export function editSheet(
     },
     elsewhere: new Map(),
   };
-  for (const op of ops) (OPERATIONS[op.op] as (call: Call, op: SheetOp) => void)(call, op);
+  for (const op of inFewSteps(ops, context)) (OPERATIONS[op.op] as (call: Call, op: SheetOp) => void)(call, op);
 
   const numbering = annotate(call.sheet, paths, call.used);
   if (numbering.count > 0) {

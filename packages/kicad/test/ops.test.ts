@@ -293,6 +293,19 @@ test("what meets the middle of a wire is told not to be joined there, until a ju
   expect(told(wire([100, 53.81], [120, 53.81]))).toEqual([]);
 });
 
+test("new parts are placed and put on a net together, unless another sheet has one of that name", () => {
+  const nets = { "U1.1": "/sub/CLK", "U2.1": "VCC" };
+  const part = (as: string, x: number, net: string): SheetOp[] => [
+    place({ as, at: [x, 50] }),
+    { op: "connect", net, pins: [`${as}.1`] },
+  ];
+  const parts = (net: string) => [[...part("a", 20, net), ...part("b", 40, net)]];
+  expect(run("root.kicad_sch", parts("VCC"), nets).summary.slice(2)).toEqual([
+    "connected a.1, b.1 to VCC (global label)",
+  ]);
+  expect(() => run("root.kicad_sch", parts("CLK"), nets)).toThrow("does not reach root.kicad_sch");
+});
+
 test("a junction or a no-connect flag is drawn once", () => {
   const ops: SheetOp[] = [
     { op: "junction", at: [20, 20] },
