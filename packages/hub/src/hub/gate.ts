@@ -131,8 +131,12 @@ function acpCall(hub: Hub, threadId: string, call: GateCall): OwnCall {
   const changes = ["edit", "delete", "move"].includes(kind ?? "") || (other && carriesContent(input));
   const given = commandText(input.command);
   const inProject = inProjectOf(hub, threadId);
-  // a title of several words is no tool's name
-  const named = other && !/\s/.test(tool) ? toolWrites(tool, input, inProject) : { writes: [], command: given };
+  // Codex titles a call "server: tool"; another title of several words is no tool's name
+  const name = tool.replace(/^([\w-]+): ([\w-]+)$/, "mcp__$1__$2");
+  const named =
+    other && !/\s/.test(name) && !READ_TOOLS.test(name)
+      ? toolWrites(name, input, inProject)
+      : { writes: [], command: given };
   return {
     callId,
     writes: changes ? [...paths, ...namedPaths(input, inProject)] : named.writes,

@@ -131,6 +131,7 @@ describe("the walk", () => {
     ["sudo -u bob rm x; timeout 30s rm x; nice -n 5 rm x", "+x +x +x -x -x -x"],
     ["env a=1 rm x; env -S 'rm x'; if true; then rm x; fi", "+x +x +x -x -x -x"],
     ["PATH=.; GIT_EXTERNAL_DIFF=x git diff; LC_ALL=C TZ=UTC date", "?PATH=. ?GIT_EXTERNAL_DIFF=x"],
+    ["rg --hostname-bin ./x --pre=y a", "?rg --hostname-bin"],
     ["command -v rm > out.txt", "+out.txt"],
     ["echo x >& a.txt; true &&> b.txt; : <> c.txt", "+a.txt +b.txt +c.txt"],
     ['bash -c "rm x"; sh -ec "rm x"', "+x +x -x -x"],
@@ -404,7 +405,7 @@ test("a hostile text takes no longer than its length", () => {
   // Twice the text in four times the time would run into the test's own limit.
   const fill = (text: string) => text.repeat((1 << 16) / text.length);
   const texts =
-    '( ((a_b_ $(( ${ ` {a, {, *a open( print> a= <<E_ find_-exec_rm_ case_x_in_ "$( cd_a;rm_../b; "\\" a=" a=() rm_$a;ls;'.split(
+    '( ((a_b_ $(( ${ ` {a, {, *a open( print> a= <<E_ find_-exec_rm_ case_x_in_ "$( cd_a;rm_../b; run(["a",_ import_a, "\\" a=" a=() rm_$a;ls;'.split(
       " ",
     );
   for (const text of texts.map((word) => fill(word.replaceAll("_", " ")))) {

@@ -161,6 +161,19 @@ it("answers a program that asks permission, and tells the person what it refused
   });
 });
 
+it("refuses another server's tool in a Plan chat also when the program asks, and never a design tool", async () => {
+  const scene = await stage({ watch: false });
+  const { plan } = await chats(scene);
+  const ask = (tool: string, input = {}) => gateAcp(scene.hub, plan, { tool, kind: "other", input, paths: [] });
+  expect(ask("kicad: save_board")).toContain(
+    "mcp__kicad__save_board, which may write in the project folder, was refused",
+  );
+  expect(ask("files: move_file", { source: "a.txt" })).toContain("writing a.txt was refused");
+  expect(
+    ["vesk: brief_edit", "vesk_brief_edit", "kicad: get_board", "save_memory", "Save it"].map((t) => ask(t)),
+  ).toEqual(Array(5).fill(null));
+});
+
 it("records an agent's own edit, and has it repair what KiCad can't read", async () => {
   const broken = "(kicad_sch (version 20250114)";
   const scene = await stage({

@@ -12,15 +12,24 @@ const WRITES =
   wordSet(`write edit create delete remove move rename copy patch save upload mkdir append replace apply insert update
   put set add modify make touch commit checkout switch reset restore revert stash merge rebase pull clone init clean truncate
   overwrite extract unzip export convert format generate install download sync undo redo`);
+/** The same as the first word of a name: `place_component`, but not `find_place`. */
+const CHANGES = wordSet("place route rotate flip align refill annotate draw");
+/** First words of tools that answer something, and words of those that may only make it for the answer. */
+const ANSWERS = wordSet("get list read show find search check describe query count calculate");
+const MAKES = wordSet("convert format generate extract");
 const RUNS = wordSet("run exec execute shell bash terminal eval");
 
-/** Words of a key that names files or folders. */
-const PATHS =
-  wordSet(`path paths file files filename filenames filepath uri uris notebook dest destination target to source from out
-  output dir directory folder root location`);
+/** Words of a key that names files or folders, and words that do so at its end: not in `target_timezone`. */
+const FILES = wordSet("path paths file files dir directory folder");
+const PLACES = wordSet(
+  "filename filepath uri uris notebook dest destination target to source from out output root location",
+);
 
 /** Keys that carry what is to be written. */
 const CONTENT = wordSet("content contents newText new_string new_str text data diff patch edits");
+
+/** Keys of what lies with some service. */
+const ELSEWHERE = wordSet("url owner repo channel issue ticket page recipient");
 
 /** Keys that carry a command, the most usual first. */
 const COMMANDS = ["command", "cmd", "script", "argv", "code", "commands"];
@@ -58,15 +67,24 @@ export const carriesContent = (input: unknown): boolean =>
 
 /** The texts of an input that lead into the project. */
 export function namedPaths(input: Input, within: Within): string[] {
-  const isIn = (path: string) => (within(path) ?? within.alt?.(path) ?? null) !== null;
+  return pathsIn(input).filter((path) => (within(path) ?? within.alt?.(path) ?? null) !== null);
+}
+
+/** The texts of an input that name files or folders. */
+function pathsIn(input: Input): string[] {
   return textsOf(input).flatMap(({ key, text }) => {
     const patched = patchedIn(text);
-    if (patched.length > 0) return patched.filter(isIn);
+    if (patched.length > 0) return patched;
     const path = /^file:\/\//i.test(text) ? pathOf(text) : text;
     if (!path || path.length > 4096 || /\n|^[a-z][a-z0-9+.-]*:\/\//i.test(path)) return [];
+    const keyWords = wordsOf(key);
     const rooted = /^(?:[/\\~]|[A-Za-z]:[/\\])/.test(path);
-    const named = rooted || wordsOf(key).some((word) => PATHS.has(word)) || /^[^\s@]+\.[a-z]\w{0,9}$/i.test(path);
-    return named && isIn(path) ? [path] : [];
+    const named =
+      rooted ||
+      keyWords.some((word) => FILES.has(word)) ||
+      PLACES.has(keyWords.at(-1)!) ||
+      /^[^\s@]+\.[a-z]\w{0,9}$/i.test(path);
+    return named ? [path] : [];
   });
 }
 
@@ -92,9 +110,17 @@ function commandOf(tool: string, words: readonly string[], input: Input): string
   return more === null ? text : `${text} ${more}`;
 }
 
-/** What a tool of another server writes. */
+/** What a tool of another server writes. No agent program passes on whether its server calls it read-only. */
 export function toolWrites(tool: string, input: Input, within: Within): { writes: string[]; command: string | null } {
   const words = wordsOf(tool.split("__").at(-1)!);
-  const writes = carriesContent(input) || words.some((word) => WRITES.has(word));
-  return { writes: writes ? namedPaths(input, within) : [], command: commandOf(tool, words, input) };
+  const verbs = words.filter((word, i) => WRITES.has(word) || (i === 0 && CHANGES.has(word)));
+  const writes = carriesContent(input) || verbs.length > 0 ? namedPaths(input, within) : [];
+  // One that names no place writes what its server has open, which may be the design.
+  const open =
+    tool.startsWith("mcp__") &&
+    !ANSWERS.has(words[0]!) &&
+    verbs.some((word) => !MAKES.has(word)) &&
+    pathsIn(input).length === 0 &&
+    !Object.keys(input).some((key) => ELSEWHERE.has(key));
+  return { writes, command: commandOf(tool, words, input) ?? (open ? quoteWords([tool]) : null) };
 }

@@ -1,12 +1,14 @@
 // What one-line scripts and script files may write. Code is judged by patterns of its language and never resolved to the
 // exact files: it may write, or it surely reads only. Scripts can be a megabyte long and are read on the hub's event loop, so
 // no pattern here may look at the same text again and again.
+import { quoteWords } from "../../env.js";
 import { pathish, type Rule, type Steps } from "./command.js";
 import { perlOptions } from "./files.js";
 import { KNOWN_MODULES, readsOnly } from "./known.js";
 import { DESIGN_NAME, isDesignFile, VESK_FOLDER, VESK_NAME } from "./paths.js";
 import { type Deed, type Search, searchOf } from "./search.js";
 import { kikit } from "./tools.js";
+import { writesAnything } from "./writes.js";
 
 export const INTERPRETERS = /^(?:python[\d.]*|node|ruby|perl|php|deno|bun|osascript|[gmn]?awk)$/;
 
@@ -58,6 +60,7 @@ const PYTHON = any(
   /\b(?:runpy|importlib|create_subprocess_\w+|posix_spawn\w*)\b/,
   /\bos\.(?:remove|unlink|rmdir|removedirs|renames?|replace|mkdir|makedirs|system|popen|spawn\w*|exec\w*|truncate|link|symlink|chmod|chown|utime|mkfifo|open)\b/,
   /\bfrom\s+os\s+import\s+(?!path\b|environ\b|getenv\b)/,
+  /\bbasicConfig\s*\([^()\n]{0,200}\bfilename\b/,
   /\b(?:shutil|subprocess|pty|mkstemp|urlretrieve|sqlite3|ZipFile|TarFile|tarfile|FileHandler|FileIO|fileinput|shelve|dbm)\b/,
   /\.to_(?:csv|excel|json|parquet|pickle|feather|hdf|html|latex|markdown|sql|xml)\s*\(/,
   /\b(?:np|numpy)\.save\w*\s*\(/,
@@ -137,7 +140,39 @@ const holdsWriteCall = (code: string): boolean => WRITE_CALLS.test(code) || call
 
 /** Writing to the terminal writes no file. */
 const withoutOutput = (code: string): string =>
-  code.replace(/(?:\b(?:sys|process)\.|\$)?\bstd(?:out|err)(?:\.buffer)?\.write(?:lines)?\b/gi, "print");
+  code
+    .replace(/(?:\b(?:sys|process)\.|\$)?\bstd(?:out|err)(?:\.buffer)?\.write(?:lines)?\b/gi, "print")
+    .replace(/>\s{0,9}"\/dev\/std(?:out|err)"/g, "");
+
+// ---- programs that code runs ----
+
+const CHILD =
+  /(?:\b(?:subprocess|os|require\(\s?["'](?:node:)?child_process["']\s?\))\.)?\b(?:run|call|check_call|check_output|Popen|getoutput|system|popen|execSync|execFileSync|spawnSync)\(\s{0,9}/g;
+/** Its arguments, as far as they are plain texts: a command, its words in a list, or a program and a list. */
+const TEXT = String.raw`(?:"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*')`;
+const LIST = String.raw`\[\s*(?:${TEXT}\s*(?:,\s*)?)*\]`;
+const PLAIN = new RegExp(String.raw`${LIST}|${TEXT}(?=\s*[,)])(?:\s*,\s*${LIST})?`, "y");
+const CHILD_MODULE =
+  /\bimport\s+(?:\w+\s*,\s*)*subprocess\b(?!\s+as)|\bfrom\s+subprocess\s+import\s+[\w, ]+|\{[\w\s,]*\}\s*(?:=\s*require\(|from)\s*["'](?:node:)?child_process["']/g;
+const MOST_CHILDREN = 20;
+
+/** Code without the programs that it runs only to read what they tell. */
+function withoutReaders(code: string, steps: Steps): string {
+  let left = "";
+  let from = 0;
+  let children = 0;
+  for (const call of code.matchAll(CHILD)) {
+    PLAIN.lastIndex = call.index + call[0].length;
+    const [plain] = PLAIN.exec(code) ?? [];
+    if (plain === undefined || ++children > MOST_CHILDREN) return code;
+    const texts = [...plain.matchAll(new RegExp(TEXT, "g"))].map(([text]) => text.slice(1, -1).replace(/\\(.)/g, "$1"));
+    const writes = steps.read(plain.endsWith("]") ? quoteWords(texts) : texts.join(" "), "sh");
+    if (writesAnything(writes)) return code;
+    left += `${code.slice(from, call.index)}print(`;
+    from = call.index + call[0].length + plain.length;
+  }
+  return children === 0 ? code : (left + code.slice(from)).replace(CHILD_MODULE, "");
+}
 
 // ---- what code finds, and changes ----
 
@@ -206,7 +241,8 @@ function modulesOf(
     for (const [, one, more] of texts[i]!.matchAll(IMPORTS[language] ?? /(?!)/g)) {
       for (const name of (one ?? more)!.split(",").map((part) => part.trim())) {
         const module = language === "python" ? name.replace(/^\.+/, "") : name.replace(/^node:/, "");
-        if (seen.has(module) || KNOWN_MODULES[language]?.has(module.split(/[./]/)[0]!)) continue;
+        if (seen.has(module) || module.endsWith(".json") || KNOWN_MODULES[language]?.has(module.split(/[./]/)[0]!))
+          continue;
         seen.add(module);
         const file = language === "python" ? module.replaceAll(".", "/") : module;
         const endings = language === "python" ? [".py", "/__init__.py"] : ["", ".js", ".mjs", ".cjs", "/index.js"];
@@ -359,7 +395,7 @@ export const CODE_RULE: Rule = ({ name, args, input }, steps) => {
     language === "js" && /^(?:-r|--require|--import|--loader)$/.test(args[i - 1] ?? "") ? `require("${arg}")` : [],
   );
   const modules = modulesOf(language, [...loaded, found.code].join("\n"), folder, steps);
-  const code = withoutOutput(modules.texts.join("\n"));
+  const code = withoutOutput(withoutReaders(modules.texts.join("\n"), steps));
   // Many scripts that only read a board call `replace` on its text.
   if (modules.known && !MAY_WRITE[language](code)) return;
   const what = `${name}${label} code that writes files`;
@@ -371,7 +407,9 @@ export const CODE_RULE: Rule = ({ name, args, input }, steps) => {
   if (VESK_NAME.test(code.replace(LEFT_OUT, ""))) steps.veskDocuments(`a ${name} script that writes in ${VESK_FOLDER}`);
   // What KiCad's Python saves is a board or a library, whatever its name.
   const saves = KICAD_SAVE.test(code) && (/\bpcbnew\b/.test(code) || DESIGN_NAME.test(given));
-  if (!elsewhere && (saves || (DESIGN_NAME.test(code) && holdsWriteCall(code)))) steps.wholesale(designs);
+  // What is given design files alone, and names no others, writes those.
+  const names = DESIGN_NAME.test(code) || (boards.length > 0 && boards.length === paths.length);
+  if (!elsewhere && (saves || (names && holdsWriteCall(code)))) steps.wholesale(designs);
   const searches = steps.search(codeSearches(code));
   if (searches.length > 0) for (const deed of deedsOf(code)) steps.unseen(what, deed, searches);
   if (paths.length > 0) paths.push(...bareTargets(code));

@@ -66,6 +66,8 @@ export interface Steps {
   read(text: string, dialect: "sh" | "powershell"): ShellWrites;
   /** A text one level deeper. */
   nested(text: string, dialect: "sh" | "powershell"): undefined;
+  /** The same for a text that this shell runs itself: where its `cd`s lead, the next command runs. */
+  sourced(text: string, dialect: "sh" | "powershell"): undefined;
   /** The text of a script; undefined when nobody can read it. */
   script(path: string): string | undefined;
   /** The first of some scripts that there is. */

@@ -21,6 +21,9 @@ const PS_READ_VERB = /^(?:get|select|measure|test|format|convertto|convertfrom)-
 const LISTINGS = new Map(
   Object.entries({
     pip: "list show freeze check index help",
+    "uv pip": "list show freeze check tree",
+    "uv python": "list find dir",
+    "uv tool": "list dir",
     npm: "ls list ll la view info show outdated root prefix explain help",
     pnpm: "ls list why outdated root",
     yarn: "list info why",
@@ -38,13 +41,16 @@ const LISTINGS = new Map(
 );
 
 const RUNS =
-  /^--(?!no-)(?:[a-z]+-)*(?:program|command|exec|pre|pager|hook|script|action|editor|ext-diff|upload-pack)(?:=|$)/;
+  /^--(?!no-)(?:[a-z]+-)*(?:program|bin|command|exec|pre|pager|hook|script|action|editor|ext-diff|upload-pack)(?:=|$)/;
 
 /** Whether a program without a rule of its own writes nothing. */
 export function readsOnly(name: string, args: readonly string[], dialect: string): boolean {
   if (args.length === 1 && /^--(?:version|help)$/.test(args[0]!)) return true;
+  const first = args.find((arg) => !arg.startsWith("--")) ?? args[0] ?? "";
+  if (LISTINGS.has(`${name} ${first}`))
+    return readsOnly(`${name} ${first}`, args.slice(args.indexOf(first) + 1), dialect);
   const listings = LISTINGS.get(name.replace(/^pip[\d.]+$/, "pip"));
-  if (listings) return listings.has(args.find((arg) => !arg.startsWith("--")) ?? args[0] ?? "");
+  if (listings) return listings.has(first);
   return READS.has(name) || (dialect === "powershell" && (PS_READS.has(name) || PS_READ_VERB.test(name)));
 }
 

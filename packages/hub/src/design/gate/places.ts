@@ -8,7 +8,7 @@ import { bounded, listed, type Search } from "./search.js";
 
 /** Stands for every folder of temporary files. */
 const TEMPORARY = "/tmp/temporary";
-const MAKES_TEMPORARY = /^(?:\$\(|`)\s*mktemp\b/;
+const MAKES_TEMPORARY = /^(?:\$\(\s*mktemp\b[^()]*\)|`\s*mktemp\b[^`]*`)/;
 
 /** The folders that a shell knows by names. */
 const FOLDERS = new Map([
@@ -67,7 +67,7 @@ export class Places {
   /** Adds what a variable may hold. All that it held before counts on: the command that changes it may not run. */
   assign(name: string, text: string, found: readonly Search[]): undefined {
     const { texts, searches = [] } = this.#valueOf(name) ?? { texts: new Set<string>() };
-    const readings = MAKES_TEMPORARY.test(text) ? [TEMPORARY] : this.expanded(text);
+    const readings = this.expanded(text);
     const hidden = readings.some((reading) => this.isHidden(reading));
     for (const reading of readings) if (!this.isHidden(reading)) texts.add(reading);
     const many = texts.size > MANY;
@@ -94,7 +94,10 @@ export class Places {
   /** A word as the shell may read it: with its variables' texts, as far as they are known. */
   expanded(word: string): string[] {
     let readings = [
-      word.replace(/^(?:\$\(pwd\)|`\s*pwd\s*`)(?=[/\\]|$)/, ".").replace(/^~(?=[/\\]|$)/, () => homedir()),
+      word
+        .replace(MAKES_TEMPORARY, TEMPORARY)
+        .replace(/^(?:\$\(pwd\)|`\s*pwd\s*`)(?=[/\\]|$)/, ".")
+        .replace(/^~(?=[/\\]|$)/, () => homedir()),
     ];
     if (word.length > LONGEST_WORD) return readings;
     for (const [variable, plain, braced, other] of word.matchAll(

@@ -260,12 +260,23 @@ class Reading implements Steps {
   }
 
   read(text: string, dialect: "sh" | "powershell"): ShellWrites {
-    if (this.depth < MAX_DEPTH) return new Reading(text, dialect, this.options, this.depth + 1, this.whole).writes;
-    return { ...noWrites(), unlisted: [{ what: "commands nested too deep", paths: [] }] };
+    const places = this.places.now;
+    const writes = this.inner(text, dialect);
+    this.places.now = places;
+    return writes;
   }
 
   nested(text: string, dialect: "sh" | "powershell"): undefined {
     mergeWrites(this.writes, this.read(text, dialect));
+  }
+
+  sourced(text: string, dialect: "sh" | "powershell"): undefined {
+    mergeWrites(this.writes, this.inner(text, dialect));
+  }
+
+  private inner(text: string, dialect: "sh" | "powershell"): ShellWrites {
+    if (this.depth < MAX_DEPTH) return new Reading(text, dialect, this.options, this.depth + 1, this.whole).writes;
+    return { ...noWrites(), unlisted: [{ what: "commands nested too deep", paths: [] }] };
   }
 
   isOutside(path: string): boolean {
@@ -283,10 +294,8 @@ class Reading implements Steps {
   private parts(parts: readonly Part[], inner: readonly string[]): undefined {
     let run = 0;
     const substitutions = (end: number) => {
-      const places = this.places.now;
       const first = this.whole.searches.length;
       for (; run < end; run++) this.nested(inner[run]!, this.dialect);
-      this.places.now = places;
       this.substituted = this.whole.searches.slice(first);
     };
     /** After `cd x &&` everything up to the end of that chain runs in x, or not at all. */
@@ -568,7 +577,7 @@ const isPlaceholder = (path: string): boolean => /^(?:\.\/)?(?:\{\}|%)/.test(pat
 const source: Rule = ({ name, plain }, steps) => {
   const [script, ...args] = plain;
   const text = script === undefined ? undefined : steps.script(script);
-  if (text !== undefined) steps.nested(withArguments(text, args), /\.ps1$/i.test(script!) ? "powershell" : "sh");
+  if (text !== undefined) steps.sourced(withArguments(text, args), /\.ps1$/i.test(script!) ? "powershell" : "sh");
   else steps.unlisted(script === undefined ? name : `${name} ${script}`);
 };
 
@@ -598,7 +607,7 @@ const parallel: Rule = ({ name, args }, steps) => {
 const RULES: ReadonlyMap<string, Rule> = new Map<string, Rule>([
   ...FILE_RULES,
   ...TOOL_RULES,
-  ["eval", ({ args }, steps) => steps.nested(args.join(" "), steps.dialect)],
+  ["eval", ({ args }, steps) => steps.sourced(args.join(" "), steps.dialect)],
   ["source", source],
   [".", source],
   ["trap", ({ plain: [command] }, steps) => (command === undefined ? undefined : steps.nested(command, "sh"))],

@@ -164,6 +164,24 @@ export function kikit(args: readonly string[], steps: Steps): undefined {
     );
 }
 
+// ---- simulations and builds ----
+
+/** Commands of a netlist's `.control` section that write or run something. */
+const SPICE_WRITES =
+  /^[ \t]*(?:write|wrdata|wrs2p|hardcopy|snsave|shell|source)\b|^[ \t]*(?:print|echo|show\w*|listing|display)\b[^\n]*>/im;
+
+const controlOf = (netlist: string): string => netlist.slice(netlist.search(/^[ \t]*\.control\b|(?![\s\S])/im));
+
+const ngspice: GivenRule = ({ name, has, files, values, input }, steps) => {
+  if (has("-v", "-h", "--version", "--help")) return;
+  steps.write(values("-o", "-r", "--output", "--rawfile", "--soa-log"), name);
+  const commands = files.map((file) => controlOf(steps.script(file) ?? ".control\nsource"));
+  if (input) commands.push(input);
+  if (commands.length === 0 || commands.some((text) => SPICE_WRITES.test(text))) steps.unlisted(name, [...files, "."]);
+};
+
+const make: GivenRule = ({ has }) => (has("-n", "--dry-run", "--just-print", "--recon") ? undefined : "pass");
+
 // ---- downloads ----
 
 const CURL_FILES = (
@@ -215,6 +233,8 @@ export const TOOL_RULES: readonly [string, Rule][] = [
   ...rules("kicad-cli", "-o --output --format", kicadCli),
   ["flatpak", flatpak],
   ["kikit", ({ args }, steps) => kikit(args, steps)],
+  ...rules("ngspice", "-D -o -r -t --define --output --rawfile --soa-log --term", ngspice),
+  ...rules("make gmake", "-C -f -I -o -W", make),
   ...rules(
     "curl",
     `${CURL_FILES.join(" ")} -A -b -C -d -e -E -F -H -K -m -P -Q -r -t -T -u -U -w -x -X -y -Y -z`,
