@@ -126,9 +126,13 @@ const netWord = (value: unknown): string =>
   typeof value === "string" ? oneLine(value.slice(value.lastIndexOf("/") + 1)) : "";
 
 /** The design tool's own name when an agent's call is one of ours, however the agent writes it. */
-export function veskToolName(name: string, input: unknown): string | undefined {
-  if (name === "use_tool") return /^vesk__([a-z_]+)$/.exec(isRecord(input) ? word(input, "tool_name") : "")?.[1];
-  return /^(?:mcp__vesk__|vesk_)([a-z_]+)$/.exec(name)?.[1];
+export function veskToolName(name: string, input: unknown): DesignTool | undefined {
+  const found =
+    name === "use_tool"
+      ? /^vesk__([a-z_]+)$/.exec(isRecord(input) ? word(input, "tool_name") : "")
+      : /^(?:mcp__vesk__|vesk_)([a-z_]+)$/.exec(name);
+  // An old chat may hold one that is no more.
+  return found?.[1] as DesignTool | undefined;
 }
 
 /** A tool call as a short phrase for the person; never empty. */
@@ -136,7 +140,7 @@ export function activityWords(name: string, given: unknown): string {
   const input = isRecord(given) ? given : {};
   const tool = veskToolName(name, input);
   if (tool !== undefined) {
-    const row = Object.hasOwn(VESK_WORDS, tool) ? VESK_WORDS[tool]! : `Vesk: ${tool.replaceAll("_", " ")}`;
+    const row: ToolWords = Object.hasOwn(VESK_WORDS, tool) ? VESK_WORDS[tool] : `Vesk: ${tool.replaceAll("_", " ")}`;
     return typeof row === "string" ? row : row(name === "use_tool" ? wrappedInput(input) : input);
   }
   if (isTodoTool(name)) return "Updating the task list";
@@ -317,8 +321,10 @@ export function schWords(input: Input): string {
   }
 }
 
-/** The design tools, one row for each. */
-const VESK_WORDS: Readonly<Record<string, string | ((input: Input) => string)>> = {
+type ToolWords = string | ((input: Input) => string);
+
+/** The design tools, one row for each. The hub registers no others. */
+const VESK_WORDS = {
   design_overview: "Reading the design overview",
   part_get: (input) => `Reading ${word(input, "ref") || "a part"}`,
   net_get: (input) => `Reading net ${word(input, "name")}`.trimEnd(),
@@ -387,4 +393,6 @@ const VESK_WORDS: Readonly<Record<string, string | ((input: Input) => string)>> 
   em_match: "Finding a match",
   em_tune: "Tuning the antenna",
   impedance_check: "Measuring impedance",
-};
+} satisfies Readonly<Record<string, ToolWords>>;
+
+export type DesignTool = keyof typeof VESK_WORDS;

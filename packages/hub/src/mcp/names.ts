@@ -1,8 +1,10 @@
+import type { DesignTool } from "@gavrovesk/protocol/progress";
+
 /** The names of the design tools registered so far; it only grows. */
 export const TOOL_NAMES = new Set<string>();
 
 /** The tools that a chat seldom needs: an agent that loads tools when asked starts with these as names only. */
-export const ON_DEMAND: ReadonlySet<string> = new Set([
+export const ON_DEMAND: ReadonlySet<string> = new Set<DesignTool>([
   "sim_status",
   "sim_models",
   "sim_model_add",

@@ -1,10 +1,11 @@
 // The progress of a tool whose work takes long, and may go on in the hub after the call has answered.
 
+import type { DesignTool } from "@gavrovesk/protocol/progress";
 import type { ServerContext } from "@modelcontextprotocol/server";
 import type { ToolContext } from "./registry.js";
 
 /** Tells a tool's progress to the chat, behind the title, and to the agent if it asked for that. */
-export function progressLine(tool: string, title: string, { hub, threadId }: ToolContext, request: ServerContext) {
+export function progressLine(tool: DesignTool, title: string, { hub, threadId }: ToolContext, request: ServerContext) {
   let told = 0;
   let ended = false;
   return {

@@ -1,5 +1,6 @@
 // How every design tool is registered: each call runs as its chat, whose mode decides what it may write, and is counted.
 
+import type { DesignTool } from "@gavrovesk/protocol/progress";
 import type { CallToolResult, McpServer, ServerContext } from "@modelcontextprotocol/server";
 import type { z } from "zod";
 import { refusalOf } from "../hub/core.js";
@@ -33,7 +34,7 @@ export type Registration = (server: McpServer, chat: ToolContext) => void;
 /** A tool, defined once for all chats. */
 export const tool =
   <Input extends z.ZodObject>(
-    name: string,
+    name: DesignTool,
     config: ToolConfig<Input>,
     run: (
       chat: ToolContext,

@@ -1,7 +1,7 @@
 // An agent's tool calls in a few words, for the head and the rows of a tool group.
 
 import { recordOf } from "@gavrovesk/protocol/json";
-import { isTodoTool, veskToolName } from "@gavrovesk/protocol/progress";
+import { type DesignTool, isTodoTool, veskToolName } from "@gavrovesk/protocol/progress";
 import { oneLine, plural } from "@gavrovesk/protocol/text";
 import { baseName } from "./os.js";
 
@@ -29,19 +29,29 @@ const TOOL_VERB_WORDS = {
 
 export type ToolVerb = keyof typeof TOOL_VERB_WORDS;
 
-type Verbs = readonly [ToolVerb, RegExp][];
-
-/** Of our own tools; the others only ask. */
-const OWN_WRITES: Verbs = [
-  ["design", /^(?:sch_edit|part_swap|part_save|project_create|design_restore)$/],
-  ["brief", /^brief_(?:edit|diagram|candidates)$/],
-  ["layout", /^layout_edit$/],
-  ["board", /^pcb_edit$/],
-  ["tool", /^(?:part_make|plan_set|connections_set|comment_add|comment_resolve|draft_note|next_steps)$/],
-];
+/** Of our own tools; the others only ask. Old chats may hold `plan_set`. */
+const OWN_WRITES: ReadonlyMap<string, ToolVerb> = new Map<DesignTool | "plan_set", ToolVerb>([
+  ["sch_edit", "design"],
+  ["part_swap", "design"],
+  ["part_save", "design"],
+  ["project_create", "design"],
+  ["design_restore", "design"],
+  ["brief_edit", "brief"],
+  ["brief_diagram", "brief"],
+  ["brief_candidates", "brief"],
+  ["layout_edit", "layout"],
+  ["pcb_edit", "board"],
+  ["part_make", "tool"],
+  ["plan_set", "tool"],
+  ["connections_set", "tool"],
+  ["comment_add", "tool"],
+  ["comment_resolve", "tool"],
+  ["draft_note", "tool"],
+  ["next_steps", "tool"],
+]);
 
 /** Of the agent programs' tools, the first that fits. */
-const BY_NAME: Verbs = [
+const BY_NAME: readonly [ToolVerb, RegExp][] = [
   ["read", /^(?:read|view|cat)(?:ing)?(?![a-z])/],
   ["edit", /edit|write|patch|^(?:writing|creating) /],
   ["command", /bash|shell|command|exec|terminal/],
@@ -52,13 +62,13 @@ const BY_NAME: Verbs = [
 ];
 
 export function toolKind({ name, input }: Call): ToolVerb {
-  const first = (verbs: Verbs, name: string) => verbs.find(([, pattern]) => pattern.test(name))?.[0];
   const own = veskToolName(name, input);
   // Some programs name a command's call by the command, or by what the model says of it.
   if (!own && typeof recordOf(input).command === "string") return "command";
-  if (!own) return isTodoTool(name) ? "todo" : (first(BY_NAME, name.toLowerCase()) ?? "tool");
+  if (!own)
+    return isTodoTool(name) ? "todo" : (BY_NAME.find(([, pattern]) => pattern.test(name.toLowerCase()))?.[0] ?? "tool");
   const dryRun = (own === "part_swap" || own === "pcb_edit") && recordOf(input).apply === false;
-  return (!dryRun && first(OWN_WRITES, own)) || "vesk";
+  return (!dryRun && OWN_WRITES.get(own)) || "vesk";
 }
 
 /** "2 design changes, Read 1 file". */

@@ -1,13 +1,20 @@
 // What the chat and the history call the agents' tools.
 
 import { recordOf } from "@gavrovesk/protocol/json";
-import { activityWords, isTodoTool, kicadCheck, MODEL_WAIT, veskToolName } from "@gavrovesk/protocol/progress";
+import {
+  activityWords,
+  type DesignTool,
+  isTodoTool,
+  kicadCheck,
+  MODEL_WAIT,
+  veskToolName,
+} from "@gavrovesk/protocol/progress";
 import type { ThreadItem, ThreadItemOf, ThreadState } from "@gavrovesk/protocol/state";
 import { clipLine } from "@gavrovesk/protocol/text";
 import { capitalize } from "./text.js";
 
 /** Our own tools; one that is not here is titled from its name. */
-const TOOL_TITLES: ReadonlyMap<string, string> = new Map([
+const TOOL_TITLES: ReadonlyMap<string, string> = new Map<DesignTool, string>([
   ["design_overview", "Overview"],
   ["part_get", "Part"],
   ["net_get", "Net"],

@@ -64,7 +64,7 @@ const TUNING = {
   title: "EM tuning",
   what: "The tuning",
   more: "; each solve takes one to two minutes, up to six of them",
-};
+} as const;
 
 export const emTune = tool(
   "em_tune",

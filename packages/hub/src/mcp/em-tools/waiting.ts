@@ -1,6 +1,7 @@
 // A solve takes minutes, and an agent gives up on a call after one. So a tool waits a while, then lets the work go on in
 // the hub; the same call again joins it, or finds its result kept.
 
+import type { DesignTool } from "@gavrovesk/protocol/progress";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { CallToolResult, ServerContext } from "@modelcontextprotocol/server";
 import type { EmService } from "../../em/service.js";
@@ -12,7 +13,7 @@ import { progressLine } from "../progress.js";
 import type { ToolContext } from "../registry.js";
 
 export interface LongTool {
-  name: string;
+  name: DesignTool;
   /** What its progress line begins with. */
   title: string;
   /** What is said to be running, and how that sentence goes on. */
