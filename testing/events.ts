@@ -71,6 +71,7 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
       projectId: projectId(),
       title: "New chat",
       harness: "agent",
+      ...maybe({ agentName: "Agent" }),
       mode: mode(),
       ...maybe({ anchor: { net: "VBUS" } }),
     }),

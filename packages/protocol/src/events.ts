@@ -42,6 +42,8 @@ export interface EventFields {
     title: string;
     /** The id of the agent program. */
     harness: string;
+    /** Its name, for when it is removed. */
+    agentName?: string;
     mode: ThreadMode;
     anchor?: ThreadAnchor;
   };

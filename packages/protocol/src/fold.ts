@@ -58,6 +58,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         projectId: event.projectId,
         title: event.title,
         harness: event.harness,
+        ...(event.agentName && { agentName: event.agentName }),
         sessionId: null,
         runningTurn: null,
         mode: event.mode ?? "direct",

@@ -204,6 +204,8 @@ export interface ThreadState {
   title: string;
   /** The id of the agent program. */
   harness: string;
+  /** Its name when the chat began. */
+  agentName?: string;
   sessionId: string | null;
   /** Null when idle. */
   runningTurn: string | null;

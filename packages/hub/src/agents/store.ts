@@ -32,8 +32,6 @@ export class AgentStore {
 
   private agents: readonly AgentRecord[] = [];
   private problem: string | null = null;
-  /** Labels of agents removed since the start, by id. */
-  private readonly removed = new Map<string, string>();
   private readonly listeners = new Set<(state: AgentsState) => void>();
   /** What an embedder gave instead of the file, by id. */
   private readonly given: Map<string, Harness>;
@@ -66,11 +64,6 @@ export class AgentStore {
     return this.agents.some((agent) => agent.id === id);
   }
 
-  /** The label of an agent that was removed, as well as it is still known. */
-  labelOf(id: string): string {
-    return this.removed.get(id) ?? templateById(id.replace(/-\d+$/, ""))?.label ?? id;
-  }
-
   /** Answers how to stop listening. */
   onChange(listener: (state: AgentsState) => void): () => void {
     this.listeners.add(listener);
@@ -79,9 +72,7 @@ export class AgentStore {
 
   add({ template, custom }: NewAgent): AgentsState {
     const agent = this.newAgent(template, custom);
-    const state = this.commit([...this.agents, agent]);
-    this.removed.delete(agent.id);
-    return state;
+    return this.commit([...this.agents, agent]);
   }
 
   update(id: string, patch: AgentPatch): AgentsState {
@@ -102,7 +93,6 @@ export class AgentStore {
   remove(id: string): AgentsState {
     const agent = this.find(id);
     const state = this.commit(this.agents.filter((other) => other !== agent));
-    this.removed.set(id, agent.label);
     this.given.delete(id);
     return state;
   }

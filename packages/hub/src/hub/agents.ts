@@ -2,7 +2,8 @@
 // themselves, and the providers that their models come from.
 
 import { isChoiceValue, turnChoice } from "@gavrovesk/protocol/agents";
-import { entryOf } from "@gavrovesk/protocol/state";
+import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
+import { capitalize } from "@gavrovesk/protocol/text";
 import type {
   AgentConnection,
   AgentNaming,
@@ -45,6 +46,10 @@ const harnessOf = (hub: Hub, id: string | undefined): Harness | undefined =>
 
 export const threadHarness = (hub: Hub, threadId: string): Harness | undefined =>
   harnessOf(hub, entryOf(hub.state.threads, threadId)?.harness);
+
+/** Also of an agent that was removed. */
+export const agentName = (hub: Hub, { harness, agentName }: ThreadState): string =>
+  harnessOf(hub, harness)?.label ?? agentName ?? capitalize(harness);
 
 // The programs
 
@@ -128,8 +133,7 @@ export function setThreadModel(hub: Hub, threadId: string, value: unknown): void
   if (model !== null && !isChoiceValue(model)) throw new Error(`Not a model name: ${value}.`);
   const served = model === null ? [] : hub.providers().servedBy(model);
   if (served.length > 0 && !served.some(({ agent }) => agent === thread.harness)) {
-    const program = harnessOf(hub, thread.harness)?.label ?? hub.agents.labelOf(thread.harness);
-    throw new Error(`This chat runs in ${program}; start a new chat for ${served[0]!.label}'s models.`);
+    throw new Error(`This chat runs in ${agentName(hub, thread)}; start a new chat for ${served[0]!.label}'s models.`);
   }
   if (model !== (thread.model ?? null)) hub.commit({ type: "ThreadModelSet", threadId, model });
 }

@@ -18,7 +18,7 @@ import type { Hub } from "../hub.js";
 import { discoverDesigns } from "../kicad/designs.js";
 import { designInstructions } from "../kicad/instructions.js";
 import { agentKicadConfig } from "../kicad/settings.js";
-import { noteResolved, refusesUnanswered, turnOptions } from "./agents.js";
+import { agentName, noteResolved, refusesUnanswered, turnOptions } from "./agents.js";
 import {
   alive,
   commitKept,
@@ -67,7 +67,8 @@ export function createThread(
     threadId,
     projectId,
     title: title?.trim() || "New chat",
-    harness: agent,
+    harness: agent.id,
+    agentName: agent.label,
     mode,
     ...(anchor && { anchor }),
   });
@@ -82,7 +83,7 @@ function agentOf(
   mode: ThreadMode,
   model: ModelRef | null | undefined,
   layout: boolean,
-): { agent: string; pinned: string | null } {
+): { agent: Harness; pinned: string | null } {
   const harnesses = hub.harnesses();
   const settings = hub.agentStore.get();
   const known = (id: string | null | undefined) => harnesses.find((harness) => harness.id === id);
@@ -92,8 +93,9 @@ function agentOf(
     return agentOf(hub, start.agent, mode, start.model, layout);
   }
   if (!model) {
-    if (!known(wanted)) throw new Error(`Unknown agent: ${wanted}`);
-    return { agent: wanted!, pinned: null };
+    const agent = known(wanted);
+    if (!agent) throw new Error(`Unknown agent: ${wanted}`);
+    return { agent, pinned: null };
   }
   const fault = isModelRef(model);
   if (fault !== true) throw new Error(`Model: ${fault}.`);
@@ -103,7 +105,7 @@ function agentOf(
   if (wanted && wanted !== harness.id)
     throw new Error(`${model.model} runs in ${harness.label}, not ${known(wanted)?.label ?? wanted}.`);
   const usual = turnChoice({ pin: null, mode, layout, harness, settings });
-  return { agent: harness.id, pinned: usual.model === model.model ? null : model.model };
+  return { agent: harness, pinned: usual.model === model.model ? null : model.model };
 }
 
 export function renameThread(hub: Hub, threadId: string, title: string): void {
@@ -367,8 +369,7 @@ async function driverFor(hub: Hub, threadId: string, turn: TurnOptions): Promise
   const project = entryOf(hub.state.projects, thread.projectId);
   if (!project) throw new Error("This chat’s project was removed.");
   const harness = hub.harnesses().find(({ id }) => id === thread.harness);
-  if (!harness)
-    throw new Error(`${hub.agents.labelOf(thread.harness)} was removed. Add it again in Settings › Agents.`);
+  if (!harness) throw new Error(`${agentName(hub, thread)} was removed. Add it again in Settings › Agents.`);
   const env: Record<string, string> = config === null ? {} : { KICAD_CONFIG_HOME: config };
   // These programs take the model and effort as arguments, the others are told in their session.
   const choice = harness.driver === "stream-json" ? turn : null;

@@ -40,12 +40,6 @@ test("a first start takes the installed programs, and later ones what the person
 
   store.remove("my-agent");
   store.remove("claude-2");
-  expect([store.labelOf("my-agent"), store.labelOf("claude-2"), store.labelOf("gone")]).toEqual([
-    "Mine",
-    "Claude Code",
-    "gone",
-  ]);
-  expect(new AgentStore(home).labelOf("claude-2")).toBe("Claude Code");
   for (const id of ids()) store.remove(id);
   expect(new AgentStore(home, [], has("claude")).state().agents).toEqual([]);
 });

@@ -3,6 +3,7 @@
 
 import "./chat.css";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
+import { capitalize } from "@gavrovesk/protocol/text";
 import type { HarnessInfo } from "@gavrovesk/protocol/wire/agents";
 import { type DragEvent, useRef, useState } from "react";
 import { useSnapshot } from "../client.js";
@@ -56,6 +57,8 @@ export function AgentPane(pane: AgentPaneProps) {
   });
   const select = (threadId: string | null) => {
     setListShown(false);
+    // Without an agent an empty chat's column is folded until it is asked for.
+    pane.onFold(false);
     pane.onSelectThread(threadId);
     focusComposer();
   };
@@ -127,7 +130,7 @@ function ChatFacts({ thread, harness }: { thread: ThreadState; harness: HarnessI
   return (
     <div className="meta">
       <span className="badge" title={model ? `The last reply ran on ${model}` : undefined}>
-        {harness?.label ?? thread.harness}
+        {harness?.label ?? thread.agentName ?? capitalize(thread.harness)}
       </span>
       <UsageMeter usage={thread.usage} />
       <LimitBadge windows={windows ?? []} names={harness?.usageWindows} />

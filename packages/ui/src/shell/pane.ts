@@ -19,15 +19,20 @@ export function usePane({ stage, followed, thread, navigate }: Place, desk: Desk
   const [showChats, setShowChats] = useState(0);
   const [follow, setFollow] = useStoredSwitch("gavrovesk.follow");
 
-  // In a narrow window the open pane covers all else, and without any agent it is empty. It starts folded there, and what
-  // it does there is not remembered.
+  // In a narrow window the open pane covers all else, and without any agent a new chat's is empty. It starts folded there,
+  // and what it does there is not remembered.
   const narrow = useNarrowWindow();
-  const aside = useSnapshot(({ providers }) => providers?.starts.length === 0) || narrow;
+  const empty = useSnapshot(({ providers }) => providers?.starts.length === 0) && !thread?.items.length;
   const [storedFolded, storeFolded] = useStoredSize("agentFolded", 0, 0, 1);
   const [asideFolded, setAsideFolded] = useState(true);
+  const [emptyFolded, setEmptyFolded] = useState(true);
   // The person wants to see the stage that they opened, but goes on typing when the agent opened it.
   useOnChange(stage, () => narrow && !followed && setAsideFolded(true));
-  const fold = (folded: boolean) => (aside ? setAsideFolded(folded) : storeFolded(Number(folded)));
+  const fold = (folded: boolean) => {
+    setEmptyFolded(folded);
+    if (narrow) setAsideFolded(folded);
+    else if (!empty) storeFolded(Number(folded));
+  };
 
   const askAgent = (text: string, extras: Omit<AskRequest, "text"> = {}) => {
     fold(false);
@@ -46,7 +51,7 @@ export function usePane({ stage, followed, thread, navigate }: Place, desk: Desk
     },
   });
 
-  const folded = aside ? asideFolded : storedFolded === 1;
+  const folded = narrow ? asideFolded : empty ? emptyFolded : storedFolded === 1;
   const startMode = besideMode ?? newMode;
   return { folded, startMode, setStartMode, picked, setPicked, showChats, follow, setFollow, ...actions };
 }

@@ -214,6 +214,29 @@ test("without an agent the empty chat column is folded, and a side chat tells wh
   await page.getByRole("dialog").locator('[aria-current="page"]', { hasText: "Setup" }).waitFor();
 });
 
+test("a chat whose agent is removed stays open, with what was typed and the agent's name", async () => {
+  const { page, ask, killHub, startHub } = await openWorkbench({
+    root: scratch(),
+    script: { turns: [[{ say: "Hello." }]] },
+    restarts: true,
+  });
+  await say(page, "First");
+  await page.getByText("Hello.").waitFor();
+  await composer(page).fill("Second");
+  for (const { id } of (await ask("agents.list", {})).agents) await ask("agents.remove", { id });
+  await killHub();
+  await page.getByText("Connecting…").waitFor();
+  await startHub();
+  await page.getByText("Connecting…").waitFor({ state: "detached" });
+  await page.locator(".meta .badge", { hasText: "Stand-in" }).waitFor();
+  expect(await composer(page).inputValue()).toBe("Second");
+  await say(page, "Second");
+  await page.getByText(/^Stand-in was removed. Add it again in Settings › Agents, \d/).waitFor();
+  await look(page, "agent-removed");
+  await button(page, "New chat").click();
+  await page.locator(".agent-pane").getByText("No agent").waitFor();
+});
+
 test("Plan, chosen behind a queued message, outlasts a look at another project, and is only for its own chat", async () => {
   const gate = join(scratch(), "go");
   const waits = [{ say: "Waiting." }, { run: `while [ ! -e ${gate} ]; do sleep 0.2; done` }];

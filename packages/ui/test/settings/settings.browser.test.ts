@@ -183,6 +183,8 @@ test("adds an endpoint, starts Plan chats with its model, and removes it", async
   await look(page, "settings-providers");
 
   await openPane(page, "Agents");
+  await pick(rowOf(pane, "Codex"), "New chats");
+  await rowOf(pane, "Codex").getByText("Not for new chats").waitFor();
   await pick(rowOf(pane, "OpenCode"), "Add endpoint");
   await look(page, "settings-agents");
   await button(settingsOf(page).locator("> header"), "Close").click();

@@ -141,7 +141,7 @@ export function ThreadSummary({
   const left = ending.kind === "completed";
   const reset = ending.kind === "limit" && resetOf(ending, now);
   const what = [
-    ending.kind === "failed" && clipLine(ending.error.split("\n")[0]!, 90),
+    ending.kind === "failed" && clipLine(ending.error.split("\n")[0]!, 90).replace(/\.$/, ""),
     reset && `${ending.resetsAt !== null && ending.resetsAt <= now ? "reset" : "resets"} ${reset}`,
     timeText(left ? thread.updatedAt : state.at, now),
     ...phrases.map(([short]) => short),

@@ -34,7 +34,8 @@ export function AgentRow(props: AgentRowProps) {
   const command = installed
     ? signedOut && !connection.canSignIn && connection.signInCommand
     : filled(template?.install.command);
-  const words = installed ? joined([connection?.version, !signedOut && connection?.via], " · ") : "Not installed";
+  const state = installed ? [connection?.version, !signedOut && connection?.via] : ["Not installed"];
+  const words = joined([...state, hidden && "Not for new chats"], " · ");
 
   const menu: MenuItem[] = [
     { label: "New chats", checked: !hidden, disabled: props.lastShown, run: () => props.onHide(!hidden) },
