@@ -14,6 +14,7 @@ import { copyFile, exists, nullIfMissing, readFile, replaceJson, scratchRm, sha2
 import type { Kicad } from "../kicad/register.js";
 import { cliFailure, kicadEnv } from "../kicad/settings.js";
 import { dataPath } from "../shipped/data.js";
+import { BUILD, VERSION } from "../shipped/version.js";
 import { named } from "../threads.js";
 import { runQuiet } from "../uv.js";
 import { buildFile, listBuilds, prune, writeBuild } from "./cache.js";
@@ -29,8 +30,6 @@ import { sourceSha } from "./source.js";
 
 export const JOBS = import.meta.resolve("./jobs.js");
 
-/** Count it up when the finishing changes, so that no older build is taken for a new one. */
-const POST_VERSION = 3;
 const LIMIT_MS = { python: 900_000, drc: 600_000, render: 300_000 };
 const GRACE_MS = 5000;
 const PLAIN = "plain";
@@ -84,9 +83,9 @@ export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
     });
   const made = { sourceSha: board.src.sha, settings, fab: fab.id };
   const versions = { kikit: kikit.version, kicad: kicad.version };
-  const key = sha256(
-    JSON.stringify({ ...made, preset: presetFor("<build>"), tabs, ...versions, post: POST_VERSION }),
-  ).slice(0, 24);
+  // Another version of Vesk may finish a panel in another way, and find other faults in it.
+  const vesk = [VERSION, BUILD, sha256(await readFile(dataPath("vesk_tabs.py")))];
+  const key = sha256(JSON.stringify({ ...made, preset: presetFor("<build>"), tabs, ...versions, vesk })).slice(0, 24);
   const known = await reused(cacheDir, key);
   if (known) return known;
 

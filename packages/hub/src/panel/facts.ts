@@ -241,8 +241,10 @@ function silkPast(board: BoardFile, footprints: readonly FootprintInfo[], outlin
     .filter(({ pads }) => pads.length > 0)
     .map((footprint) => {
       const chords = footprintChords(footprint, SILK, (name) => board.layer(name));
-      return { ref: footprint.reference, box: boxOf(chords.flatMap(({ a, b }) => [a, b])) };
-    });
+      return { ref: footprint.reference, box: boxOf(chords.flatMap(({ a, b }) => [a, b])), pads: padBoxes(footprint) };
+    })
+    // parts that wait beside the board are near no edge
+    .filter(({ box, pads }) => [box, ...pads.map((pad) => pad.box)].some((one) => boxesMeet(outline, one)));
   return forEdges((edge) => overhangOf(drawn.map(({ ref, box }) => ({ ref, depth: depthAt(outline, box, edge) }))));
 }
 

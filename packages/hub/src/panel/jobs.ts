@@ -56,9 +56,8 @@ export function inspectPanel(
 ) {
   const text = readFileSync(files.pcb, "utf8");
   const panel = new BoardFile(basename(files.pcb), text);
-  const milled = settings.cuts.type === "vcut" ? new BoardFile(basename(files.pcb), withoutVCuts(text)) : panel;
   const { summary, findings } = verifyPanel(panel, source.copied, settings, fab);
-  findings.push(...checkOutline(milled, source.facts, settings, fab));
+  findings.push(...checkOutline(panel, source.facts, settings, fab));
   const [report, ofBoard] = [files.drc, files.boardDrc].map((file) => readObject(file) as DrcReport | null);
   const fitted = new Set(settings.assembly === "none" ? [] : source.fitted);
   const classified = report ? classifyDrc(report, ofBoard ?? null, summary.boards, fitted) : null;

@@ -1,11 +1,11 @@
 // Whether a fab would mill the boards out of the panel as they were drawn. It mills exactly what Edge.Cuts says, so the
 // closed rings there are compared with the copies' own, turned and placed as planned, on one grid of small squares.
 
-import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { pointIn, type Ring } from "@gavrovesk/kicad/polyclip";
-import { addPoint, type Box, boxCorners, centreOf, emptyBox, grow } from "@gavrovesk/protocol/box";
+import { addPoint, type Box, boxCorners, boxesMeet, centreOf, emptyBox, grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
@@ -18,6 +18,7 @@ import { boardNames, Findings, figure, mm } from "./findings.js";
 import { panelSize } from "./plan.js";
 import { hasFullTabs } from "./preset.js";
 import { tellTabs } from "./tabs.js";
+import { vCutEnds, withoutVCuts } from "./vcuts.js";
 
 /** A square's side in mm. A panel that would take more squares than the most gets larger ones. */
 const SIDE = 0.1;
@@ -25,6 +26,9 @@ const MOST_SQUARES = 25_000_000;
 
 /** A difference that holds no block of so many squares a side is rounding, or an arc drawn with other chords. */
 const LEAST = 4;
+
+/** A V-cut may run so far beside a board's side, and end so far before its corner, in mm. */
+const OFF_SIDE = 0.2;
 
 /** So far inside a corner, in mm both ways, a board with a rounding worth a word is open. */
 const NEAR_CORNER = 0.15;
@@ -66,8 +70,9 @@ interface Piece {
   closed: number;
 }
 
-/** `panel` is without its V-cuts. */
-export function checkOutline(panel: BoardFile, facts: PanelFacts, settings: PanelSettings, fab: Fab): FabFinding[] {
+export function checkOutline(whole: BoardFile, facts: PanelFacts, settings: PanelSettings, fab: Fab): FabFinding[] {
+  const scored = settings.cuts.type === "vcut";
+  const panel = scored ? new BoardFile(whole.file, withoutVCuts(whole.text)) : whole;
   const out = new Findings(fab, "built");
   const { chords, box } = boardOutline(panel);
   if (!box) {
@@ -77,13 +82,15 @@ export function checkOutline(panel: BoardFile, facts: PanelFacts, settings: Pane
   const { rings } = closedRings(joinLooseEnds(chords));
   const copies = copiesOn(box, facts, settings);
   tellApart(out, rings, copies);
+  if (scored) tellUnscored(out, vCutEnds(whole), copies, settings);
 
   const grid = gridOver(box);
-  const plan = planSquares(grid, copies, panel.footprints(), facts, settings);
+  const rows = biteRows(panel.footprints());
+  const plan = planSquares(grid, copies, rows, facts, settings);
   const solid = new Uint8Array(plan.length);
   fill(grid, rings, solid, 1);
   const pieces = piecesOf(grid, plan, solid);
-  tellBlocked(out, pieces, copies, settings);
+  tellBlocked(out, pieces, copies, rows, settings);
   tellLost(out, pieces);
   if (hasFullTabs(settings)) {
     tellSquare(out, grid, plan, solid, copies);
@@ -126,7 +133,7 @@ function copiesOn(panel: Box, facts: PanelFacts, settings: PanelSettings): Copy[
 function planSquares(
   grid: Grid,
   copies: readonly Copy[],
-  footprints: readonly FootprintInfo[],
+  bites: readonly Box[],
   { outline, centre: [cx, cy] }: PanelFacts,
   settings: PanelSettings,
 ): Uint16Array {
@@ -144,7 +151,7 @@ function planSquares(
 
   // Joined along whole edges, boards are open only where their own edges turn inwards.
   if (full) for (const rings of placed) draw(OPEN, convexHull(rings.flat()));
-  else for (const row of biteRows(footprints)) draw(TAB, boxCorners(tabFrom(row, copies)));
+  else for (const row of bites) draw(TAB, boxCorners(tabFrom(row, copies, settings.cuts)));
   const { x1, y1, x2, y2 } = grid;
   if (hasRail(rails, "top")) {
     draw(RAIL, boxCorners({ x1, y1, x2, y2: y1 + rails.width }));
@@ -165,13 +172,25 @@ function biteRows(footprints: readonly FootprintInfo[]): Box[] {
   return [...rows.values()].map((row) => boxOf(row.map(({ at }) => at)));
 }
 
-/** A tab leads from its row of bites straight away from its copy, up to what it holds that copy to. */
-function tabFrom(row: Box, copies: readonly Copy[]): Box {
+/**
+ * A tab leads from the edge of its copy straight away from it, up to what it holds that copy to. Its row of bites may lie
+ * outside the edge, and ends up to half a pitch before the tab does.
+ */
+function tabFrom(row: Box, copies: readonly Copy[], { offset, pitch }: PanelSettings["cuts"]): Box {
   const [x, y] = centreOf(row);
   const off = ({ box }: Copy) => Math.max(box.x1 - x, x - box.x2, box.y1 - y, y - box.y2);
   const { centre, room } = copies.reduce((nearest, copy) => (off(copy) < off(nearest) ? copy : nearest));
-  if (row.x2 - row.x1 >= row.y2 - row.y1) return y < centre[1] ? { ...row, y1: room.y1 } : { ...row, y2: room.y2 };
-  return x < centre[0] ? { ...row, x1: room.x1 } : { ...row, x2: room.x2 };
+  const outside = Math.max(0, -offset);
+  if (row.x2 - row.x1 >= row.y2 - row.y1) {
+    const across = { x1: row.x1 - pitch / 2, x2: row.x2 + pitch / 2 };
+    return y < centre[1]
+      ? { ...across, y1: room.y1, y2: row.y2 + outside }
+      : { ...across, y1: row.y1 - outside, y2: room.y2 };
+  }
+  const along = { y1: row.y1 - pitch / 2, y2: row.y2 + pitch / 2 };
+  return x < centre[0]
+    ? { ...along, x1: room.x1, x2: row.x2 + outside }
+    : { ...along, x1: row.x1 - outside, x2: room.x2 };
 }
 
 /** Andrew's monotone chain. */
@@ -275,14 +294,22 @@ function takePiece(grid: Grid, plan: Uint16Array, solid: Uint8Array, kinds: Uint
 
 // The findings
 
-/** A mill leaves a fillet in an inside corner, open along its arc. What it can't enter is solid up to its mouth. */
-const isFillet = ({ open, closed }: Piece) => 2 * open > closed;
+/**
+ * A mill leaves a fillet in an inside corner, open along its arc and hardly longer than the mill is wide. What it can't
+ * enter is solid up to its mouth.
+ */
+const isFillet = ({ open, closed, box }: Piece, millRadius: number) =>
+  2 * open > closed && Math.max(box.x2 - box.x1, box.y2 - box.y1) <= 2 * millRadius + LEAST * SIDE;
 
 function tellApart(out: Findings, rings: readonly Ring[], copies: readonly Copy[]): void {
   const around = (ring: Ring) => rings.filter((other) => other !== ring && pointIn(ring[0]!, other)).length;
   // Inside a hole there can be another piece, such as boards that nothing holds to the frame around them.
   const pieces = rings.filter((ring) => around(ring) % 2 === 0).map((ring) => grow(boxOf(ring), SIDE));
   if (pieces.length === 1) return;
+  if (pieces.length === 0) {
+    out.add("F-outline", "Outline not closed", "The panel’s outline on Edge.Cuts is not closed: a fab can’t mill it.");
+    return;
+  }
   const areaOf = ({ x1, y1, x2, y2 }: Box) => (x2 - x1) * (y2 - y1);
   const inner = pieces.toSorted((a, b) => areaOf(a) - areaOf(b));
   const pieceOf = copies.map(({ box }) => inner.find((piece) => holds(piece, box)));
@@ -294,16 +321,67 @@ function tellApart(out: Findings, rings: readonly Ring[], copies: readonly Copy[
   out.add("F-outline", `Panel in ${pieces.length} pieces`, text);
 }
 
-function tellBlocked(out: Findings, pieces: readonly Piece[], copies: readonly Copy[], settings: PanelSettings): void {
-  const blocked = pieces.filter((piece) => piece.kind === BLOCKED && !isFillet(piece));
+/** Scored boards come apart only where a V-cut runs along the side by which each is joined to something. */
+function tellUnscored(
+  out: Findings,
+  cuts: readonly [Point, Point][],
+  copies: readonly Copy[],
+  { layout: { cols }, rails }: PanelSettings,
+): void {
+  const runs = (axis: 0 | 1, at: number, from: number, to: number) =>
+    cuts.some((ends) => {
+      const along = ends.map((end) => end[1 - axis]!);
+      return (
+        ends.every((end) => Math.abs(end[axis] - at) <= OFF_SIDE) &&
+        Math.min(...along) <= from + OFF_SIDE &&
+        Math.max(...along) >= to - OFF_SIDE
+      );
+    });
+  const whole = copies.flatMap(({ box: { x1, y1, x2, y2 } }, i) => {
+    const joined = {
+      left: i % cols > 0 || hasRail(rails, "left"),
+      right: i % cols < cols - 1 || hasRail(rails, "right"),
+      top: i >= cols || hasRail(rails, "top"),
+      bottom: i + cols < copies.length || hasRail(rails, "bottom"),
+    };
+    const scored =
+      (!joined.left || runs(0, x1, y1, y2)) &&
+      (!joined.right || runs(0, x2, y1, y2)) &&
+      (!joined.top || runs(1, y1, x1, x2)) &&
+      (!joined.bottom || runs(1, y2, x1, x2));
+    return scored ? [] : [i + 1];
+  });
+  if (whole.length > 0)
+    out.add(
+      "F-vcut",
+      `V-cut missing · ${boardNames(whole)}`,
+      `No V-cut runs along a side by which ${boardNames(whole)} ${whole.length === 1 ? "is" : "are"} joined, so it can’t be broken there. Mouse bites hold boards of any shape.`,
+    );
+}
+
+function tellBlocked(
+  out: Findings,
+  pieces: readonly Piece[],
+  copies: readonly Copy[],
+  bites: readonly Box[],
+  settings: PanelSettings,
+): void {
+  const blocked = pieces.filter((piece) => piece.kind === BLOCKED && !isFillet(piece, settings.millRadius));
   const slots: { at: Point; drawn: Point; boards: number[] }[] = [];
   const gaps: string[] = [];
+  const bent: string[] = [];
+  const { pitch } = settings.cuts;
   for (const { box, copies: touched } of blocked) {
     const at = centreOf(box);
     const owner = copies.findIndex((copy) => holds(copy.box, box));
     if (owner < 0) {
       const where = touched.length > 1 ? "between" : "beside";
       gaps.push(`${where} ${touched.length > 0 ? boardNames(touched) : "a rail"}, at ${placeWords(at)}`);
+      continue;
+    }
+    // The bites follow the board's edge.
+    if (bites.some((row) => Math.min(row.x2 - row.x1, row.y2 - row.y1) > pitch / 2 && boxesMeet(row, box))) {
+      bent.push(`${placeWords(at)} (board ${owner + 1})`);
       continue;
     }
     const { centre, angle } = copies[owner]!;
@@ -318,13 +396,19 @@ function tellBlocked(out: Findings, pieces: readonly Piece[], copies: readonly C
       ? ` The mill radius of ${mm(millRadius)} closes what is narrower than ${mm(2 * millRadius)}: set it to 0.`
       : "";
   if (slots.length > 0) {
-    const places = slots.map(({ at, boards }) => `${placeWords(at)} (${boardNames(boards.sort((a, b) => a - b))})`);
+    const places = slots.map(({ at, boards }) => `${placeWords(at)} (${boardNames(boards.toSorted((a, b) => a - b))})`);
     out.add(
       "F-outline",
       `Slots closed · ${slots.length}`,
       `The panel is solid where the board has a slot, at ${firstOf(places, 8)}.${cause}`,
     );
   }
+  if (bent.length > 0)
+    out.add(
+      "F-outline",
+      `Tabs across corners · ${bent.length}`,
+      `A tab lies across a corner of the board’s edge, at ${firstOf(bent, 8)}: clear-edge tabs keep to straight edges.`,
+    );
   if (gaps.length > 0) out.add("F-outline", "Boards joined", `The panel is solid ${firstOf(gaps, 8)}.${cause}`);
 }
 

@@ -3,14 +3,14 @@
 
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
-import { round3 } from "@gavrovesk/protocol/rounding";
+import { round2, round3 } from "@gavrovesk/protocol/rounding";
 import { capitalize, plural } from "@gavrovesk/protocol/text";
 import type { PanelPlan, PanelSettings, PlacedTab, TabPlan } from "@gavrovesk/protocol/wire/panel";
 import { type Fab, tierLabel } from "../fab/registry.js";
 import { allOf, fewOf, firstOf, hasRule } from "../fab/rules.js";
 import { settingsFindings } from "./checks.js";
-import { edgeLinks, hasRail, railGap } from "./edges.js";
-import { EDGES, type NearEdgeItem, type PanelFacts, runsAcross } from "./facts.js";
+import { type EdgeLink, edgeLinks, hasRail, railGap } from "./edges.js";
+import { EDGES, type Edge, type NearEdgeItem, type PanelFacts, runsAcross } from "./facts.js";
 import { Findings, figure, mm as length } from "./findings.js";
 import { planTabs, tellTabs } from "./tabs.js";
 
@@ -111,25 +111,28 @@ function sizeFindings(
 /** A courtyard that reaches so much too far, in mm, keeps no part from its place. */
 const SLIGHT = 0.1;
 
-function overhangFindings(out: Findings, { overhang, silk }: PanelFacts, settings: PanelSettings): void {
+function overhangFindings(out: Findings, { items, overhang, silk }: PanelFacts, settings: PanelSettings): void {
   const { role, links, railed } = edgeLinks(settings);
   const { spacing } = settings.layout;
   const gap = railGap(settings);
   const severity = (excess: number) => (settings.assembly === "none" || excess <= SLIGHT ? "warning" : "error");
   for (const edge of EDGES) {
     const { mm: reach, refs } = overhang[edge];
-    const partners = links.flatMap(({ a, b }) => (a === edge ? [b] : b === edge ? [a] : []));
-    const facing = Math.max(0, ...partners.map((partner) => overhang[partner].mm));
-    const text = `${list(refs)} ${refs.length === 1 ? "hangs" : "hang"} ${mm(reach)} past the ${edge} edge`;
-    const excess = round3(reach + facing - spacing);
-    if (reach > 0 && role[edge] === "board" && excess >= 0)
+    const hang = (refs: readonly string[], reach: number) =>
+      `${list(refs)} ${refs.length === 1 ? "hangs" : "hang"} ${mm(reach)} past the ${edge} edge`;
+    const text = hang(refs, reach);
+    const into = (role[edge] === "board" ? partsPast(items, edge) : [])
+      .map((part) => ({ ...part, excess: round3(part.reach + facing(part, items, links) - spacing) }))
+      .filter(({ excess }) => excess >= 0);
+    if (into.length > 0) {
+      const hanging = unique(into.map(({ ref }) => ref));
       out.add(
         "F-overhang",
-        `${fewOf(refs)} into next board (${edge})`,
-        `${text}, into the board it faces (${mm(spacing)} apart).`,
-        severity(excess),
+        `${fewOf(hanging)} into next board (${edge})`,
+        `${hang(hanging, Math.max(...into.map((part) => part.reach)))}, into the board it faces (${mm(spacing)} apart).`,
+        severity(Math.max(...into.map(({ excess }) => excess))),
       );
-    else if (reach > 0 && railed.has(edge) && reach >= gap)
+    } else if (reach > 0 && railed.has(edge) && reach >= gap)
       out.add(
         "F-overhang",
         `${fewOf(refs)} over rail (${edge})`,
@@ -151,6 +154,32 @@ function overhangFindings(out: Findings, { overhang, silk }: PanelFacts, setting
       );
     }
   }
+}
+
+interface PartPast {
+  ref: string;
+  edge: Edge;
+  from: number;
+  to: number;
+  reach: number;
+}
+
+const partsPast = (items: readonly NearEdgeItem[], edge: Edge): PartPast[] =>
+  items.flatMap(({ ref, from, to, ...item }) => {
+    const reach = round2(-item.depth);
+    return item.edge === edge && ref !== null && reach > 0 ? { ref, edge, from, to, reach } : [];
+  });
+
+/** How far what hangs over the edge of the next board comes towards a part, where the two would meet. */
+function facing({ edge, from, to }: PartPast, items: readonly NearEdgeItem[], links: readonly EdgeLink[]): number {
+  const reaches = links.flatMap(({ a, b, factor }) => {
+    if (a !== edge && b !== edge) return [];
+    const [start, end] = factor === 1 ? [from, to] : [-to, -from];
+    return partsPast(items, a === edge ? b : a).flatMap((part) =>
+      part.from < end && part.to > start ? part.reach : [],
+    );
+  });
+  return Math.max(0, ...reaches);
 }
 
 /** How far past the outline KiKit is to take parts along. */

@@ -69,7 +69,9 @@ export async function saveBuild(builds: readonly PanelBuild[], saving: Saving): 
   );
 
   const there = new Map(found.map((file) => [file.path, file]));
-  const left = found.filter(({ path, ours }) => ours && !files.includes(path));
+  // A board that somebody went on with keeps its project and rules.
+  const goneOn = found.some(({ path, ours }) => !ours && last?.files.includes(path));
+  const left = goneOn ? [] : found.filter(({ path, ours }) => ours && !files.includes(path));
   await writeFiles(board.root, [
     ...writes.flatMap((write): FileWrite[] => {
       const old = there.get(write.path);

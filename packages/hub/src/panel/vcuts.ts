@@ -4,8 +4,9 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { type CstList, child, childrenOf, firstOf } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
-import { itemLayer } from "@gavrovesk/kicad/geometry";
+import { itemLayer, xy } from "@gavrovesk/kicad/geometry";
 import { numberOf } from "@gavrovesk/kicad/util";
+import type { Point } from "@gavrovesk/protocol/point";
 
 /** In mm. Nothing else tells a V-cut from the edge of a gap across the panel, and KiKit draws edges 0.1 mm wide. */
 export const VCUT_WIDTH = 0.3;
@@ -16,6 +17,9 @@ export const vCutLines = (panel: BoardFile): CstList[] =>
       panel.layer(itemLayer(line)) === "Edge.Cuts" &&
       Math.abs(numberOf(firstOf(child(line, "stroke") ?? line, "width")) - VCUT_WIDTH) < 0.01,
   );
+
+export const vCutEnds = (panel: BoardFile): [Point, Point][] =>
+  vCutLines(panel).map((line) => [xy(child(line, "start")), xy(child(line, "end"))]);
 
 /** The panel's text for whoever draws the board itself. */
 export function withoutVCuts(text: string): string {

@@ -10,7 +10,7 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { childrenOf, parseCst } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { DEMOS, filesBelow, outlineAreas, pcbnew, scratch } from "../../../../testing/kicad.js";
+import { DEMOS, outlineAreas, pcbnew, scratch } from "../../../../testing/kicad.js";
 import { kikitPath } from "../../../../testing/kikit.mjs";
 import { KICAD, KICADS } from "../../../../testing/register.js";
 import { chat, chatOf } from "../mcp/chat.js";
@@ -118,26 +118,6 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
       const holes = parts.filter(([ref, hx, hy]) => ref.startsWith("KiKit_MB_") && Math.hypot(hx - px, hy - py) < 0.6);
       expect(holes, `${edge} ${at}`).not.toEqual([]);
     }
-
-  // What somebody changes in the saved panel is theirs, and outlives even a save over it.
-  const saved = join(root, "panel/ecc83-pp-panel.kicad_pcb");
-  const move = `
-board = pcbnew.LoadBoard(sys.argv[1])
-board.FindFootprintByReference("U1").Move(pcbnew.VECTOR2I(1000, 0))
-pcbnew.SaveBoard(sys.argv[1], board)
-print(board.FindFootprintByReference("U1").GetPosition().x)
-`;
-  pcbnew(move, saved);
-  const edited = readFileSync(saved, "utf8");
-  expect((await panels.status(projectId)).edited).toBe(true);
-  await expect(panels.save(projectId, PERSON, { force: true })).rejects.toThrow(
-    "panel/ holds KiCad files Vesk did not write: ecc83-pp-panel.kicad_pcb (changed since it was saved), mine.kicad_sch.",
-  );
-  expect(readFileSync(saved, "utf8")).toBe(edited);
-  await panels.save(projectId, PERSON, { force: true, overwrite: true });
-  expect((await panels.status(projectId)).edited).toBe(false);
-  const trashed = filesBelow(join(root, ".gavrovesk/trash"), "ecc83-pp-panel.kicad_pcb");
-  expect(trashed.map((file) => readFileSync(file, "utf8"))).toContain(edited);
 
   await call("fab_outputs", { target: "panel", folder: "order" });
   const [, ...rows] = readFileSync(join(root, "order/ecc83-pp-panel-cpl.csv"), "utf8").trim().split("\n");

@@ -38,6 +38,7 @@ test("reads a board's edges and what lies near them", () => {
     part("J1", "110 69.734", { yard: 1.5 }),
     part("U1", "125 60"),
     part("C1", "130 51", { attr: "smd dnp" }),
+    part("J2", "150 60").replace("F.CrtYd", "F.SilkS"),
     part("H1", "139 60", {
       yard: 2,
       attr: "through_hole exclude_from_pos_files",
@@ -54,7 +55,7 @@ test("reads a board's edges and what lies near them", () => {
       copperLayers: 2,
       thickness: 1.2,
       kicad: 9,
-      footprints: 4,
+      footprints: 5,
     },
     straight: { top: [[-20, 18]], bottom: [[-20, 18]], left: [[-10, 9.984]], right: [[-8, 8]] },
     anchor: { ref: "H1", dx: 19, dy: 0 },
@@ -71,6 +72,8 @@ test("reads a board's edges and what lies near them", () => {
     left: { mm: 0, refs: [] },
     right: { mm: 0, refs: [] },
   });
+  // J2 waits beside the board.
+  expect(facts.silk.right).toEqual({ mm: 0, refs: [] });
   expect(() => panelFacts(boardOf(), "b")).toThrow("The board has no outline on Edge.Cuts.");
 });
 

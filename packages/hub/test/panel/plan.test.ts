@@ -93,6 +93,16 @@ it.each<[top: number, PanelPatch, string[]]>([
   expect(findings.filter(({ stage }) => stage === "plan").map(({ short }) => short)).toEqual(wanted);
 });
 
+it.each<[alternate: PanelPatch["layout"], number]>([
+  [{}, 0],
+  [{ alternate: "rows" }, 1],
+])("takes parts that hang over facing edges for a fault only where they meet, with %j", (layout, wanted) => {
+  const places = { J1: "10 -0.4", J2: "20 30.4" };
+  const board = facts(...Object.entries(places).map(([ref, place]) => part(ref, place, ["A", "0 0"])));
+  const { findings } = planPanel(board, settings({ layout: { rows: 2, cols: 1, spacing: 1.6, ...layout } }), JLC);
+  expect(findings.filter(({ rule }) => rule === "F-overhang")).toHaveLength(wanted);
+});
+
 it.each<[past: number, PanelPatch, string]>([
   [0.04, {}, "warning"],
   [0.2, {}, "error"],
@@ -207,7 +217,7 @@ describe("the outline of two boards with a slot, 2 mm apart", () => {
   const two = settings({ ...BARE, layout: { rows: 1, cols: 2 }, rails: { type: "none" }, millRadius: 1 });
   const MILL = " The mill radius of 1 mm closes what is narrower than 2 mm: set it to 0.";
 
-  it.each<[string, string[], string, PanelPatch?]>([
+  it.each<[string, string[], string, PanelPatch?, string?]>([
     ["is as planned", [OUTER, GAP], ""],
     [
       "lacks a slot",
@@ -236,13 +246,36 @@ describe("the outline of two boards with a slot, 2 mm apart", () => {
       "The panel’s outline makes 2 pieces: boards 1 and 2, a rail.",
       { rails: { type: "frame", gap: 1 } },
     ],
-  ])("%s", (_, rings, wanted, patch = {}) => {
-    const panel = boardOf(...rings.map((ring) => lines(ring.replace(/ +/g, " "))), TABS);
+    [
+      "is one board whose bites lie outside it",
+      [
+        `-7,0 -2,0 -2,1 0,1 0,0 4,0 4,3 6,3 6,0 10,0 10,1 12,1 12,0 17,0 17,10 12,10 12,9 10,9 10,10 0,10 0,9 -2,9 -2,10 -7,10`,
+        "-2,3 0,3 0,7 -2,7",
+        GAP,
+      ],
+      "",
+      { layout: { cols: 1 }, rails: { type: "left-right", width: 5 }, cuts: { offset: -0.6 }, millRadius: 0 },
+      [bites(1, -0.6, 1), bites(2, 10.6, 1), bites(3, -0.6, 7), bites(4, 10.6, 7)].join(""),
+    ],
+  ])("%s", (_, rings, wanted, patch = {}, tabs = TABS) => {
+    const panel = boardOf(...rings.map((ring) => lines(ring.replace(/ +/g, " "))), tabs);
     const errors = checkOutline(panel, board, applyPatch(two, patch), JLC).filter(
       ({ severity }) => severity === "error",
     );
     expect(errors[0]?.text ?? "").toBe(wanted);
   });
+});
+
+it.each<[string, string, string]>([
+  ["filled but for a third", "10 17", "Slots closed · 1"],
+  ["not closed", "", "Outline not closed"],
+])("tells of a cutout or an outline that is %s", (_, start, wanted) => {
+  const rect = (from: string) => `(gr_rect (start ${from}) (end 30 20) (layer "Edge.Cuts"))`;
+  const alone = settings({ ...BARE, layout: { rows: 1, cols: 1 }, rails: { type: "none" }, millRadius: 1 });
+  const open =
+    '(gr_line (start 0 0) (end 40 0) (layer "Edge.Cuts"))(gr_line (start 40 0) (end 40 30) (layer "Edge.Cuts"))';
+  const panel = start ? boardOf(OUTLINE, rect(start)) : boardOf(open);
+  expect(checkOutline(panel, facts(rect("10 10")), alone, JLC)[0]!.short).toBe(wanted);
 });
 
 it("takes V-cuts out of a panel's outline, and not the edges of a gap across it", () => {
@@ -253,14 +286,19 @@ it("takes V-cuts out of a panel's outline, and not the edges of a gap across it"
   expect(withoutVCuts(panel(...gap, line(20, 0.3)))).toBe(panel(...gap));
 });
 
-it("tells that scored boards lose a small rounding of their corners", () => {
+it("tells that scored boards lose a small rounding of their corners, and of a V-cut that is missing", () => {
   const line = (points: string) => `(gr_line ${points} (layer "Edge.Cuts"))`;
   const round = ["1 0) (end 40 0", "40 0) (end 40 30", "40 30) (end 0 30", "0 30) (end 0 1", "0 1) (end 1 0"];
   const board = panelFacts(boardOf(...round.map((ends) => line(`(start ${ends})`))), "amp");
-  const panel = boardOf('(gr_rect (start 0 0) (end 80 30) (layer "Edge.Cuts"))');
+  const whole = '(gr_rect (start 0 0) (end 80 30) (layer "Edge.Cuts"))';
+  const cut = '(gr_line (start 40 0) (end 40 30) (stroke (width 0.3) (type solid)) (layer "Edge.Cuts"))';
+  const panel = boardOf(whole, cut);
   const scored = settings({ ...BARE, layout: { rows: 1, cols: 2 }, cuts: { type: "vcut" }, rails: { type: "none" } });
   expect(checkOutline(panel, board, scored, JLC).map(({ short }) => short)).toEqual(["Corners come out square"]);
   expect(checkOutline(panel, facts(), scored, JLC)).toEqual([]);
+  expect(checkOutline(boardOf(whole), facts(), scored, JLC).map(({ short }) => short)).toEqual([
+    "V-cut missing · boards 1 and 2",
+  ]);
 });
 
 it("sorts a panel's DRC into the expected, the board's own and the new", () => {

@@ -1,0 +1,84 @@
+// Whose the files in the panel's folder are, and that nobody's work is lost there.
+
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { fabOf } from "@gavrovesk/hub/fab/registry";
+import { veskFinding } from "@gavrovesk/hub/fab/rules";
+import type { BoardReading } from "@gavrovesk/hub/panel/reading";
+import { isEdited, saveBuild } from "@gavrovesk/hub/panel/save";
+import { defaultSettings } from "@gavrovesk/hub/panel/settings";
+import type { PanelBuild, SavedPanel } from "@gavrovesk/protocol/wire/panel";
+import { expect, test } from "vitest";
+import { filesBelow, scratch } from "../../../../testing/kicad.js";
+
+const APART = veskFinding("F-outline", "built", "error", "The panel’s outline makes 2 pieces.");
+
+function panels() {
+  const [root, cacheDir] = [scratch("design"), scratch("builds")];
+  const board = {
+    root,
+    design: { pro: "amp.kicad_pro", pcb: "amp.kicad_pcb" },
+    src: { pcb: "amp.kicad_pcb", sha: "S" },
+  };
+  mkdirSync(join(cacheDir, "B"));
+  for (const kind of ["pcb", "pro"]) writeFileSync(join(cacheDir, "B", kind), kind);
+  const save = (last: SavedPanel | null, { name = null as string | null, overwrite = false } = {}) => {
+    const files = { pcb: "pcb", pro: "pro" };
+    const settings = { ...defaultSettings(null, fabOf()), name };
+    const build = { id: "B", ok: true, sourceSha: "S", findings: [APART], settings, files } as unknown as PanelBuild;
+    const openInKicad = async () => [];
+    const by = { kind: "person" } as const;
+    return saveBuild([build], {
+      board: board as BoardReading,
+      cacheDir,
+      by,
+      last,
+      force: true,
+      overwrite,
+      openInKicad,
+    });
+  };
+  const trashed = () =>
+    filesBelow(join(root, ".gavrovesk/trash"), "").flatMap((file) =>
+      /kicad_p/.test(file) ? `${file.split("/").at(-1)}: ${readFileSync(file, "utf8")}` : [],
+    );
+  return { root, folder: join(root, "panel"), save, trashed };
+}
+
+test("a saved panel that somebody went on with is theirs, and goes into the trash when it is replaced", async () => {
+  const { root, folder, save, trashed } = panels();
+  const first = await save(null);
+  expect(first).toMatchObject({ errors: [APART] });
+  const again = await save(first);
+  expect([trashed(), await isEdited(root, again)]).toEqual([[], false]);
+
+  // KiCad writes the project file of a board that is only looked at.
+  appendFileSync(join(folder, "amp-panel.kicad_pro"), " seen");
+  const seen = await save(again);
+  expect(trashed()).toEqual(["amp-panel.kicad_pro: pro seen"]);
+
+  appendFileSync(join(folder, "amp-panel.kicad_pcb"), " edited");
+  expect(await isEdited(root, seen)).toBe(true);
+  for (const name of [null, "other"])
+    await expect(save(seen, { name })).rejects.toThrow(
+      "panel/ holds KiCad files Vesk did not write: amp-panel.kicad_pcb (changed since it was saved).",
+    );
+  const other = await save(seen, { name: "other", overwrite: true });
+  expect(readdirSync(folder)).toEqual([
+    "amp-panel.kicad_pcb",
+    "amp-panel.kicad_pro",
+    "other.kicad_pcb",
+    "other.kicad_pro",
+  ]);
+  await save(other, { overwrite: true });
+  expect(readdirSync(folder)).toEqual(["amp-panel.kicad_pcb", "amp-panel.kicad_pro"]);
+  expect(trashed()).toContain("amp-panel.kicad_pcb: pcb edited");
+});
+
+test("a panel that an older version saved, without hashes, is replaced and kept in the trash", async () => {
+  const { root, save, trashed } = panels();
+  const { hashes, errors, ...old } = await save(null);
+  expect([Object.keys(hashes!).length, errors, await isEdited(root, old)]).toEqual([2, [APART], false]);
+  await save(old);
+  expect(trashed()).toEqual(["amp-panel.kicad_pcb: pcb", "amp-panel.kicad_pro: pro"]);
+});
