@@ -24,11 +24,23 @@ const benches = () =>
       measures: loads.map(({ id }) => ({ id, of: `I(${id})`, fn: "rms" })),
       options: { timeout: 600 },
     };
-    const ops = [small("1m"), small("2m"), large].map((bench) => ({ op: "add", bench: { name: "Bench", ...bench } }));
+    const family = {
+      analysis: { kind: "tran", step: "1u", stop: "10m" },
+      probes: ["/in", "/out1", "/out2", "/subsheet1/in", "/subsheet2/node"].map((net) => `V(${net})`),
+      sweep: { target: "R1", values: Array.from({ length: 40 }, (_, i) => String(10 * (i + 1))) },
+    };
+    const ops = [small("1m"), small("2m"), large, family].map((bench) => ({
+      op: "add",
+      bench: { name: "Bench", ...bench },
+    }));
     await sim.edit(projectId, ops, PERSON_CONTEXT);
     const run = async (id: string) => {
       const { error } = await sim.start(projectId, id, PERSON_CONTEXT);
       if (error !== null) throw new Error(error);
+    };
+    const sent = { what: "  what is sent of them", on: "subsheets", ours: 0, unit: "MB", under: 3 };
+    const send = async () => {
+      sent.ours = JSON.stringify(await sim.plot(projectId, "SB-4")).length / 1e6;
     };
     await run("SB-1");
     return [
@@ -36,6 +48,9 @@ const benches = () =>
       ...(await withLongestHold("answer it from the cache", "subsheets", () => run("SB-2"), 100)),
       ...(await withLongestHold("run and measure 50 million values", "subsheets", () => run("SB-3"))),
       ...(await withLongestHold("plot them", "subsheets", () => sim.plot(projectId, "SB-3"))),
+      ...(await withLongestHold("sweep 40 values", "subsheets", () => run("SB-4"))),
+      ...(await withLongestHold("plot their 200 curves", "subsheets", send)),
+      sent,
     ];
   });
 

@@ -1,0 +1,31 @@
+// A sweep's runs as one chart.
+
+import { join } from "node:path";
+import { keep } from "@gavrovesk/hub/sim/cache/keep";
+import { type LabelledRun, plotOf } from "@gavrovesk/hub/sim/plot";
+import { expect, it } from "vitest";
+import { scratch } from "../../../../testing/kicad.js";
+
+it("draws 40 runs of 5 probes in under 3 MB, with the peak of each", async () => {
+  const dir = scratch("runs");
+  const time = Float64Array.from({ length: 5001 }, (_, i) => i * 1e-6);
+  const probes = ["a", "b", "c", "d", "e"].map((net) => {
+    return { probe: `V(${net})`, unit: "V" as const, vectors: [net], combine: "one" as const };
+  });
+  const runs: LabelledRun[] = [];
+  for (let k = 0; k < 40; k++) {
+    const wave = time.map((t, i) => (i === 100 * k + 50 ? 100 + k : Math.sin(1e4 * t + k)));
+    const vectors = probes.map(({ vectors: [name] }) => ({ name: name!, re: wave, im: null }));
+    const scale = { name: "time", re: time, im: null };
+    const about = { type: "done", plot: "tran1", ok: true, error: null, version: null, ms: 0 } as const;
+    const reply = { ...about, missing: [], output: [], scale, vectors };
+    const folder = join(dir, String(k));
+    const index = await keep(folder, reply, { probes, analysis: "tran", names: new Map() });
+    runs.push({ label: `R1=${k}`, run: { id: String(k), folder, index } });
+  }
+  const plot = (await plotOf("tran", runs, "Family"))!;
+  expect(plot.series.map(({ y }) => Math.max(...y.map(Number)))).toEqual(
+    probes.flatMap(() => runs.map((_, k) => 100 + k)),
+  );
+  expect(JSON.stringify(plot).length).toBeLessThan(3e6);
+});
