@@ -28,6 +28,8 @@ export interface ModelledDesign {
   files: readonly ModelFile[];
   /** What KiCad said while it exported. */
   errors: readonly string[];
+  /** The files beside the design's own: there lies many a library that the schematic names on another computer. */
+  beside: readonly string[];
 }
 
 export interface PartModel {
@@ -132,8 +134,13 @@ function libraryModel(design: ModelledDesign, part: NetlistPart, name: string, i
     return { name, file: file?.path ?? library, fault: { file: title, says, mend } };
   };
   // KiCad 9 writes the project's folder for a library that it does not find.
-  if (!file || file.fault === NOT_FOUND)
-    return fault(" is missing", `put it back (the schematic names ${library})`, "add it again with sim_model_add");
+  if (!file || file.fault === NOT_FOUND) {
+    const found = design.beside.includes(title) && library !== title;
+    const back = found
+      ? `set Sim.Library to ${title}, which is in the design’s folder (the schematic names ${library})`
+      : `put it back (the schematic names ${library})`;
+    return fault(" is missing", back, "add it again with sim_model_add");
+  }
   if (file.fault) return { name, file: file.path, fault: unread(file) };
   // KiCad then has none of its models, and takes the pins of a subcircuit in any order.
   const said = kicadComplaint(design, library);

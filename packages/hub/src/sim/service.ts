@@ -19,6 +19,7 @@ import type {
   SimSetupRow,
 } from "@gavrovesk/protocol/wire/sim";
 import { type ChangeContext, DocumentStore } from "../docstore.js";
+import { namesIn } from "../files.js";
 import { logFailure } from "../hub/core.js";
 import { offThread } from "../threads.js";
 import { type BenchPower, benchPower } from "./bench/power.js";
@@ -30,7 +31,7 @@ import { Engine } from "./engine.js";
 import { modelHealth } from "./health.js";
 import type { SimServiceHost } from "./host.js";
 import { applySimOps, diffSim, SIM_SPEC } from "./model.js";
-import { type ModelFile, modelFiles } from "./models.js";
+import { type ModelledDesign, modelFiles } from "./models.js";
 import { plotOf } from "./plot.js";
 import { RfSetups } from "./rfsetups.js";
 import { benchRow, changedSince, thermalRow } from "./rows.js";
@@ -106,7 +107,7 @@ export class SimService {
   async health(projectId: string, root?: string): Promise<ModelHealth> {
     const where = await simDesign(this.#host, projectId, root);
     const entry = await this.#circuits.of(where);
-    return modelHealth({ ...entry, files: await filesOf(entry, where) });
+    return modelHealth(await modelled(entry, where));
   }
 
   /** `root` is asked anew after the edit, with which a Staged chat's draft may begin. */
@@ -301,8 +302,13 @@ export class SimService {
   async #rig(where: SimDesign): Promise<Rig> {
     const install = await this.engine.install();
     const entry = await this.#circuits.of(where);
-    const files = await filesOf(entry, where);
-    return { ...entry, files, install, places: where.places, behavior: await behavior(where), cache: this.cache };
+    return {
+      ...(await modelled(entry, where)),
+      install,
+      places: where.places,
+      behavior: await behavior(where),
+      cache: this.cache,
+    };
   }
 
   #untilClosed(signal?: AbortSignal): AbortSignal {
@@ -323,5 +329,8 @@ export class SimService {
 }
 
 /** Read anew each time: a model may have changed, or one that it includes. */
-const filesOf = async ({ circuit }: CircuitEntry, { places }: SimDesign): Promise<ModelFile[]> =>
-  circuit.includes.length > 0 ? offThread(MODELS, modelFiles, [circuit.includes, places]) : [];
+async function modelled(entry: CircuitEntry, { places }: SimDesign): Promise<CircuitEntry & ModelledDesign> {
+  const { includes } = entry.circuit;
+  const files = includes.length > 0 ? await offThread(MODELS, modelFiles, [includes, places]) : [];
+  return { ...entry, files, beside: await namesIn(places.base) };
+}

@@ -54,7 +54,7 @@ const netlist: Netlist = {
 };
 const circuit = readCircuit(SPICE, netlist);
 const files = [{ card: ".include far/amp.lib", path: "/p/far/amp.lib", defines: ["AMP"], fault: null }];
-const design = { circuit, netlist, files, errors: [] };
+const design = { circuit, netlist, files, errors: [], beside: [] };
 
 function render(fields: Partial<BenchFields>, vary: { target: string; value: string } | null = null) {
   const op = { op: "add", bench: { name: "One\n.control", analysis: { kind: "op" }, ...fields } };
@@ -254,7 +254,7 @@ it("tells of a part that runs with another maker's model of the same name", () =
   const libs = ["a", "b"].map((sha) => ({ card: "", path: `/p/${sha}.lib`, defines: ["OPAMP"], fault: null, sha }));
   const circuit = readCircuit("XU1 a b OPAMP", one);
   const doubtWith = (files: typeof libs) =>
-    modelFinder({ circuit, netlist: one, files, errors: [] })("U1")!.doubt?.split(",")[0];
+    modelFinder({ ...design, circuit, netlist: one, files })("U1")!.doubt?.split(",")[0];
   expect(doubtWith(libs)).toBe("runs with a.lib’s OPAMP");
   expect(doubtWith(libs.toReversed())).toBeUndefined();
 });
@@ -298,9 +298,19 @@ it.each([
   const fields = { "Sim.Library": "irf.lib", "Sim.Name": "IRF540N" };
   const one: Netlist = { nets: [], parts: [{ ref: "Q1", value: "", footprint: "", sheet: "a.kicad_sch", fields }] };
   const lib = { card: ".include irf.lib", path: "/p/irf.lib", defines: ["2N7000", "IRF540"], fault: null };
-  const modelOf = modelFinder({ circuit: readCircuit(text, one), netlist: one, files: [lib], errors });
+  const modelOf = modelFinder({ circuit: readCircuit(text, one), netlist: one, files: [lib], errors, beside: [] });
   const { fault } = modelOf("Q1")!;
   expect(fault && faultText(fault)).toEqual(said && expect.stringContaining(said));
+});
+
+it("finds a library that the schematic names on another computer beside the design", () => {
+  const fields = { "Sim.Library": "C:\\lib\\irf.lib", "Sim.Name": "IRF540" };
+  const one: Netlist = { nets: [], parts: [{ ref: "Q1", value: "", footprint: "", sheet: "a.kicad_sch", fields }] };
+  const circuit = readCircuit("Q1 a b c Q1.IRF540", one);
+  const { fault } = modelFinder({ ...design, circuit, netlist: one, files: [], beside: ["irf.lib"] })("Q1")!;
+  expect(faultText(fault!)).toMatch(
+    /^irf\.lib is missing\. Set Sim\.Library to irf\.lib, which is in the design’s folder/,
+  );
 });
 
 it("maps a symbol's pins onto a model's nodes, and guesses none", () => {

@@ -16,7 +16,7 @@ export function describeRun(run: SimRunSummary, bench: Bench): string {
   const outcome = `${ok ? "ran" : isPartial ? "ran in part" : "did not run"}${cached ? " (from the cache)" : ""}`;
   const others = excluded.filter(({ why }) => why !== NO_MODEL).map(({ ref, why }) => `${ref} (${why})`);
   // A sweep's own id names no values.
-  const kept = sweep?.points[0]?.run ?? run.id;
+  const kept = sweep ? sweep.points.find((point) => point.ok)?.run : run.id;
   return joined(
     [
       `# ${bench.id} ${bench.name}: ${outcome} · ${engine} · ${(ms / 1000).toFixed(1)} s`,
@@ -26,7 +26,7 @@ export function describeRun(run: SimRunSummary, bench: Bench): string {
         vectors.length > 0 &&
         `Kept: ${vectors.map(({ name }) => name).join(", ")} over ${x.length} points of ${x.name}${bracketed(x.unit)}. Read values with sim_vectors {run: "${kept}"}.`,
       ok && bench.analysis.kind === "op" && `Read the nodes’ voltages with sim_vectors {run: "${kept}"}.`,
-      ...(sweep ? [`Sweep of ${sweep.target}:`, sweepTable(sweep)] : judgedTables(run)),
+      ...(sweep ? sweepTable(sweep) : judgedTables(run)),
       generic.length > 0 && `Generic default models (not the parts’ own): ${generic.join(", ")}.`,
       withoutModels(excluded.filter(({ why }) => why === NO_MODEL).map(({ ref }) => ref)),
       listed("Left out: ", others),
@@ -92,18 +92,24 @@ const judgedTables = ({ measures, checks }: SimRunSummary) => [
       ),
 ];
 
-function sweepTable({ target, points }: NonNullable<SimRunSummary["sweep"]>): string {
+function sweepTable({ target, points }: NonNullable<SimRunSummary["sweep"]>): string[] {
+  const errors = points.map((point) => point.error?.split("; ") ?? []);
+  // What is wrong with all of them was said above.
+  const own = errors.map((all) => all.filter((one) => !errors.every((others) => others.includes(one))).join("; "));
+  if (points.length > 1 && points.every(({ ok }, i) => !ok && own[i] === ""))
+    return [`Sweep of ${target}: the same with each of its ${points.length} values.`];
   // A point that failed has no measures to name the columns.
   const { measures, checks } = points.find(({ ok }) => ok) ?? points[0]!;
-  return table(
+  const rows = table(
     [target, ...[...measures, ...checks].map(({ id }) => id), "run"],
-    points.map((point) => [
+    points.map((point, k) => [
       point.value,
       ...measures.map((_, i) => point.measures[i]?.text ?? "—"),
       ...checks.map((_, i) => verdictOf(point.checks[i])),
-      point.ok ? point.run : `error: ${point.error}`,
+      point.ok ? point.run : `error: ${own[k] || "as above"}`,
     ]),
   );
+  return [`Sweep of ${target}:`, rows];
 }
 
 function withoutModels(refs: readonly string[]): string {

@@ -3,7 +3,7 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { kindOf } from "@gavrovesk/protocol/sim/document";
 import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
-import { bracketed } from "@gavrovesk/protocol/text";
+import { bracketed, labelled } from "@gavrovesk/protocol/text";
 import type { ServerContext } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import type { RunSamples } from "../../sim/cache/read.js";
@@ -77,7 +77,10 @@ export const vectors = tool(
     const { projectId } = projectOf(chat);
     const last = ofBench ? sim.lastRun(projectId, named) : undefined;
     if (ofBench && !last) return fail(`${named} has not run yet: sim_run {bench: "${named}"}.`);
-    const first = last?.sweep?.points[0] ?? (last && { ...last, run: last.id });
+    const { sweep } = last ?? {};
+    const swept = sweep?.points.find(({ ok }) => ok) ?? sweep?.points[0];
+    const point = swept && `${sweep!.target} = ${swept.value}`;
+    const first = swept ?? (last && { ...last, run: last.id });
     if (first && !first.ok) return fail(`${named}’s last run kept no values: ${first.error}`);
     const samples = await sim.cache.samples(first?.run ?? named, probes);
     const root = await chat.hub.workingRoot(chat.threadId);
@@ -89,7 +92,7 @@ export const vectors = tool(
     const beyond = xs.find((point) => isBeyond(axis, point));
     return text(
       lines([
-        `Run ${samples.run}${bracketed(ofBench && `${named}’s last run${older}`)}:`,
+        `Run ${samples.run}${bracketed(ofBench && `${named}’s last run${older}${labelled(" with ", point)}`)}:`,
         await valuesTable(samples, xs),
         beyond === undefined ? "" : `Warning: ${outsideRun(axis, beyond)}; such rows repeat the nearest end’s values.`,
         ...(last?.doubts ?? []).map((doubt) => `Warning: ${doubt}`),

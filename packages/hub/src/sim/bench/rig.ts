@@ -5,14 +5,14 @@ import type { RunCache } from "../cache.js";
 import type { CircuitEntry } from "../design.js";
 import type { NgspiceInstall } from "../engine/find.js";
 import type { SimJob } from "../engine/job.js";
-import type { ModelFile } from "../models.js";
+import type { ModelledDesign } from "../models.js";
 import { fatalText, type Inlined, inlineIncludes, type ModelPlaces } from "../spice/includes.js";
 import { type Lacks, lacks } from "./lacks.js";
 import { type BenchCircuit, type ResolveOptions, resolve } from "./resolve.js";
 import { writeDeck } from "./write.js";
 
-export interface Rig extends CircuitEntry {
-  files: readonly ModelFile[];
+export interface Rig extends CircuitEntry, ModelledDesign {
+  errors: string[];
   places: ModelPlaces;
   install: NgspiceInstall;
   behavior: string | null;

@@ -128,9 +128,9 @@ const blankSummary = (bench: Bench, engine: string, at: number): SimRunSummary =
   sweep: null,
 });
 
-/** The first point tells of the whole run, but each value of a sweep may give a warning of its own. */
+/** The first point that ran tells of the whole run, but each value of a sweep may give a warning of its own. */
 function described({ circuit, errors, schematicSha, places }: Rig, outcomes: readonly Outcome[], engine: string) {
-  const { circuit: used, index, models } = outcomes[0]!;
+  const { circuit: used, index, models } = outcomes.find(({ ok }) => ok) ?? outcomes[0]!;
   const excluded = exclusions(used);
   const inScope = excluded.filter(({ why }) => why !== OUT_OF_SCOPE);
   const left = new Set(excluded.map(({ ref }) => ref));
