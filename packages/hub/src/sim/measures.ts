@@ -136,7 +136,7 @@ function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from
     case "peak":
       return inWindow("dB", () => highest(window.y));
     case "f3db":
-      return window.x.length === 0 ? failed("empty window", "Hz") : corner(onLogAxis(window));
+      return window.x.length === 0 ? failed("empty window", "Hz") : corner(onLogAxis(window), { from, to, at });
     case "pm": {
       const unity = crosses(0, "fall");
       if (unity === null) return failed("the gain never falls through 0 dB in the window", "°");
@@ -148,19 +148,26 @@ function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from
   }
 }
 
-/** Where the gain is 3 dB less than on the level part that it leaves, at the window's end with the higher gain. */
-function corner(decades: Curve): Measured {
+/**
+ * Where the gain is 3 dB less than at the window's end with the higher gain. That end must lie on a level part, unless
+ * it was asked for: the peak of a narrow band-pass is level nowhere.
+ */
+function corner(decades: Curve, { from, to }: Span): Measured {
   const { x, y } = decades;
   const [first, last] = [y[0]!, y.at(-1)!];
   const isHighPass = last > first;
   const [end, inwards] = isHighPass ? [x.at(-1)!, -LEVEL.decades] : [x[0]!, LEVEL.decades];
-  const edge = isHighPass ? "rise" : "fall";
-  if (Math.abs(valueAt(x, y, end + inwards) - valueAt(x, y, end)) > LEVEL.db) {
-    if (highest(y) > Math.max(first, last) + 3) return failed("band-pass: give from or to", "Hz");
-    const [still, mend] = isHighPass ? ["still rises", "go on higher"] : ["already falls", "begin lower"];
-    return failed(`the gain ${still} at ${formatSi(10 ** end, "Hz")}: ${mend}`, "Hz");
-  }
-  const found = crossing(decades, Math.max(first, last) - 3, edge);
+  const change = valueAt(x, y, end + inwards) - valueAt(x, y, end);
+  const at = (decade: number) => formatSi(10 ** decade, "Hz");
+  const top = highest(y);
+  if (change > LEVEL.db && top > Math.max(first, last) + 3)
+    return failed(`band-pass: give from or to (its peak is at ${at(x[y.indexOf(top)]!)})`, "Hz");
+  if (change < -LEVEL.db && (isHighPass ? to : from) === undefined)
+    return failed(
+      `the gain ${isHighPass ? "still rises" : "already falls"} at ${at(end)}: widen the run’s range`,
+      "Hz",
+    );
+  const found = crossing(decades, Math.max(first, last) - 3, isHighPass ? "rise" : "fall");
   return { value: found === null ? null : 10 ** found, unit: "Hz" };
 }
 

@@ -25,6 +25,7 @@ const HIGH: SimTrace = { ...LOOP, y: x.map((f) => f / Math.hypot(f, 1e3)), im: x
 /** A band-pass of 100 Hz to 10 kHz, and a low-pass that rings at 1 kHz by 20 dB. */
 const BAND: SimTrace = { ...HIGH, y: x.map((f) => f / Math.hypot(f, 100) / Math.hypot(1, f / 1e4)) };
 const RINGS: SimTrace = { ...HIGH, y: x.map((f) => 1 / Math.hypot(1 - (f / 1e3) ** 2, f / 1e4)) };
+const FALLS: SimTrace = { ...HIGH, y: x.map((f) => 1 / f) };
 const NOISE: SimTrace = { ...STEP, y: Float64Array.of(3, 3, 3, 3), unit: "V/√Hz", xUnit: "Hz" };
 
 /** Down from 4 V to 0 V in a second, and up again in two. */
@@ -59,11 +60,12 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "peak" }, LOOP, "9.03 dB"],
   [{ fn: "f3db" }, LOOP, "508.8 Hz"],
   [{ fn: "f3db" }, HIGH, "1.002 kHz"],
-  [{ fn: "f3db" }, BAND, "band-pass: give from or to"],
+  [{ fn: "f3db" }, BAND, "band-pass: give from or to (its peak is at 1 kHz)"],
   [{ fn: "f3db", from: "1k" }, BAND, "10.17 kHz"],
   [{ fn: "f3db", to: "1k" }, BAND, "98.29 Hz"],
   [{ fn: "f3db" }, RINGS, "1.551 kHz"],
-  [{ fn: "f3db", from: "5k" }, LOOP, "the gain already falls at 5 kHz: begin lower"],
+  [{ fn: "f3db", from: "1k" }, RINGS, "1.046 kHz"],
+  [{ fn: "f3db" }, FALLS, "the gain already falls at 1 Hz: widen the run’s range"],
   [{ fn: "integral" }, NOISE, "6 V"],
   [{ fn: "integral" }, { ...NOISE, unit: "A/√Hz (input)" }, "6 A"],
   [{ fn: "pm", to: "100" }, LOOP, "the gain never falls through 0 dB in the window"],
