@@ -12,6 +12,7 @@ import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import type { CheckResult, MeasureResult } from "@gavrovesk/protocol/wire/sim";
 import {
   type Curve,
+  countWhile,
   crossing,
   type Edge,
   gains,
@@ -136,7 +137,9 @@ function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from
     case "peak":
       return inWindow("dB", () => highest(window.y));
     case "f3db":
-      return window.x.length === 0 ? failed("empty window", "Hz") : corner(onLogAxis(window), { from, to, at });
+      return window.x.length === 0
+        ? failed("empty window", "Hz")
+        : corner(onLogAxis({ x, y: gain }), onLogAxis(window), { from, to, at });
     case "pm": {
       const unity = crosses(0, "fall");
       if (unity === null) return failed("the gain never falls through 0 dB in the window", "°");
@@ -149,26 +152,40 @@ function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from
 }
 
 /**
- * Where the gain is 3 dB less than at the window's end with the higher gain. That end must lie on a level part, unless
- * it was asked for: the peak of a narrow band-pass is level nowhere.
+ * Where the gain is 3 dB less than on the level part at the window's end with the higher gain. In a band-pass, `from` and
+ * `to` need not meet the peak, which moves as a part is swept: it is the one to which the gain rises from there.
  */
-function corner(decades: Curve, { from, to }: Span): Measured {
-  const { x, y } = decades;
-  const [first, last] = [y[0]!, y.at(-1)!];
-  const isHighPass = last > first;
-  const [end, inwards] = isHighPass ? [x.at(-1)!, -LEVEL.decades] : [x[0]!, LEVEL.decades];
-  const change = valueAt(x, y, end + inwards) - valueAt(x, y, end);
+function corner(all: Curve, window: Curve, { from, to }: Span): Measured {
+  const isHighPass = window.y.at(-1)! > window.y[0]!;
+  const isAsked = (isHighPass ? to : from) !== undefined;
+  const end = isHighPass ? window.x.at(-1)! : window.x[0]!;
+  const [first, last, top] = [all.y[0]!, all.y.at(-1)!, highest(all.y)];
+  const changeFrom = (at: number, by: number) => valueAt(all.x, all.y, at + by) - valueAt(all.x, all.y, at);
+  const inwards = last > first ? changeFrom(all.x.at(-1)!, -LEVEL.decades) : changeFrom(all.x[0]!, LEVEL.decades);
+  const isBandPass = top > Math.max(first, last) + 3 && inwards > LEVEL.db;
   const at = (decade: number) => formatSi(10 ** decade, "Hz");
-  const top = highest(y);
-  if (change > LEVEL.db && top > Math.max(first, last) + 3)
-    return failed(`band-pass: give from or to (its peak is at ${at(x[y.indexOf(top)]!)})`, "Hz");
-  if (change < -LEVEL.db && (isHighPass ? to : from) === undefined)
+  if (isBandPass && !isAsked)
+    return failed(`band-pass: give from or to (its peak is at ${at(all.x[all.y.indexOf(top)]!)})`, "Hz");
+  if (!isAsked && inwards < -LEVEL.db)
     return failed(
       `the gain ${isHighPass ? "still rises" : "already falls"} at ${at(end)}: widen the run’s range`,
       "Hz",
     );
-  const found = crossing(decades, Math.max(first, last) - 3, isHighPass ? "rise" : "fall");
+  const start = isBandPass ? peakNear(all, end) : end;
+  const level = valueAt(all.x, all.y, start) - 3;
+  const [side, edge] = isHighPass
+    ? [windowed(all.x, all.y, from ? Math.log10(from) : undefined, start), "rise" as const]
+    : [windowed(all.x, all.y, start, to ? Math.log10(to) : undefined), "fall" as const];
+  const found = crossing(side, level, edge);
   return { value: found === null ? null : 10 ** found, unit: "Hz" };
+}
+
+/** Where the curve stops rising, going uphill from a point. */
+function peakNear({ x, y }: Curve, at: number): number {
+  let i = Math.max(0, countWhile(x, (value) => value <= at) - 1);
+  while (i + 1 < y.length && y[i + 1]! > y[i]!) i++;
+  while (i > 0 && y[i - 1]! > y[i]!) i--;
+  return x[i]!;
 }
 
 const onLogAxis = ({ x, y }: Curve): Curve => ({ x: x.map((f) => Math.log10(Math.max(f, 1e-30))), y });

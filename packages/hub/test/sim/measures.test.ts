@@ -61,7 +61,7 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "f3db" }, LOOP, "508.8 Hz"],
   [{ fn: "f3db" }, HIGH, "1.002 kHz"],
   [{ fn: "f3db" }, BAND, "band-pass: give from or to (its peak is at 1 kHz)"],
-  [{ fn: "f3db", from: "1k" }, BAND, "10.17 kHz"],
+  [{ fn: "f3db", from: "200" }, BAND, "10.17 kHz"],
   [{ fn: "f3db", to: "1k" }, BAND, "98.29 Hz"],
   [{ fn: "f3db" }, RINGS, "1.551 kHz"],
   [{ fn: "f3db", from: "1k" }, RINGS, "1.046 kHz"],
