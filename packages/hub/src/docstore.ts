@@ -456,7 +456,9 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     const { spec, chain } = this;
     const { disk, doc, head } = current;
     const record = spec.record(this.host.state(), projectId);
-    const last = (await chain.lastValid(projectId, head))?.doc ?? spec.empty();
+    // Nothing is known of it yet, as on a new computer: it came with the project, and nobody changed it since.
+    const first = head === null && !record?.rev && !record?.invalid;
+    const last = first ? doc : ((await chain.lastValid(projectId, head))?.doc ?? spec.empty());
     const changes = spec.diff(last, doc);
     const ids = this.#changedIds(last, doc);
     if (changes.length > 0 || ids.length > 0 || memory.unreadable !== null || record?.invalid || head === null) {

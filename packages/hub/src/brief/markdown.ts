@@ -197,7 +197,7 @@ export function conflictText(conflicts: readonly DocConflict<BriefItem>[], title
   return [
     "Nothing saved.",
     ...conflicts.flatMap(({ id, by, rev, current }) => [
-      `${id} was changed ${authorPhrase(by, titleOf)} after this chat read it (rev ${rev}):`,
+      `${id} was changed ${authorPhrase(by, titleOf)} (rev ${rev}), which this chat may not have read:`,
       `  now: ${gist(current)}`,
     ]),
     conflicts.length === 1 ? "Merge it and send the operation again." : "Merge them and send the operations again.",

@@ -78,8 +78,8 @@ export class DocumentChain<D extends Doc, I extends DocItem> {
   }
 
   /**
-   * The product's own newest revision, and the outside ones that came after it, newest first. Versions that only keep
-   * an edited Markdown twin are no revisions of their own, whoever made the one before them.
+   * The product's own newest revision, or else the one that came with the project, and the outside ones after it, newest
+   * first. Versions that only keep an edited Markdown twin are no revisions of their own, whoever made the one before them.
    */
   async sinceOwn(projectId: string, head: string): Promise<{ own: D | null; outside: OutsideRevision<D>[] }> {
     const outside: OutsideRevision<D>[] = [];
@@ -88,10 +88,10 @@ export class DocumentChain<D extends Doc, I extends DocItem> {
       const info = await this.info(projectId, commit);
       const doc = await this.docAt(projectId, commit);
       const made = info && this.#readMessage(info.message);
-      if (!info || !doc || !made || (made.source !== "outside" && made.source !== "markdown"))
+      if (!info || !doc || !made || info.parent === null || (made.source !== "outside" && made.source !== "markdown"))
         return { own: doc, outside };
       if (made.source === "outside") {
-        const before = info.parent === null ? null : await this.docAt(projectId, info.parent);
+        const before = await this.docAt(projectId, info.parent);
         outside.push({ rev: made.rev, at: info.at, doc, before: before ?? this.#spec.empty() });
       }
       commit = info.parent;

@@ -76,6 +76,7 @@ test.each<[BriefOp, string]>([
 test.each<[BriefOp, object, string?]>([
   [{ op: "requirement", text: "x" }, { status: "proposed" }],
   [{ op: "requirement", id: "REQ-1", note: "n" }, { status: "agreed" }],
+  [part("X1", { datasheet: "http://a.example/x1.pdf" }), { datasheet: "https://a.example/x1.pdf" }],
   [
     { op: "requirement", id: "REQ-1", verify: "v", text: "t" },
     { status: "proposed" },
@@ -119,7 +120,7 @@ test.each<[BriefOp, string]>([
   [ask({ options: ["a", " a"] }), 'options[1]: "a" is given twice.'],
   [{ op: "candidate", id: "CAND-3", mpn: "lm317" }, "CAND-2 already has LM317 for ldo."],
   [part("X1", { found: undefined }), "found {via, url, date} is required"],
-  [part("X1", { found: { via: "web", url: "http://a.example" } }), "found.via web needs found.url"],
+  [part("X1", { found: { via: "web", url: "a.example" } }), "found.via web needs found.url"],
   [part("X1", { lcsc: "c1234" }), 'lcsc "c1234" is not an LCSC number'],
   [part("X1", { symbol: "A:B:C" }), 'symbol "A:B:C" is not Lib:Name.'],
   [part("X1", { datasheet: "file:///a.pdf" }), "is neither an https link nor a path."],

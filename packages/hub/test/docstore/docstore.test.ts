@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { filesBelow, random, rounds, scratch, tool } from "../../../../testing/kicad.js";
@@ -60,6 +60,28 @@ test("an edit of the file is its own revision, also after a restart, until the p
   await store.sync("p");
   expect(events.length).toBe(count);
   expect(await write(store, null, "", "z", "more")).toBe(3);
+});
+
+test("items that come with a project stay their authors', until somebody edits the file", async () => {
+  const there = project();
+  await write(there.restart(), "chat", "t", "a", "mine");
+  await write(there.restart(), null, "", "b", "the person's");
+  const { root, edit, restart } = project();
+  cpSync(there.root, root, { recursive: true, filter: (path) => !path.includes("history") });
+  const authors = async () => {
+    const store = restart();
+    await store.sync("p");
+    return (await store.current("p")).doc.notes.map(({ by }) => by.kind);
+  };
+  expect([await authors(), await authors()]).toEqual([
+    ["agent", "person"],
+    ["agent", "person"],
+  ]);
+  edit((doc) => (doc.notes[0]!.text = "theirs"));
+  expect([await authors(), await authors()]).toEqual([
+    ["outside", "person"],
+    ["outside", "person"],
+  ]);
 });
 
 test("an edited Markdown twin is kept once, and hides no edit of the file behind it", async () => {

@@ -34,7 +34,8 @@ const CANDIDATE_CONTENT = [
 export const noFunctionText = (id: string): string =>
   `No function ${id}. Add it with brief_edit {op: "function", id: "${id}", name, needs}.`;
 
-export function candidate(step: Step, op: Op): Touched {
+export function candidate(step: Step, given: Op): Touched {
+  const op = withSafeLinks(given);
   const { brief, agent } = step;
   let found = numbered(step, "candidate", op.id);
   const functionId = op.function?.trim();
@@ -94,6 +95,14 @@ function checkPersons({ status }: Op, item: Candidate | null, functionId: string
       `${item.id} was ${decided} by the person for ${item.function}; an agent cannot move it to ${functionId}. Add ${item.mpn} to ${functionId} as a new candidate.`,
     );
   if (status !== undefined && status !== item.status) refuse(theirs(item.id, decided));
+}
+
+/** Libraries still name many datasheets by http, whose makers have long answered by https. */
+function withSafeLinks(op: Op): Op {
+  const safe = <T extends string | null | undefined>(link: T) =>
+    typeof link === "string" ? link.replace(/^\s*http:\/\//i, "https://") : link;
+  const { datasheet, found } = op;
+  return { ...op, datasheet: safe(datasheet), ...(found && { found: { ...found, url: safe(found.url) } }) };
 }
 
 const HTTPS = /^https:\/\/\S+$/i;
