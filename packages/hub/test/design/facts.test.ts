@@ -28,7 +28,7 @@ describe("What KiCad finds after an edit", () => {
   it("names connections that opened elsewhere", () => {
     const gnd = open("Pad 1 [GND] of C1 on F.Cu", "Zone [GND] on B.Cu");
     expect(newOpens([gnd], [gnd, gnd, open("Track [A] on F.Cu")], new Set(["A"]))).toEqual([
-      "GND: Pad 1 [GND] of C1 on F.Cu to Zone [GND] on B.Cu",
+      { net: "GND", text: "GND: Pad 1 [GND] of C1 on F.Cu to Zone [GND] on B.Cu" },
     ]);
     expect(
       ["Pad 1 [D[3]] of U1", "Footprint R1"].map((description) => itemNet({ description, uuid: null, x: 0, y: 0 })),
@@ -92,8 +92,9 @@ describe("Steps of the routing plan", () => {
     filled("GND", "F.Cu", "plane", 20, 20, 30, 30),
   );
   const written = { segments: 1, vias: 0, layers: ["F.Cu"] };
-  const judge = (layout: LayoutRecord, nets: string[], on = board) => {
-    const { lines, ...verdict } = routingFacts(layout, on, new Set(nets), null, null, written);
+  const judge = (layout: LayoutRecord, nets: string[], on = board, after: Finding[] | null = null) => {
+    const edit = { layout, board: on, before: null, after, written };
+    const { lines, ...verdict } = routingFacts(edit, new Set(nets));
     return { ...verdict, summary: lines.map(({ text }) => text) };
   };
 
@@ -111,6 +112,18 @@ describe("Steps of the routing plan", () => {
       "Unconnected (RS-1 nets): — → 0 (Vesk’s reading).",
       "RS-1 done.",
     ]);
+  });
+
+  it("are not done with a connection open whose net KiCad's report names without the board's escapes", () => {
+    const layout = plan(step("RS-1", ["/VPP{slash}MCLR"]));
+    const { summary } = judge(layout, ["/VPP{slash}MCLR"], board, [open("Pad 1 [/VPP/MCLR] of U1 on F.Cu")]);
+    expect(summary.at(-1)).toBe("RS-1 active: 1 connection open.");
+  });
+
+  it("that share a net tell its broken rules once", () => {
+    const bent = boardOf(track("A", "0 0", "10 0"), track("A", "10 0", "5 2"));
+    const { summary } = judge(plan(step("RS-1", ["A"]), step("RS-2", ["A"])), ["A"], bent);
+    expect(summary.filter((text) => text.includes("LW-605"))).toHaveLength(1);
   });
 
   it("are done with a controlled line only once it is measured", () => {

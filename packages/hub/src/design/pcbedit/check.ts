@@ -4,6 +4,7 @@
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import { plural } from "@gavrovesk/protocol/text";
 import { type CheckReport, drcProblems } from "../../kicad/checks.js";
@@ -161,8 +162,8 @@ function judge({ job, edited, step }: Checking, before: readonly Finding[], afte
   const opened = syncs || report ? [] : newOpens(before, after, working);
   if (opened.length > 0)
     warnings.push(
-      `This breaks connections on ${plural(netsIn(opened), "net")} the step did not name, often a track or hole cutting a plane:`,
-      ...opened.slice(0, SHOWN).map((line) => `- ${line}`),
+      `This breaks connections on ${plural(new Set(opened.map(({ net }) => net)).size, "net")} the step did not name, often a track or hole cutting a plane:`,
+      ...opened.slice(0, SHOWN).map(({ text }) => `- ${text}`),
     );
 
   const left = new Set(has.map(findingKey));
@@ -174,17 +175,14 @@ function judge({ job, edited, step }: Checking, before: readonly Finding[], afte
   return { before, after, fresh, working };
 }
 
-/** The nets that the edit named, and those of the parts that it moved. */
+/** The nets that the edit named, and those of the parts that it moved, by the names in KiCad's reports. */
 function workingNets({ nets, start }: Edited, ops: EditJob["ops"]): Set<string> {
   const named = new Set(ops.flatMap((op) => partsOf(op)));
   const working = new Set(nets);
   for (const { reference, pads } of start?.footprintsWith(named) ?? [])
     if (named.has(reference)) for (const { net } of pads) if (net !== undefined) working.add(net);
-  return working;
+  return new Set([...working].map(unescapeNet));
 }
-
-const netsIn = (opened: readonly string[]): number =>
-  new Set(opened.map((line) => line.slice(0, line.indexOf(": ")))).size;
 
 // The routing plan
 
@@ -194,7 +192,16 @@ function judgeRouting({ job, edited, step }: Checking, board: BoardFile, delta: 
     refuse: refusal,
     routing,
     lines,
-  } = routingFacts(job.layout, board, edited.nets, delta?.before ?? job.before, delta?.after ?? null, edited);
+  } = routingFacts(
+    {
+      layout: job.layout,
+      board,
+      before: delta?.before ?? job.before,
+      after: delta?.after ?? null,
+      written: edited,
+    },
+    edited.nets,
+  );
   if (refusal !== null && !job.report) refuse(refusal);
   const [most = null, ...also] = routing;
   step.routing = most;

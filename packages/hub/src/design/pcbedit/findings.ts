@@ -44,7 +44,10 @@ export function newFaults(before: readonly Finding[], after: readonly Finding[])
 export const openFindings = (findings: readonly Finding[]): Finding[] =>
   findings.filter(({ source, excluded }) => source === "unconnected" && !excluded);
 
-/** The net that a finding's item names in square brackets, of which a name may hold pairs; null when it names none. */
+/**
+ * The net that a finding's item names in square brackets, of which a name may hold pairs; null when it names none. KiCad's
+ * reports write a name plainly where the board has escapes: compare it with `unescapeNet` of the board's.
+ */
 export const itemNet = ({ description }: Finding["items"][number]): string | null =>
   /\[((?:[^[\]]|\[[^[\]]*\])+)\]/.exec(description)?.[1] ?? null;
 
@@ -57,12 +60,12 @@ export function findingNet({ items }: Finding): string | null {
   return null;
 }
 
-/** A line for each connection that opened on a net that the edit did not work on. */
+/** The connections that opened on nets that the edit did not work on, with a line for each. */
 export function newOpens(
   before: readonly Finding[],
   after: readonly Finding[],
   working: ReadonlySet<string>,
-): string[] {
+): { net: string; text: string }[] {
   const had = openCounts(before);
   const now = new Map<string, number>();
   return openFindings(after).flatMap((finding) => {
@@ -71,7 +74,7 @@ export function newOpens(
     const count = (now.get(net) ?? 0) + 1;
     now.set(net, count);
     if (count <= (had.get(net) ?? 0)) return [];
-    return `${net}: ${finding.items.map(({ description }) => description).join(" to ")}`;
+    return { net, text: `${net}: ${finding.items.map(({ description }) => description).join(" to ")}` };
   });
 }
 

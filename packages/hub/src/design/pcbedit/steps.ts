@@ -4,6 +4,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import type { RoutingStepFacts } from "@gavrovesk/protocol/events";
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { checkRouting, measurable } from "../../layout/checks/routing.js";
@@ -36,20 +37,25 @@ export interface StepLine {
 const IMPEDANCE = "LW-602";
 const VIA_BUDGET = "LW-604";
 
-/** The facts of every step that a call touched, the one with most of its nets first. */
-export function routingFacts(
-  layout: LayoutRecord,
-  board: BoardFile,
-  targets: ReadonlySet<string>,
-  before: readonly Finding[] | null,
-  after: readonly Finding[] | null,
-  written: WrittenCopper,
-): StepVerdict<RoutingStepFacts[]> {
+/** A board that an edit changed. */
+export interface EditedBoard {
+  layout: LayoutRecord;
+  board: BoardFile;
+  /** What KiCad found before and after the edit, where it was asked. */
+  before: readonly Finding[] | null;
+  after: readonly Finding[] | null;
+  written: WrittenCopper;
+}
+
+/** The facts of every step that has some of these nets, the one with most of them first. */
+export function routingFacts(edit: EditedBoard, targets: ReadonlySet<string>): StepVerdict<RoutingStepFacts[]> {
+  const { layout } = edit;
+  const told = new Set<string>();
   const touched = (step: RoutingStep) => step.nets.filter((net) => targets.has(net)).length;
   const verdicts = layout.steps
     .filter((step) => touched(step) > 0 && step.state !== "deferred")
     .sort((a, b) => touched(b) - touched(a))
-    .map((step) => stepFacts(layout, board, step, before, after, written));
+    .map((step) => stepFacts(edit, step, told));
   return {
     refuse: verdicts.find(({ refuse }) => refuse !== null)?.refuse ?? null,
     routing: verdicts.map(({ routing }) => routing),
@@ -57,23 +63,20 @@ export function routingFacts(
   };
 }
 
-export function stepFacts(
-  layout: LayoutRecord,
-  board: BoardFile,
+/** @param told what was said of earlier steps' nets: steps may share some, and each thing is said once */
+function stepFacts(
+  { layout, board, before, after, written }: EditedBoard,
   step: RoutingStep,
-  before: readonly Finding[] | null,
-  after: readonly Finding[] | null,
-  written: WrittenCopper,
+  told: Set<string>,
 ): StepVerdict<RoutingStepFacts> {
   const { id, title, kind, nets } = step;
+  const named = new Set(nets.map(unescapeNet));
   const parts = stepParts(board, layout, step);
   const openIn = (findings: readonly Finding[]) =>
     openFindings(findings).filter(({ items }) =>
       items.some((item) => {
         const net = itemNet(item);
-        return (
-          net !== null && nets.includes(net) && (!parts || parts.has(/ of (\S+)/.exec(item.description)?.[1] ?? ""))
-        );
+        return net !== null && named.has(net) && (!parts || parts.has(/ of (\S+)/.exec(item.description)?.[1] ?? ""));
       }),
     ).length;
   const had = before && openIn(before);
@@ -83,16 +86,18 @@ export function stepFacts(
   const blocking = hits.filter(({ rule, severity }) => rule === IMPEDANCE && severity === "error");
   const measured = facts.flatMap(({ line, value }) => (line === undefined ? [] : { line, value }));
   const impedance = measured.map(({ line, value }) => `${line}: ${value}`);
-  const told = hits.filter(({ rule, severity }) => severity !== "info" || rule === VIA_BUDGET);
+  const broken = hits
+    .filter(({ rule, severity }) => severity !== "info" || rule === VIA_BUDGET)
+    .map(({ rule, text }) => `${rule} ${text}`);
 
   const lines: StepLine[] = [];
   const tell = (about: StepLine["about"], text: string) => lines.push({ about, text });
   tell("open", `Unconnected (${id} nets): ${had ?? "—"} → ${has}${after ? "" : " (Vesk’s reading)"}.`);
-  for (const line of impedance) tell("rules", `Impedance ${line}.`);
-  if (told.length > 0) {
-    const shown = told.slice(0, 6).map(({ rule, text }) => `${rule} ${text}`);
-    tell("rules", `Rules: ${shown.join(" ")}`);
-  }
+  const isNew = (text: string) => !told.has(text);
+  const [measures, rules] = [impedance.filter(isNew), broken.filter(isNew).slice(0, 6)];
+  for (const line of measures) tell("rules", `Impedance ${line}.`);
+  if (rules.length > 0) tell("rules", `Rules: ${rules.join(" ")}`);
+  for (const text of [...measures, ...rules]) told.add(text);
 
   const unmeasured = nets.filter(
     (net) =>
