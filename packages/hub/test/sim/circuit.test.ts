@@ -1,6 +1,7 @@
 // From KiCad's SPICE netlist to a bench's deck, and what is said of each part's model.
 
 import { lacks } from "@gavrovesk/hub/sim/bench/lacks";
+import { netFinder } from "@gavrovesk/hub/sim/bench/nets";
 import { exclusions, resolve } from "@gavrovesk/hub/sim/bench/resolve";
 import { engineWarnings } from "@gavrovesk/hub/sim/bench/run";
 import { sourceValue, withDc } from "@gavrovesk/hub/sim/bench/values";
@@ -138,6 +139,14 @@ VIN n_a 0 dc 5 ac 1
     ],
   });
   expect(rendered.of.elements.find(({ ref }) => ref === "R1")!.readAs).toEqual({ from: "10k 1%", to: "10k" });
+});
+
+it("follows a net that KiCad named after its pin to the name that it has now", () => {
+  const nodes = [{ ref: "Q2", pin: "3", fn: "E", type: null }];
+  const netOf = netFinder({ nets: [{ name: "/EMIT", netClass: null, nodes }] }, "GND");
+  expect(netOf("Net-(Q2-E)")).toEqual({ reason: "No net named “Net-(Q2-E)”; Q2’s E is on /EMIT now" });
+  expect(netOf("Net-(Q2-Pad3)")).toEqual({ reason: expect.stringContaining("; Q2’s pin 3 is on /EMIT now") });
+  expect(netOf("Net-(Q2-Pad4)")).toEqual({ reason: "No net named “Net-(Q2-Pad4)”" });
 });
 
 it("names every reason why a bench can't run", () => {
