@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { filled } from "@gavrovesk/protocol/json";
 import { reasonOf } from "@gavrovesk/protocol/text";
 import type { AgentConnection, AgentTemplate } from "@gavrovesk/protocol/wire/agents";
+import { chatlessEnv } from "../drivers/program-env.js";
 import type { Harness } from "../drivers/types.js";
 import { findCommand, killTree, spawnCommand } from "../env.js";
 import { MB } from "../run.js";
@@ -21,7 +22,7 @@ import {
   short,
   statusOf,
 } from "./answers.js";
-import { modelVariants, templateFor } from "./templates.js";
+import { modelVariants, templateFor, textValues } from "./templates.js";
 
 export interface CommandAnswer {
   ok: boolean;
@@ -33,6 +34,8 @@ export type RunCommand = (
   args: readonly string[],
   timeoutMs: number,
   cwd?: string,
+  /** Beside the hub's own variables. */
+  env?: Record<string, string>,
 ) => Promise<CommandAnswer>;
 
 /** Runs a command line, given word by word, in a terminal window; answers whether it could. */
@@ -41,7 +44,7 @@ export type OpenTerminal = (line: string[]) => boolean | Promise<boolean>;
 export interface ProbeOptions {
   run: RunCommand;
   /** Starts a program that outlives the hub. */
-  spawner: (command: string, args: readonly string[]) => void;
+  spawner: (command: string, args: readonly string[], env: Record<string, string>) => void;
   find: (command: string) => string | null;
   now: () => number;
   /** Where programs are asked for their models: a folder of no project. */
@@ -50,6 +53,7 @@ export interface ProbeOptions {
   models: boolean;
   /** A sign-in has begun, whose end nobody here waits for. */
   signingIn: (agent: Harness) => void;
+  /** Told without the agents that may have an account of their own. */
   answered: (connections: readonly AgentConnection[]) => void;
 }
 
@@ -80,7 +84,7 @@ export function signInsDiffer(some: readonly AgentConnection[], others: readonly
 }
 
 export class AgentConnections {
-  /** What the agents answered last, even if it no longer counts. */
+  /** What `answered` was told last, even if it no longer counts. */
   said: readonly AgentConnection[] = [];
   private readonly options: ProbeOptions;
   private remembered: Remembered | undefined;
@@ -108,15 +112,15 @@ export class AgentConnections {
   async connections(refresh = false): Promise<AgentConnection[]> {
     const { now } = this.options;
     const agents = this.harnesses();
-    const asked = JSON.stringify(agents.map(({ id, command }) => [id, command]));
+    const asked = JSON.stringify(agents.map(({ id, command, env }) => [id, command, env]));
     const known = this.remembered;
     if (!refresh && known?.asked === asked && now() - known.at < TTL) return known.list;
     const { forgotten } = this;
     const at = now();
     const probed = await Promise.all(agents.map((agent) => this.probe(agent)));
     const list = probed.map(({ connection }) => connection);
-    this.said = list;
-    this.options.answered(list);
+    this.said = list.filter((_, i) => !hasOwnEnv(agents[i]!));
+    this.options.answered(this.said);
     if (this.forgotten === forgotten) {
       const credentials = new Map<string, AgentCredential[]>();
       for (const { connection, credentials: held } of probed) if (held) credentials.set(connection.harness, held);
@@ -160,7 +164,7 @@ export class AgentConnections {
     const line = filled(template?.signIn)?.trim().split(/\s+/);
     if (!browser && !(terminal && line)) throw new Error(`${agent.label} signs in in a terminal; Vesk can't start it.`);
     const path = this.installed(agent);
-    if (browser) this.options.spawner(agent.command, browser);
+    if (browser) this.options.spawner(agent.command, browser, chatlessEnv(agent));
     else if (!(await terminal!([path, ...line!.slice(1)]))) throw new Error("No terminal to open here.");
     this.invalidate();
     this.options.signingIn(agent);
@@ -170,7 +174,7 @@ export class AgentConnections {
   async signOut(id: string, args: readonly string[]): Promise<void> {
     const agent = this.find(id);
     this.installed(agent);
-    const { ok, out } = await this.options.run(agent.command, args, TIMEOUT);
+    const { ok, out } = await this.options.run(agent.command, args, TIMEOUT, undefined, chatlessEnv(agent));
     this.invalidate();
     if (!ok) throw new Error(`${agent.label} did not sign out: ${short(out)}.`);
   }
@@ -210,12 +214,13 @@ export class AgentConnections {
     }
   }
 
-  private async ask({ command, ...agent }: Harness, connection: AgentConnection): Promise<Probed> {
-    const run = (args: readonly string[], cwd?: string) => this.options.run(command, args, TIMEOUT, cwd);
+  private async ask(agent: Harness, connection: AgentConnection): Promise<Probed> {
+    const env = chatlessEnv(agent);
+    const run = (args: readonly string[], cwd?: string) => this.options.run(agent.command, args, TIMEOUT, cwd, env);
     const complain = (out: string) => {
       connection.error ??= short(out);
     };
-    const template = templateFor({ command, ...agent });
+    const template = templateFor(agent);
     const { check, models, signIn } = statusOf(template);
 
     const version = await run(["--version"]);
@@ -276,16 +281,22 @@ export class AgentConnections {
   }
 }
 
+/** Whether the person gave the agent variables, which may sign it in otherwise than its program is elsewhere. */
+function hasOwnEnv(agent: Harness): boolean {
+  const usual = textValues(templateFor(agent)?.env);
+  return Object.keys(agent.env ?? {}).some((name) => !Object.hasOwn(usual, name));
+}
+
 /** How long a program that has ended may leave its output open: something that it started can hold it for ever. */
 const DRAIN_MS = 1000;
 
 /** Runs a program and gathers all that it prints. Never throws. */
-export const runCommand: RunCommand = (command, args, timeoutMs, cwd) =>
+export const runCommand: RunCommand = (command, args, timeoutMs, cwd, env) =>
   new Promise((resolve) => {
     try {
       const child = spawnCommand(command, args, {
         cwd,
-        env: { ...process.env, NO_COLOR: "1", CI: "1" },
+        env: { ...process.env, ...env, NO_COLOR: "1", CI: "1" },
         stdio: ["ignore", "pipe", "pipe"],
         detached: process.platform !== "win32",
       });
@@ -319,9 +330,9 @@ export const runCommand: RunCommand = (command, args, timeoutMs, cwd) =>
     }
   });
 
-function detachedSpawn(command: string, args: readonly string[]): void {
+function detachedSpawn(command: string, args: readonly string[], env: Record<string, string>): void {
   try {
-    const child = spawnCommand(command, args, { detached: true, stdio: "ignore" });
+    const child = spawnCommand(command, args, { env: { ...process.env, ...env }, detached: true, stdio: "ignore" });
     child.on("error", () => {});
     child.unref();
   } catch {

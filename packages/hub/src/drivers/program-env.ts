@@ -20,19 +20,21 @@ export interface ProgramEnv {
 
 export function programEnv(harness: Harness, options: DriverOptions): ProgramEnv {
   const { cwd, mcp } = options;
+  if (!mcp) return { env: chatlessEnv(harness) };
   const made: ProgramEnv =
-    mcp && harness.trust === "gemini" ? geminiTrust(harness, cwd, { ...process.env, ...harness.env }) : { env: {} };
-  for (const [name, value] of Object.entries(harness.env ?? {})) {
-    if (mcp)
-      made.env[name] = value.replace(TOOLS, (_, part) => {
-        if (part === "Url") return inJson(mcp.url);
-        made.headersFile ??= privateFile(options, "agent-mcp", { Authorization: `Bearer ${mcp.token}` });
-        return inJson(printing(made.headersFile));
-      });
-    else if (!value.match(TOOLS)) made.env[name] = value;
-  }
+    harness.trust === "gemini" ? geminiTrust(harness, cwd, { ...process.env, ...harness.env }) : { env: {} };
+  for (const [name, value] of Object.entries(harness.env ?? {}))
+    made.env[name] = value.replace(TOOLS, (_, part) => {
+      if (part === "Url") return inJson(mcp.url);
+      made.headersFile ??= privateFile(options, "agent-mcp", { Authorization: `Bearer ${mcp.token}` });
+      return inJson(printing(made.headersFile));
+    });
   return made;
 }
+
+/** The same for a program that is started apart from any chat. */
+export const chatlessEnv = ({ env = {} }: Harness): Record<string, string> =>
+  Object.fromEntries(Object.entries(env).filter(([, value]) => !value.match(TOOLS)));
 
 /** Whether the program has the design tools from its environment. */
 export const namesTools = ({ env = {} }: Harness): boolean =>

@@ -50,6 +50,15 @@ test("a program may end with a failure to say that it is signed out", async () =
   expect(codex).toMatchObject({ signedIn: false, error: null });
 });
 
+test("an agent with variables of its own is asked with them, and says nothing of the program's other accounts", async () => {
+  const [usual] = agents("claude");
+  const own = { ...usual!, id: "claude-2", env: { ...usual!.env, CLAUDE_SIGNED_OUT: "1" } };
+  const answered = vi.fn();
+  const probes = new AgentConnections(() => [usual!, own], { models: false, answered });
+  expect((await probes.connections()).map(({ signedIn }) => signedIn)).toEqual([true, false]);
+  expect(answered.mock.lastCall).toMatchObject([[{ harness: "claude", signedIn: true }]]);
+});
+
 test("answers are kept for five minutes, unless the agents change or somebody asks anew", async () => {
   let now = 0;
   let list = agents("opencode");
@@ -84,7 +93,7 @@ test("a sign-in starts in the browser or in a terminal, and a failed sign-out is
   const list = [...agents("claude", "opencode", "gemini"), { ...agents("codex")[0]!, command: "gone" }];
   const probes = new AgentConnections(() => list, { spawner });
   expect(await probes.signIn("claude")).toEqual({ started: true });
-  expect(started).toEqual([["claude", ["auth", "login"]]]);
+  expect(started).toEqual([["claude", ["auth", "login"], list[0]!.env]]);
   const lines: string[][] = [];
   await probes.signIn("opencode", (line) => lines.push(line) > 0);
   expect(lines).toEqual([[expect.stringMatching(/\/opencode$/), "auth", "login"]]);
