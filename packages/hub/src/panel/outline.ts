@@ -5,8 +5,9 @@ import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { pointIn, type Ring } from "@gavrovesk/kicad/polyclip";
-import { addPoint, type Box, boxCorners, boxesMeet, centreOf, emptyBox, grow } from "@gavrovesk/protocol/box";
+import { addPoint, type Box, boxCorners, centreOf, emptyBox, grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
+import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
@@ -33,6 +34,12 @@ const OFF_SIDE = 0.2;
 /** So far inside a corner, in mm both ways, a board with a rounding worth a word is open. */
 const NEAR_CORNER = 0.15;
 
+/** Bites that turn by more than 75° follow a corner or a step, and no arc or blunt corner. */
+const COS_BENT = Math.cos((75 * Math.PI) / 180);
+
+/** So far on either side of the edge it is clear which is the board's, in mm. */
+const PAST_EDGE = 0.3;
+
 /** What a square is planned to be: a copy of the board by its number from 1, or one of these. */
 const OPEN = 0;
 const RAIL = 65_535;
@@ -55,6 +62,11 @@ interface Copy {
   box: Box;
   /** Up to its neighbours and rails. */
   room: Box;
+}
+
+/** The extent of a tab's mouse bites, and whether they turn a corner. */
+interface BiteRow extends Box {
+  bent: boolean;
 }
 
 /** Connected squares that are alike. */
@@ -90,7 +102,8 @@ export function checkOutline(whole: BoardFile, facts: PanelFacts, settings: Pane
   const solid = new Uint8Array(plan.length);
   fill(grid, rings, solid, 1);
   const pieces = piecesOf(grid, plan, solid);
-  tellBlocked(out, pieces, copies, rows, settings);
+  tellBent(out, rows);
+  tellBlocked(out, pieces, copies, settings);
   tellLost(out, pieces);
   if (hasFullTabs(settings)) {
     tellSquare(out, grid, plan, solid, copies);
@@ -133,7 +146,7 @@ function copiesOn(panel: Box, facts: PanelFacts, settings: PanelSettings): Copy[
 function planSquares(
   grid: Grid,
   copies: readonly Copy[],
-  bites: readonly Box[],
+  bites: readonly BiteRow[],
   { outline, centre: [cx, cy] }: PanelFacts,
   settings: PanelSettings,
 ): Uint16Array {
@@ -151,7 +164,7 @@ function planSquares(
 
   // Joined along whole edges, boards are open only where their own edges turn inwards.
   if (full) for (const rings of placed) draw(OPEN, convexHull(rings.flat()));
-  else for (const row of bites) draw(TAB, boxCorners(tabFrom(row, copies, settings.cuts)));
+  else for (const row of bites) for (const tab of tabsFrom(row, copies, placed, settings)) draw(TAB, boxCorners(tab));
   const { x1, y1, x2, y2 } = grid;
   if (hasRail(rails, "top")) {
     draw(RAIL, boxCorners({ x1, y1, x2, y2: y1 + rails.width }));
@@ -165,32 +178,46 @@ function planSquares(
   return plan;
 }
 
-/** The extent of each row of mouse bites. */
-function biteRows(footprints: readonly FootprintInfo[]): Box[] {
+function biteRows(footprints: readonly FootprintInfo[]): BiteRow[] {
   const bites = footprints.filter(({ reference }) => reference.startsWith("KiKit_MB_"));
   const rows = groupBy(bites, ({ reference }) => reference.split("_")[2]);
-  return [...rows.values()].map((row) => boxOf(row.map(({ at }) => at)));
+  return [...rows.values()].map((row) => {
+    const holes = row.toSorted((a, b) => naturalOrder(a.reference, b.reference)).map(({ at }) => at);
+    const ways = holes.slice(1).map(([x, y], i) => Math.atan2(y - holes[i]![1], x - holes[i]![0]));
+    return { ...boxOf(holes), bent: ways.some((way) => Math.cos(way - ways[0]!) < COS_BENT) };
+  });
 }
 
 /**
  * A tab leads from the edge of its copy straight away from it, up to what it holds that copy to. Its row of bites may lie
  * outside the edge, and ends up to half a pitch before the tab does.
  */
-function tabFrom(row: Box, copies: readonly Copy[], { offset, pitch }: PanelSettings["cuts"]): Box {
+function tabsFrom(
+  row: BiteRow,
+  copies: readonly Copy[],
+  placed: readonly (readonly Ring[])[],
+  { cuts: { offset, pitch }, tabs: { width } }: PanelSettings,
+): Box[] {
   const [x, y] = centreOf(row);
   const off = ({ box }: Copy) => Math.max(box.x1 - x, x - box.x2, box.y1 - y, y - box.y2);
   const { centre, room } = copies.reduce((nearest, copy) => (off(copy) < off(nearest) ? copy : nearest));
-  const outside = Math.max(0, -offset);
-  if (row.x2 - row.x1 >= row.y2 - row.y1) {
-    const across = { x1: row.x1 - pitch / 2, x2: row.x2 + pitch / 2 };
-    return y < centre[1]
-      ? { ...across, y1: room.y1, y2: row.y2 + outside }
-      : { ...across, y1: row.y1 - outside, y2: room.y2 };
-  }
-  const along = { y1: row.y1 - pitch / 2, y2: row.y2 + pitch / 2 };
-  return x < centre[0]
-    ? { ...along, x1: room.x1, x2: row.x2 + outside }
-    : { ...along, x1: row.x1 - outside, x2: room.x2 };
+  const [run, outside] = [row.bent ? width : pitch / 2, Math.max(0, -offset)];
+  const across = { x1: row.x1 - run, x2: row.x2 + run, y1: room.y1, y2: room.y2 };
+  const along = { x1: room.x1, x2: room.x2, y1: row.y1 - run, y2: row.y2 + run };
+  if (row.bent) return [across, along];
+
+  const past = Math.abs(offset) + PAST_EDGE;
+  const isBoard = (at: Point) => placed.some((rings) => rings.filter((ring) => pointIn(at, ring)).length % 2 === 1);
+  /** Whether the board lies on the far side of the row. */
+  const leadsBack = (before: Point, after: Point, byPlace: boolean) =>
+    isBoard(before) === isBoard(after) ? byPlace : isBoard(after);
+  if (row.x2 - row.x1 >= row.y2 - row.y1)
+    return leadsBack([x, y - past], [x, y + past], y < centre[1])
+      ? [{ ...across, y2: row.y2 + outside }]
+      : [{ ...across, y1: row.y1 - outside }];
+  return leadsBack([x - past, y], [x + past, y], x < centre[0])
+    ? [{ ...along, x2: row.x2 + outside }]
+    : [{ ...along, x1: row.x1 - outside }];
 }
 
 /** Andrew's monotone chain. */
@@ -359,29 +386,26 @@ function tellUnscored(
     );
 }
 
-function tellBlocked(
-  out: Findings,
-  pieces: readonly Piece[],
-  copies: readonly Copy[],
-  bites: readonly Box[],
-  settings: PanelSettings,
-): void {
+function tellBent(out: Findings, rows: readonly BiteRow[]): void {
+  const bent = rows.filter(({ bent }) => bent).map((row) => placeWords(centreOf(row)));
+  if (bent.length > 0)
+    out.add(
+      "F-outline",
+      `Tabs across corners · ${bent.length}`,
+      `A tab lies across a corner of a board’s edge and can’t be broken off along a line, at ${firstOf(bent, 8)}: clear-edge tabs keep to straight edges.`,
+    );
+}
+
+function tellBlocked(out: Findings, pieces: readonly Piece[], copies: readonly Copy[], settings: PanelSettings): void {
   const blocked = pieces.filter((piece) => piece.kind === BLOCKED && !isFillet(piece, settings.millRadius));
   const slots: { at: Point; drawn: Point; boards: number[] }[] = [];
   const gaps: string[] = [];
-  const bent: string[] = [];
-  const { pitch } = settings.cuts;
   for (const { box, copies: touched } of blocked) {
     const at = centreOf(box);
     const owner = copies.findIndex((copy) => holds(copy.box, box));
     if (owner < 0) {
       const where = touched.length > 1 ? "between" : "beside";
       gaps.push(`${where} ${touched.length > 0 ? boardNames(touched) : "a rail"}, at ${placeWords(at)}`);
-      continue;
-    }
-    // The bites follow the board's edge.
-    if (bites.some((row) => Math.min(row.x2 - row.x1, row.y2 - row.y1) > pitch / 2 && boxesMeet(row, box))) {
-      bent.push(`${placeWords(at)} (board ${owner + 1})`);
       continue;
     }
     const { centre, angle } = copies[owner]!;
@@ -403,12 +427,6 @@ function tellBlocked(
       `The panel is solid where the board has a slot, at ${firstOf(places, 8)}.${cause}`,
     );
   }
-  if (bent.length > 0)
-    out.add(
-      "F-outline",
-      `Tabs across corners · ${bent.length}`,
-      `A tab lies across a corner of the board’s edge, at ${firstOf(bent, 8)}: clear-edge tabs keep to straight edges.`,
-    );
   if (gaps.length > 0) out.add("F-outline", "Boards joined", `The panel is solid ${firstOf(gaps, 8)}.${cause}`);
 }
 

@@ -26,6 +26,10 @@ const JLC = fabOf("jlcpcb");
 const OUTLINE = '(gr_rect (start 0 0) (end 40 30) (layer "Edge.Cuts"))';
 const facts = (...items: string[]) => panelFacts(boardOf(OUTLINE, ...items), "amp");
 const settings = (patch: PanelPatch = {}, fab = JLC) => applyPatch(defaultSettings(null, fab), patch);
+const lines = (points: string) => {
+  const corners = points.split(" ").map((at) => at.replace(",", " "));
+  return corners.map((at, i) => `(gr_line (start ${corners.at(i - 1)}) (end ${at}) (layer "Edge.Cuts"))`).join("");
+};
 const BARE: PanelPatch = { assembly: "none", fiducials: { count: 0 }, tooling: { count: 0 } };
 
 it.each<[PanelPatch, string[]]>([
@@ -203,10 +207,6 @@ it("gives a hole without a net to its own board, also where a neighbour's part h
 });
 
 describe("the outline of two boards with a slot, 2 mm apart", () => {
-  const lines = (points: string) => {
-    const corners = points.split(" ").map((at) => at.replace(",", " "));
-    return corners.map((at, i) => `(gr_line (start ${corners.at(i - 1)}) (end ${at}) (layer "Edge.Cuts"))`).join("");
-  };
   const bites = (n: number, x: number, y: number) =>
     [0, 1, 2].map((i) => part(`KiKit_MB_${n}_${i}`, `${x} ${y + i}`, ["", "0 0"])).join("");
   const TABS = [bites(1, 10, 1), bites(2, 12, 1), bites(3, 10, 7), bites(4, 12, 7)].join("");
@@ -264,6 +264,21 @@ describe("the outline of two boards with a slot, 2 mm apart", () => {
     );
     expect(errors[0]?.text ?? "").toBe(wanted);
   });
+});
+
+it.each<[string, string, string | undefined]>([
+  ["leads through a notch", "12 8,13 8,14 8", undefined],
+  ["follows a step of the edge", "7 8,8 8,8 9,8 10", "Tabs across corners · 1"],
+])("takes a tab that %s for what it is", (_, row, wanted) => {
+  const board = panelFacts(boardOf(lines("0,0 20,0 20,8 8,8 8,20 0,20")), "amp");
+  const rows = ["4 0,5 0,6 0", "3 20,4 20,5 20", row].flatMap((holes, n) =>
+    holes.split(",").map((at, i) => part(`KiKit_MB_${n}_${i}`, at, ["", "0 0"])),
+  );
+  const railed =
+    "0,-7 20,-7 20,-2 6,-2 6,0 20,0 20,8 14,8 14,22 20,22 20,27 0,27 0,22 3,22 3,20 0,20 0,0 4,0 4,-2 0,-2";
+  const panel = boardOf(lines(railed), lines("5,20 5,22 12,22 12,8 8,8 8,20"), ...rows.toReversed());
+  const found = checkOutline(panel, board, settings({ ...BARE, layout: { rows: 1, cols: 1 } }), JLC);
+  expect(found.find(({ severity }) => severity === "error")?.short).toBe(wanted);
 });
 
 it.each<[string, string, string]>([
