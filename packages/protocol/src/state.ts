@@ -10,6 +10,7 @@ import type {
   CommentAnchor,
   DocSource,
   DraftOutcome,
+  EventFields,
   FabOutput,
   FileChange,
   MessageContext,
@@ -377,19 +378,13 @@ export type ThreadItem =
       at: number;
     }
   | { kind: "pointer"; targets: readonly PointTarget[]; caption: string | null; at: number }
-  | {
+  | (Omit<EventFields["NextStepsProposed"], "threadId"> & {
       kind: "next-steps";
       id: string;
-      turnId: string | null;
-      summary: string;
-      steps: readonly string[];
-      assumptions: readonly string[];
-      mode: ThreadMode;
-      blockers: readonly string[];
       /** The mode in which the person started the work. */
       started: ThreadMode | null;
       at: number;
-    }
+    })
   | {
       kind: "sim";
       id: string;

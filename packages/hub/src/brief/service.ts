@@ -20,18 +20,17 @@ import type { BriefStatus } from "@gavrovesk/protocol/brief/status";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { BriefIndexEntry, BriefReading } from "@gavrovesk/protocol/wire/brief";
 import type { DocEditResult, TurnAccepted, TurnUndone } from "@gavrovesk/protocol/wire/documents";
-import { ifKnown } from "../docstore/service.js";
+import { DocumentService, ifKnown } from "../docstore/service.js";
 import {
   type AcceptRules,
   type ChangeContext,
-  DocumentStore,
   type DocumentStoreHost,
   PERSON_CONTEXT,
   type TurnHook,
 } from "../docstore.js";
 import { blockersOf, type CheckEnv, type PlacedPart } from "./checks.js";
 import { checkMermaid, diagramErrorText } from "./diagram.js";
-import { authorPhrase, briefLine, briefMarkdown, renderBrief } from "./markdown.js";
+import { authorPhrase, briefLine, briefMarkdown } from "./markdown.js";
 import { put, todayOf } from "./model.js";
 import { applyOps } from "./ops.js";
 import { BRIEF_SPEC } from "./spec.js";
@@ -55,13 +54,12 @@ export type BriefEditResult = DocEditResult<BriefItem>;
 
 const MOST_NEWS = 6;
 
-export class BriefService {
+export class BriefService extends DocumentService<Brief, BriefItem> {
   readonly #host: BriefServiceHost;
-  readonly #store: DocumentStore<Brief, BriefItem>;
 
   constructor(host: BriefServiceHost) {
+    super(host, BRIEF_SPEC);
     this.#host = host;
-    this.#store = new DocumentStore(host, BRIEF_SPEC);
   }
 
   /** Never writes. */
@@ -72,7 +70,7 @@ export class BriefService {
 
   /** The Brief without its checks. */
   async peek(projectId: string): Promise<Omit<BriefReading, "status">> {
-    const { doc, source, missing, invalid } = await this.#store.current(projectId);
+    const { doc, source, missing, invalid } = await this.store.current(projectId);
     return { brief: doc, source, missing, invalid };
   }
 
@@ -84,28 +82,6 @@ export class BriefService {
     return itemsOf((await this.peek(projectId)).brief).flatMap(({ kind, id, item }) =>
       kind === "summary" ? [] : { id, kind, label: briefLabel(kind, item), status: statusOf(kind, item) },
     );
-  }
-
-  at(projectId: string, commit: string): Promise<Brief | null> {
-    return this.#store.at(projectId, commit);
-  }
-
-  /** brief.json and brief.md of a revision, by their paths in the project; null when the commit holds no Brief. */
-  async filesAt(projectId: string, commit: string): Promise<Map<string, Buffer | string> | null> {
-    const [data, brief] = await Promise.all([this.bytesAt(projectId, commit), this.at(projectId, commit)]);
-    return (
-      data &&
-      brief &&
-      new Map<string, Buffer | string>().set(BRIEF_SPEC.json, data).set(BRIEF_SPEC.md, renderBrief(brief))
-    );
-  }
-
-  bytesAt(projectId: string, commit: string): Promise<Buffer | null> {
-    return this.#store.bytesAt(projectId, commit);
-  }
-
-  head(projectId: string): Promise<string | null> {
-    return this.#store.head(projectId);
   }
 
   async status(projectId: string, brief: Brief): Promise<BriefStatus> {
@@ -128,13 +104,13 @@ export class BriefService {
   /** The Brief on one line, without reading a file. */
   line(projectId: string): string {
     const card = this.#card(projectId);
-    const known = this.#store.known(projectId).doc;
+    const known = this.store.known(projectId).doc;
     return briefLine(card && card.rev > 0 ? card.counts : known && countsOf(known));
   }
 
   /** Reads the Brief when nothing is known of it yet, so that `line` has its counts. Never fails. */
   async probe(projectId: string): Promise<void> {
-    if (!this.#card(projectId)?.rev && this.#store.known(projectId).doc === null)
+    if (!this.#card(projectId)?.rev && this.store.known(projectId).doc === null)
       await ifKnown(() => this.peek(projectId));
   }
 
@@ -152,23 +128,6 @@ export class BriefService {
     return lines.length > MOST_NEWS ? [...lines.slice(0, MOST_NEWS), `+${lines.length - MOST_NEWS} more`] : lines;
   }
 
-  /** Notes that a chat has read these items: its changes to them are no conflicts until somebody else changes them. */
-  saw(threadId: string, items: Iterable<{ id: string; rev: number }>): void {
-    this.#store.saw(threadId, items);
-  }
-
-  observed(projectId: string, delay?: number): Promise<void> {
-    return this.#store.observed(projectId, delay);
-  }
-
-  sync(projectId: string): Promise<void> {
-    return this.#store.sync(projectId);
-  }
-
-  close(): void {
-    this.#store.close();
-  }
-
   /** All operations as one revision, or none. */
   async edit(
     projectId: string,
@@ -180,9 +139,9 @@ export class BriefService {
     if (unparsed.length > 0) return refused(...unparsed);
 
     const { by } = context;
-    const seen = by.kind === "agent" ? this.#store.seenOf(by.threadId) : undefined;
+    const seen = by.kind === "agent" ? this.store.seenOf(by.threadId) : undefined;
     // The store may run the step twice, so the chat's read marks change only afterwards.
-    const outcome = await this.#store.change<BriefEditResult, BriefEditResult>(
+    const outcome = await this.store.change<BriefEditResult, BriefEditResult>(
       projectId,
       context,
       refused,
@@ -201,27 +160,27 @@ export class BriefService {
         return { ok: true, doc: brief, changes: done.changes, result: (saved) => ({ ok: true, rev: saved, ...done }) };
       },
     );
-    if (by.kind === "agent") this.#store.markRead(by.threadId, outcome);
+    if (by.kind === "agent") this.store.markRead(by.threadId, outcome);
     return outcome;
   }
 
   undoTurn(threadId: string, turnId: string, redo = false): Promise<TurnUndone> {
-    return this.#store.undoTurn(threadId, turnId, redo, keepNamedFunctions);
+    return this.store.undoTurn(threadId, turnId, redo, keepNamedFunctions);
   }
 
   /** Agrees, accepts and chooses what a turn proposed and recommended. */
   accept(threadId: string, turnId: string): Promise<TurnAccepted> {
-    return this.#store.accept(threadId, turnId, ACCEPTING);
+    return this.store.accept(threadId, turnId, ACCEPTING);
   }
 
   /** Without a commit, the last valid revision. */
   restore(projectId: string, commit: string | null = null): Promise<{ rev: number }> {
-    return this.#store.restore(projectId, commit, keepCounters, "No Brief at that version.");
+    return this.store.restore(projectId, commit, keepCounters, "No Brief at that version.");
   }
 
   /** Makes a note of a brief.md that was edited by hand. */
   async importEdited(projectId: string): Promise<{ rev: number }> {
-    const edited = await this.#store.editedExport(projectId);
+    const edited = await this.store.editedExport(projectId);
     if (edited === null) throw new Error("brief.md was not edited outside Vesk.");
     const text = edited
       .replace(/^\uFEFF?<!--.*?-->/, "")

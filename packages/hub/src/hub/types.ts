@@ -1,19 +1,17 @@
 // What the hub's topics hand one another and their callers. A file without code, so that anybody can start against it.
 
 import type { FailedConnection } from "@gavrovesk/kicad/steproute";
-import type { ModelRef } from "@gavrovesk/protocol/agents";
 import type {
   Author,
   BoardCheckCounts,
   EventBody,
   MessageContext,
-  ThreadAnchor,
   ThreadMode,
   TurnStatus,
 } from "@gavrovesk/protocol/events";
 import type { CompareItem } from "@gavrovesk/protocol/kicad/compare";
 import type { ReloadOutcome } from "@gavrovesk/protocol/recorded";
-import type { HubMessage } from "@gavrovesk/protocol/wire";
+import type { HubMessage, ParamsOf } from "@gavrovesk/protocol/wire";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import type { Auth } from "../auth.js";
@@ -83,16 +81,7 @@ export interface SectionHolder {
 // Chats and turns
 
 /** What is chosen of a new chat. Without an agent or a model, its mode's usual one. */
-export interface NewChat {
-  harness?: string | null;
-  title?: string | null;
-  /** Agent unless given. */
-  mode?: ThreadMode;
-  model?: ModelRef | null;
-  /** Its first turn does layout work. */
-  layout?: boolean;
-  anchor?: ThreadAnchor | null;
-}
+export type NewChat = Omit<ParamsOf<"thread.create">, "projectId">;
 
 /** An event of one chat. */
 export type ChatEventBody = Extract<EventBody, { threadId: string }>;

@@ -8,18 +8,11 @@ import type { DocEditResult, TurnUndone } from "@gavrovesk/protocol/wire/documen
 import type { LayoutReading } from "@gavrovesk/protocol/wire/layout";
 import type { StepMove } from "../design/types.js";
 import { OpError } from "../docstore/ops.js";
-import { ifKnown } from "../docstore/service.js";
-import {
-  type ChangeContext,
-  DocumentStore,
-  type DocumentStoreHost,
-  PERSON_CONTEXT,
-  type TurnHook,
-} from "../docstore.js";
+import { DocumentService, ifKnown } from "../docstore/service.js";
+import { type ChangeContext, type DocumentStoreHost, PERSON_CONTEXT, type TurnHook } from "../docstore.js";
 import { classWidth } from "./ipc.js";
-import { renderLayout } from "./markdown.js";
 import { putItem } from "./model/items.js";
-import { findItem, LAYOUT_JSON, LAYOUT_MD, type LayoutEntry, type LayoutItem, type LayoutRecord } from "./model.js";
+import { findItem, type LayoutEntry, type LayoutItem, type LayoutRecord } from "./model.js";
 import { resolveFixed, resolveRegions } from "./ops/shorthand.js";
 import { applyLayoutOps } from "./ops.js";
 import { LAYOUT_SPEC } from "./spec.js";
@@ -35,13 +28,12 @@ export type LayoutEditResult = DocEditResult<LayoutItem>;
 /** How long the review waits for the impedance check's field solves, among all groups and when asked for alone. */
 const SOLVES_MS = { status: 10_000, alone: 45_000 };
 
-export class LayoutService {
+export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
   readonly #host: LayoutServiceHost;
-  readonly #store: DocumentStore<LayoutRecord, LayoutItem>;
 
   constructor(host: LayoutServiceHost) {
+    super(host, LAYOUT_SPEC);
     this.#host = host;
-    this.#store = new DocumentStore(host, LAYOUT_SPEC);
   }
 
   /** Never writes. The plan is always the project's; `root` is the folder whose design it is checked against. */
@@ -52,32 +44,12 @@ export class LayoutService {
 
   /** The plan without its checks. */
   async peek(projectId: string): Promise<Omit<LayoutReading, "status">> {
-    const { doc, source, missing, invalid } = await this.#store.current(projectId);
+    const { doc, source, missing, invalid } = await this.store.current(projectId);
     return { layout: doc, source: source === "none" ? source : "json", missing, invalid };
   }
 
   async item(projectId: string, id: string): Promise<LayoutEntry | null> {
     return findItem((await this.peek(projectId)).layout, id);
-  }
-
-  at(projectId: string, commit: string): Promise<LayoutRecord | null> {
-    return this.#store.at(projectId, commit);
-  }
-
-  /** layout.json and layout.md of a revision, by their paths in the project; null when the commit holds no plan. */
-  async filesAt(projectId: string, commit: string): Promise<Map<string, Buffer | string> | null> {
-    const [data, layout] = await Promise.all([this.bytesAt(projectId, commit), this.at(projectId, commit)]);
-    return (
-      data && layout && new Map<string, Buffer | string>().set(LAYOUT_JSON, data).set(LAYOUT_MD, renderLayout(layout))
-    );
-  }
-
-  bytesAt(projectId: string, commit: string): Promise<Buffer | null> {
-    return this.#store.bytesAt(projectId, commit);
-  }
-
-  head(projectId: string): Promise<string | null> {
-    return this.#store.head(projectId);
   }
 
   async check(projectId: string, phase: PhaseId, root?: string): Promise<PhaseCheck> {
@@ -112,23 +84,6 @@ export class LayoutService {
     };
   }
 
-  /** Notes that a chat has read these items: its changes to them are no conflicts until somebody else changes them. */
-  saw(threadId: string, items: Iterable<{ id: string; rev: number }>): void {
-    this.#store.saw(threadId, items);
-  }
-
-  observed(projectId: string, delay?: number): Promise<void> {
-    return this.#store.observed(projectId, delay);
-  }
-
-  sync(projectId: string): Promise<void> {
-    return this.#store.sync(projectId);
-  }
-
-  close(): void {
-    this.#store.close();
-  }
-
   /** All operations as one revision, or none. */
   async edit(projectId: string, asked: readonly LayoutOp[], context: ChangeContext): Promise<LayoutEditResult> {
     const refused = (error: string): LayoutEditResult => ({ ok: false, errors: [error], conflicts: [] });
@@ -148,12 +103,12 @@ export class LayoutService {
     const { by } = context;
     const known = {
       by,
-      seen: by.kind === "agent" ? this.#store.seenOf(by.threadId) : undefined,
+      seen: by.kind === "agent" ? this.store.seenOf(by.threadId) : undefined,
       names: facts?.names ?? null,
       proposal: facts?.proposal ?? [],
     };
     // The store may run the step twice, so the chat's read marks change only afterwards.
-    const outcome = await this.#store.change<LayoutEditResult, LayoutEditResult>(
+    const outcome = await this.store.change<LayoutEditResult, LayoutEditResult>(
       projectId,
       context,
       refused,
@@ -165,13 +120,13 @@ export class LayoutService {
         return { ok: true, doc: layout, changes: done.changes, result: (saved) => ({ ok: true, rev: saved, ...done }) };
       },
     );
-    if (by.kind === "agent") this.#store.markRead(by.threadId, outcome);
+    if (by.kind === "agent") this.store.markRead(by.threadId, outcome);
     return outcome;
   }
 
   /** Sets routing steps' states from the board, as one revision; null when none moved. */
   boardSteps(projectId: string, moves: readonly StepMove[], context: ChangeContext): Promise<{ rev: number } | null> {
-    return this.#store.change<never, { rev: number } | null>(
+    return this.store.change<never, { rev: number } | null>(
       projectId,
       context,
       (sentence) => {
@@ -182,7 +137,7 @@ export class LayoutService {
           const step = doc.steps.find((each) => each.id === id);
           if (step && step.state !== "deferred") step.state = state;
         }
-        const changes = this.#store.restamp(current.doc, doc, { rev, at, by: context.by });
+        const changes = this.store.restamp(current.doc, doc, { rev, at, by: context.by });
         return { ok: true, doc, changes, result: (saved) => (changes.length > 0 ? { rev: saved } : null) };
       },
       "board",
@@ -197,12 +152,12 @@ export class LayoutService {
   }
 
   undoTurn(threadId: string, turnId: string, redo = false): Promise<TurnUndone> {
-    return this.#store.undoTurn(threadId, turnId, redo, keepNetsInOneRow);
+    return this.store.undoTurn(threadId, turnId, redo, keepNetsInOneRow);
   }
 
   /** Without a commit, the last valid revision. */
   restore(projectId: string, commit: string | null = null): Promise<{ rev: number }> {
-    return this.#store.restore(projectId, commit, keepCounters, "No layout at that version.");
+    return this.store.restore(projectId, commit, keepCounters, "No layout at that version.");
   }
 }
 

@@ -3,6 +3,7 @@
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
+import type { FootprintHit } from "@gavrovesk/protocol/wire/library";
 
 /** In bytes, from an opening bracket to just past the closing one. */
 export interface Span {
@@ -126,17 +127,7 @@ export interface PackageSize {
   bodyH: number | null;
 }
 
-export interface FootprintScan extends PackageSize {
-  name: string;
-  description: string;
-  tags: string;
-  /** How many different pad numbers it has. */
-  pads: number;
-  smd: boolean;
-  tht: boolean;
-  /** The paths of its 3D models, as written. */
-  models: string[];
-}
+export type FootprintScan = Omit<FootprintHit, "lib"> & PackageSize;
 
 /** Null for a text that is no footprint. */
 export function scanFootprint(text: string, fallbackName: string): FootprintScan | null {

@@ -8,7 +8,7 @@ import { expandLayers, norm360, padLayersText } from "../board.js";
 import { fchild, isFList, type KicadExpr, type KicadItem, kw, L, str } from "../format.js";
 import { angleOf, atomText, childNumber, childText, mapLists, pointForm, pointOf, textsOf } from "../formvalues.js";
 import { arcCentre, arcMid, type Frame, setChild } from "./frame.js";
-import { turnStack } from "./padstack.js";
+import { BEFORE_NET, turnStack } from "./padstack.js";
 
 /** What a pad is connected to. */
 export interface PadNetSpec {
@@ -25,23 +25,6 @@ const FLIP_CHAMFER = new Map([
   ["top_right", "bottom_right"],
   ["bottom_right", "top_right"],
 ]);
-
-/** The pad's lists that KiCad writes before its net. */
-export const BEFORE_NET: readonly string[] = [
-  "at",
-  "locked",
-  "size",
-  "rect_delta",
-  "drill",
-  "property",
-  "layers",
-  "remove_unused_layers",
-  "keep_end_layers",
-  "zone_layer_connections",
-  "roundrect_rratio",
-  "chamfer_ratio",
-  "chamfer",
-];
 
 const SHAPES = ["circle", "rect", "oval", "trapezoid", "roundrect", "chamfered_rect", "custom"];
 

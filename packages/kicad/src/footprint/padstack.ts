@@ -24,8 +24,10 @@ const LAYER = [
   "zone_connect",
 ];
 
-/** KiCad's order of the pad's own lists. */
-const PAD = [
+/** The pad's lists that KiCad writes before its net. */
+export const BEFORE_NET: readonly string[] = [
+  "at",
+  "locked",
   "size",
   "rect_delta",
   "drill",
@@ -37,6 +39,11 @@ const PAD = [
   "roundrect_rratio",
   "chamfer_ratio",
   "chamfer",
+];
+
+/** KiCad's order of the pad's own lists. */
+const PAD = [
+  ...BEFORE_NET,
   "die_length",
   "die_delay",
   "solder_mask_margin",

@@ -17,7 +17,8 @@ import {
 import { atomsOf, type CstList, child, childrenOf, glance, listsNamed, parseCst } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError, KicadSyntaxError } from "../errors.js";
-import { BEFORE_NET, netForms } from "../footprint/pads.js";
+import { netForms } from "../footprint/pads.js";
+import { BEFORE_NET } from "../footprint/padstack.js";
 import type { PadNetSpec } from "../footprint.js";
 import { boxOf, pointInPolygon } from "../geometry.js";
 import { numberOf } from "../util.js";

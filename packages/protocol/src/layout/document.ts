@@ -143,7 +143,9 @@ export interface RoutingStep extends Planned {
   kind: StepKind;
   nets: string[];
   layers: string[];
+  /** Vias for each connection; null where the current sizes them. */
   viaBudget: number | null;
+  /** The parts that it serves; every one when empty. */
   refs: string[];
   state: "planned" | "active" | "done" | "deferred";
   reviewed: boolean;

@@ -1,9 +1,9 @@
 // What the hub works out at every read of the layout plan: the rules' findings, its own proposals, and what the board
 // view draws over the board. None of it is stored.
 
-import type { LayoutSummary, PhaseId, RoutingTier, StepKind } from "../layout.js";
+import type { LayoutSummary, PhaseId, RoutingTier } from "../layout.js";
 import type { Point } from "../point.js";
-import type { ClassRow } from "./document.js";
+import type { ClassRow, RoutingStep } from "./document.js";
 
 /** The overlays are absent when they could not be worked out. */
 export interface LayoutStatus extends Partial<LayoutOverlays> {
@@ -83,16 +83,8 @@ export interface ProposedClass
   evidence: string[];
 }
 
-export interface PlannedStep {
-  title: string;
-  kind: StepKind;
-  nets: string[];
-  layers: string[];
-  /** Vias for each connection; null where the current sizes them. */
-  viaBudget: number | null;
-  /** The parts that it serves; every one when empty. */
-  refs: string[];
-  reason: string;
+export interface PlannedStep
+  extends Pick<RoutingStep, "title" | "kind" | "nets" | "layers" | "viaBudget" | "refs" | "reason"> {
   tier: RoutingTier;
 }
 

@@ -12,6 +12,7 @@ export interface ChatMethods {
       projectId: string;
       harness?: string | null;
       title?: string | null;
+      /** Agent unless given. */
       mode?: ThreadMode;
       model?: ModelRef | null;
       /** It begins with layout work, for which another model may be set: the one named here counts all the same. */

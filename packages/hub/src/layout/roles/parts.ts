@@ -1,6 +1,7 @@
 // What a part is, told from its reference, its symbol, its footprint and its value.
 
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { PREFIXES } from "../../brief/units.js";
 import { prefixOf } from "../classify/names.js";
 
 export const libraryText = ({ lib = "", footprint }: NetlistPart): string => `${lib} ${footprint}`;
@@ -28,15 +29,6 @@ export const isTvs = (part: NetlistPart): boolean =>
   ["D", "U"].includes(prefixOf(part.ref)) &&
   /TVS|ESD|SP05|USBLC6|SM[AB]J|SM712|PRTR|SRV05|RCLAMP|NUP\d|TPD\d/i.test(described(part));
 
-const MULTIPLIERS: Readonly<Record<string, number>> = {
-  p: 1e-12,
-  n: 1e-9,
-  u: 1e-6,
-  "\u00b5": 1e-6,
-  "\u03bc": 1e-6,
-  m: 1e-3,
-};
-
 /** A capacitor's value as people write it: 100nF, 4u7, 0,1u. Unlike in SPICE, a comma is a point and M is milli. */
 export function farads(value: string): number | null {
   const [, number, letter = "", tail] = /^\s*(\d+(?:[.,]\d+)?)\s*([pnum\u00b5\u03bc])(\d*)/i.exec(value) ?? [];
@@ -45,5 +37,5 @@ export function farads(value: string): number | null {
     return whole && Number(whole[1]);
   }
   const read = Number(tail && !number.includes(".") ? `${number}.${tail}` : number.replace(",", "."));
-  return Number.isFinite(read) ? read * MULTIPLIERS[letter.toLowerCase()]! : null;
+  return Number.isFinite(read) ? read * PREFIXES.get(letter.toLowerCase())! : null;
 }
