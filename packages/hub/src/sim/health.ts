@@ -8,7 +8,7 @@ import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
 import { MODEL_KINDS, type ModelHealth, type ModelHealthRow, type ModelKind } from "@gavrovesk/protocol/wire/sim";
 import { unwired } from "./bench/lacks.js";
 import { beginsWithNumber, megOf } from "./bench/values.js";
-import { faultText, type ModelledDesign, modelFinder, type PartModel } from "./models.js";
+import { faultText, type ModelledDesign, modelFinder, type PartModel, potentiometer } from "./models.js";
 import { type CircuitPart, isBareModel, isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
 
 type Verdict = Omit<ModelHealthRow, "ref" | "value" | "sheet">;
@@ -47,7 +47,11 @@ function judge(
 ): Verdict {
   if (circuit.missing.includes(part.ref) && model) return vendor(part, model, "model");
   if (circuit.missing.includes(part.ref))
-    return verdict("missing", "Left out", "no model: left out of every simulation");
+    return verdict(
+      "missing",
+      "Left out",
+      joined(["no model: left out of every simulation", potentiometer(part)], "; "),
+    );
   if (!element) return withoutElement(part, circuit);
   if (part.dnp)
     return verdict("excluded", "DNP", "do not populate: left out of runs unless a bench asks for them (options.dnp)");

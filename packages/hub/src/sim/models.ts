@@ -3,6 +3,7 @@
 
 import { basename, resolve } from "node:path";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { isSpiceValue } from "@gavrovesk/protocol/spice";
 import { capitalize, firstFew, joined, lastPart } from "@gavrovesk/protocol/text";
 import { sha256 } from "../files.js";
 import { isBareModel, isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
@@ -104,6 +105,13 @@ export function modelFinder(design: ModelledDesign): ModelFinder {
 /** ngspice takes the first of two models with one name. */
 const runsWith = (name: string, file: string, own: string) =>
   `runs with ${file}’s ${name}, not with ${own}’s, as both files have one. Rename it in ${own} and in Sim.Name`;
+
+/** KiCad takes a resistor's value for its model, but not a potentiometer's. Null for any other part. */
+export function potentiometer({ lib, value }: NetlistPart): string | null {
+  if (!/potentiometer|trimmer/i.test(lib ?? "")) return null;
+  const ohms = isSpiceValue(value) ? value : "10k";
+  return `a potentiometer has no model without Sim fields: Sim.Device R, Sim.Type POT, Sim.Params “r=${ohms} pos=0.5”, Sim.Pins “1=r0 2=wiper 3=r1”`;
+}
 
 export const faultText = ({ file, says, mend }: ModelFault): string => joined([file + says, eitherOf(mend)], ". ");
 

@@ -57,11 +57,11 @@ const circuit = readCircuit(SPICE, netlist);
 const files = [{ card: ".include far/amp.lib", path: "/p/far/amp.lib", defines: ["AMP"], fault: null }];
 const design = { circuit, netlist, files, errors: [], beside: [] };
 
-function render(fields: Partial<BenchFields>, vary: { target: string; value: string } | null = null) {
+function render(fields: Partial<BenchFields>, vary: { target: string; value: string } | null = null, of = design) {
   const op = { op: "add", bench: { name: "One\n.control", analysis: { kind: "op" }, ...fields } };
   const made = applySimOps(emptySim(), [op], { rev: 1, at: 0, by: { kind: "person" } });
   const bench = made.ok ? made.doc.benches[0]! : expect.fail(made.error);
-  const resolved = resolve(design, bench, { vary });
+  const resolved = resolve(of, bench, { vary });
   return { ...lacks(resolved), text: writeDeck(resolved), excluded: exclusions(resolved), of: resolved };
 }
 
@@ -139,6 +139,14 @@ VIN n_a 0 dc 5 ac 1
     ],
   });
   expect(rendered.of.elements.find(({ ref }) => ref === "R1")!.readAs).toEqual({ from: "10k 1%", to: "10k" });
+});
+
+it("tells how a potentiometer gets a model", () => {
+  const part = { ref: "RV1", value: "4k7", footprint: "", sheet: "a.kicad_sch", fields: {} };
+  const parts = [{ ...part, lib: "Device:R_Potentiometer_Trim" }];
+  const one = { ...design, netlist: { ...netlist, parts }, circuit: readCircuit("RV1 __RV1", { ...netlist, parts }) };
+  expect(modelHealth(one).rows[0]!.note).toContain("; a potentiometer has no model without Sim fields");
+  expect(render({}, null, one).doubts).toEqual([expect.stringContaining("Sim.Params “r=4k7 pos=0.5”")]);
 });
 
 it("follows a net that KiCad named after its pin to the name that it has now", () => {

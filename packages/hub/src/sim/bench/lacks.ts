@@ -3,6 +3,7 @@
 
 import { basename } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { firstFew, joined } from "@gavrovesk/protocol/text";
 import type { RunIndex } from "../cache/keep.js";
@@ -53,6 +54,7 @@ export function lacks(circuit: BenchCircuit): Lacks {
     doubts: [
       ...readOtherwise(circuit),
       ...unread(circuit),
+      ...elements.flatMap(({ ref, out, wants }) => (out === NO_MODEL && wants ? [`${ref} is left out: ${wants}`] : [])),
       ...circuit.elements.flatMap((one) =>
         isInDeck(one) && one.model?.doubt ? [`${one.ref} ${one.model.doubt}`] : [],
       ),

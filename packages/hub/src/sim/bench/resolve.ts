@@ -15,6 +15,7 @@ import {
   type ModelledDesign,
   modelFinder,
   type PartModel,
+  potentiometer,
 } from "../models.js";
 import type { CircuitPart, LooseCard } from "../spice/circuit.js";
 import { letterOf, nodeTokens } from "../spice/deck.js";
@@ -105,6 +106,8 @@ export interface DeckElement {
   model: PartModel | null;
   /** Why it is not in the deck. */
   out: string | null;
+  /** What a part without a model needs to have one, where that can be told. */
+  wants?: string | null;
   /** The 0 V sources at its first pins. Their current flows from the node into the element. */
   ammeters: { node: string; source: string; inner: string }[];
 }
@@ -123,7 +126,9 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
 
   const missing = circuit.missing.map((ref): DeckElement => {
     const by = given.get(ref)?.by ?? null;
-    return { ...BLANK, ref, name: ref, tail: { reason: NO_MODEL }, given: by, model: modelOf(ref), out: whyOut(ref) };
+    const part = netlist.parts.find((one) => one.ref === ref);
+    const about = { ref, name: ref, tail: { reason: NO_MODEL }, model: modelOf(ref), out: whyOut(ref) };
+    return { ...BLANK, ...about, given: by, wants: part ? potentiometer(part) : null };
   });
   const parts = circuit.parts.map((part): DeckElement => {
     const { ref, name, letter, nodes: nets } = part;
