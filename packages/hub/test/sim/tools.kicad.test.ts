@@ -80,11 +80,15 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   const dc = await run({
     scope: ONE_K,
     elements: [source("VIN", "/out2", "5")],
+    exclude: ["R99"],
     analysis: { kind: "dc", source: "vin", start: "0", stop: "5", step: "0.5" },
     measures: [{ id: "at2mA", of: "I(R2)", fn: "cross", level: "2m" }],
   });
   expect(dc.values[0], dc.said).toBeCloseTo(2, 6);
-  expect((await sim.benchPower(projectId, dc.id)).parts).toEqual([{ ref: "R2", watts: expect.closeTo(0.025, 8) }]);
+  expect(await sim.benchPower(projectId, dc.id)).toMatchObject({
+    parts: [{ ref: "R2", watts: expect.closeTo(0.025, 8) }],
+    left: ["Power: SB-4’s DC operating point", "SB-4: The bench names R99, which the design does not have"],
+  });
 
   const step = await run({
     scope: LOW_PASS,
@@ -111,7 +115,7 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   expect((await sim.plot(projectId, ac.id))!.series.map(({ axis }) => axis).join()).toBe("left,right,left,right");
 
   const outcomes = async () => (await sim.list(projectId)).map(({ last }) => `${last?.status} ${last?.verdict}`);
-  expect(await outcomes()).toEqual(["ok 1 pass", "none Ran", "none Ran", "none Ran", "fail Failed"]);
+  expect(await outcomes()).toEqual(["ok 1 pass", "none Ran", "none Ran", "warn Ran · 1 doubt", "fail Failed"]);
   writeFileSync(join(stage.root, "subsheet2.kicad_sch"), "\n", { flag: "a" });
   expect((await outcomes())[0]).toBe("stale 1 pass");
   expect(rowsOf(await call("sim_bench_get"))[0]!.at(-1)).toBe("1 pass (the bench or the schematic changed since)");

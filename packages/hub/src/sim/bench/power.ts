@@ -53,6 +53,7 @@ export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): 
   const sources = powers.filter(({ watts }) => watts <= -MIN_POWER);
   const left = [
     benchPowerNote(id, transient),
+    ...prepared.doubts.map((doubt) => `${id}: ${doubt}`),
     ...(absent.length > 0 ? [notInBench(id, refsOf(absent.slice(0, NAMED)).join(", ") + more)] : []),
     ...(sources.length > 0 ? [deliveringPower(refsOf(sources).join(", "))] : []),
   ];
