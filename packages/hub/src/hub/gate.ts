@@ -168,7 +168,8 @@ function gateDecision(hub: Hub, threadId: string, call: OwnCall): GateRefusal | 
   if (!project) return null;
   const { writes, callId } = call;
   const { inProject, shell, names } = readCall(hub, project, call);
-  if (callId !== null && names) hub.writers.announced(threadId, callId, { names, command: shell !== null });
+  if (callId !== null && names)
+    hub.writers.announced(threadId, callId, { root: project.root, names, command: shell !== null });
 
   const places = historyPlaces(hub, project, inProject);
   const history = historyHit(writes, shell, places);
@@ -215,7 +216,7 @@ export function unaskedCall(hub: Hub, threadId: string, call: GateCall): void {
   if (!project || !callId || hub.writers.isAnnounced(threadId, callId)) return;
   const { names, shell } = readCall(hub, project, acpCall(hub, threadId, call));
   if (!names) return;
-  hub.writers.announced(threadId, callId, { names, command: shell !== null });
+  hub.writers.announced(threadId, callId, { root: project.root, names, command: shell !== null });
   hub.writers.begins(threadId, callId, new Set());
 }
 

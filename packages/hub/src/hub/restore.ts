@@ -241,7 +241,7 @@ async function changeOnly(
   const shared = others.filter(({ path }) => files.includes(path));
   if (shared.length > 0 && shared.every(({ open }) => open))
     throw new Error(
-      `${refusal}. KiCad had ${someFiles(unique(shared.map(({ path }) => path)))} open while a command of the chat changed it, so it may hold what you saved there. The version before the reply can be restored in History.`,
+      `${refusal}. May also hold what you saved in KiCad: ${someFiles(unique(shared.map(({ path }) => path)))}. History can restore the version before the reply.`,
     );
   if (shared.length > 0) {
     const names = unique(

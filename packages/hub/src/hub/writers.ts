@@ -15,10 +15,13 @@ interface Left {
   by: string | null;
   /** The file as it was left, null for none. */
   as: Identity | null;
+  /** Its place among the beginnings and ends of the agents' calls. */
+  place: number;
 }
 
 /** A call of an agent's own tool, as far as it tells what it writes in the project. */
 interface Announced {
+  root: string;
   /** Whether it names a file as one that it writes. */
   names: (path: string) => boolean;
   /** It runs a command, which may take long enough for the person to save something meanwhile. */
@@ -27,12 +30,21 @@ interface Announced {
 
 type Files = ReadonlySet<string>;
 
+interface Call extends Announced {
+  /** What KiCad had open when it began; null before that. */
+  openBefore: Files | null;
+  /** Its place, and that of its end, among those of all calls. */
+  began: number;
+  ended: number | null;
+}
+
 export class Writers {
   readonly #left = new Map<string, Left>();
   /** By chat: the files that the hub wrote for it since its last version. */
   readonly #fresh = new Map<string, Set<string>>();
-  /** By chat: its agent's calls of tools that are not ours, by their ids. */
-  readonly #calls = new Map<string, Map<string, Announced & { openBefore: Files | null }>>();
+  /** By chat: its agent's calls of tools that are not ours, by their ids; also those that ended while another ran. */
+  readonly #calls = new Map<string, Map<string, Call>>();
+  #places = 0;
 
   /** Runs a change of the hub's and remembers what it writes in the project. */
   noting<T>(by: string | null, project: string, change: () => Promise<T>): Promise<T> {
@@ -41,7 +53,7 @@ export class Writers {
       if (root !== project) return;
       for (const path of paths) {
         const file = join(root, path);
-        this.#left.set(keyOf(file), { by, as: await found(file) });
+        this.#left.set(keyOf(file), { by, as: await found(file), place: ++this.#places });
         if (by !== null) this.#fresh.set(by, (this.#fresh.get(by) ?? new Set()).add(keyOf(file)));
       }
     }, change);
@@ -49,25 +61,42 @@ export class Writers {
 
   /** An agent is going to write by hand. What changes before the call begins is somebody else's. */
   announced(threadId: string, callId: string, call: Announced): void {
-    this.#calls.set(threadId, (this.#calls.get(threadId) ?? new Map()).set(callId, { ...call, openBefore: null }));
+    const made: Call = { ...call, openBefore: null, began: 0, ended: null };
+    this.#calls.set(threadId, (this.#calls.get(threadId) ?? new Map()).set(callId, made));
   }
 
   isAnnounced(threadId: string, callId: string): boolean {
-    return this.#calls.get(threadId)?.has(callId) ?? false;
+    return this.#calls.get(threadId)?.get(callId)?.ended === null;
   }
 
   /** @param open the files that KiCad has open */
   begins(threadId: string, callId: string, open: Files): void {
     const call = this.#calls.get(threadId)?.get(callId);
-    if (call) call.openBefore = open;
+    if (call) Object.assign(call, { openBefore: open, began: ++this.#places });
   }
 
   ended(threadId: string, callId: string): void {
-    this.#calls.get(threadId)?.delete(callId);
+    const call = this.#calls.get(threadId)?.get(callId);
+    if (call) call.ended ??= ++this.#places;
+    if (this.#all().every(({ ended }) => ended !== null)) this.#calls.clear();
   }
 
   turnEnded(threadId: string): void {
-    this.#calls.delete(threadId);
+    for (const callId of this.#calls.get(threadId)?.keys() ?? []) this.ended(threadId, callId);
+  }
+
+  #all(): Call[] {
+    return [...this.#calls.values()].flatMap((calls) => [...calls.values()]);
+  }
+
+  /** Who else wrote a file since a call of the chat's began, or may have by hand; undefined for nobody. */
+  #another(threadId: string, root: string, path: string, since: number): string | null | undefined {
+    const left = this.#left.get(keyOf(join(root, path)));
+    if (left && left.by !== threadId && left.place > since) return left.by;
+    for (const [other, calls] of this.#calls)
+      for (const { openBefore, ended, names, root: its } of other === threadId ? [] : calls.values())
+        if (openBefore && its === root && (ended === null || ended > since) && names(path)) return other;
+    return undefined;
   }
 
   /**
@@ -80,7 +109,9 @@ export class Writers {
     files: readonly FileChange[],
     openNow: () => Promise<Files>,
   ): Promise<OthersFile[]> {
-    const calls = [...(this.#calls.get(threadId)?.values() ?? [])].filter(({ openBefore }) => openBefore);
+    const calls = [...(this.#calls.get(threadId)?.values() ?? [])].filter(
+      ({ openBefore, ended }) => openBefore && ended === null,
+    );
     let open: Files | undefined;
     const fresh = this.#fresh.get(threadId);
     this.#fresh.delete(threadId);
@@ -90,9 +121,11 @@ export class Writers {
       const left = await this.#asLeft(file);
       if (left?.by === threadId) continue;
       const byHand = calls.filter(({ names }) => names(path));
-      if (left || byHand.length === 0) {
+      const since = Math.min(...byHand.map(({ began }) => began));
+      const by = left ? left.by : this.#another(threadId, root, path, since);
+      if (by !== undefined || byHand.length === 0) {
         const too = byHand.length > 0 || fresh?.has(keyOf(file));
-        others.push({ path, by: left?.by ?? null, ...(too && { too }) });
+        others.push({ path, by: by ?? null, ...(too && { too }) });
         continue;
       }
       const commands = byHand.filter(({ command }) => command);

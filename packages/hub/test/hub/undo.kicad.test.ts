@@ -120,6 +120,8 @@ it("takes back the values that each chat carried onto the one board, whoever wro
 it.each([
   ["Two", "a tool"],
   ["Two", "its own hand"],
+  ["Two", "its own hand again"],
+  ["Two by hand", "its own hand"],
   ["somebody else", "a tool"],
 ])("refuses to take back a file that %s changed as well, after the chat did with %s", async (who, how) => {
   const scene = await demo();
@@ -131,15 +133,22 @@ it.each([
     await hub.beforeTool(one.threadId, byHand);
     save(scene, AMP);
   }
-  if (who === "Two") {
+  if (who === "Two by hand") {
+    const two = await working(scene, "Two");
+    await hub.beforeTool(two.threadId, byHand);
+    save(scene, AMP);
+    await hub.toolHook(two.threadId, byHand);
+    await two.stop();
+  } else if (who === "Two") {
     const two = await working(scene, "Two");
     await hub.editSchematic(projectId, { threadId: two.threadId, sheet: AMP, ops: wire(25.4) });
     await two.stop();
   } else save(scene, AMP);
+  if (how.endsWith("again")) save(scene, AMP);
   await hub.toolHook(one.threadId, byHand);
   const { to, after } = await one.stop();
   const end = files(scene);
-  const by = who === "Two" ? "chat “Two”" : who;
+  const by = who.startsWith("Two") ? "chat “Two”" : who;
   await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
     `Not undone. Also changed by ${by}: ${AMP}`,
   );
@@ -236,6 +245,6 @@ it("takes nothing back that the person may have saved in KiCad while a command r
   await hub.toolHook(one.threadId, payload);
   const { to, after } = await one.stop();
   await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
-    `Not undone. KiCad had ${AMP} open while a command of the chat changed it`,
+    `Not undone. May also hold what you saved in KiCad: ${AMP}. History can restore the version before the reply.`,
   );
 });
