@@ -38,6 +38,7 @@ const told = (writes: ShellWrites): string =>
 const SCRIPTS: Record<string, string> = {
   "build.sh": 'rm x; cp /tmp/new "$1"',
   "gen.py": "open('board.kicad_pcb', 'w').write('')",
+  "fix.py": "import sys\nfor p in sys.argv[1:]: open(p, 'w').write('')",
   "save.py": "import pcbnew, sys\npcbnew.LoadBoard(sys.argv[1]).Save(sys.argv[1])",
 };
 const options: ShellOptions = {
@@ -184,7 +185,7 @@ describe("file utilities", () => {
     ["find . -name '*.kicad_pcb' | xargs rm", "?xargs rm ~xargs rm removes"],
     ["shopt -s dotglob; rm -r *", "+* -* ~rm removes"],
     ["setopt GLOB_DOTS; rm -r *", "+* -* ~rm removes"],
-    ["parallel -j 4 --joblog log cp {} {.}.bak ::: *.txt", "+log +{}.bak ~xargs sh edits"],
+    ["parallel -j 4 --joblog log cp {} {.}.bak ::: *.txt", "+log +{}.bak"],
     ["mkdir -p out/x; chmod 644 f.txt; chown -R me dir; truncate -s 0 g.txt", "+out/x +f.txt +dir +g.txt"],
     ["touch -d 2020-01-01 f.txt; dd if=a of=b.img; rm -- -x", "+f.txt +b.img +-x --x"],
     ["mktemp -p out x.XXXX; mktemp x.XXXX; mktemp; mktemp -t x", "+out/x.XXXX +x.XXXX"],
@@ -219,6 +220,10 @@ describe("code", () => {
     ],
     ["python3 gen.py", `${wholesale} ?python3 gen.py code that writes files [board.kicad_pcb]`],
     ["python3 save.py board.kicad_pcb", `${wholesale} ?python3 save.py code that writes files [board.kicad_pcb]`],
+    [
+      "for f in *.kicad_sch; do python3 fix.py $f; done",
+      "!a python3 script that writes design files ?python3 fix.py code that writes files [*.kicad_sch .]",
+    ],
     ["python3 gone.py", "?python3 gone.py"],
     ["python3 - <<EOF\nimport os\nos.remove(x)\nEOF", "?python3 code that writes files"],
     ["python -m pip install x", "?python -m pip"],

@@ -399,7 +399,7 @@ export const CODE_RULE: Rule = ({ name, args, input }, steps) => {
   // Many scripts that only read a board call `replace` on its text.
   if (modules.known && !MAY_WRITE[language](code)) return;
   const what = `${name}${label} code that writes files`;
-  const paths = [...pathLiterals(code), ...pathish(rest)];
+  const paths = [...pathLiterals(code), ...pathish(steps.expanded(rest))];
   // Copies in a folder of its own are no business of anybody's.
   const boards = paths.filter(isDesignFile);
   const elsewhere = boards.length > 0 && boards.every((path) => steps.isOutside(path));

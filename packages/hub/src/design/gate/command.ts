@@ -72,6 +72,8 @@ export interface Steps {
   script(path: string): string | undefined;
   /** The first of some scripts that there is. */
   firstScript(paths: readonly string[]): string | undefined;
+  /** Words with the texts of their variables, as far as these are known. */
+  expanded(words: readonly string[]): string[];
   /** Whether a path surely lies outside the project. */
   isOutside(path: string): boolean;
   /** `copyTargets`, knowing which folders there are. */

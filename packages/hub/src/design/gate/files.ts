@@ -82,9 +82,8 @@ const sed: Rule = ({ name, args }, steps) => {
     if (!script) continue;
     const read = sedScript(script);
     const written = read?.files ?? [...script.matchAll(/(?:^|[^\\a-zA-Z])w\s+([^;\n}]+)/g)].map(([, file]) => file!);
-    const targets = written.map((file) => file.replace(/[;\n}][\s\S]*$/, "").trim());
     steps.write(
-      targets.filter((file) => !file.startsWith("/dev/std")),
+      written.map((file) => file.replace(/[;\n}][\s\S]*$/, "").trim()),
       name,
     );
     for (const command of read?.commands ?? []) {

@@ -7,7 +7,7 @@ const READS =
   readlink basename dirname pwd which whereis type echo printf true false test [ [[ ]] : date cal printenv uname whoami id
   groups hostname arch sw_vers cut tr paste join nl fold fmt column rev tac expand unexpand od hexdump strings md5 md5sum
   shasum sha1sum sha256sum sha512sum b2sum cksum sum jq seq expr bc factor numfmt sleep wait cd pushd popd export unset set
-  shopt alias unalias read mapfile readarray local declare typeset readonly shift return exit break continue let getopts ps
+  shopt alias unalias read mapfile readarray local declare typeset readonly shift return exit break continue let getopts jobs kill ps
   pgrep lsof ss free uptime lscpu lsblk nproc tty mdls mdfind pdfinfo pdffonts help history getconf locale tput clear zcat
   bzcat xzcat zgrep zless zipinfo fc-list identify ffprobe apt-cache bat batcat stty`);
 

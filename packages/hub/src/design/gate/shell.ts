@@ -129,6 +129,9 @@ const PS_WRITER_NAME = new RegExp(
   "i",
 );
 
+/** What is written there is thrown away or seen at once. */
+const IS_SHOWN = /^\/dev\/(?:null|tty|std(?:out|err))$/;
+
 const ONE_VARIABLE = /^(?:\$\{[^{}]*\}|\$\([\s\S]*\)|`[^`]*`|[$@](?:env:)?\w+|\$[@*])$/i;
 
 const FUNCTION = /(?<![\w-])([\w-]{1,60})[ \t]*\(\s*\)\s*\{|\bfunction\s+([\w-]{1,60})/g;
@@ -201,7 +204,7 @@ class Reading implements Steps {
 
   write(targets: readonly (string | null | undefined)[], by: string, options: WriteOptions = {}): undefined {
     for (const target of targets) {
-      if (!target) continue;
+      if (!target || IS_SHOWN.test(target)) continue;
       for (const path of this.places.expanded(target)) {
         const readings = this.places.everywhere(path);
         if (by === "mkdir") for (const reading of readings) this.places.make(reading);
@@ -277,6 +280,10 @@ class Reading implements Steps {
   private inner(text: string, dialect: "sh" | "powershell"): ShellWrites {
     if (this.depth < MAX_DEPTH) return new Reading(text, dialect, this.options, this.depth + 1, this.whole).writes;
     return { ...noWrites(), unlisted: [{ what: "commands nested too deep", paths: [] }] };
+  }
+
+  expanded(words: readonly string[]): string[] {
+    return words.flatMap((word) => this.places.expanded(word));
   }
 
   isOutside(path: string): boolean {
@@ -572,7 +579,7 @@ const withArguments = (text: string, args: readonly string[]): string =>
         .replace(/"?\$(?:[@*]|\{[@*]\})"?/g, () => quoteWords(args));
 
 /** What `xargs -I` puts the names that it gets in the place of. */
-const isPlaceholder = (path: string): boolean => /^(?:\.\/)?(?:\{\}|%)/.test(path);
+const isPlaceholder = (path: string): boolean => /^(?:\.\/)?(?:\{\}|%)(?:\/|$)/.test(path);
 
 const source: Rule = ({ name, plain }, steps) => {
   const [script, ...args] = plain;
