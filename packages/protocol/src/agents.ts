@@ -37,6 +37,8 @@ export interface ChatStart {
   label: string;
   /** The name of the model's provider. */
   group?: string;
+  /** The program ran with it last, or starts with it by itself. */
+  current?: true;
   signedOut?: true;
 }
 
@@ -183,7 +185,7 @@ export function defaultStart(starts: readonly ChatStart[], wishes: StartWishes):
   return starts.find(({ model }) => model?.provider === usual.provider && model.model === usual.model);
 }
 
-/** An agent's start with its usual model for the mode, or else its first. */
+/** An agent's start with its usual model for the mode, or else with that of its program. */
 function startIn(
   starts: readonly ChatStart[],
   agent: string | null | undefined,
@@ -192,7 +194,7 @@ function startIn(
   const own = starts.filter((start) => start.agent === agent);
   const known = agents.find(({ id }) => id === agent);
   const usual = known && modeChoice(settings, known, mode).model;
-  return own.find(({ model }) => model?.model === usual) ?? own[0];
+  return own.find(({ model }) => model?.model === usual) ?? own.find(({ current }) => current) ?? own[0];
 }
 
 /**

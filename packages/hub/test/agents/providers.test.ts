@@ -101,6 +101,8 @@ interface Choosing {
   last?: string;
   usual?: DefaultStart;
   agents?: AgentSettings["agents"];
+  /** By agent: the models of its last session, which ran with the last of them. */
+  offers?: Record<string, string[]>;
 }
 
 test.each<Choosing>([
@@ -126,6 +128,14 @@ test.each<Choosing>([
     chosen: OPENCODE[1],
     picked: "agent opencode",
     usual: OPUS,
+  },
+  {
+    when: "a program lists another model before the one that it runs with",
+    templates: ["claude", "codex"],
+    offered: [...CLAUDE, "codex: Mini", "codex: Large"],
+    chosen: "codex: Large",
+    last: "codex",
+    offers: { codex: ["mini", "large"] },
   },
   {
     when: "the default is there",
@@ -198,9 +208,14 @@ test.each<Choosing>([
   },
 ])("a new chat's choice when $when", async ({ templates, offered, chosen, signedOut, unasked, ...wishes }) => {
   if (signedOut) vi.stubEnv("CLAUDE_SIGNED_OUT", "1");
-  const { picked = null, last = null, usual, agents = {} } = wishes;
+  const { picked = null, last = null, usual, agents = {}, offers = {} } = wishes;
+  const sessions = Object.entries(offers).map(([id, models]): [string, AgentOffer] => {
+    const values = models.map((value) => ({ value, name: "" }));
+    const option = { id: "model", name: "Model", category: "model" as const, current: models.at(-1)!, values };
+    return [id, { options: [option], version: null, at: 1 }];
+  });
   const settings: AgentSettings = { agents, ...(usual && { defaults: { plan: usual } }) };
-  const { service, store } = person(templates, {}, settings);
+  const { service, store } = person(templates, Object.fromEntries(sessions), settings);
   if (!unasked) await service.list();
   const starts = service.starts();
   const name = (start?: ChatStart) => start && `${start.agent}: ${start.label}`;

@@ -2,6 +2,7 @@
 // models of all the programs that reach it, and the program that runs each model.
 
 import type { ChatStart } from "@gavrovesk/protocol/agents";
+import { entryOf } from "@gavrovesk/protocol/state";
 import type {
   AgentConnection,
   AgentOffer,
@@ -88,7 +89,7 @@ export function buildProviders(inputs: ProviderInputs): ProviderRouting {
     if (!connection?.installed) continue;
     const template = templateFor(agent);
     const reach = reachOf(template);
-    const offer = Object.hasOwn(inputs.offered, agent.id) ? inputs.offered[agent.id] : undefined;
+    const offer = entryOf(inputs.offered, agent.id);
     const credentials = inputs.credentials.get(agent.id) ?? [];
     const endpoints = inputs.endpoints.get(agent.id) ?? [];
     if (reach.routes && reach.free) free.add(reach.free.provider);
@@ -101,7 +102,7 @@ export function buildProviders(inputs: ProviderInputs): ProviderRouting {
     const primary = primaryOf(sources);
     const models = shownModels(id, sources, primary, inputs.custom.get(id) ?? []);
     served.set(id, models);
-    return entryOf(id, sources, primary, models);
+    return providerEntry(id, sources, primary, models);
   });
 
   const catalog = providerCatalog();
@@ -119,14 +120,20 @@ export function buildProviders(inputs: ProviderInputs): ProviderRouting {
 
 /** The models of the agents that are offered, by provider, then agents that run none of these, then those signed out. */
 function startsOf(
-  { agents, connections, custom, hidden, installed }: ProviderInputs,
+  { agents, connections, offered, custom, hidden, installed }: ProviderInputs,
   providers: readonly ProviderEntry[],
   groups: ReadonlyMap<string, readonly ProviderSource[]>,
 ): ChatStart[] {
   const models = providers.flatMap(({ id: provider, label: group }) => {
     const sources = groups.get(provider)!.filter(({ agent }) => !hidden(agent));
     return shownModels(provider, sources, primaryOf(sources), custom.get(provider) ?? []).map(
-      ({ agent, value, label }): ChatStart => ({ agent, model: { provider, agent, model: value }, label, group }),
+      ({ agent, value, label }): ChatStart => ({
+        agent,
+        model: { provider, agent, model: value },
+        label,
+        group,
+        ...(modelOption(entryOf(offered, agent))?.current === value && { current: true }),
+      }),
     );
   });
   const running = new Set(models.map(({ agent }) => agent));
@@ -274,10 +281,9 @@ const listedModels = ({ connection, offer }: Known): readonly Choice[] =>
   connection.models.length > 0 ? connection.models : offeredModels(offer);
 
 const offeredModels = (offer: AgentOffer | undefined): Choice[] =>
-  (offer?.options.find(({ category }) => category === "model")?.values ?? []).map(({ value, name }) => ({
-    value,
-    label: name,
-  }));
+  (modelOption(offer)?.values ?? []).map(({ value, name }) => ({ value, label: name }));
+
+const modelOption = (offer: AgentOffer | undefined) => offer?.options.find(({ category }) => category === "model");
 
 /** The provider that a routing program's model names. */
 const providerOf = (model: string): string | null => /^([^/]+)\//.exec(model)?.[1] ?? null;
@@ -322,7 +328,7 @@ function shownModels(
   return [...models.values()];
 }
 
-function entryOf(
+function providerEntry(
   id: string,
   sources: readonly ProviderSource[],
   primary: ProviderSource | undefined,
