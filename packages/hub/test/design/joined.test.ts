@@ -77,6 +77,16 @@ test.each<[string, string[], Case]>([
     { edit: (nets) => nets.cut("VCC"), asked: "parted VCC: C1.1 (VCC) and U1.1" },
   ],
   [
+    "the label of a bus is deleted",
+    ["VCC C1.1", "Net-(U1-A) U1.1"],
+    { edit: (nets) => nets.cut(null), asked: "parted VCC: C1.1 (VCC) and U1.1 (Net-(U1-A))" },
+  ],
+  [
+    "a part lands on a bus",
+    ["VCC C1.1", "Net-(U1-A) U1.1"],
+    { landed: on("R9.1", "a bus"), unasked: "joined on VCC, as R9.1 lies on a bus" },
+  ],
+  [
     "a piece that was cut off goes on to another net",
     ["VCC C1.1", "GND U1.1 C1.2 U1.2"],
     { links: [["VCC", "GND"]], edit: (nets) => nets.cut("VCC"), asked: "parted VCC: C1.1 (VCC) and U1.1 (GND)" },

@@ -24,7 +24,8 @@ export function landings(call: Call): Landing[] {
       const label = now.labelsAt.get(at)?.find(({ id }) => was.labelsAt.get(at)?.some((its) => its.id === id));
       const wire = now.wiresAt.get(at)?.find(({ uuid }) => was.wiresAt.get(at)?.some((its) => its.uuid === uuid));
       const port = now.sheetPinsAt.get(at)?.[0];
-      const drawn = label ? `the label ${label.name}` : port ? `the sheet pin ${port}` : wire && "a wire";
+      const bus = now.buses.some(([a, b]) => onSegment(at, a, b)) ? "a bus" : undefined;
+      const drawn = label ? `the label ${label.name}` : port ? `the sheet pin ${port}` : wire ? "a wire" : bus;
       if (!other && !drawn) return [];
       return call.paths.map((path) => ({
         pin: idOf(placed, path),

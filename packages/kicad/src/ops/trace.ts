@@ -117,7 +117,7 @@ export function noteDrawn(call: Call, spots: readonly SheetPoint[], name?: strin
 export function noteCut(call: Call, spots: readonly SheetPoint[], file = call.sheet.file): void {
   for (const path of call.project.instancePaths(file))
     for (const at of spots) {
-      const net = netAt(call, path, at, { file });
+      const net = netOrName(call, { file, path, spots: [at] });
       if (net !== undefined) call.nets.cut(net);
     }
 }

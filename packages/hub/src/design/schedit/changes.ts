@@ -114,8 +114,15 @@ export function judgeNets(
   for (const [net, group] of parted) {
     if (group.size < 2 || met.has(net)) continue;
     const told = [...group].map(([now, pin]) => (isUnconnected(now) ? pin : `${pin} (${now})`)).join(" and ");
-    if (nets.isCut(net)) verdict.asked.push(`parted ${net}: ${told}`);
-    else verdict.unasked.push(`this parts ${told}, which were joined on ${net}; delete what is between them to do so`);
+    if (nets.isCut(net) || nets.isCut(null)) verdict.asked.push(`parted ${net}: ${told}`);
+    else {
+      // a pin on a bus takes the bus apart
+      const landing = landed.find((one) => one.net === undefined);
+      const remedy = landing
+        ? `, as ${landing.pin} lies on ${landing.on}; place it elsewhere`
+        : "; delete what is between them to do so";
+      verdict.unasked.push(`this parts ${told}, which were joined on ${net}${remedy}`);
+    }
   }
   for (const { pin, from, to, net, isLost } of classChanges(before, after, (id) => nets.stays(id))) {
     const isMeant = !isLost || nets.isCut(was.get(pin)!) || joined.get(net)!.size > 1;
