@@ -14,7 +14,7 @@ import { copyFile, exists, nullIfMissing, readFile, replaceJson, scratchRm, sha2
 import type { Kicad } from "../kicad/register.js";
 import { cliFailure, kicadEnv } from "../kicad/settings.js";
 import { dataPath } from "../shipped/data.js";
-import { BUILD, VERSION } from "../shipped/version.js";
+import { VESK } from "../shipped/version.js";
 import { named } from "../threads.js";
 import { runQuiet } from "../uv.js";
 import { buildFile, listBuilds, prune, writeBuild } from "./cache.js";
@@ -82,10 +82,10 @@ export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
       refillZones: false,
     });
   const made = { sourceSha: board.src.sha, settings, fab: fab.id };
-  const versions = { kikit: kikit.version, kicad: kicad.version };
-  // Another version of Vesk may finish a panel in another way, and find other faults in it.
-  const vesk = [VERSION, BUILD, sha256(await readFile(dataPath("vesk_tabs.py")))];
-  const key = sha256(JSON.stringify({ ...made, preset: presetFor("<build>"), tabs, ...versions, vesk })).slice(0, 24);
+  const versions = { kikit: kikit.version, kicad: kicad.version, vesk: VESK };
+  // Another Vesk may finish a panel in another way, and find other faults in it.
+  const code = sha256(await readFile(dataPath("vesk_tabs.py")));
+  const key = sha256(JSON.stringify({ ...made, preset: presetFor("<build>"), tabs, ...versions, code })).slice(0, 24);
   const known = await reused(cacheDir, key);
   if (known) return known;
 

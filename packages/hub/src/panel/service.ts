@@ -15,6 +15,7 @@ import { changeProfile, currentProfile, readProfile, type SettingsHost, settings
 import { fabThread } from "../fab/thread.js";
 import { exists } from "../files.js";
 import { type Kicad, ofMajor } from "../kicad/register.js";
+import { VESK } from "../shipped/version.js";
 import { named } from "../threads.js";
 import { type BuildStep, buildPanel, JOBS } from "./build.js";
 import { buildFile, isPlainId, listBuilds, readBuild } from "./cache.js";
@@ -122,7 +123,8 @@ export class PanelService {
       buildCurrent:
         lastBuild?.sourceSha === boardSha &&
         JSON.stringify(lastBuild.settings) === JSON.stringify(settings) &&
-        (lastBuild.fab ?? LEGACY_FAB) === fab.id,
+        (lastBuild.fab ?? LEGACY_FAB) === fab.id &&
+        lastBuild.vesk === VESK,
       building: this.#running.has(projectId),
       boardSha,
     };

@@ -79,8 +79,10 @@ function checkCopies(
   refs: readonly string[],
   { layout }: PanelSettings,
 ): number {
-  const { copies, copyOf } = panelCopies(footprints);
   const wanted = layout.rows * layout.cols;
+  // The copies of a board without nets can't be told apart; the outline shows them.
+  if (!footprints.some(({ pads }) => pads.some(({ net }) => net))) return wanted;
+  const { copies, copyOf } = panelCopies(footprints);
   if (copies.length !== wanted)
     out.add(
       "F-copies",

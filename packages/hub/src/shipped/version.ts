@@ -7,6 +7,9 @@ export const VERSION: string = createRequire(import.meta.url)("../../package.jso
 /** The revision that the hub was built from, seven digits; zeros where the build had none to name. */
 export const BUILD: string = readBuild();
 
+/** Both, for what is kept and must not outlive an update. */
+export const VESK = `${VERSION} (${BUILD})`;
+
 function readBuild(): string {
   try {
     const id = readFileSync(new URL("../build-id", import.meta.url), "utf8").trim();

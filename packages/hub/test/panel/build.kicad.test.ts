@@ -3,6 +3,7 @@
 import { spawnSync } from "node:child_process";
 import { appendFileSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { writeBuild } from "@gavrovesk/hub/panel/cache";
 import { panelFacts } from "@gavrovesk/hub/panel/facts";
 import { findKikit, KIKIT_LOCK, KIKIT_PIN, type KikitHost, kikitHosts } from "@gavrovesk/hub/panel/kikit";
 import { installKikit } from "@gavrovesk/hub/panel/kikit/install";
@@ -63,6 +64,13 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
     toolingHoles: 3,
   });
   expect(first!.findings.filter(({ stage }) => stage === "built")).toEqual([]);
+
+  // What another Vesk checked counts for nothing.
+  const cache = panels.cacheDir(projectId);
+  writeBuild(cache, { ...first!, vesk: "0.1.0" });
+  expect((await panels.status(projectId)).buildCurrent).toBe(false);
+  expect(await call("fab_outputs", { target: "panel" })).toContain("No panel yet");
+  writeBuild(cache, first!);
 
   // Other settings, then the first again.
   await call("panel_set", { layout: { cols: 1 }, rails: { type: "top-bottom" }, name: "other" });

@@ -195,6 +195,7 @@ it("names what a built panel lacks", () => {
   expect(findings[1]!.text).toContain("J1 (board 2)");
   const alone = settings({ ...BARE, layout: { rows: 1, cols: 1 }, rails: { type: "none" } });
   expect(verifyPanel(boardOf(OUTLINE, copy("U1", 0)), ["U1"], alone, JLC).findings).toEqual([]);
+  expect(verifyPanel(boardOf(OUTLINE, part("H1", "5 5", ["", "0 0"])), ["H1"], alone, JLC).findings).toEqual([]);
 });
 
 it("gives a hole without a net to its own board, also where a neighbour's part hangs over it", () => {

@@ -107,7 +107,7 @@ export interface PanelStatus {
   stale: boolean;
   /** Somebody has changed the saved panel's board itself. */
   edited: boolean;
-  /** The last build is of the board, the settings and the fab as they are now. */
+  /** The last build is of the board, the settings and the fab as they are now, and was checked by this Vesk. */
   buildCurrent: boolean;
   building: boolean;
   boardSha: string | null;
@@ -187,6 +187,8 @@ export interface PanelBuild {
   files: Partial<Record<BuildFile, string>>;
   /** Its id. */
   fab?: string;
+  /** The Vesk that finished and checked it. */
+  vesk?: string;
 }
 
 export interface PanelDrc {

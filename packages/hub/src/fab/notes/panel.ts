@@ -3,6 +3,7 @@
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import type { PanelBuild, PanelSettings, PanelSummary } from "@gavrovesk/protocol/wire/panel";
+import { VESK } from "../../shipped/version.js";
 import { allOf } from "../rules.js";
 import { answer, answerSize, type Form, type NotesInput, place, todo } from "./form.js";
 
@@ -31,7 +32,11 @@ export function checkBuild(form: Form, input: NotesInput, build: MeasuredBuild |
   }
   if (!panel.buildCurrent) {
     const changed =
-      panel.boardSha === build.sourceSha ? "The panel settings changed" : "Out of date: the board changed";
+      panel.boardSha !== build.sourceSha
+        ? "Out of date: the board changed"
+        : build.vesk === VESK
+          ? "The panel settings changed"
+          : "Vesk was updated";
     todo(form, `${changed} since panel build ${build.id}. Rebuild the panel.`, "Panel out of date");
   }
   if (savedBuild !== null && savedBuild !== build.id) {

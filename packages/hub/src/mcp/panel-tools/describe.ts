@@ -25,7 +25,9 @@ export function describeStatus(status: PanelStatus): string {
   const { settings, plan, kikit, saved, lastBuild } = status;
   const savedBoards = saved?.files.filter((file) => file.endsWith(".kicad_pcb")).join(", ");
   const age = status.stale ? "OUT OF DATE: the board changed since; rebuild and save" : "up to date with the board";
-  const match = status.buildCurrent ? "matches the board and settings" : "older than the board or settings";
+  const match = status.buildCurrent
+    ? "matches the board and settings"
+    : "older than the board or settings, or of another version of Vesk";
   const head = [
     `# Panel${status.defaults ? " (Vesk’s defaults; nothing set yet)" : ""}`,
     plan ? planLine(plan) : `No plan: ${(status.planError ?? "no board").replace(/\.$/, "")}.`,
