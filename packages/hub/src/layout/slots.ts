@@ -534,8 +534,8 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
   const flipped = side !== part.side;
 
   const standing = obstacles(board, skip);
-  const isOwn = ({ label }: Obstacle) => ["pad", "hole", "copper"].some((what) => label.startsWith(`${ref} ${what} `));
-  const padHoles = standing.list.filter((one) => one.kind === "hole" && !isOwn(one) && !one.label.startsWith("via "));
+  const isOwn = (one: Obstacle) => one.ref === ref;
+  const padHoles = standing.list.filter((one) => one.kind === "hole" && one.ref !== undefined && !isOwn(one));
   const blockers: Blocker[] = [
     ...others.filter((other) => other.side === side).map(({ box }) => ({ box, gap: FIT_GAP })),
     ...[...keepouts, ...padHoles.map(({ box }) => box)].map((box) => ({ box, gap: 0 })),

@@ -56,6 +56,7 @@ test.each([
     "Not done: LD-1 keeps every part on one side (LW-511): All on top. U1 stays on the top unless the person changes that decision.",
   ],
   [[{ op: "place", ref: "U1", side: "front" }], {}, null],
+  [[{ op: "flip", ref: "U1" }], {}, /^Not done: LD-1 keeps every part on one side/],
   [
     [{ op: "route_step", step: "RS-9" }],
     {},

@@ -21,6 +21,8 @@ export interface Obstacle {
   net: string | null;
   /** How messages name it. */
   label: string;
+  /** The part whose pad, hole or drawing it is. */
+  ref?: string;
   at: Point;
   shape: CopperShape;
   box: Box;
@@ -183,7 +185,7 @@ function padObstacles(board: BoardFile): Placed[] {
   const placed: Placed[] = [];
   for (const { ref, number, type, net, at, shape, box, layers, narrow, hole: drilled, margin } of padsOf(board)) {
     const bore = type === "np_thru_hole" ? drilled?.parts[0] : undefined;
-    const asks = { ...(margin > 0 && { margin }) };
+    const asks = { ref, ...(margin > 0 && { margin }) };
     const unplated = bore && { unplated: bore.pts.length > 1 ? ("slot" as const) : ("hole" as const) };
     // Most unplated pads are no larger than their hole, and stand for it on their layers.
     const isBore = bore !== undefined && narrow <= 2 * bore.radius;
@@ -194,7 +196,7 @@ function padObstacles(board: BoardFile): Placed[] {
     }
     if (!drilled) continue;
     const through = hole(bore ? null : net, `${ref} hole ${number}`, at, drilled);
-    placed.push(through);
+    placed.push({ ...through, obstacle: { ...through.obstacle, ref } });
     // Elsewhere nothing else keeps copper off an unplated hole.
     const bare = bore ? copper.filter((layer) => !(isBore && layers.includes(layer))) : [];
     if (bare.length > 0)
@@ -213,7 +215,10 @@ function drawingObstacles(board: BoardFile): Placed[] {
     const label = `${ref === null ? "" : `${ref} `}copper ${kind} on ${layer} at ${fmt(at)}`;
     const joins = touched.flatMap((pad) => pad.net ?? []);
     return {
-      obstacle: { kind: "drawing", net, label, at, shape, box, blocks: BOTH, smd: null, joins },
+      obstacle: {
+        ...{ kind: "drawing", net, label, at, shape, box, blocks: BOTH, smd: null, joins },
+        ...(ref !== null && { ref }),
+      },
       layers: [layer],
     };
   });
