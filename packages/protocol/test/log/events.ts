@@ -100,7 +100,21 @@ const LOG = [
   {"type":"StepRecorded","threadId":"t-checks","step":{"commit":"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa","parent":null,"toolId":null,"files":[],"tree":"bbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbb"},"counts":{"drc":[5,6],"open":[7,8]},"seq":93,"at":93000},
   {"type":"TurnStarted","threadId":"t-checks","turnId":"v4","seq":94,"at":94000},
   {"type":"PcbEdited","projectId":"p-amp","threadId":"t-checks","turnId":"v4","inDraft":true,"ops":[],"readback":false,"drc":null,"summary":[],"kicad":null,"step":null,"counts":{"drc":[9,10],"open":[11,12]},"seq":95,"at":95000},
+  {"type":"ProjectAdded","projectId":"p-own","name":"Own agent","root":"/home/ada/own","seq":109,"at":109000},
+  {"type":"ThreadCreated","threadId":"t-own","projectId":"p-own","title":"New chat","harness":"my-agent","agentName":"My Agent","mode":"direct","seq":110,"at":110000},
+  {"type":"SimChanged","projectId":"p-own","threadId":null,"turnId":null,"by":{"kind":"person"},"source":"undo","rev":2,"before":"9999999999999999999999999999999999999999","after":"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa","changes":[{"kind":"bench","id":"SB-1","op":"removed","label":"Ripple"}],"more":0,"undo":{"threadId":"t-own","turnId":"u1","redo":false},"seq":111,"at":111000},
 ] satisfies readonly HubEvent[];
+
+type Held<Event> = Event extends { type: infer Type extends EventType }
+  ? { [Field in keyof Event]-?: [Event[Field]] extends [undefined] ? never : `${Type}.${Field & string}` }[keyof Event]
+  : never;
+type FieldOf<Fields> = Fields extends unknown ? keyof Fields & string : never;
+type Declared = { [Type in EventType]: `${Type}.${FieldOf<EventFields[Type]>}` }[EventType];
+
+type None<Names extends never> = Names;
+
+/** An error here names the fields of events that no line has: add a line with them, and what it comes to in state.json. */
+export type Lacking = None<Exclude<Declared, Held<(typeof LOG)[number]>>>;
 
 /** Written before some fields were added. */
 type OlderEvent = {
@@ -124,4 +138,4 @@ const OLDER_CHAT = [
   {"type":"DesignObserved","projectId":"p-old","tree":"3333333333333333333333333333333333333333","seq":108,"at":108000},
 ] satisfies readonly OlderEvent[];
 
-export const EVENTS = [...LOG, ...OLDER_CHAT] as readonly HubEvent[];
+export const EVENTS = ([...LOG, ...OLDER_CHAT] as HubEvent[]).sort((a, b) => a.seq - b.seq);
