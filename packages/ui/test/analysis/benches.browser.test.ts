@@ -1,5 +1,7 @@
 // Circuit benches from the form to the plot, with ngspice. R1 and C1 of the demo are a low-pass from /in to /subsheet1/in.
 
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
 import { button, combo, enter, field, tab } from "./page.js";
@@ -126,12 +128,17 @@ test("an agent's benches of every kind are saved untouched without a request, an
     { tool: "sim_bench_edit", input: { ops } },
     { tool: "sim_run", input: { bench: "SB-1" } },
   ];
-  const { page, ask, projectId } = await openWorkbench({ demo, script: { turns: [steps] } });
+  const { page, ask, projectId, root } = await openWorkbench({ demo, script: { turns: [steps] } });
   await page.getByRole("textbox", { name: "Message" }).fill("Simulate");
   await page.locator(".send:enabled").click();
   await button(page.locator(".card-line", { hasText: "SB-1 op · Ran" }), "Open").click();
   await page.getByRole("cell", { name: "5 V" }).first().waitFor();
   await look(page, "bench-operating-point");
+  writeFileSync(join(root, "subsheet2.kicad_sch"), "\n", { flag: "a" });
+  await page.getByText("Schematic changed").waitFor();
+  await button(page, /^Review/).click();
+  await page.getByText(/^The design has changed since Simulation ran at /).waitFor();
+  await button(page, /^Simulate/).click();
 
   const { rev } = (await ask("sim.read", { projectId })).doc;
   await page.evaluate(() => {

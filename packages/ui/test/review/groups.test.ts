@@ -128,14 +128,13 @@ test("impedance, panel and simulation each lead to their place", () => {
   expect(titles).toEqual(["Built", "Planned"]);
 
   const checks = [true, null, false].map((pass) => ({ id: "c", pass, text: "Low", requirement: "REQ-3" }));
-  const run = (benchId: string) => ({ benchId, checks }) as SimRunSummary;
+  const run = (benchId: string) => ({ benchId, checks, error: null }) as unknown as SimRunSummary;
   const runs = [run("SB-1"), run("SB-2")];
   const metas = (benches?: Map<string, string>) => group("sim", { runs, benches }).rows.map(({ meta }) => meta);
   expect(metas()).toEqual(["SB-1 · REQ-3", "SB-2 · REQ-3"]);
   expect(metas(new Map([["SB-1", "Load step"]]))).toEqual(["SB-1 Load step · REQ-3"]);
-  const doubtful = { ...run("SB-1"), ok: true, doubts: ["No source has an AC value"] };
-  expect(group("sim", { runs: [doubtful] })).toMatchObject({ errors: 1, warnings: 1, state: null });
-  expect(group("sim", { runs: [doubtful, { ...run("SB-2"), ok: false }] }).state).toBe("Failed");
+  const doubtful = { ...run("SB-1"), error: "U1: ad8051.lib is missing", doubts: ["No source has an AC value"] };
+  expect(group("sim", { runs: [doubtful] })).toMatchObject({ errors: 1, warnings: 2, state: null });
 });
 
 test("a bill of materials is grouped and compared in natural order", () => {

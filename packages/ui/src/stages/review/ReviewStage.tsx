@@ -1,5 +1,6 @@
 // The Review stage: every known problem of the design in one list, the bill of materials, and the comments.
 
+import { joined } from "@gavrovesk/protocol/text";
 import { useMemo } from "react";
 import { useAsk, useClient } from "../../client.js";
 import { CommentsSection } from "../../comments.js";
@@ -39,7 +40,7 @@ export function ReviewStage(inputs: ReviewStageProps) {
     inputs,
     setState,
   );
-  const groups = useGroups(inputs, section === "checks");
+  const { groups, oldRuns } = useGroups(inputs, section === "checks");
   const problems = useMemo(() => CHECKS.flatMap((id) => checks[id]?.problems ?? []), [checks]);
   const [historyOpen, setHistoryOpen] = useKept("review history", false);
   const history = historyPanel();
@@ -129,7 +130,7 @@ export function ReviewStage(inputs: ReviewStageProps) {
         />
       </StageBar>
       <ErrorNotice error={running.error ?? generating.error ?? waiving.error} />
-      {section === "checks" && !asking && <Outdated checks={checks} now={designVersion} />}
+      {section === "checks" && !asking && <Outdated checks={checks} now={designVersion} oldRuns={oldRuns} />}
       {section === "bom" && bom && state.bomOf !== inputs.sheetsVersion && (
         <Notice tone="warn" text="The schematic has changed since this list was made." />
       )}
@@ -149,11 +150,13 @@ export function ReviewStage(inputs: ReviewStageProps) {
 }
 
 /** Tells of results that were found in an earlier state of the design. One of a check that could not run tells nothing. */
-function Outdated({ checks, now }: { checks: ReviewState["checks"]; now: string }) {
+function Outdated(props: { checks: ReviewState["checks"]; now: string; oldRuns: readonly number[] }) {
+  const { checks, now, oldRuns } = props;
   const old = CHECKS.filter((id) => checks[id] && checks[id].of !== now && checks[id].problems.length === 0);
-  if (old.length === 0) return null;
-  const names = old.map((id) => CHECK_FAMILY_LABELS[id]).join(" and ");
-  const ranAt = dateTimeText(Math.min(...old.map((id) => checks[id]!.ranAt)), false);
+  if (old.length + oldRuns.length === 0) return null;
+  const families = [...old, ...(oldRuns.length > 0 ? (["sim"] as const) : [])].map((id) => CHECK_FAMILY_LABELS[id]);
+  const names = joined([families.slice(0, -1).join(", "), families.at(-1)], " and ");
+  const ranAt = dateTimeText(Math.min(...old.map((id) => checks[id]!.ranAt), ...oldRuns), false);
   return <Notice tone="warn" text={`The design has changed since ${names} ran at ${ranAt}.`} />;
 }
 
@@ -197,18 +200,27 @@ function useReviewActions(
   return { running, generating, waiving, ...actions };
 }
 
-/** Asks for the impedance report and the benches' names while the checks are shown. */
-function useGroups({ project, checks, layout, panel, design, boardVersion }: ReviewStageProps, shown: boolean) {
+/**
+ * Asks for the impedance report and the benches' names while the checks are shown. `oldRuns` are the times of the benches'
+ * runs that were of another design.
+ */
+function useGroups(inputs: ReviewStageProps, shown: boolean) {
+  const { project, checks, layout, panel, design, designVersion, boardVersion } = inputs;
   const board = design.pcb;
   const asking = shown && { projectId: project.id };
   const runs = project.sim?.runs;
   const ran = Object.keys(runs ?? {}).length;
   const lines = useAsk("impedance.board", board !== null && asking, { version: `${board}|${boardVersion}` });
-  const setups = useAsk("sim.read", ran > 0 && asking, { version: `${ran}|${project.sim?.rev}` }).answer;
+  const times = Object.values(runs ?? {}).map(({ at }) => at);
+  const version = [times, project.sim?.rev, designVersion].join("|");
+  const setups = useAsk("sim.list", ran > 0 && asking, { version }).answer;
   const report = lines.error === null ? lines.answer : null;
   const impedance = lines.loading && !lines.answer && lines.error === null ? "loading" : report;
-  return useMemo(() => {
-    const benches = setups && new Map(setups.doc.benches.map(({ id, name }) => [id, name]));
+  const groups = useMemo(() => {
+    const benches =
+      setups && new Map(setups.filter(({ kind }) => kind === "circuit").map(({ id, name }) => [id, name]));
     return reviewGroups({ checks, design, layout, panel, impedance, runs: Object.values(runs ?? {}), benches });
   }, [checks, design, layout, impedance, panel, runs, setups]);
+  const oldRuns = (setups ?? []).flatMap(({ last }) => (last?.changed && last.changed !== "bench" ? [last.at] : []));
+  return { groups, oldRuns };
 }

@@ -208,13 +208,14 @@ function simGroup(all: readonly SimRunSummary[], benches: ReviewSources["benches
     );
     const bench = `${benchId} ${benches?.get(benchId) ?? ""}`.trim();
     const failed = checks.filter(({ pass }) => pass === false).map((check) => ({ ...check, severity: "error" }));
-    const doubts = (run.doubts ?? []).map((text) => ({ severity: "warning", text, requirement: undefined }));
-    return problemRows([...failed, ...doubts], ({ requirement }) => ({
+    const doubts = [...(run.error ? [run.error] : []), ...(run.doubts ?? [])];
+    const warnings = doubts.map((text) => ({ severity: "warning", text, requirement: undefined }));
+    return problemRows([...failed, ...warnings], ({ requirement }) => ({
       meta: requirement ? `${bench} · ${requirement}` : bench,
       open: { kind: "bench", benchId },
     }));
   });
-  return checkGroup("sim", rows, runs.length === 0 ? "Not run" : runs.every(({ ok }) => ok) ? null : "Failed");
+  return checkGroup("sim", rows, runs.length === 0 ? "Not run" : null);
 }
 
 // KiCad's own checks
