@@ -22,10 +22,13 @@ export function usePane({ stage, followed, thread, navigate }: Place, desk: Desk
   // In a narrow window the open pane covers all else, and without any agent a new chat's is empty. It starts folded there,
   // and what it does there is not remembered.
   const narrow = useNarrowWindow();
-  const empty = useSnapshot(({ providers }) => providers?.starts.length === 0) && !thread?.items.length;
+  const starts = useSnapshot(({ providers }) => providers?.starts.length);
+  const empty = starts === 0 && !thread?.items.length;
   const [storedFolded, storeFolded] = useStoredSize("agentFolded", 0, 0, 1);
   const [asideFolded, setAsideFolded] = useState(true);
   const [emptyFolded, setEmptyFolded] = useState(true);
+  // Where there was an agent, its removal folds nothing away.
+  useOnChange(starts ? storedFolded : null, () => starts && setEmptyFolded(storedFolded === 1));
   // The person wants to see the stage that they opened, but goes on typing when the agent opened it.
   useOnChange(stage, () => narrow && !followed && setAsideFolded(true));
   const fold = (folded: boolean) => {

@@ -215,15 +215,21 @@ test("without an agent the empty chat column is folded, and a side chat tells wh
 });
 
 test("a chat whose agent is removed stays open, with what was typed and the agent's name", async () => {
-  const { page, ask, killHub, startHub } = await openWorkbench({
+  const { page, ask, harness, killHub, startHub } = await openWorkbench({
     root: scratch(),
     script: { turns: [[{ say: "Hello." }]] },
     restarts: true,
   });
-  await say(page, "First");
+  const { agents } = await ask("agents.list", {});
+  await composer(page).fill("First");
+  for (const { id } of agents) await ask("agents.remove", { id });
+  await page.locator(".agent-pane").getByText("No agent").waitFor();
+  const { label, command, args } = agents.find(({ id }) => id === harness)!;
+  await ask("agents.add", { custom: { label, command, args } });
+  await page.locator(".send:enabled").click();
   await page.getByText("Hello.").waitFor();
   await composer(page).fill("Second");
-  for (const { id } of (await ask("agents.list", {})).agents) await ask("agents.remove", { id });
+  await ask("agents.remove", { id: harness });
   await killHub();
   await page.getByText("Connecting…").waitFor();
   await startHub();
