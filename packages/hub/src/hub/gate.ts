@@ -158,7 +158,7 @@ interface OwnCall {
 function readCall(hub: Hub, { root }: ProjectState, { writes, command, dialects }: OwnCall) {
   const inProject = withinHost(remembered(within(hub, root)));
   const shell = command === null ? null : shellWritesIn(command, dialects, projectFiles(root));
-  return { inProject, shell, names: namedFiles(writes, shell, inProject) };
+  return { inProject, shell, names: namedFiles(writes, shell, inProject, command ?? "") };
 }
 
 /** Whether a hand edit or shell command is refused in the chat's mode. */

@@ -217,8 +217,11 @@ it("takes back what a command of the agent's wrote, whichever program it was", a
     [AMP]: `import os\nfor n in ["ampli_ht"]:\n  p = f"{os.getcwd()}/{n}.kicad_sch"\n  s = open(p).read()\n  open(p, "w").write(s + "\\n")`,
     [BOARD]: `import pcbnew\nb = pcbnew.LoadBoard("${BOARD}")\nb.Delete(b.GetTracks()[0])\nb.Save("${BOARD}")`,
   };
-  for (const [file, lines] of Object.entries(code)) {
-    const run = `python3 - <<'EOF'\n${lines}\nEOF`;
+  const commands: [string, string][] = [
+    ...Object.entries(code).map(([file, lines]): [string, string] => [file, `python3 - <<'EOF'\n${lines}\nEOF`]),
+    [AMP, `for f in ampli*.kicad_sch; do python3 -c "import sys; open(sys.argv[1], 'a').write(' ')" "$f"; done`],
+  ];
+  for (const [file, run] of commands) {
     const one = await working(scene, run, { run });
     save(scene, ROOT);
     const { threadId, turnId, to, after } = await one.stop();

@@ -150,11 +150,13 @@ function puzzled(path: string): string | null {
 /**
  * A test for the files that a call names as written, moved or removed, also as what a search is to find; null when it
  * names nothing in the project. Of a command that may write anywhere, the files that it mentions count.
+ * @param command the call's command
  */
 export function namedFiles(
   writes: readonly string[],
   shell: ShellWrites | null,
   within: Within,
+  command = "",
 ): ((path: string) => boolean) | null {
   const named = [...filesWritten(writes, shell, within), ...entries(shell?.removed ?? [], within)];
   const mentioned = (shell?.unlisted ?? [])
@@ -165,6 +167,14 @@ export function namedFiles(
     braces(path),
   );
   const names = mentioned.map(puzzled).filter((name) => name !== null);
+  // in a variable, or in a loop over a pattern
+  if (shell?.unlisted.some(({ paths }) => paths.length === 0))
+    names.push(
+      ...command
+        .split(/[\s"'`=;|&()<>]+/)
+        .filter(namesDesignFile)
+        .map(lastName),
+    );
   if (words.length + names.length === 0 && !shell?.unseen.some(({ searches }) => searches)) return null;
   return (path) =>
     words.some((word) => word === "." || holds(word, path)) ||
