@@ -162,10 +162,14 @@ export class PanelService {
     return (await this.kikit(projectId)).status;
   }
 
-  /** Joins the project's build when one is under way. */
+  /** Joins the project's build when one is under way, and begins another if that one is not of the settings as they are. */
   build(projectId: string, threadId: string | null, signal?: AbortSignal): Promise<PanelBuild> {
     const known = this.#running.get(projectId);
-    if (known) return known.done;
+    if (known)
+      return known.done.then(async (build) => {
+        const { buildCurrent } = await this.status(projectId);
+        return buildCurrent ? build : this.build(projectId, threadId, signal);
+      });
     const tell = (step: BuildStep) => {
       running.step = step;
       for (const follower of running.followers) follower(step);

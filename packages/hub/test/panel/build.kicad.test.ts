@@ -73,7 +73,14 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   writeBuild(cache, first!);
 
   // Other settings, then the first again.
-  await call("panel_set", { layout: { cols: 1 }, rails: { type: "top-bottom" }, name: "other" });
+  const other = { layout: { cols: 1 }, rails: { type: "top-bottom" }, name: "other" };
+  await call("panel_set", other);
+  const begun = panels.build(projectId, null);
+  await new Promise((step) => panels.follow(projectId, step));
+  await call("panel_set", { ...a, name: null });
+  expect((await panels.build(projectId, null)).id).toBe(first!.id);
+  expect((await begun).settings.name).toBe("other");
+  await call("panel_set", other);
   expect(await call("panel_build", { save: true })).toContain("Saved into panel/: other.kicad_pcb, other.kicad_pro, ");
   await call("panel_set", { ...a, name: null });
   const [one, two] = await Promise.all([panels.build(projectId, null), panels.build(projectId, null)]);
