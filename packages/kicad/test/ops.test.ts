@@ -250,6 +250,23 @@ describe("disconnect", () => {
     }
   });
 
+  test("keeps the global label by which the local ones of its name reach the other sheets", () => {
+    const drawn =
+      `(global_label "OUT" (shape output) (at 100 60 270) (uuid "port")) (label "OUT" (at 20 20 0) (uuid "twin")) ` +
+      `(wire (pts (xy 100 53.81) (xy 100 60)) (uuid "w"))`;
+    const ops: SheetOp[] = [place({ ref: "R1" }), { op: "disconnect", pin: "R1.2" }];
+    const points = run("root.kicad_sch", [ops], {}, drawn).sheet.connectionPoints();
+    expect(points.get("100.0000,60.0000")).toEqual(["global_label OUT"]);
+  });
+
+  test("refuses a wire on whose middle a label joins another one", () => {
+    const drawn =
+      `(label "A" (at 100 60 0) (uuid "l")) (wire (pts (xy 100 53.81) (xy 100 70)) (uuid "w")) ` +
+      `(wire (pts (xy 100 60) (xy 120 60)) (uuid "v"))`;
+    const ops: SheetOp[] = [place({ ref: "R1" }), { op: "disconnect", pin: "R1.2" }];
+    expect(() => run("root.kicad_sch", [ops], {}, drawn)).toThrow("split it there first");
+  });
+
   test("takes back the port that connect repeated, so as not to rename the net", () => {
     const wire = `(wire (pts (xy 20 20) (xy 30 20)) (uuid "w"))`;
     const drawn = `(hierarchical_label "OUT" (shape output) (at 20 20 0) (uuid "port")) ${wire}`;

@@ -81,6 +81,10 @@ export function takeWire(
   const othersAt = (at: string) =>
     points.get(at)?.filter((what) => isOther(what) && !(what === "junction" && isIdle(at))).length ?? 0;
 
+  // a label joins the wires that end on the middle of another one
+  const isTied = (entries: readonly string[]) =>
+    entries.includes("wire") && entries.some((what) => /label /.test(what));
+
   const taken: StraightWire[] = [];
   const endingAt = (at: string) => [...left].filter(({ a, b }) => key(a) === at || key(b) === at);
   const start = key(pin.at);
@@ -97,7 +101,7 @@ export function takeWire(
 
   for (const { a, b } of taken)
     for (const [there, entries] of points)
-      if (there !== key(a) && there !== key(b) && onSegment(there, a, b) && entries.some(isOther))
+      if (there !== key(a) && there !== key(b) && onSegment(there, a, b) && (entries.some(isOther) || isTied(entries)))
         return { held: `${name}'s wire runs through ${entries.join(", ")}; split it there first.` };
 
   const isTaken = (item: CstList) => {
@@ -123,8 +127,9 @@ export function takeWire(
   const stub = busEntriesAt.has(at) && endingAt(at).length === 0 ? stubAtBus() : undefined;
   const rest = stub ? key(stub) : free.has(at) ? placeOfPort() : at;
   if (rest === null) {
-    const port = textOfLabel(labels.find((item) => item.name === "hierarchical_label")!);
-    return { held: `No free spot to move ${port} away from ${name}: something is drawn right next to it.` };
+    return {
+      held: `No free spot to move ${[...names].join(" and ")} away from ${name}: something is drawn right next to it.`,
+    };
   }
   if (rest === undefined && names.size > 1)
     return { held: `${name}'s wire joins ${[...names].join(" and ")} by their labels; delete one of them first.` };
@@ -177,9 +182,13 @@ export function takeWire(
    * when there is no room.
    */
   function placeOfPort(): string | null | undefined {
-    const elsewhere = childrenOf(sheet.root, "hierarchical_label").filter((item) => !labels.includes(item));
+    const elsewhere = allLabels.filter((item) => !labels.includes(item));
+    // a global label is a port too where the sheet's local ones of its name have only that one to the other sheets
+    const isPort = (item: CstList) =>
+      item.name === "hierarchical_label" ||
+      (item.name === "global_label" && elsewhere.some((twin) => textOfLabel(twin) === textOfLabel(item)));
     const ports = labels.filter(
-      (item) => item.name === "hierarchical_label" && !elsewhere.some((twin) => labelName(twin) === labelName(item)),
+      (item) => isPort(item) && !elsewhere.some((twin) => labelName(twin) === labelName(item)),
     );
     const place = ports.map((item) => key(pointAt(item))).find((there) => there !== start);
     if (!ports[0] || place) return place;
