@@ -24,13 +24,11 @@ export { FingerprintReveal } from "./kit/FingerprintReveal.js";
 export {
   CheckField,
   Collapsed,
-  CommitTextField,
   Field,
-  NumberField,
-  type NumberFieldProps,
   SearchField,
   SelectField,
   TextField,
+  type TextFieldProps,
   takeFocus,
 } from "./kit/fields.js";
 export { useGrowingList } from "./kit/growing.js";
@@ -49,7 +47,16 @@ export { Chevron, type GlyphKey, ICONS, Icon, type IconKey, SeverityIcon } from 
 export { lazyView } from "./kit/lazy.js";
 export { Meter } from "./kit/Meter.js";
 export { type Kind, Menu, type MenuItem, MoreMenu, NewMenu, Popover } from "./kit/menus.js";
-export { Boundary, ErrorNotice, Loading, Notice, Spinner, type Tone } from "./kit/notices.js";
+export {
+  Boundary,
+  ErrorNotice,
+  Loading,
+  Notice,
+  ReloadButton,
+  Spinner,
+  type Tone,
+  UnsentContext,
+} from "./kit/notices.js";
 export { Splitter } from "./kit/Splitter.js";
 export {
   CanvasCorner,

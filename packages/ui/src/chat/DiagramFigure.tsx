@@ -2,6 +2,7 @@
 
 import type { DiagramKind } from "@gavrovesk/protocol/brief";
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useContext, useEffect, useRef, useState } from "react";
+import { useTyped } from "../desk.js";
 import { Icon, IconButton, Spinner, useDesign } from "../kit.js";
 import { capitalize } from "../lib/text.js";
 import { DiagramContext } from "./diagram-saver.js";
@@ -30,7 +31,8 @@ export function DiagramFigure({ text, title = "Diagram", caption, kind, linked, 
   const [failed, setFailed] = useState(false);
   const [source, setSource] = useState(false);
   const [drawings, setDrawings] = useState(0);
-  const [saving, setSaving] = useState(false);
+  // The title; null while nobody saves it.
+  const saving = useTyped<string | null>(`diagram ${text}`, null);
 
   useEffect(() => {
     let current = true;
@@ -80,13 +82,16 @@ export function DiagramFigure({ text, title = "Diagram", caption, kind, linked, 
         <span className="what">{kind && capitalize(kind)}</span>
         {drawings === 0 && <Spinner />}
         {actions === undefined
-          ? save && !saving && <IconButton c="save" label="Save to Brief" sm onClick={() => setSaving(true)} />
+          ? save &&
+            saving.value === null && <IconButton c="save" label="Save to Brief" sm onClick={() => saving.set("")} />
           : actions}
         <IconButton label={source ? "Show diagram" : "Show source"} sm onClick={() => setSource(!source)}>
           <Icon c={source ? "diagram" : "source"} size={14} />
         </IconButton>
       </figcaption>
-      {saving && save && <SaveDiagramBox text={text} save={save} onDone={() => setSaving(false)} />}
+      {saving.value !== null && save && (
+        <SaveDiagramBox text={text} title={saving.value} setTitle={saving.set} save={save} onDone={saving.done} />
+      )}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it listens for the links among its nodes */}
       <div
         ref={area}

@@ -68,6 +68,11 @@ export class Desk {
     return [...this.#shown].some((view) => view.spot === spot && this.#values.get(view.subject)?.typed);
   }
 
+  /** The same of all views, also of those that don't show. */
+  hasUnsent(): boolean {
+    return [...this.#values.values()].some(({ typed }) => typed);
+  }
+
   ask<Kind extends RequestKind>(kind: Kind, request: Requests[Kind]): void {
     // A copy, so that the same request made twice is two.
     this.#requests.set(kind, { ...request });

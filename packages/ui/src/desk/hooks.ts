@@ -32,8 +32,15 @@ export function useKeptOn<State>(desk: Desk, subject: string, start: State | (()
   return [value, set] as const;
 }
 
-/** An object that works on when the view is gone, and is there again for the next one. It tells its own changes. */
-export const useOwned = <Thing>(subject: string, make: () => Thing): Thing => useDesk().desk.own(subject, make);
+/**
+ * An object that works on when the view is gone, and is there again for the next one. It tells its own changes.
+ * @param make is given the way to tell a failure that stands in the view, when none shows
+ */
+export function useOwned<Thing>(subject: string, make: (tell: (error: string) => void) => Thing): Thing {
+  const { desk, stage, onUnseen } = useDesk();
+  useShown(subject);
+  return desk.own(subject, () => make((error) => desk.shows(subject) || onUnseen(stage, error)));
+}
 
 export interface Typed<Value> {
   value: Value;
@@ -76,6 +83,8 @@ export interface Work extends WorkState {
   /** @param edits whose saves it waits for, when they are another subject's */
   run(label: string, action: Action, edits?: Work): Promise<boolean>;
   setError(error: string | null): void;
+  /** Of a failure that the views of the subject show by themselves: tells it while there is none. */
+  tell(error: string): void;
 }
 
 /** The actions of one subject. They go on, and their failure stands, when the view is gone; see `WorkQueue`. */
@@ -84,11 +93,12 @@ export function useWork(subject: string): Work {
   const queue = desk.queue(subject);
   const state = useSyncExternalStore(desk.subscribe, () => queue.state);
   useShown(subject);
-  const onFailed = (error: string) => desk.shows(subject) || onUnseen(stage, error);
+  const onFailed = (error: string): void => void (desk.shows(subject) || onUnseen(stage, error));
   const actions = useActions({
     save: (action: Action) => queue.save(action, onFailed),
     run: (label: string, action: Action, edits?: Work) => queue.run(label, action, onFailed, edits?.queue),
     setError: (error: string | null) => queue.setError(error),
+    tell: onFailed,
   });
   return { ...state, queue, ...actions };
 }

@@ -26,6 +26,7 @@ export class WorkQueue {
   #last: Promise<unknown> = Promise.resolve();
   #locks = 0;
   #refusedAt = 0;
+  readonly #holds = new Set<{ reason: string }>();
 
   constructor(changed: () => void) {
     this.#changed = changed;
@@ -52,6 +53,16 @@ export class WorkQueue {
     return this.#refusedAt <= since;
   }
 
+  /** Until the function that it answers is called, `run` does nothing but tell the reason. */
+  hold(reason: string): () => void {
+    const hold = { reason };
+    this.#holds.add(hold);
+    return () => {
+      this.#holds.delete(hold);
+      if (this.state.error === reason) this.setError(null);
+    };
+  }
+
   setError(error: string | null): void {
     this.#set({ error });
   }
@@ -66,6 +77,8 @@ export class WorkQueue {
       const refusedMeanwhile = this.#refusedAt > since || (await ready) === false;
       try {
         if (refusedMeanwhile && !saves) return false;
+        const [held] = saves ? [] : this.#holds;
+        if (held) throw new Error(held.reason);
         if (!refusedMeanwhile) this.#set({ error: null });
         relabel(label);
         await action(relabel);

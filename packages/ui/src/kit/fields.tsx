@@ -1,7 +1,6 @@
 // The fields of a `.form`: the label above, the unit inside.
 
-import { type ComponentProps, type ReactNode, useRef, useState } from "react";
-import { parseNumber } from "../lib/numbers.js";
+import { type ComponentProps, type ReactNode, useState } from "react";
 import { Select, type SelectProps } from "./choices.js";
 import { classes } from "./classes.js";
 import { Chevron, Icon } from "./icons.js";
@@ -36,8 +35,6 @@ export function SelectField<Value extends string>({ wide, ...select }: SelectPro
 
 export interface TextFieldProps extends FieldProps, Omit<ComponentProps<"input">, "onChange"> {
   value: string;
-  /** Marks a field with a text that is not sent yet, which following leaves alone. */
-  "data-typed"?: "" | undefined;
   unit?: string | undefined;
   mono?: boolean;
   onChange(text: string): void;
@@ -91,77 +88,6 @@ export function SearchField({ label, busy, autoFocus, onChange, ...input }: Sear
       />
       {busy && <Spinner />}
     </label>
-  );
-}
-
-/**
- * Tells its trimmed text when it is left or at Enter, and what the field held when the typing began. What was typed stays
- * until `onChange` has settled, whatever arrives meanwhile; then the field shows `value` again, so a refused text goes back
- * by itself.
- */
-export function CommitTextField({
-  value,
-  onChange,
-  ...field
-}: Omit<TextFieldProps, "onChange"> & { onChange(text: string, was: string): unknown }) {
-  const [typed, setTyped] = useState<{ text: string; was: string } | null>(null);
-  const sent = useRef(typed);
-  const commit = async () => {
-    if (!typed || sent.current === typed) return;
-    const overtakes = sent.current !== null;
-    sent.current = typed;
-    try {
-      if (overtakes || typed.text.trim() !== value) await onChange(typed.text.trim(), typed.was);
-    } finally {
-      if (sent.current === typed) sent.current = null;
-      setTyped((now) => (now === typed ? null : now));
-    }
-  };
-  return (
-    <TextField
-      {...field}
-      value={typed?.text ?? value}
-      data-typed={typed ? "" : undefined}
-      onChange={(text) => setTyped({ text, was: typed && sent.current !== typed ? typed.was : value })}
-      onBlur={commit}
-      onKeyDown={({ key, nativeEvent }) => key === "Enter" && !nativeEvent.isComposing && commit()}
-    />
-  );
-}
-
-export type NumberFieldProps = Omit<TextFieldProps, "value" | "onChange" | "min" | "max"> & {
-  value: number | null;
-  min?: number;
-  max?: number;
-  whole?: boolean;
-} & (
-    | { optional?: false; onChange(value: number): unknown }
-    | { optional: true; onChange(value: number | null): unknown }
-  );
-
-/** A `CommitTextField` that refuses what is no number within its bounds. An `optional` one may be emptied. */
-export function NumberField({
-  value,
-  min = -Infinity,
-  max = Infinity,
-  whole,
-  optional,
-  onChange,
-  ...field
-}: NumberFieldProps) {
-  const commit = (text: string) => {
-    if (text === "") return optional && onChange(null);
-    const number = parseNumber(text);
-    if (whole && !Number.isInteger(number)) return;
-    return number !== null && number >= min && number <= max && number !== value && onChange(number);
-  };
-  return (
-    <CommitTextField
-      {...field}
-      inputMode={min < 0 ? "text" : "decimal"}
-      value={String(value ?? "")}
-      onChange={commit}
-    />
   );
 }
 

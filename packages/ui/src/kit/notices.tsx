@@ -1,7 +1,7 @@
 // Waiting and failure.
 
 import { messageOf } from "@gavrovesk/protocol/text";
-import { Component, type ReactNode, Suspense } from "react";
+import { Component, createContext, type ReactNode, Suspense, useContext, useState } from "react";
 import { classes } from "./classes.js";
 import { type GlyphKey, Icon } from "./icons.js";
 
@@ -54,6 +54,32 @@ export function ErrorNotice({ error, children }: { error: string | null | undefi
   );
 }
 
+/** Whether the person has typed something that is neither sent nor given up. It lives only as long as the page. */
+export const UnsentContext = createContext<() => boolean>(() => false);
+
+/** Loads the page anew, and asks first when something typed would go with it. */
+export function ReloadButton() {
+  const hasUnsent = useContext(UnsentContext);
+  const [asking, setAsking] = useState(false);
+  return (
+    <>
+      {asking && <span>What you typed and have not sent will be lost.</span>}
+      <button
+        type="button"
+        className={classes("button sm", asking && "danger")}
+        onClick={() => (!asking && hasUnsent() ? setAsking(true) : location.reload())}
+      >
+        {asking ? "Reload anyway" : "Reload"}
+      </button>
+      {asking && (
+        <button type="button" className="button sm ghost" onClick={() => setAsking(false)}>
+          Cancel
+        </button>
+      )}
+    </>
+  );
+}
+
 interface BoundaryProps {
   children: ReactNode;
   /** Shown while a lazy view loads. */
@@ -74,9 +100,7 @@ export class Boundary extends Component<BoundaryProps, { error: string | null }>
     // A browser never fetches a module again that once failed, so only a new page helps.
     return (
       <Notice tone="error" text={`This view could not be shown: ${this.state.error}`}>
-        <button type="button" className="button sm" onClick={() => location.reload()}>
-          Reload
-        </button>
+        <ReloadButton />
       </Notice>
     );
   }

@@ -14,6 +14,7 @@ import {
   Spinner,
   Splitter,
   Tooltips,
+  UnsentContext,
   useOnChange,
   useStable,
 } from "../kit.js";
@@ -25,6 +26,7 @@ import { useDesktopCommands } from "./commands.js";
 import { Dialogs } from "./Dialogs.js";
 import { useAgentPointer, useReportedView, useUnfoldForDrafts } from "./following.js";
 import { useHubStates } from "./hub-states.js";
+import { KeptScrolls } from "./KeptScrolls.js";
 import { MissingNotice } from "./MissingNotice.js";
 import { SidebarRail } from "./SidebarRail.js";
 import { StageArea } from "./StageArea.js";
@@ -51,8 +53,10 @@ export function App() {
     <DesignContext value={shell.selection.designContext}>
       <DiagramContext value={saveDiagram}>
         <DeskContext value={desk}>
-          <Workspace shell={shell} />
-          <Dialogs shell={shell} />
+          <UnsentContext value={shell.hasUnsent}>
+            <Workspace shell={shell} />
+            <Dialogs shell={shell} />
+          </UnsentContext>
         </DeskContext>
         {shell.toast && <Toast note={shell.toast} onDismiss={() => shell.toasts.show(null)} />}
         <Tooltips />
@@ -101,6 +105,7 @@ function Workspace({ shell }: { shell: Shell }) {
             </button>
           </ErrorNotice>
           <Boundary key={`${project?.id} ${stage} ${shell.design.kicadMissing}`}>
+            <KeptScrolls desk={shell.desk} stage={stage} />
             <StageContext value={true}>
               <DrawerOfferContext value={shell.following.offer}>
                 {project ? <StageArea shell={shell} project={project} /> : connected && <Welcome shell={shell} />}

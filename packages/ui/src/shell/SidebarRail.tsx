@@ -115,12 +115,14 @@ function useBadges({ design: known, gaps, review }: Shell, project: ProjectState
     () => Object.values(allRuns ?? {}).filter((run) => benches?.some(({ id }) => id === run.benchId) ?? true),
     [allRuns, benches],
   );
-  const { checks, layout } = review;
+  const { checks, layout, asking } = review;
   const found = useMemo(() => {
-    if (!checks.erc && !checks.drc) return null;
+    if (!checks.erc && !checks.drc) return asking ? "loading" : null;
+    if (layout === "loading") return "loading";
     const groups = reviewGroups({ checks, ...(design && { design }), layout, panel, runs });
-    return { ...problemCounts(groups), checked: !groups.some(lacksRun) };
-  }, [checks, design, layout, panel, runs]);
+    const changed = !asking && [checks.erc, checks.drc].some((run) => run && run.of !== versions.design);
+    return { ...problemCounts(groups), checked: !groups.some(lacksRun), changed };
+  }, [checks, design, layout, panel, runs, asking, versions.design]);
 
   return stageBadges({
     design: info && (design ? { sheets: info.sheets } : "none"),

@@ -11,6 +11,15 @@ export interface Badge {
   tone: "warn" | "error" | "progress";
 }
 
+interface ReviewFacts {
+  errors: number;
+  warnings: number;
+  /** Both ERC and DRC have run. */
+  checked: boolean;
+  /** The design has changed since. */
+  changed: boolean;
+}
+
 export interface BadgeFacts {
   /** Null until it is known. */
   design: { sheets: number } | "none" | null;
@@ -19,8 +28,8 @@ export interface BadgeFacts {
   gaps: number | null;
   nets: DesignIndex["nets"] | null;
   runs: readonly SimRunSummary[];
-  /** Null before any check has run; `checked` when both ERC and DRC have. */
-  review: { errors: number; warnings: number; checked: boolean } | null;
+  /** Null before any check has run. */
+  review: ReviewFacts | "loading" | null;
   panelStale: boolean;
 }
 
@@ -42,9 +51,11 @@ export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> 
   if (design === "none") badges.schematic = badges.layout = { text: "None", tone: "progress" };
   else if (design) {
     if (design.sheets > 1) badges.schematic = { text: `${design.sheets} sheets`, tone: "progress" };
+    if (review === "loading") return badges;
     if (review?.errors) badges.review = { text: plural(review.errors, "error"), tone: "error" };
     else if (review?.warnings) badges.review = { text: plural(review.warnings, "warning"), tone: "warn" };
     else if (!review?.checked) badges.review = { text: "Not run", tone: "progress" };
+    else if (review.changed) badges.review = { text: "Out of date", tone: "progress" };
   }
   return badges;
 }

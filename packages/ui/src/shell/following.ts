@@ -23,15 +23,14 @@ export function useFollowing({ projectId, stage }: Place, selection: Selection, 
     `${projectId} ${stage}`,
     null,
   );
-  const hasTyped = (spot: "drawer" | "stage") =>
-    desk.hasTyped(spot) || document.querySelector(`main.stage ${spot === "drawer" ? ".drawer " : ""}[data-typed]`);
+  const inHand = (spot: "drawer" | "stage") => desk.hasTyped(spot) || typesIn(spot);
   const { follow, show } = useActions({
     follow(target: InspectTarget, partStage?: StageId) {
       const leaves = stageFor(target, stage, partStage) !== null;
-      if (hasTyped("drawer")) setOffered({ target, partStage });
-      else if (leaves && hasTyped("stage")) {
+      if (inHand("drawer")) setOffered({ target, partStage });
+      else if (leaves && inHand("stage")) {
         const run = () => selection.inspectTarget(target, partStage);
-        toasts.show({ text: "", action: { label: offerLabel(target), run } });
+        toasts.show({ text: "", passing: true, action: { label: offerLabel(target), run } });
       } else {
         setOffered(null);
         selection.inspectTarget(target, partStage, true);
@@ -49,6 +48,12 @@ export function useFollowing({ projectId, stage }: Place, selection: Selection, 
     offer: useMemo(() => (label ? { label, run: show } : null), [label, show]),
   };
 }
+
+/** The keys of somebody who searches or calculates must not end up elsewhere either. */
+const typesIn = (spot: "drawer" | "stage"): boolean =>
+  document.activeElement?.matches(
+    `main.stage ${spot === "drawer" ? ".drawer " : ""}:is(textarea, input:not([type="checkbox"]))`,
+  ) ?? false;
 
 const offerLabel = (target: InspectTarget): string => `Show ${anchorKey(selectionAnchor(target))}`;
 

@@ -1,7 +1,7 @@
 // What is known of the design's checks, on every stage: the rail counts the problems.
 
 import { useMemo } from "react";
-import { useAsk } from "../client.js";
+import { useAsk, useSnapshot } from "../client.js";
 import { type Desk, useKeptOn } from "../desk.js";
 import { useKeyedState, useOnChange } from "../kit.js";
 import { beforeClasses, type ReviewSources } from "../stages/review/groups.js";
@@ -26,13 +26,16 @@ export function useReview({ projectId }: Place, { design, versions }: ProjectDes
   const current =
     (design?.sch === null || checks.erc?.of === versions.design) &&
     (design?.pcb === null || checks.drc?.of === versions.design);
-  const [readAt, setReadAt] = useKeyedState<string | null>(projectId, null);
-  useOnChange(`${current || live} ${versions.layout}`, () => {
+  const hellos = useSnapshot((snapshot) => snapshot.hellos);
+  const [readAt, setReadAt] = useKeyedState<string | null>(`${projectId} ${hellos}`, null);
+  useOnChange(`${hellos} ${current || live} ${versions.layout}`, () => {
     if (current || live) setReadAt(versions.layout);
   });
   const plan = useAsk("layout.read", readAt === null ? null : params, { version: readAt, delayMs: SETTLE_MS });
-  const { answer } = plan;
-  useOnChange(answer, () => answer && !current && known.refresh());
+  useOnChange(plan.answer, () => plan.answer && !current && known.refresh());
+  // After a reconnection the last answer stays until the design is known to be the same.
+  const [answer, setAnswer] = useKeyedState(projectId, plan.answer);
+  if (plan.answer && plan.answer !== answer) setAnswer(plan.answer);
   const layout: ReviewSources["layout"] = useMemo(() => {
     if (!answer) return plan.loading ? "loading" : null;
     return answer.layout.classes.length > 0 ? answer.status.checks : beforeClasses(answer.status.checks);

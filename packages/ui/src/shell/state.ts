@@ -3,7 +3,7 @@
 import { useState } from "react";
 import { useClient } from "../client.js";
 import { Desk } from "../desk.js";
-import { useKeyedState, useOnChange } from "../kit.js";
+import { useKeyedState, useOnChange, useStable } from "../kit.js";
 import type { SettingsPane } from "../settings/panes.js";
 import { useProjectDesign } from "./design.js";
 import { useFolders } from "./folders.js";
@@ -26,12 +26,12 @@ export type Shell = ReturnType<typeof useShell>;
 
 export function useShell() {
   const place = usePlace();
-  const [toast, toasts] = useToast(place.stage);
+  const [toast, toasts] = useToast(place);
   const [dialog, openDialog] = useState<ShellDialog | null>(null);
   const design = useProjectDesign(place);
   const client = useClient();
   useOnChange(place.projectId, () => client.answers.open(place.projectId));
-  const desk = useProjectDesk(place.projectId);
+  const { desk, hasUnsent } = useProjectDesk(place.projectId);
   const pane = usePane(place, desk);
   const selection = useSelection(place, design, desk);
   const views = useDesignViews(place, design, selection, desk);
@@ -47,6 +47,7 @@ export function useShell() {
     dialog,
     openDialog,
     desk,
+    hasUnsent,
     design,
     pane,
     selection,
@@ -64,9 +65,9 @@ export function useShell() {
 }
 
 /** Each project has its own, which waits while another project is open. */
-function useProjectDesk(projectId: string | null): Desk {
+function useProjectDesk(projectId: string | null) {
   const [desks] = useState(() => new Map<string | null, Desk>());
   const desk = desks.get(projectId) ?? new Desk();
   desks.set(projectId, desk);
-  return desk;
+  return { desk, hasUnsent: useStable(() => [...desks.values()].some((desk) => desk.hasUnsent())) };
 }

@@ -3,12 +3,15 @@
 import { messageOf } from "@gavrovesk/protocol/text";
 import { useLayoutEffect, useState } from "react";
 import { Icon, IconButton, useActions, useOnChange } from "../kit.js";
+import type { Place } from "./route.js";
 
 export interface ToastNote {
   text: string;
   /** Its tooltip. */
   title?: string;
   error?: boolean;
+  /** It goes when the person turns to another stage. */
+  passing?: boolean;
   action?: { label: string; title?: string; run(): void };
 }
 
@@ -18,10 +21,10 @@ export interface Toasts {
   runToasted(action: () => unknown): Promise<boolean>;
 }
 
-export function useToast(stage: string): [ToastNote | null, Toasts] {
+export function useToast({ stage, followed }: Pick<Place, "stage" | "followed">): [ToastNote | null, Toasts] {
   const [note, show] = useState<ToastNote | null>(null);
   // What failed on the stage that the person left is no news on the next one, where the note would only lie in the way.
-  useOnChange(stage, () => show((now) => (now?.error && !now.action ? null : now)));
+  useOnChange(stage, () => followed || show((now) => (now?.passing || (now?.error && !now.action) ? null : now)));
   const runToasted = async (action: () => unknown) => {
     show(null);
     try {

@@ -38,6 +38,8 @@ test("a thermal case is set up and run, and its heat lies on the part that has t
   await enter(field(page, "U1 power"), "1");
   await enter(field(page, "C1 power"), "0,001");
   await enter(field(page, "Ambient"), "2000");
+  await page.getByRole("alert").getByText("Ambient: “2000” is more than 200").waitFor();
+  await enter(field(page, "Ambient"), "");
   await expect.poll(() => field(page, "Ambient").inputValue()).toBe("25");
   await page.getByRole("cell", { name: "1.001 W" }).waitFor();
   await button(page, "Run").click();
@@ -135,6 +137,15 @@ test("a feed and an antenna are solved, and the tuning is applied beside the boa
   await field(page, "Margin").fill("2");
   await button(page, "Run").click();
   await expect.poll(async () => (await ask("em.status", { projectId })).results[0]?.key).toMatch(/,2]$/);
+
+  // Half a change of the band is not solved as the band before it.
+  const results = async () => JSON.stringify((await ask("em.status", { projectId })).results);
+  const before = await results();
+  await combo(page, "Band").selectOption("Custom");
+  await field(page, "Stop").fill("1000");
+  await button(page, "Run").click();
+  await page.getByRole("alert").getByText("The band’s Stop must be above its Start.").waitFor();
+  expect([await field(page, "Stop").inputValue(), await results()]).toEqual(["1000", before]);
 
   const bands = [{ name: "ISM", start: 2400e6, stop: 2483.5e6 }];
   const rf = { name: "Whip", net: "/ANT", sweep: { start: 2e9, stop: 3e9 }, bands };

@@ -11,3 +11,20 @@ export async function enter(box: Locator, text: string): Promise<void> {
   await box.fill(text);
   await box.press("Enter");
 }
+
+/** Holds the page's next request of this method back until `release()`. */
+export function holdBack(page: Page, method: string) {
+  return page.evaluate((method) => {
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (data) {
+      if (!String(data).includes(`"${method}"`)) return send.call(this, data);
+      WebSocket.prototype.send = send;
+      Object.assign(window, { release: () => send.call(this, data) });
+    };
+  }, method);
+}
+
+export const release = async (page: Page) => {
+  await page.waitForFunction("'release' in window");
+  await page.evaluate("release()");
+};

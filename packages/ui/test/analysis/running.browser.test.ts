@@ -2,31 +2,14 @@
 
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { openWorkbench } from "../../../../testing/browser.js";
-import { button, combo, enter, field, tab } from "./page.js";
+import { look, openWorkbench } from "../../../../testing/browser.js";
+import { button, combo, enter, field, holdBack, release, tab } from "./page.js";
 
 const stage = (page: Page, name: string) =>
   page
     .getByRole("navigation", { name: "Stages" })
     .getByRole("button", { name: new RegExp(`^${name}`) })
     .click();
-
-/** Holds the page's next request of this method back until `release()`. */
-function holdBack(page: Page, method: string) {
-  return page.evaluate((method) => {
-    const { send } = WebSocket.prototype;
-    WebSocket.prototype.send = function (data) {
-      if (!String(data).includes(`"${method}"`)) return send.call(this, data);
-      WebSocket.prototype.send = send;
-      Object.assign(window, { release: () => send.call(this, data) });
-    };
-  }, method);
-}
-
-const release = async (page: Page) => {
-  await page.waitForFunction("'release' in window");
-  await page.evaluate("release()");
-};
 
 test("a thermal case is solved with the power that was typed last, and its failure is told on another stage", async () => {
   const { page, ask, projectId } = await openWorkbench({ demo: "stickhub", stage: "simulate" });
@@ -47,6 +30,24 @@ test("a thermal case is solved with the power that was typed last, and its failu
   const hot = await shown();
   const again = await ask("thermal.run", { projectId, caseId: "TH-1" });
   expect([again.parts[0]?.watts, again.max.t.toFixed(1)]).toEqual([2, hot.toFixed(1)]);
+
+  // A text that is no number stays, through a look elsewhere too, and nothing is solved with the value before it.
+  const solvedAt = async () => (await ask("sim.list", { projectId }))[0]?.last?.at;
+  const before = await solvedAt();
+  const refusal = page.getByRole("alert").getByText("U1 power: “3 W” is not a number");
+  await field(page, "U1 power").fill("3 W");
+  await button(page, "Run").click();
+  await refusal.waitFor();
+  await look(page, "simulate-refused");
+  await stage(page, "Review");
+  await stage(page, "Simulate");
+  await button(page, "Run").click();
+  await refusal.waitFor();
+  expect([await field(page, "U1 power").inputValue(), await solvedAt()]).toEqual(["3 W", before]);
+  await field(page, "U1 power").fill("3");
+  await button(page, "Run").click();
+  await expect.poll(shown).toBeGreaterThan(hot + 1);
+  expect(await page.getByRole("alert").count()).toBe(0);
 
   await ask("sim.edit", {
     projectId,

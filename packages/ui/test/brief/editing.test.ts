@@ -13,13 +13,31 @@ beforeEach(() => {
 
 const conflict = (id: string, rev: number) => ({ ok: false, errors: [], conflicts: [{ id, rev }] });
 
+function fakeHub(request: unknown) {
+  const client = { request, snapshot: { connected: true }, subscribe: (told: () => void) => (tell = told) };
+  let tell = () => {};
+  const reconnect = () => {
+    for (const connected of [false, true]) {
+      client.snapshot = { connected };
+      tell();
+    }
+  };
+  return { client: client as unknown as HubClient, reconnect };
+}
+
 /** A document whose edits wait until the test answers them, and a note of it with its text open. */
 function openNote() {
   const sent: BriefOp[] = [];
   const waiting: ((answer: unknown) => void)[] = [];
   const request = (method: string, { ops }: { ops: BriefOp[] }) =>
-    new Promise((resolve) => method === "brief.edit" && sent.push(...ops) && waiting.push(resolve));
-  const doc = new BriefDocument({ request } as HubClient, "project");
+    new Promise((resolve, reject) => {
+      if (method !== "brief.edit") return;
+      sent.push(...ops);
+      waiting.push((answer) => (answer instanceof Error ? reject(answer) : resolve(answer)));
+    });
+  const { client, reconnect } = fakeHub(request);
+  const tell = vi.fn();
+  const doc = new BriefDocument(client, "project", tell);
   const editing = editingOf(doc, "power");
   const prose = new Prose(editing, { text: "", rev: 1 }, (text, base) => ({ op: "note", id: "power", text, base }));
   const onEnd = vi.fn();
@@ -28,7 +46,7 @@ function openNote() {
     waiting.shift()!(answer);
     await vi.runAllTimersAsync();
   };
-  return { doc, editing, prose, sent, answer, onEnd, close: prose.open(onEnd) };
+  return { doc, editing, prose, sent, answer, tell, reconnect, onEnd, close: prose.open(onEnd) };
 }
 
 test("a title and a text typed during a save follow it, each on the revision before, also when the editor has gone", async () => {
@@ -45,6 +63,33 @@ test("a title and a text typed during a save follow it, each on the revision bef
     { text: "One two", base: 3 },
   ]);
   expect(doc.state.saving).toBe("saved");
+});
+
+test("what was typed while the hub was away is sent when it is back, and a refusal told, also when the editor has gone", async () => {
+  const { doc, prose, sent, answer, tell, reconnect, close } = openNote();
+  prose.type("One");
+  close();
+  await answer(new CodedError("disconnected", "Away."));
+  reconnect();
+  await answer({ ok: false, errors: ["ops[0] (note): Too long."], conflicts: [] });
+  expect([sent.length, tell.mock.calls, doc.state.saving]).toEqual([
+    2,
+    [["The Brief was not saved: Too long."]],
+    "unsaved",
+  ]);
+});
+
+test("a title typed earlier is sent on the revision it was typed on, raised by the person's own edits", async () => {
+  const { editing, sent, answer, prose, close } = openNote();
+  editing.kept = true;
+  prose.type("One");
+  await answer({ ok: true, rev: 2 });
+  close();
+  await vi.runAllTimersAsync();
+  editing.join(7, () => {});
+  void editing.send((base) => ({ op: "note", id: "power", title: "Budget", base }));
+  await vi.runAllTimersAsync();
+  expect(sent.at(-1)).toMatchObject({ title: "Budget", base: 2 });
 });
 
 test.each(["Use theirs", "Remove"])("nothing is saved after %s", async (way) => {
@@ -82,7 +127,7 @@ test("an edit that meets no hub is told from a refused one, and its error goes w
     if (failure) throw failure;
     return {};
   };
-  const doc = new BriefDocument({ request } as unknown as HubClient, "project");
+  const doc = new BriefDocument(fakeHub(request).client, "project", () => {});
   const read = () => {
     failure = null;
     doc.reload();

@@ -109,13 +109,18 @@ test("order files are written with what was just typed, and never after it was r
   await look(page, "fab-install");
   await button(page, "Cancel").click();
 
-  // A refused value goes back, and the build that waited for it does not start.
+  // A refused value stays, and no build starts until it is corrected, wherever it is asked for.
   const rows = await field(page, "Rows").inputValue();
   await field(page, "Rows").fill("99");
   await button(page, "Build panel").click();
   await page.getByRole("alert").waitFor();
+  await tab(page, "Order files").click();
+  await button(page, "Build panel").click();
+  await page.getByRole("alert").getByText("Rows: “99” is not saved.").waitFor();
   await idle(page);
-  expect([await field(page, "Rows").inputValue(), await button(page, "Install").count()]).toEqual([rows, 0]);
+  expect([await field(page, "Rows").inputValue(), await button(page, "Install").count()]).toEqual(["99", 0]);
+  await field(page, "Rows").fill(rows);
+  expect(await page.getByRole("alert").count()).toBe(0);
 
   await tab(page, "Order files").click();
   await field(page, "Footprint").fill("Mine");

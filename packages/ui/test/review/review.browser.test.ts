@@ -1,11 +1,12 @@
 import { spawn } from "node:child_process";
-import { readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
 import { copyOf, kicadCli, scratch } from "../../../../testing/kicad.js";
 import { schematicPins } from "../../src/lib/kicad-text.js";
+import { holdBack, release } from "../analysis/page.js";
 import { markedAt, near } from "../design/page.js";
 
 const SHEET = "pic_programmer.kicad_sch";
@@ -31,7 +32,11 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   const erc = severities("sch", "erc", join(root, SHEET));
   const drc = severities("pcb", "drc", join(root, BOARD), "--schematic-parity");
 
-  const { page, home, killHub, startHub } = await openWorkbench({ root, stage: "review&debug", restarts: true });
+  // Notes what KiCad's program is started for.
+  const [cli, started] = [join(scratch(), "kicad-cli"), join(scratch(), "started")];
+  writeFileSync(cli, `#!/bin/sh\necho "$*" >> ${started}\nexec kicad-cli "$@"\n`, { mode: 0o755 });
+  const env = { GAVROVESK_KICAD_CLI: cli };
+  const { page, killHub, startHub } = await openWorkbench({ root, stage: "review&debug", restarts: true, env });
   await button(page, "Run checks").last().click();
   await group(page, "ERC").getByRole("button").first().waitFor();
   expect(await group(page, "ERC").locator(".badge").innerText()).toBe(`${erc.length}`);
@@ -70,18 +75,16 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
     await tab(page, `Errors ${errors}`).waitFor();
   }
 
-  // A new page of a new hub knows the same, and nothing was run for it: every run is kept anew.
-  const checks = join(home, ".gavrovesk/checks");
-  const kept = () => readdirSync(checks).map((name) => [name, statSync(join(checks, name)).mtimeMs]);
-  const before = kept();
+  // A new page of a new hub knows the same, and KiCad checks nothing for it.
   await killHub();
+  rmSync(started);
   await startHub();
   await page.reload();
   await page.getByRole("button", { name: `Review ${errors} errors` }).waitFor();
   await rules.getByText(`${hits}`, { exact: true }).waitFor();
   expect(await group(page, "ERC").locator(".badge").innerText()).toBe(`${erc.length}`);
   expect(await group(page, "DRC").locator(".badge").innerText()).toBe(`${drc.length}`);
-  expect(kept()).toEqual(before);
+  expect(readFileSync(started, "utf8")).not.toMatch(/^(sch erc|pcb drc) /m);
 
   const outdated = page.getByText("The design has changed since DRC ran");
   expect(await outdated.count()).toBe(0);
@@ -95,6 +98,15 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   await button(page, "Run checks").click();
   await page.getByRole("alert").getByText("DRC failed · needs KiCad 99+").waitFor();
   expect(await group(page, "DRC").locator(".badge").innerText()).toBe("Failed");
+
+  // Somebody who looks at another stage is told, too.
+  await holdBack(page, "review.checks");
+  await button(page, "Run checks").click();
+  await page.getByRole("button", { name: /^Enclosure/ }).click();
+  await release(page);
+  await page.getByRole("alert").getByText("DRC failed · needs KiCad 99+").waitFor();
+  await page.getByRole("button", { name: "Open Review" }).click();
+  await tab(page, "Bill of materials").waitFor();
 });
 
 test("a change waits while KiCad has the sheet open and is applied anyway; the bill of materials shows it", async () => {

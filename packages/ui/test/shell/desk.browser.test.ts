@@ -18,8 +18,16 @@ test("views, texts and questions are as they were left, and an agent's pointer o
   const sheet = page.getByRole("combobox", { name: "Sheet", exact: true });
 
   await stage(page, "Parts").click();
+  const list = page
+    .getByRole("main")
+    .locator(".scroll")
+    .filter({ has: page.getByRole("table") });
   await page.getByRole("main").getByRole("button", { name: "U1", exact: true }).first().click();
   await drawer(page, "Inspector").waitFor();
+  await list.evaluate((list) => list.scrollTo(0, 150));
+  await stage(page, "Review").click();
+  await stage(page, "Parts").click();
+  await expect.poll(() => list.evaluate((list) => list.scrollTop)).toBe(150);
   await stage(page, "Schematic").click();
   await drawer(page, "Inspector").waitFor();
   await sheet.selectOption({ label: "pic_sockets" });
@@ -68,6 +76,17 @@ test("views, texts and questions are as they were left, and an agent's pointer o
   await search.waitFor();
   await page.keyboard.type(" what");
   expect([await message(page, "Agent").inputValue(), await search.inputValue()]).toEqual(["And what", "R_"]);
+
+  // A pointer does not take the field from somebody who calculates.
+  await stage(page, "Layout").click();
+  await page.getByRole("main").getByRole("button", { name: "Impedance", exact: true }).click();
+  await page.getByRole("main").getByRole("tab", { name: "Calculator", exact: true }).click();
+  const width = page.getByRole("main").getByRole("textbox", { name: "W", exact: true });
+  await message(page, "Agent").fill("And now?");
+  await page.keyboard.press("Enter");
+  await width.focus();
+  await offer.waitFor();
+  expect(await width.evaluate((field) => field === document.activeElement)).toBe(true);
 
   // In a narrow window the chat covers the stage, and an agent that turns to another one does not fold it.
   await page.setViewportSize({ width: 800, height: 900 });

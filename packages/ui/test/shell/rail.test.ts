@@ -9,7 +9,7 @@ const QUIET: BadgeFacts = {
   gaps: 0,
   nets: null,
   runs: [],
-  review: { errors: 0, warnings: 0, checked: true },
+  review: { errors: 0, warnings: 0, checked: true, changed: false },
   panelStale: false,
 };
 
@@ -24,10 +24,13 @@ test.each<[Partial<BadgeFacts>, Record<string, string>]>([
     { schematic: "None", layout: "None" },
   ],
   [
-    { design: { sheets: 3 }, review: { errors: 1, warnings: 2, checked: true } },
+    { design: { sheets: 3 }, review: { errors: 1, warnings: 2, checked: true, changed: true } },
     { schematic: "3 sheets", review: "1 error" },
   ],
-  [{ review: { errors: 0, warnings: 0, checked: false } }, { review: "Not run" }],
+  [{ review: null }, { review: "Not run" }],
+  [{ review: "loading" }, {}],
+  [{ review: { errors: 0, warnings: 0, checked: false, changed: true } }, { review: "Not run" }],
+  [{ review: { errors: 0, warnings: 0, checked: true, changed: true } }, { review: "Out of date" }],
 ])("the badges of %j", (facts, texts) => {
   const badges = Object.entries(stageBadges({ ...QUIET, ...facts }));
   expect(Object.fromEntries(badges.map(([stage, { text }]) => [stage, text]))).toEqual(texts);

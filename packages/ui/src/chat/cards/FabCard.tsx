@@ -1,7 +1,8 @@
 // The card of a panel that an agent built, or of order files that it wrote.
 
 import { readRefusal } from "@gavrovesk/protocol/panel";
-import { CardLine, Spinner, useAttempt } from "../../kit.js";
+import { useWork } from "../../desk.js";
+import { CardLine, Spinner } from "../../kit.js";
 import { checksLines, outputsLines, outputsTitle } from "../../lib/fab/card.js";
 import { linesOf } from "../../lib/text.js";
 import type { CardProps } from "../cards.js";
@@ -10,7 +11,7 @@ import { CardButton } from "./CardButton.js";
 export function FabCard({ item, project, actions }: CardProps<"fab">) {
   const { fab } = actions.drafts;
   const { build } = item;
-  const { busy, error, run } = useAttempt();
+  const { locked: busy, error, run } = useWork(`save panel ${build?.id}`);
   const isProjects = build !== null && project.panel?.saved === build.id;
   const saved = item.saved !== null || isProjects;
   const force = error !== null && readRefusal(error).overrule === "force";
@@ -30,7 +31,7 @@ export function FabCard({ item, project, actions }: CardProps<"fab">) {
         look="primary"
         title={`Save this build into panel/ ${force ? "despite its errors" : "beside the board"}`}
         disabled={busy}
-        onClick={() => run(() => fab.save(build.id, force))}
+        onClick={() => run("Saving the panel", () => fab.save(build.id, force))}
       >
         {busy && <Spinner />}
         {force ? "Save anyway" : "Save to panel/"}

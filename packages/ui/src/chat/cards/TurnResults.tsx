@@ -5,7 +5,7 @@ import type { BeforeAfter } from "@gavrovesk/protocol/events";
 import { type DocTurn, entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import type { TurnUndone } from "@gavrovesk/protocol/wire/documents";
-import { useState } from "react";
+import { useKept } from "../../desk.js";
 import { CardLine, classes, statusWord, useAttempt, useDesign } from "../../kit.js";
 import { capitalize } from "../../lib/text.js";
 import type { ChatActions } from "../../shell/actions.js";
@@ -153,7 +153,7 @@ interface ResultSectionProps {
 
 function ResultSection({ tag, summary, thread, turnId, turn, rows, onView, undo }: ResultSectionProps) {
   const { busy, run } = useAttempt();
-  const [skipped, setSkipped] = useState<TurnUndone["skipped"]>([]);
+  const [skipped, setSkipped] = useKept<TurnUndone["skipped"]>(`${turnId} ${tag} skipped`, []);
   if (rows.length === 0) return null;
 
   const recorded = Object.values(turn.items).every(({ to }) => to !== null);

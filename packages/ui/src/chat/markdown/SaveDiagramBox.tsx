@@ -1,14 +1,20 @@
 import { DIAGRAM_KINDS, type DiagramKind } from "@gavrovesk/protocol/brief";
 import { type KeyboardEvent, useState } from "react";
-import { ErrorNotice, Select, useAttempt, useDesign } from "../../kit.js";
+import { ErrorNotice, Select, takeFocus, useAttempt, useDesign } from "../../kit.js";
 import { freeSlug } from "../../lib/slug.js";
 import { capitalize } from "../../lib/text.js";
 import type { DiagramSaver } from "../diagram-saver.js";
 
 /** Asks for a title and a kind, and saves a chat's diagram into the Brief. */
-export function SaveDiagramBox({ text, save, onDone }: { text: string; save: DiagramSaver; onDone(): void }) {
+export function SaveDiagramBox(props: {
+  text: string;
+  title: string;
+  setTitle(title: string): void;
+  save: DiagramSaver;
+  onDone(): void;
+}) {
+  const { text, title, setTitle, save, onDone } = props;
   const { brief } = useDesign();
-  const [title, setTitle] = useState("");
   const [kind, setKind] = useState(() => guessKind(text));
   const { busy, error, run } = useAttempt();
   const ready = !busy && title.trim() !== "";
@@ -32,8 +38,7 @@ export function SaveDiagramBox({ text, save, onDone }: { text: string; save: Dia
           className="input"
           aria-label="Title"
           placeholder="Title"
-          // biome-ignore lint/a11y/noAutofocus: the person has just opened the box
-          autoFocus
+          ref={takeFocus}
           value={title}
           onChange={(event) => setTitle(event.target.value)}
           onKeyDown={onKeyDown}

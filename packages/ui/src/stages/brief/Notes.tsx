@@ -2,8 +2,9 @@
 
 import { isBriefSlug } from "@gavrovesk/protocol/brief";
 import type { BriefNote } from "@gavrovesk/protocol/brief/document";
-import { useState } from "react";
 import { MarkdownText } from "../../chat/MarkdownText.js";
+import { useTyped } from "../../desk.js";
+import { useOnChange } from "../../kit.js";
 import { useBrief } from "./context.js";
 import { BriefField, ConfirmRemove, ItemEditor, ProseEditor, useFields, useItemEditing } from "./editors.js";
 import { AddButton, AuthorLine, BriefSection, SectionButton, useItemPlace } from "./items.js";
@@ -98,23 +99,32 @@ function NoteItem(props: { note: BriefNote; editing: boolean; onEdit(): void; on
 
 function NoteTitleEditor({ note, onEnd }: { note: BriefNote; onEnd(): void }) {
   const { id } = note;
-  const editing = useItemEditing(id, note.rev, onEnd);
-  // Not `note.title`: passing through the field must not send the old title over one that was changed elsewhere.
-  const [saved, setSaved] = useState(note.title);
-  const leave = (title: string) => {
-    if (!title || title === saved) return;
-    void editing.send(
-      (base) => ({ op: "note", id, title, base }),
-      () => setSaved(title),
-    );
+  // Null while nothing is typed: passing through the field must not send the old title over one that was changed elsewhere.
+  const { value: typed, changed, set: setTyped, done } = useTyped<string | null>(`note title ${id}`, null);
+  const editing = useItemEditing(id, note.rev, () => {
+    done();
+    onEnd();
+  });
+  useOnChange(changed, () => {
+    editing.kept = changed;
+  });
+  const leave = async () => {
+    const title = typed?.trim();
+    if (title && title !== note.title) {
+      const { saved } = await editing.send((base) => ({ op: "note", id, title, base }));
+      if (!saved) return;
+      await editing.doc.reading;
+    }
+    setTyped((now) => (now === typed ? null : now));
   };
   return (
     <>
       <input
         className="input"
         aria-label="Title"
-        defaultValue={saved}
-        onBlur={(event) => leave(event.target.value.trim())}
+        value={typed ?? note.title}
+        onChange={(event) => setTyped(event.target.value)}
+        onBlur={leave}
         onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && event.currentTarget.blur()}
       />
       <span className="mono faint">{id}</span>

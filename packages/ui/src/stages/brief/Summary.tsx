@@ -3,7 +3,7 @@
 import { useState } from "react";
 import { MarkdownText } from "../../chat/MarkdownText.js";
 import { useKept, useTyped } from "../../desk.js";
-import { editorKeys, IconButton, takeFocus } from "../../kit.js";
+import { editorKeys, IconButton, takeFocus, useOnChange } from "../../kit.js";
 import { useBrief } from "./context.js";
 import { EditorActions, ProseEditor, useItemEditing } from "./editors.js";
 import { AuthorLine, BriefSection, SectionButton, useItemPlace } from "./items.js";
@@ -25,13 +25,16 @@ export function BriefTitle({ projectName }: { projectName: string }) {
 
 function TitleEditor({ title, projectName, onDone }: { title: string; projectName: string; onDone(): void }) {
   const { brief, api } = useBrief();
-  const { value: typed, set: setTyped, done } = useTyped("brief title", title);
+  const { value: typed, changed, set: setTyped, done } = useTyped("brief title", title);
   const [busy, setBusy] = useState(false);
   const close = () => {
     done();
     onDone();
   };
   const editing = useItemEditing("summary", brief.summary.rev, close);
+  useOnChange(changed, () => {
+    editing.kept = changed;
+  });
   const save = async () => {
     if (busy) return;
     setBusy(true);

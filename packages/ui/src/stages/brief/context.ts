@@ -38,10 +38,9 @@ const INDEXING_MS = 3000;
 
 export function useBriefDocument(projectId: string, version: string) {
   const client = useClient();
-  const api = useOwned("brief", () => new BriefDocument(client, projectId));
+  const api = useOwned("brief", (tell) => new BriefDocument(client, projectId, tell));
   const connection = useSnapshot((snapshot) => snapshot.connected && snapshot.hellos);
   useOnChange(`${connection} ${version}`, () => connection && api.changed());
-  useOnChange(connection, () => connection && api.resend());
   const state = useSyncExternalStore(api.subscribe, () => api.state);
   const pending = connection && state.read?.status.pending;
   useOnChange(pending, () => {

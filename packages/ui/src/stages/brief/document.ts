@@ -35,12 +35,15 @@ const OPERATION = /^Invalid operations: |\bops\[\d+\](?: \([^)]*\))?[.:] ?/g;
 
 const isAway = (failure: unknown): boolean => failureCode(failure) === "disconnected";
 
+type BriefClient = Pick<HubClient, "request" | "subscribe" | "snapshot">;
+
 export class BriefDocument {
   state: BriefDocumentState = { read: null, error: null, held: null, saving: "saved" };
   /** Settles when the latest read has been answered. */
   reading: Promise<void> = Promise.resolve();
   readonly projectId: string;
-  readonly #client: Pick<HubClient, "request">;
+  readonly #client: BriefClient;
+  readonly #tell: (error: string) => void;
   readonly #listeners = new Set<() => void>();
   readonly #dirty = new Set<string>();
   /** By item: sends a text again that did not reach the hub. */
@@ -52,9 +55,18 @@ export class BriefDocument {
   #readShown = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(client: Pick<HubClient, "request">, projectId: string) {
+  /** @param tell a refused edit, in case nobody looks at the Brief any more */
+  constructor(client: BriefClient, projectId: string, tell: (error: string) => void) {
     this.#client = client;
+    this.#tell = tell;
     this.projectId = projectId;
+    // For as long as the page.
+    let { connected } = client.snapshot;
+    client.subscribe(() => {
+      const was = connected;
+      connected = client.snapshot.connected;
+      if (connected && !was) for (const send of [...this.#unsent.values()]) send();
+    });
   }
 
   readonly subscribe = (listener: () => void): (() => void) => {
@@ -89,10 +101,13 @@ export class BriefDocument {
     }
     if (answer.conflicts.length === 0) {
       const away = "away" in answer && answer.away;
-      this.setError(answer.errors.map((reason) => reason.replace(OPERATION, "")).join(" "), away);
+      const error = answer.errors.map((reason) => reason.replace(OPERATION, "")).join(" ");
+      this.setError(error, away);
+      if (!away) this.#tell(`The Brief was not saved: ${error}`);
       return { saved: false, theirs: false, away };
     }
     this.reload();
+    this.#tell(`The Brief was not saved: ${answer.conflicts.map(({ id }) => id).join(", ")} changed elsewhere`);
     this.state.held?.answer(NOT_SAVED);
     return new Promise((resolve) => this.#set({ held: { ops, conflicts: answer.conflicts, answer: resolve } }));
   }
@@ -118,11 +133,6 @@ export class BriefDocument {
   sendLater(id: string, send: (() => unknown) | null): void {
     if (send) this.#unsent.set(id, send);
     else this.#unsent.delete(id);
-  }
-
-  /** The hub is back. */
-  resend(): void {
-    for (const send of [...this.#unsent.values()]) send();
   }
 
   /** Marks or clears an item's unsaved text. */

@@ -19,6 +19,8 @@ export class ItemEditing {
   readonly doc: BriefDocument;
   readonly id: string;
   base = 0;
+  /** Something typed on `base` waits for its editor to come back. */
+  kept = false;
   readonly #editors = new Set<{ onEnd(): void }>();
   #queue: Promise<unknown> = Promise.resolve();
   #waiting = 0;
@@ -36,7 +38,7 @@ export class ItemEditing {
    * @returns how to leave
    */
   join(rev: number, onEnd: () => void): () => void {
-    if (this.#editors.size === 0 && this.#waiting === 0) this.base = rev;
+    if (this.#editors.size === 0 && this.#waiting === 0 && !this.kept) this.base = rev;
     const editor = { onEnd };
     this.#editors.add(editor);
     return () => this.#editors.delete(editor);
@@ -79,6 +81,7 @@ export class ItemEditing {
 
   #end(): void {
     this.#ends++;
+    this.kept = false;
     writeBriefDraft(this.doc.projectId, this.id, null);
     this.doc.dirty(this.id, false);
     for (const { onEnd } of this.#editors) onEnd();

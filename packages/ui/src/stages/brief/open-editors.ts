@@ -3,11 +3,14 @@
 
 import type { ItemMeta } from "@gavrovesk/protocol/wire/documents";
 import { useKept } from "../../desk.js";
+import { useOnChange } from "../../kit.js";
 import { useBrief } from "./context.js";
 
 interface Opened<Item> {
   /** The item as it was then. Its revision is the one that the edit is based on. */
   item: Item;
+  /** As it was last seen. */
+  last: Item;
   at: number;
   /** What of the item is edited. */
   part: string;
@@ -24,20 +27,26 @@ export function useOpenEditors<Item extends ItemMeta & { id: string }>(section: 
   const { editable } = useBrief();
   const [opened, setOpened] = useKept<readonly Opened<Item>[]>(`brief ${section} editors`, []);
   const [adding, setAdding] = useKept(newItem(section), false);
+  useOnChange(items, () =>
+    setOpened((all) => {
+      const news = all.map((one) => ({ ...one, last: items.find(({ id }) => id === one.item.id) ?? one.last }));
+      return news.some(({ last }, at) => last !== all[at]!.last) ? news : all;
+    }),
+  );
   const shown = editable ? opened : [];
   const rows: Row<Item>[] = items.map((item) => ({
     item,
     opened: shown.find((one) => one.item.id === item.id) ?? null,
   }));
   for (const one of shown) {
-    if (!items.some(({ id }) => id === one.item.id)) rows.splice(one.at, 0, { item: one.item, opened: one });
+    if (!items.some(({ id }) => id === one.item.id)) rows.splice(one.at, 0, { item: one.last, opened: one });
   }
   return {
     rows,
     open: (item: Item, part = "") =>
       setOpened((all) => [
         ...all.filter((one) => one.item.id !== item.id),
-        { item, part, at: items.findIndex(({ id }) => id === item.id) },
+        { item, last: item, part, at: items.findIndex(({ id }) => id === item.id) },
       ]),
     close: (id: string) => setOpened((all) => all.filter((one) => one.item.id !== id)),
     adding: editable && adding,

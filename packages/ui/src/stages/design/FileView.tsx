@@ -2,9 +2,9 @@
 
 import type { Box } from "@gavrovesk/protocol/box";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
-import { type ReactNode, useEffect, useMemo, useState } from "react";
-import { type CameraTarget, useKept, useRequest } from "../../desk.js";
-import { useDesign, useKeyedState, useStable, ZoomButtons } from "../../kit.js";
+import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import { type CameraTarget, useKept, useRequest, useWaiting } from "../../desk.js";
+import { useDesign, useKeyedState, useOnChange, useStable, ZoomButtons } from "../../kit.js";
 import { fileUrl } from "../../lib/files.js";
 import { changeMarks, type Mark, PICK_COLOR, pinMark } from "../../lib/marks.js";
 import type { LayerView } from "../../lib/view-state.js";
@@ -51,6 +51,7 @@ export interface FileViewProps {
 const PICKED_COLOR = "#e08a4c";
 /** How much shows round a located point, in mm. */
 const PIN_SURROUND = 4;
+const SOUGHT_MS = 10_000;
 
 export function FileView(props: FileViewProps) {
   const { kind, projectId, file, commit, version, compare, layers, picked, nets } = props;
@@ -94,10 +95,22 @@ export function FileView(props: FileViewProps) {
     const item = target.kind === "part" ? target.ref : netPins(target.name);
     return (await open.thread.ask("focusBox", item).catch(unlessFailed(open.thread))) ?? null;
   };
-  // A target that is not found waits for a later version of the file.
+  // A target that is not found waits for the next versions of the file. One that comes much later would surprise.
   const ready = useMemo(() => open && { open, index }, [open, index]);
+  const sought = useRef<{ target: CameraTarget; since: number }>(null);
+  const [asked, moved] = [useRef(0), useRef(0)];
+  useOnChange(useWaiting("camera"), () => {
+    asked.current = performance.now();
+  });
+  const onHand = () => {
+    moved.current = performance.now();
+  };
   useRequest("camera", ready, async (target, signal) => {
+    if (sought.current?.target !== target) sought.current = { target, since: Date.now() };
+    if (Date.now() - sought.current.since > SOUGHT_MS) return;
     const box = await boxOf(target);
+    // Somebody who has turned to another place meanwhile is left there.
+    if (moved.current > asked.current) return;
     if (!box || signal.aborted) return false;
     const margin = Math.max(1.5, 0.25 * Math.max(box.x2 - box.x1, box.y2 - box.y1));
     host?.zoomTo(box, target.kind === "box" ? margin : undefined);
@@ -143,7 +156,7 @@ export function FileView(props: FileViewProps) {
   );
   return (
     <div className="stage-body">
-      <div className="stage-main">
+      <div className="stage-main" onWheelCapture={onHand} onPointerDownCapture={onHand}>
         <ViewerCanvas kind={kind} onHost={onHost} status={status} marks={marks} dim={dim}>
           {props.corners}
           <ZoomButtons onZoom={(factor) => host?.zoomBy(factor)} onFit={() => host?.fit()} />

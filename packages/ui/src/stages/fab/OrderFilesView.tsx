@@ -7,8 +7,8 @@ import type { FabRule, OrderFilesResult, OrderTarget, OutputsPatch } from "@gavr
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { type MouseEvent, useRef } from "react";
 import { useAsk, useClient } from "../../client.js";
-import { useKept, useTyped, type Work } from "../../desk.js";
-import { CommitTextField, ErrorNotice, Icon, IconButton, Segmented, TextField } from "../../kit.js";
+import { CommitTextField, useKept, useTyped, type Work } from "../../desk.js";
+import { ErrorNotice, Icon, IconButton, Segmented, TextField } from "../../kit.js";
 import { leftOffByReason } from "../../lib/fab/order.js";
 import { splitLinks } from "../../lib/text.js";
 import { OrderNotes } from "./OrderNotes.js";
@@ -49,7 +49,7 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
   };
   const save = (patch: OutputsPatch) => work.save(() => set(patch));
   const saveFolder = async () => {
-    if (folder !== outputs.folder[target]) await save({ folder: { [target]: folder } });
+    if (folder !== outputs.folder[target] && !(await save({ folder: { [target]: folder } }))) return;
     setTypedFolder((now) => (now === typedFolder ? null : now));
   };
   // These two are sent whole, so they are made from what is saved when their turn comes: an agent adds to them too.

@@ -1,7 +1,8 @@
 // How the boards are laid out on the panel. Every change is saved as it is made, and the hub checks its bounds.
 
 import type { PanelPatch, PanelSettings } from "@gavrovesk/protocol/wire/panel";
-import { CommitTextField, Select, SelectField } from "../../kit.js";
+import { CommitTextField } from "../../desk.js";
+import { Select, SelectField } from "../../kit.js";
 import { FabGroup, MmField, optionsOf, SwitchField } from "./pieces.js";
 
 interface PanelSettingsEditorProps {

@@ -8,10 +8,12 @@ export function useChosen<Patch extends object>(subject: string, { save }: Work)
   const [saving, setSaving] = useKept<readonly Patch[]>(`${subject} being saved`, []);
   return {
     over: <Whole extends object>(saved: Whole): Whole => saving.reduce(patched, saved),
-    async save(patch: Patch, action: () => Promise<unknown>): Promise<void> {
+    /** Answers whether it went through. */
+    async save(patch: Patch, action: () => Promise<unknown>): Promise<boolean> {
       setSaving((all) => [...all, patch]);
-      await save(action);
+      const saved = await save(action);
       setSaving((all) => all.filter((each) => each !== patch));
+      return saved;
     },
   };
 }

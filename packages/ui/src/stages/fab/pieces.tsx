@@ -2,14 +2,17 @@
 
 import type { FabFinding, FabRule } from "@gavrovesk/protocol/wire/fab";
 import { Fragment, type ReactNode } from "react";
-import { NumberField, type NumberFieldProps, Segmented, type SegmentedOption, SeverityIcon } from "../../kit.js";
+import { FieldScope, NumberField, type NumberFieldProps } from "../../desk.js";
+import { Segmented, type SegmentedOption, SeverityIcon } from "../../kit.js";
 import { findingTitle } from "../../lib/fab/profile.js";
 
 export function FabGroup({ title, children }: { title: string; children: ReactNode }) {
   return (
     <section className="group" aria-label={title}>
       <h3>{title}</h3>
-      <div className="form">{children}</div>
+      <FieldScope name={title} usedBy="fab">
+        <div className="form">{children}</div>
+      </FieldScope>
     </section>
   );
 }

@@ -23,7 +23,7 @@ import { dateTimeText } from "../../lib/text.js";
 import type { ReviewStageProps } from "../inputs.js";
 import { BomView } from "./BomView.js";
 import { Findings } from "./Findings.js";
-import { CHECK_FAMILY_LABELS, reviewGroups } from "./groups.js";
+import { CHECK_FAMILY_LABELS, checkFailText, reviewGroups } from "./groups.js";
 import { newReviewState, REVIEW, type ReviewState } from "./state.js";
 import "./review.css";
 
@@ -179,6 +179,8 @@ function useReviewActions(
         const of = designVersion;
         const { erc, drc } = await client.request("review.checks", { projectId });
         merge({ checks: { erc: erc && { ...erc, of }, drc: drc && { ...drc, of } } });
+        const [problem] = [erc, drc].flatMap((run) => run?.problems ?? []);
+        if (problem) running.tell(checkFailText(problem));
       }),
     generateBom: () =>
       generating.run("Generating", async () => {

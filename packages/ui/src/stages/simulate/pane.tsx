@@ -5,7 +5,7 @@ import type { SimDocument, SimOp } from "@gavrovesk/protocol/sim/document";
 import type { RunKind, RunProgress, RunStep } from "@gavrovesk/protocol/wire/runs";
 import type { SimRead, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 import { type ReactNode, useEffect, useRef, useState } from "react";
-import { useKept, useWork, type Work } from "../../desk.js";
+import { FieldScope, useKept, useWork, type Work } from "../../desk.js";
 import {
   ErrorNotice,
   Icon,
@@ -120,7 +120,15 @@ export function useTrouble(trouble: PaneProps["trouble"], ...asked: { error: str
 }
 
 /** A setup's own work: later edits don't wait for it, nor do other setups. */
-export const useSolve = (setupId: string | undefined): Work => useWork(`solve ${setupId}`);
+export const useSolve = (setupId: string | undefined): Work => useWork(solveOf(setupId));
+const solveOf = (setupId: string | undefined) => `solve ${setupId}`;
+
+/** Round the fields of a setup, which its solve uses. */
+export const SetupFields = ({ of, children }: { of: string; children: ReactNode }) => (
+  <FieldScope name={of} usedBy={solveOf(of)}>
+    {children}
+  </FieldScope>
+);
 
 /** For a solve's failure, which the person's own Stop is not. */
 export function unlessStopped(failure: unknown): void {

@@ -24,6 +24,7 @@ import { NoBoard } from "../../absent.js";
 import {
   type BoardPaneProps,
   RunSteps,
+  SetupFields,
   SetupHead,
   SetupList,
   unlessStopped,
@@ -143,10 +144,12 @@ export function RfSetupsPane(props: RfPaneProps) {
         {shown.kind === "antenna" && (
           <Segmented label="Analysis of the antenna" options={RF_SUBTABS} value={tab} onChange={setTab} />
         )}
-        {tab === "antenna" && <SubjectForm {...form} refs={refs} nets={nets} model={model.answer} />}
-        {tab === "antenna" && props.stackupLine}
-        {tab === "tune" && (state.run ? <TuneForm {...form} /> : <p className="faint">No arm</p>)}
-        {tab === "match" && <MatchForm {...form} />}
+        <SetupFields of={shown.id}>
+          {tab === "antenna" && <SubjectForm {...form} refs={refs} nets={nets} model={model.answer} />}
+          {tab === "antenna" && props.stackupLine}
+          {tab === "tune" && (state.run ? <TuneForm {...form} /> : <p className="faint">No arm</p>)}
+          {tab === "match" && <MatchForm {...form} />}
+        </SetupFields>
         {progress && (
           <RunSteps
             progress={progress}

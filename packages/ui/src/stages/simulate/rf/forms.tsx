@@ -5,17 +5,8 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import { RF_MARGIN } from "@gavrovesk/protocol/sim";
 import type { RfBand, RfFields, RfMatch, RfSetup } from "@gavrovesk/protocol/sim/document";
-import { useKept, useTyped } from "../../../desk.js";
-import {
-  Collapsed,
-  CommitTextField,
-  Field,
-  NumberField,
-  Segmented,
-  Select,
-  SelectField,
-  useDesign,
-} from "../../../kit.js";
+import { CommitTextField, FieldScope, NumberField, useHold, useKept, useTyped } from "../../../desk.js";
+import { Collapsed, Field, Segmented, Select, SelectField, useDesign } from "../../../kit.js";
 import {
   bandPreset,
   bandRange,
@@ -36,8 +27,8 @@ export type RfChange = (now: RfSetup) => Partial<RfFields>;
 
 interface FormProps {
   setup: RfSetup;
-  /** Never fails. */
-  set(change: RfChange): Promise<unknown>;
+  /** Answers whether it went through. */
+  set(change: RfChange): Promise<boolean>;
 }
 
 interface SubjectProps extends FormProps {
@@ -92,6 +83,7 @@ function EndPads({ setup, set, model, net }: SubjectProps & { net: string }) {
   const nodes = useDesign().index?.nets.get(net)?.nodes ?? [];
   const pads = model?.pads ?? nodes.map(({ ref, pin }) => `${ref}.${pin}`).sort(naturalOrder);
   const { value: pending, set: setPending } = useTyped<string[] | null>(`${setup.id} ends on ${net}`, null);
+  useHold(pending && "Choose both ends of the line first.");
   const ports = model?.ports?.length === 2 ? model.ports.map(({ pad }) => pad) : null;
   const ends: readonly string[] = setup.ends ?? pending ?? ports ?? ["", ""];
   const choose = (end: number, pad: string) => {
@@ -143,30 +135,35 @@ function Bands({ setup: { id, bands }, set }: FormProps) {
       <SelectField label="Band" options={BAND_CHOICES} value={choice} onChange={choose} />
       {choice === "custom" &&
         (bands.length > 0 ? bands : [undefined]).map((band, at) => (
-          <BandFields
-            // biome-ignore lint/suspicious/noArrayIndexKey: a band is known by its place alone
-            key={at}
-            band={band}
-            subject={`${id} band ${at}`}
-            save={(next) => set(({ bands }) => ({ bands: replaceAt(bands, at, next), sweep: null }))}
-          />
+          // biome-ignore lint/suspicious/noArrayIndexKey: a band is known by its place alone
+          <FieldScope key={at} name={`band ${at}`}>
+            <BandFields
+              band={band}
+              subject={`${id} band ${at}`}
+              save={(next) => set(({ bands }) => ({ bands: replaceAt(bands, at, next), sweep: null }))}
+            />
+          </FieldScope>
         ))}
     </>
   );
 }
 
-function BandFields(props: { subject: string; band: RfBand | undefined; save(band: RfBand): Promise<unknown> }) {
+function BandFields(props: { subject: string; band: RfBand | undefined; save(band: RfBand): Promise<boolean> }) {
   const { subject, band, save } = props;
   const saved = { start: toMhz(band?.start), stop: toMhz(band?.stop) };
   const { value: typed, set: setTyped } = useTyped<Partial<typeof saved> | null>(subject, null);
   const shown = { ...saved, ...typed };
+  const reversed = shown.start !== null && shown.stop !== null && shown.stop <= shown.start;
+  const half = typed !== null && (shown.start === null || shown.stop === null);
+  useHold(reversed ? "The band’s Stop must be above its Start." : half && "The band needs its Start and its Stop.");
   const change = async (patch: Partial<typeof saved>) => {
     const next = { ...typed, ...patch };
     const { start, stop } = { ...saved, ...next };
     setTyped(next);
-    if (start === null || stop === null || stop <= start) return;
-    if (start !== saved.start || stop !== saved.stop) await save(bandRange(start, stop));
-    setTyped((now) => (now === next ? null : now));
+    if (start === null || stop === null || stop <= start) return true;
+    const done = (start === saved.start && stop === saved.stop) || (await save(bandRange(start, stop)));
+    if (done) setTyped((now) => (now === next ? null : now));
+    return done;
   };
   return (
     <div className="form">
@@ -184,6 +181,7 @@ function BandFields(props: { subject: string; band: RfBand | undefined; save(ban
         unit="MHz"
         min={0.001}
         value={shown.stop}
+        aria-invalid={reversed || undefined}
         onChange={(stop) => change({ stop })}
       />
     </div>

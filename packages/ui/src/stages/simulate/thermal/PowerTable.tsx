@@ -3,8 +3,8 @@
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { ThermalCase } from "@gavrovesk/protocol/sim/document";
 import { useId, useMemo } from "react";
-import { useTyped } from "../../../desk.js";
-import { IconButton, NumberField, RefChip, TextField, useDesign } from "../../../kit.js";
+import { NumberField, useTyped } from "../../../desk.js";
+import { IconButton, RefChip, TextField, useDesign } from "../../../kit.js";
 import { powerText } from "../../../lib/sim/thermal.js";
 import type { PaneProps } from "../pane.js";
 

@@ -3,12 +3,13 @@
 import type { ThermalCase, ThermalFields } from "@gavrovesk/protocol/sim/document";
 import { RangeLegend } from "../../../analysis/RangeLegend.js";
 import { useAsk, useClient } from "../../../client.js";
-import { useKept } from "../../../desk.js";
-import { CanvasCorner, EmptyState, Field, NumberField, Segmented, SelectField } from "../../../kit.js";
+import { NumberField, useKept } from "../../../desk.js";
+import { CanvasCorner, EmptyState, Field, Segmented, SelectField } from "../../../kit.js";
 import { NoBoard } from "../../absent.js";
 import {
   type BoardPaneProps,
   RunSteps,
+  SetupFields,
   SetupHead,
   SetupList,
   unlessStopped,
@@ -70,9 +71,11 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
   const setup = shown ? (
     <div key={shown.id} className="scroll stack analysis">
       <SetupHead id={shown.id} name={shown.name} onRemove={() => edit(() => [{ op: "remove", id: shown.id }])} />
-      <CaseFields {...props} shown={shown} />
-      {props.stackupLine}
-      <PowerTable shown={shown} edit={edit} />
+      <SetupFields of={shown.id}>
+        <CaseFields {...props} shown={shown} />
+        {props.stackupLine}
+        <PowerTable shown={shown} edit={edit} />
+      </SetupFields>
       {progress && (
         <RunSteps progress={progress} onStop={() => client.request("thermal.cancel", { projectId }).catch(report)} />
       )}
