@@ -8,7 +8,6 @@ import { KNOWN_MODULES, readsOnly } from "./known.js";
 import { DESIGN_NAME, isDesignFile, VESK_FOLDER, VESK_NAME } from "./paths.js";
 import { type Deed, type Search, searchOf } from "./search.js";
 import { kikit } from "./tools.js";
-import { writesAnything } from "./writes.js";
 
 export const INTERPRETERS = /^(?:python[\d.]*|node|ruby|perl|php|deno|bun|osascript|[gmn]?awk)$/;
 
@@ -57,11 +56,12 @@ const KICAD_SAVE = /\b(?:SaveBoard|FootprintSave)\s*\(|\.[Ss]ave\s*\(/;
 
 const PYTHON = any(
   /\.(?:write|write_text|write_bytes|writelines|touch|mkdir|unlink|rmdir|rename|symlink_to|hardlink_to|chmod|savefig|tofile|to_file|extractall)\s*\(/,
-  /\b(?:runpy|importlib|create_subprocess_\w+|posix_spawn\w*)\b/,
+  /\b(?:runpy|importlib(?!\.(?:util|metadata)\b)|exec_module|create_subprocess_\w+|posix_spawn\w*)\b/,
   /\bos\.(?:remove|unlink|rmdir|removedirs|renames?|replace|mkdir|makedirs|system|popen|spawn\w*|exec\w*|truncate|link|symlink|chmod|chown|utime|mkfifo|open)\b/,
   /\bfrom\s+os\s+import\s+(?!path\b|environ\b|getenv\b)/,
   /\bbasicConfig\s*\([^()\n]{0,200}\bfilename\b/,
-  /\b(?:shutil|subprocess|pty|mkstemp|urlretrieve|sqlite3|ZipFile|TarFile|tarfile|FileHandler|FileIO|fileinput|shelve|dbm)\b/,
+  /\bshutil(?:\.(?!which\b|disk_usage\b|get_)|\s+(?:as|import)\b)/,
+  /\b(?:subprocess|pty|mkstemp|urlretrieve|sqlite3|ZipFile|TarFile|tarfile|FileHandler|FileIO|fileinput|shelve|dbm)\b/,
   /\.to_(?:csv|excel|json|parquet|pickle|feather|hdf|html|latex|markdown|sql|xml)\s*\(/,
   /\b(?:np|numpy)\.save\w*\s*\(/,
   /(?<![.\w])(?:exec|eval|__import__)\s*\(/,
@@ -156,22 +156,26 @@ const CHILD_MODULE =
   /\bimport\s+(?:\w+\s*,\s*)*subprocess\b(?!\s+as)|\bfrom\s+subprocess\s+import\s+[\w, ]+|\{[\w\s,]*\}\s*(?:=\s*require\(|from)\s*["'](?:node:)?child_process["']/g;
 const MOST_CHILDREN = 20;
 
-/** Code without the programs that it runs only to read what they tell. */
-function withoutReaders(code: string, steps: Steps): string {
+/** Code without the programs that it runs, as far as they are named in plain text: each is read as a command of its own. */
+function withoutChildren(code: string, steps: Steps): string {
   let left = "";
   let from = 0;
   let children = 0;
+  let plain = true;
   for (const call of code.matchAll(CHILD)) {
     PLAIN.lastIndex = call.index + call[0].length;
-    const [plain] = PLAIN.exec(code) ?? [];
-    if (plain === undefined || ++children > MOST_CHILDREN) return code;
-    const texts = [...plain.matchAll(new RegExp(TEXT, "g"))].map(([text]) => text.slice(1, -1).replace(/\\(.)/g, "$1"));
-    const writes = steps.read(plain.endsWith("]") ? quoteWords(texts) : texts.join(" "), "sh");
-    if (writesAnything(writes)) return code;
+    const [given] = PLAIN.exec(code) ?? [];
+    if (given === undefined || ++children > MOST_CHILDREN) {
+      plain = false;
+      continue;
+    }
+    const texts = [...given.matchAll(new RegExp(TEXT, "g"))].map(([text]) => text.slice(1, -1).replace(/\\(.)/g, "$1"));
+    steps.nested(given.endsWith("]") ? quoteWords(texts) : texts.join(" "), "sh");
     left += `${code.slice(from, call.index)}print(`;
-    from = call.index + call[0].length + plain.length;
+    from = call.index + call[0].length + given.length;
   }
-  return children === 0 ? code : (left + code.slice(from)).replace(CHILD_MODULE, "");
+  left += code.slice(from);
+  return plain && children > 0 ? left.replace(CHILD_MODULE, "") : left;
 }
 
 // ---- what code finds, and changes ----
@@ -395,7 +399,7 @@ export const CODE_RULE: Rule = ({ name, args, input }, steps) => {
     language === "js" && /^(?:-r|--require|--import|--loader)$/.test(args[i - 1] ?? "") ? `require("${arg}")` : [],
   );
   const modules = modulesOf(language, [...loaded, found.code].join("\n"), folder, steps);
-  const code = withoutOutput(withoutReaders(modules.texts.join("\n"), steps));
+  const code = withoutOutput(withoutChildren(modules.texts.join("\n"), steps));
   // Many scripts that only read a board call `replace` on its text.
   if (modules.known && !MAY_WRITE[language](code)) return;
   const what = `${name}${label} code that writes files`;

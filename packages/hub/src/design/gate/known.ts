@@ -45,7 +45,7 @@ const RUNS =
 
 /** Whether a program without a rule of its own writes nothing. */
 export function readsOnly(name: string, args: readonly string[], dialect: string): boolean {
-  if (args.length === 1 && /^--(?:version|help)$/.test(args[0]!)) return true;
+  if (args.length === 1 && /^--?(?:version|help)$/.test(args[0]!)) return true;
   const first = args.find((arg) => !arg.startsWith("--")) ?? args[0] ?? "";
   if (LISTINGS.has(`${name} ${first}`))
     return readsOnly(`${name} ${first}`, args.slice(args.indexOf(first) + 1), dialect);
@@ -77,7 +77,7 @@ export const KNOWN_MODULES: Readonly<Partial<Record<string, ReadonlySet<string>>
   python:
     wordSet(`__future__ abc argparse array ast base64 binascii bisect bz2 calendar cmath codecs collections colorsys
     configparser contextlib copy csv dataclasses datetime decimal difflib enum errno fileinput fnmatch fractions functools
-    getpass glob gzip hashlib heapq html http inspect io ipaddress itertools json keyword locale logging lzma math mimetypes
+    getpass glob gzip hashlib heapq html http importlib inspect io ipaddress itertools json keyword locale logging lzma math mimetypes
     numbers operator os pathlib pickle platform pprint queue random re sched secrets select shelve shlex shutil signal
     sqlite3 stat statistics string struct subprocess sys sysconfig tarfile tempfile textwrap threading time timeit token
     tokenize traceback types typing unicodedata unittest urllib uuid warnings weakref xml zipfile zlib zoneinfo
