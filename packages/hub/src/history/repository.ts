@@ -112,32 +112,39 @@ async function isOwn(project: string, workTree: string, gitDir: string): Promise
   return (await gitMaybe(project, ["config", "--local", "core.worktree"])) !== null;
 }
 
+/** The projects whose private histories can't be listed, made already or not. */
+const hidden = new Set<string>();
+
 /**
  * Says whether a project's private history can be listed. git knows its files by their names and works on without;
- * whatever looks for files, such as `grep -r` and `rm -r`, finds none there. Answers whether it could be listed before.
- * Modes stop neither root nor Windows.
+ * whatever looks for files, such as `grep -r` and `rm -r`, finds none there. Modes stop neither root nor Windows.
  */
-export function listHistory(root: string, listed: boolean): boolean {
+export function listHistory(root: string, listed: boolean): void {
+  if (listed) hidden.delete(root);
+  else hidden.add(root);
+  changeMode(root, listed);
+}
+
+function changeMode(root: string, listed: boolean): void {
   const folder = join(root, FOLDER, PRIVATE);
   try {
     const found = lstatSync(folder);
-    if (!found.isDirectory() || process.platform === "win32") return true;
+    if (!found.isDirectory() || process.platform === "win32") return;
     const wasListed = (found.mode & 0o444) > 0;
     // who may enter could read before
     const mode = listed ? found.mode | ((found.mode & 0o111) << 2) : found.mode & ~0o444;
     if (listed !== wasListed) chmodSync(folder, mode & 0o7777);
-    return wasListed;
   } catch {
-    return true; // there is none, its disk is away or knows no modes, or it is somebody else's
+    // there is none, its disk is away or knows no modes, or it is somebody else's
   }
 }
 
 async function privateRepository(project: string): Promise<HistoryRepo> {
-  const wasListed = listHistory(project, true);
+  changeMode(project, true);
   try {
     return await preparedRepository(project);
   } finally {
-    if (!wasListed) listHistory(project, false);
+    if (hidden.has(project)) changeMode(project, false);
   }
 }
 

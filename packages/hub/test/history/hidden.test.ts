@@ -1,5 +1,5 @@
 // While an agent works, what it runs finds no file of the project's private history, and git goes on with them all.
-import { chmodSync, lstatSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { chmodSync, lstatSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { projectChain } from "@gavrovesk/hub/history";
 import { expect, it } from "vitest";
@@ -36,14 +36,15 @@ it.skipIf(process.platform === "win32")(
     const usual = mode();
 
     const other = scratch("other");
-    mkdirSync(join(other, ".gavrovesk/history.git"), { recursive: true });
-    await hub.addProject(other);
+    const otherId = await hub.addProject(other);
     const otherMode = () => lstatSync(join(other, ".gavrovesk/history.git")).mode & 0o444;
 
     const threadId = hub.createThread(projectId);
     await hub.send(threadId, "Rename R1 to R7.");
     await eventually(() => expect(scene.events("ToolEnded")).toHaveLength(1), 20);
     expect(mode()).toBe(usual & 0o333);
+    // also one that is made meanwhile
+    await hub.history(otherId).locate();
     expect(otherMode()).toBe(0);
     hub.interrupt(threadId);
     await scene.turns(threadId, 1);
