@@ -178,8 +178,9 @@ export function extents(board: BoardFile, footprints = board.footprints()): Exte
         courtyardBoxes(board, footprint, side, box).map((part) => ({ ref, footprint, side, box: part, drawn: true })),
       );
     if (pads.length === 0) return [];
-    const fab = new Set([side === "front" ? "F.Fab" : "B.Fab"]);
-    const body = footprintChords(footprint, fab, (name) => board.layer(name));
+    const drawnOn = (layer: string) => footprintChords(footprint, new Set([layer]), (name) => board.layer(name));
+    // Where a footprint brings the board's outline, as a shield's template does, its body is the board.
+    const body = drawnOn("Edge.Cuts").length > 0 ? [] : drawnOn(side === "front" ? "F.Fab" : "B.Fab");
     const boxes = padGroups(pads).map((group) => grow(padBox({ pads: group, at }), PAD_MARGIN));
     if (body.length > 0) boxes.unshift(grow(boxOf(body.flatMap(({ a, b }) => [a, b])), BODY_MARGIN));
     return boxes.map((box) => ({ ref, footprint, side, box, drawn: false }));

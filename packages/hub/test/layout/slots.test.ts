@@ -136,6 +136,19 @@ describe("Places for one part", () => {
     expect(near!.fromPin).toBeLessThan(0.5);
   });
 
+  it("beside a footprint that brings the board's outline", () => {
+    const lines = ["Edge.Cuts", "F.Fab"].map((layer) => `(fp_rect (start 0 0) (end 60 40) (layer "${layer}"))`);
+    const shield = part("A1", "0 0", ["SIG", "20 20"]).replace(/\)$/, `${lines.join("")})`);
+    const options = {
+      clearance: () => 0.2,
+      holeClearance: 0.25,
+      skip: new Set<string>(),
+      planeNets: new Set<string>(),
+    };
+    const [spot] = fitsFor(boardOf(shield, chip("R1", "90 10", "SIG", "OUT")), "R1", { ...options, near: [20, 20] });
+    expect(spot?.fromPin).toBeLessThan(2);
+  });
+
   it("in boxes that leave the space between far pads free", () => {
     const boxes = extents(board).filter(({ ref }) => ref === "R5");
     expect(boxes.map(({ box }) => box)).toEqual([

@@ -101,6 +101,12 @@ describe("a sheet drawn twice, with one copy's own copper gone and room for it t
     return { agent, outline, file: join(agent.stage.root, "complex_hierarchy.kicad_pcb") };
   }
 
+  it("is not placed onto the other where one region holds both", async () => {
+    const agent = await chat({ design: copyOf("complex_hierarchy"), kicads: KICADS });
+    await record(agent, { op: "region", id: "both", name: "Both", box: [88, 74, 188, 105], blocks: [from, to] });
+    expect(await edit(agent, { op: "replicate", from, tracks: "remove" })).toContain(`Not done: ${to} has no region`);
+  });
+
   it("is placed and routed like the other", async () => {
     // its corners the other way round
     const { agent, outline, file } = await widened([298, 105, 198, 74]);

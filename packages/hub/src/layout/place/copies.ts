@@ -114,9 +114,9 @@ function turnedAlike(a: FootprintInfo, b: FootprintInfo, degrees: number): boole
 
 // Placement
 
-function regionOf({ layout }: Copying, block: string): (Box & { name: string }) | undefined {
+function regionOf({ layout }: Copying, block: string): (Box & { id: string; name: string }) | undefined {
   const region = layout.regions.find(({ blocks }) => blocks.includes(block));
-  return region && { ...fromBox(region.box), name: region.name };
+  return region && { ...fromBox(region.box), id: region.id, name: region.name };
 }
 
 function unplacedSource(copying: Copying): string | null {
@@ -142,7 +142,8 @@ function placeLike(copying: Copying, id: string): Expansion {
 
   const [source, target] = [regionOf(copying, from), regionOf(copying, id)];
   let by: Point;
-  if (source && target) {
+  // In one region both would lie in the same place.
+  if (source && target && source.id !== target.id) {
     by = offset([source.x1, source.y1], [target.x1, target.y1]);
     const far = offset([source.x2, source.y2], [target.x2, target.y2]);
     if (offset(by, far).some((more) => Math.abs(more) > REGION_SLACK))
@@ -152,7 +153,7 @@ function placeLike(copying: Copying, id: string): Expansion {
   } else {
     const [first, second] = [from, id].map((block) => footprintOf(set.anchors[set.blocks.indexOf(block)]));
     if (!first || !second || !staying.has(second.reference))
-      return `Not done: ${target ? from : id} has no region; record its region (layout_edit region {id, adopt: true, reason}) so its parts have a place to go.`;
+      return `Not done: ${target && !source ? from : id} has no region; record its region (layout_edit region {id, adopt: true, reason}) so its parts have a place to go.`;
     by = offset(first.at, second.at);
   }
 
