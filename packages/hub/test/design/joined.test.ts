@@ -77,6 +77,11 @@ test.each<[string, string[], Case]>([
     { edit: (nets) => nets.cut("VCC"), asked: "parted VCC: C1.1 (VCC) and U1.1" },
   ],
   [
+    "one unit of a part takes a pin to another net",
+    ["VCC C1.1 U1.1", "GND C1.2 U1.2 U1.1"],
+    { edit: (nets) => nets.cut("VCC"), unasked: "U1.1 on VCC and on GND" },
+  ],
+  [
     "the label of a bus is deleted",
     ["VCC C1.1", "Net-(U1-A) U1.1"],
     { edit: (nets) => nets.cut(null), asked: "parted VCC: C1.1 (VCC) and U1.1 (Net-(U1-A))" },

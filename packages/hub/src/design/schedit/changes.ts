@@ -76,6 +76,11 @@ export function judgeNets(
   }
 
   const verdict: Verdict = { unasked: [], asked: [] };
+  for (const [pin, [one, other]] of splitPins(after))
+    if (was.has(pin))
+      verdict.unasked.push(
+        `this puts ${pin} on ${one} and on ${other}: the pin is drawn in several units of its part, and joins both`,
+      );
   /** Nets that are joined by accident: what comes apart of them comes of that. */
   const met = new Set<string>();
   const isNamed = (net: string) =>
@@ -194,6 +199,20 @@ function areLinked(nets: readonly string[], links: readonly Link[]): boolean {
   return nets.every(
     (net) => reached.has(net) || (isUnnamed(net) ? links.some((link) => link.has(net)) : reached.has(null)),
   );
+}
+
+/** The pins that stand on two nets, which their part joins. */
+function splitPins({ nets }: Netlist): Map<string, [string, string]> {
+  const first = new Map<string, string>();
+  const split = new Map<string, [string, string]>();
+  for (const { name, nodes } of nets)
+    for (const { ref, pin } of isUnconnected(name) ? [] : nodes) {
+      const id = `${ref}.${pin}`;
+      const other = first.get(id);
+      if (other !== undefined && other !== name) split.set(id, [other, name]);
+      first.set(id, name);
+    }
+  return split;
 }
 
 /** The pins that stand on one net only: a reference that two parts share says nothing. */
