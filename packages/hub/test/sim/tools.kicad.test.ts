@@ -108,6 +108,8 @@ it("gives what the formulas give, in every kind of analysis", async () => {
     ["0", "—", "error: Sweep R1: “0” must be more than 0"],
     ["100", expect.stringMatching(/^2(19\.\d|20) µs$/), expect.stringMatching(/^\w{24}$/)],
   ]);
+  expect(await call("sim_vectors", { run: step.id, points: 2 })).toContain("(SB-5’s last run with R1 = 50):");
+  expect(await call("sim_vectors", { run: ac.id, at: ["1M"] })).toContain("“1M” is 1 mHz here; write 1Meg");
   expect((await sim.plot(projectId, step.id))!.series).toMatchObject([
     { label: "V(/subsheet1/in) R1=50", shade: 0 },
     { label: "V(/subsheet1/in) R1=100", shade: 1 },

@@ -6,6 +6,7 @@ import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { bracketed, labelled } from "@gavrovesk/protocol/text";
 import type { ServerContext } from "@modelcontextprotocol/server";
 import { z } from "zod";
+import { milliDoubt } from "../../sim/bench/values.js";
 import type { RunSamples } from "../../sim/cache/read.js";
 import { fixed, outsideRun } from "../../sim/measures.js";
 import { gains, isBeyond, phases, valueAt } from "../../sim/traces.js";
@@ -89,13 +90,14 @@ export const vectors = tool(
     if (probes?.length && samples.series.length === 0) return fail(`The run kept none of ${probes.join(", ")}.`);
     const xs = at?.length ? at.flatMap((point) => parseSpiceNumber(point) ?? []) : evenly(samples.x, points);
     const axis = { x: samples.x.values, xUnit: samples.x.unit };
+    const misread = samples.x.unit === "Hz" ? (at ?? []).flatMap((one) => milliDoubt("at", one, "Hz")) : [];
     const beyond = xs.find((point) => isBeyond(axis, point));
     return text(
       lines([
         `Run ${samples.run}${bracketed(ofBench && `${named}’s last run${older}${labelled(" with ", point)}`)}:`,
         await valuesTable(samples, xs),
         beyond === undefined ? "" : `Warning: ${outsideRun(axis, beyond)}; such rows repeat the nearest end’s values.`,
-        ...(last?.doubts ?? []).map((doubt) => `Warning: ${doubt}`),
+        ...[...misread, ...(last?.doubts ?? [])].map((doubt) => `Warning: ${doubt}`),
       ]),
     );
   },

@@ -4,14 +4,14 @@
 import { basename } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
-import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
+import { parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { firstFew, joined } from "@gavrovesk/protocol/text";
 import type { RunIndex } from "../cache/keep.js";
 import type { SimJob } from "../engine/job.js";
 import { isFrequency } from "../measures.js";
 import { eitherOf, type ModelFault } from "../models.js";
 import { type BenchCircuit, type DeckElement, inductorsOf, isInDeck, noiseSource } from "./resolve.js";
-import { beginsWithNumber, frequenciesOf, isReason, megOf, type Reason, runSize } from "./values.js";
+import { beginsWithNumber, frequenciesOf, isReason, milliDoubt, type Reason, runSize } from "./values.js";
 
 /** What one run may keep: 400 MB. */
 const MAX_VALUES = 50_000_000;
@@ -227,10 +227,7 @@ function readOtherwise({ bench, elements, analysis: line }: BenchCircuit): strin
       [`${id} min`, min, "Hz"],
       [`${id} max`, max, "Hz"],
     ]);
-  return [...given, ...swept, ...limits].flatMap(([what, text = "", unit]) => {
-    const meg = megOf(text);
-    return meg === null ? [] : [`${what}: “${text}” is ${formatSi(parseSpiceNumber(text)!, unit)} here; write ${meg}`];
-  });
+  return [...given, ...swept, ...limits].flatMap(([what, text = "", unit]) => milliDoubt(what, text, unit));
 }
 
 /** Of an element whose nodes Vesk can't read, and which keeps those that KiCad gave it. */

@@ -2,7 +2,7 @@
 // Nothing throws: what is refused gives a short reason, before which the deck's writer puts what it concerns.
 
 import type { BenchAnalysis, FrequencySweep } from "@gavrovesk/protocol/sim/document";
-import { formatSpice, INFIX, isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
+import { formatSi, formatSpice, INFIX, isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { labelled } from "@gavrovesk/protocol/text";
 import { probeArgs } from "./probes.js";
 
@@ -53,6 +53,12 @@ export const strictNumber = (text: string): string | null =>
 /** "1Meg" for "1M", which is milli to SPICE and mega to whoever types it; null for any other number. */
 export const megOf = (typed: string): string | null =>
   /^\s*[+-]?(?:\d*\.)?\d+M(?![eE][gG]|[iI][lL])/.test(typed) ? shortest(parseSpiceNumber(typed)! * 1e9) : null;
+
+/** Of a number that is read in Ω or in Hz: "R1: “1M” is 1 mΩ here; write 1Meg". */
+export function milliDoubt(what: string, typed: string, unit: "Ω" | "Hz"): string[] {
+  const meg = megOf(typed);
+  return meg === null ? [] : [`${what}: “${typed}” is ${formatSi(parseSpiceNumber(typed)!, unit)} here; write ${meg}`];
+}
 
 export function passiveValue(typed: string): string | Reason {
   const text = typed.trim();
