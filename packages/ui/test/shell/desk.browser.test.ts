@@ -82,9 +82,9 @@ test("views, texts and questions are as they were left, and an agent's pointer o
   await page.getByRole("main").getByRole("button", { name: "Impedance", exact: true }).click();
   await page.getByRole("main").getByRole("tab", { name: "Calculator", exact: true }).click();
   const width = page.getByRole("main").getByRole("textbox", { name: "W", exact: true });
-  await message(page, "Agent").fill("And now?");
-  await page.keyboard.press("Enter");
   await width.focus();
+  const threadId = new URLSearchParams(new URL(page.url()).hash.slice(1)).get("t")!;
+  await ask("turn.send", { threadId, text: "And now?" });
   await offer.waitFor();
   expect(await width.evaluate((field) => field === document.activeElement)).toBe(true);
 
