@@ -39,6 +39,7 @@ describe("proposed classes", () => {
       ["AGND", "GND_ISO", "VSS"],
       ["gnd ground Default - AGND", "gnd_iso ground Default - GND_ISO", "gnd_vss ground Default - VSS"],
     ],
+    [["GNDA", "GNDD", "GNDPWR", "GNDREF"], ["gnd ground Default - GNDA GNDD GNDPWR GNDREF"]],
     [
       ["CAN_H", "CAN_L", "/a/X_p", "/a/X_n"],
       ["can diff CAN 120 CAN_H CAN_L", "diff diff DIFF - /a/X_n /a/X_p"],

@@ -2,10 +2,10 @@
 
 import type { NetlistNode } from "@gavrovesk/protocol/kicad/reports";
 
-/** The grounds that are never taken for isolated ones. */
-export const PLAIN_GROUND = /^[ADPSC]?GND\d*$/i;
+/** The grounds that are never taken for isolated ones, those of KiCad's own power symbols among them. */
+export const PLAIN_GROUND = /^(?:[ADPSC]?GND\d*|GND(?:A|D|PWR|REF))$/i;
 /** For a net's own name. */
-export const GROUND = /^[ADPSC]?GND\d*$|^VSS|^0V$|^GND_|_GND$/i;
+export const GROUND = new RegExp(`${PLAIN_GROUND.source}|^VSS|^0V$|^GND_|_GND$`, "i");
 export const SWITCH_PIN = /^(?:V?SW\d*|LX\d*|PH|SW_\w+)$/i;
 
 /** Whether KiCad named the net, since nobody else did. */
