@@ -46,6 +46,9 @@ export async function restore(
       const history = hub.history(projectId);
       for (const version of named)
         if (!(await history.has(version))) throw new Error("Version not found in this project’s history.");
+      // what a change left may not have been recorded until now
+      if (request.undo && request.after === undefined)
+        await history.capture(projectChain(projectId), null, "before restore");
       const after = request.after ?? (request.undo ? await changeFrom(hub, projectId, to) : undefined);
       if (after === null) throw new Error("Not undone. The history does not tell what this changed.");
       const { result, kicad, reload } = await restoreThroughKicad(hub, projectId, to, { ...request, after });
@@ -238,10 +241,11 @@ async function changeOnly(
   const files = own.filter((path) => !boards.some((write) => write.path === path));
 
   const refusal = undo ? "Not undone" : "Not redone";
-  const shared = others.filter(({ path }) => files.includes(path));
-  if (shared.length > 0 && shared.every(({ open }) => open))
+  const shared = others.filter(({ path, open }) => files.includes(path) && !open);
+  const unsure = others.filter(({ path, open }) => files.includes(path) && open);
+  if (shared.length === 0 && unsure.length > 0)
     throw new Error(
-      `${refusal}. May also hold what you saved in KiCad: ${someFiles(unique(shared.map(({ path }) => path)))}. History can restore the version before the reply.`,
+      `${refusal}. May also hold what you saved in KiCad: ${someFiles(unique(unsure.map(({ path }) => path)))}. History can restore the version before the reply.`,
     );
   if (shared.length > 0) {
     const names = unique(

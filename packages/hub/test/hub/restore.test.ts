@@ -172,6 +172,18 @@ it("records what a failed restore left behind", async () => {
   await expect(hub.restore(projectId, unknown, { undo: true })).rejects.toThrow("does not tell what this changed");
 });
 
+it("takes back an approval whose result was not recorded, and no more", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  const { second: before, after } = await changedOnce(scene);
+  put(scene, { "amp.kicad_pcb": "approved", "c.kicad_sch": "saved since" });
+  const threadId = hub.createThread(projectId);
+  const files = [{ status: "M", path: "amp.kicad_pcb" }] as const;
+  hub.commit({ type: "DraftClosed", threadId, outcome: "approved", files, before, step: null });
+  expect(await hub.restore(projectId, before, { undo: true })).toMatchObject({ ok: true, left: ["c.kicad_sch"] });
+  expect(design(scene.root)).toEqual({ ...after, "c.kicad_sch": "saved since" });
+});
+
 it("lets an agent take back its own steps of the running turn, and nothing else", async () => {
   const scene = await stage(waits);
   const { hub, projectId, root } = scene;
