@@ -17,7 +17,7 @@ import {
 } from "@gavrovesk/kicad/schematic";
 import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
-import { round4 } from "@gavrovesk/protocol/rounding";
+import { round2, round4 } from "@gavrovesk/protocol/rounding";
 import { z } from "zod";
 import { readFile } from "../../files.js";
 import { listSchematics } from "../../kicad/designs.js";
@@ -116,7 +116,7 @@ export function describeSheet(sheet: SheetFile, files: readonly string[], paths:
   return lines([
     `# ${sheet.file}`,
     `Paper ${size}: ${width} × ${height} mm. Sheets in the project: ${names}`,
-    x1 > x2 ? "Empty sheet." : `Drawing spans x ${x1}–${x2}, y ${y1}–${y2}.`,
+    x1 > x2 ? "Empty sheet." : `Drawing spans x ${round2(x1)}–${round2(x2)}, y ${round2(y1)}–${round2(y2)}.`,
     freeAreas(drawn, width, height),
     parts.length > 0 ? table(["Ref", "Value", "Symbol", "At (x, y)", "Rotation"], parts) : "No parts yet.",
     labels.length > 0 ? `\nLabels: ${first80(labels)}` : "",
