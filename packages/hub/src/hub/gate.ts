@@ -35,7 +35,7 @@ import { isFile } from "../files.js";
 import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { canonical, canonicalTarget, relativeIn } from "../paths.js";
-import { alive, quiet, requireThread } from "./core.js";
+import { alive, logFailure, quiet, requireThread } from "./core.js";
 import { allHeld } from "./held/files.js";
 import { snapshot } from "./steps.js";
 import { fileFault } from "./texts.js";
@@ -206,7 +206,20 @@ export async function beforeHandEdit(hub: Hub, threadId: string, callId: string 
   if (callId === null || !hub.writers.isAnnounced(threadId, callId)) return;
   const recorded = snapshot(hub, threadId, null).then(() => !hub.historyErrors.has(threadId));
   if (!(await Promise.race([recorded, wait(BEFORE_MS, false, { ref: false })]))) return;
-  hub.writers.begins(threadId, callId, await allHeld(hub, requireThread(hub, threadId).projectId));
+  const { projectId } = requireThread(hub, threadId);
+  begin(hub, projectId, threadId, callId, new Set(await allHeld(hub, projectId)));
+}
+
+/** Adds to `open` what KiCad opens while the call runs: the person may save and close it before the call ends. */
+function begin(hub: Hub, projectId: string, threadId: string, callId: string, open: Set<string>): void {
+  hub.writers.begins(threadId, callId, open);
+  const look = async () => {
+    while (!hub.closed && hub.writers.isAnnounced(threadId, callId)) {
+      for (const file of await allHeld(hub, projectId)) open.add(file);
+      await wait(hub.opts.heldPollMs || 3000, null, { ref: false });
+    }
+  };
+  hub.outside(look).catch(logFailure("Looking for what KiCad opens while an agent works"));
 }
 
 /** A call that its program began without asking: nobody could look before. */
@@ -217,7 +230,7 @@ export function unaskedCall(hub: Hub, threadId: string, call: GateCall): void {
   const { names, shell } = readCall(hub, project, acpCall(hub, threadId, call));
   if (!names) return;
   hub.writers.announced(threadId, callId, { root: project.root, names, command: shell !== null });
-  hub.writers.begins(threadId, callId, new Set());
+  begin(hub, project.id, threadId, callId, new Set());
 }
 
 /**

@@ -31,7 +31,7 @@ interface Announced {
 type Files = ReadonlySet<string>;
 
 interface Call extends Announced {
-  /** What KiCad had open when it began; null before that. */
+  /** What KiCad had open when it began or since; null before that. */
   openBefore: Files | null;
   /** Its place, and that of its end, among those of all calls. */
   began: number;
@@ -69,7 +69,7 @@ export class Writers {
     return this.#calls.get(threadId)?.get(callId)?.ended === null;
   }
 
-  /** @param open the files that KiCad has open */
+  /** @param open the files that KiCad has open; may grow while the call runs */
   begins(threadId: string, callId: string, open: Files): void {
     const call = this.#calls.get(threadId)?.get(callId);
     if (call) Object.assign(call, { openBefore: open, began: ++this.#places });
