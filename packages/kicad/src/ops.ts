@@ -98,7 +98,7 @@ export function editSheet(
     expect: expectations(call, numbering.refs),
     nets: call.nets,
     landed,
-    links: call.links,
+    links: () => call.links.map((link) => link()),
     warnings: [],
   };
 }

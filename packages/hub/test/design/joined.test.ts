@@ -101,7 +101,9 @@ test.each<[string, string[], Case]>([
   const nets = new NetsNow(pinNets(before));
   edit?.(nets);
   const told = (sentence: string | undefined) => (sentence === undefined ? [] : [expect.stringContaining(sentence)]);
-  expect(judgeNets(before, netlist(...after), { nets, landed, links: links.map((link) => new Set(link)) })).toEqual({
+  expect(
+    judgeNets(before, netlist(...after), { nets, landed, links: () => links.map((link) => new Set(link)) }),
+  ).toEqual({
     asked: told(asked),
     unasked: told(unasked),
   });

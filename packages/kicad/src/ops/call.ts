@@ -38,7 +38,7 @@ export interface Call {
   readonly nets: NetsNow;
   /** Points of this sheet at which the call drew what joins nets on purpose, and what it joined. */
   readonly drawn: SheetPoint[];
-  readonly links: Link[];
+  readonly links: (() => Link)[];
   readonly summary: string[];
   readonly placed: PlacedPart[];
   readonly promises: Promised[];

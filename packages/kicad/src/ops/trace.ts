@@ -104,13 +104,15 @@ function netOrName(call: Call, from: Reach, leftOut?: CstList): string | null | 
  * sheets, that of its name.
  */
 export function noteDrawn(call: Call, spots: readonly SheetPoint[], name?: string): void {
-  const { file } = call.sheet;
-  for (const path of call.paths) {
-    const nets = new Set(spots.map((at) => netOrName(call, { file, path, spots: [at] })));
-    if (name !== undefined) nets.add(isGlobalNet(call.nets.before, netText(name)) ? netText(name) : null);
-    const joined = [...nets].filter((net) => net !== undefined);
-    if (joined.length > 0) call.links.push(new Set(joined));
-  }
+  // followed only when nets were joined, on the sheet as it is now
+  const now = { ...call };
+  const { file } = now.sheet;
+  for (const path of call.paths)
+    call.links.push(() => {
+      const nets = new Set(spots.map((at) => netOrName(now, { file, path, spots: [at] })));
+      if (name !== undefined) nets.add(isGlobalNet(call.nets.before, netText(name)) ? netText(name) : null);
+      return new Set([...nets].filter((net) => net !== undefined));
+    });
 }
 
 /** Notes that what held the sheet together at some spots is being removed. */

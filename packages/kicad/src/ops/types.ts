@@ -180,6 +180,6 @@ export interface SheetEditResult {
   nets: Pick<NetsNow, "stays" | "hasJoined" | "isCut">;
   landed: Landing[];
   /** What the wires, labels and junctions join that the call drew. */
-  links: readonly Link[];
+  links: () => readonly Link[];
   warnings: string[];
 }

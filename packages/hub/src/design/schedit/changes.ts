@@ -96,7 +96,7 @@ export function judgeNets(
     const told = [...group].filter(([old]) => counts(old)).map(([old, pin]) => `${old} (${pin})`);
     if (told.length < 2) continue;
     const landing = landed.find((one) => one.net !== undefined && group.has(one.net));
-    if (!landing && areLinked([...group.keys()].filter(counts), links))
+    if (!landing && areLinked([...group.keys()].filter(counts), links()))
       verdict.asked.push(`joined ${told.join(" and ")}`);
     else {
       for (const old of group.keys()) met.add(old);
@@ -110,7 +110,7 @@ export function judgeNets(
     if (!nets.stays(pin) || nets.isCut(old)) continue;
     const landing = landed.find((one) => one.net === old);
     const told = `${pin}, which is marked as not connected, with ${others.join(" ")}`;
-    if (!landing && areLinked([old], links)) verdict.asked.push(`joined ${told}; delete its no-connect flag`);
+    if (!landing && areLinked([old], links())) verdict.asked.push(`joined ${told}; delete its no-connect flag`);
     else
       verdict.unasked.push(
         `this joins ${told}${landing ? `, as ${landing.pin} lies on ${landing.on}` : ""}; to join it on purpose, connect it by its name`,
