@@ -8,6 +8,7 @@ import { type Identity, idAt, same } from "../design/write/disk.js";
 import { writeWitness } from "../design/write.js";
 import type { Hub } from "../hub.js";
 import { requireProject } from "./core.js";
+import { mayHold } from "./held/files.js";
 
 /** What the hub last did to a file. */
 interface Left {
@@ -131,7 +132,7 @@ export class Writers {
       const commands = byHand.filter(({ command }) => command);
       if (commands.length === 0) continue;
       open ??= await openNow();
-      if (open.has(path) || commands.some(({ openBefore }) => openBefore!.has(path)))
+      if ([open, ...commands.map(({ openBefore }) => openBefore!)].some((held) => mayHold(held, path)))
         others.push({ path, by: null, too: true, open: true });
     }
     return others;

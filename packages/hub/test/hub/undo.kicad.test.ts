@@ -233,29 +233,30 @@ it("takes back what a command of the agent's wrote, whichever program it was", a
   }
 });
 
-it.each(["before", "while"])(
-  "takes nothing back that the person may have saved in KiCad, opened %s a command ran",
-  async (opened) => {
-    const scene = await stage({
-      watch: false,
-      heldPollMs: 20,
-      design: join(DEMOS, "complex_hierarchy"),
-      kicadRunning: async () => existsSync(join(scene.root, `~${ROOT}.lck`)),
-    });
-    const { hub, projectId } = scene;
-    const one = await working(scene, "One", { run: "sleep 0" });
-    const payload = { tool_name: "Bash", tool_input: { command: `dos2unix ${AMP}` }, tool_use_id: "by-hand" };
-    const open = () => writeFileSync(join(scene.root, `~${ROOT}.lck`), "{}");
-    if (opened === "before") open();
-    expect(await hub.beforeTool(one.threadId, payload)).toBeNull();
-    if (opened === "while") open();
-    save(scene, AMP);
-    await wait(opened === "while" ? 500 : 0);
-    rmSync(join(scene.root, `~${ROOT}.lck`));
-    await hub.toolHook(one.threadId, payload);
-    const { to, after } = await one.stop();
-    await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
-      `Not undone. May also hold what you saved in KiCad: ${AMP}. History can restore the version before the reply.`,
-    );
-  },
-);
+it.each([
+  ["before", AMP],
+  ["while", AMP],
+  ["before", TABLE],
+])("takes nothing back that the person may have saved in KiCad, opened %s a command ran: %s", async (opened, file) => {
+  const scene = await stage({
+    watch: false,
+    heldPollMs: 20,
+    design: join(DEMOS, "complex_hierarchy"),
+    kicadRunning: async () => existsSync(join(scene.root, `~${ROOT}.lck`)),
+  });
+  const { hub, projectId } = scene;
+  const one = await working(scene, "One", { run: "sleep 0" });
+  const payload = { tool_name: "Bash", tool_input: { command: `dos2unix ${file}` }, tool_use_id: "by-hand" };
+  const open = () => writeFileSync(join(scene.root, `~${ROOT}.lck`), "{}");
+  if (opened === "before") open();
+  expect(await hub.beforeTool(one.threadId, payload)).toBeNull();
+  if (opened === "while") open();
+  save(scene, file);
+  await wait(opened === "while" ? 500 : 0);
+  rmSync(join(scene.root, `~${ROOT}.lck`));
+  await hub.toolHook(one.threadId, payload);
+  const { to, after } = await one.stop();
+  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
+    `Not undone. May also hold what you saved in KiCad: ${file}. History can restore the version before the reply.`,
+  );
+});

@@ -2,13 +2,23 @@
 
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { Hub } from "../../hub.js";
-import { heldByKicad, openInKicad as heldOf } from "../../kicad/held.js";
+import { editorsSince, heldByKicad, openInKicad as heldOf } from "../../kicad/held.js";
 
-/** All files of the project that KiCad holds now. */
+const LIBRARY = /\.kicad_(?:sym|mod)$|(?:^|\/)(?:fp|sym)-lib-table$/;
+/** Stands for all libraries: KiCad's editors lock none that they have open. */
+const LIBRARIES = "libraries";
+
+/** All files of the project that KiCad may hold now, for `mayHold`. */
 export async function allHeld(hub: Hub, projectId: string): Promise<ReadonlySet<string>> {
   const project = entryOf(hub.state.projects, projectId);
-  return project ? heldByKicad(project.root, hub.opts.kicadRunning) : new Set();
+  if (!project) return new Set();
+  const running = hub.opts.kicadRunning ?? editorsSince;
+  const held = await heldByKicad(project.root, running);
+  return (await running()) === false ? held : held.add(LIBRARIES);
 }
+
+export const mayHold = (held: ReadonlySet<string>, path: string): boolean =>
+  held.has(path) || (LIBRARY.test(path) && held.has(LIBRARIES));
 
 /** Those of the given files that KiCad holds now. */
 export async function kicadHolds(hub: Hub, projectId: string, files: readonly string[]): Promise<string[]> {
