@@ -1,10 +1,11 @@
 // What an agent may write in its chat's mode: asked before the agent program uses a tool of its own, and before the
 // hub's design tools write for the chat.
 
-import { accessSync, constants } from "node:fs";
+import { accessSync, constants, existsSync, readdirSync } from "node:fs";
 import { basename, dirname, join, posix, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { isText, recordOf } from "@gavrovesk/protocol/json";
+import { unique } from "@gavrovesk/protocol/lists";
 import { blockedTool } from "@gavrovesk/protocol/recorded";
 import { entryOf, type ProjectState, type Step } from "@gavrovesk/protocol/state";
 import {
@@ -233,6 +234,16 @@ export function unaskedCall(hub: Hub, threadId: string, call: GateCall): void {
   begin(hub, project.id, threadId, callId, new Set());
 }
 
+/** The project's folders that hold a private history of their own, such as those of projects that aren't open now. */
+function innerProjects(root: string, history: string): string[] {
+  try {
+    const folders = readdirSync(root, { withFileTypes: true }).filter((entry) => entry.isDirectory());
+    return folders.map(({ name }) => join(root, name)).filter((folder) => existsSync(join(folder, history)));
+  } catch {
+    return []; // its disk is away
+  }
+}
+
 /**
  * Where versions of designs lie: in the private histories of the project and of those in its folder, and in the
  * person's own repository.
@@ -247,8 +258,9 @@ function historyPlaces(hub: Hub, { id, root }: ProjectState, inProject: Within):
     }
   };
   const hidden = privateHistory(inProject);
-  const places = Object.values(hub.state.projects).flatMap((other) => {
-    const way = relativeIn(root, other.root);
+  const open = Object.values(hub.state.projects).map((other) => other.root);
+  const places = unique([...open, ...innerProjects(root, hidden.path)]).flatMap((other) => {
+    const way = relativeIn(root, other);
     const path = way === null ? null : posix.join(way, hidden.path);
     return path === null ? [] : [{ ...hidden, path, listed: canList(join(root, path)) }];
   });

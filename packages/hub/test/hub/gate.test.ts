@@ -101,6 +101,9 @@ it("keeps the history of a project in the project's folder, and a repository aro
   expect(ask("grep -rl R1 . | xargs sed -i 's/R1/R7/g'")).toContain("boards/inner/.gavrovesk/history.git");
   expect(ask("rm -r boards/inner/.gavrovesk/history.git")).toContain("holds every earlier version");
   expect(ask("rm -rf ../.git")).toContain("holds every earlier version");
+  // of a project that is not open
+  mkdirSync(join(root, "closed/.gavrovesk/history.git"), { recursive: true });
+  expect(ask("grep -rl R1 closed | xargs sed -i 's/R1/R7/g'")).toContain("closed/.gavrovesk/history.git");
 });
 
 it("keeps a history in the person's own repository from commands that change whatever they find", async () => {
