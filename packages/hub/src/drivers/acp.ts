@@ -13,6 +13,9 @@ import type { Driver, DriverEvent, DriverListener, DriverOptions, Harness, TurnO
 
 const NO_CLIENT_METHODS = { fs: { readTextFile: false, writeTextFile: false }, terminal: false };
 
+/** After this long a silence, what the program said between turns is a whole message. */
+const PAUSE_MS = 1000;
+
 /** One program process and what is known of it. */
 interface Connection {
   proc: AgentProcess;
@@ -69,6 +72,8 @@ export class AcpDriver implements Driver {
   private text = "";
   /** The piece that this text ends with. */
   private lastPiece = "";
+  /** Runs while the program speaks between turns, where nothing else ends what it says. */
+  private spoken: NodeJS.Timeout | undefined;
   private readonly calls = new AcpCalls();
   private ctx: ContextUse | undefined;
   private options: AgentOption[] = [];
@@ -341,6 +346,8 @@ export class AcpDriver implements Driver {
         this.lastPiece = noteIn(this.conn?.name, text) === "Info" ? `${text}\n\n` : text;
         this.text += this.lastPiece;
         this.tell({ type: "text.delta", text: this.lastPiece });
+        clearTimeout(this.spoken);
+        if (!this.turn) this.spoken = setTimeout(() => this.turn || this.flushText(), PAUSE_MS).unref();
         return;
       }
       case "tool_call":

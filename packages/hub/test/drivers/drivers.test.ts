@@ -1,12 +1,14 @@
 // Both drivers with programs that really run: the stand-in agents, and a few lines of shell.
 
-import { cpSync, existsSync, readdirSync, readFileSync } from "node:fs";
+import { cpSync, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { fileURLToPath } from "node:url";
 import type { DriverEvent } from "@gavrovesk/hub/drivers/types";
 import type { DriverName } from "@gavrovesk/protocol/wire/agents";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { Script, Step } from "../../../../testing/agents/script.mjs";
 import { scratch } from "../../../../testing/kicad.js";
+import { eventually } from "../../../../testing/wait.js";
 import { allHang, type Chat, chat, chatServer, program, runningOf } from "./stage.js";
 
 const DRIVERS: DriverName[] = ["stream-json", "acp"];
@@ -204,6 +206,26 @@ test("the standing instructions come until a first message was answered", async 
   for (const text of ["One", "Two", "Three"]) await turn(text);
   await driver.stop();
   expect(toldTo(sessions)).toEqual(["Be exact.\n\nOne", "Be exact.\n\nTwo", "Three"]);
+});
+
+test("what a program says after its turn's end is a message of its own", async () => {
+  const standIn = fileURLToPath(new URL("../../../../testing/agents/acp.mjs", import.meta.url));
+  const args = ["-c", `(until [ -s late ]; do sleep 0.1; done; cat late) & exec "$0" --script script.json`, standIn];
+  const { events, driver, folder, turn } = chat("acp", {
+    script: { turns: [[{ say: "It builds." }], [{ say: "Fine." }]] },
+    harness: { command: "sh", args },
+  });
+  await turn();
+  const { sessionId } = events.find((event) => event.type === "session")!;
+  const updates = ["The build ", "is done."].map((text) => {
+    const update = { sessionUpdate: "agent_message_chunk", content: { type: "text", text } };
+    return `${JSON.stringify({ jsonrpc: "2.0", method: "session/update", params: { sessionId, update } })}\n`;
+  });
+  writeFileSync(join(folder, "late"), updates.join(""));
+  await eventually(() => expect(textsOf(events)).toEqual(["It builds.", "The build is done."]));
+  await turn();
+  await driver.stop();
+  expect(textsOf(events)).toEqual(["It builds.", "The build is done.", "Fine."]);
 });
 
 test("nothing is sent after an interrupt while the session opens, be it a new one or an earlier one", async () => {
