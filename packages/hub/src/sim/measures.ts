@@ -229,19 +229,19 @@ function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): M
 }
 
 /**
- * From the window's first value to its last, whichever way that is. A pulse ends about where it began: of one, it is the
- * first edge of the kind that was asked for, between its lowest and its highest value.
+ * From the window's first value to its last, if that is the way that was asked for. Else, as of a pulse, which ends about
+ * where it began, it is the first such edge between the lowest and the highest value.
  */
-function transition(window: Curve, asked: "rise" | "fall", unit: string): Measured {
+function transition(window: Curve, edge: "rise" | "fall", unit: string): Measured {
   const ends = [window.y[0]!, window.y.at(-1)!] as const;
   const extremes = [lowest(window.y), highest(window.y)] as const;
-  const isStep = Math.abs(ends[1] - ends[0]) > (extremes[1] - extremes[0]) / 2;
-  const edge = !isStep ? asked : ends[1] > ends[0] ? "rise" : "fall";
+  const change = edge === "rise" ? ends[1] - ends[0] : ends[0] - ends[1];
+  const isStep = change > (extremes[1] - extremes[0]) / 2;
   const [from, to] = isStep ? ends : edge === "rise" ? extremes : extremes.toReversed();
   const level = (share: number) => from! + share * (to! - from!);
   const begun = crossing(window, level(0.1), edge);
   const done = begun === null ? null : crossing(windowed(window.x, window.y, begun), level(0.9), edge);
-  if (begun === null || done === null) return failed("no full 10–90 % transition in the window", unit);
+  if (begun === null || done === null) return failed(`no full 10–90 % ${edge} in the window`, unit);
   return { value: done - begun, unit };
 }
 
