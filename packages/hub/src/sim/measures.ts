@@ -44,6 +44,8 @@ interface Span {
 const AT_A_POINT: readonly string[] = ["at", "gain", "phase"];
 /** A gain that changes by less than this is level: a tenth of a decade, at 6 dB per decade. */
 const LEVEL = { decades: 0.1, db: 0.6 };
+/** How much of the window a settled curve spends in its band, at the least. */
+const SETTLED_SHARE = 0.1;
 const CROSSES = { rise: "rises through", fall: "falls through", any: "crosses" };
 
 /** Whether what the measure finds is a frequency. */
@@ -250,5 +252,11 @@ function settling({ x, y }: Curve, band: string, unit: string): Measured {
   const width = band.endsWith("%") ? (Math.abs(final) * Number.parseFloat(band)) / 100 : (parseSpiceNumber(band) ?? 0);
   if (!(Number.isFinite(width) && width > 0)) return failed(`band “${band}” is not a percentage or a value`, unit);
   const outside = y.findLastIndex((value) => Math.abs(value - final) > width);
-  return { value: x[outside + 1]! - x[0]!, unit };
+  const [start, settled, end] = [x[0]!, x[outside + 1]!, x.at(-1)!];
+  // Every curve is near its last value at the very end.
+  if (end - settled < SETTLED_SHARE * (end - start)) {
+    const [last, all] = [end - settled, end - start].map((time) => formatSi(time, unit));
+    return failed(`not settled by the end: in the band for only the last ${last} of ${all}; give it a later end`, unit);
+  }
+  return { value: settled - start, unit };
 }

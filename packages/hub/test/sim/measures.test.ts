@@ -50,6 +50,11 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "fall", from: "2", to: "5" }, PULSE, "no full 10–90 % fall in the window"],
   [{ fn: "rise" }, PULSE, "1.604 s"],
   [{ fn: "settle" }, STEP, "2 s"],
+  [
+    { fn: "settle", to: "1" },
+    { ...STEP, x: Float64Array.of(0, 0.5, 0.95, 1) },
+    "not settled by the end: in the band for only the last 50 ms of 1 s; give it a later end",
+  ],
   [{ fn: "settle", to: "0" }, STEP, "band “2%” is not a percentage or a value"],
   [{ fn: "max", from: "3", to: "1" }, STEP, "empty window"],
   [{ fn: "max", from: "soon" }, STEP, "from “soon” is not a number"],
