@@ -9,6 +9,7 @@ import {
   type MeasureFn,
 } from "@gavrovesk/protocol/sim/document";
 import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
+import { bracketed, labelled } from "@gavrovesk/protocol/text";
 import type { CheckResult, MeasureResult } from "@gavrovesk/protocol/wire/sim";
 import {
   type Curve,
@@ -32,6 +33,8 @@ interface Measured {
   value: number | null;
   unit: string;
   error?: string;
+  /** What the value counts from. */
+  since?: string;
 }
 
 /** A measure's numbers, read. */
@@ -54,12 +57,19 @@ export const isFrequency = (fn: MeasureFn, analysis: AnalysisKind): boolean =>
 
 export function measure(asked: BenchMeasure, trace: SimTrace, analysis: AnalysisKind): MeasureResult {
   const { id, of, fn, edge = "any", level } = asked;
-  const { value, unit, error } = measureValue(asked, trace, analysis);
+  const { value, unit, error, since } = measureValue(asked, trace, analysis);
   if (error !== undefined) return { id, of, fn, value: null, unit, text: error, error };
   if (value === null) return { id, of, fn, value, unit, text: "not found" };
   const through = level === undefined ? "midway" : formatSi(parseSpiceNumber(level) ?? Number.NaN, trace.unit);
   const where = fn === "cross" ? ` (where ${of} ${CROSSES[edge]} ${through})` : "";
-  return { id, of, fn, value, unit, text: shown(value, unit, (decimals) => fixed(value, decimals)) + where };
+  return {
+    id,
+    of,
+    fn,
+    value,
+    unit,
+    text: shown(value, unit, (decimals) => fixed(value, decimals)) + where + bracketed(labelled("from ", since)),
+  };
 }
 
 export function measureValue(asked: BenchMeasure, trace: SimTrace, analysis: AnalysisKind): Measured {
@@ -258,5 +268,5 @@ function settling({ x, y }: Curve, band: string, unit: string): Measured {
     const [last, all] = [end - settled, end - start].map((time) => formatSi(time, unit));
     return failed(`not settled by the end: in the band for only the last ${last} of ${all}; give it a later end`, unit);
   }
-  return { value: settled - start, unit };
+  return { value: settled - start, unit, since: formatSi(start, unit) };
 }

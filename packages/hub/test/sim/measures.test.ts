@@ -49,7 +49,8 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "fall" }, PULSE, "802 ms"],
   [{ fn: "fall", from: "2", to: "5" }, PULSE, "no full 10–90 % fall in the window"],
   [{ fn: "rise" }, PULSE, "1.604 s"],
-  [{ fn: "settle" }, STEP, "2 s"],
+  [{ fn: "settle" }, STEP, "2 s (from 0 s)"],
+  [{ fn: "settle", from: "1" }, STEP, "1 s (from 1 s)"],
   [
     { fn: "settle", to: "1" },
     { ...STEP, x: Float64Array.of(0, 0.5, 0.95, 1) },
