@@ -1,15 +1,35 @@
 // What a bench's last run came to, in the same words wherever it is shown: as its row in the list of setups, on a chat's
 // card, and to an agent. So none of them can leave out that the result is in doubt, or of another design.
 
-import { joined, plural } from "../text.js";
+import { NO_MODEL } from "../sim.js";
+import { firstFew, joined, plural } from "../text.js";
 import type { Judged, SetupOutcome, SimRunSummary } from "../wire/sim.js";
+
+/** References in a verdict. */
+const LEFT_OUT = 3;
 
 /** A sweep's points, or else the run itself as one point without a value. */
 export const pointsOf = (run: SimRunSummary): readonly (Judged & { value?: string })[] => run.sweep?.points ?? [run];
 
+export const partsWithoutModel = ({ excluded }: SimRunSummary): string[] =>
+  excluded.filter(({ why }) => why === NO_MODEL).map(({ ref }) => ref);
+
+/** What a pass must not be read without: "left out: K1 · 1 doubt". Empty when there is nothing. */
+export function reservations(run: SimRunSummary): string {
+  const left = partsWithoutModel(run);
+  const { doubts = [] } = run;
+  return joined(
+    [
+      left.length > 0 && `left out: ${firstFew(left, LEFT_OUT, ", ")}`,
+      doubts.length > 0 && plural(doubts.length, "doubt"),
+    ],
+    " · ",
+  );
+}
+
 /** `changed` is what is not as the run had it. */
 export function runOutcome(run: SimRunSummary, changed: SetupOutcome["changed"] = null): SetupOutcome {
-  const { at, ok, doubts = [] } = run;
+  const { at, ok } = run;
   const told = (status: SetupOutcome["status"], verdict: string): SetupOutcome => ({
     at,
     status: changed ? "stale" : status,
@@ -22,9 +42,10 @@ export function runOutcome(run: SimRunSummary, changed: SetupOutcome["changed"] 
   const [pass, fail, unmeasured] = [count(true), count(false), count(null)];
   const judged = fail > 0 ? `${fail} of ${checks.length} fail` : pass > 0 && `${pass} pass`;
   const verdict = joined([judged, unmeasured > 0 && `${unmeasured} not measured`], " · ") || "Ran";
-  const inDoubt = unmeasured + doubts.length > 0;
+  const reserved = reservations(run);
+  const inDoubt = unmeasured > 0 || reserved !== "";
   return told(
     fail > 0 ? "fail" : inDoubt ? "warn" : checks.length === 0 ? "none" : "ok",
-    joined([verdict, doubts.length > 0 && plural(doubts.length, "doubt")], " · "),
+    joined([verdict, reserved], " · "),
   );
 }

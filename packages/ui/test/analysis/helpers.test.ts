@@ -161,8 +161,9 @@ test("a sweep's verdict and table count all of its points", () => {
   });
   const run = {
     ok: true,
+    excluded: [],
     sweep: { target: "R1", points: [point("1k", ["a"], [true, null]), point("2k", ["b", "a"], [false])] },
-  } as SimRunSummary;
+  } as unknown as SimRunSummary;
   expect(runOutcome(run)).toMatchObject({ status: "fail", verdict: "1 of 3 fail · 1 not measured" });
   const doubtful = runOutcome({ ...run, doubts: ["R1: “1M” is 1 mΩ here"] });
   expect(shortCheckText(doubtful.verdict!)).toBe("1/3 fail · 1 unmeasured · 1 doubt");
@@ -170,6 +171,9 @@ test("a sweep's verdict and table count all of its points", () => {
     status: "stale",
     verdict: "Ran · 1 doubt",
   });
+  const passes = { ...run, ...point("1k", [], [true]), sweep: null } as unknown as SimRunSummary;
+  const excluded = ["K1", "J1"].map((ref) => ({ ref, why: ref === "K1" ? "no model" : "excluded in the bench" }));
+  expect(runOutcome({ ...passes, excluded })).toMatchObject({ status: "warn", verdict: "1 pass · left out: K1" });
   expect(measuresTable(run)).toMatchObject({
     head: ["R1 1k", "R1 2k"],
     rows: [{ of: "max of V(A/B)", cells: ["a@1k", "a@2k"] }, { cells: ["—", "b@2k"] }],

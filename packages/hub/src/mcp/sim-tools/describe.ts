@@ -2,6 +2,7 @@
 
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
+import { partsWithoutModel, reservations } from "@gavrovesk/protocol/sim/outcome";
 import { bracketed, joined, labelled, listed, plural } from "@gavrovesk/protocol/text";
 import type { CheckResult, SetupOutcome, SimEditResult, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { table } from "../design.js";
@@ -26,9 +27,9 @@ export function describeRun(run: SimRunSummary, bench: Bench): string {
         vectors.length > 0 &&
         `Kept: ${vectors.map(({ name }) => name).join(", ")} over ${x.length} points of ${x.name}${bracketed(x.unit)}. Read values with sim_vectors {run: "${kept}"}.`,
       ok && bench.analysis.kind === "op" && `Read the nodes’ voltages with sim_vectors {run: "${kept}"}.`,
-      ...(sweep ? sweepTable(sweep) : judgedTables(run)),
+      ...(sweep ? sweepTable(sweep, reservations(run)) : judgedTables(run)),
       generic.length > 0 && `Generic default models (not the parts’ own): ${generic.join(", ")}.`,
-      withoutModels(excluded.filter(({ why }) => why === NO_MODEL).map(({ ref }) => ref)),
+      withoutModels(partsWithoutModel(run)),
       listed("Left out: ", others),
       outside > 0 && `${plural(outside, "part")} outside the bench’s scope.`,
       ...run.warnings.slice(0, WARNINGS).map((warning) => `Warning: ${warning}`),
@@ -75,9 +76,10 @@ export function describeEdit({ added, changed }: SimEditResult & { ok: true }, o
   return { said, kept: [...added, ...changed].filter((id) => !removed.includes(id)) };
 }
 
-const verdictOf = (check: CheckResult | undefined) => (check?.pass ? "pass" : check?.pass === false ? "FAIL" : "—");
+const verdictOf = (check: CheckResult | undefined, reserved: string) =>
+  check?.pass ? joined(["pass", reserved], " · ") : check?.pass === false ? "FAIL" : "—";
 
-const judgedTables = ({ measures, checks }: SimRunSummary) => [
+const judgedTables = (run: SimRunSummary, { measures, checks } = run) => [
   measures.length > 0 &&
     table(
       ["Measure", "Of", "Value"],
@@ -88,11 +90,11 @@ const judgedTables = ({ measures, checks }: SimRunSummary) => [
     (measures.length > 0 ? "\n" : "") +
       table(
         ["Check", "Result", "Measured (limits)", "Requirement"],
-        checks.map((check) => [check.id, verdictOf(check), check.text, check.requirement ?? ""]),
+        checks.map((check) => [check.id, verdictOf(check, reservations(run)), check.text, check.requirement ?? ""]),
       ),
 ];
 
-function sweepTable({ target, points }: NonNullable<SimRunSummary["sweep"]>): string[] {
+function sweepTable({ target, points }: NonNullable<SimRunSummary["sweep"]>, reserved: string): string[] {
   const errors = points.map((point) => point.error?.split("; ") ?? []);
   // What is wrong with all of them was said above.
   const own = errors.map((all) => all.filter((one) => !errors.every((others) => others.includes(one))).join("; "));
@@ -105,7 +107,7 @@ function sweepTable({ target, points }: NonNullable<SimRunSummary["sweep"]>): st
     points.map((point, k) => [
       point.value,
       ...measures.map((_, i) => point.measures[i]?.text ?? "—"),
-      ...checks.map((_, i) => verdictOf(point.checks[i])),
+      ...checks.map((_, i) => verdictOf(point.checks[i], reserved)),
       point.ok ? point.run : `error: ${own[k] || "as above"}`,
     ]),
   );

@@ -1,10 +1,10 @@
 // The cards of a bench's run, a thermal solve and an EM check.
 
-import { pointsOf, runOutcome } from "@gavrovesk/protocol/sim/outcome";
+import { partsWithoutModel, pointsOf, runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import { hottestFirst } from "@gavrovesk/protocol/thermal";
 import type { ReactNode } from "react";
 import { CardLine } from "../../kit.js";
-import { measuresTable, partsWithoutModel, RUN_TONES, shortCheckText } from "../../lib/sim/runs.js";
+import { measuresTable, RUN_TONES, shortCheckText } from "../../lib/sim/runs.js";
 import { celsius, junctionText } from "../../lib/sim/thermal.js";
 import { linesOf } from "../../lib/text.js";
 import type { ChatActions } from "../../shell/actions.js";

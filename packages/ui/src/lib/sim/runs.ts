@@ -2,7 +2,6 @@
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import { pointsOf } from "@gavrovesk/protocol/sim/outcome";
 import type {
   ModelHealth,
@@ -49,9 +48,6 @@ export function measuresTable(run: SimRunSummary) {
       })),
   };
 }
-
-export const partsWithoutModel = ({ excluded }: SimRunSummary): string[] =>
-  excluded.filter(({ why }) => why === NO_MODEL).map(({ ref }) => ref);
 
 /** What is numerical noise beside the largest value of its unit reads as 0. */
 export function opPointRows({ series }: RunVectors): { name: string; text: string }[] {

@@ -3,13 +3,13 @@
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
-import { pointsOf } from "@gavrovesk/protocol/sim/outcome";
+import { partsWithoutModel, pointsOf } from "@gavrovesk/protocol/sim/outcome";
 import type { SetupOutcome, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { ReactNode } from "react";
 import { NumberTable } from "../../../analysis/NumberTable.js";
 import { useAsk } from "../../../client.js";
 import { BriefChip, ErrorNotice, Notice, RefChip } from "../../../kit.js";
-import { changedText, measuresTable, opPointRows, partsWithoutModel } from "../../../lib/sim/runs.js";
+import { changedText, measuresTable, opPointRows } from "../../../lib/sim/runs.js";
 import { PlotOf } from "../../../plots.js";
 import { type PaneProps, useTrouble } from "../pane.js";
 import { NameChip, ProbeLabel } from "./pickers.js";
