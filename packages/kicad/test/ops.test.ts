@@ -323,6 +323,17 @@ test("new parts are placed and put on a net together, unless another sheet has o
   expect(() => run("root.kicad_sch", parts("CLK"), nets)).toThrow("does not reach root.kicad_sch");
 });
 
+test("a handle that is given again means the part before it until then", () => {
+  const part = (x: number): SheetOp[] => [
+    place({ as: "c", at: [x, 50] }),
+    { op: "connect", net: "VCC", pins: ["c.1"] },
+    { op: "connect", net: "GND", pins: ["c.2"] },
+  ];
+  const { expect: promises } = run("root.kicad_sch", [[...part(20), ...part(40)]]);
+  const connected = promises.flatMap((one) => (one.kind === "pin-on-net" ? `${one.ref}.${one.pin} ${one.net}` : []));
+  expect(connected).toEqual(["R1.1 VCC", "R1.2 GND", "R2.1 VCC", "R2.2 GND"]);
+});
+
 test("a junction or a no-connect flag is drawn once", () => {
   const ops: SheetOp[] = [
     { op: "junction", at: [20, 20] },

@@ -15,8 +15,12 @@ export function inFewSteps(ops: readonly SheetOp[], { pinNets }: SheetEditContex
   const steps: SheetOp[] = [];
   let connects: ConnectOp[] = [];
   for (const op of ops) {
-    if (op.op === "place") steps.push(op);
-    else if (op.op === "connect") {
+    if (op.op === "place") {
+      // until here its handle may mean another part
+      if (connects.some(({ pins }) => pins.some((pin) => pin.startsWith(`${op.as}.`))))
+        steps.push(...connects.splice(0));
+      steps.push(op);
+    } else if (op.op === "connect") {
       const isTogether = !namesakes.has(lastPart(op.net)) && op.pins.every(isNew);
       const same = isTogether
         ? connects.findIndex((one) => one.net === op.net && one.global === op.global && one.pins.every(isNew))
