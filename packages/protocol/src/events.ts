@@ -384,7 +384,7 @@ export interface OthersFile {
   by: string | null;
   /** The chat wrote it as well. */
   too?: true;
-  /** KiCad had it open while a command of the chat wrote it, so it may also hold what the person saved there. */
+  /** KiCad had it open while a command or a slow edit of the chat wrote it, so it may also hold what the person saved there. */
   open?: true;
 }
 

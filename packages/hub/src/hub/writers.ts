@@ -25,11 +25,14 @@ interface Announced {
   root: string;
   /** Whether it names a file as one that it writes. */
   names: (path: string) => boolean;
-  /** It runs a command, which may take long enough for the person to save something meanwhile. */
+  /** It runs a command, during which the person may save something. */
   command: boolean;
 }
 
 type Files = ReadonlySet<string>;
+
+/** A call that takes longer, until its version is recorded, leaves the person time to save something, too. */
+const SHORT_MS = 1000;
 
 interface Call extends Announced {
   /** What KiCad had open when it began or since; null before that. */
@@ -37,6 +40,7 @@ interface Call extends Announced {
   /** Its place, and that of its end, among those of all calls. */
   began: number;
   ended: number | null;
+  beganAt: number;
 }
 
 export class Writers {
@@ -62,7 +66,7 @@ export class Writers {
 
   /** An agent is going to write by hand. What changes before the call begins is somebody else's. */
   announced(threadId: string, callId: string, call: Announced): void {
-    const made: Call = { ...call, openBefore: null, began: 0, ended: null };
+    const made: Call = { ...call, openBefore: null, began: 0, ended: null, beganAt: 0 };
     this.#calls.set(threadId, (this.#calls.get(threadId) ?? new Map()).set(callId, made));
   }
 
@@ -73,7 +77,7 @@ export class Writers {
   /** @param open the files that KiCad has open; may grow while the call runs */
   begins(threadId: string, callId: string, open: Files): void {
     const call = this.#calls.get(threadId)?.get(callId);
-    if (call) Object.assign(call, { openBefore: open, began: ++this.#places });
+    if (call) Object.assign(call, { openBefore: open, began: ++this.#places, beganAt: performance.now() });
   }
 
   ended(threadId: string, callId: string): void {
@@ -113,6 +117,7 @@ export class Writers {
     const calls = [...(this.#calls.get(threadId)?.values() ?? [])].filter(
       ({ openBefore, ended }) => openBefore && ended === null,
     );
+    const now = performance.now();
     let open: Files | undefined;
     const fresh = this.#fresh.get(threadId);
     this.#fresh.delete(threadId);
@@ -129,10 +134,10 @@ export class Writers {
         others.push({ path, by: by ?? null, ...(too && { too }) });
         continue;
       }
-      const commands = byHand.filter(({ command }) => command);
-      if (commands.length === 0) continue;
+      const long = byHand.filter(({ command, beganAt }) => command || now - beganAt > SHORT_MS);
+      if (long.length === 0) continue;
       open ??= await openNow();
-      if ([open, ...commands.map(({ openBefore }) => openBefore!)].some((held) => mayHold(held, path)))
+      if ([open, ...long.map(({ openBefore }) => openBefore!)].some((held) => mayHold(held, path)))
         others.push({ path, by: null, too: true, open: true });
     }
     return others;

@@ -234,10 +234,11 @@ it("takes back what a command of the agent's wrote, whichever program it was", a
 });
 
 it.each([
-  ["before", AMP],
-  ["while", AMP],
-  ["before", TABLE],
-])("takes nothing back that the person may have saved in KiCad, opened %s a command ran: %s", async (opened, file) => {
+  ["before", "command", AMP],
+  ["while", "command", AMP],
+  ["before", "command", TABLE],
+  ["while", "slow edit", AMP],
+])("takes nothing back that the person may have saved in KiCad, opened %s a %s ran: %s", async (opened, how, file) => {
   const scene = await stage({
     watch: false,
     heldPollMs: 20,
@@ -246,13 +247,17 @@ it.each([
   });
   const { hub, projectId } = scene;
   const one = await working(scene, "One", { run: "sleep 0" });
-  const payload = { tool_name: "Bash", tool_input: { command: `dos2unix ${file}` }, tool_use_id: "by-hand" };
+  const call =
+    how === "command"
+      ? { tool_name: "Bash", tool_input: { command: `dos2unix ${file}` } }
+      : { tool_name: "Edit", tool_input: { file_path: file } };
+  const payload = { ...call, tool_use_id: "by-hand" };
   const open = () => writeFileSync(join(scene.root, `~${ROOT}.lck`), "{}");
   if (opened === "before") open();
   expect(await hub.beforeTool(one.threadId, payload)).toBeNull();
   if (opened === "while") open();
   save(scene, file);
-  await wait(opened === "while" ? 500 : 0);
+  await wait(how === "slow edit" ? 1100 : opened === "while" ? 500 : 0);
   rmSync(join(scene.root, `~${ROOT}.lck`));
   await hub.toolHook(one.threadId, payload);
   const { to, after } = await one.stop();
