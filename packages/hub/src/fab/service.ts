@@ -37,7 +37,12 @@ export type { Actor, FabOutputsOptions } from "./outputs/host.js";
 const partsShape = { leaveOff: z.array(z.string()).optional(), rotations: z.record(z.string(), z.number()).optional() };
 const folders = z.object({ board: z.string(), panel: z.string() }).partial();
 const patchSchema = z.object({ ...partsShape, folder: folders.optional() });
-const requestSchema = z.object({ target: z.enum(["board", "panel"]), folder: z.string().optional(), ...partsShape });
+const requestSchema = z.object({
+  target: z.enum(["board", "panel"]),
+  panel: z.enum(["saved", "build"]).optional(),
+  folder: z.string().optional(),
+  ...partsShape,
+});
 
 export class FabOutputs {
   readonly #host: FabOutputsOptions;

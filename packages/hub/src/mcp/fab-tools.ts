@@ -69,10 +69,11 @@ const outputs = tool(
     description: [
       "Writes the order files for the board or its panel as the profile's fab wants them: Gerbers and Excellon drill files in a zip; the BOM, one line per part as the fab buys it (by MPN or by its distributor's number); and the placement file with the fab's rotation corrections. On a panel every copy of a part is <ref>_<board>, the boards numbered from the top left.",
       "Checks for assembled parts without a part number, parts on both sides, and schematic parts missing from the board. The answer includes the order notes.",
-      "target: board, or panel (the saved panel, or the latest build that matches the board). folder: relative to the design's folder; default the fab's. leave_off: references not to assemble (DNP parts and parts excluded from BOM or placement are always left off). rotations: degrees to add, by footprint name or /pattern/, over the fab's rotation table when one is installed. remember: keep leave_off and rotations in .gavrovesk/fab.json.",
+      "target: board, or panel (the saved panel, or the latest build that matches the board). panel: which of the two, only where a refusal names it and the person has chosen. folder: relative to the design's folder; default the fab's. leave_off: references not to assemble (DNP parts and parts excluded from BOM or placement are always left off). rotations: degrees to add, by footprint name or /pattern/, over the fab's rotation table when one is installed. remember: keep leave_off and rotations in .gavrovesk/fab.json.",
     ].join(" "),
     inputSchema: z.object({
       target,
+      panel: z.enum(["saved", "build"]).optional(),
       folder: z.string().optional(),
       leave_off: z.array(z.string()).optional(),
       rotations: z.record(z.string(), z.number()).optional(),
@@ -80,12 +81,12 @@ const outputs = tool(
     }),
     annotations: WRITES,
   },
-  async (chat, { target, folder, leave_off: leaveOff, rotations, remember }) => {
+  async (chat, { target, panel, folder, leave_off: leaveOff, rotations, remember }) => {
     const { projectId, mode } = projectOf(chat);
     const by: Actor = { kind: "agent", threadId: chat.threadId, review: mode !== "direct" };
     const fab = await chat.hub.fab();
     if (remember) await fab.setSettings(projectId, { leaveOff, rotations });
-    const written = await fab.write(projectId, { target, folder, leaveOff, rotations }, by);
+    const written = await fab.write(projectId, { target, panel, folder, leaveOff, rotations }, by);
     // The files are written: notes that fail must not read as if they were not.
     const notes = await fab.notes(projectId, target, { toAgent: true, written }).catch(() => null);
     return text(paragraphs(describeOutputs(target, written), notes && describeNotes(notes)));

@@ -193,15 +193,23 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
   const sourceSha = (await panels.board(made.projectId)).src.sha;
   const apart = veskFinding("F-outline", "built", "error", "The panel’s outline makes 2 pieces.", "Panel in 2 pieces");
   vi.spyOn(panels, "builds").mockResolvedValue([{ id: "B2", findings: [apart] } as unknown as PanelBuild]);
-  const plot = (status: object) => {
+  const plot = (status: object, request: object = {}) => {
     const saved = { buildId: "B1", sourceSha, files: ["saved.kicad_pcb"], errors: [apart] };
     vi.spyOn(panels, "status").mockResolvedValue({
       saved,
       lastBuild: { id: "B2", ok: true, sourceSha },
       ...status,
     } as PanelStatus);
-    return write(made, { target: "panel" });
+    return write(made, { target: "panel", ...request });
   };
+  // Somebody's edits are left out of the files only when that is asked for.
+  const edited = { stale: true, edited: true, buildCurrent: true };
+  await expect(plot(edited)).rejects.toThrow("saved.kicad_pcb was edited since Vesk saved it");
+  const firstOf = async (panel: string) => (await plot(edited, { panel })).findings[0]!.short;
+  expect([await firstOf("saved"), await firstOf("build")]).toEqual([
+    "Panel older than the board",
+    "Panel edits not in the files",
+  ]);
   await expect(plot({ stale: true })).rejects.toThrow("The saved panel is out of date with the board");
   await expect(plot({ saved: null })).rejects.toThrow("No panel yet: build the panel first.");
   // Its errors go with the saved panel, whose build may be gone.
@@ -215,7 +223,7 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
     apart.text,
     "Placements for all 1 boards, designators <ref>_<board> (1 at the top left).",
   ]);
-  expect(made.events("FabOutputsWritten").map(({ buildId }) => buildId)).toEqual(["B1", "B2"]);
+  expect(made.events("FabOutputsWritten").map(({ buildId }) => buildId)).toEqual(["B1", "B2", "B1", "B2"]);
 
   // Files of the saved panel, made after a newer build, are stale once that one is saved in its place.
   await plot({ buildCurrent: true });

@@ -169,6 +169,8 @@ export type OutputsPatch = Partial<Omit<OutputSettings, "folder">> & { folder?: 
 /** The folder and the leave-offs replace the saved ones; the rotations go before them. */
 export interface OrderFilesRequest {
   target: OrderTarget;
+  /** Which panel, where the saved one was edited and the board changed since: neither is taken unasked. */
+  panel?: "saved" | "build";
   folder?: string;
   leaveOff?: string[];
   rotations?: Record<string, number>;

@@ -26,6 +26,31 @@ export const EDITED = veskFinding(
   "Panel edited · run DRC",
 );
 
+export const OLDER_PANEL = veskFinding(
+  "F-outputs",
+  "outputs",
+  "error",
+  "The board changed since the saved panel was built: these files have the board as it was then.",
+  "Panel older than the board",
+);
+
+export const editsLeftOut = (panel: string): FabFinding =>
+  veskFinding(
+    "F-outputs",
+    "outputs",
+    "error",
+    `${panel} was edited since Vesk saved it, and these files hold none of those edits: they are from a newer build.`,
+    "Panel edits not in the files",
+  );
+
+/** Both ways out, since either loses something. */
+export function editedPanelRefusal(panel: string, toPerson: boolean): string {
+  const save = `${toPerson ? "Save" : "The person can save"} a new build in its place in Fab › Panel (the edited one goes into the trash)`;
+  const asIs = `${toPerson ? "have an agent write the files" : "write the files"} of the edited one as it is, without the board’s changes (fab_outputs with panel: "saved")`;
+  const other = toPerson ? "" : ' Only if the person wants the files without those edits: panel: "build".';
+  return `${panel} was edited since Vesk saved it, and the board changed since: files from a new build would lack those edits. ${save}, or ${asIs}.${other}`;
+}
+
 export const BROKEN_SETTINGS = veskFinding(
   "F-outputs",
   "outputs",

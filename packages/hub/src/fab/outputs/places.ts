@@ -31,9 +31,13 @@ export function checkFolder(root: string, folder: string): void {
 export const designFolder = ({ pro }: Design): string => posix.dirname(pro);
 
 /** The saved panel's board while it is there and up to date: then it is plotted, whatever was built since. */
-export async function savedPanel(root: string, status: PanelStatus): Promise<{ file: string; buildId: string } | null> {
+export async function savedPanel(
+  root: string,
+  status: PanelStatus,
+  { evenStale = false } = {},
+): Promise<{ file: string; buildId: string } | null> {
   const board = savedBoard(status);
-  if (!board || status.stale || !(await exists(join(root, board)))) return null;
+  if (!board || (status.stale && !evenStale) || !(await exists(join(root, board)))) return null;
   return { file: join(root, board), buildId: status.saved!.buildId };
 }
 
@@ -47,4 +51,4 @@ export async function orderFilesIn(root: string, design: Design, folder: string,
   return paths.filter((_, i) => there[i]);
 }
 
-const savedBoard = ({ saved }: PanelStatus) => saved?.files.find((file) => file.endsWith(".kicad_pcb"));
+export const savedBoard = ({ saved }: PanelStatus) => saved?.files.find((file) => file.endsWith(".kicad_pcb"));

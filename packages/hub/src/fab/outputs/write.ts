@@ -14,10 +14,19 @@ import { named } from "../../threads.js";
 import { countFindings, veskFinding } from "../rules.js";
 import { FAB_PATH, fabSettingsOf, readSettingsFile } from "../settings.js";
 import { fabThread } from "../thread.js";
-import { BROKEN_SETTINGS, EDITED, notOnBoard, orderFindings, UNSAVED } from "./findings.js";
+import {
+  BROKEN_SETTINGS,
+  EDITED,
+  editedPanelRefusal,
+  editsLeftOut,
+  notOnBoard,
+  OLDER_PANEL,
+  orderFindings,
+  UNSAVED,
+} from "./findings.js";
 import type { Actor, FabOutputsOptions } from "./host.js";
 import type { OrderAsked, readOrder, zipFiles } from "./jobs.js";
-import { checkFolder, designFolder, folderIn, orderFileNames, savedPanel } from "./places.js";
+import { checkFolder, designFolder, folderIn, orderFileNames, savedBoard, savedPanel } from "./places.js";
 import { plot } from "./plot.js";
 import { keepWritten, readWritten } from "./written.js";
 
@@ -53,7 +62,7 @@ export async function writeOrderFiles(
   const { outputs } = fabSettingsOf(stored.json, fab);
   const source: Source =
     target === "panel"
-      ? await panelToPlot(host, projectId, root)
+      ? await panelToPlot(host, projectId, root, request.panel, by)
       : { file: join(root, design.pcb), buildId: null, sourceSha: null, findings: [] };
   const preview = by.kind === "agent" && by.review;
   const folder = preview
@@ -138,7 +147,13 @@ const asInfo = (finding: FabFinding): FabFinding => ({ ...finding, severity: "in
 export const tidyRefs = (refs: readonly string[]): string[] =>
   [...new Set(refs.map((ref) => ref.trim()))].filter((ref) => ref !== "").sort(naturalOrder);
 
-async function panelToPlot({ panels }: FabOutputsOptions, projectId: string, root: string): Promise<Source> {
+async function panelToPlot(
+  { panels }: FabOutputsOptions,
+  projectId: string,
+  root: string,
+  asked: OrderFilesRequest["panel"],
+  by: Actor,
+): Promise<Source> {
   const status = await panels.status(projectId);
   const builds = await panels.builds(projectId);
   // A fab makes what it gets, and whoever orders may not have seen the panel's own report.
@@ -146,11 +161,15 @@ async function panelToPlot({ panels }: FabOutputsOptions, projectId: string, roo
     (findings ?? [])
       .filter(({ severity }) => severity === "error")
       .map((finding): FabFinding => ({ ...finding, stage: "outputs" }));
-  const saved = await savedPanel(root, status);
+  const saved = asked === "build" ? null : await savedPanel(root, status, { evenStale: asked === "saved" });
   if (saved) {
     const errors = errorsOf(saved.buildId, status.saved!.errors);
-    return { ...saved, sourceSha: status.saved!.sourceSha, findings: [...(status.edited ? [EDITED] : []), ...errors] };
+    const findings = [...(status.stale ? [OLDER_PANEL] : []), ...(status.edited ? [EDITED] : []), ...errors];
+    return { ...saved, sourceSha: status.saved!.sourceSha, findings };
   }
+  if (asked === "saved") throw new Error("No panel is saved in panel/.");
+  const edited = status.edited ? savedBoard(status)! : null;
+  if (edited && !asked) throw new Error(editedPanelRefusal(edited, by.kind === "person"));
   const build = status.lastBuild;
   if (!build?.ok || !status.buildCurrent) {
     if (!status.stale) throw new Error("No panel yet: build the panel first.");
@@ -163,7 +182,11 @@ async function panelToPlot({ panels }: FabOutputsOptions, projectId: string, roo
     file,
     buildId: build.id,
     sourceSha: build.sourceSha,
-    findings: [veskFinding("F-outputs", "outputs", "info", text), ...errorsOf(build.id)],
+    findings: [
+      ...(edited ? [editsLeftOut(edited)] : []),
+      veskFinding("F-outputs", "outputs", "info", text),
+      ...errorsOf(build.id),
+    ],
   };
 }
 
