@@ -337,8 +337,12 @@ export async function toolHook(hub: Hub, threadId: string, payload: unknown): Pr
   const { tool_use_id } = recordOf(payload);
   const toolId = isText(tool_use_id) ? tool_use_id : null;
   if (toolId !== null) hub.live.get(threadId)?.hooked.add(toolId);
-  const step = await snapshot(hub, threadId, toolId, true);
-  if (toolId !== null) hub.writers.ended(threadId, toolId);
+  let step: Step | null;
+  try {
+    step = await snapshot(hub, threadId, toolId, true);
+  } finally {
+    if (toolId !== null) hub.writers.ended(threadId, toolId);
+  }
   const project = entryOf(hub.state.projects, entryOf(hub.state.threads, threadId)?.projectId ?? "");
   return step && project ? repairRequest(project, step) : null;
 }

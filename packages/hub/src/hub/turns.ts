@@ -471,10 +471,14 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
     }
     case "tool.end": {
       const { toolId, ok, reason } = event;
-      commitOrKeep(hub, { type: "ToolEnded", threadId, toolId, ok, ...(reason !== undefined && { reason }) });
-      if (live.hooked.delete(toolId)) return;
-      await snapshot(hub, threadId, toolId, true);
-      return hub.writers.ended(threadId, toolId);
+      const hooked = live.hooked.delete(toolId);
+      try {
+        commitOrKeep(hub, { type: "ToolEnded", threadId, toolId, ok, ...(reason !== undefined && { reason }) });
+        if (!hooked) await snapshot(hub, threadId, toolId, true);
+      } finally {
+        if (!hooked) hub.writers.ended(threadId, toolId);
+      }
+      return;
     }
     case "usage":
       if (live.turnId !== null)

@@ -2,6 +2,7 @@ import { readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeFiles } from "@gavrovesk/hub/design/write";
 import { changedOutside, firstStep, keptStep, ownStep, snapshot, turnStartsAt } from "@gavrovesk/hub/hub/steps";
+import { onDriverEvent } from "@gavrovesk/hub/hub/turns";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
 import { editHead } from "@gavrovesk/hub/mcp/design";
 import type { ToolContext } from "@gavrovesk/hub/mcp/registry";
@@ -47,6 +48,25 @@ it("reports a failing history once in a row, and flags design files that a Stage
   expect(scene.events("GateNotice")).toMatchObject([
     { kind: "outside", text: "Design files changed outside staged changes:", files: ["amp.kicad_sch"] },
   ]);
+});
+
+it.each(["hook", "event"])("takes a call for ended whose %s could not be stored", async (told) => {
+  const scene = await stage({ watch: false, script: waits });
+  const { hub, root } = scene;
+  const threadId = await working(scene);
+  const call = { tool_name: "Edit", tool_input: { file_path: "amp.kicad_sch" }, tool_use_id: "by-hand" };
+  await hub.beforeTool(threadId, call);
+  writeFileSync(join(root, "amp.kicad_sch"), "(kicad_sch)");
+  vi.spyOn(hub, "commit").mockImplementationOnce(() => {
+    throw new Error("full");
+  });
+  const ended =
+    told === "hook"
+      ? hub.toolHook(threadId, call)
+      : onDriverEvent(hub, threadId, hub.live.get(threadId)!, { type: "tool.end", toolId: "by-hand", ok: true });
+  await expect(ended).rejects.toThrow("full");
+  writeFileSync(join(root, "amp.kicad_sch"), "(kicad_sch (saved))");
+  expect(await snapshot(hub, threadId, null)).toMatchObject({ others: [{ path: "amp.kicad_sch", by: null }] });
 });
 
 it("starts a turn from the board as KiCad held it when the turn's first change went through KiCad", async () => {
