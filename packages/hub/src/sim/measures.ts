@@ -9,7 +9,7 @@ import {
   type MeasureFn,
 } from "@gavrovesk/protocol/sim/document";
 import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
-import { bracketed, labelled } from "@gavrovesk/protocol/text";
+import { bracketed } from "@gavrovesk/protocol/text";
 import type { CheckResult, MeasureResult } from "@gavrovesk/protocol/wire/sim";
 import {
   type Curve,
@@ -33,8 +33,8 @@ interface Measured {
   value: number | null;
   unit: string;
   error?: string;
-  /** What the value counts from. */
-  since?: string;
+  /** What the value counts from, or how it was read. */
+  note?: string;
 }
 
 /** A measure's numbers, read. */
@@ -57,7 +57,7 @@ export const isFrequency = (fn: MeasureFn, analysis: AnalysisKind): boolean =>
 
 export function measure(asked: BenchMeasure, trace: SimTrace, analysis: AnalysisKind): MeasureResult {
   const { id, of, fn, edge = "any", level } = asked;
-  const { value, unit, error, since } = measureValue(asked, trace, analysis);
+  const { value, unit, error, note } = measureValue(asked, trace, analysis);
   if (error !== undefined) return { id, of, fn, value: null, unit, text: error, error };
   if (value === null) return { id, of, fn, value, unit, text: "not found" };
   const through = level === undefined ? "midway" : formatSi(parseSpiceNumber(level) ?? Number.NaN, trace.unit);
@@ -68,7 +68,7 @@ export function measure(asked: BenchMeasure, trace: SimTrace, analysis: Analysis
     fn,
     value,
     unit,
-    text: shown(value, unit, (decimals) => fixed(value, decimals)) + where + bracketed(labelled("from ", since)),
+    text: shown(value, unit, (decimals) => fixed(value, decimals)) + where + bracketed(note),
   };
 }
 
@@ -85,9 +85,10 @@ export function measureValue(asked: BenchMeasure, trace: SimTrace, analysis: Ana
   if (x.length === 0) return failed("no points", unit);
   if (analysis === "op" || x.length === 1)
     return im ? failed("no AC values at an operating point") : { value: y[0]!, unit };
-  // The value at the trace's end would pass for the one that was asked for.
-  if (AT_A_POINT.includes(asked.fn) && span.at !== undefined && isBeyond(trace, span.at))
-    return failed(outsideRun(trace, span.at));
+  // What the run has would pass for what was asked for.
+  const needed = [span.from, span.to, AT_A_POINT.includes(asked.fn) ? span.at : undefined];
+  const beyond = needed.find((point) => point !== undefined && isBeyond(trace, point));
+  if (beyond !== undefined) return failed(outsideRun(trace, beyond));
   const measured = im ? ofAc(asked, trace, im, span) : ofReal(asked, trace, span);
   // The gain of a node without a signal; JSON could not carry it.
   return Number.isFinite(measured.value ?? 0) ? measured : failed("no finite value", measured.unit);
@@ -155,12 +156,21 @@ function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from
     case "pm": {
       const unity = crosses(0, "fall");
       if (unity === null) return failed("the gain never falls through 0 dB in the window", "°");
-      const phase = onLogAxis(windowed(x, phases(y, im), from, to));
-      return { value: 180 + valueAt(phase.x, phase.y, unity), unit: "°" };
+      const phase = onLogAxis({ x, y: phases(y, im) });
+      const margin = valueAt(phase.x, phase.y, unity);
+      return isInverted(onLogAxis({ x, y: gain }), phase)
+        ? { value: margin, unit: "°", note: "the loop’s signal is inverted" }
+        : { value: 180 + margin, unit: "°" };
     }
     default:
       return failed(`${fn} is not for AC results: use gain, phase, f3db, peak, pm, min, max or at`);
   }
+}
+
+/** Whether a loop was driven at its inverting side: it amplifies from the start, a half turn ahead. */
+function isInverted(gain: Curve, phase: Curve): boolean {
+  const rise = valueAt(gain.x, gain.y, gain.x[0]! + LEVEL.decades) - gain.y[0]!;
+  return gain.y[0]! > 0 && rise < LEVEL.db && phase.y[0]! > 135;
 }
 
 /**
@@ -174,7 +184,7 @@ function corner(all: Curve, window: Curve, { from, to }: Span): Measured {
   const [first, last, top] = [all.y[0]!, all.y.at(-1)!, highest(all.y)];
   const changeFrom = (at: number, by: number) => valueAt(all.x, all.y, at + by) - valueAt(all.x, all.y, at);
   const inwards = last > first ? changeFrom(all.x.at(-1)!, -LEVEL.decades) : changeFrom(all.x[0]!, LEVEL.decades);
-  const isBandPass = top > Math.max(first, last) + 3 && inwards > LEVEL.db;
+  const isBandPass = top > Math.min(first, last) + 3 && inwards > LEVEL.db;
   const at = (decade: number) => formatSi(10 ** decade, "Hz");
   if (isBandPass && !isAsked)
     return failed(`band-pass: give from or to (its peak is at ${at(all.x[all.y.indexOf(top)]!)})`, "Hz");
@@ -268,5 +278,5 @@ function settling({ x, y }: Curve, band: string, unit: string): Measured {
     const [last, all] = [end - settled, end - start].map((time) => formatSi(time, unit));
     return failed(`not settled by the end: in the band for only the last ${last} of ${all}; give it a later end`, unit);
   }
-  return { value: settled - start, unit, since: formatSi(start, unit) };
+  return { value: settled - start, unit, note: `from ${formatSi(start, unit)}` };
 }

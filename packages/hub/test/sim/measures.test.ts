@@ -31,6 +31,11 @@ const NOISE: SimTrace = { ...STEP, y: Float64Array.of(3, 3, 3, 3), unit: "V/√H
 /** Down from 4 V to 0 V in a second, and up again in two. */
 const PULSE: SimTrace = { ...STEP, x: Float64Array.of(0, 1, 2, 3, 5, 6), y: Float64Array.of(4, 4, 0, 0, 4, 4.01) };
 
+const until = (end: number, { x, y, im, ...units }: SimTrace): SimTrace => {
+  const count = x.findIndex((f) => f > end);
+  return { x: x.slice(0, count), y: y.slice(0, count), im: im!.slice(0, count), ...units };
+};
+
 type Asked = Omit<BenchMeasure, "id" | "of">;
 const measured = (asked: Asked, trace: SimTrace) =>
   measure({ id: "m", of: "V(a)", ...asked }, trace, trace.im ? "ac" : "tran");
@@ -61,6 +66,11 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "max", from: "soon" }, STEP, "from “soon” is not a number"],
   [{ fn: "pm" }, STEP, "pm is for AC results"],
   [{ fn: "pm" }, LOOP, "45.0°"],
+  [
+    { fn: "pm" },
+    { ...LOOP, y: LOOP.y.map((v) => -v), im: LOOP.im!.map((v) => -v) },
+    "45.0° (the loop’s signal is inverted)",
+  ],
   [{ fn: "phase", at: "1Meg" }, LOOP, "-269.8°"],
   [{ fn: "gain", at: "10Meg" }, LOOP, "10 MHz is outside the run (1 Hz to 1 MHz)"],
   [{ fn: "gain", at: "1MHz" }, LOOP, "1 mHz is outside the run (1 Hz to 1 MHz)"],
@@ -69,6 +79,8 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "f3db" }, LOOP, "508.8 Hz"],
   [{ fn: "f3db" }, HIGH, "1.002 kHz"],
   [{ fn: "f3db" }, BAND, "band-pass: give from or to (its peak is at 1 kHz)"],
+  [{ fn: "f3db" }, until(1e4, BAND), "band-pass: give from or to (its peak is at 1 kHz)"],
+  [{ fn: "max", to: "7" }, STEP, "7 s is outside the run (0 s to 4 s)"],
   [{ fn: "f3db", from: "200" }, BAND, "10.17 kHz"],
   [{ fn: "f3db", to: "1k" }, BAND, "98.29 Hz"],
   [{ fn: "f3db" }, RINGS, "1.551 kHz"],
