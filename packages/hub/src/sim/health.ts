@@ -7,13 +7,11 @@ import { formatSi, formatSpice, isSpiceValue, parseSpiceNumber } from "@gavroves
 import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
 import { MODEL_KINDS, type ModelHealth, type ModelHealthRow, type ModelKind } from "@gavrovesk/protocol/wire/sim";
 import { unwired } from "./bench/lacks.js";
-import { beginsWithNumber, megOf } from "./bench/values.js";
+import { beginsWithNumber, megOf, misread, PASSIVE_UNITS } from "./bench/values.js";
 import { faultText, type ModelledDesign, modelFinder, type PartModel, potentiometer } from "./models.js";
 import { type CircuitPart, isBareModel, isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
 
 type Verdict = Omit<ModelHealthRow, "ref" | "value" | "sheet">;
-
-const UNIT: Readonly<Record<string, string>> = { R: "Ω", C: "F", L: "H" };
 
 export function modelHealth(design: ModelledDesign): ModelHealth {
   const { netlist, circuit, errors } = design;
@@ -83,15 +81,18 @@ function passive(part: NetlistPart, { letter, tail }: CircuitPart): Verdict {
   if (!beginsWithNumber(value))
     return verdict(kind, `“${tail.join(" ")}” not a value`, `“${tail.join(" ")}” is not a value: left out`, true);
   const number = parseSpiceNumber(value)!;
-  const read = formatSi(number, UNIT[letter]);
+  const read = formatSi(number, PASSIVE_UNITS[letter]);
   const loose = rest.filter((token) => !token.includes("="));
   const shown = part.value.trim();
+  const wrong = misread(letter, tail, shown);
   const doubts = [
-    (loose.length > 0 || !isSpiceValue(value)) && {
-      note: `only ${formatSpice(number)} is read of “${[value, ...loose].join(" ")}”`,
-      flag: "Partly read",
-      problem: false,
-    },
+    wrong !== undefined && { note: wrong, flag: "Misread", problem: true },
+    !wrong &&
+      (loose.length > 0 || !isSpiceValue(value)) && {
+        note: `only ${formatSpice(number)} is read of “${[value, ...loose].join(" ")}”`,
+        flag: "Partly read",
+        problem: false,
+      },
     letter === "R" &&
       megOf(shown) !== null &&
       number < 0.01 && {

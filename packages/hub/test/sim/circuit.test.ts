@@ -149,6 +149,24 @@ it("tells how a potentiometer gets a model", () => {
   expect(render({}, null, one).doubts).toEqual([expect.stringContaining("Sim.Params “r=4k7 pos=0.5”")]);
 });
 
+it.each([
+  ["R1", "10K ohm", "10. K", "is 10 Ω here; write 10k"],
+  ["R1", "1M ohm", "1. M", "is 1 Ω here; write 1Meg"],
+  ["C1", "1F", "1F", "is 1 fF here; write 1"],
+  ["R1", "10k 1%", "10k 1%", null],
+  ["C1", "4.7uF", "4.7u", null],
+])("tells of %s with “%s” what SPICE misreads", (ref, value, written, said) => {
+  const parts = [{ ref, value, footprint: "", sheet: "a.kicad_sch", fields: {} }];
+  const one = { ...design, netlist: { ...netlist, parts } };
+  const of = { ...one, circuit: readCircuit(`${ref} /A /a ${written}`, one.netlist) };
+  const misread = said && `“${value}” ${said}`;
+  expect(render({}, null, of).doubts).toEqual(misread ? [`${ref}: ${misread}`] : []);
+  expect(modelHealth(of).rows[0]).toMatchObject({
+    problem: said !== null,
+    note: expect.stringContaining(misread ?? ""),
+  });
+});
+
 it("follows a net that KiCad named after its pin to the name that it has now", () => {
   const nodes = [{ ref: "Q2", pin: "3", fn: "E", type: null }];
   const netOf = netFinder({ nets: [{ name: "/EMIT", netClass: null, nodes }] }, "GND");

@@ -53,6 +53,7 @@ export function lacks(circuit: BenchCircuit): Lacks {
     ],
     doubts: [
       ...readOtherwise(circuit),
+      ...elements.flatMap((one) => (isInDeck(one) && one.misread ? [`${one.ref}: ${one.misread}`] : [])),
       ...unread(circuit),
       ...elements.flatMap(({ ref, out, wants }) => (out === NO_MODEL && wants ? [`${ref} is left out: ${wants}`] : [])),
       ...circuit.elements.flatMap((one) =>

@@ -28,6 +28,7 @@ import {
   type DeckNames,
   forDeck,
   isReason,
+  misread,
   passiveValue,
   type Reason,
   shortest,
@@ -101,6 +102,8 @@ export interface DeckElement {
   given: string | null;
   /** The value was not taken as KiCad wrote it: "10k 1%" as "10k". */
   readAs?: { from: string; to: string } | undefined;
+  /** Its value is read as another than was meant: "“1F” is 1 fF here; write 1". */
+  misread?: string | undefined;
   /** Why its value can't go into the deck: "its value “TBD” is not a number". */
   unread?: string;
   model: PartModel | null;
@@ -132,7 +135,7 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
   });
   const parts = circuit.parts.map((part): DeckElement => {
     const { ref, name, letter, nodes: nets } = part;
-    const value = partValue(part, given.get(ref));
+    const value = partValue(part, given.get(ref), netlist.parts.find((one) => one.ref === ref)?.value);
     const about = { ref, name, letter, nets, model: modelOf(ref), out: whyOut(ref) ?? value.unread ?? null };
     return wire({ ...BLANK, ...about, ...value, given: given.get(ref)?.by ?? null }, sense?.(part));
   });
@@ -268,7 +271,8 @@ function ownElement(
   const typed = swept ?? value;
   const [from, to] = [netOf(pos), netOf(neg)];
   const read = "VI".includes(kind) ? sweptSource(sourceValue(value), swept) : passiveValue(typed);
-  const about = { ...BLANK, ref: id, own: true, name: id, letter: kind, typed, given: swept === null ? null : "Sweep" };
+  const given = swept === null ? null : "Sweep";
+  const about = { ...BLANK, ref: id, own: true, name: id, letter: kind, typed, given, misread: misread(kind, [typed]) };
   if (isReason(from)) return { ...about, tail: { reason: `pos: ${from.reason}` } };
   if (isReason(to)) return { ...about, tail: { reason: `neg: ${to.reason}` } };
   return { ...about, nets: [from, to], tail: isReason(read) ? read : [read] };
@@ -304,9 +308,10 @@ function valuesOf({ overrides }: Bench, vary: ResolveOptions["vary"]): Map<strin
   return given;
 }
 
-type Value = Pick<DeckElement, "tail" | "typed" | "readAs" | "unread">;
+type Value = Pick<DeckElement, "tail" | "typed" | "readAs" | "misread" | "unread">;
 
-function partValue({ ref, letter, tail }: CircuitPart, given: Given | undefined): Value {
+/** `shown` is its value on the schematic. */
+function partValue({ ref, letter, tail }: CircuitPart, given: Given | undefined, shown: string | undefined): Value {
   const [value = "", ...rest] = withWholeParams(tail);
   const params = rest.filter((token) => token.includes("="));
   const passive = "RCL".includes(letter);
@@ -318,14 +323,20 @@ function partValue({ ref, letter, tail }: CircuitPart, given: Given | undefined)
     const unswept = () => (given.override === undefined ? tail.join(" ") : sourceValue(given.override));
     const source = () => (given.by === "Sweep" ? sweptSource(unswept(), typed) : sourceValue(typed));
     const read = passive ? passiveValue(typed) : "VI".includes(letter) ? source() : other;
-    return { typed, tail: isReason(read) ? read : [read, ...(passive ? params : [])] };
+    return {
+      typed,
+      tail: isReason(read) ? read : [read, ...(passive ? params : [])],
+      misread: misread(letter, [typed]),
+    };
   }
   if (!passive) return { typed: "", tail };
   if (!beginsWithNumber(value)) return { typed: value, tail, unread: `its value “${tail.join(" ")}” is not a number` };
-  if (isSpiceValue(value) && params.length === rest.length) return { typed: value, tail: [forDeck(value), ...params] };
+  const wrong = misread(letter, tail, shown);
+  if (isSpiceValue(value) && params.length === rest.length)
+    return { typed: value, tail: [forDeck(value), ...params], misread: wrong };
   const to = shortest(parseSpiceNumber(value)!);
   const from = tail.filter((token) => !token.includes("=")).join(" ");
-  return { typed: value, tail: [to, ...params], readAs: { from, to } };
+  return { typed: value, tail: [to, ...params], ...(wrong ? { misread: wrong } : { readAs: { from, to } }) };
 }
 
 /** "tc1 = 0.1" as one token. */

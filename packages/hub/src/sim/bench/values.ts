@@ -28,6 +28,8 @@ export interface NamedElement {
   ammeters: readonly { source: string }[];
 }
 
+export const PASSIVE_UNITS: Readonly<Record<string, string>> = { R: "Ω", C: "F", L: "H" };
+
 const DIGITS = 12;
 const MAX_STEPS = 5_000_000;
 const FREQUENCY_ARGS: Readonly<Record<string, readonly number[]>> = { sin: [2], sffm: [2, 4], am: [2, 3] };
@@ -58,6 +60,20 @@ export const megOf = (typed: string): string | null =>
 export function milliDoubt(what: string, typed: string, unit: "Ω" | "Hz"): string[] {
   const meg = megOf(typed);
   return meg === null ? [] : [`${what}: “${typed}” is ${formatSi(parseSpiceNumber(typed)!, unit)} here; write ${meg}`];
+}
+
+/**
+ * Says of a resistor's, capacitor's or inductor's value that SPICE reads it as another than was meant: KiCad writes
+ * "10K ohm" as "10. K", of which only the 10 counts, and an F behind a number is femto. `tail` is what the card has.
+ */
+export function misread(letter: string, tail: readonly string[], typed = tail.join(" ")): string | undefined {
+  const [value = "", scale = ""] = tail;
+  const whole = /^[+-]?[\d.]+$/.test(value) && /^(?:meg|[gkmuµμnp])$/i.test(scale) ? Number(value) + scale : null;
+  const farads = letter === "C" ? /^([\d.]+)F$/.exec(value)?.[1] : undefined;
+  const meant = whole ? (letter === "R" && megOf(whole)) || shortest(parseSpiceNumber(whole)!) : farads;
+  const read = parseSpiceNumber(value);
+  if (!meant || !read) return undefined;
+  return `“${typed}” is ${formatSi(read, PASSIVE_UNITS[letter])} here; write ${meant}`;
 }
 
 export function passiveValue(typed: string): string | Reason {
