@@ -45,6 +45,15 @@ test.each<[string, string[], Case]>([
     ["GND D1.1 R3.1 C1.2 U1.2 R9.1"],
     { landed: on("R9.1", "D1.1"), unasked: "Net-(D1-K) (D1.1)" },
   ],
+  [
+    "the same where the pins are connected to a new net",
+    ["VCC C1.1 U1.1 J1.1 R9.1", "GND C1.2 U1.2"],
+    {
+      landed: on("R9.1", "C1.1"),
+      edit: (nets) => nets.put("J1.1", "SDA"),
+      unasked: "VCC (C1.1) and SDA (J1.1), as R9.1 lies on C1.1",
+    },
+  ],
   ["a wire joins two nets", [SHORT], { links: [["VCC", "GND"]], asked: `joined ${VCC_GND}` }],
   [
     "two wires do so by an unnamed one",

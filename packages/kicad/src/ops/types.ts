@@ -177,7 +177,7 @@ export interface SheetEditResult {
   placed: PlacedPart[];
   expect: EditExpectation[];
   /** Which nets the call has connected, parted and left alone. */
-  nets: Pick<NetsNow, "stays" | "hasJoined" | "isCut">;
+  nets: Pick<NetsNow, "stays" | "netOf" | "hasJoined" | "isCut">;
   landed: Landing[];
   /** What the wires, labels and junctions join that the call drew. */
   links: () => readonly Link[];

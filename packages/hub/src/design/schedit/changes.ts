@@ -74,6 +74,13 @@ export function judgeNets(
     note(joined, now, net, pin);
     note(parted, net, now, pin);
   }
+  // where a part landed, the pins that were connected stand for the net that was asked for: it may be new
+  const landedOn = new Set(landed.flatMap(({ pin, net }) => (pin.startsWith("#") || net === undefined ? [] : net)));
+  for (const [pin, now] of is) {
+    const asked = nets.stays(pin) ? undefined : nets.netOf(pin);
+    if (typeof asked === "string" && [...(joined.get(now)?.keys() ?? [])].some((net) => landedOn.has(net)))
+      note(joined, now, asked, pin);
+  }
 
   const verdict: Verdict = { unasked: [], asked: [] };
   for (const [pin, [one, other]] of splitPins(after))
@@ -89,7 +96,7 @@ export function judgeNets(
     if (group.size < 2) continue;
     const counts = (old: string) => {
       // a piece that was cut off may go on to another net
-      if (nets.isCut(old) && old !== net && parted.get(old)!.has(old)) return false;
+      if (nets.isCut(old) && old !== net && parted.get(old)?.has(old)) return false;
       // to connect one pin of an unnamed net connects them all, and a power symbol names it
       return !isUnnamed(old) || !isNamed(old);
     };
