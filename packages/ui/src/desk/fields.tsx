@@ -4,9 +4,22 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from "react";
 import { TextField, type TextFieldProps } from "../kit.js";
 import { parseNumber } from "../lib/numbers.js";
-import { useTyped, useWork } from "./hooks.js";
+import { useOwned, useTyped, useWork } from "./hooks.js";
 
-const ScopeContext = createContext({ name: "", usedBy: "" });
+/** Fields that are out of sight together, and then still count. */
+interface View {
+  gone: boolean;
+  /** End the holds that were left behind. */
+  releases: (() => void)[];
+}
+
+interface Scope {
+  name: string;
+  usedBy: string;
+  view: View;
+}
+
+const ScopeContext = createContext<Scope>({ name: "", usedBy: "", view: { gone: false, releases: [] } });
 
 interface FieldScopeProps {
   /** Tells its fields from those of other scopes; within one, their labels differ. */
@@ -19,9 +32,34 @@ interface FieldScopeProps {
 export function FieldScope({ name, usedBy, children }: FieldScopeProps) {
   const outer = useContext(ScopeContext);
   const scope = useMemo(
-    () => ({ name: `${outer.name} ${name}`, usedBy: usedBy ?? outer.usedBy }),
+    () => ({ ...outer, name: `${outer.name} ${name}`, usedBy: usedBy ?? outer.usedBy }),
     [outer, name, usedBy],
   );
+  return <ScopeContext value={scope}>{children}</ScopeContext>;
+}
+
+/**
+ * The scope of a tab, a fold or a drawer. What its fields hold back stays so when it is closed; a field that goes by itself,
+ * with what it is about, holds back nothing any more.
+ */
+export const FieldView = ({ children, ...scope }: FieldScopeProps) => (
+  <FieldScope key={scope.name} {...scope}>
+    <ViewScope>{children}</ViewScope>
+  </FieldScope>
+);
+
+function ViewScope({ children }: { children: ReactNode }) {
+  const outer = useContext(ScopeContext);
+  const view = useOwned<View>(`fields${outer.name}`, () => ({ gone: false, releases: [] }));
+  const scope = useMemo(() => ({ ...outer, view }), [outer, view]);
+  // React calls this after the fields' effects when they come, and before theirs when all go.
+  useEffect(() => {
+    view.gone = false;
+    for (const release of view.releases.splice(0)) release();
+    return () => {
+      view.gone = true;
+    };
+  }, [view]);
   return <ScopeContext value={scope}>{children}</ScopeContext>;
 }
 
@@ -29,8 +67,13 @@ const useScopeWork = () => useWork(useContext(ScopeContext).usedBy);
 
 /** While there is a reason, what uses the scope's fields does nothing but tell it. */
 export function useHold(reason: string | null | false): void {
+  const { view } = useContext(ScopeContext);
   const { queue } = useScopeWork();
-  useEffect(() => (reason ? queue.hold(reason) : undefined), [queue, reason]);
+  useEffect(() => {
+    if (!reason) return;
+    const release = queue.hold(reason);
+    return () => (view.gone ? void view.releases.push(release) : release());
+  }, [queue, reason, view]);
 }
 
 interface TypedText {

@@ -59,7 +59,8 @@ export class WorkQueue {
     this.#holds.add(hold);
     return () => {
       this.#holds.delete(hold);
-      if (this.state.error === reason) this.setError(null);
+      const held = [...this.#holds].some((other) => other.reason === reason);
+      if (!held && this.state.error === reason) this.setError(null);
     };
   }
 

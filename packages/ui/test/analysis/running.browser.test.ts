@@ -44,6 +44,13 @@ test("a thermal case is solved with the power that was typed last, and its failu
   await button(page, "Run").click();
   await refusal.waitFor();
   expect([await field(page, "U1 power").inputValue(), await solvedAt()]).toEqual(["3 W", before]);
+  await page.getByRole("complementary").getByRole("button", { name: "U1", exact: true }).first().click();
+  await field(page, "U1 power").waitFor({ state: "detached" });
+  await button(page, "Run").click();
+  await button(page, "Run").and(page.locator(":enabled")).waitFor();
+  await refusal.waitFor();
+  expect(await solvedAt()).toBe(before);
+  await page.getByRole("tab", { name: "Setup", exact: true }).click();
   await field(page, "U1 power").fill("3");
   await button(page, "Run").click();
   await expect.poll(shown).toBeGreaterThan(hot + 1);

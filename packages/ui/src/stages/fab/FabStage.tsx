@@ -6,7 +6,7 @@ import type { FabRule, ProfilePatch } from "@gavrovesk/protocol/wire/fab";
 import type { KikitStatus, PanelPatch, PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { StackupLine } from "../../analysis/stackup.js";
 import { useAsk, useClient } from "../../client.js";
-import { useKept, useRequest, useWork, type Work } from "../../desk.js";
+import { FieldView, useKept, useRequest, useWork, type Work } from "../../desk.js";
 import {
   ErrorNotice,
   Icon,
@@ -93,29 +93,33 @@ export function FabStage(props: FabStageProps) {
       case "profile":
         if (!profile.answer) return !profile.error && <Loading />;
         return (
-          <FabProfileEditor
-            st={{ ...profile.answer, profile: profileChoices.over(profile.answer.profile) }}
-            rules={rules}
-            disabled={locked}
-            onPatch={patchProfile}
-            stack={
-              stackup.answer || stackup.error ? (
-                <StackupLine
-                  stackup={stackup.error ? null : stackup.answer}
-                  onOpen={() => drawer.shown === "stackup" || drawer.toggle("stackup")}
-                />
-              ) : (
-                <span className="row label">
-                  Stackup <Spinner />
-                </span>
-              )
-            }
-          />
+          <FieldView name="profile">
+            <FabProfileEditor
+              st={{ ...profile.answer, profile: profileChoices.over(profile.answer.profile) }}
+              rules={rules}
+              disabled={locked}
+              onPatch={patchProfile}
+              stack={
+                stackup.answer || stackup.error ? (
+                  <StackupLine
+                    stackup={stackup.error ? null : stackup.answer}
+                    onOpen={() => drawer.shown === "stackup" || drawer.toggle("stackup")}
+                  />
+                ) : (
+                  <span className="row label">
+                    Stackup <Spinner />
+                  </span>
+                )
+              }
+            />
+          </FieldView>
         );
       case "panel":
         return (
           <>
-            <PanelSettingsEditor s={panelChoices.over(status.settings)} disabled={locked} onPatch={patchPanel} />
+            <FieldView name="panel">
+              <PanelSettingsEditor s={panelChoices.over(status.settings)} disabled={locked} onPatch={patchPanel} />
+            </FieldView>
             <PanelReport
               projectId={projectId}
               status={status}

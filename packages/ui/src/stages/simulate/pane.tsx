@@ -5,7 +5,7 @@ import type { SimDocument, SimOp } from "@gavrovesk/protocol/sim/document";
 import type { RunKind, RunProgress, RunStep } from "@gavrovesk/protocol/wire/runs";
 import type { SimRead, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 import { type ReactNode, useEffect, useRef, useState } from "react";
-import { FieldScope, useKept, useWork, type Work } from "../../desk.js";
+import { FieldView, useKept, useWork, type Work } from "../../desk.js";
 import {
   ErrorNotice,
   Icon,
@@ -125,9 +125,9 @@ const solveOf = (setupId: string | undefined) => `solve ${setupId}`;
 
 /** Round the fields of a setup, which its solve uses. */
 export const SetupFields = ({ of, children }: { of: string; children: ReactNode }) => (
-  <FieldScope name={of} usedBy={solveOf(of)}>
+  <FieldView name={of} usedBy={solveOf(of)}>
     {children}
-  </FieldScope>
+  </FieldView>
 );
 
 /** For a solve's failure, which the person's own Stop is not. */

@@ -8,7 +8,7 @@ import { useState } from "react";
 import { AntennaEmResult, LineEmResult, MatchResultView, TuneResultView } from "../../../analysis/em/results.js";
 import { RangeLegend } from "../../../analysis/RangeLegend.js";
 import { useAsk, useClient } from "../../../client.js";
-import { useKept } from "../../../desk.js";
+import { FieldView, useKept } from "../../../desk.js";
 import { Boundary, CanvasCorner, EmptyState, Loading, Segmented, Spinner, useDesign } from "../../../kit.js";
 import {
   antennaRefs,
@@ -145,10 +145,12 @@ export function RfSetupsPane(props: RfPaneProps) {
           <Segmented label="Analysis of the antenna" options={RF_SUBTABS} value={tab} onChange={setTab} />
         )}
         <SetupFields of={shown.id}>
-          {tab === "antenna" && <SubjectForm {...form} refs={refs} nets={nets} model={model.answer} />}
-          {tab === "antenna" && props.stackupLine}
-          {tab === "tune" && (state.run ? <TuneForm {...form} /> : <p className="faint">No arm</p>)}
-          {tab === "match" && <MatchForm {...form} />}
+          <FieldView name={tab}>
+            {tab === "antenna" && <SubjectForm {...form} refs={refs} nets={nets} model={model.answer} />}
+            {tab === "antenna" && props.stackupLine}
+            {tab === "tune" && (state.run ? <TuneForm {...form} /> : <p className="faint">No arm</p>)}
+            {tab === "match" && <MatchForm {...form} />}
+          </FieldView>
         </SetupFields>
         {progress && (
           <RunSteps

@@ -5,7 +5,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import { RF_MARGIN } from "@gavrovesk/protocol/sim";
 import type { RfBand, RfFields, RfMatch, RfSetup } from "@gavrovesk/protocol/sim/document";
-import { CommitTextField, FieldScope, NumberField, useHold, useKept, useTyped } from "../../../desk.js";
+import { CommitTextField, FieldScope, FieldView, NumberField, useHold, useKept, useTyped } from "../../../desk.js";
 import { Collapsed, Field, Segmented, Select, SelectField, useDesign } from "../../../kit.js";
 import {
   bandPreset,
@@ -65,15 +65,17 @@ export function SubjectForm(props: SubjectProps) {
       {kind === "feed" && net && <EndPads key={net} {...props} net={net} />}
       <Bands setup={setup} set={set} />
       <Collapsed label="More">
-        <NumberField
-          optional
-          label="Margin"
-          unit="mm"
-          placeholder="Auto"
-          {...RF_MARGIN[kind]}
-          value={setup.margin}
-          onChange={(margin) => set(() => ({ margin }))}
-        />
+        <FieldView name="more">
+          <NumberField
+            optional
+            label="Margin"
+            unit="mm"
+            placeholder="Auto"
+            {...RF_MARGIN[kind]}
+            value={setup.margin}
+            onChange={(margin) => set(() => ({ margin }))}
+          />
+        </FieldView>
       </Collapsed>
     </>
   );
