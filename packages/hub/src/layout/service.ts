@@ -84,10 +84,15 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
     };
   }
 
-  /** All operations as one revision, or none. */
-  async edit(projectId: string, asked: readonly LayoutOp[], context: ChangeContext): Promise<LayoutEditResult> {
+  /** All operations as one revision, or none. Like `read`, it takes the design from `root`. */
+  async edit(
+    projectId: string,
+    asked: readonly LayoutOp[],
+    context: ChangeContext,
+    root?: string,
+  ): Promise<LayoutEditResult> {
     const refused = (error: string): LayoutEditResult => ({ ok: false, errors: [error], conflicts: [] });
-    const survey = await ifKnown(() => this.#host.survey(projectId));
+    const survey = await ifKnown(() => this.#host.survey(projectId, root));
     const facts = await ifKnown(() => survey?.walkFacts());
     const plan = asked.some((op) => op.op === "region" && op.adopt)
       ? await ifKnown(async () => survey?.floorplan((await this.peek(projectId)).layout))
@@ -105,6 +110,7 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
       by,
       seen: by.kind === "agent" ? this.store.seenOf(by.threadId) : undefined,
       names: facts?.names ?? null,
+      kicadNames: facts?.kicadNames,
       proposal: facts?.proposal ?? [],
     };
     // The store may run the step twice, so the chat's read marks change only afterwards.

@@ -100,8 +100,8 @@ const layoutEdit = tool(
     annotations: DESTROYS,
   },
   async (chat, { ops }) => {
-    const { projectId } = projectOf(chat);
-    const outcome = await (await chat.hub.layout()).edit(projectId, ops, byAgent(chat));
+    const { service, projectId, root } = await planOf(chat);
+    const outcome = await service.edit(projectId, ops, byAgent(chat), root);
     if (!outcome.ok) {
       const { conflicts, errors } = outcome;
       const stale = conflicts.map(({ id, rev }) => `${id} (rev ${rev})`);

@@ -57,12 +57,41 @@ describe("proposed classes", () => {
     const given = { GND: "HighSpeed", RF_OUT: "50ohm", A: "Interface", B: "my_RF", LVDS_P: "100R", LVDS_N: "100R" };
     const kicadClasses = new Map(Object.entries(given).map(([net, name]) => [net, [name, "Default"]]));
     expect(rowsOf({ netlist: wires(...kicadClasses.keys()), kicadClasses })).toEqual([
+      "highspeed ground HighSpeed - GND",
       "my_rf rf my_RF - B",
       "rf_50ohm rf 50ohm 50 RF_OUT",
       "diff_100r diff 100R 100 LVDS_N LVDS_P",
-      "highspeed signal HighSpeed - GND",
       "interface signal Interface - A",
     ]);
+  });
+
+  it("take the kind of a KiCad class's nets from the design", () => {
+    const netlist = netlistOf({
+      "+3V3": "U1.1:VDD:power_in L1.2",
+      "+5V": "U2.2:VIN:power_in J1.1",
+      SW: "U2.3:SW:power_out L1.1",
+      GND: "U1.2 U2.4 J1.2",
+      AGND: "U1.3 U2.5",
+      RF_3V3: "U3.1:VCC:power_in FB1.1",
+      XIN: "U1.4 Y1.1",
+    });
+    const kicad = { "+3V3": "Power", "+5V": "Power", SW: "Power", GND: "Power", RF_3V3: "PWR_RF_3V3", XIN: "GND" };
+    const kicadClasses = new Map(Object.entries(kicad).map(([net, name]) => [net, [name]]));
+    const needs = [{ param: "I_out", op: null, min: 2, max: null, unit: "A", text: null }];
+    const brief = {
+      diagrams: [{ id: "tree", mermaid: 'a -->|"5V · 1 A"| b' }],
+      functions: [{ id: "buck", name: "Buck", refs: ["U2"], needs }],
+    };
+    const { classes } = proposeClasses({ netlist, kicadClasses, brief: brief as unknown as Brief });
+    expect(classes.map(({ id, kind, kicad, nets, width }) => [id, kind, kicad, nets.join(" "), width])).toEqual([
+      ["gnd", "ground", "Default", "AGND", null],
+      ["power_ground", "ground", "Power", "GND", null],
+      ["power", "power", "Power", "+3V3 +5V", 0.55],
+      ["pwr_rf_3v3", "power", "PWR_RF_3V3", "RF_3V3", null],
+      ["power_switching", "switching", "Power", "SW", 0.55],
+      ["gnd_clock", "clock", "GND", "XIN", null],
+    ]);
+    expect(classes[1]!.evidence).toEqual(["GND: KiCad class Power; named GND"]);
   });
 
   it("leave an oscillator's supply a rail", () => {

@@ -103,6 +103,12 @@ describe("operations", () => {
     expect(apply(PLAN, [op]).errors).toEqual([expect.stringContaining(error)]);
   });
 
+  it("take the project's own name for a class, whatever it is", () => {
+    const ops = [{ op: "class", id: "usb_diff", kind: "diff", kicad: "USB Diff" }];
+    expect(apply(PLAN, ops).errors).toEqual([expect.stringContaining("kicad: a KiCad net class name")]);
+    expect(apply(PLAN, ops, { kicadNames: new Set(["USB Diff"]) }).errors).toEqual([]);
+  });
+
   it("tries every operation, changes nothing of its input, and hands out no number twice", () => {
     const before = structuredClone(PLAN);
     const waiver = { op: "waiver", rule: "LW-001", target: "x" };

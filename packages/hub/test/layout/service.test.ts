@@ -3,8 +3,12 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
+import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
+import { draftChanged } from "@gavrovesk/hub/hub/drafts/record";
 import { expect, it } from "vitest";
-import { chat } from "../mcp/chat.js";
+import { boardOf, part } from "../../../kicad/test/copper.js";
+import { chat, chatOf } from "../mcp/chat.js";
+import { OUTLINE } from "./checked.js";
 
 const reason = "why";
 const row = (id: string, ...nets: string[]) => ({ op: "class", id, kind: "rf", kicad: "RF", nets, reason }) as const;
@@ -32,6 +36,20 @@ it("lets a Plan chat record and read, has it read the person's change first, and
   expect(await call("layout_edit", { ops: [{ op: "remove", id: "LD-1" }] })).toContain("only the person removes it");
   await layout.edit(projectId, [{ op: "decision", id: "LD-1", status: "superseded" }], PERSON_CONTEXT);
   expect((await layout.check(projectId, "classes")).blocking).toBe(1);
+});
+
+it("takes the design from a Staged chat's draft", async () => {
+  const { stage } = await chat();
+  const { hub, projectId, root } = stage;
+  const withJack = (at: string) => boardOf(OUTLINE, part("J1", at, ["A", "0 0"])).text;
+  writeFileSync(join(root, "amp.kicad_pcb"), withJack("10 10"));
+  const staged = await chatOf(stage, hub.createThread(projectId, { mode: "review" }));
+  const draft = (await draftFolder(hub, staged.threadId, true))!;
+  writeFileSync(join(draft.root, "amp.kicad_pcb"), withJack("20 10"));
+  await draftChanged(hub, staged.threadId, draft, { kind: "pcb", ops: [] }, ["moved J1"]);
+  const fix = { op: "edge", id: "J1", kind: "connector", fixed: true, reason };
+  expect(await staged.call("layout_edit", { ops: [fix] })).toBe("Layout rev 1: added J1.");
+  expect((await (await hub.layout()).item(projectId, "J1"))?.item).toMatchObject({ fixed: { at: [20, 10] } });
 });
 
 it("undoes a turn but for a row whose net has moved on, and takes a step's state from the board alone", async () => {

@@ -1,5 +1,5 @@
-// Tells each net's kind. The passes run in a fixed order and a net belongs to the first that claims it, so a KiCad class
-// of the design's own claims even a ground. Some patterns are tested on a pin's whole function and some on each of its
+// Tells each net's kind. The passes run in a fixed order and a net belongs to the first that claims it. A KiCad class of
+// the design's own keeps its nets, but does not say what they are: a class Power may hold rails and a ground. Some patterns are tested on a pin's whole function and some on each of its
 // uses (`fnMatches`): VCC/NC is no supply, while RF/GPIO is an RF pin.
 
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
@@ -54,19 +54,31 @@ export function claimNets(
 ): { claims: Map<string, Claim>; pairs: NetPair[] } {
   const claims = new Map<string, Claim>();
   const mainGround = greatest(nets.filter(isGround), ({ nodes }) => nodes.length);
+  const own = new Map(
+    nets.flatMap(({ name, netClass }) => {
+      const kicad = kicadClasses?.get(name)?.[0] ?? netClass?.split(",")[0]?.trim();
+      return kicad && kicad !== "Default" ? [[name, kicad] as const] : [];
+    }),
+  );
   for (const net of nets) {
+    const kicad = own.get(net.name);
     const claim =
-      byKicadClass(kicadClasses?.get(net.name)?.[0] ?? net.netClass?.split(",")[0]?.trim()) ??
       asGround(net, mainGround) ??
       asSwitchNode(net, parts) ??
       asRf(net, parts) ??
-      asCrystal(net, parts);
+      // the pair of a differential clock may have a class of its own
+      (kicad === undefined ? asCrystal(net, parts) : asRfClass(net, kicad));
     if (claim) claims.set(net.name, claim);
   }
   const pairs = claimPairs(nets, claims);
   for (const net of nets) {
     if (claims.has(net.name)) continue;
-    claims.set(net.name, asPower(net) ?? asClock(net) ?? asAnalog(net) ?? plain("signal", "high", "no other evidence"));
+    const claim = asCrystal(net, parts) ?? asPower(net) ?? asClock(net) ?? asAnalog(net);
+    claims.set(net.name, claim ?? plain("signal", "high", "no other evidence"));
+  }
+  for (const [net, kicad] of own) {
+    const claim = claims.get(net)!;
+    claims.set(net, { ...claim, row: rowId("", kicad), kicad, why: `KiCad class ${kicad}; ${claim.why}` });
   }
   return { claims, pairs };
 }
@@ -85,12 +97,6 @@ const isPowerPin = ({ type }: NetlistNode) => type === "power_in" || type === "p
 const libraryOf = (parts: Parts, { ref }: NetlistNode) => parts.get(ref)?.footprint.split(":")[0] ?? "";
 const icPin = ({ nodes }: NetlistNet, pattern: RegExp) =>
   nodes.find((node) => isIc(node.ref) && fnMatches(node, pattern));
-
-function byKicadClass(name: string | undefined): Claim | null {
-  if (!name || name === "Default") return null;
-  const kind = RF_CLASS.test(name) ? "rf" : "signal";
-  return { kind, row: rowId("", name), kicad: name, confidence: "high", why: `KiCad class ${name}` };
-}
 
 function asGround(net: NetlistNet, main: NetlistNet | undefined): Claim | null {
   if (!isGround(net)) return null;
@@ -116,6 +122,10 @@ function asRf({ nodes }: NetlistNet, parts: Parts): Claim | null {
   return { kind: "rf", row: "rf", kicad: "RF_50", confidence: "high", why };
 }
 
+/** A class PWR_RF_3V3 holds a supply. */
+const asRfClass = (net: NetlistNet, kicad: string): Claim | null =>
+  RF_CLASS.test(kicad) && asPower(net)?.confidence !== "high" ? plain("rf", "high", "an RF class") : null;
+
 function asCrystal({ nodes }: NetlistNet, parts: Parts): Claim | null {
   // An oscillator is on a rail too.
   if (nodes.some(isPowerPin)) return null;
@@ -138,9 +148,7 @@ function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>): Ne
     const row = known?.id === "usb2" ? "usb" : (known?.id ?? "diff");
     const why = `pair ${ownName(p)} / ${ownName(n)}${known ? ` (${known.name})` : ""}`;
     for (const net of [p, n]) {
-      const claim = claims.get(net);
-      if (!claim) claims.set(net, { kind: "diff", row, kicad: row.toUpperCase(), confidence: "high", why });
-      else if (claim.kind === "signal") claim.kind = "diff";
+      if (!claims.has(net)) claims.set(net, { kind: "diff", row, kicad: row.toUpperCase(), confidence: "high", why });
     }
   }
   return pairs;

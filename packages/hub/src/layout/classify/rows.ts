@@ -57,7 +57,12 @@ export function proposeClasses(input: ClassInput): ClassProposal {
   const { claims, pairs } = claimNets(nets, parts, kicadClasses);
   const currents = briefCurrents(brief, netlist);
 
-  const classes = [...groupBy(nets, ({ name }) => claims.get(name)!.row).values()].map((own) => {
+  // A KiCad class may hold nets of several kinds, and be called as one of our rows is.
+  const rowKey = ({ name }: NetlistNet) => {
+    const { row, kicad, kind } = claims.get(name)!;
+    return [row, kicad, kind].join("\n");
+  };
+  const classes = [...groupBy(nets, rowKey).values()].map((own) => {
     const row = rowOf(own, claims, pairs);
     if (row.kind === "rf" || row.kind === "diff") addTarget(row, own);
     if (row.kind === "power" || row.kind === "switching") {
@@ -77,6 +82,8 @@ export function proposeClasses(input: ClassInput): ClassProposal {
     if (dropped > 0) row.evidence.push(`+${dropped} more`);
     return row;
   });
+  tellApart(classes);
+  shareWidths(classes);
   classes.sort((a, b) => KIND_ORDER.indexOf(a.kind) - KIND_ORDER.indexOf(b.kind) || naturalOrder(a.id, b.id));
 
   const signals = classes.filter(({ kind }) => ["signal", "clock", "analog"].includes(kind)).flatMap((row) => row.nets);
@@ -110,6 +117,24 @@ function rowOf(
       (["low", "medium"] as const).find((level) => told.some((claim) => claim.confidence === level)) ?? "high",
     evidence: nets.map((net, i) => `${net}: ${told[i]!.why}`),
   };
+}
+
+/** Of rows with one id, that with the most nets keeps it. */
+function tellApart(rows: readonly ProposedClass[]): void {
+  const taken = new Set<string>();
+  for (const row of rows.toSorted((a, b) => b.nets.length - a.nets.length)) {
+    const { id, kind } = row;
+    for (let n = 1; taken.has(row.id); n++) row.id = `${id.slice(0, 25)}_${kind}${n > 1 ? `_${n}` : ""}`;
+    taken.add(row.id);
+  }
+}
+
+/** KiCad has one width for all rows that write the same class: that which the greatest current needs. */
+function shareWidths(rows: readonly ProposedClass[]): void {
+  for (const [kicad, own] of groupBy(rows, ({ kicad }) => kicad)) {
+    const sized = own.filter(({ width }) => width !== null);
+    if (kicad !== "Default") for (const row of sized) row.width = Math.max(...sized.map(({ width }) => width!));
+  }
 }
 
 function addTarget(row: ProposedClass, nets: readonly NetlistNet[]): void {

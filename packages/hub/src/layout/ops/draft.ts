@@ -28,6 +28,8 @@ export interface LayoutOpsContext {
   seen?: ReadonlyMap<string, number> | undefined;
   /** Null when the design could not be read: any name is then taken. */
   names: { nets: ReadonlySet<string>; refs: ReadonlySet<string> } | null;
+  /** The net classes that the project has, which KiCad lets people call anything. */
+  kicadNames?: ReadonlySet<string> | undefined;
   /** What `adopt` takes from. */
   proposal: readonly ProposedClass[];
   /** The track width in mm for a current in amperes. */

@@ -28,7 +28,7 @@ export function classRow(draft: Draft, op: ClassOp): Touched {
   setShared(row, op);
   setGiven(row, op, "kind");
   setTexts(row, op, "kicad");
-  if (!/^[\w.+-]{1,40}$/.test(row.kicad))
+  if (!/^[\w.+-]{1,40}$/.test(row.kicad) && !draft.context.kicadNames?.has(row.kicad))
     refuse("kicad: a KiCad net class name (letters, digits, _ . + -), at most 40 characters.");
   if (op.nets) row.nets = netList(draft, op.nets);
   if (op.pairs) row.pairs = pairList(draft, op.pairs);

@@ -15,7 +15,7 @@ import type { WalkFacts } from "./survey.js";
 export { floorplanFor, overlays } from "../checks.js";
 
 export function walkFacts(facts: LayoutFacts, _layout: LayoutRecord, proposal: readonly ProposedClass[]): WalkFacts {
-  const { design, major, kicadClasses, defaults, netlist, board } = facts;
+  const { design, major, kicadClasses, defaults, netlist, board, classes } = facts;
   const places = board ? footprintPlaces(board) : new Map();
   const candidates = board ? edgesOf(board).candidates : [];
   return {
@@ -23,6 +23,7 @@ export function walkFacts(facts: LayoutFacts, _layout: LayoutRecord, proposal: r
     ...formatOf(major),
     proposal: [...proposal],
     kicadClasses: Object.fromEntries([...(kicadClasses ?? [])].map(([net, names]) => [net, names.join(",")])),
+    kicadNames: new Set(classes.map(({ name }) => name)),
     defaultWidth: defaults.width,
     edges: candidates.map(({ ref, kind, edge, inset, box }) => ({ ref, kind, edge, inset, box: toBox(box) })),
     places,

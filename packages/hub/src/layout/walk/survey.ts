@@ -26,6 +26,8 @@ export interface WalkFacts extends BoardFormat {
   /** For a rise of 20 °C. */
   proposal: ProposedClass[];
   kicadClasses: Record<string, string>;
+  /** The names of the project's net classes. */
+  kicadNames: ReadonlySet<string>;
   defaultWidth: number;
   edges: EdgePartBox[];
   places: ReadonlyMap<string, FootprintPlace>;
