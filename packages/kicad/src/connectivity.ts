@@ -119,9 +119,12 @@ export function connectivity(board: BoardFile, nets?: Iterable<string>): Connect
   return report;
 }
 
+/** The copper of some nets in the groups that touch together. */
+export const islandsByNet = (board: BoardFile, nets: Iterable<string>): Map<string, NetItem[][]> =>
+  new Map([...itemsByNet(board, new Set(nets))].map(([net, items]) => [net, joined(items).islands]));
+
 /** A net's copper in the groups that touch together. */
-export const islandsOf = (board: BoardFile, net: string): NetItem[][] =>
-  joined(itemsByNet(board, new Set([net])).get(net) ?? []).islands;
+export const islandsOf = (board: BoardFile, net: string): NetItem[][] => islandsByNet(board, [net]).get(net) ?? [];
 
 /** The links that a net lacks between those of its islands that hold a certain kind of copper. */
 export function linksAmong(board: BoardFile, net: string, holds: (item: NetItem) => boolean): UnroutedLink[] {

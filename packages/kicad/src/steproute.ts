@@ -1,4 +1,5 @@
 // Draws the open connections of a routing step, over several layers and in its own order.
+export { type Cut, cutsBy } from "./steproute/cuts.js";
 export {
   connections,
   type PairConnection,

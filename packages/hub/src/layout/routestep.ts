@@ -117,7 +117,7 @@ export function stepSpec(
 }
 
 /** The board operations that draw what the router found. */
-export function routedOps({ routed }: RouteStepResult, step: string): PcbOp[] {
+export function routedOps({ routed }: Pick<RouteStepResult, "routed">, step: string): PcbOp[] {
   return routed.flatMap(({ net, from, to, path, drop, pair, coupled }): PcbOp[] => {
     if (coupled !== undefined) return [];
     if (pair) {

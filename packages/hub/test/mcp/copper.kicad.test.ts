@@ -1,14 +1,15 @@
 // Hard board edits on KiCad's demos, through the agent's tools. What counts is KiCad's check of the saved files.
 
-import { readFileSync, rmSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { expect, test } from "vitest";
-import { DEMOS } from "../../../../testing/kicad.js";
+import { DEMOS, emptyBoard, kicadMajor, scratch } from "../../../../testing/kicad.js";
 import { KICAD, KICADS } from "../../../../testing/register.js";
+import { part } from "../../../kicad/test/copper.js";
 import { chat } from "./chat.js";
 
 async function open(demo: string) {
@@ -68,4 +69,35 @@ test("new parts, a mounting hole and a new edge leave no faults of their own", a
   expect(await call("pcb_edit", { ops: [outline] })).toMatch(/^Planes GND B\.Cu 5\d{3}→4\d{3}$/m);
   rmSync(join(root, "complex_hierarchy.kicad_pcb"));
   expect(await call("checks_run")).toContain("No DRC ran: the design has no board.");
+});
+
+test("a step draws no route that cuts another net's supply area apart, and says why", async () => {
+  const nets = ["VIN", "A", "B"];
+  const pads = { J1: ["VIN", "20 3"], J2: ["VIN", "20 17"], U1: ["A", "5 10"], U2: ["A", "35 10"], U3: ["B", "5 3"] };
+  const parts = Object.entries({ ...pads, U4: ["B", "10 3"] }).map(([ref, [net, at]]) => part(ref, at!, [net!, "0 0"]));
+  const named = (text: string) =>
+    text.replace(/\(net "(\w+)"\)/g, (name, net) =>
+      kicadMajor() >= 10 ? name : `(net ${nets.indexOf(net) + 1} "${net}")`,
+    );
+  const design = scratch("supply");
+  writeFileSync(join(design, "supply.kicad_pro"), "{}\n");
+  const pcb = "supply.kicad_pcb";
+  writeFileSync(join(design, pcb), emptyBoard(2, nets).replace(/\)\s*$/, `${parts.map(named).join("\n")}\n)\n`));
+  const { call, stage } = await chat({ design, kicads: KICADS });
+  const edit = (...ops: object[]) => call("pcb_edit", { ops });
+  await edit({ op: "outline", shape: "rect", origin: [0, 0], size: [40, 20] });
+  await edit({
+    op: "zone",
+    name: "supply",
+    net: "VIN",
+    layers: ["F.Cu"],
+    outline: { rect: { at: [15, 0], size: [10, 20] } },
+  });
+
+  const above = await edit({ op: "route_step", nets: ["A", "B"], layers: ["F.Cu"] });
+  expect(above).toContain("1 of 2 connections drawn");
+  expect(above).toMatch(/Not drawn: A U1\.1 → U2\.1: its way cuts VIN apart at J[12]\.1; a step that names VIN, too/);
+  expect(await edit({ op: "route_step", nets: ["A"] })).toContain("1 of 1 connection drawn");
+  const found = await runChecks(stage.root, { pro: "supply.kicad_pro", sch: null, pcb }, KICAD);
+  expect(found.findings.filter(({ source }) => source === "unconnected")).toEqual([]);
 });

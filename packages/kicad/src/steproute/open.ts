@@ -42,14 +42,17 @@ export function planes(board: BoardFile, nets: readonly string[]): Planes {
 /** A zone that fills less of the board than this is no plane: it carries a supply from part to part. */
 const PLANE_SHARE = 0.25;
 
-/** The filled areas that a track of another net would cut in two. The small pieces of a plane are none. */
-export function areasOn(board: BoardFile, outline: Box | null): FilledArea[] {
+/**
+ * The filled areas that a track of another net would cut in two. The small pieces of a plane are none, unless its net is
+ * to be spared.
+ */
+export function areasOn(board: BoardFile, outline: Box | null, spared: readonly string[] = []): FilledArea[] {
   const least = PLANE_SHARE * (outline ? areaOf(outline) : 0);
   return zones(board).flatMap(({ keepout, teardrop, net, fills }) =>
     keepout || teardrop || net === null
       ? []
       : [...fills].flatMap(([layer, polygons]) =>
-          polygons.reduce((sum, polygon) => sum + polygonArea(polygon), 0) < least
+          spared.includes(net) || polygons.reduce((sum, polygon) => sum + polygonArea(polygon), 0) < least
             ? polygons.map((polygon) => ({ net, layer, polygon, box: boxOf(polygon) }))
             : [],
         ),

@@ -57,6 +57,8 @@ const STATES_PER_CELL = 6;
 const OFF_CENTRE = 0.25;
 /** How much longer a track counts where it cuts another net's area. */
 const CUT = 4;
+/** The same once an earlier way has cut an area in two. */
+const CUT_AGAIN = 20;
 /** How much dearer vias are when a way has too many. */
 const DEAR = 10;
 const SAME = 1e-9;
@@ -161,6 +163,7 @@ export function search(
     ),
   );
 
+  const cut = spec.spared?.length ? CUT_AGAIN : CUT;
   const budget = Math.min(
     cap,
     spec.budget ?? Number.POSITIVE_INFINITY,
@@ -210,7 +213,7 @@ export function search(
       if (!maySwing(direction, next) || (bends && run < runSteps) || !mayStep(isFree[layer]!, i, j, next)) continue;
       const step = DIRS[next]!;
       const [i2, j2] = [i + step[0], j + step[1]];
-      const length = stepCosts[layer]![next]! * (cuts[layer]?.(i2, j2) ? CUT : 1);
+      const length = stepCosts[layer]![next]! * (cuts[layer]?.(i2, j2) ? cut : 1);
       const total = spent + length + (bends ? cost.bend : 0);
       const straight = Math.min(bends ? 1 : run + 1, runSteps);
       enter(stateAt(i2, j2, layer, next, straight), total, state, i2, j2);

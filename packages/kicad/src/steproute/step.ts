@@ -14,7 +14,7 @@ import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec
 
 export function routeStep(board: BoardFile, given: RouteStepSpec, rules: ClearanceRules): RouteStepResult {
   const outline = boardOutline(board).box;
-  const spec = { ...given, areas: areasOn(board, outline) };
+  const spec = { ...given, areas: areasOn(board, outline, given.spared) };
   const planesOf = planes(board, spec.nets);
   const pairs = pairConnections(board, spec, planesOf);
   const open = connections(board, spec, planesOf).filter(

@@ -27,7 +27,9 @@ export interface RouteStepSpec {
   pairs?: readonly { nets: readonly [p: string, n: string]; width: number; gap: number }[];
   /** The most states that one search may look at. */
   budget?: number;
-  /** What the step router finds on the board: filled areas that are no planes. */
+  /** Nets that an earlier try has cut apart: its ways go far round their fills, planes too. */
+  spared?: readonly string[];
+  /** What the step router finds on the board: the filled areas that tracks go round. */
   areas?: readonly FilledArea[];
 }
 

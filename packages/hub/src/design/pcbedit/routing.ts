@@ -1,17 +1,20 @@
 // Has the router draw a step of the layout plan on a board: a `route_step` operation becomes the tracks and vias that it
 // stands for. Runs in the edit's thread, where the operations before it have been made in memory.
 
-import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
+import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import { namedStep, routedOps, routeNotes, stepSpec } from "../../layout/routestep.js";
+import { boardMajor } from "../../layout/walk/project.js";
 import { planesDone } from "../connectpool/progress.js";
 import { activeStep, routeOffLoop } from "../connectpool.js";
-import { shortNet } from "../copper.js";
-import type { PcbOp, RouteStepOp } from "../pcbops.js";
+import { copperOps, shortNet } from "../copper.js";
+import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
+import { hasFills, refill } from "../refill.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { carryOut, Refusal, readStart, refuse } from "./operations.js";
 import { copperSettings } from "./settings.js";
+import { routeWhole } from "./whole.js";
 
 export interface RouteJob extends EditJob {
   /** The `route_step`; the job's operations are those before it. */
@@ -30,7 +33,8 @@ export async function drawStep(job: RouteJob, hub: HubCalls, signal: AbortSignal
     const start = await readStart(job, hub);
     const { board } = await carryOut(job, start, hub, signal);
     if (!board) return refuse("Not done: route_step needs the board.");
-    return await draw(job, board, start.project?.text ?? null, signal);
+    const fill = (board: BoardFile) => filled(job, board, hub);
+    return await draw(job, await fill(board), start.project?.text ?? null, fill, signal);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     return { ok: false, error: error.message };
@@ -41,14 +45,22 @@ async function draw(
   { call, layout, kicadClasses }: RouteJob,
   board: BoardFile,
   project: string | null,
+  fill: (board: BoardFile) => Promise<BoardFile>,
   signal: AbortSignal,
 ): Promise<DrawnStep> {
   const step = stepOf(call, layout, board);
   if (step.kind === "planes") checkPlanes(step, board);
-  const { spec, rules } = stepSpec(step, layout, copperSettings(layout, project, kicadClasses), board);
-  const result = await routeOffLoop(board, spec, rules, undefined, signal).catch((error: Error) =>
-    refuse(`Not done: ${error.message}`),
-  );
+  const settings = copperSettings(layout, project, kicadClasses);
+  const { spec, rules } = stepSpec(step, layout, settings, board);
+  const result = await routeWhole(board, spec, {
+    route: (board, spec) => routeOffLoop(board, spec, rules, undefined, signal),
+    draw: (routed) => {
+      const ops = routedOps({ routed }, step.id) as CopperOp[];
+      return fill(copperOps(board, ops, settings, project === null ? {} : { project }).board);
+    },
+  }).catch((error: Error) => {
+    throw error instanceof Refusal ? error : new Refusal(`Not done: ${error.message}`);
+  });
   const notes = routeNotes(step, result);
   if (result.routed.length === 0) {
     const short = result.failed.length === 0 ? shortNet(board, step.nets) : null;
@@ -60,6 +72,19 @@ async function draw(
     );
   }
   return { ok: true, ops: routedOps(result, step.id), notes };
+}
+
+/** The board with its zones as KiCad fills them. */
+async function filled(
+  { root, design, kicad, pcbnew, configHome }: RouteJob,
+  board: BoardFile,
+  hub: HubCalls,
+): Promise<BoardFile> {
+  if (!hasFills(board.text)) return board;
+  const request = { root, pcb: design.pcb!, text: board.text, major: boardMajor(board), kicad, pcbnew, configHome };
+  const done = await refill(request, (each) => hub.fillZones(each));
+  if ("error" in done) return refuse(`Not done: KiCad could not refill the zones (${done.error}).`);
+  return new BoardFile(board.file, done.text);
 }
 
 /** The router serves a step of planes only by joining pads to zones that are there; else it would draw tracks in their place. */
