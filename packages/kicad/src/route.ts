@@ -35,7 +35,7 @@ export {
   trackObstacles,
   viaObstacles,
 } from "./route/obstacles.js";
-export { type PadRef, padByName } from "./route/pads.js";
+export { type PadRef, padByName, padsOf } from "./route/pads.js";
 export { type BuiltPair, buildPair, offsetLine, type PairSpec } from "./route/pair.js";
 export { angleOf, DIRS, fmt, intersect, knee, mmOf, octant } from "./route/points.js";
 export {

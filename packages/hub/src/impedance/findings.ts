@@ -20,6 +20,7 @@ export function lineFindings(traced: TracedLine): ImpedanceFinding[] {
       : [
           bareLaunches(report),
           narrowPlane(traced),
+          overSupply(traced),
           ...stretchesOf(line, report.sections).map((section) => sectionFinding(line, section)),
           ...launchFindings(traced),
           ...report.stubs.map((stub) => stubNote(line, stub)),
@@ -48,6 +49,9 @@ const narrowPlane = ({ report, narrow }: TracedLine): Said | null =>
     `${report.line.label}: its plane narrows beside it (an edge or a void within W/2 + 3H) over ${round2(narrow.length)} mm, first at ${place(narrow.at)}.`,
     narrow.at,
   );
+
+const overSupply = ({ report, supplies }: TracedLine): Said | null =>
+  supplies.length > 0 ? note(`${report.line.label}: its reference is a supply's plane: ${supplies.join(", ")}.`) : null;
 
 function sectionFinding(line: ControlledLine, section: SectionReport): Said | null {
   const { label, target } = line;

@@ -6,18 +6,15 @@ import type { ControlledLine } from "@gavrovesk/protocol/wire/impedance";
 /** A row of the layout's table, or a proposed one, which has no `pair`. */
 export type LineClass = Pick<ClassRow, "id" | "kicad" | "nets" | "pairs" | "target"> & Partial<Pick<ClassRow, "pair">>;
 
-/** The pairs of every row with a target, and its other nets when the target is a single line's. */
+/** The pairs of every row with a pair's target, and each net of those with a single line's, its pairs among them. */
 export function controlledLines(rows: readonly LineClass[]): ControlledLine[] {
-  return rows.flatMap((row) => {
+  return rows.flatMap((row): ControlledLine[] => {
     const { target, pairs, nets } = row;
     if (!target) return [];
-    const paired = new Set(pairs.flat());
-    const singles = target.mode === "single" ? nets.filter((net) => !paired.has(net)) : [];
     const cls = className(row);
-    return [
-      ...pairs.map((pair) => ({ ...pairLine(pair), target, cls, gap: row.pair?.gap ?? null })),
-      ...singles.map((net) => ({ ...netLine(net), target, cls, gap: null })),
-    ];
+    return target.mode === "single"
+      ? nets.map((net) => ({ ...netLine(net), target, cls, gap: null }))
+      : pairs.map((pair) => ({ ...pairLine(pair), target, cls, gap: row.pair?.gap ?? null }));
   });
 }
 

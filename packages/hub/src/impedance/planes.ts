@@ -1,4 +1,5 @@
-// The ground that a track sees: the filled ground zones of each copper layer, and how far apart the layers lie.
+// The planes that a track sees: the filled zones of each copper layer that may be its reference, the ground beside it, and
+// how far apart the layers lie.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
@@ -7,25 +8,43 @@ import { zones } from "@gavrovesk/kicad/zones";
 import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
+import { isGround, isReference } from "../layout/checks/routing/planes.js";
 import { GROUND } from "../layout/classify/names.js";
 
 /** Between two layers of a board whose stackup does not say, in mm. */
 const USUAL_HEIGHT = 0.2;
 
-export class GroundPlanes {
-  readonly #fills = new Map<string, { polygon: Point[]; box: Box }[]>();
+/** A sheet's own ground beside a track is left out of its impedance. */
+const isBoardGround = (net: string) => GROUND.test(net.replace(/^\//, ""));
+
+interface Fill {
+  net: string;
+  polygon: Point[];
+  box: Box;
+}
+
+export class Planes {
+  readonly #fills = new Map<string, Fill[]>();
 
   constructor(board: BoardFile) {
     for (const { net, keepout, teardrop, fills } of zones(board)) {
-      if (keepout || teardrop || !net || !GROUND.test(net.replace(/^\//, ""))) continue;
-      for (const [layer, polygons] of fills)
-        this.#fills.set(layer, [...this.#on(layer), ...polygons.map((polygon) => ({ polygon, box: boxOf(polygon) }))]);
+      if (keepout || teardrop || !net) continue;
+      for (const [layer, polygons] of fills) {
+        if (!isReference(board, net, layer)) continue;
+        const own = polygons.map((polygon) => ({ net, polygon, box: boxOf(polygon) }));
+        this.#fills.set(layer, [...this.#on(layer), ...own]);
+      }
     }
   }
 
   covers(layer: string, points: readonly Point[]): boolean {
-    const fills = this.#on(layer);
-    return points.every((point) => fills.some(({ polygon, box }) => boxHolds(box, point) && fillHolds(polygon, point)));
+    return points.every((point) => this.#at(layer, point));
+  }
+
+  /** The supply whose plane lies there; null for ground. */
+  supplyAt(layer: string, point: Point): string | null {
+    const net = this.#at(layer, point)?.net;
+    return net === undefined || isGround(net) ? null : net;
   }
 
   /** How far along the unit direction the first edge of ground lies; infinity when none does within the reach. */
@@ -36,8 +55,13 @@ export class GroundPlanes {
       nearest = Math.min(nearest, rayToEdge(from, u, reach, a, b));
       return false;
     };
-    for (const { polygon, box } of this.#on(layer)) if (boxesMeet(box, span)) someEdge(polygon, span, cross);
+    for (const { net, polygon, box } of this.#on(layer))
+      if (isBoardGround(net) && boxesMeet(box, span)) someEdge(polygon, span, cross);
     return nearest;
+  }
+
+  #at(layer: string, point: Point) {
+    return this.#on(layer).find(({ polygon, box }) => boxHolds(box, point) && fillHolds(polygon, point));
   }
 
   #on(layer: string) {

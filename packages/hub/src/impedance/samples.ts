@@ -6,7 +6,7 @@ import type { NetPiece, NetRoute } from "@gavrovesk/kicad/netpath";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import type { PlaneProblem } from "@gavrovesk/protocol/wire/impedance";
-import { type GroundPlanes, heightBetween } from "./planes.js";
+import { heightBetween, type Planes } from "./planes.js";
 import { place } from "./words.js";
 
 export interface LineSample {
@@ -22,6 +22,8 @@ export interface LineSample {
   problem: PlaneProblem | null;
   /** The plane next to it ends close beside the track. */
   narrow: boolean;
+  /** Its references that are supplies, as "In2.Cu (+5V)". */
+  supplies: string[];
   /** The gaps to coplanar ground and to the pair's other track. */
   g: number | null;
   s: number | null;
@@ -31,7 +33,7 @@ export interface Surroundings {
   /** The copper layers from the front to the back. */
   copper: readonly string[];
   layers: readonly CalcLayer[] | null;
-  ground: GroundPlanes;
+  planes: Planes;
 }
 
 const LONGEST_STEP = 0.25;
@@ -99,19 +101,25 @@ const bothSides = ({ at: [x, y], normal: [nx, ny] }: Cut, by: number): Point[] =
   [x - nx * by, y - ny * by],
 ];
 
-function references({ copper, layers, ground }: Surroundings, cut: Cut, launch: boolean) {
+function references({ copper, layers, planes }: Surroundings, cut: Cut, launch: boolean) {
   const own = copper.indexOf(cut.layer);
-  const under = [cut.at, ...bothSides(cut, cut.w / 2)];
-  const found: Pick<LineSample, "refs" | "problem" | "narrow"> = { refs: [], problem: null, narrow: false };
+  const found: Pick<LineSample, "refs" | "problem" | "narrow" | "supplies"> = {
+    refs: [],
+    problem: null,
+    narrow: false,
+    supplies: [],
+  };
   const sides = { above: copper.slice(0, own).reverse(), below: copper.slice(own + 1) };
   for (const [side, beyond] of Object.entries(sides)) {
     const [adjacent] = beyond;
     if (adjacent === undefined) continue;
-    const plane = beyond.find((layer) => ground.covers(layer, under));
+    const plane = beyond.find((layer) => planes.covers(layer, [cut.at]));
+    const supply = plane && planes.supplyAt(plane, cut.at);
     if (plane) found.refs.push(plane);
+    if (supply) found.supplies.push(`${plane} (${supply})`);
     if (plane === adjacent) {
       const margin = cut.w / 2 + NEAR * heightBetween(layers, own, copper.indexOf(plane));
-      found.narrow ||= !ground.covers(plane, bothSides(cut, margin));
+      found.narrow ||= !planes.covers(plane, [...bothSides(cut, cut.w / 2), ...bothSides(cut, margin)]);
     } else if (!launch)
       found.problem = plane
         ? {
@@ -124,8 +132,8 @@ function references({ copper, layers, ground }: Surroundings, cut: Cut, launch: 
 }
 
 /** A side is 1 along the normal and -1 against it. */
-function groundGap({ ground }: Surroundings, { at, normal: [nx, ny], layer, w }: Cut, sides: readonly number[]) {
-  const gap = Math.min(...sides.map((side) => ground.ray(layer, at, [nx * side, ny * side], (NEAR + 0.5) * w))) - w / 2;
+function groundGap({ planes }: Surroundings, { at, normal: [nx, ny], layer, w }: Cut, sides: readonly number[]) {
+  const gap = Math.min(...sides.map((side) => planes.ray(layer, at, [nx * side, ny * side], (NEAR + 0.5) * w))) - w / 2;
   return gap <= NEAR * w ? gap : null;
 }
 

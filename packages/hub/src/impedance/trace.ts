@@ -4,6 +4,7 @@
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { type NetPad, type NetRoute, type NetStub, netRoute } from "@gavrovesk/kicad/netpath";
 import { readStackup } from "@gavrovesk/kicad/stackup";
+import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardStackup, calcLayers } from "@gavrovesk/protocol/stackup";
@@ -11,7 +12,7 @@ import type { ControlledLine, LineReport, SectionReport } from "@gavrovesk/proto
 import type { LayoutFacts } from "../layout/context.js";
 import type { LayoutRecord } from "../layout/model.js";
 import { controlledLines, type LineClass, linesOfNets } from "./lines.js";
-import { GroundPlanes } from "./planes.js";
+import { Planes } from "./planes.js";
 import { inSteps, runsBy } from "./runs.js";
 import { type LineSample, NEAR, type Surroundings, samplesOf } from "./samples.js";
 
@@ -27,6 +28,8 @@ export interface TracedLine {
   ends: EndPad[];
   /** How far the plane narrows beside it, and where first. */
   narrow: { length: number; at: Point } | null;
+  /** The supplies whose planes are its reference, as "In2.Cu (+5V)". */
+  supplies: string[];
   partnerStubs: NetStub[];
 }
 
@@ -47,14 +50,14 @@ export interface LineChoice {
   uncontrolled?: boolean;
 }
 
-/** A study of the walk: the lines of the plan's classes, or without any of the proposed ones. Null without a board. */
+/** A study of the walk: the lines of the plan's classes or, while none has a target, of the proposed ones. Null without a board. */
 export function traceDesign(
   { board }: LayoutFacts,
   { classes }: LayoutRecord,
   proposal: readonly LineClass[],
   choice: LineChoice,
 ) {
-  const rows = classes.length > 0 ? classes : proposal;
+  const rows = classes.some(({ target }) => target) ? classes : proposal;
   const from = controlledLines(rows).length === 0 ? "none" : rows === classes ? "layout" : "proposal";
   return board && ({ from, traced: traceLines(board, rows, choice) } as const);
 }
@@ -69,7 +72,7 @@ export function traceLines(board: BoardFile, rows: readonly LineClass[], choice:
   const around = {
     copper: copperLayers(board.layers.copper),
     layers: calcLayers(stackup) ?? null,
-    ground: new GroundPlanes(board),
+    planes: new Planes(board),
   };
   return { stackup, lines: lines.map((line) => traceLine(board, around, line)) };
 }
@@ -103,6 +106,7 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
     hasTracks: route.pieces.length > 0,
     ends: (route.ends ?? []).map((pad) => endPad(pad, around.copper)),
     narrow: narrow[0] ? { length: stepsOf(narrow), at: narrow[0].at } : null,
+    supplies: unique(samples.flatMap((sample) => (sample.launch ? [] : sample.supplies))),
     partnerStubs: partner?.stubs ?? [],
   };
 }

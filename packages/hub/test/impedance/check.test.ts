@@ -5,12 +5,13 @@ import { impedanceCheck, type SolveCache } from "@gavrovesk/hub/impedance/check"
 import type { LineClass } from "@gavrovesk/hub/impedance/lines";
 import { parseImpedanceInput } from "@gavrovesk/hub/impedance/request";
 import { ImpedanceService } from "@gavrovesk/hub/impedance/service";
-import { traceLines } from "@gavrovesk/hub/impedance/trace";
+import { traceDesign, traceLines } from "@gavrovesk/hub/impedance/trace";
 import { describeCheck } from "@gavrovesk/hub/mcp/impedance-tools/describe";
 import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
 import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { describe, expect, it, onTestFinished } from "vitest";
 import { boardOf, filled, part, STACKUP, track, via } from "../../../kicad/test/copper.js";
+import { factsOf, planOf, row } from "../layout/checked.js";
 
 const RF: LineClass = {
   id: "rf",
@@ -31,6 +32,7 @@ const ENDS = [
   part("J1", "20 0", ["A", "0 0", 0.2], ["B", "0 0.5", 0.2]),
 ];
 const LINE = track("A", "0 0", "20 0", { width: 0.3 });
+const EDGE = `(gr_rect (start -5 -5) (end 25 5) (layer "Edge.Cuts"))`;
 const plane = (layer: string, x1 = -5, x2 = 25, net = "GND") => filled(net, layer, "", x1, -5, x2, 5);
 
 function measure(items: string[], { row = RF, ohms = 50, cache = new Map() as SolveCache } = {}) {
@@ -52,11 +54,18 @@ describe("the check of routed lines", () => {
       ["microstrip In1.Cu", "microstrip In2.Cu", "microstrip In1.Cu"],
       ["A crosses a void in In1.Cu's plane at 10.13, 0 (its reference falls to In2.Cu)."],
     ],
+    ["a supply's plane", [EDGE, LINE, plane("In1.Cu", -5, 25, "+3V3")], ["microstrip In1.Cu"], []],
     [
-      "a supply's plane",
-      [LINE, plane("In1.Cu", -5, 25, "+3V3")],
+      "a supply that fills less than half of the layer",
+      [EDGE, LINE, plane("In1.Cu", -5, 9, "+3V3")],
       ["none "],
       ["A has no reference plane below it at 0.38, 0."],
+    ],
+    [
+      "a slit under one of its edges",
+      [LINE, filled("GND", "In1.Cu", "", -5, -5, 25, 0.1), filled("GND", "In1.Cu", "", -5, 0.2, 25, 5)],
+      ["microstrip In1.Cu"],
+      [],
     ],
     [
       "no plane, and ground beside a part of it",
@@ -143,6 +152,21 @@ describe("the check of routed lines", () => {
       "A/B: skew 6 mm (36 ps); coupled 16 mm, apart 4 mm.",
     ]);
     expect([solves > 0, (await measure(items, options)).solves]).toEqual([true, 0]);
+  });
+
+  it("notes that a supply is the reference", async () => {
+    const { findings } = await measure([EDGE, STACKUP, LINE, plane("In1.Cu", -5, 25, "+3V3")]);
+    expect(findings).toMatchObject([
+      { severity: "info", text: "A: its reference is a supply's plane: In1.Cu (+3V3)." },
+    ]);
+  });
+
+  it("takes a single line's target for each net of a pair, and proposed rows while none is recorded with a target", () => {
+    const board = boardOf(...ENDS);
+    const proposal = [{ ...RF, nets: ["A", "B"], pairs: USB.pairs }];
+    const layout = planOf({ classes: [row("io", "signal", ["A"])] });
+    const { from, traced } = traceDesign(factsOf({ board }), layout, proposal, {})!;
+    expect([from, traced.lines.map(({ report }) => report.line.label)]).toEqual(["proposal", ["A", "B"]]);
   });
 
   it("says what it could not measure", async () => {

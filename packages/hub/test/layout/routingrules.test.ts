@@ -2,8 +2,8 @@ import { checkRouting } from "@gavrovesk/hub/layout/checks/routing";
 import type { ClassRow, LayerPlan, RoutingStep } from "@gavrovesk/hub/layout/model";
 import { SOLVED, takeSolved } from "@gavrovesk/hub/layout/solve";
 import { describe, expect, it } from "vitest";
-import { boardOf, filled, part, STACKUP, THROUGH, track, via } from "../../../kicad/test/copper.js";
-import { check, finding, item, ohms, planOf, row, saidBy } from "./checked.js";
+import { boardOf, corners, filled, part, STACKUP, THROUGH, track, via } from "../../../kicad/test/copper.js";
+import { check, finding, item, OUTLINE, ohms, planOf, row, saidBy } from "./checked.js";
 
 const routed = (classes: ClassRow[], items: string[]) =>
   checkRouting({ board: boardOf(...items), layout: planOf({ classes }), nets: null, deltaT: 20 });
@@ -37,6 +37,12 @@ describe("A controlled line", () => {
       "error RF: RF has no reference plane under it on In1.Cu.",
       "skipped: The board has no stackup to solve on; the planes under the lines are checked.",
     ]);
+  });
+
+  it("takes a supply for its reference where that fills half of an inner layer", () => {
+    const supply = (width: number) => [OUTLINE, filled("VEE", "In1.Cu", "", -5, -5, width, 40), line(0.35)];
+    expect(said([RF], ...supply(60))).toEqual([]);
+    expect(said([RF], ...supply(15))).toEqual(["error RF: RF has no reference plane under it on In1.Cu."]);
   });
 
   it("may cross the plane's clearance round its own through-hole pad", () => {
@@ -98,6 +104,10 @@ describe("The rules on routed copper", () => {
   const CRYSTAL = [part("Y1", "5 0", ["XI", "-2 0"], ["XO", "2 0"]), track("XI", "3 0", "3 5")];
   const node = (layer: string) => [track("SW", "0 0", "10 0", { width: 1 }), track("A", "5 -3", "5 3", { layer })];
 
+  /** The plane with a square hole round 5, 0, as KiCad writes it: one ring that runs to the hole and back. */
+  const ring = ["-10 -10", "5 -10", "5 -0.7", "4.3 -0.7", "4.3 0.7", "5.7 0.7", "5.7 -0.7", "5 -0.7", "5 -10"];
+  const HOLED = `(pts ${[...ring, "60 -10", "60 10", "-10 10"].map((at) => `(xy ${at})`).join(" ")})`;
+
   // biome-ignore format: a table
   it.each<[number, string, ClassRow[], string[], ...string[]]>([
     [601, "a warm track", [power(1)], path("A", "0 0", "5 0"), "info A: A: 0.2 mm on F.Cu at 0, 0 carries 1 A; the 10 °C width is 0.3 mm."],
@@ -114,6 +124,7 @@ describe("The rules on routed copper", () => {
     [605, "45° in a feed", [feed], path("RF", "0 0", "5 0", "8 3")],
     [605, "an acute corner", [SIGNAL], path("A", "0 0", "5 0", "4.9 5"), "warning A: A: a corner under 90° at 5, 0 (an acid trap)."],
     [605, "a fold", [SIGNAL], path("A", "0 0", "5 0", "4.97 0"), "warning A: A: the track folds back on itself at 5, 0.", "info tiny segments: 1 segment under 0.05 mm on 1 net: A 1; cleanup removes them where the copper meets without them."],
+    [605, "corners and crumbs in its own pad and via", [feed], [part("U1", "5 0", ["RF", "0 0", 1]), via("RF", "0 5"), ...path("RF", "0 0", "5.2 0", "5.22 0", "0 0.4"), ...path("RF", "9 5", "0.1 5", "9 5.5")]],
     [606, "a far ground via", [pair], [via("DP", "0 0"), via("/io/GND", "3 0")], "info DP: DP: the via at 0, 0 has its nearest ground via 3 mm away; a return via within 2 mm keeps its return path."],
     [606, "a debug clock", [row("swd", "clock", ["A"], { rate: "SWD" })], [via("A", "0 0")]],
     [607, "between a crystal's pads", [SIGNAL, row("x", "clock", ["XI", "XO"])], [...CRYSTAL, track("A", "5 -3", "5 3")], "warning A: A: a track on F.Cu runs under crystal Y1."],
@@ -125,7 +136,10 @@ describe("The rules on routed copper", () => {
     [610, "a diode on the line", [SIGNAL], [...ESD.slice(0, 3), tvs("10 0"), ...path("A", "0 0", "10 0", "20 0")]],
     [610, "a diode not joined", [SIGNAL], [...ESD, tvs("10 1.5")], "skipped: A: no tracks join J1, D1 and the line's end yet."],
     [611, "vias in pads", [SIGNAL], [part("U1", "0 0", ["A", "0 0"], ["GND", "5 0", 3]), via("A", "0.7 0"), via("GND", "5 0"), via("A", "0 0", '"In2.Cu" "B.Cu"')], "warning U1.1: A A via at 0.7, 0 sits in U1 pad 1, narrower than 2 mm; vias are not filled on this order."],
-    [613, "near the plane's edge", [pair], [PLANE, part("J1", "0 9.5", ["DP", "0 0"]), track("DP", "0 9.5", "8 9.5")], "warning DP: DP runs within 2 mm of its reference plane's edge or a void at 3.5, 9.5."],
+    [613, "near the plane's edge", [pair], [OUTLINE, PLANE, part("J1", "0 9.5", ["DP", "0 0"]), track("DP", "0 9.5", "8 9.5")], "warning DP: DP runs within 2 mm of its reference plane's edge or a void at 3.5, 9.5."],
+    [613, "the hole round its own via", [pair], [OUTLINE, PLANE.replace(corners(-10, -10, 60, 10), HOLED), via("DP", "5 0"), track("DP", "5 0", "30 0")]],
+    [613, "the same hole without the via", [pair], [OUTLINE, PLANE.replaceAll(corners(-10, -10, 60, 10), HOLED), track("DP", "5 0", "30 0")], "warning DP: DP runs within 2 mm of its reference plane's edge or a void at 5, 0."],
+    [613, "no plane next to it", [pair], [OUTLINE, track("DP", "0 0", "8 0")], "skipped: No plane next to F.Cu."],
     [613, "no classes", [], FEED, "skipped: No classed net has tracks or vias yet (the rules read the class table’s nets)."],
   ])("LW-%i: %s", (number, _, classes, items, ...expected) => {
     expect(saidBy(`LW-${number}`, routed(classes, items))).toEqual(expected);

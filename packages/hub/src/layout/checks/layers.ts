@@ -5,7 +5,7 @@ import { type BoardFile, mentions } from "@gavrovesk/kicad/board";
 import { atomsOf, listsNamed } from "@gavrovesk/kicad/cst";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { allZones } from "@gavrovesk/kicad/zones";
-import { greatest, groupBy } from "@gavrovesk/protocol/lists";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import { bracketed, joined, listed, percent, plural } from "@gavrovesk/protocol/text";
 import { presetOf, type StackupPreset } from "../../fab/matching.js";
@@ -16,8 +16,9 @@ import { fabOfFacts, type LayoutFacts } from "../context.js";
 import type { LayerPlan, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { solve, structureOf } from "../solve.js";
-import { boardStack, defaultRoles, density, type LayerUse, layerUse, outlineArea, recommendLayers } from "../stack.js";
+import { boardStack, defaultRoles, density, type LayerUse, outlineArea, recommendLayers } from "../stack.js";
 import { type Row, rowsOf } from "./placed.js";
+import { mainFills, planeNet, usesOf } from "./routing/planes.js";
 import { tlineStack } from "./survey.js";
 import { ruleIds, type Verdicts } from "./verdicts.js";
 import { NO_BOARD, targetText } from "./words.js";
@@ -53,7 +54,7 @@ export function checkLayers(
   if (!board) return out.skip(ruleIds(201, 208), NO_BOARD);
   const rows = rowsOf(layout, proposal);
   const grounds = new Set(rows.flatMap(({ kind, nets }) => (kind === "ground" ? nets : [])));
-  const use = layerUse(board);
+  const use = usesOf(board);
   const layers: Layers = {
     board,
     use,
@@ -111,10 +112,9 @@ function pouredRoles(layers: Layers, plan: LayerPlan | null): LayerRole[] {
   const keptForGround = (name: string) =>
     layers.use.length === 2 && plan?.roles.some(({ layer, role }) => layer === name && role === "ground");
   return layers.use.map((use) => {
-    const [net = "", filled = 0] = greatest(use.fills, ([, area]) => area) ?? [];
-    const share = filled / layers.area;
+    const { net = "", share = 0 } = mainFills(layers.board).get(use.layer) ?? {};
     const isPlane =
-      (isInner(layers, use.layer) || keptForGround(use.layer)) && net !== "" && share >= rule("LW-202").params.plane;
+      planeNet(layers.board, use.layer) !== null || (keptForGround(use.layer) && share >= rule("LW-202").params.plane);
     const role = !isPlane ? "signal" : layers.isGround(net) ? "ground" : use.tracks > 0 ? "mixed" : "power";
     return { ...use, role, net: net || null, share };
   });

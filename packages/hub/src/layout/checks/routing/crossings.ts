@@ -6,8 +6,8 @@ import { boxHolds, SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { padBox } from "../../slots.js";
 import type { Verdicts } from "../verdicts.js";
-import { copperOf, isCrystal, isGround, type Routed, type Seg, samples } from "./nets.js";
-import { referenceLayers } from "./planes.js";
+import { copperOf, isCrystal, type Routed, type Seg, samples } from "./nets.js";
+import { isGround, referenceLayers } from "./planes.js";
 
 /** In mm. */
 const STEP = 0.25;

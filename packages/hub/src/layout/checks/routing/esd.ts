@@ -8,7 +8,8 @@ import { turn } from "../../slots.js";
 import type { BoardPad } from "../survey.js";
 import type { Verdicts } from "../verdicts.js";
 import { mm } from "../words.js";
-import { endKey, isGround, type Routed, type Seg } from "./nets.js";
+import { endKey, type Routed, type Seg } from "./nets.js";
+import { isGround } from "./planes.js";
 
 /** In mm. */
 const TOUCH = 1e-4;

@@ -9,11 +9,12 @@ import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import type { ClassRow } from "../../model.js";
 import { rule } from "../../rules.js";
 import { solve, structureOf } from "../../solve.js";
-import { type BoardPad, tlineStack } from "../survey.js";
+import { tlineStack } from "../survey.js";
 import type { Verdicts } from "../verdicts.js";
 import { figure, mm, spot, targetText } from "../words.js";
-import { along, copperOf, isFast, isGround, lengthOf, type NetCopper, type Routed, type Seg, samples } from "./nets.js";
-import { type Plane, planeGap, planesOf, referenceLayers } from "./planes.js";
+import { type Lands, landsOf } from "./lands.js";
+import { along, copperOf, isFast, lengthOf, type NetCopper, type Routed, type Seg, samples } from "./nets.js";
+import { isGround, isReference, type Plane, planeNet, planesOf, referenceLayers } from "./planes.js";
 
 // In mm.
 const STEP = 0.5;
@@ -42,24 +43,23 @@ interface Section extends Seg {
 type Planes = (layer: string) => Plane | null;
 
 export function impedances(out: Verdicts, routed: Routed) {
-  const { board, rows, layers } = routed;
+  const { board, layers } = routed;
   const controlled = routed.nets.filter(({ row, segs }) => row?.target && segs.length > 0);
   if (controlled.length === 0) return out.skip("LW-602", "No controlled tracks.");
   const stack = tlineStack(board);
   if (!stack) out.skip("LW-602", "The board has no stackup to solve on; the planes under the lines are checked.");
-  const references = planesOf(board, (net) => isGround(net) || ["ground", "power"].includes(rows.get(net)?.kind ?? ""));
+  const references = planesOf(board, (net, layer) => isReference(board, net, layer));
   const grounds = planesOf(board, isGround);
-  const gap = planeGap(board);
 
   const handled = new Set<string>();
   for (const net of controlled) {
     if (handled.has(net.name)) continue;
     const { id, kind, pairs, target } = net.row!;
-    const pair = kind === "diff" ? pairs.find((nets) => nets.includes(net.name)) : undefined;
+    const pair = kind === "diff" && target!.mode === "diff" ? pairs.find((nets) => nets.includes(net.name)) : undefined;
     for (const name of pair ?? []) handled.add(name);
     const partner = pair && copperOf(board, pair[0] === net.name ? pair[1] : pair[0]);
     const label = pair?.join("/") ?? net.name;
-    const sections = sectionsOf(net.segs, launches(net, partner, gap));
+    const sections = sectionsOf(net.segs, landsOf(board, ...(pair ?? [net.name])));
 
     let found: Fault | Measured[] | null = null;
     for (const section of sections) found ??= lostReference(section, layers, references);
@@ -80,39 +80,20 @@ export function impedances(out: Verdicts, routed: Routed) {
 
 /** How much track a net has, and how much of it is clear enough of its pads to be measured, in mm. */
 export function measurable(board: BoardFile, name: string): { copper: number; measurable: number } {
-  const { segs, pads } = copperOf(board, name);
-  const gap = planeGap(board);
-  const sections = sectionsOf(
-    segs,
-    pads.map((pad) => padCircle(pad, gap)),
+  const { segs } = copperOf(board, name);
+  const clear = sectionsOf(segs, landsOf(board, name)).map(
+    (section) => (section.length * section.points.length) / samples(section, STEP).length,
   );
-  const clear = sections.map((section) => (section.length * section.points.length) / samples(section, STEP).length);
   return { copper: lengthOf(segs), measurable: sum(clear) };
 }
 
-interface Circle {
-  at: Point;
-  radius: number;
-}
-
-/** A plane keeps its clearance from a through-hole pad as from a via, and that hole in it is no fault of the line's. */
-function padCircle({ at, size, type, shape }: BoardPad, gap: number): Circle {
-  if (type !== "thru_hole") return { at, radius: Math.max(...size) / 2 + PAD_MARGIN };
-  const across = shape === "circle" || shape === "oval" ? Math.max(...size) : Math.hypot(...size);
-  return { at, radius: across / 2 + gap };
-}
-
-function launches(net: NetCopper, partner: NetCopper | undefined, gap: number): Circle[] {
-  const pads = [...net.pads, ...(partner?.pads.filter(({ type }) => type === "thru_hole") ?? [])];
-  const vias = [...net.vias, ...(partner?.vias ?? [])];
-  return [...pads.map((pad) => padCircle(pad, gap)), ...vias.map(({ at, size }) => ({ at, radius: size / 2 + gap }))];
-}
-
-function sectionsOf(segs: readonly Seg[], spared: readonly Circle[]): Section[] {
-  const isClear = (point: Point) => spared.every(({ at, radius }) => distance(point, at) > radius);
+function sectionsOf(segs: readonly Seg[], lands: Lands): Section[] {
   return segs
     .filter(({ length }) => length >= SHORTEST)
-    .map((seg) => ({ ...seg, points: samples(seg, STEP).filter(isClear) }))
+    .map((seg) => ({
+      ...seg,
+      points: samples(seg, STEP).filter((at) => !lands.cutOut(at) && !lands.hold(at, seg.layer, PAD_MARGIN)),
+    }))
     .filter(({ points }) => points.length > 0);
 }
 
@@ -209,17 +190,25 @@ export function pairSkews(out: Verdicts, { layout, nets }: Routed) {
   }
 }
 
-export function planeEdges(out: Verdicts, { board, nets, layers }: Routed) {
+export function planeEdges(out: Verdicts, { board, layout, nets, layers }: Routed) {
   const { margin } = rule("LW-613").params;
-  const grounds = planesOf(board, isGround);
-  for (const { name, segs, pads } of nets.filter(isFast)) {
+  const references = planesOf(board, (net, layer) => isReference(board, net, layer));
+  // Where no plane was meant to be, a pour's edges are no faults of the lines.
+  const isPlane = (layer: string) =>
+    planeNet(board, layer) !== null ||
+    layout.layers?.roles.some((planned) => planned.layer === layer && planned.role === "ground");
+  const fast = nets.filter(isFast);
+  const without = new Set<string>();
+  for (const { name, segs, pads } of fast) {
     const connectors = pads.filter(({ part }) => /^(?:J|P|CN)\d/.test(part.reference));
     const isFree = (point: Point) => connectors.every(({ at }) => distance(at, point) > AT_CONNECTOR);
+    const lands = landsOf(board, name);
     let at: Point | undefined;
     for (const seg of segs) {
-      const plane = referenceLayers(layers, seg.layer).map(grounds).find(Boolean);
-      if (plane && seg.length > 0)
-        at ??= samples(seg, STEP).find((point) => isFree(point) && isNearEdge(plane, seg, point, margin));
+      const plane = referenceLayers(layers, seg.layer).filter(isPlane).map(references).find(Boolean);
+      if (!plane) without.add(seg.layer);
+      else if (seg.length > 0)
+        at ??= samples(seg, STEP).find((point) => isFree(point) && isNearEdge(plane, lands, seg, point, margin));
     }
     if (at)
       out.hit(
@@ -231,11 +220,15 @@ export function planeEdges(out: Verdicts, { board, nets, layers }: Routed) {
         },
       );
   }
+  if (without.size > 0) out.skip("LW-613", `No plane next to ${[...without].join(", ")}.`);
 }
 
-/** Three points to one side must all be off the plane: the hole round a via is no edge. */
-function isNearEdge(plane: Plane, { a, b, length }: Seg, [x, y]: Point, margin: number): boolean {
+/** Three points to one side must all be off the plane: the hole round another net's via is no edge. */
+function isNearEdge(plane: Plane, lands: Lands, { a, b, length }: Seg, [x, y]: Point, margin: number): boolean {
   const [nx, ny] = [(a[1] - b[1]) / length, (b[0] - a[0]) / length];
-  const isOff = (by: number) => !plane.holds([x + nx * by, y + ny * by]);
+  const isOff = (by: number) => {
+    const point: Point = [x + nx * by, y + ny * by];
+    return !plane.holds(point) && !lands.cutOut(point);
+  };
   return isOff(0) || [margin, -margin].some((side) => [0.5, 0.75, 1].every((share) => isOff(side * share)));
 }

@@ -4,9 +4,9 @@ import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import type { CopperItem } from "@gavrovesk/kicad/route";
 import { sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { GROUND, ownName } from "../../classify/names.js";
 import type { ClassRow, LayoutRecord } from "../../model.js";
 import { type BoardPad, copperByNet, padsByNet } from "../survey.js";
+import { isGround } from "./planes.js";
 
 export interface RoutingInput {
   board: BoardFile;
@@ -78,8 +78,6 @@ function segOf({ kind, points, width, layers }: CopperItem): Seg {
 }
 
 export const lengthOf = (segs: readonly Seg[]): number => sum(segs.map(({ length }) => length));
-
-export const isGround = (net: string): boolean => GROUND.test(ownName(net));
 
 export const isCrystal = (ref: string): boolean => /^[YX]\d/.test(ref);
 

@@ -3,9 +3,39 @@
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { boxHolds, fillHolds, someEdge } from "@gavrovesk/kicad/spatial";
+import { once } from "@gavrovesk/kicad/util";
 import { zones } from "@gavrovesk/kicad/zones";
 import { boxesMeet, grow } from "@gavrovesk/protocol/box";
+import { greatest } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
+import { GROUND, ownName } from "../../classify/names.js";
+import { rule } from "../../rules.js";
+import { layerUse, outlineArea } from "../../stack.js";
+
+export const isGround = (net: string): boolean => GROUND.test(ownName(net));
+
+export const usesOf = once(layerUse);
+
+/** By layer, the net that fills most of it, and how much of the board that is; 0 of a board without an outline. */
+export const mainFills = once((board: BoardFile): ReadonlyMap<string, { net: string; share: number }> => {
+  const area = outlineArea(board);
+  return new Map(
+    usesOf(board).flatMap(({ layer, fills }) => {
+      const [net, filled] = greatest(fills, ([, mm2]) => mm2) ?? [];
+      return net ? [[layer, { net, share: area ? filled! / area : 0 }] as const] : [];
+    }),
+  );
+});
+
+/** The net that fills half of an inner layer or more. An outer layer's pour only fills what its tracks leave. */
+export function planeNet(board: BoardFile, layer: string): string | null {
+  const main = mainFills(board).get(layer);
+  return main && layer.startsWith("In") && main.share >= rule("LW-202").params.plane ? main.net : null;
+}
+
+/** Whether signals may take a net's fills on a layer for their reference. A supply does as well as ground, whatever its name. */
+export const isReference = (board: BoardFile, net: string, layer: string): boolean =>
+  isGround(net) || planeNet(board, layer) === net;
 
 /** The fills of some nets on one layer. */
 export interface Plane {
@@ -17,11 +47,14 @@ export interface Plane {
 const pours = (board: BoardFile) => zones(board).filter(({ keepout, teardrop, net }) => !keepout && !teardrop && net);
 
 /** Looks up each layer's plane of the nets that count; null where they fill nothing. */
-export function planesOf(board: BoardFile, counts: (net: string) => boolean): (layer: string) => Plane | null {
+export function planesOf(
+  board: BoardFile,
+  counts: (net: string, layer: string) => boolean,
+): (layer: string) => Plane | null {
   const known = new Map<string, Plane | null>();
   return (layer) => {
     if (!known.has(layer)) {
-      const own = pours(board).filter(({ net, layers }) => counts(net!) && layers.includes(layer));
+      const own = pours(board).filter(({ net, layers }) => counts(net!, layer) && layers.includes(layer));
       known.set(layer, planeOf(own.flatMap(({ fills }) => fills.get(layer) ?? [])));
     }
     return known.get(layer) ?? null;

@@ -7,6 +7,7 @@ import { percent, plural } from "@gavrovesk/protocol/text";
 import { rule } from "../../rules.js";
 import type { Verdicts } from "../verdicts.js";
 import { some, spot } from "../words.js";
+import { landsOf } from "./lands.js";
 import { endKey, lengthOf, type Routed, type Seg } from "./nets.js";
 
 /** In degrees: by so much a drawn angle may miss the one that is meant. */
@@ -14,12 +15,13 @@ const SLACK = 0.5;
 /** A layer with less track, in mm, has no direction to speak of. */
 const LEAST_LENGTH = 10;
 
-export function corners(out: Verdicts, { nets }: Routed) {
+export function corners(out: Verdicts, { board, nets }: Routed) {
   const { tiny } = rule("LW-605").params;
   const crumbs: { name: string; segs: Seg[] }[] = [];
   for (const { name, row, segs } of nets) {
     const straight = segs.filter(({ isArc }) => !isArc);
-    const all = cornersOf(straight);
+    const lands = landsOf(board, name);
+    const all = cornersOf(straight).filter(({ at, angle, layer }) => angle < 135 && !lands.hold(at, layer));
     const tell = (under: number, text: (at: string) => string) => {
       const at = all.find(({ angle }) => angle < under)?.at;
       if (at) out.hit("LW-605", name, `${name}: ${text(spot(at))}.`, { at });
@@ -29,7 +31,9 @@ export function corners(out: Verdicts, { nets }: Routed) {
       tell(1, (at) => `the track folds back on itself at ${at}`) ||
       tell(90 - SLACK, (at) => `a corner under 90° at ${at} (an acid trap)`);
     if (!isTold && row?.kind === "rf") tell(135 - SLACK, (at) => `a bend sharper than 45° at ${at} on an RF path`);
-    const short = straight.filter(({ length }) => length < tiny);
+    const short = straight.filter(
+      ({ a, b, length, layer }) => length < tiny && !(lands.hold(a, layer) && lands.hold(b, layer)),
+    );
     if (short.length > 0) crumbs.push({ name, segs: short });
   }
   if (crumbs.length === 0) return;
@@ -49,7 +53,7 @@ export function corners(out: Verdicts, { nets }: Routed) {
 }
 
 /** Where just two segments meet, with the angle between them: 180° for a straight run. */
-function cornersOf(segs: readonly Seg[]): { at: Point; angle: number }[] {
+function cornersOf(segs: readonly Seg[]): { at: Point; layer: string; angle: number }[] {
   const ends = segs.flatMap(({ a, b, layer }) => [
     { at: a, to: b, layer },
     { at: b, to: a, layer },
@@ -57,7 +61,7 @@ function cornersOf(segs: readonly Seg[]): { at: Point; angle: number }[] {
   return [...groupBy(ends, ({ at, layer }) => `${layer} ${endKey(at)}`).values()].flatMap(([p, q, third]) => {
     if (!p || !q || third || distance(p.at, p.to) === 0 || distance(q.at, q.to) === 0) return [];
     const turn = Math.abs(angleOf(p.at, p.to) - angleOf(q.at, q.to));
-    return { at: p.at, angle: Math.min(turn, 360 - turn) };
+    return { at: p.at, layer: p.layer, angle: Math.min(turn, 360 - turn) };
   });
 }
 

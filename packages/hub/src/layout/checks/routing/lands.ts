@@ -1,0 +1,48 @@
+// The pads and vias of a net. What happens on them is no fault of the net's tracks: a corner in a pad is covered by it, and
+// the hole that a plane leaves round a via is there for the net itself.
+
+import { type BoardFile, type CopperShape, shapeDistance } from "@gavrovesk/kicad/board";
+import { boxOfShape, padsOf } from "@gavrovesk/kicad/route";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { once } from "@gavrovesk/kicad/util";
+import { type Box, grow } from "@gavrovesk/protocol/box";
+import { groupBy } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
+import { copperByNet } from "../survey.js";
+import { planeGap } from "./planes.js";
+
+export interface Lands {
+  /** Whether a point on a layer lies on one of them, or within `margin` mm of it. */
+  hold(point: Point, layer: string, margin?: number): boolean;
+  /** Whether planes may be cut out at a point for one of them that is drilled. */
+  cutOut(point: Point): boolean;
+}
+
+interface Land {
+  shape: CopperShape;
+  box: Box;
+  layers: readonly string[];
+  isDrilled: boolean;
+}
+
+const padsByNet = once((board: BoardFile) => groupBy(padsOf(board), ({ net }) => net));
+
+export function landsOf(board: BoardFile, ...nets: string[]): Lands {
+  const lands = nets.flatMap((net): Land[] => [
+    ...(padsByNet(board).get(net) ?? []).map((pad) => ({ ...pad, isDrilled: pad.hole !== null })),
+    ...(copperByNet(board).get(net) ?? []).flatMap(({ kind, points, width, layers }) => {
+      if (kind !== "via") return [];
+      const shape = { parts: [{ pts: [points[0]!], radius: width / 2 }] };
+      return { shape, box: boxOfShape(shape), layers, isDrilled: true };
+    }),
+  ]);
+  const isNear = ({ shape, box }: Land, point: Point, reach: number) =>
+    boxHolds(grow(box, reach), point) && shapeDistance(shape, point) <= reach;
+  const drilled = lands.filter(({ isDrilled }) => isDrilled);
+  const gap = planeGap(board);
+  return {
+    hold: (point, layer, margin = 0) =>
+      lands.some((land) => land.layers.includes(layer) && isNear(land, point, margin)),
+    cutOut: (point) => drilled.some((land) => isNear(land, point, gap)),
+  };
+}
