@@ -11,7 +11,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
-import type { Fab } from "../fab/registry.js";
+import { type Fab, fabOf } from "../fab/registry.js";
 import { firstOf } from "../fab/rules.js";
 import { copyAngle, hasRail, railGap, turned } from "./edges.js";
 import type { PanelFacts } from "./facts.js";
@@ -77,9 +77,9 @@ interface Piece {
   /** The numbers of the copies that it touches or is part of, and whether it touches a rail. */
   copies: number[];
   rail: boolean;
-  /** How many sides of its squares adjoin open ones, and how many adjoin what is planned to be solid. */
+  /** Its area, and its length along what is open, in mm² and mm. */
+  area: number;
   open: number;
-  closed: number;
 }
 
 export function checkOutline(whole: BoardFile, facts: PanelFacts, settings: PanelSettings, fab: Fab): FabFinding[] {
@@ -115,6 +115,13 @@ export function checkOutline(whole: BoardFile, facts: PanelFacts, settings: Pane
       .filter((tab) => tab.copies.includes(i + 1))
       .map(({ box }): Point => [(box.x1 + box.x2) / 2 - x, (box.y1 + box.y2) / 2 - y]);
   tellTabs(out, settings, copies.map(tabsOf));
+  return out.all;
+}
+
+/** Whether a panel hangs together, and can be milled at all. */
+export function checkPieces(panel: BoardFile): FabFinding[] {
+  const out = new Findings(fabOf(), "built");
+  tellApart(out, closedRings(joinLooseEnds(boardOutline(panel).chords)).rings, []);
   return out.all;
 }
 
@@ -297,36 +304,36 @@ function takePiece(grid: Grid, plan: Uint16Array, solid: Uint8Array, kinds: Uint
   const kind = kinds[first]!;
   const touched = new Set<number>();
   const box = emptyBox();
-  let [open, closed] = [0, 0];
+  let [squares, open] = [0, 0];
   const left = [first];
   kinds[first] = 0;
   for (let at = left.pop(); at !== undefined; at = left.pop()) {
     const [col, row] = [at % wide, Math.floor(at / wide)];
     addPoint(box, x1 + (col + 0.5) * side, y1 + (row + 0.5) * side);
     touched.add(plan[at]!);
+    squares++;
     for (const next of [at - wide, at + wide, col > 0 ? at - 1 : -1, col < wide - 1 ? at + 1 : -1]) {
       if (next < 0 || next >= plan.length) continue;
       if (kinds[next] === kind) {
         kinds[next] = 0;
         left.push(next);
-      } else if (plan[next] !== OPEN) {
-        closed++;
-        touched.add(plan[next]!);
-      } else if (!solid[next]) open++;
+      } else if (plan[next] !== OPEN) touched.add(plan[next]!);
+      else if (!solid[next]) open++;
     }
   }
   const copies = [...touched].filter((what) => what !== OPEN && what < JOINT).sort((a, b) => a - b);
-  return { kind, box, copies, rail: touched.has(RAIL), open, closed };
+  return { kind, box, copies, rail: touched.has(RAIL), area: squares * side ** 2, open: open * side };
 }
 
 // The findings
 
-/**
- * A mill leaves a fillet in an inside corner, open along its arc and hardly longer than the mill is wide. What it can't
- * enter is solid up to its mouth.
- */
-const isFillet = ({ open, closed, box }: Piece, millRadius: number) =>
-  2 * open > closed && Math.max(box.x2 - box.x1, box.y2 - box.y1) <= 2 * millRadius + LEAST * SIDE;
+/** Of the mill's radius: a right corner's fillet is a tenth of it deep along its arc, and one of 60° a quarter. */
+const FILLET_DEPTH = 0.3;
+
+/** A mill leaves a fillet in an inside corner, hardly longer than the mill is wide. What it can't enter stays deeper. */
+const isFillet = ({ area, open, box }: Piece, millRadius: number) =>
+  area <= FILLET_DEPTH * millRadius * open &&
+  Math.max(box.x2 - box.x1, box.y2 - box.y1) <= 2 * millRadius + LEAST * SIDE;
 
 function tellApart(out: Findings, rings: readonly Ring[], copies: readonly Copy[]): void {
   const around = (ring: Ring) => rings.filter((other) => other !== ring && pointIn(ring[0]!, other)).length;
@@ -340,7 +347,7 @@ function tellApart(out: Findings, rings: readonly Ring[], copies: readonly Copy[
   const areaOf = ({ x1, y1, x2, y2 }: Box) => (x2 - x1) * (y2 - y1);
   const inner = pieces.toSorted((a, b) => areaOf(a) - areaOf(b));
   const pieceOf = copies.map(({ box }) => inner.find((piece) => holds(piece, box)));
-  const names = pieces
+  const names = (copies.length > 0 ? pieces : [])
     .map((piece) => pieceOf.flatMap((one, i) => (one === piece ? [i + 1] : [])))
     .sort(([a = RAIL], [b = RAIL]) => a - b)
     .map((boards) => (boards.length > 0 ? boardNames(boards) : "a rail"));

@@ -225,6 +225,11 @@ describe("the outline of two boards with a slot, 2 mm apart", () => {
       [OUTER.replace(SLOT, ""), GAP],
       `The panel is solid where the board has a slot, at 17, 1.5 (board 2).${MILL}`,
     ],
+    [
+      "has a slot that the mill hardly enters",
+      [OUTER.replace(SLOT, "16,0 16,0.1 16.3,0.7 17,1 17.7,0.7 18,0.1 18,0"), GAP],
+      `The panel is solid where the board has a slot, at 17, 1.6 (board 2).${MILL}`,
+    ],
     ["lacks the gap", [OUTER], `The panel is solid between boards 1 and 2, at 11, 5.${MILL}`],
     [
       "cuts into a board",
