@@ -1,7 +1,6 @@
 // The fab's side of a project: its profile, the settings of its order files, the files themselves, and the notes for the
 // order form. It keeps nothing between calls. What clients and agents send is checked here.
 
-import { basename, dirname } from "node:path";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type {
   FabSettings,
@@ -10,10 +9,13 @@ import type {
   OrderTarget,
   ProfileStatus,
 } from "@gavrovesk/protocol/wire/fab";
+import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { z } from "zod";
+import type { measurePanel } from "../panel/jobs.js";
 import type { BoardReading } from "../panel/reading.js";
 import { readPanelFile } from "../panel/settings.js";
-import { sourceSha } from "../panel/source.js";
+import { panelSha } from "../panel/source.js";
+import { named } from "../threads.js";
 import { checked } from "./entry.js";
 import { orderNotes } from "./notes.js";
 import type { Actor, FabOutputsOptions } from "./outputs/host.js";
@@ -31,8 +33,11 @@ import {
   settingsWrite,
   writeFabSettings,
 } from "./settings.js";
+import { fabThread } from "./thread.js";
 
 export type { Actor, FabOutputsOptions } from "./outputs/host.js";
+
+const PANEL_JOBS = new URL("../panel/jobs.js", import.meta.url).href;
 
 const partsShape = { leaveOff: z.array(z.string()).optional(), rotations: z.record(z.string(), z.number()).optional() };
 const folders = z.object({ board: z.string(), panel: z.string() }).partial();
@@ -120,13 +125,14 @@ export class FabOutputs {
       markers: reading?.markers ?? [],
       panel,
       savedBuild,
+      edited: saved && panel.edited ? await editedPanel(saved, panel, fab) : null,
       files: last ? Object.keys(last.files) : others,
       filesFault: last
         ? faultOf(last, {
             fab,
             bare: profile.profile.assembly.type === "none",
             sourceSha: reading?.src.sha ?? null,
-            plottedSha: saved && (await sourceSha(dirname(saved.file), { pcb: basename(saved.file) })),
+            plottedSha: saved && (await panelSha(saved.file)),
             buildId,
           })
         : "made elsewhere, or changed since they were written",
@@ -172,4 +178,9 @@ export class FabOutputs {
       options: profileOptions(fab),
     } satisfies ProfileStatus;
   }
+}
+
+async function editedPanel({ file, buildId }: { file: string; buildId: string }, { settings }: PanelStatus, fab: Fab) {
+  const measured = await fabThread.call(PANEL_JOBS, named<typeof measurePanel>("measurePanel"), [file, settings, fab]);
+  return { buildId, settings: null, ...measured };
 }

@@ -6,14 +6,16 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { child, childrenOf, parseCst } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import { itemLayer } from "@gavrovesk/kicad/geometry";
-import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
+import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
+import type { PanelSettings, PanelSummary } from "@gavrovesk/protocol/wire/panel";
 import type { Fab } from "../fab/registry.js";
 import { readFileSync, readObject, replaceFile } from "../files.js";
+import { panelCopies } from "./copies.js";
 import { classifyDrc, type DrcReport } from "./drc.js";
 import type { PanelFacts } from "./facts.js";
-import { checkOutline } from "./outline.js";
+import { checkOutline, checkPieces } from "./outline.js";
 import type { BoardReading } from "./reading.js";
-import { withoutVCuts } from "./vcuts.js";
+import { vCutLines, withoutVCuts } from "./vcuts.js";
 import { verifyPanel } from "./verify.js";
 
 const PROJECT = "$" + "{KIPRJMOD}/";
@@ -46,6 +48,34 @@ export function copyFor3d(pcb: string, copy: string, folder: string, scored: boo
 /** Paths are given as they are written, with their escapes. */
 const withModelPaths = (text: string, change: (path: string) => string) =>
   text.replace(/(\(model\s+")((?:[^"\\]|\\.)+)/g, (_, lead: string, path: string) => lead + change(path));
+
+/** A panel that somebody went on with, as its file has it. The settings are today's. */
+export function measurePanel(
+  pcb: string,
+  settings: PanelSettings,
+  fab: Fab,
+): { summary: PanelSummary; scored: boolean } {
+  const panel = new BoardFile(basename(pcb), readFileSync(pcb, "utf8"));
+  const scored = vCutLines(panel).length > 0;
+  const cuts = { ...settings.cuts, type: scored ? ("vcut" as const) : ("mousebites" as const) };
+  return { summary: verifyPanel(panel, [], { ...settings, cuts }, fab).summary, scored };
+}
+
+/** The errors of a panel that somebody went on with. `checked` is false when KiCad left no reports of it and its board. */
+export function judgeEdited(
+  pcb: string,
+  reports: string[],
+  fitted: string[],
+): { checked: boolean; errors: FabFinding[] } {
+  const panel = new BoardFile(basename(pcb), readFileSync(pcb, "utf8"));
+  const findings = checkPieces(panel);
+  const [report, ofBoard] = reports.map((file) => readObject(file) as DrcReport | null);
+  if (report && ofBoard) {
+    const { copies } = panelCopies(panel.footprints());
+    findings.push(...classifyDrc(report, ofBoard, copies.length || 1, new Set(fitted)).findings);
+  }
+  return { checked: Boolean(report && ofBoard), errors: findings.filter(({ severity }) => severity === "error") };
+}
 
 /** `classified` is null when the panel's DRC left no report. */
 export function inspectPanel(

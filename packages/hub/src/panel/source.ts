@@ -29,6 +29,15 @@ export async function sourceSha(root: string, design: Pick<Design, "pcb">): Prom
   return (await withBoard(pcb, await hashFile(pcb))).sha;
 }
 
+/**
+ * Of what a saved panel is plotted from. KiCad also writes the project file of a board that is only looked at, and a
+ * panel's texts have their variables filled in.
+ */
+export async function panelSha(pcb: string): Promise<string> {
+  const rules = await hashFile(pcb.replace(/pcb$/, "dru")).catch(nullIfMissing);
+  return sha256(`${await hashFile(pcb)}:${rules ?? "-"}`);
+}
+
 function boardPath(root: string, { pcb }: Pick<Design, "pcb">): string {
   if (pcb === null) throw new Error(NO_BOARD);
   return join(root, pcb);

@@ -202,6 +202,7 @@ describe("the order notes", () => {
     markers: ["JLCJLCJLCJLC"],
     panel: null,
     savedBuild: null,
+    edited: null,
     files: ["jlcpcb/amp-bom.csv"],
     filesFault: "written before the board’s last change",
     written: null,

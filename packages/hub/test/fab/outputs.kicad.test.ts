@@ -138,21 +138,28 @@ test("old plots go, a broken fab.json is told, and a KiCad that dies half-way ch
   writeFileSync(board, text);
   await write(made, { folder: "elsewhere" });
   // The second inner layer's was changed since, and the panel's are another write's.
-  const [old, changed, panels] = ["In1_Cu.g1", "In2_Cu.g2", "panel-F_Cu.gtl"].map((name) =>
-    join(made.root, "fab/gerber", `ecc83-pp-${name}`),
-  ) as [string, string, string];
+  const [old, changed, panels, cpl] = [
+    "gerber/*-In1_Cu.g1",
+    "gerber/*-In2_Cu.g2",
+    "gerber/*-panel-F_Cu.gtl",
+    "*-cpl.csv",
+  ].map((name) => join(made.root, "fab", name.replace("*", "ecc83-pp"))) as [string, string, string, string];
   expect([old, changed].map(existsSync)).toEqual([true, true]);
   mkdirSync(join(made.root, ".gavrovesk"), { recursive: true });
-  for (const file of [changed, panels, join(made.root, ".gavrovesk/fab.json")]) writeFileSync(file, "{");
+  for (const file of [changed, panels, cpl, join(made.root, ".gavrovesk/fab.json")]) writeFileSync(file, "{");
   const { findings } = await write(made, { leaveOff: ["R99"] });
   expect([old, changed, panels].map(existsSync)).toEqual([false, true, true]);
   expect(findings.map(({ text }) => text)).toEqual([
     ".gavrovesk/fab.json can’t be read: its leave-offs and rotation corrections were not used.",
     expect.stringMatching(/^Not assembled, no MPN: C1, /),
     "R99 is on the leave-off list but not on the board.",
+    "Changed since Vesk wrote them, and now written anew without those changes: fab/ecc83-pp-cpl.csv. The changed ones are in .gavrovesk/trash.",
+    "fab/gerber/ also holds plots that are not of this order: ecc83-pp-In2_Cu.g2, ecc83-pp-panel-F_Cu.gtl. Send the zip, which has only its own.",
   ]);
+  const trashed = filesBelow(join(made.root, ".gavrovesk/trash"), "").filter((file) => file.endsWith("v"));
+  expect(trashed.map((file) => readFileSync(file, "utf8"))).toEqual(["{"]);
   expect(made.events("FabOutputsWritten").slice(2)).toMatchObject([
-    { folder: "fab", threadId: null, errors: 1, warnings: 2 },
+    { folder: "fab", threadId: null, errors: 1, warnings: 4 },
   ]);
 
   const before = await contents(join(made.root, "fab"));
@@ -215,7 +222,10 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
   // Its errors go with the saved panel, whose build may be gone.
   const ofSaved = await plot({ buildCurrent: true, edited: true });
   expect(ofSaved.files[0]!.path).toBe("saved-gerbers.zip");
-  expect(ofSaved.findings.slice(0, 2).map(({ short }) => short)).toEqual(["Panel edited · run DRC", apart.short]);
+  expect(ofSaved.findings.slice(0, 2).map(({ text }) => text)).toEqual([
+    "Before the panel was edited: The panel’s outline makes 2 pieces.",
+    expect.stringMatching(/ as it is now, and KiCad’s DRC has checked it again\.$/),
+  ]);
   const { folder, findings } = await plot({ stale: true, buildCurrent: true });
   expect([folder, findings[0]!.text, findings[1]!.text, findings.at(-1)!.text]).toEqual([
     "panel/fab",
@@ -234,9 +244,40 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
     return todos(made, "panel");
   };
   expect(await read("B2")).toContain("Order files stale");
+  // KiCad writes the project file of a board that is only looked at.
+  writeFileSync(join(made.root, "saved.kicad_pro"), "{}");
   expect(await read("B1")).not.toContain("Order files stale");
   appendFileSync(join(made.root, "saved.kicad_pcb"), "\n");
   expect(await read("B1")).toContain("Order files stale");
+});
+
+test("an edited panel is measured and checked again, as it is now", async () => {
+  const made = await stage(demo("ecc83"));
+  const [board, saved] = [await boardOf(made), join(made.root, "panel/saved.kicad_pcb")];
+  const edit = new TextEdit(readFileSync(board, "utf8").replaceAll('"GND"', '"Board_0-GND"'));
+  const [track] = listsNamed(parseCst(edit.text), "segment");
+  edit.remove(track!);
+  const frame = (x: number) => `(gr_rect (start ${x} 0) (end ${x + 10} 10) (layer "Edge.Cuts"))`;
+  mkdirSync(join(made.root, "panel"));
+  writeFileSync(saved, edit.apply().replace(/\)\s*$/, `${frame(0)})`));
+  const panels = await made.hub.panels();
+  const status = await panels.status(made.projectId);
+  const files = ["panel/saved.kicad_pcb"];
+  vi.spyOn(panels, "status").mockResolvedValue({
+    ...status,
+    saved: { at: 0, buildId: "B1", sourceSha: status.boardSha!, files },
+    stale: false,
+    edited: true,
+  });
+  const { findings } = await write(made, { target: "panel" });
+  expect(findings.flatMap(({ severity, short }) => (severity === "error" ? short : [])).slice(0, 2)).toEqual([
+    "Panel in 2 pieces",
+    "New: track_dangling ×1 (warnings), unconnected_items ×1",
+  ]);
+  const { text } = (await ask(made, "fab.notes", { target: "panel" })) as OrderNotesResult;
+  expect(text).toMatch(
+    /panel \(build B1, edited since\)\n.* 1 board\n.* 173\.36 × 136\.53 mm \(the panel, measured\)\n/s,
+  );
 });
 
 test("order files stand for the fab and the board that they were written for", async () => {

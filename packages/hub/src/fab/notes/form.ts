@@ -2,9 +2,18 @@
 
 import { round2 } from "@gavrovesk/protocol/rounding";
 import type { NoteAction, NoteLine, OrderFilesResult, OrderTarget, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
-import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
+import type { PanelSettings, PanelStatus, PanelSummary } from "@gavrovesk/protocol/wire/panel";
 import type { OrderField } from "../entry.js";
 import type { Fab } from "../registry.js";
+
+/** The panel that the notes describe. */
+export interface MeasuredPanel {
+  buildId: string;
+  summary: PanelSummary;
+  scored: boolean;
+  /** Null once somebody has edited it: they say little of it then. */
+  settings: PanelSettings | null;
+}
 
 export interface NotesInput {
   target: OrderTarget;
@@ -18,6 +27,8 @@ export interface NotesInput {
   panel: Pick<PanelStatus, "settings" | "plan" | "lastBuild" | "buildCurrent" | "boardSha"> | null;
   /** The build of the saved panel, when that is the one that is plotted. */
   savedBuild: string | null;
+  /** That panel as it is now, when somebody has edited it. */
+  edited: MeasuredPanel | null;
   /** The order files that are there, and why they are not the ones to order with. */
   files: readonly string[];
   filesFault: string | null;

@@ -5,7 +5,7 @@ import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrov
 import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { hasRule, orderMarker, rulesOf } from "../rules.js";
 import { answer, answerSize, type Form, type NotesInput, place, todo } from "./form.js";
-import { checkBuild, measuredBuild, panelContents, panelDelivery, panelTooling } from "./panel.js";
+import { buildName, checkBuild, measuredBuild, panelContents, panelDelivery, panelTooling } from "./panel.js";
 
 /** Shown beside a rule that the person must confirm. */
 const TOPIC: ReadonlyMap<string, string> = new Map([
@@ -38,9 +38,9 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
   const fab = fabOf(id);
   const form: Form = { fab, lines: [], missing: [] };
   const panel = target === "panel" ? input.panel : null;
-  const build = measuredBuild(panel);
+  const build = input.edited ?? measuredBuild(panel);
 
-  if (target === "panel") checkBuild(form, input, build);
+  if (target === "panel") checkBuild(form, input);
   answer(form, "fabricator", fab.name, "profile");
   if (panel) panelDelivery(form, panel, build, quantity);
   else {
@@ -60,7 +60,7 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
   if (build) panelContents(form, build);
   orderFiles(form, input);
 
-  const findings = (build && panel?.buildCurrent ? build : panel?.plan)?.findings ?? [];
+  const findings = (panel?.buildCurrent && build?.settings ? panel.lastBuild : panel?.plan)?.findings ?? [];
   const confirm = rulesToConfirm(fab, findings, target === "panel" && assembly.type !== "none");
   form.missing.push(...input.profile.findings.flatMap(asAction));
   const { lines, missing } = form;
@@ -69,7 +69,7 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
     fab: fab.name,
     lines,
     confirm,
-    text: notesText(input, form, confirm, build?.id),
+    text: notesText(input, form, confirm, build && buildName(build)),
     missing,
     written: input.written,
   };
@@ -79,11 +79,11 @@ export function notesText(
   { target, board }: Pick<NotesInput, "target" | "board">,
   { fab, lines, missing }: Form,
   confirm: readonly NoteLine[],
-  buildId?: string,
+  build: string | null,
 ): string {
   const width = Math.max(12, ...lines.map(({ label }) => label.length)) + 2;
   const row = ({ label, value }: NoteLine) => `${label} `.padEnd(width) + value;
-  const what = (board?.name ?? "board") + (target === "panel" ? " panel" : "") + (buildId ? ` (build ${buildId})` : "");
+  const what = (board?.name ?? "board") + (target === "panel" ? " panel" : "") + (build ? ` (${build})` : "");
   const rows = [`${fab.order.title} · ${what}`, ...lines.map(row)];
   if (confirm.length > 0) rows.push("", `Confirm with ${fab.call}`, ...confirm.map(row));
   if (missing.length > 0) rows.push("", "Before ordering", ...missing.map(({ text }) => `- ${text}`));

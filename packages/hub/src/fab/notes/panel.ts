@@ -2,13 +2,10 @@
 
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
-import type { PanelBuild, PanelSettings, PanelSummary } from "@gavrovesk/protocol/wire/panel";
+import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
 import { VESK } from "../../shipped/version.js";
 import { allOf } from "../rules.js";
-import { answer, answerSize, type Form, type NotesInput, place, todo } from "./form.js";
-
-/** The build that the notes describe. */
-export type MeasuredBuild = PanelBuild & { summary: PanelSummary };
+import { answer, answerSize, type Form, type MeasuredPanel, type NotesInput, place, todo } from "./form.js";
 
 type Panel = NonNullable<NotesInput["panel"]>;
 
@@ -18,14 +15,22 @@ const RAIL: Record<Exclude<PanelSettings["rails"]["type"], "none">, string> = {
   frame: "all four edges",
 };
 
-export function measuredBuild(panel: Panel | null): MeasuredBuild | null {
+export function measuredBuild(panel: Panel | null): MeasuredPanel | null {
   const build = panel?.lastBuild;
-  return build?.ok && build.summary ? { ...build, summary: build.summary } : null;
+  if (!build?.ok || !build.summary) return null;
+  const { id: buildId, summary, settings } = build;
+  return { buildId, summary, settings, scored: settings.cuts.type === "vcut" };
 }
 
-export function checkBuild(form: Form, input: NotesInput, build: MeasuredBuild | null): void {
-  const { panel, savedBuild } = input;
-  if (!panel || !build) {
+export function checkBuild(form: Form, input: NotesInput): void {
+  const { panel, savedBuild, edited } = input;
+  if (edited) {
+    const text = `The saved panel was edited since it was built (${edited.buildId}): sizes and counts are read from it as it is now. Check its rails yourself.`;
+    todo(form, text, "Panel edited · check rails");
+    return;
+  }
+  const build = panel?.lastBuild;
+  if (!build || !measuredBuild(panel)) {
     const where = place(input, "Fab › Panel", "panel_build");
     todo(form, `No panel build: build the panel (${where}).`, "No panel build");
     return;
@@ -49,18 +54,12 @@ export function checkBuild(form: Form, input: NotesInput, build: MeasuredBuild |
   }
 }
 
-export function panelDelivery(form: Form, panel: Panel, build: MeasuredBuild | null, quantity: number | null): void {
-  const { rows, cols, alternate } = (build ?? panel).settings.layout;
+export function panelDelivery(form: Form, panel: Panel, build: MeasuredPanel | null, quantity: number | null): void {
+  const { settings } = build ?? panel;
   const source = build ? sourceOf(build) : "panel settings";
-  const boards = build?.summary.boards ?? rows * cols;
-  const turned =
-    alternate === "none" ? "" : `, alternate ${alternate === "both" ? "rows and columns" : alternate} turned 180°`;
-  answer(
-    form,
-    "delivery",
-    `${form.fab.order.values.panel} · ${plural(boards, "board")} (${rows} × ${cols}${turned})`,
-    source,
-  );
+  const boards = build?.summary.boards ?? panel.settings.layout.rows * panel.settings.layout.cols;
+  const grid = settings ? ` (${gridWords(settings.layout)})` : "";
+  answer(form, "delivery", `${form.fab.order.values.panel} · ${plural(boards, "board")}${grid}`, source);
   if (build) answerSize(form, build.summary, "the panel, measured", source);
   else if (panel.plan) answerSize(form, panel.plan.panel, "the panel, planned", "panel plan");
   if (quantity !== null && boards > 0) {
@@ -78,22 +77,30 @@ export function panelDelivery(form: Form, panel: Panel, build: MeasuredBuild | n
   answer(form, "designs", "1 (copies of one board)", source, "1");
 }
 
-export function panelTooling(form: Form, build: MeasuredBuild): void {
+function gridWords({ rows, cols, alternate }: PanelSettings["layout"]): string {
+  const turned = alternate === "both" ? "rows and columns" : alternate;
+  return `${rows} × ${cols}${alternate === "none" ? "" : `, alternate ${turned} turned 180°`}`;
+}
+
+export function panelTooling(form: Form, build: MeasuredPanel): void {
   const { toolingHoles, toolingDrill } = build.summary;
   const by = toolingHoles > 0 ? "customer" : form.fab.call;
   const where = toolingHoles > 0 ? `In the file (${toolingHoles} × ${toolingDrill ?? "—"} mm NPTH)` : "Not in the file";
   answer(form, "tooling", `${where}: added by ${by}`, sourceOf(build), `Added by ${by}`);
 }
 
-export function panelContents(form: Form, build: MeasuredBuild): void {
-  const { rails, cuts } = build.settings;
+export function panelContents(form: Form, build: MeasuredPanel): void {
+  const rails = build.settings?.rails;
   const { fiducials, fiducialCopper, fiducialOpening, toolingHoles, toolingDrill, vcuts, tabs, mouseBites } =
     build.summary;
-  const features: { name?: string; long: string; short: string }[] = [
-    rails.type === "none"
-      ? { long: "no rails", short: "No rails" }
-      : { name: "rails", long: `rails ${RAIL[rails.type]}, ${round2(rails.width)} mm`, short: "Rails" },
-  ];
+  const features: { name?: string; long: string; short: string }[] = [];
+  // Nothing in an edited panel's file tells its rails from its boards.
+  if (rails)
+    features.push(
+      rails.type === "none"
+        ? { long: "no rails", short: "No rails" }
+        : { name: "rails", long: `rails ${RAIL[rails.type]}, ${round2(rails.width)} mm`, short: "Rails" },
+    );
   if (fiducials > 0) {
     const sizes = `${fiducialCopper ?? "—"} mm copper, ${fiducialOpening ?? "—"} mm opening`;
     features.push({ name: "fiducials", long: `${fiducials} fiducials (${sizes})`, short: `${fiducials} fiducials` });
@@ -103,7 +110,7 @@ export function panelContents(form: Form, build: MeasuredBuild): void {
     features.push({ name: "tooling holes", long, short: `${toolingHoles} holes` });
   }
   features.push(
-    cuts.type === "vcut"
+    build.scored
       ? { name: "V-cuts", long: `${plural(vcuts, "V-cut line")} on Edge.Cuts`, short: plural(vcuts, "V-cut") }
       : {
           name: "mouse bites",
@@ -123,4 +130,7 @@ export function panelContents(form: Form, build: MeasuredBuild): void {
   answer(form, "remark", `Panel by customer: ${allOf(names)} are in the Gerbers; do not add.`, source);
 }
 
-const sourceOf = ({ id }: PanelBuild) => `panel build ${id}`;
+export const buildName = ({ buildId, settings }: MeasuredPanel): string =>
+  `build ${buildId}${settings ? "" : ", edited since"}`;
+
+const sourceOf = (build: MeasuredPanel) => `panel ${buildName(build)}`;

@@ -1,5 +1,6 @@
 // What the person should know about order files that could be made all the same.
 
+import { posix } from "node:path";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -18,13 +19,19 @@ export const UNSAVED = veskFinding(
   "Unsaved in KiCad · save, rewrite",
 );
 
-export const EDITED = veskFinding(
-  "F-outputs",
-  "outputs",
-  "warning",
-  "The saved panel was changed since Vesk built and checked it: these files are made from it as it is now. Run KiCad’s DRC on it before ordering.",
-  "Panel edited · run DRC",
-);
+export function editedPanel(checked: boolean): FabFinding {
+  const text = "The saved panel was changed since Vesk built it: these files are made from it as it is now";
+  return checked
+    ? veskFinding("F-outputs", "outputs", "info", `${text}, and KiCad’s DRC has checked it again.`, "Panel edited")
+    : veskFinding("F-outputs", "outputs", "warning", `${text}. Run KiCad’s DRC on it.`, "Panel edited · run DRC");
+}
+
+/** An error that the panel was saved with, which the edits may have mended. */
+export const beforeEdits = (finding: FabFinding): FabFinding => ({
+  ...finding,
+  severity: "warning",
+  text: `Before the panel was edited: ${finding.text}`,
+});
 
 export const OLDER_PANEL = veskFinding(
   "F-outputs",
@@ -50,6 +57,24 @@ export function editedPanelRefusal(panel: string, toPerson: boolean): string {
   const other = toPerson ? "" : ' Only if the person wants the files without those edits: panel: "build".';
   return `${panel} was edited since Vesk saved it, and the board changed since: files from a new build would lack those edits. ${save}, or ${asIs}.${other}`;
 }
+
+export const editsReplaced = (paths: readonly string[]): FabFinding =>
+  veskFinding(
+    "F-outputs",
+    "outputs",
+    "warning",
+    `Changed since Vesk wrote them, and now written anew without those changes: ${firstOf(paths)}. The changed ones are in .gavrovesk/trash.`,
+    `Your edits replaced: ${fewOf(paths.map((path) => posix.basename(path)))}`,
+  );
+
+export const otherPlots = (folder: string, names: readonly string[]): FabFinding =>
+  veskFinding(
+    "F-outputs",
+    "outputs",
+    "warning",
+    `${folder}/ also holds plots that are not of this order: ${firstOf(names)}. Send the zip, which has only its own.`,
+    `Other plots in ${posix.basename(folder)}/`,
+  );
 
 export const BROKEN_SETTINGS = veskFinding(
   "F-outputs",

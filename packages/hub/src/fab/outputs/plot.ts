@@ -13,7 +13,7 @@ import type { Fab } from "../registry.js";
 import { veskFinding } from "../rules.js";
 
 /** By the ending: names hold the board's own layer names. Inner layers end in ".g1", ".g2" … */
-const GERBER_FILE = /\.(?:g[a-z0-9]{1,3}|gbrjob|drl)$/i;
+export const GERBER_FILE = /\.(?:g[a-z0-9]{1,3}|gbrjob|drl)$/i;
 
 const TECHNICAL_LAYERS = ["F.Paste", "B.Paste", "F.SilkS", "B.SilkS", "F.Mask", "B.Mask", "Edge.Cuts"];
 

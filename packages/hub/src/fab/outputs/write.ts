@@ -5,29 +5,33 @@
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, posix } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import type { FabFinding, OrderFilesRequest, OrderFilesResult } from "@gavrovesk/protocol/wire/fab";
+import type { FabFinding, OrderFilesRequest, OrderFilesResult, OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { type FileWrite, writeFiles } from "../../design/write.js";
-import { copyFile, hashFile, nullIfMissing, readFile, scratchRm, sha256 } from "../../files.js";
+import { copyFile, hashFile, namesIn, nullIfMissing, readFile, scratchRm, sha256 } from "../../files.js";
 import { type Kicad, ofMajor } from "../../kicad/register.js";
-import { NO_BOARD, sourceSha } from "../../panel/source.js";
+import { recheckPanel } from "../../panel/recheck.js";
+import { NO_BOARD, panelSha, sourceSha } from "../../panel/source.js";
 import { named } from "../../threads.js";
 import { countFindings, veskFinding } from "../rules.js";
 import { FAB_PATH, fabSettingsOf, readSettingsFile } from "../settings.js";
 import { fabThread } from "../thread.js";
 import {
   BROKEN_SETTINGS,
-  EDITED,
+  beforeEdits,
+  editedPanel,
   editedPanelRefusal,
   editsLeftOut,
+  editsReplaced,
   notOnBoard,
   OLDER_PANEL,
   orderFindings,
+  otherPlots,
   UNSAVED,
 } from "./findings.js";
 import type { Actor, FabOutputsOptions } from "./host.js";
 import type { OrderAsked, readOrder, zipFiles } from "./jobs.js";
 import { checkFolder, designFolder, folderIn, orderFileNames, savedBoard, savedPanel } from "./places.js";
-import { plot } from "./plot.js";
+import { GERBER_FILE, plot } from "./plot.js";
 import { keepWritten, readWritten } from "./written.js";
 
 const JOBS = new URL("./jobs.js", import.meta.url).href;
@@ -38,6 +42,8 @@ interface Source {
   buildId: string | null;
   /** Of the board that a panel was built from; null for the board itself, whose own is read with it. */
   sourceSha: string | null;
+  /** A panel that somebody went on with since it was built and checked. */
+  edited?: boolean;
   findings: FabFinding[];
 }
 
@@ -77,7 +83,7 @@ export async function writeOrderFiles(
   ];
   // KiCad exports it while the board is plotted. Without one, the schematic is not compared.
   const exporting = design.sch === null ? null : host.netlist(root, design.sch).catch(() => null);
-  const { order, files, plotted, ...made } = await make(host, projectId, source.file, {
+  const { order, files, plotted, ...made } = await make(host, projectId, source, {
     fab,
     target,
     leaveOff,
@@ -109,22 +115,26 @@ export async function writeOrderFiles(
     preview,
   };
   const all = [...files, ...plotted];
+  const hashes = (written: readonly OrderFile[]) =>
+    Object.fromEntries(written.map(({ path, data }) => [posix.join(folder, path), sha256(data)]));
   if (preview) await intoCache(folder, all);
   else {
-    const last = await readWritten(host.dataDir, projectId, target);
-    const put = () => intoProject(root, folder, all, last?.plots ?? {});
-    const kept = await host.exclusive(projectId, put, "writing the order files");
-    const hashes = (written: readonly OrderFile[]) =>
-      Object.fromEntries(written.map(({ path, data }) => [posix.join(folder, path), sha256(data)]));
+    const written = await Promise.all([target, other(target)].map((one) => readWritten(host.dataDir, projectId, one)));
+    const [last = {}, others = {}] = written.map((one) => ({ ...one?.files, ...one?.ours }));
+    const put = () => intoProject(root, folder, all, last);
+    const { kept, edited } = await host.exclusive(projectId, put, "writing the order files");
+    if (edited.length > 0) findings.push(editsReplaced(edited));
+    const strays = await strayPlots(root, folder, { ...others, ...hashes(all) });
+    if (strays.length > 0) findings.push(otherPlots(posix.join(folder, "gerber"), strays));
     keepWritten(host.dataDir, projectId, target, {
       answer,
       fab: fab.id,
       buildId: source.buildId,
       sourceSha: source.sourceSha ?? made.sourceSha,
       files: hashes(files),
-      plottedSha: made.sourceSha,
+      plottedSha: made.plottedSha,
       bare,
-      plots: { ...kept, ...hashes(plotted) },
+      ours: { ...kept, ...hashes(all) },
     });
   }
   host.commit({
@@ -140,6 +150,8 @@ export async function writeOrderFiles(
   });
   return answer;
 }
+
+const ofOutputs = (finding: FabFinding): FabFinding => ({ ...finding, stage: "outputs" });
 
 const asInfo = (finding: FabFinding): FabFinding => ({ ...finding, severity: "info" });
 
@@ -158,14 +170,13 @@ async function panelToPlot(
   const builds = await panels.builds(projectId);
   // A fab makes what it gets, and whoever orders may not have seen the panel's own report.
   const errorsOf = (buildId: string, findings = builds.find(({ id }) => id === buildId)?.findings) =>
-    (findings ?? [])
-      .filter(({ severity }) => severity === "error")
-      .map((finding): FabFinding => ({ ...finding, stage: "outputs" }));
+    (findings ?? []).filter(({ severity }) => severity === "error").map(ofOutputs);
   const saved = asked === "build" ? null : await savedPanel(root, status, { evenStale: asked === "saved" });
   if (saved) {
     const errors = errorsOf(saved.buildId, status.saved!.errors);
-    const findings = [...(status.stale ? [OLDER_PANEL] : []), ...(status.edited ? [EDITED] : []), ...errors];
-    return { ...saved, sourceSha: status.saved!.sourceSha, findings };
+    const { edited } = status;
+    const findings = [...(status.stale ? [OLDER_PANEL] : []), ...(edited ? errors.map(beforeEdits) : errors)];
+    return { ...saved, sourceSha: status.saved!.sourceSha, edited, findings };
   }
   if (asked === "saved") throw new Error("No panel is saved in panel/.");
   const edited = status.edited ? savedBoard(status)! : null;
@@ -194,7 +205,7 @@ async function panelToPlot(
 const plotterFor = async (major: number, { kicads }: FabOutputsOptions): Promise<Kicad | null> =>
   (major < 10 ? await kicads.forBoard(major) : null) ?? ofMajor(await kicads.all(), major) ?? kicads.current();
 
-async function make(host: FabOutputsOptions, projectId: string, source: string, asked: OrderAsked) {
+async function make(host: FabOutputsOptions, projectId: string, { file: source, edited }: Source, asked: OrderAsked) {
   const cache = join(host.dataDir, "cache");
   await mkdir(cache, { recursive: true });
   const scratch = await mkdtemp(join(cache, "fab-run-"));
@@ -207,9 +218,13 @@ async function make(host: FabOutputsOptions, projectId: string, source: string, 
       for (const kind of ["pro", "dru"]) {
         await copyFile(source.replace(/pcb$/, kind), board.replace(/pcb$/, kind)).catch(nullIfMissing);
       }
-      return { unsaved, sha: await sourceSha(dirname(board), { pcb: basename(board) }) };
+      const shas = {
+        sourceSha: await sourceSha(dirname(board), { pcb: basename(board) }),
+        plottedSha: await panelSha(board),
+      };
+      return { unsaved, shas };
     };
-    const { unsaved, sha } = await host.exclusive(projectId, copy, "reading the board for the order files");
+    const { unsaved, shas } = await host.exclusive(projectId, copy, "reading the board for the order files");
     const order = await fabThread.call(JOBS, named<typeof readOrder>("readOrder"), [board, asked]);
     const kicad = await plotterFor(order.major, host);
     if (!kicad) throw new Error("No KiCad found: kicad-cli makes the Gerbers. Install KiCad 9 or later.");
@@ -218,12 +233,24 @@ async function make(host: FabOutputsOptions, projectId: string, source: string, 
     const { copperLayers, hasZones } = order;
     const configHome = join(host.dataDir, "kicad-config");
     const { names, findings } = await plot({ kicad, fab: asked.fab, board, copperLayers, hasZones, out, configHome });
+    if (edited) {
+      const { src, fitted } = await host.panels.board(projectId);
+      const { checked, errors } = await recheckPanel({
+        panel: board,
+        board: src.pcb,
+        fitted,
+        kicad,
+        configHome,
+        scratch,
+      });
+      findings.push(editedPanel(checked), ...errors.map(ofOutputs));
+    }
     const [zip, bom, cpl] = orderFileNames(source);
     await fabThread.call(JOBS, named<typeof zipFiles>("zipFiles"), [out, names, join(scratch, zip)]);
     const read = async (path: string): Promise<OrderFile> => ({ path, data: await readFile(join(scratch, path)) });
     return {
       order,
-      sourceSha: sha,
+      ...shas,
       findings: [...(unsaved ? [UNSAVED] : []), ...findings],
       files: [
         await read(zip),
@@ -239,25 +266,43 @@ async function make(host: FabOutputsOptions, projectId: string, source: string, 
 
 /**
  * Removes what earlier writes plotted into this folder and this one did not, such as an inner layer that the board no
- * longer has, while it is still what they wrote. Answers the plots of theirs that lie elsewhere.
+ * longer has, while it is still what they wrote: `ours` has their hashes. What they did not write goes into the trash
+ * before it is replaced. Answers those of theirs that lie elsewhere, and those that somebody had edited.
  */
 async function intoProject(
   root: string,
   folder: string,
   files: readonly OrderFile[],
-  plots: Record<string, string>,
-): Promise<Record<string, string>> {
-  const writes: FileWrite[] = files.map(({ path, data }) => ({ path: posix.join(folder, path), data }));
+  ours: Record<string, string>,
+): Promise<{ kept: Record<string, string>; edited: string[] }> {
+  const hashOf = (path: string) => hashFile(join(root, path)).catch(nullIfMissing);
+  const writes: FileWrite[] = [];
+  const edited: string[] = [];
+  for (const { path: name, data } of files) {
+    const path = posix.join(folder, name);
+    const found = await hashOf(path);
+    if (found && found !== ours[path] && found !== sha256(data)) {
+      writes.push({ path, data: null });
+      if (ours[path]) edited.push(path);
+    }
+    writes.push({ path, data });
+  }
   const here = (path: string) => posix.dirname(path) === posix.join(folder, "gerber");
-  for (const [path, hash] of Object.entries(plots).filter(([path]) => here(path)))
-    if (
-      !writes.some((write) => write.path === path) &&
-      (await hashFile(join(root, path)).catch(nullIfMissing)) === hash
-    )
+  for (const [path, hash] of Object.entries(ours).filter(([path]) => here(path)))
+    if (!writes.some((write) => write.path === path) && (await hashOf(path)) === hash)
       writes.push({ path, data: null });
   await writeFiles(root, writes);
-  return Object.fromEntries(Object.entries(plots).filter(([path]) => !here(path)));
+  return { kept: Object.fromEntries(Object.entries(ours).filter(([path]) => !here(path))), edited };
 }
+
+/** The plots beside those just written that no order of this project accounts for. */
+async function strayPlots(root: string, folder: string, known: Record<string, string>): Promise<string[]> {
+  const gerber = posix.join(folder, "gerber");
+  const names = await namesIn(join(root, gerber));
+  return names.filter((name) => GERBER_FILE.test(name) && !known[posix.join(gerber, name)]).sort(naturalOrder);
+}
+
+const other = (target: OrderTarget): OrderTarget => (target === "board" ? "panel" : "board");
 
 async function intoCache(folder: string, files: readonly OrderFile[]): Promise<void> {
   await rm(folder, scratchRm());

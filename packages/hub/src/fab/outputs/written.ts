@@ -17,12 +17,12 @@ export interface WrittenOrder {
   /** The hashes of the zip, the BOM and the placements, by their paths in the project. */
   files: Record<string, string>;
   // Older versions kept none of these.
-  /** The hash of the files of the board that was plotted. */
+  /** The hash of the board that was plotted, and of its rules. */
   plottedSha?: string;
   /** For bare boards, whose findings ask for less. */
   bare?: boolean;
-  /** The hashes of the loose Gerbers by their paths, also of those that earlier writes left in other folders. */
-  plots?: Record<string, string>;
+  /** The hashes of all files by their paths, also of those that earlier writes left in other folders. */
+  ours?: Record<string, string>;
 }
 
 /** What would be written now. */
