@@ -2,7 +2,6 @@
 // order files; and whether what a chat turn did to the design still stands.
 import { Copies } from "./copies.js";
 import type { ChangeOp, DocChange, DocSource, FabOutput, HubEvent } from "./events.js";
-import { unique } from "./lists.js";
 import {
   type BriefCard,
   type ById,
@@ -305,8 +304,7 @@ export function undoneBy(project: ProjectState, before: string, after: string): 
 /** The files that a turn wrote, each once. */
 export function filesOfTurn({ turns, steps }: ThreadState, turnId: string): string[] {
   const commits = new Set(entryOf(turns, turnId)?.steps);
-  const own = steps.filter(({ commit }) => commits.has(commit));
-  return unique(own.flatMap((step) => ownFiles(step).map(({ path }) => path)));
+  return ownFiles(steps.filter(({ commit }) => commits.has(commit)));
 }
 
 export interface TurnPlace {

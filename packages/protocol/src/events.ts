@@ -382,10 +382,10 @@ export interface OthersFile {
   path: string;
   /** The other chat; null: the person, in KiCad or elsewhere. */
   by: string | null;
-  /** The chat wrote it as well. */
-  too?: true;
-  /** KiCad had it open while a command or a slow edit of the chat wrote it, so it may also hold what the person saved there. */
-  open?: true;
+  /** The chat wrote it as well, or may have: a command of its only mentions the file. */
+  too?: true | "maybe";
+  /** They may not have written it: KiCad had it open meanwhile, a command took long, or one of the other chat mentions it. */
+  unsure?: true;
 }
 
 export type BeforeAfter = readonly [before: number, after: number];

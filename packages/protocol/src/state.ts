@@ -29,6 +29,7 @@ import type {
   UsageLimitHit,
 } from "./events.js";
 import type { LayoutSummary } from "./layout.js";
+import { unique } from "./lists.js";
 import type { TodoItem } from "./progress.js";
 import type { SimRunSummary } from "./wire/sim.js";
 
@@ -154,9 +155,20 @@ export interface ProjectApply {
   at: number;
 }
 
-/** The files of a step that its chat wrote. */
-export const ownFiles = ({ files, others = [] }: Step): readonly FileChange[] =>
-  files.filter(({ path }) => !others.some((other) => other.path === path && !other.too));
+/**
+ * The files that a chat wrote in some of its steps, which an Undo takes back, each once. Those that it may not have
+ * written count only where there are no others.
+ */
+export function ownFiles(steps: readonly Step[]): string[] {
+  const wrote = (...too: unknown[]) =>
+    steps.flatMap(({ files, others = [] }) =>
+      files
+        .map(({ path }) => path)
+        .filter((path) => others.every((other) => other.path !== path || too.includes(other.too))),
+    );
+  const surely = wrote(true);
+  return unique(surely.length > 0 ? surely : wrote(true, "maybe"));
+}
 
 /** What the state knows of a project's document, whichever it is. */
 export interface DocCard {

@@ -5,6 +5,7 @@ export type { ShellOptions } from "./gate/command.js";
 export {
   type HistoryPlace,
   historyHit,
+  type Naming,
   namedFiles,
   planHit,
   privateHistory,

@@ -241,18 +241,18 @@ async function changeOnly(
   const files = own.filter((path) => !boards.some((write) => write.path === path));
 
   const refusal = undo ? "Not undone" : "Not redone";
-  const shared = others.filter(({ path, open }) => files.includes(path) && !open);
-  const unsure = others.filter(({ path, open }) => files.includes(path) && open);
-  if (shared.length === 0 && unsure.length > 0)
-    throw new Error(
-      `${refusal}. May also hold what you saved in KiCad: ${someFiles(unique(unsure.map(({ path }) => path)))}. History can restore the version before the reply.`,
+  const theirs = others.filter(({ path }) => files.includes(path));
+  const surely = theirs.filter(({ unsure }) => !unsure);
+  if (theirs.length > 0) {
+    const shared = surely.length > 0 ? surely : theirs;
+    const names = shared.map(({ by, unsure }) =>
+      by !== null ? `chat “${requireThread(hub, by).title}”` : unsure ? "you" : "somebody else",
     );
-  if (shared.length > 0) {
-    const names = unique(
-      shared.map(({ by }) => (by === null ? "somebody else" : `chat “${requireThread(hub, by).title}”`)),
-    );
+    const what = `changed by ${unique(names).join(" and ")}: ${someFiles(unique(shared.map(({ path }) => path)))}`;
     throw new Error(
-      `${refusal}. Also changed by ${names.join(" and ")}: ${someFiles(unique(shared.map(({ path }) => path)))}`,
+      surely.length > 0
+        ? `${refusal}. Also ${what}`
+        : `${refusal}. Maybe also ${what}. History can restore the version before the reply.`,
     );
   }
   const lost = since.filter((path) => files.includes(path));

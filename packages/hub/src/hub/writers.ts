@@ -1,9 +1,11 @@
 // Who wrote the files of the projects last. The design is recorded as a whole, whoever changed it; this tells what a chat
 // did itself, which is all that its Undo may take back. In doubt a change is somebody else's.
 
+import { lstat } from "node:fs/promises";
 import { join } from "node:path";
 import type { FileChange, OthersFile } from "@gavrovesk/protocol/events";
 import { ownFiles, type RestoreRecord, type ThreadItemOf } from "@gavrovesk/protocol/state";
+import type { Naming } from "../design/gate.js";
 import { type Identity, idAt, same } from "../design/write/disk.js";
 import { writeWitness } from "../design/write.js";
 import type { Hub } from "../hub.js";
@@ -23,16 +25,18 @@ interface Left {
 /** A call of an agent's own tool, as far as it tells what it writes in the project. */
 interface Announced {
   root: string;
-  /** Whether it names a file as one that it writes. */
-  names: (path: string) => boolean;
+  /** How it names a file. */
+  names: (path: string) => Naming | null;
   /** It runs a command, during which the person may save something. */
   command: boolean;
 }
 
 type Files = ReadonlySet<string>;
 
-/** A call that takes longer, until its version is recorded, leaves the person time to save something, too. */
+/** A call that takes longer, until its version is recorded, leaves the person time to save something in KiCad, too. */
 const SHORT_MS = 1000;
+/** What is written this long after a call began may be a save in any program. */
+const LONG_MS = 60_000;
 
 interface Call extends Announced {
   /** What KiCad had open when it began or since; null before that. */
@@ -40,7 +44,16 @@ interface Call extends Announced {
   /** Its place, and that of its end, among those of all calls. */
   began: number;
   ended: number | null;
+  /** In ms since the epoch. */
   beganAt: number;
+}
+
+const isQuick = ({ command, beganAt }: Call): boolean => !command && Date.now() - beganAt <= SHORT_MS;
+
+/** Whether a file was written when some calls had run for long. Its own time may be that of another machine. */
+async function savedLate(file: string, calls: readonly Call[]): Promise<boolean> {
+  const written = (await lstat(file).catch(() => null))?.ctimeMs ?? 0;
+  return calls.some(({ beganAt }) => written - beganAt > LONG_MS);
 }
 
 export class Writers {
@@ -49,6 +62,8 @@ export class Writers {
   readonly #fresh = new Map<string, Set<string>>();
   /** By chat: its agent's calls of tools that are not ours, by their ids; also those that ended while another ran. */
   readonly #calls = new Map<string, Map<string, Call>>();
+  /** The files that chats wrote by hand, as they were soon after: this tells names, not who may take them back. */
+  readonly #byHand = new Map<string, Pick<Left, "as"> & { by: string }>();
   #places = 0;
 
   /** Runs a change of the hub's and remembers what it writes in the project. */
@@ -77,7 +92,7 @@ export class Writers {
   /** @param open the files that KiCad has open; may grow while the call runs */
   begins(threadId: string, callId: string, open: Files): void {
     const call = this.#calls.get(threadId)?.get(callId);
-    if (call) Object.assign(call, { openBefore: open, began: ++this.#places, beganAt: performance.now() });
+    if (call) Object.assign(call, { openBefore: open, began: ++this.#places, beganAt: Date.now() });
   }
 
   ended(threadId: string, callId: string): void {
@@ -95,13 +110,22 @@ export class Writers {
   }
 
   /** Who else wrote a file since a call of the chat's began, or may have by hand; undefined for nobody. */
-  #another(threadId: string, root: string, path: string, since: number): string | null | undefined {
+  #another(
+    threadId: string,
+    root: string,
+    path: string,
+    since: number,
+  ): { by: string | null; unsure: boolean } | undefined {
     const left = this.#left.get(keyOf(join(root, path)));
-    if (left && left.by !== threadId && left.place > since) return left.by;
-    for (const [other, calls] of this.#calls)
-      for (const { openBefore, ended, names, root: its } of other === threadId ? [] : calls.values())
-        if (openBefore && its === root && (ended === null || ended > since) && names(path)) return other;
-    return undefined;
+    if (left && left.by !== threadId && left.place > since) return { by: left.by, unsure: false };
+    const named = [...this.#calls].flatMap(([by, calls]) =>
+      [...calls.values()]
+        .filter((call) => by !== threadId && call.openBefore && call.root === root)
+        .filter(({ ended }) => ended === null || ended > since)
+        .map(({ names }) => ({ by, how: names(path) })),
+    );
+    const found = named.find(({ how }) => how === "writes") ?? named.find(({ how }) => how);
+    return found && { by: found.by, unsure: found.how === "mentions" };
   }
 
   /**
@@ -117,30 +141,49 @@ export class Writers {
     const calls = [...(this.#calls.get(threadId)?.values() ?? [])].filter(
       ({ openBefore, ended }) => openBefore && ended === null,
     );
-    const now = performance.now();
-    let open: Files | undefined;
     const fresh = this.#fresh.get(threadId);
     this.#fresh.delete(threadId);
+    let open: Promise<Files> | undefined;
     const others: OthersFile[] = [];
     for (const { path } of files) {
-      const file = join(root, path);
-      const left = await this.#asLeft(file);
-      if (left?.by === threadId) continue;
-      const byHand = calls.filter(({ names }) => names(path));
-      const since = Math.min(...byHand.map(({ began }) => began));
-      const by = left ? left.by : this.#another(threadId, root, path, since);
-      if (by !== undefined || byHand.length === 0) {
-        const too = byHand.length > 0 || fresh?.has(keyOf(file));
-        others.push({ path, by: by ?? null, ...(too && { too }) });
-        continue;
-      }
-      const long = byHand.filter(({ command, beganAt }) => command || now - beganAt > SHORT_MS);
-      if (long.length === 0) continue;
-      open ??= await openNow();
-      if ([open, ...long.map(({ openBefore }) => openBefore!)].some((held) => mayHold(held, path)))
-        others.push({ path, by: null, too: true, open: true });
+      const isFresh = fresh?.has(keyOf(join(root, path))) ?? false;
+      const told = await this.#shared(threadId, root, path, calls, isFresh, () => (open ??= openNow()));
+      if (told) others.push({ path, ...told });
     }
     return others;
+  }
+
+  /** What others did to a file that a chat's new version changed; null when the chat alone wrote it. */
+  async #shared(
+    threadId: string,
+    root: string,
+    path: string,
+    calls: readonly Call[],
+    isFresh: boolean,
+    openNow: () => Promise<Files>,
+  ): Promise<Omit<OthersFile, "path"> | null> {
+    const file = join(root, path);
+    const left = await this.#asLeft(file);
+    if (left?.by === threadId) return null;
+    const mine = calls.filter(({ names, began }) => names(path) && (!left || left.place > began));
+    const wrote = isFresh || mine.some(({ names }) => names(path) === "writes");
+    const since = Math.min(...mine.map(({ began }) => began));
+    const other = left ? { by: left.by, unsure: false } : this.#another(threadId, root, path, since);
+    if (mine.length === 0 || other?.unsure === false)
+      return { by: other ? other.by : await this.#handOf(file, threadId), ...(wrote && { too: true }) };
+    this.#byHand.set(keyOf(file), { by: threadId, as: await found(file) });
+    if (mine.some(isQuick)) return null;
+    const mayBeSaved = async () =>
+      (await savedLate(file, mine)) ||
+      [await openNow(), ...mine.map(({ openBefore }) => openBefore!)].some((held) => mayHold(held, path));
+    if (!other && !(await mayBeSaved())) return null;
+    return { by: other?.by ?? null, too: wrote || "maybe", unsure: true };
+  }
+
+  /** The other chat that wrote a file by hand, when nobody has saved it since. */
+  async #handOf(file: string, threadId: string): Promise<string | null> {
+    const hand = this.#byHand.get(keyOf(file));
+    return hand && hand.by !== threadId && isAs(hand.as, await found(file)) ? hand.by : null;
   }
 
   /** Of the files that the hub has just written, those that nobody has saved since: an Undo may take these back. */
@@ -152,13 +195,14 @@ export class Writers {
   /** Null for a file that is no longer, or never was, as the hub left it. */
   async #asLeft(file: string): Promise<Left | null> {
     const left = this.#left.get(keyOf(file));
-    const now = await found(file);
-    return left && (left.as === null ? now === null : same(left.as, now)) ? left : null;
+    return left && isAs(left.as, await found(file)) ? left : null;
   }
 }
 
 /** macOS writes names decomposed where git records them composed, and a restore may correct a name's letter case. */
 const keyOf = (file: string): string => file.normalize("NFC").toLowerCase();
+
+const isAs = (was: Identity | null, now: Identity | null): boolean => (was === null ? now === null : same(was, now));
 
 const found = (file: string): Promise<Identity | null> => idAt(file).catch(() => null);
 
@@ -199,8 +243,13 @@ export function changeBetween(hub: Hub, projectId: string, from: string, to: str
     const first = steps.findLastIndex(({ commit, parent }) => (turn ? commit === turn.steps[0] : parent === from));
     if (first === -1 || first > end) continue;
     const made = steps.slice(first, end + 1);
+    const own = ownFiles(made);
     return {
-      steps: made.map((step) => ({ from: step.parent, to: step.commit, files: ownFiles(step).map(pathOf) })),
+      steps: made.map((step) => ({
+        from: step.parent,
+        to: step.commit,
+        files: ownFiles([step]).filter((path) => own.includes(path)),
+      })),
       others: made.flatMap((step) => step.others ?? []),
     };
   }

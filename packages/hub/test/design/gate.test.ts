@@ -214,10 +214,7 @@ describe("code", () => {
     ['python3 -c "print(1)"; python3 --version; python3 -m json.tool a.json', ""],
     [`python3 -c "open('out.txt','w').write('x')"`, "?python3 code that writes files [out.txt]"],
     [`python3 -c "open(os.path.join('/tmp', 'a.b'), 'w')"`, "?python3 code that writes files [/tmp a.b .]"],
-    [
-      `python3 -c "open('out','w').write(open('/etc/hosts').read())"`,
-      "?python3 code that writes files [/etc/hosts out]",
-    ],
+    [`python3 -c "open('out','w').write(open('/etc/hosts').read())"`, "?python3 code that writes files [out]"],
     ["python3 gen.py", `${wholesale} ?python3 gen.py code that writes files [board.kicad_pcb]`],
     ["python3 save.py board.kicad_pcb", `${wholesale} ?python3 save.py code that writes files [board.kicad_pcb]`],
     [

@@ -8,6 +8,7 @@ import { editHead } from "@gavrovesk/hub/mcp/design";
 import type { ToolContext } from "@gavrovesk/hub/mcp/registry";
 import type { CheckProblem, Finding } from "@gavrovesk/protocol/kicad/reports";
 import { expect, it, vi } from "vitest";
+import { eventually } from "../../../../testing/wait.js";
 import { type Stage, stage } from "./stage.js";
 
 const board = (...parts: string[]) =>
@@ -56,6 +57,7 @@ it.each(["hook", "event"])("takes a call for ended whose %s could not be stored"
   const threadId = await working(scene);
   const call = { tool_name: "Edit", tool_input: { file_path: "amp.kicad_sch" }, tool_use_id: "by-hand" };
   await hub.beforeTool(threadId, call);
+  await eventually(() => expect(scene.thread(threadId).sessionId).not.toBeNull());
   writeFileSync(join(root, "amp.kicad_sch"), "(kicad_sch)");
   vi.spyOn(hub, "commit").mockImplementationOnce(() => {
     throw new Error("full");

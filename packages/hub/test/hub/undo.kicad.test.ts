@@ -8,7 +8,7 @@ import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { unaskedCall } from "@gavrovesk/hub/hub/gate";
 import { snapshot } from "@gavrovesk/hub/hub/steps";
 import { filesOfTurn } from "@gavrovesk/protocol/documents";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import type { Step } from "../../../../testing/agents/script.mjs";
 import { DEMOS } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
@@ -123,6 +123,7 @@ it.each([
   ["Two", "its own hand"],
   ["Two", "its own hand again"],
   ["Two by hand", "its own hand"],
+  ["Two by hand", "a tool"],
   ["somebody else", "a tool"],
 ])("refuses to take back a file that %s changed as well, after the chat did with %s", async (who, how) => {
   const scene = await demo();
@@ -238,30 +239,67 @@ it.each([
   ["while", "command", AMP],
   ["before", "command", TABLE],
   ["while", "slow edit", AMP],
-])("takes nothing back that the person may have saved in KiCad, opened %s a %s ran: %s", async (opened, how, file) => {
-  const scene = await stage({
-    watch: false,
-    heldPollMs: 20,
-    design: join(DEMOS, "complex_hierarchy"),
-    kicadRunning: async () => existsSync(join(scene.root, `~${ROOT}.lck`)),
-  });
-  const { hub, projectId } = scene;
-  const one = await working(scene, "One", { run: "sleep 0" });
-  const call =
-    how === "command"
+  ["never", "long command", AMP],
+])(
+  "takes nothing back that the person may have saved meanwhile (KiCad opened %s, a %s): %s",
+  async (opened, how, file) => {
+    const scene = await stage({
+      watch: false,
+      heldPollMs: 20,
+      design: join(DEMOS, "complex_hierarchy"),
+      kicadRunning: async () => existsSync(join(scene.root, `~${ROOT}.lck`)),
+    });
+    const { hub, projectId } = scene;
+    const one = await working(scene, "One", { run: "sleep 0" });
+    const call = how.endsWith("command")
       ? { tool_name: "Bash", tool_input: { command: `dos2unix ${file}` } }
       : { tool_name: "Edit", tool_input: { file_path: file } };
-  const payload = { ...call, tool_use_id: "by-hand" };
-  const open = () => writeFileSync(join(scene.root, `~${ROOT}.lck`), "{}");
-  if (opened === "before") open();
-  expect(await hub.beforeTool(one.threadId, payload)).toBeNull();
-  if (opened === "while") open();
-  save(scene, file);
-  await wait(how === "slow edit" ? 1100 : opened === "while" ? 500 : 0);
-  rmSync(join(scene.root, `~${ROOT}.lck`));
-  await hub.toolHook(one.threadId, payload);
-  const { to, after } = await one.stop();
-  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
-    `Not undone. May also hold what you saved in KiCad: ${file}. History can restore the version before the reply.`,
-  );
-});
+    const payload = { ...call, tool_use_id: "by-hand" };
+    const open = () => writeFileSync(join(scene.root, `~${ROOT}.lck`), "{}");
+    if (opened === "before") open();
+    const { now } = Date;
+    if (how === "long command") vi.spyOn(Date, "now").mockImplementation(() => now() - 90_000);
+    expect(await hub.beforeTool(one.threadId, payload)).toBeNull();
+    vi.restoreAllMocks();
+    if (opened === "while") open();
+    save(scene, file);
+    await wait(how === "slow edit" ? 1100 : opened === "while" ? 500 : 0);
+    rmSync(join(scene.root, `~${ROOT}.lck`), { force: true });
+    await hub.toolHook(one.threadId, payload);
+    const { to, after } = await one.stop();
+    await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
+      `Not undone. Maybe also changed by you: ${file}. History can restore the version before the reply.`,
+    );
+  },
+);
+
+it.each(["Two", "the person in KiCad"])(
+  "takes back what a chat did while a command of its only mentions a file that %s changes",
+  async (who) => {
+    const scene = await stage({
+      watch: false,
+      design: join(DEMOS, "complex_hierarchy"),
+      kicads: KICADS,
+      kicadRunning: async () => existsSync(join(scene.root, `~${ROOT}.lck`)),
+    });
+    const { hub, projectId } = scene;
+    const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+    const start = files(scene);
+    await hub.editSchematic(projectId, { threadId: one.threadId, sheet: AMP, ops: wire(12.7) });
+    const call = { tool_name: "Bash", tool_input: { command: `./check.sh ${ROOT}` }, tool_use_id: "check" };
+    await hub.beforeTool(one.threadId, call);
+    if (who === "Two") await hub.editSchematic(projectId, { threadId: two.threadId, sheet: null, ops: wire(12.7) });
+    else {
+      writeFileSync(join(scene.root, `~${ROOT}.lck`), "{}");
+      save(scene, ROOT);
+    }
+    await hub.toolHook(one.threadId, call);
+    rmSync(join(scene.root, `~${ROOT}.lck`), { force: true });
+    await two.stop();
+    const { to, after } = await one.stop();
+    const theirs = files(scene)[ROOT];
+    expect(theirs).not.toBe(start[ROOT]);
+    expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true, left: [ROOT] });
+    expect(files(scene)).toEqual({ ...start, [ROOT]: theirs });
+  },
+);

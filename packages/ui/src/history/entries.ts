@@ -131,7 +131,8 @@ function replyEntry(
   const paths = own.length > 0 ? own : pathsOf(steps.flatMap(({ files }) => files));
   if (paths.length === 0) return null;
   // What others did meanwhile can't be told from the chat's own work, or there is nothing but that.
-  const whole = own.length === 0 || steps.some(({ others }) => others?.some(({ open }) => open));
+  const whole =
+    own.length === 0 || steps.some(({ others }) => others?.some(({ path, unsure }) => unsure && own.includes(path)));
   const id = `turn-${chat.id}-${turnId}`;
   const title = reply.request ? clipLine(reply.request, TITLE_LENGTH) : plural(paths.length, "file");
   const redo = turnPlace(project, chat, turnId, at)?.redo;

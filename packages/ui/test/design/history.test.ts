@@ -111,7 +111,7 @@ test("a reply in which others changed the design offers the version before it", 
   expect([
     row(others("b.kicad_sch")),
     row(others("a.kicad_pcb")),
-    row(others("a.kicad_pcb", { too: true, open: true })),
+    row(others("a.kicad_pcb", { too: true, unsure: true })),
   ]).toEqual(["Chat “Route” | Undo", "Changed meanwhile · Chat “Route” | Restore", "Chat “Route” | Restore"]);
 });
 

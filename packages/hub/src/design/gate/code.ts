@@ -144,6 +144,12 @@ const withoutOutput = (code: string): string =>
     .replace(/(?:\b(?:sys|process)\.|\$)?\bstd(?:out|err)(?:\.buffer)?\.write(?:lines)?\b/gi, "print")
     .replace(/>\s{0,9}"\/dev\/std(?:out|err)"/g, "");
 
+/** A file that is only read, or opened for no more. */
+const READ =
+  /\b(?:(?<!\.)open\(\s*[bfru]?["'][^"'\n]{1,200}["']\s*(?:,\s*["']r[bt]?["']\s*)?(?:,\s*(?:encoding|newline|errors)\s*=\s*["'][^"'\n]{0,20}["']\s*)*\)|Path\(\s*["'][^"'\n]{1,200}["']\s*\)\.read_(?:text|bytes)\b|readFile(?:Sync)?\(\s*["'`][^"'`\n]{1,200}["'`][^()\n]{0,60}\))/g;
+
+const withoutReads = (code: string): string => code.replace(READ, "read");
+
 // ---- programs that code runs ----
 
 const CHILD =
@@ -385,7 +391,7 @@ export const CODE_RULE: Rule = ({ name, args, input }, steps) => {
   if (args.length === 1 && args[0] === "-v" && !name.startsWith("python")) return;
 
   const designs = `a ${name} script that writes design files`;
-  const given = withoutOutput(`${args.join(" ")}\n${input}`);
+  const given = withoutReads(withoutOutput(`${args.join(" ")}\n${input}`));
   const language = languageOf(name);
   const found = interpreterCode(name, args, input, (path) => steps.script(path));
   const { rest, label } = found;
@@ -399,7 +405,8 @@ export const CODE_RULE: Rule = ({ name, args, input }, steps) => {
     language === "js" && /^(?:-r|--require|--import|--loader)$/.test(args[i - 1] ?? "") ? `require("${arg}")` : [],
   );
   const modules = modulesOf(language, [...loaded, found.code].join("\n"), folder, steps);
-  const code = withoutOutput(withoutChildren(modules.texts.join("\n"), steps));
+  const text = withoutOutput(withoutChildren(modules.texts.join("\n"), steps));
+  const code = withoutReads(text);
   // Many scripts that only read a board call `replace` on its text.
   if (modules.known && !MAY_WRITE[language](code)) return;
   const what = `${name}${label} code that writes files`;
@@ -416,7 +423,7 @@ export const CODE_RULE: Rule = ({ name, args, input }, steps) => {
   if (!elsewhere && (saves || (names && holdsWriteCall(code)))) steps.wholesale(designs);
   const searches = steps.search(codeSearches(code));
   if (searches.length > 0) for (const deed of deedsOf(code)) steps.unseen(what, deed, searches);
-  if (paths.length > 0) paths.push(...bareTargets(code));
+  if (paths.length > 0 || code !== text) paths.push(...bareTargets(code));
   if (!modules.known || (paths.length > 0 && language === "awk" && />\s*[^"\s=/]/.test(code))) paths.push(".");
   steps.unlisted(what, [...new Set(paths)]);
 };

@@ -147,9 +147,11 @@ function puzzled(path: string): string | null {
   return namesDesignFile(name) && (pattern !== path || pattern === `/${name}`) ? name : null;
 }
 
+/** Whether a call writes a file, or is a command that may write any and only mentions it. */
+export type Naming = "writes" | "mentions";
+
 /**
- * A test for the files that a call names as written, moved or removed, also as what a search is to find; null when it
- * names nothing in the project. Of a command that may write anywhere, the files that it mentions count.
+ * Tells how a call names a file, also as what a search is to find; null when it names nothing in the project.
  * @param command the call's command
  */
 export function namedFiles(
@@ -157,29 +159,34 @@ export function namedFiles(
   shell: ShellWrites | null,
   within: Within,
   command = "",
-): ((path: string) => boolean) | null {
+): ((path: string) => Naming | null) | null {
+  const wordsOf = (entries: readonly Entry[]) => entries.flatMap(({ path }) => braces(path));
   const named = [...filesWritten(writes, shell, within), ...entries(shell?.removed ?? [], within)];
   const mentioned = (shell?.unlisted ?? [])
     .flatMap(({ paths }) => paths)
     // KiCad's Python saves the project's settings with a board
     .flatMap((path) => (path.endsWith(".kicad_pcb") ? [path, path.replace(/pcb$/, "pro")] : [path]));
-  const words = [...named, ...entries(mentioned, within).filter(({ path }) => path !== ".")].flatMap(({ path }) =>
-    braces(path),
-  );
+  const [written, words] = [wordsOf(named), wordsOf(entries(mentioned, within).filter(({ path }) => path !== "."))];
   const names = mentioned.map(puzzled).filter((name) => name !== null);
   // in a variable, or in a loop over a pattern
-  if (shell?.unlisted.some(({ paths }) => paths.length === 0))
+  if (shell?.unlisted.some(({ paths }) => paths.every((path) => path === ".")))
     names.push(
       ...command
         .split(/[\s"'`=;|&()<>]+/)
         .filter(namesDesignFile)
         .map(lastName),
     );
-  if (words.length + names.length === 0 && !shell?.unseen.some(({ searches }) => searches)) return null;
-  return (path) =>
-    words.some((word) => word === "." || holds(word, path)) ||
-    names.some((name) => holds(name, lastName(path))) ||
-    (shell !== null && unseenHit(shell, within, () => [path]) !== undefined);
+  if (written.length + words.length + names.length === 0 && !shell?.unseen.some(({ searches }) => searches))
+    return null;
+  return (path) => {
+    const writes =
+      written.some((word) => word === "." || holds(word, path)) ||
+      (shell !== null && unseenHit(shell, within, () => [path]) !== undefined);
+    if (writes) return "writes";
+    const mentions = words.some((word) => holds(word, path)) || names.some((name) => holds(name, lastName(path)));
+    if (!mentions) return null;
+    return shell?.wholesale ? "writes" : "mentions";
+  };
 }
 
 const placeOf = (path: string): string => (path === "." ? "the project folder" : path);
