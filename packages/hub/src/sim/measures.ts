@@ -157,20 +157,22 @@ function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from
       const unity = crosses(0, "fall");
       if (unity === null) return failed("the gain never falls through 0 dB in the window", "°");
       const phase = onLogAxis({ x, y: phases(y, im) });
-      const margin = valueAt(phase.x, phase.y, unity);
-      return isInverted(onLogAxis({ x, y: gain }), phase)
-        ? { value: margin, unit: "°", note: "the loop’s signal is inverted" }
-        : { value: 180 + margin, unit: "°" };
+      const off = halfTurns(onLogAxis({ x, y: gain }), phase);
+      const value = 180 * (1 - off) + valueAt(phase.x, phase.y, unity);
+      return { value, unit: "°", ...(off % 2 !== 0 && { note: "the loop’s signal is inverted" }) };
     }
     default:
       return failed(`${fn} is not for AC results: use gain, phase, f3db, peak, pm, min, max or at`);
   }
 }
 
-/** Whether a loop was driven at its inverting side: it amplifies from the start, a half turn ahead. */
-function isInverted(gain: Curve, phase: Curve): boolean {
-  const rise = valueAt(gain.x, gain.y, gain.x[0]! + LEVEL.decades) - gain.y[0]!;
-  return gain.y[0]! > 0 && rise < LEVEL.db && phase.y[0]! > 135;
+/**
+ * How many half turns a loop's phase begins beside that of its slope, which is 90° for each 20 dB per decade: one when
+ * it was driven at its inverting side, and two when an angle near −180° was read as one near 180°.
+ */
+function halfTurns(gain: Curve, phase: Curve): number {
+  const slope = (valueAt(gain.x, gain.y, gain.x[0]! + LEVEL.decades) - gain.y[0]!) / LEVEL.decades;
+  return Math.round((phase.y[0]! - (slope / 20) * 90) / 180);
 }
 
 /**

@@ -156,7 +156,7 @@ const pinsOf = ({ nets }: Netlist, ref: string) =>
     .flatMap(({ name: net, nodes }) =>
       nodes
         .filter((node) => node.ref === ref)
-        .map(({ pin, fn }) => ({ pin, name: fn ?? "", net, connected: nodes.length > 1 })),
+        .map(({ pin, fn }) => ({ pin, name: fn ?? "", net, connected: nodes.some((node) => node.ref !== ref) })),
     )
     .sort((a, b) => naturalOrder(a.pin, b.pin));
 

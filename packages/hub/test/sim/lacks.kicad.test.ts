@@ -51,6 +51,7 @@ const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields,
     "as it is",
     () => {},
     [
+      [OP, /: ran · (?!.*Warning)/s],
       [
         { ...AC, overrides: [{ ref: "V1", value: "dc 1" }], sweep: { target: "V1", values: ["0", "2"] } },
         /: ran .*Warning: No source has an AC value, so every /s,
@@ -60,6 +61,10 @@ const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields,
         /Sweep R1: R1 is not in this bench \(left out by the bench\), so its value would change nothing/,
       ],
       [{ ...AC, exclude: ["V1"], elements: [source("1")] }, /: ran .*Warning: No source has an AC value, so every /s],
+      [
+        { ...OP, scope: { sheets: [], parts: ["U1", "R1", "R2", "C1", "C2"] }, elements: [source("1")] },
+        /: ran .*\nWarning: U1 has no supply on VDD and VSS: give the bench a source there/s,
+      ],
       [{ ...OP, elements: [load("1M")] }, /: ran .*\nWarning: RLOAD: “1M” is 1 mΩ here; write 1Meg/s],
       [
         { analysis: { kind: "ac", sweep: "dec", points: 5, start: "100", stop: "1M" } },

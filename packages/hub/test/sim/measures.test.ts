@@ -25,6 +25,13 @@ const HIGH: SimTrace = { ...LOOP, y: x.map((f) => f / Math.hypot(f, 1e3)), im: x
 /** A band-pass of 100 Hz to 10 kHz, and a low-pass that rings at 1 kHz by 20 dB. */
 const BAND: SimTrace = { ...HIGH, y: x.map((f) => f / Math.hypot(f, 100) / Math.hypot(1, f / 1e4)) };
 const RINGS: SimTrace = { ...HIGH, y: x.map((f) => 1 / Math.hypot(1 - (f / 1e3) ** 2, f / 1e4)) };
+/** Two integrators, and poles at 1 kHz and 1 MHz: 0 dB at 100 Hz, with a lag of 180° and 5.7°. */
+const angle = (f: number) => -Math.PI - Math.atan(f / 1e3) - Math.atan(f / 1e6);
+const LATE: SimTrace = {
+  ...LOOP,
+  y: x.map((f) => (100.5 / f) ** 2 * Math.cos(angle(f))),
+  im: x.map((f) => (100.5 / f) ** 2 * Math.sin(angle(f))),
+};
 const FALLS: SimTrace = { ...HIGH, y: x.map((f) => 1 / f) };
 const NOISE: SimTrace = { ...STEP, y: Float64Array.of(3, 3, 3, 3), unit: "V/√Hz", xUnit: "Hz" };
 
@@ -35,6 +42,8 @@ const until = (end: number, { x, y, im, ...units }: SimTrace): SimTrace => {
   const count = x.findIndex((f) => f > end);
   return { x: x.slice(0, count), y: y.slice(0, count), im: im!.slice(0, count), ...units };
 };
+
+const inverted = ({ y, im, ...rest }: SimTrace): SimTrace => ({ ...rest, y: y.map((v) => -v), im: im!.map((v) => -v) });
 
 type Asked = Omit<BenchMeasure, "id" | "of">;
 const measured = (asked: Asked, trace: SimTrace) =>
@@ -66,11 +75,9 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "max", from: "soon" }, STEP, "from “soon” is not a number"],
   [{ fn: "pm" }, STEP, "pm is for AC results"],
   [{ fn: "pm" }, LOOP, "45.0°"],
-  [
-    { fn: "pm" },
-    { ...LOOP, y: LOOP.y.map((v) => -v), im: LOOP.im!.map((v) => -v) },
-    "45.0° (the loop’s signal is inverted)",
-  ],
+  [{ fn: "pm" }, inverted(LOOP), "45.0° (the loop’s signal is inverted)"],
+  [{ fn: "pm" }, LATE, "-5.7°"],
+  [{ fn: "pm" }, inverted(LATE), "-5.7° (the loop’s signal is inverted)"],
   [{ fn: "phase", at: "1Meg" }, LOOP, "-269.8°"],
   [{ fn: "gain", at: "10Meg" }, LOOP, "10 MHz is outside the run (1 Hz to 1 MHz)"],
   [{ fn: "gain", at: "1MHz" }, LOOP, "1 mHz is outside the run (1 Hz to 1 MHz)"],

@@ -100,7 +100,10 @@ export const modelAdd = tool(
     const { projectId } = projectOf(chat);
     const added = await (await hub.sim()).addModel(projectId, threadId, request, () => hub.workingRoot(threadId));
     const plan = describePlan(added);
-    if (!added.ok) return fail(lines([added.error || "Not added.", plan]));
+    if (!added.ok) {
+      const written = listed("Written before that: ", added.files) || "Nothing was written.";
+      return fail(lines([added.error || "Not added.", written, plan]));
+    }
     if (!added.applied) return text(`${plan}\nNothing written yet: call again with apply: true to add it.`);
     return text(
       lines([

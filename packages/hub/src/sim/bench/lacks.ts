@@ -16,6 +16,8 @@ import { beginsWithNumber, frequenciesOf, isReason, milliDoubt, type Reason, run
 /** What one run may keep: 400 MB. */
 const MAX_VALUES = 50_000_000;
 const FILES_SHOWN = 3;
+/** Below this, a resistor to the ground joins two grounds. */
+const TIE_OHMS = 100;
 /** A measure's points on the x axis. */
 const FREQUENCIES = ["from", "to", "at"] as const;
 
@@ -61,6 +63,7 @@ export function lacks(circuit: BenchCircuit): Lacks {
       ),
       ...unheard(circuit),
       ...unconnected(circuit),
+      ...unsupplied(circuit),
       ...strange(circuit),
       ...circuit.loose.flatMap(({ ref, nodes, out }) => (nodes || out ? [] : [unwired(ref)])),
     ],
@@ -256,16 +259,47 @@ const hasAc = ({ tail }: Pick<DeckElement, "tail">): boolean => {
   return found !== null && parseSpiceNumber(found[1]!) !== 0;
 };
 
+/**
+ * A part whose supply comes from outside the bench has 0 V, and its circuit then looks like one that does nothing.
+ * Supplies are followed through resistors, inductors and diodes.
+ */
+function unsupplied({ elements, loose }: BenchCircuit): string[] {
+  const parts = elements.filter(isInDeck);
+  const isFed = (node: string, ref: string, seen: Set<string>): boolean =>
+    [...parts, ...loose].some((one) => {
+      const at = one.nodes?.indexOf(node) ?? -1;
+      if (at < 0 || one.letter === "C" || one.ref === ref) return false;
+      if (!"RLD".includes(one.letter)) return !("takes" in one && one.takes?.[at]);
+      return one.nodes!.some((next) =>
+        next === "0" ? isTie(one) : !seen.has(next) && isFed(next, ref, seen.add(next)),
+      );
+    });
+  return parts.flatMap(({ ref, takes = [], nodes, nets }) => {
+    const dead = nets.filter((_, i) => {
+      const node = nodes[i]!;
+      return takes[i] === "power" && node !== "0" && !isFed(node, ref, new Set([node]));
+    });
+    return dead.length === 0
+      ? []
+      : [`${ref} has no supply on ${dead.join(" and ")}: give the bench a source there, such as V “dc 5”`];
+  });
+}
+
+/** Whether it joins a net to the ground, as a divider's resistor does not. */
+const isTie = ({ letter, tail }: Pick<DeckElement, "letter" | "tail">): boolean =>
+  letter === "L" || (letter === "R" && !isReason(tail) && parseSpiceNumber(tail[0] ?? "")! < TIE_OHMS);
+
 /** What is alone on its net is driven by nothing and drives nothing. */
 function unconnected({ elements, loose, probes }: BenchCircuit): string[] {
   const all = [...elements.filter(isInDeck), ...loose].flatMap(({ nodes }) => nodes ?? []);
   const count = (node: string) => all.filter((one) => one === node).length;
-  const alone = elements.filter(isInDeck).flatMap(({ ref, own, nodes, nets }) =>
-    nodes
-      .map((node, i) => [node, nets[i]!] as const)
-      .filter(([node]) => own && node !== "0" && count(node) === 1)
-      .map(([, net]) => `${ref}: nothing else in this bench is on ${net}`),
-  );
+  const alone = elements
+    .filter(isInDeck)
+    .flatMap(({ ref, own, takes, nodes, nets }) =>
+      nets
+        .filter((_, i) => (own || takes?.[i] === "signal") && nodes[i] !== "0" && count(nodes[i]!) === 1)
+        .map((net) => `${ref}: nothing else in this bench is on ${net}`),
+    );
   const dead = probes.filter(
     ({ read }) =>
       !isReason(read) && read.vectors.some((vector) => /^v\((?!0\))/.test(vector) && count(vector.slice(2, -1)) === 0),

@@ -41,6 +41,9 @@ export const LEFT_OUT = "left out by the bench";
 export const OUT_OF_SCOPE = "outside the bench’s scope";
 export const NOT_POPULATED = "do not populate";
 
+/** Subcircuits and transistors, which need a supply or a signal. */
+const ACTIVE = "XQMJZ";
+
 export interface ResolveOptions {
   /** A sweep's point. */
   vary?: { target: string; value: string } | null;
@@ -92,6 +95,8 @@ export interface DeckElement {
   name: string;
   letter: string;
   nets: string[];
+  /** What its pins on those nets only take from them; null where one of them may drive its net, or none is known. */
+  takes?: ("power" | "signal" | null)[];
   /** Empty while it is not in the deck. */
   nodes: string[];
   /** Its value or model, and parameters. */
@@ -126,6 +131,8 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
   const given = valuesOf(bench, vary);
   const wanted = uniqueProbes(bench).filter((probe) => !(bench.analysis.kind === "noise" && isNoiseProbe(probe)));
   const wire = wiring(namer, bench, wanted);
+  const shown = new Map(netlist.parts.map(({ ref, value }) => [ref, value]));
+  const takenBy = pinReader(netlist);
 
   const missing = circuit.missing.map((ref): DeckElement => {
     const by = given.get(ref)?.by ?? null;
@@ -135,8 +142,10 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
   });
   const parts = circuit.parts.map((part): DeckElement => {
     const { ref, name, letter, nodes: nets } = part;
-    const value = partValue(part, given.get(ref), netlist.parts.find((one) => one.ref === ref)?.value);
-    const about = { ref, name, letter, nets, model: modelOf(ref), out: whyOut(ref) ?? value.unread ?? null };
+    const value = partValue(part, given.get(ref), shown.get(ref));
+    // The symbols of sources may have pins of any type.
+    const takes = ACTIVE.includes(letter) ? nets.map((net) => takenBy(ref, net)) : [];
+    const about = { ref, name, letter, nets, takes, model: modelOf(ref), out: whyOut(ref) ?? value.unread ?? null };
     return wire({ ...BLANK, ...about, ...value, given: given.get(ref)?.by ?? null }, sense?.(part));
   });
   // SPICE text on the schematic is in every bench that does not leave it out by its name.
@@ -239,6 +248,22 @@ function exclusionFinder({ circuit, netlist }: ModelledDesign, bench: Bench, mod
     if (!inBenchScope(bench, ref, sheet ?? undefined)) return OUT_OF_SCOPE;
     if (missing.has(ref) && !modelOf(ref)) return NO_MODEL;
     return dnp && !bench.options.dnp ? NOT_POPULATED : null;
+  };
+}
+
+/** Tells what a part's pins take from a net, by their electrical types. */
+function pinReader({ nets }: Netlist) {
+  const types = new Map<string, Set<string | null>>();
+  const keyOf = (ref: string, net: string) => `${ref}\n${net}`;
+  for (const { name, nodes } of nets)
+    for (const { ref, type } of nodes) {
+      const key = keyOf(ref, name);
+      types.set(key, (types.get(key) ?? new Set()).add(type));
+    }
+  return (ref: string, net: string): "power" | "signal" | null => {
+    const found = types.get(keyOf(ref, net));
+    if (!found || [...found].some((type) => type !== "power_in" && type !== "input")) return null;
+    return found.has("power_in") ? "power" : "signal";
   };
 }
 

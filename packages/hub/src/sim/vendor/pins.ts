@@ -7,7 +7,7 @@ export interface SymbolPin {
   /** Empty when it has none. */
   name: string;
   net: string;
-  /** Its net has another pin. */
+  /** Its net has another part's pin. */
   connected: boolean;
 }
 
