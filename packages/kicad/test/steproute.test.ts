@@ -1,5 +1,5 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
-import type { ClearanceRules } from "@gavrovesk/kicad/route";
+import { buildTrack, type ClearanceRules } from "@gavrovesk/kicad/route";
 import { type RouteStepSpec, routeStep } from "@gavrovesk/kicad/steproute";
 import type { Point } from "@gavrovesk/protocol/point";
 import { expect, test } from "vitest";
@@ -208,11 +208,14 @@ test("an area on a layer of its own drops to the plane below, even one that has 
   expect(drawn(file, step(["A"]), rules).routed).toEqual(["U1.1  1"]);
 });
 
-test("a track runs into its pad without tiny pieces", () => {
-  const [route] = routeStep(board(EDGE, TWO[0]!, part("U2", 10, 4.07, ["A", 0, 0])), step(["A"]), rules).routed;
+test("a track runs into its pad without tiny pieces, and is built as it was searched", () => {
+  const file = board(EDGE, TWO[0]!, part("U2", 10, 4.07, ["A", 0, 0]));
+  const [route] = routeStep(file, step(["A"]), rules).routed;
+  const built = buildTrack(file, { ...route!, width: 0.2, via: { size: 0.6, drill: 0.3 } });
   const points = route!.path.flatMap((leg) => ("via" in leg ? [] : leg.points));
   const lengths = points.slice(1).map(([x, y], i) => Math.hypot(x - points[i]![0], y - points[i]![1]));
   expect(Math.min(...lengths)).toBeGreaterThan(0.05);
+  expect([points[0], ...built.segments.map(({ to }) => to)]).toEqual(points);
 });
 
 test("a track passes under another net's area, not through it", () => {

@@ -11,7 +11,7 @@ import { boxHolds } from "../spatial.js";
 import { Heap } from "./heap.js";
 import type { ClearanceRules, Obstacles } from "./obstacles.js";
 import { netText, padsByName } from "./pads.js";
-import { DIRS, fmt, octant, roundPoint } from "./points.js";
+import { DIRS, fmt, mmOf, octant, roundPoint } from "./points.js";
 import {
   Goal,
   Grid,
@@ -26,6 +26,7 @@ import {
   Surroundings,
   stepLength,
 } from "./search.js";
+import { slide } from "./tracks.js";
 
 export interface ConnectSpec {
   net: string;
@@ -218,7 +219,10 @@ function cornersOf(way: readonly Point[], join: readonly Point[], goal: Point): 
   return points;
 }
 
-/** Leaves out tiny last pieces into a pad when the run before them can go straight on onto its copper. */
+/**
+ * Leaves out tiny last pieces into a pad: the run before them goes straight on to its centre, moved aside as far as that
+ * needs, or onto its copper when it has no corner to move. The track is then built just so.
+ */
 export function straightIn(points: Point[], goal: Point, pad: CopperShape, around: Surroundings): Point[] {
   const n = points.length;
   if (n < 3) return points;
@@ -229,6 +233,14 @@ export function straightIn(points: Point[], goal: Point, pad: CopperShape, aroun
   const anchor = points[anchorAt]!;
   const direction = octant(toPoint(anchor), toPoint(isFirstTiny ? a : b));
   if (direction === null) return points;
+  const before = points[anchorAt - 1];
+  const corner = before && slide(toPoint(before), toPoint(anchor), toPoint(goal), direction);
+  if (corner) {
+    const moved = mmOf(corner);
+    return around.isClear(before, moved) && around.isClear(moved, goal)
+      ? [...points.slice(0, anchorAt), moved, goal]
+      : points;
+  }
   const [dx, dy] = DIRS[direction]!;
   const ahead = ((goal[0] - anchor[0]) * dx + (goal[1] - anchor[1]) * dy) / (dx * dx + dy * dy);
   const end = roundPoint([anchor[0] + ahead * dx, anchor[1] + ahead * dy]);

@@ -255,7 +255,7 @@ function snapAngles(name: string, points: NmPoint[], pad: CopperShape | undefine
 }
 
 /** Moves `a` along the segment that reaches it from `before`, until the way on to `b` runs exactly in the direction. */
-function slide(before: NmPoint, a: NmPoint, b: NmPoint, direction: number): NmPoint | null {
+export function slide(before: NmPoint, a: NmPoint, b: NmPoint, direction: number): NmPoint | null {
   const along = octant(before, a);
   if (along === null) return null;
   const met = intersect(before, DIRS[along]!, b, DIRS[(direction + 4) % 8]!);
