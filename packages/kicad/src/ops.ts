@@ -9,7 +9,7 @@ import { connect } from "./ops/connect.js";
 import { remove } from "./ops/delete.js";
 import { disconnect } from "./ops/disconnect.js";
 import { junction, label, noConnect, wire } from "./ops/drawing.js";
-import { landings, looksJoined } from "./ops/landing.js";
+import { landings, looksJoined, refuseSharedLabels } from "./ops/landing.js";
 import { NetsNow } from "./ops/nets.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
 import { inFewSteps } from "./ops/order.js";
@@ -81,6 +81,7 @@ export function editSheet(
     if (sym) for (const ref of part.refs) promise(call, sym, { kind: "part", ref });
   }
   checkSheet(call.sheet);
+  refuseSharedLabels(call);
   const landed = landings(call);
   // a power symbol is put on a pin to name its net
   const told = landed.filter(({ pin }) => !pin.startsWith("#"));

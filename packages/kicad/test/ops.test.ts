@@ -334,6 +334,17 @@ test("a handle that is given again means the part before it until then", () => {
   expect(connected).toEqual(["R1.1 VCC", "R1.2 GND", "R2.1 VCC", "R2.2 GND"]);
 });
 
+test("to delete a label parts the nets that it held, those of a bus too, and no others", () => {
+  const label = (name: string, x: number) => `(label "${name}" (at ${x} 20 0) (uuid "${name}"))`;
+  const drawn = ["D[0..3]", "LOOSE"].map((name, i) => label(name, 20 + 10 * i)).join(" ");
+  const nets = { "U1.1": "/a/D1", "U1.2": "/a/D7", "U1.3": "VCC" };
+  const parted = (target: string) => {
+    const { nets: now } = run("root.kicad_sch", [[{ op: "delete", target }]], nets, drawn);
+    return Object.values(nets).filter((net) => now.isCut(net));
+  };
+  expect([parted("D[0..3]"), parted("LOOSE")]).toEqual([["/a/D1"], []]);
+});
+
 test("a junction or a no-connect flag is drawn once", () => {
   const ops: SheetOp[] = [
     { op: "junction", at: [20, 20] },

@@ -11,13 +11,19 @@ const netlist = (...nets: string[]): Netlist => ({
     const [name = "", ...pins] = written.split(" ");
     const nodes = pins.map((id) => {
       const [ref = "", pin = ""] = id.split(".");
-      return { ref, pin, fn: null, type: "passive" };
+      return { ref, pin, fn: null, type: name.endsWith("Pad2)") ? "passive+no_connect" : "passive" };
     });
     return { name, netClass: null, nodes };
   }),
 });
 
-const before = netlist("VCC C1.1 U1.1", "GND C1.2 U1.2", "Net-(D1-K) D1.1 R3.1", "unconnected-(J1-Pad1) J1.1");
+const before = netlist(
+  "VCC C1.1 U1.1",
+  "GND C1.2 U1.2",
+  "Net-(D1-K) D1.1 R3.1",
+  "unconnected-(J1-Pad1) J1.1",
+  "unconnected-(J1-Pad2) J1.2",
+);
 const on = (pin: string, other: string): Landing[] => [{ pin, on: other, net: pinNets(before).get(other) }];
 const SHORT = "GND C1.1 U1.1 C1.2 U1.2 R9.1";
 const VCC_GND = "VCC (C1.1) and GND (C1.2)";
@@ -91,9 +97,43 @@ test.each<[string, string[], Case]>([
     { edit: (nets) => nets.cut("VCC"), unasked: "U1.1 on VCC and on GND" },
   ],
   [
-    "the label of a bus is deleted",
+    "another net falls apart than that of the deleted wire",
     ["VCC C1.1", "Net-(U1-A) U1.1"],
-    { edit: (nets) => nets.cut(null), asked: "parted VCC: C1.1 (VCC) and U1.1 (Net-(U1-A))" },
+    { edit: (nets) => nets.cut("GND"), unasked: "C1.1 (VCC) and U1.1 (Net-(U1-A))" },
+  ],
+  [
+    "a wire from an unnamed net touches another one on its way",
+    ["GND D1.1 R3.1 C1.2 U1.2 R9.1"],
+    { links: [["Net-(D1-K)"]], unasked: "Net-(D1-K) (D1.1) and GND (C1.2)" },
+  ],
+  [
+    "the same where that wire's net gets a new name",
+    ["VCC C1.1 U1.1 D1.1 R3.1"],
+    {
+      links: [["Net-(D1-K)", "SDA"]],
+      edit: (nets) => nets.join("Net-(D1-K)", "SDA"),
+      unasked: "VCC (C1.1) and SDA (D1.1)",
+    },
+  ],
+  [
+    "a wire elsewhere, and a pin that is marked as not connected is joined",
+    ["GND C1.2 U1.2 J1.2"],
+    { links: [["VCC"]], unasked: "J1.2, which is marked as not connected" },
+  ],
+  [
+    "a wire ends on such a pin",
+    ["GND C1.2 U1.2 J1.2"],
+    { links: [["GND", "unconnected-(J1-Pad2)"]], asked: "joined J1.2, which is marked as not connected" },
+  ],
+  [
+    "two units of a new part join two nets by a pin that both draw",
+    ["VCC C1.1 U1.1 U9.4", "GND C1.2 U1.2 U9.4"],
+    { unasked: "U9.4 on VCC and on GND" },
+  ],
+  [
+    "a part shorts a piece that was cut off",
+    ["VCC C1.1", "GND U1.1 C1.2 U1.2 R9.1"],
+    { landed: on("R9.1", "U1.1"), edit: (nets) => nets.cut("VCC"), unasked: "as R9.1 lies on U1.1" },
   ],
   [
     "a part lands on a bus",

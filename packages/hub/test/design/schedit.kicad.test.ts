@@ -128,6 +128,60 @@ describe.concurrent("one edit", () => {
     done(await edit(null, [...onFlag, { op: "connect", net: "GND", pins: ["R902.1"] }]));
   });
 
+  it("takes nets for joined on purpose only where a drawn item leads from one to the other", async () => {
+    const { design, edit, read, root } = await open("pic_programmer");
+    const wire = (...points: [number, number][]): SheetOp => ({ op: "wire", points });
+    const part = (as: string, x: number, y = 50.8): SheetOp => ({ op: "place", lib: "Device:R", at: [x, y], as });
+    const resistor = (n: number, x: number) => ({ ...part(`r${n}`, x), ref: `R${n}` }) as SheetOp;
+    const connect = (pin: string, net: string): SheetOp => ({ op: "connect", net, pins: [pin] });
+    const power = (lib: string, ...at: [number, number]): SheetOp => ({
+      op: "place",
+      lib: `power:${lib}`,
+      at,
+      as: lib,
+    });
+    const base = done(
+      await edit(null, [
+        ...[640.08, 652.78, 665.48, 678.18, 690.88, 703.58].map((x, i) => resistor(901 + i, x)),
+        connect("R901.1", "VCC"),
+        connect("R901.2", "GND"),
+        wire([652.78, 54.61], [665.48, 54.61]),
+        { op: "no_connect", pin: "R904.1" },
+        connect("R905.1", "SIG_A"),
+        connect("R905.2", "SIG_B"),
+        connect("R906.1", "VCC"),
+        power("VCC", 713.74, 44.45),
+        wire([703.58, 44.45], [713.74, 44.45]),
+      ]),
+    );
+    const text = read(design.sch!);
+    const second = base.placed.at(-1)!.refs[0]!;
+    const first = /"Reference" "(#PWR\d+)"\s+\(at 703\.58 /.exec(text)![1]!;
+    const ground = (target: string): SheetOp => ({ op: "set_fields", target, fields: { Value: "GND" } });
+    const lead = wire([665.48, 54.61], [665.48, 62.23]);
+    const down = wire([652.78, 54.61], [652.78, 60.96]);
+    const cases: [SheetOp[], RegExp | null][] = [
+      [[wire([652.78, 54.61], [640.08, 54.61], [630.0, 54.61])], /^this joins .*GND .*Net-\(R90/],
+      [[wire([640.08, 44.45], [700.0, 44.45])], /^The label SIG_A at \(690\.88, 44\.45\) would lie on several wires/],
+      [[connect("R902.2", "NEW"), wire([665.48, 54.61], [690.88, 54.61], [700, 54.61])], /^this joins .*SIG_B/],
+      [[wire([665.48, 46.99], [678.18, 46.99], [685.8, 46.99])], /^this joins R904\.1, which is marked/],
+      [[ground(first)], /^this joins .*VCC/],
+      [[ground(first), ground(second)], null],
+      [[wire([665.48, 46.99], [678.18, 46.99])], null],
+      [[part("new", 665.48, 66.04), connect("new.1", "GND"), lead], null],
+      [[down, power("GND", 652.78, 60.96)], null],
+      [[{ op: "label", name: "SIG_A", at: [659.13, 54.61] }], null],
+    ];
+    const failures: unknown[] = [];
+    for (const [ops, refusal] of cases) {
+      const result = await edit(null, ops);
+      const failed = result.ok ? null : (result.failed ?? [result.error]).join("; ");
+      if (refusal ? !failed || !refusal.test(failed) : failed) failures.push([ops, failed]);
+      writeFileSync(join(root, design.sch!), text);
+    }
+    expect(failures).toEqual([]);
+  });
+
   it("keeps a net in the class that a flag on the wire of a freed or replaced pin gives it", async () => {
     const { root, design, edit, read } = await open("pic_programmer");
     const sch = design.sch!;

@@ -78,12 +78,12 @@ export function takeWire(
   const left = new Set(wiresOf(sheet));
   // a junction whose other wires are gone joins nothing
   const isIdle = (at: string) => ![...left].some(({ a, b }) => onSegment(at, a, b));
+  // a label joins the wires on whose middle it stands
+  const hasLabel = (at: string) => !!points.get(at)?.some((what) => /label /.test(what));
+  const isPassed = (at: string) => [...left].some(({ a, b }) => onSegment(at, a, b) && key(a) !== at && key(b) !== at);
   const othersAt = (at: string) =>
-    points.get(at)?.filter((what) => isOther(what) && !(what === "junction" && isIdle(at))).length ?? 0;
-
-  // a label joins the wires that end on the middle of another one
-  const isTied = (entries: readonly string[]) =>
-    entries.includes("wire") && entries.some((what) => /label /.test(what));
+    (points.get(at)?.filter((what) => isOther(what) && !(what === "junction" && isIdle(at))).length ?? 0) +
+    (hasLabel(at) && isPassed(at) ? 1 : 0);
 
   const taken: StraightWire[] = [];
   const endingAt = (at: string) => [...left].filter(({ a, b }) => key(a) === at || key(b) === at);
@@ -101,7 +101,12 @@ export function takeWire(
 
   for (const { a, b } of taken)
     for (const [there, entries] of points)
-      if (there !== key(a) && there !== key(b) && onSegment(there, a, b) && (entries.some(isOther) || isTied(entries)))
+      if (
+        there !== key(a) &&
+        there !== key(b) &&
+        onSegment(there, a, b) &&
+        (entries.some(isOther) || (hasLabel(there) && !isIdle(there)))
+      )
         return { held: `${name}'s wire runs through ${entries.join(", ")}; split it there first.` };
 
   const isTaken = (item: CstList) => {
@@ -111,11 +116,20 @@ export function takeWire(
   const allLabels = LABELS.flatMap((kind) => childrenOf(sheet.root, kind));
   const labels = allLabels.filter(isTaken);
   const names = new Set(labels.map(textOfLabel));
+  // what stands on another wire too is that one's
+  const classes = classFlags(sheet).filter((item) => isTaken(item) && isIdle(key(pointAt(item))));
   const powers = spare.filter((item) => item.name === "symbol");
+  const suppliesOf = (name: string) =>
+    indexOf(sheet).pins.filter(
+      ({ power, symbol, pin: { type } }) =>
+        power && type === "power_in" && !powers.includes(symbol) && properties(symbol).get("Value") === name,
+    );
   const last = pinsAt.get(at)?.[0];
   if (at !== start && last?.power && othersAt(at) === 1 && endingAt(at).length === 0 && !isFlag(sheet, last.owner)) {
     const net = properties(last.symbol).get("Value") ?? "";
-    if ([...names].every((name) => name === net)) {
+    // the net would lose its class with the last symbol that can take the flag
+    const canGo = classes.length === 0 || suppliesOf(net).length > 1;
+    if (canGo && [...names].every((name) => name === net)) {
       powers.push(last.symbol);
       free.add(at);
     }
@@ -149,8 +163,9 @@ export function takeWire(
   }
   // the net goes on where it is named again
   const twin = allLabels.find((item) => !labels.includes(item) && names.has(textOfLabel(item)));
-  const going = rest !== undefined ? pointOfKey(rest) : twin && pointAt(twin);
-  for (const item of classFlags(sheet).filter(isTaken))
+  const supply = powers.flatMap((symbol) => suppliesOf(properties(symbol).get("Value") ?? ""))[0];
+  const going = rest !== undefined ? pointOfKey(rest) : twin ? pointAt(twin) : supply?.pin.at;
+  for (const item of classes)
     if (going) moveItem(edit, item, going.x, going.y);
     else edit.remove(item);
   for (const item of gone) edit.remove(item);

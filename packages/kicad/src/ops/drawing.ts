@@ -24,16 +24,11 @@ import {
 export function wire(call: Call, op: WireOp): void {
   if (op.points.length < 2) throw new EditError("A wire needs at least two points.");
   const points = op.points.map(pointOf);
-  const lines = pieces(points);
-  const { labels, junctions } = indexOf(call.sheet);
-  // these hold a wire anywhere
-  const passed = [...junctions, ...labels.map(({ at }) => at)].filter((at) =>
-    lines.some(([a, b]) => onSegment(key(at), a, b)),
-  );
-  noteDrawn(call, [...points, ...passed]);
+  // what it touches on its way, at a corner or a junction, it joins by accident
+  noteDrawn(call, [points[0]!, points.at(-1)!]);
   draw(
     call,
-    lines.map(([a, b]) => wireDrawing(a, b)),
+    pieces(points).map(([a, b]) => wireDrawing(a, b)),
   );
   call.drawn.push(...points);
   call.summary.push(`drew a wire through ${op.points.length} points`);
@@ -43,11 +38,8 @@ export function label(call: Call, op: LabelOp): void {
   const kind = op.kind === "global" ? "global_label" : "label";
   const twins = labelsNamed(call, netText(op.name)).map((twin) => twin.at);
   const isGlobal = op.kind === "global" || isGlobalNet(call.nets.before, netText(op.name));
-  noteDrawn(
-    call,
-    [pointOf(op.at), ...passingAt(call.sheet, pointOf(op.at)).map(({ a }) => a), ...twins],
-    isGlobal ? op.name : undefined,
-  );
+  const at = pointOf(op.at);
+  noteDrawn(call, [at, ...passingAt(call.sheet, at).map(({ a }) => a), ...twins], { name: op.name, isGlobal });
   draw(call, [labelDrawing(call, { kind, name: op.name }, pointOf(op.at), op.rotation ?? 0)]);
   call.drawn.push(pointOf(op.at));
   call.summary.push(`labeled ${op.name} at ${spot(op.at)}`);

@@ -1,11 +1,14 @@
 // Tells where the pins of placed and moved parts lie on each other, or on what the sheet had there before. KiCad joins
 // them there, whether that was meant or not.
 
+import { EditError } from "../errors.js";
 import { key, refAt, type SheetPoint } from "../schematic.js";
-import { indexOf, type PlacedPin, type Wire } from "../swap/sheetindex.js";
-import { type Call, pinIds } from "./call.js";
+import { strandAt } from "../swap/connections.js";
+import { indexOf, type Label, type PlacedPin, type Wire } from "../swap/sheetindex.js";
+import { type Call, pinIds, spot } from "./call.js";
 import { netAt } from "./trace.js";
 import type { Landing } from "./types.js";
+import { isUnnamed } from "./way.js";
 import { onSegment } from "./wiring.js";
 
 export function landings(call: Call): Landing[] {
@@ -26,12 +29,13 @@ export function landings(call: Call): Landing[] {
       const port = now.sheetPinsAt.get(at)?.[0];
       const bus = now.buses.some(([a, b]) => onSegment(at, a, b)) ? "a bus" : undefined;
       const drawn = label ? `the label ${label.name}` : port ? `the sheet pin ${port}` : wire ? "a wire" : bus;
-      if (!other && !drawn) return [];
-      return call.paths.map((path) => ({
-        pin: idOf(placed, path),
-        on: other ? idOf(other, path) : drawn!,
-        net: netAt(call, path, placed.pin.at, { leftOut: placed.symbol }),
-      }));
+      return call.paths.flatMap((path) => {
+        const net = netAt(call, path, placed.pin.at, { leftOut: placed.symbol });
+        // a power symbol also names an unnamed net that a new wire leads to it
+        const isOnNew = placed.power && net !== undefined && isUnnamed(net);
+        if (!other && !drawn && !isOnNew) return [];
+        return { pin: idOf(placed, path), on: other ? idOf(other, path) : (drawn ?? "a wire"), net };
+      });
     });
 }
 
@@ -69,4 +73,29 @@ export function looksJoined(call: Call): SheetPoint[] {
       fresh,
     );
   return [...spots.values()];
+}
+
+/**
+ * Refuses to make wires that are not joined share a label on the middle of one. KiCad 9 and 10 give it to one of them,
+ * whichever they read first: nets would be joined, or lose their name, by the order of random uuids.
+ */
+export function refuseSharedLabels(call: Call): void {
+  const [was, now] = [indexOf(call.project.sheet(call.sheet.file)), indexOf(call.sheet)];
+  const idOf = ({ id, at }: Label) => `${id} ${key(at)}`;
+  const old = new Set([...was.wires.map(({ uuid }) => uuid), ...was.labels.map(idOf)]);
+  const fresh = now.wires.filter(({ uuid }) => !old.has(uuid));
+  for (const label of now.labels) {
+    const there = key(label.at);
+    const touches = ({ a, b }: Wire) => onSegment(there, a, b);
+    if (old.has(idOf(label)) && !fresh.some(touches)) continue;
+    const [first, ...others] = now.wires.filter(touches);
+    const isPassed = [first, ...others].some((wire) => wire && key(wire.a) !== there && key(wire.b) !== there);
+    if (!first || others.length === 0 || !isPassed) continue;
+    const joined = strandAt(call.sheet, first.a, new Set()).wires;
+    if (others.every(({ uuid }) => joined.includes(uuid))) continue;
+    throw new EditError(
+      `The label ${label.name} at ${spot([label.at.x, label.at.y])} would lie on several wires, and KiCad gives it to one of ` +
+        "them by chance. Lead the wire around it, or add a junction there to join them.",
+    );
+  }
 }

@@ -8,7 +8,7 @@ export class NetsNow {
   readonly #now: Map<string, string | undefined | typeof WHERE_IT_LIES>;
   /** Unnamed nets that the call gave a name to, or joined to another net, by that one's name. */
   readonly #became = new Map<string, string>();
-  readonly #cut = new Set<string | null>();
+  readonly #cut = new Set<string>();
 
   constructor(readonly before: ReadonlyMap<string, string>) {
     this.#now = new Map(before);
@@ -54,12 +54,12 @@ export class NetsNow {
     return this.#became.has(unnamed);
   }
 
-  /** Notes that something which held a net together was removed; null stands for one that only KiCad can follow. */
-  cut(net: string | null): void {
+  /** Notes that something which held a net together was removed. */
+  cut(net: string): void {
     this.#cut.add(net);
   }
 
-  isCut(net: string | null): boolean {
+  isCut(net: string): boolean {
     return this.#cut.has(net);
   }
 

@@ -193,7 +193,9 @@ export function setFields(call: Call, op: SetFieldsOp): void {
   const where = changeUnits(call, op.target, (edit, sym, { sheet }) => {
     if ("Value" in op.fields && isPower(sheet, sym)) {
       const points = symbolPins(sym, sheet.placedLib(sym)!).map(({ at }) => at);
-      noteDrawn(call, points, op.fields.Value ?? "");
+      const formerly = properties(sym).get("Value") ?? "";
+      if (op.fields.Value !== formerly)
+        noteDrawn(call, points, { name: op.fields.Value ?? "", isGlobal: true, formerly });
       noteMove(call, sym, sheet.file);
       call.drawn.push(...points);
     }

@@ -2,6 +2,8 @@
 // its names, so a label's text says little: wires, labels and the ports between sheets are followed to the nearest pin.
 // Buses are not followed.
 
+import { lastPart } from "@gavrovesk/protocol/text";
+import { hasMember } from "../buses.js";
 import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import {
   key,
@@ -19,7 +21,7 @@ import { joinedWith } from "../swap/connections.js";
 import { indexOf, isPower, joinsItself, type Label } from "../swap/sheetindex.js";
 import { type Call, type FoundPin, ownEntries, pinIds, sheetNow, stackOf } from "./call.js";
 import { WHERE_IT_LIES } from "./nets.js";
-import { onSegment } from "./wiring.js";
+import { onSegment, textOfLabel } from "./wiring.js";
 
 /** A label's text as KiCad's netlist spells it: a slash in it is not one between sheets. */
 export const netText = (text: string): string => text.replaceAll("/", "{slash}");
@@ -80,48 +82,109 @@ export function netAt(
   at: SheetPoint,
   { file = call.sheet.file, leftOut }: { file?: string; leftOut?: CstList } = {},
 ): string | undefined {
-  return netOrName(call, { file, path, spots: [at] }, leftOut) ?? undefined;
+  return netOrNames(call, { file, path, spots: [at] }, leftOut).net;
 }
 
-/** As `netAt`; null where the only names are such that KiCad's netlist has no net of them. */
-function netOrName(call: Call, from: Reach, leftOut?: CstList): string | null | undefined {
-  const names: string[] = [];
-  let isNamed = false;
+interface Lies {
+  net?: string | undefined;
+  /** Where there is no net: the names of global ones there, and the texts of other labels. */
+  names: string[];
+  labels: string[];
+}
+
+function netOrNames(call: Call, from: Reach, leftOut?: CstList): Lies {
+  const [names, labels]: [string[], string[]] = [[], []];
   for (const found of reachedFrom(call, from)) {
     if ("symbol" in found && found.symbol === leftOut) continue;
     if ("id" in found) {
-      if (call.nets.stays(found.id)) return call.nets.before.get(found.id);
-    } else {
-      isNamed = true;
-      if ("name" in found) names.push(found.name);
-    }
+      if (call.nets.stays(found.id)) return { net: call.nets.before.get(found.id), names, labels };
+    } else if ("name" in found) names.push(found.name);
+    else labels.push(found.label);
   }
-  return names.find((name) => isGlobalNet(call.nets.before, name)) ?? (isNamed ? null : undefined);
+  return { net: names.find((name) => isGlobalNet(call.nets.before, name)), names, labels };
 }
 
-/**
- * Notes what an item joins that is about to be drawn: the nets at some spots and, for a label or power symbol of all
- * sheets, that of its name.
- */
-export function noteDrawn(call: Call, spots: readonly SheetPoint[], name?: string): void {
+/** What an item that is drawn puts on a net. */
+interface Naming {
+  name: string;
+  /** Whether it names the net on all sheets. */
+  isGlobal: boolean;
+  /** The net that it is known to stand for. */
+  net?: string | undefined;
+  /** The name that it had before: where something else still says that one, the two are joined by accident. */
+  formerly?: string;
+}
+
+/** Notes what an item joins that is about to be drawn: the nets at some spots, and that of its own name. */
+export function noteDrawn(call: Call, spots: readonly SheetPoint[], naming?: Naming): void {
   // followed only when nets were joined, on the sheet as it is now
   const now = { ...call };
   const { file } = now.sheet;
+  const linked = ({ net, names, labels }: Lies): (string | null)[] => {
+    if (net !== undefined) return [net];
+    const isElsewhere = names.some((name) => wasGlobal(call, name)) || labels.some((label) => isOnBus(now, label));
+    return [...names, ...labels, ...(isElsewhere ? [null] : [])];
+  };
   for (const path of call.paths)
     call.links.push(() => {
-      const nets = new Set(spots.map((at) => netOrName(now, { file, path, spots: [at] })));
-      if (name !== undefined) nets.add(isGlobalNet(call.nets.before, netText(name)) ? netText(name) : null);
-      return new Set([...nets].filter((net) => net !== undefined));
+      if (naming?.formerly !== undefined)
+        for (const found of reachedFrom(call, { file, path, spots: [...spots] }))
+          if ("name" in found && found.name === netText(naming.formerly)) return new Set();
+      const link = new Set(spots.flatMap((at) => linked(netOrNames(now, { file, path, spots: [at] }))));
+      if (!naming) return link;
+      if (naming.net !== undefined) link.add(naming.net);
+      const text = netText(naming.name);
+      const own = { names: naming.isGlobal ? [text] : [], labels: [text] };
+      for (const net of isGlobalNet(call.nets.before, text) ? [text] : linked(own)) link.add(net);
+      return link;
     });
 }
+
+/** Whether a label or power symbol of all sheets had a name before the call. KiCad may call its net otherwise. */
+const wasGlobal = ({ project }: Call, name: string): boolean =>
+  [...project.sheets.values()].some((sheet) => {
+    const { labels, pins } = indexOf(sheet);
+    return (
+      labels.some((label) => label.kind === "global_label" && netText(label.name) === name) ||
+      pins.some(({ power, symbol }) => power && netText(properties(symbol).get("Value") ?? "") === name)
+    );
+  });
 
 /** Notes that what held the sheet together at some spots is being removed. */
 export function noteCut(call: Call, spots: readonly SheetPoint[], file = call.sheet.file): void {
   for (const path of call.project.instancePaths(file))
     for (const at of spots) {
-      const net = netOrName(call, { file, path, spots: [at] });
-      if (net !== undefined) call.nets.cut(net);
+      const { net, labels } = netOrNames(call, { file, path, spots: [at] });
+      const nets = net === undefined ? labels.flatMap((label) => netsOfBus(call, { file, path }, label)) : [net];
+      for (const each of nets) call.nets.cut(each);
     }
+}
+
+/** The nets that the label of a bus, or of one of its members, can hold together. */
+function netsOfBus(call: Call, { file, path }: Omit<Reach, "spots">, text: string): string[] {
+  const aliases = busAliases(call);
+  const isMember = isOnBus(call, text, file);
+  const isIt = (name: string) => (isMember && name === text) || hasMember(text, name, aliases);
+  // a member can have another name on the sheets that the bus leads to
+  const here = indexOf(sheetNow(call, file)).labels.filter(({ name }) => isIt(netText(name)));
+  return [
+    ...here.flatMap(({ at }) => netAt(call, path, at, { file }) ?? []),
+    ...[...call.nets.before.values()].filter((net) => net.includes("/") && isIt(lastPart(net))),
+  ];
+}
+
+/** Whether a sheet has a bus with a member of this name: a label alone joins it. */
+export function isOnBus(call: Call, name: string, file = call.sheet.file): boolean {
+  const sheet = sheetNow(call, file);
+  const aliases = busAliases(call);
+  const ports = sheet.sheets().flatMap(({ node }) => childrenOf(node, "pin").map(textOfLabel));
+  const texts = [...indexOf(sheet).labels.map((label) => label.name), ...ports];
+  return texts.some((text) => hasMember(text, name, aliases));
+}
+
+function busAliases({ project }: Call): Map<string, string[]> {
+  const drawn = [...project.sheets.values()].flatMap(({ root }) => childrenOf(root, "bus_alias"));
+  return new Map(drawn.map((alias) => [atomsOf(alias)[0] ?? "", atomsOf(child(alias, "members"))]));
 }
 
 /** Notes that a symbol is being moved or deleted, or gets another value. */

@@ -167,7 +167,10 @@ export interface Landing {
   net?: string | undefined;
 }
 
-/** The nets, by their names before the call, that one drawn item joins. Null is one that only KiCad can follow. */
+/**
+ * The nets that one drawn item joins at the points for which it was drawn: by their names before the call, or the text of
+ * a label that leads to no pin. Null is one that only KiCad can follow.
+ */
 export type Link = ReadonlySet<string | null>;
 
 export interface SheetEditResult {

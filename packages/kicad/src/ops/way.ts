@@ -3,14 +3,13 @@
 // is not: that is refused here.
 
 import { lastPart } from "@gavrovesk/protocol/text";
-import { hasMember } from "../buses.js";
-import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
+import { type CstList, childrenOf } from "../cst.js";
 import { EditError } from "../errors.js";
 import { instanceRefs, pointAt, type SheetPoint } from "../schematic.js";
 import { isGlobalNet } from "../sheetitems.js";
 import { indexOf, powerNamed } from "../swap/sheetindex.js";
 import { type Call, type Joined, lookUpPin, splitGiven } from "./call.js";
-import { currentNet, isLoose, labelsNamed, netAt, netText, reachedFrom } from "./trace.js";
+import { currentNet, isLoose, isOnBus, labelsNamed, netAt, netText, reachedFrom } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { LABELS, textOfLabel } from "./wiring.js";
 
@@ -108,15 +107,6 @@ function wayToKnown(call: Call, net: string, paths: readonly string[], global: b
   const member = memberHere(call, name, path) ?? portTo(call, name, path);
   if (member !== undefined) return { name: member, global, path, formerly: net, anyName: true };
   throw new EditError(`${net} has no pin on ${call.sheet.file}; connect on the sheet where it is drawn.`);
-}
-
-/** Whether the sheet has a bus with a member of this name: a label alone joins it. */
-function isOnBus({ sheet, project }: Call, name: string): boolean {
-  const drawn = [...project.sheets.values()].flatMap(({ root }) => childrenOf(root, "bus_alias"));
-  const aliases = new Map(drawn.map((alias) => [atomsOf(alias)[0] ?? "", atomsOf(child(alias, "members"))]));
-  const ports = sheet.sheets().flatMap(({ node }) => childrenOf(node, "pin").map(textOfLabel));
-  const texts = [...indexOf(sheet).labels.map((label) => label.name), ...ports];
-  return texts.some((text) => hasMember(text, name, aliases));
 }
 
 /**

@@ -3,6 +3,7 @@
 import type { EditExpectation, Link, SheetEditResult } from "@gavrovesk/kicad/ops";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
+import { lastPart } from "@gavrovesk/protocol/text";
 
 /** REF.PIN to the name of its net. */
 export const pinNets = ({ nets }: Netlist): Map<string, string> =>
@@ -53,8 +54,8 @@ export interface Verdict {
 }
 
 /**
- * Holds all pins that the operations left alone to how they were joined before. Wires, labels and junctions join on purpose
- * what they link, unless a pin landed there in the same call: that is more likely a slip.
+ * Holds all pins that the operations left alone to how they were joined before. What the call drew joins on purpose the nets
+ * at the points for which it was drawn, unless a pin landed there in the same call: that is more likely a slip.
  */
 export function judgeNets(
   before: Netlist,
@@ -74,29 +75,31 @@ export function judgeNets(
     note(joined, now, net, pin);
     note(parted, net, now, pin);
   }
-  // where a part landed, the pins that were connected stand for the net that was asked for: it may be new
-  const landedOn = new Set(landed.flatMap(({ pin, net }) => (pin.startsWith("#") || net === undefined ? [] : net)));
+  // the pins that were connected stand for the net that was asked for, where that is new
+  const names = new Set([...was.values()].map(lastPart));
   for (const [pin, now] of is) {
-    const asked = nets.stays(pin) ? undefined : nets.netOf(pin);
-    if (typeof asked === "string" && [...(joined.get(now)?.keys() ?? [])].some((net) => landedOn.has(net)))
-      note(joined, now, asked, pin);
+    const asked = nets.stays(pin) && !nets.hasJoined(was.get(pin) ?? "") ? undefined : nets.netOf(pin);
+    if (typeof asked === "string" && !names.has(lastPart(asked))) note(joined, now, asked, pin);
   }
 
   const verdict: Verdict = { unasked: [], asked: [] };
+  const old = pinNets(before);
   for (const [pin, [one, other]] of splitPins(after))
-    if (was.has(pin))
+    if (was.has(pin) || !old.has(pin))
       verdict.unasked.push(
         `this puts ${pin} on ${one} and on ${other}: the pin is drawn in several units of its part, and joins both`,
       );
   /** Nets that are joined by accident: what comes apart of them comes of that. */
   const met = new Set<string>();
-  const isNamed = (net: string) =>
-    nets.hasJoined(net) || landed.some((landing) => landing.net === net && landing.pin.startsWith("#"));
+  const isSupplied = (net: string) => landed.some((one) => one.net === net && /^#(?!FLG)/.test(one.pin));
+  const isNamed = (net: string) => nets.hasJoined(net) || isSupplied(net);
+  const isLinked = (net: string) => links().some((link) => link.has(net));
   for (const [net, group] of joined) {
     if (group.size < 2) continue;
     const counts = (old: string) => {
-      // a piece that was cut off may go on to another net
-      if (nets.isCut(old) && old !== net && parted.get(old)?.has(old)) return false;
+      // a piece that was cut off may go on to another net, where something leads it there
+      const isPiece = nets.isCut(old) && old !== net && parted.get(old)?.has(old);
+      if (isPiece && (isLinked(old) || isSupplied(old))) return false;
       // to connect one pin of an unnamed net connects them all, and a power symbol names it
       return !isUnnamed(old) || !isNamed(old);
     };
@@ -109,7 +112,7 @@ export function judgeNets(
       for (const old of group.keys()) met.add(old);
       const why = landing ? `, as ${landing.pin} lies on ${landing.on}` : "";
       verdict.unasked.push(
-        `this joins ${told.join(" and ")}${why}; to join them on purpose, draw a wire in a call of its own`,
+        `this joins ${told.join(" and ")}${why}; to join them on purpose, draw a wire from one to the other in a call of its own`,
       );
     }
   }
@@ -117,7 +120,7 @@ export function judgeNets(
     if (!nets.stays(pin) || nets.isCut(old)) continue;
     const landing = landed.find((one) => one.net === old);
     const told = `${pin}, which is marked as not connected, with ${others.join(" ")}`;
-    if (!landing && areLinked([old], links())) verdict.asked.push(`joined ${told}; delete its no-connect flag`);
+    if (!landing && isLinked(old)) verdict.asked.push(`joined ${told}; delete its no-connect flag`);
     else
       verdict.unasked.push(
         `this joins ${told}${landing ? `, as ${landing.pin} lies on ${landing.on}` : ""}; to join it on purpose, connect it by its name`,
@@ -126,7 +129,7 @@ export function judgeNets(
   for (const [net, group] of parted) {
     if (group.size < 2 || met.has(net)) continue;
     const told = [...group].map(([now, pin]) => (isUnconnected(now) ? pin : `${pin} (${now})`)).join(" and ");
-    if (nets.isCut(net) || nets.isCut(null)) verdict.asked.push(`parted ${net}: ${told}`);
+    if (nets.isCut(net)) verdict.asked.push(`parted ${net}: ${told}`);
     else {
       // a pin on a bus takes the bus apart
       const landing = landed.find((one) => one.net === undefined);
@@ -137,7 +140,7 @@ export function judgeNets(
     }
   }
   for (const { pin, from, to, net, isLost } of classChanges(before, after, (id) => nets.stays(id))) {
-    const isMeant = !isLost || nets.isCut(was.get(pin)!) || joined.get(net)!.size > 1;
+    const isMeant = !isLost || nets.isCut(was.get(pin)!) || (joined.get(net)?.size ?? 0) > 1;
     verdict[isMeant ? "asked" : "unasked"].push(
       isMeant
         ? `${net} is in the net class ${to} now, not ${from}`
@@ -165,11 +168,13 @@ export function classChanges(before: Netlist, after: Netlist, stays: (pin: strin
   const found = new Map<string, ClassChange>();
   for (const [pin, net] of is) {
     const formerly = was.get(pin);
-    if (formerly === undefined || !stays(pin) || (formerly !== net && !(isUnnamed(formerly) && isUnnamed(net))))
-      continue;
+    if (formerly === undefined || isUnconnected(formerly) || !stays(pin)) continue;
+    // a pin that went on to another net takes that one's class
+    if (formerly !== net && old.has(net) && !isUnnamed(net)) continue;
     const [from, to] = [old.get(formerly)!, now.get(net)!];
     if (from === to || found.has(net)) continue;
-    found.set(net, { pin, net, from, to, isLost: formerly === net && from !== DEFAULT && !to.includes(from) });
+    const isSame = formerly === net || (isUnnamed(net) && !isUnnamed(formerly));
+    found.set(net, { pin, net, from, to, isLost: isSame && from !== DEFAULT && !to.includes(from) });
   }
   return [...found.values()];
 }
@@ -194,18 +199,21 @@ function joinedFlags(before: Netlist, after: Netlist): { pin: string; old: strin
   });
 }
 
-/**
- * Whether drawn items join some nets: those with a name with each other, and an unnamed one with anything, as the call may
- * have connected what it was wired to.
- */
+/** Whether drawn items lead from one of some nets to all others. What only KiCad can follow leads to one more. */
 function areLinked(nets: readonly string[], links: readonly Link[]): boolean {
-  const named = nets.filter((net) => !isUnnamed(net));
-  const reached = new Set<string | null>(named.slice(0, 1));
-  // a set that grows while it is walked hands out its new members too
-  for (const net of reached) for (const link of links) if (link.has(net)) for (const other of link) reached.add(other);
-  return nets.every(
-    (net) => reached.has(net) || (isUnnamed(net) ? links.some((link) => link.has(net)) : reached.has(null)),
-  );
+  return nets.some((first) => {
+    const reached = new Set([first]);
+    const walked = new Set<Link>();
+    // a set that grows while it is walked hands out its new members too
+    for (const net of reached)
+      for (const link of links)
+        if (link.has(net)) {
+          walked.add(link);
+          for (const other of link) if (other !== null) reached.add(other);
+        }
+    const open = [...walked].filter((link) => link.has(null)).length;
+    return nets.filter((net) => !reached.has(net)).length <= open;
+  });
 }
 
 /** The pins that stand on two nets, which their part joins. */
