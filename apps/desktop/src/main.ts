@@ -81,7 +81,7 @@ function startHub(env: Env): Promise<string> {
   const ui = app.isPackaged ? join(process.resourcesPath, "ui") : ownFile("../../packages/ui/dist");
   const restarted = (url: string) => {
     state.hubUrl = url;
-    followHub();
+    void followHub();
   };
   const gaveUp = (title: string, message: string) => {
     // They ended with the hub, and no later look will say so.

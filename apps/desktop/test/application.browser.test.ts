@@ -103,10 +103,26 @@ test("shows the same place again after the hub was killed", async () => {
   const { projectId } = await app.ask("project.add", { root: scratch("project") });
   await app.click("Review");
   await expect.poll(() => app.page("location.hash")).toContain("s=review");
+  // The person has typed something, and would rather stay than lose it.
+  const typed = `typed = "Half a question"; addEventListener("beforeunload", (event) => event.preventDefault())`;
+  await app.main(
+    ({ electron }, code) => electron.BrowserWindow.getAllWindows()[0]!.webContents.executeJavaScript(code, true),
+    `${typed}; 0`,
+  );
+  const question = "You typed something that isn’t sent | It will be lost.";
+  await app.click("Quit Gavro Vesk");
+  await expect.poll(app.boxes).toEqual([question]);
+  const { pid } = app.hub()!;
+  process.kill(pid, "SIGKILL");
+  await expect.poll(() => app.hub()?.pid ?? pid).not.toBe(pid);
+  expect([await app.connected(), await app.page("typed")]).toEqual([origin, "Half a question"]);
+
   // As when its port has been taken.
+  await app.main(({ seen }) => Object.assign(seen, { press: "Leave" }).press);
   rmSync(join(app.userData, "hub.json"));
   process.kill(app.hub()!.pid, "SIGKILL");
   await app.connected((now) => now !== origin);
+  expect(app.boxes()).toEqual([question, question]);
   await expect.poll(() => app.page("location.hash")).toMatch(new RegExp(`p=${projectId}.*s=review`));
 });
 

@@ -56,6 +56,7 @@ export {
   Spinner,
   type Tone,
   UnsentContext,
+  useLeaveQuestion,
 } from "./kit/notices.js";
 export { Splitter } from "./kit/Splitter.js";
 export {

@@ -9,6 +9,7 @@ import { askToPair, type PairingLink, type RemoteRecord, reach, readRemote, refu
 import { relaunch } from "./quit.js";
 import { pinCertificates } from "./session.js";
 import { state, userFile } from "./state.js";
+import { mayLeavePage } from "./window.js";
 
 /** The page gets its answer before the application goes. */
 const RELAUNCH_MS = 300;
@@ -64,6 +65,7 @@ async function askWhatNow(hub: string, outcome: "refused" | "unreachable") {
 export async function pair(link: PairingLink, found: boolean): Promise<PairResult> {
   if (state.running.length > 0) return refusal("An agent is running on this computer. Stop it first.");
   if (!safeStorage.isEncryptionAvailable()) return refusal("This computer has no key store to keep the sign-in in.");
+  if (!(await mayLeavePage())) return refusal("Send what you typed first, or give it up.");
   // A session of its own, in memory: an earlier one remembers what it thought of this certificate under another pin.
   const network = session.fromPartition(randomUUID());
   pinCertificates(network, () => link);
@@ -79,7 +81,8 @@ export async function pair(link: PairingLink, found: boolean): Promise<PairResul
   return { ok: true, hub: paired.record.hub };
 }
 
-export function disconnect(): void {
+export async function disconnect(): Promise<void> {
+  if (!(await mayLeavePage())) return;
   forget();
   relaunch();
 }

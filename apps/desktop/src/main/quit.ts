@@ -22,7 +22,7 @@ export function mayQuit(): boolean {
 }
 
 export function quitUnasked(): void {
-  state.quitting = true;
+  state.quitting = state.leaving = true;
   app.quit();
 }
 

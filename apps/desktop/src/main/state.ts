@@ -27,6 +27,8 @@ export const state = {
   running: [] as HubStatus["running"],
   /** It is decided: no question is asked any more, and the hub's end is no death. */
   quitting: false,
+  /** The page isn't asked any more, either. */
+  leaving: false,
 };
 
 /** A file of the application's own, by its path from the top of its package. */

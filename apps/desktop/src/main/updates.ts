@@ -10,6 +10,7 @@ import type { AppUpdater } from "electron-updater";
 import { notify } from "./notify.js";
 import { mayQuit } from "./quit.js";
 import { NAME, state } from "./state.js";
+import { mayLeavePage } from "./window.js";
 
 const FIRST_CHECK_MS = 60_000;
 const CHECK_EVERY = 21_600_000;
@@ -43,11 +44,12 @@ export function checkForUpdates(asked = true): void {
 
 export async function restartToUpdate(): Promise<void> {
   // Asked here, since the updater starts the installer before it quits.
-  if (ready === null || !mayQuit()) return;
+  if (ready === null || !(await mayLeavePage()) || !mayQuit()) return;
+  state.leaving = true;
   // An install that fails leaves the application running.
   (await updater)
     ?.once("error", () => {
-      state.quitting = false;
+      state.quitting = state.leaving = false;
     })
     .quitAndInstall();
 }

@@ -6,7 +6,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { readObject } from "@gavrovesk/hub/files";
 import type { DesktopCommand } from "@gavrovesk/protocol/desktop";
 import { messageOf } from "@gavrovesk/protocol/text";
-import { app, BrowserWindow, screen, shell } from "electron";
+import { app, BrowserWindow, dialog, screen, shell } from "electron";
 import { type Bounds, onScreen } from "../bounds.js";
 import type { Channel } from "../channels.cjs";
 import { appIconFile } from "./icon.js";
@@ -50,6 +50,7 @@ export async function openWindow(): Promise<void> {
   pageReady = false;
   rememberBounds(window);
   keepOnHub(window);
+  askBeforeLeaving(window);
   window.once("ready-to-show", () => {
     if (snapshot || hidden) return;
     // Not sooner: maximizing shows a window.
@@ -65,10 +66,48 @@ export async function openWindow(): Promise<void> {
   if (snapshot) void takeSnapshot(window, snapshot);
 }
 
-/** Shows the same place of the page on the hub's new address. */
-export function followHub(): void {
-  if (win) void load(win, hashOf(win));
+/**
+ * The page connects to a restarted hub by itself, and holds what the person has in hand. Only where it can't, it is loaded
+ * anew, at the same place.
+ */
+export async function followHub(): Promise<void> {
+  const window = win;
+  if (!window) return;
+  const stays = sameOrigin(window.webContents.getURL(), state.hubUrl) && (await isRunning(window));
+  if (!stays && win === window) await load(window, hashOf(window));
 }
+
+/** The hub may have died while it sent the page. */
+const isRunning = async ({ webContents }: BrowserWindow): Promise<boolean> =>
+  !webContents.isCrashed() &&
+  webContents.executeJavaScript("document.getElementById('root').childElementCount > 0").catch(() => false);
+
+/**
+ * Asks the question that the page's end would bring, before something that can't be stopped any more once it has begun.
+ */
+export async function mayLeavePage(): Promise<boolean> {
+  if (!win || win.webContents.isCrashed()) return true;
+  const asked = `!dispatchEvent(new Event("beforeunload", { cancelable: true }))`;
+  return !(await win.webContents.executeJavaScript(asked)) || letGo();
+}
+
+/** Electron shows no box of its own, and would do nothing. */
+function askBeforeLeaving({ webContents }: BrowserWindow): void {
+  webContents.on("will-prevent-unload", (event) => {
+    if (state.leaving || letGo()) event.preventDefault();
+    else state.quitting = false;
+  });
+}
+
+const letGo = (): boolean =>
+  dialog.showMessageBoxSync({
+    type: "warning",
+    buttons: ["Stay", "Leave"],
+    defaultId: 0,
+    cancelId: 0,
+    message: "You typed something that isn’t sent",
+    detail: "It will be lost.",
+  }) === 1;
 
 export function showWindow(): void {
   if (!win) return void openWindow();

@@ -3,6 +3,7 @@
 import { messageOf } from "@gavrovesk/protocol/text";
 import { Component, createContext, type ReactNode, Suspense, useContext, useState } from "react";
 import { classes } from "./classes.js";
+import { useOnChange } from "./hooks.js";
 import { type GlyphKey, Icon } from "./icons.js";
 
 export type Tone = "ok" | "warn" | "error" | "info" | "accent";
@@ -57,17 +58,33 @@ export function ErrorNotice({ error, children }: { error: string | null | undefi
 /** Whether the person has typed something that is neither sent nor given up. It lives only as long as the page. */
 export const UnsentContext = createContext<() => boolean>(() => false);
 
-/** Loads the page anew, and asks first when something typed would go with it. */
+/** The person has been asked already. */
+let mayLeave = false;
+
+/** Has the browser ask, too, when the page is closed or loaded anew. */
+export function useLeaveQuestion(hasUnsent: () => boolean): void {
+  useOnChange("", () => {
+    const ask = (event: BeforeUnloadEvent) => !mayLeave && hasUnsent() && event.preventDefault();
+    addEventListener("beforeunload", ask);
+    return () => removeEventListener("beforeunload", ask);
+  });
+}
+
+/** Loads the page anew, and asks first when something typed would go with it: not every browser does. */
 export function ReloadButton() {
   const hasUnsent = useContext(UnsentContext);
   const [asking, setAsking] = useState(false);
+  const reload = () => {
+    mayLeave = true;
+    location.reload();
+  };
   return (
     <>
       {asking && <span>What you typed and have not sent will be lost.</span>}
       <button
         type="button"
         className={classes("button sm", asking && "danger")}
-        onClick={() => (!asking && hasUnsent() ? setAsking(true) : location.reload())}
+        onClick={() => (!asking && hasUnsent() ? setAsking(true) : reload())}
       >
         {asking ? "Reload anyway" : "Reload"}
       </button>

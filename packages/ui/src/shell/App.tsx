@@ -15,6 +15,7 @@ import {
   Splitter,
   Tooltips,
   UnsentContext,
+  useLeaveQuestion,
   useOnChange,
   useStable,
 } from "../kit.js";
@@ -46,6 +47,7 @@ export function App() {
   useUnfoldForDrafts(shell);
   useReportedView(shell);
   useOnChange("", watchPresses);
+  useLeaveQuestion(shell.hasUnsent);
   const desk = useDeskContext(shell);
 
   if (locked) return <LockedScreen />;

@@ -118,6 +118,14 @@ test("views, texts and questions are as they were left, and an agent's pointer o
   await stage(page, "Parts").click();
   await page.getByRole("main").getByRole("button", { name: "U1", exact: true }).first().click();
   await expect.poll(() => message(page, "Chat about U1").inputValue()).toBe("Does it need a pull");
+
+  // The browser asks before it goes with the page.
+  const asked = page.waitForEvent("dialog");
+  await page.evaluate("void setTimeout(() => location.reload())");
+  const question = await asked;
+  expect(question.type()).toBe("beforeunload");
+  await question.dismiss();
+  expect(await message(page, "Chat about U1").inputValue()).toBe("Does it need a pull");
 });
 
 test("half-filled forms of the Brief stay when an agent points elsewhere and others change the items", async () => {
