@@ -31,7 +31,9 @@ test("the person never conflicts with themselves, and decides where they do with
   await page.keyboard.type("Power\n");
   await text.fill("From USB.");
   await noteIs({ text: "From USB." });
+  await page.getByText("Saved", { exact: true }).waitFor();
   await field(notes, "Title").fill("Power budget");
+  await page.getByText("Unsaved", { exact: true }).waitFor();
   await text.fill("From USB-C.");
   await noteIs({ title: "Power budget", text: "From USB-C." });
 

@@ -80,12 +80,13 @@ test("what was typed while the hub was away is sent when it is back, and a refus
 });
 
 test("a title typed earlier is sent on the revision it was typed on, raised by the person's own edits", async () => {
-  const { editing, sent, answer, prose, close } = openNote();
-  editing.kept = true;
+  const { doc, editing, sent, answer, prose, close } = openNote();
+  editing.titled(true);
   prose.type("One");
   await answer({ ok: true, rev: 2 });
   close();
   await vi.runAllTimersAsync();
+  expect(doc.state.saving).toBe("unsaved");
   editing.join(7, () => {});
   void editing.send((base) => ({ op: "note", id: "power", title: "Budget", base }));
   await vi.runAllTimersAsync();

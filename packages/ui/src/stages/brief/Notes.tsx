@@ -3,8 +3,8 @@
 import { isBriefSlug } from "@gavrovesk/protocol/brief";
 import type { BriefNote } from "@gavrovesk/protocol/brief/document";
 import { MarkdownText } from "../../chat/MarkdownText.js";
-import { useTyped } from "../../desk.js";
-import { useOnChange } from "../../kit.js";
+import { type Typed, useTyped } from "../../desk.js";
+import { useOnChange, useStable } from "../../kit.js";
 import { useBrief } from "./context.js";
 import { BriefField, ConfirmRemove, ItemEditor, ProseEditor, useFields, useItemEditing } from "./editors.js";
 import { AddButton, AuthorLine, BriefSection, SectionButton, useItemPlace } from "./items.js";
@@ -63,11 +63,17 @@ function NoteItem(props: { note: BriefNote; editing: boolean; onEdit(): void; on
   const { id } = note;
   const { brief } = useBrief();
   const removed = !brief.notes.some((note) => note.id === id);
+  // Null while nothing is typed: passing through the field must not send the old title over one that was changed elsewhere.
+  const title = useTyped<string | null>(`note title ${id}`, null);
+  const close = () => {
+    if (removed) title.done();
+    onClose();
+  };
   return (
     <div {...useItemPlace(id, "card brief-note")}>
       <header className="row">
         {editing && !removed ? (
-          <NoteTitleEditor note={note} onEnd={onClose} />
+          <NoteTitleEditor note={note} title={title} onEnd={onClose} />
         ) : (
           <>
             <h4>{note.title}</h4>
@@ -84,7 +90,7 @@ function NoteItem(props: { note: BriefNote; editing: boolean; onEdit(): void; on
           again={removed && ((text) => ({ op: "note", id, title: note.title, text }))}
           label="Note"
           rows={8}
-          onClose={onClose}
+          onClose={close}
         />
       ) : (
         // biome-ignore lint/a11y/noStaticElementInteractions: a short cut to the Edit button
@@ -97,26 +103,29 @@ function NoteItem(props: { note: BriefNote; editing: boolean; onEdit(): void; on
   );
 }
 
-function NoteTitleEditor({ note, onEnd }: { note: BriefNote; onEnd(): void }) {
+function NoteTitleEditor(props: { note: BriefNote; title: Typed<string | null>; onEnd(): void }) {
+  const { note, onEnd } = props;
   const { id } = note;
-  // Null while nothing is typed: passing through the field must not send the old title over one that was changed elsewhere.
-  const { value: typed, changed, set: setTyped, done } = useTyped<string | null>(`note title ${id}`, null);
+  const { value: typed, changed, set: setTyped, done } = props.title;
   const editing = useItemEditing(id, note.rev, () => {
     done();
     onEnd();
   });
-  useOnChange(changed, () => {
-    editing.kept = changed;
-  });
-  const leave = async () => {
+  useOnChange(changed, () => editing.titled(changed));
+  const leave: () => Promise<void> = useStable(async () => {
     const title = typed?.trim();
     if (title && title !== note.title) {
-      const { saved } = await editing.send((base) => ({ op: "note", id, title, base }));
+      const { saved, away } = await editing.send((base) => ({ op: "note", id, title, base }));
+      editing.doc.sendLater(`${id} title`, away ? leave : null);
       if (!saved) return;
       await editing.doc.reading;
     }
-    setTyped((now) => (now === typed ? null : now));
-  };
+    setTyped((now) => {
+      if (now !== typed) return now;
+      editing.titled(false);
+      return null;
+    });
+  });
   return (
     <>
       <input

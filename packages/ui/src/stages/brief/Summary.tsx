@@ -29,12 +29,11 @@ function TitleEditor({ title, projectName, onDone }: { title: string; projectNam
   const [busy, setBusy] = useState(false);
   const close = () => {
     done();
+    editing.titled(false);
     onDone();
   };
   const editing = useItemEditing("summary", brief.summary.rev, close);
-  useOnChange(changed, () => {
-    editing.kept = changed;
-  });
+  useOnChange(changed, () => editing.titled(changed));
   const save = async () => {
     if (busy) return;
     setBusy(true);

@@ -19,8 +19,7 @@ export class ItemEditing {
   readonly doc: BriefDocument;
   readonly id: string;
   base = 0;
-  /** Something typed on `base` waits for its editor to come back. */
-  kept = false;
+  #titled = false;
   readonly #editors = new Set<{ onEnd(): void }>();
   #queue: Promise<unknown> = Promise.resolve();
   #waiting = 0;
@@ -32,13 +31,19 @@ export class ItemEditing {
     this.id = id;
   }
 
+  /** Says whether a title is typed on `base` that is not saved. It stays when its editor goes. */
+  titled(on: boolean): void {
+    this.#titled = on;
+    this.doc.dirty(`${this.id} title`, on);
+  }
+
   /**
    * @param rev the item's revision as this editor shows it
    * @param onEnd the item was removed, or the person took the other side of a conflict: the editor must close
    * @returns how to leave
    */
   join(rev: number, onEnd: () => void): () => void {
-    if (this.#editors.size === 0 && this.#waiting === 0 && !this.kept) this.base = rev;
+    if (this.#editors.size === 0 && this.#waiting === 0 && !this.#titled) this.base = rev;
     const editor = { onEnd };
     this.#editors.add(editor);
     return () => this.#editors.delete(editor);
@@ -81,7 +86,7 @@ export class ItemEditing {
 
   #end(): void {
     this.#ends++;
-    this.kept = false;
+    this.titled(false);
     writeBriefDraft(this.doc.projectId, this.id, null);
     this.doc.dirty(this.id, false);
     for (const { onEnd } of this.#editors) onEnd();
