@@ -1,7 +1,17 @@
 // What a person has in hand, which outlives the views that show it.
 
 export { Desk } from "./desk/desk.js";
-export { CommitTextField, FieldScope, FieldView, NumberField, type NumberFieldProps, useHold } from "./desk/fields.js";
+export {
+  CommitTextField,
+  FieldScope,
+  FieldView,
+  NumberField,
+  type NumberFieldProps,
+  useAddition,
+  useFieldTyped,
+  useHold,
+  useRemovals,
+} from "./desk/fields.js";
 export {
   DeskContext,
   type DeskContextValue,

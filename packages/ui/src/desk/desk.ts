@@ -40,6 +40,10 @@ export class Desk {
     if (this.#values.delete(subject)) this.#tell();
   }
 
+  dropAll(isMeant: (subject: string) => boolean): void {
+    for (const subject of [...this.#values.keys()].filter(isMeant)) this.drop(subject);
+  }
+
   /** An object that tells its own changes. */
   own<Thing>(subject: string, make: () => Thing): Thing {
     if (!this.#owned.has(subject)) this.#owned.set(subject, make());

@@ -2,24 +2,24 @@
 // what would use it does nothing but say so until it is corrected.
 
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from "react";
-import { TextField, type TextFieldProps } from "../kit.js";
+import { TextField, type TextFieldProps, useOnChange } from "../kit.js";
 import { parseNumber } from "../lib/numbers.js";
-import { useOwned, useTyped, useWork } from "./hooks.js";
+import { type Typed, useDesk, useOwned, useTyped, useWork } from "./hooks.js";
 
 /** Fields that are out of sight together, and then still count. */
 interface View {
   gone: boolean;
-  /** End the holds that were left behind. */
-  releases: (() => void)[];
+  /** Ends what its fields left behind. */
+  left: (() => void)[];
 }
 
 interface Scope {
   name: string;
   usedBy: string;
-  view: View;
+  view: View | null;
 }
 
-const ScopeContext = createContext<Scope>({ name: "", usedBy: "", view: { gone: false, releases: [] } });
+const ScopeContext = createContext<Scope>({ name: "", usedBy: "", view: null });
 
 interface FieldScopeProps {
   /** Tells its fields from those of other scopes; within one, their labels differ. */
@@ -39,8 +39,8 @@ export function FieldScope({ name, usedBy, children }: FieldScopeProps) {
 }
 
 /**
- * The scope of a tab, a fold or a drawer. What its fields hold back stays so when it is closed; a field that goes by itself,
- * with what it is about, holds back nothing any more.
+ * The scope of a tab, a fold or a drawer. When it is closed, its fields' texts stay, and so does what they hold back. A
+ * field that goes by itself, with what it is about, leaves neither.
  */
 export const FieldView = ({ children, ...scope }: FieldScopeProps) => (
   <FieldScope key={scope.name} {...scope}>
@@ -50,12 +50,12 @@ export const FieldView = ({ children, ...scope }: FieldScopeProps) => (
 
 function ViewScope({ children }: { children: ReactNode }) {
   const outer = useContext(ScopeContext);
-  const view = useOwned<View>(`fields${outer.name}`, () => ({ gone: false, releases: [] }));
+  const view = useOwned<View>(`fields${outer.name}`, () => ({ gone: false, left: [] }));
   const scope = useMemo(() => ({ ...outer, view }), [outer, view]);
   // React calls this after the fields' effects when they come, and before theirs when all go.
   useEffect(() => {
     view.gone = false;
-    for (const release of view.releases.splice(0)) release();
+    for (const end of view.left.splice(0)) end();
     return () => {
       view.gone = true;
     };
@@ -65,15 +65,64 @@ function ViewScope({ children }: { children: ReactNode }) {
 
 const useScopeWork = () => useWork(useContext(ScopeContext).usedBy);
 
-/** While there is a reason, what uses the scope's fields does nothing but tell it. */
-export function useHold(reason: string | null | false): void {
+/**
+ * While there is a reason, what uses the scope's fields does nothing but tell it.
+ * @param action the label of the only one that uses them
+ */
+export function useHold(reason: string | null | false, action?: string): void {
   const { view } = useContext(ScopeContext);
   const { queue } = useScopeWork();
   useEffect(() => {
     if (!reason) return;
-    const release = queue.hold(reason);
-    return () => (view.gone ? void view.releases.push(release) : release());
-  }, [queue, reason, view]);
+    const release = queue.hold(reason, action);
+    return () => (view?.gone ? void view.left.push(release) : release());
+  }, [queue, reason, action, view]);
+}
+
+/** `useTyped` for a field of the scope, by its label. */
+export function useFieldTyped<Value>(label: string, start: Value): Typed<Value> {
+  const { name, view } = useContext(ScopeContext);
+  const { desk } = useDesk();
+  const subject = `field${name} ${label}`;
+  const typed = useTyped(subject, start);
+  useEffect(() => {
+    const giveUp = () => desk.shows(subject) || desk.drop(subject);
+    return () => void (view && (view.gone ? view.left.push(giveUp) : giveUp()));
+  }, [desk, subject, view]);
+  return typed;
+}
+
+/**
+ * Gives up what was typed about things that have been removed.
+ * @param kind how the names of their scopes begin
+ * @param there those names as they are now, null while nobody knows
+ */
+export function useRemovals(kind: string, there: readonly string[] | null): void {
+  const { desk } = useDesk();
+  useOnChange(there?.join("\n"), () => {
+    const isThere = (subject: string) => there!.some((name) => subject.startsWith(`field ${name} `));
+    if (there) desk.dropAll((subject) => subject.startsWith(`field ${kind}`) && !isThere(subject));
+  });
+}
+
+/**
+ * A text that a button adds to a list. It stays until the list is saved; until somebody adds it, it holds back what uses
+ * the list.
+ * @param send answers whether it went through
+ * @param action as `useHold` takes it
+ */
+export function useAddition(label: string, send: (text: string) => Promise<boolean>, action?: string) {
+  const { value, set } = useFieldTyped(label, "");
+  const [sent, setSent] = useState<string | null>(null);
+  const text = value.trim();
+  useHold(text && value !== sent && `${label}: “${text}” is not added.`, action);
+  const add = async () => {
+    if (!text) return;
+    setSent(value);
+    if (await send(text)) set((now) => (now === value ? "" : now));
+    setSent(null);
+  };
+  return { value, set, add };
 }
 
 interface TypedText {
@@ -96,8 +145,7 @@ type CommitTextFieldProps = Omit<TextFieldProps, "onChange"> & {
  * until it is saved, whatever arrives meanwhile; then the field shows `value` again.
  */
 export function CommitTextField({ value, check, onChange, ...field }: CommitTextFieldProps) {
-  const { name } = useContext(ScopeContext);
-  const { value: typed, set: setTyped } = useTyped<TypedText | null>(`field${name} ${field.label}`, null);
+  const { value: typed, set: setTyped } = useFieldTyped<TypedText | null>(field.label, null);
   const { save } = useScopeWork();
   const sent = useRef<TypedText>(null);
   // A text that is found again was never left, so it was never sent.

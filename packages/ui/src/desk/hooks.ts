@@ -19,7 +19,7 @@ export const DeskContext = createContext<DeskContextValue | null>(null);
 /** The stage's area; the agent pane is outside it. */
 export const StageContext = createContext(false);
 
-const useDesk = (): DeskContextValue => useContext(DeskContext)!;
+export const useDesk = (): DeskContextValue => useContext(DeskContext)!;
 
 /** `useState` that outlives the view: which tab is open, what is picked. */
 export function useKept<State>(subject: string, start: State | (() => State)) {

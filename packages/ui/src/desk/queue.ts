@@ -26,7 +26,7 @@ export class WorkQueue {
   #last: Promise<unknown> = Promise.resolve();
   #locks = 0;
   #refusedAt = 0;
-  readonly #holds = new Set<{ reason: string }>();
+  readonly #holds = new Set<{ reason: string; action: string | undefined }>();
 
   constructor(changed: () => void) {
     this.#changed = changed;
@@ -53,9 +53,12 @@ export class WorkQueue {
     return this.#refusedAt <= since;
   }
 
-  /** Until the function that it answers is called, `run` does nothing but tell the reason. */
-  hold(reason: string): () => void {
-    const hold = { reason };
+  /**
+   * Until the function that it answers is called, `run` does nothing but tell the reason.
+   * @param action the label of the only one that is held back
+   */
+  hold(reason: string, action?: string): () => void {
+    const hold = { reason, action };
     this.#holds.add(hold);
     return () => {
       this.#holds.delete(hold);
@@ -78,7 +81,7 @@ export class WorkQueue {
       const refusedMeanwhile = this.#refusedAt > since || (await ready) === false;
       try {
         if (refusedMeanwhile && !saves) return false;
-        const [held] = saves ? [] : this.#holds;
+        const held = !saves && [...this.#holds].find(({ action = label }) => action === label);
         if (held) throw new Error(held.reason);
         if (!refusedMeanwhile) this.#set({ error: null });
         relabel(label);

@@ -146,6 +146,17 @@ test("a feed and an antenna are solved, and the tuning is applied beside the boa
   await button(page, "Run").click();
   await page.getByRole("alert").getByText("The band’s Stop must be above its Start.").waitFor();
   expect([await field(page, "Stop").inputValue(), await results()]).toEqual(["1000", before]);
+  // Nor does it pass for a whole band when somebody else changes the other end.
+  const lower = [{ name: "ISM", start: 902e6, stop: 928e6 }];
+  await ask("sim.edit", { projectId, ops: [{ op: "set", id: "RF-1", patch: { bands: lower } }] });
+  await page.getByText("902–928 MHz").first().waitFor({ state: "attached" });
+  await button(page, "Run").click();
+  await button(page, "Run").and(page.locator(":enabled")).waitFor();
+  expect([await field(page, "Start").inputValue(), await results()]).toEqual(["2400", before]);
+  await combo(page, "Band").selectOption("2400–2483.5 MHz");
+  await page.getByRole("alert").waitFor({ state: "detached" });
+  await combo(page, "Band").selectOption("Custom");
+  await expect.poll(() => field(page, "Stop").inputValue()).toBe("2483.5");
 
   const bands = [{ name: "ISM", start: 2400e6, stop: 2483.5e6 }];
   const rf = { name: "Whip", net: "/ANT", sweep: { start: 2e9, stop: 3e9 }, bands };

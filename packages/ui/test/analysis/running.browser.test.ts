@@ -72,6 +72,17 @@ test("a thermal case is solved with the power that was typed last, and its failu
     .waitFor();
   await button(page, "Dismiss").click();
   await page.getByRole("alert").waitFor({ state: "detached" });
+
+  // What is typed keeps the page, until what it is about is removed.
+  const mayLeave = () => page.evaluate(() => dispatchEvent(new Event("beforeunload", { cancelable: true })));
+  await field(page, "XX1 power").fill("x");
+  expect(await mayLeave()).toBe(false);
+  await ask("sim.edit", { projectId, ops: [{ op: "set", id: "TH-2", patch: { power: [] } }] });
+  await expect.poll(mayLeave).toBe(true);
+  await field(page, "Ambient").fill("x");
+  expect(await mayLeave()).toBe(false);
+  await ask("sim.edit", { projectId, ops: [{ op: "remove", id: "TH-2" }] });
+  await expect.poll(mayLeave).toBe(true);
 });
 
 test("a half-filled bench outlasts another tab and an agent's pointer, and Run saves it first", async () => {

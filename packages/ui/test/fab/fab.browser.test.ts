@@ -131,6 +131,14 @@ test("order files are written with what was just typed, and never after it was r
   await button(page, "Add").click();
   await expect.poll(async () => (await outputs()).rotations).toEqual({ Mine: 180, Agents: 90, "/QF/": 180 });
 
+  // One that is typed and not added would be missing in the files.
+  await field(page, "Footprint").fill("R");
+  await button(page, "Write").click();
+  await page.getByRole("alert").getByText("Footprint: “R” is not added.").waitFor();
+  expect([await field(page, "Footprint").inputValue(), existsSync(join(root, "fab"))]).toEqual(["R", false]);
+  await field(page, "Footprint").fill("");
+  await page.getByRole("alert").waitFor({ state: "detached" });
+
   // The settings can't be written, and the click is as slow as a hand's.
   await idle(page);
   await field(page, "Leave off").fill("C1");

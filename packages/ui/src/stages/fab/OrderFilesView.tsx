@@ -7,7 +7,7 @@ import type { FabRule, OrderFilesResult, OrderTarget, OutputsPatch } from "@gavr
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { type MouseEvent, useRef } from "react";
 import { useAsk, useClient } from "../../client.js";
-import { CommitTextField, useKept, useTyped, type Work } from "../../desk.js";
+import { CommitTextField, useAddition, useKept, useTyped, type Work } from "../../desk.js";
 import { ErrorNotice, Icon, IconButton, Segmented, TextField } from "../../kit.js";
 import { leftOffByReason } from "../../lib/fab/order.js";
 import { splitLinks } from "../../lib/text.js";
@@ -138,21 +138,20 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
   );
 }
 
-function RotationAddRow({ onAdd }: { onAdd(footprint: string, degrees: number): void }) {
-  const { value: footprint, set: setFootprint } = useTyped("rotation footprint", "");
+function RotationAddRow({ onAdd }: { onAdd(footprint: string, degrees: number): Promise<boolean> }) {
   const [degrees, setDegrees] = useKept("rotation degrees", "180");
+  const footprint = useAddition("Footprint", (name) => onAdd(name, Number(degrees)), "Writing");
   return (
     <form
       className="wide new-rotation"
       onSubmit={(event) => {
         event.preventDefault();
-        onAdd(footprint.trim(), Number(degrees));
-        setFootprint("");
+        void footprint.add();
       }}
     >
-      <TextField bare mono label="Footprint" placeholder="Footprint" value={footprint} onChange={setFootprint} />
+      <TextField bare mono label="Footprint" placeholder="Footprint" value={footprint.value} onChange={footprint.set} />
       <TextField bare label="Degrees" unit="°" value={degrees} onChange={setDegrees} />
-      <button type="submit" className="button" disabled={!footprint.trim() || !Number.isFinite(Number(degrees))}>
+      <button type="submit" className="button" disabled={!footprint.value.trim() || !Number.isFinite(Number(degrees))}>
         Add
       </button>
     </form>

@@ -11,7 +11,7 @@ import { useState } from "react";
 import { useEmStatus } from "../../analysis/em/status.js";
 import { StackupLine } from "../../analysis/stackup.js";
 import { useAsk, useCan, useClient, useSnapshot } from "../../client.js";
-import { useRequest, useWork } from "../../desk.js";
+import { useRemovals, useRequest, useWork } from "../../desk.js";
 import { ErrorNotice, Icon, Loading, Notice, Segmented, Spinner, StageBar, useOnChange, useStable } from "../../kit.js";
 import type { SimulateStageProps } from "../inputs.js";
 import { BenchesPane } from "./benches/BenchesPane.js";
@@ -100,6 +100,7 @@ export function SimulateStage(props: SimulateStageProps) {
   const board = { pcb, pcbVersion, stackupLine, onPicked: drawer.showSetup };
   const invalid = read.answer?.invalid;
   const setups = read.answer ? TABS.flatMap(({ list }): readonly { id: string }[] => read.answer!.doc[list]) : [];
+  useRemovals("setup ", read.answer && !invalid ? setups.map(({ id }) => `setup ${id}`) : null);
 
   return (
     <>

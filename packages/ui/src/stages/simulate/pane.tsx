@@ -125,7 +125,7 @@ const solveOf = (setupId: string | undefined) => `solve ${setupId}`;
 
 /** Round the fields of a setup, which its solve uses. */
 export const SetupFields = ({ of, children }: { of: string; children: ReactNode }) => (
-  <FieldView name={of} usedBy={solveOf(of)}>
+  <FieldView name={`setup ${of}`} usedBy={solveOf(of)}>
     {children}
   </FieldView>
 );

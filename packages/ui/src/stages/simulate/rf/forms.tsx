@@ -5,8 +5,8 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import { RF_MARGIN } from "@gavrovesk/protocol/sim";
 import type { RfBand, RfFields, RfMatch, RfSetup } from "@gavrovesk/protocol/sim/document";
-import { CommitTextField, FieldScope, FieldView, NumberField, useHold, useKept, useTyped } from "../../../desk.js";
-import { Collapsed, Field, Segmented, Select, SelectField, useDesign } from "../../../kit.js";
+import { CommitTextField, FieldScope, FieldView, NumberField, useFieldTyped, useHold, useKept } from "../../../desk.js";
+import { Collapsed, Field, Segmented, Select, SelectField, useDesign, useOnChange } from "../../../kit.js";
 import {
   bandPreset,
   bandRange,
@@ -84,8 +84,10 @@ export function SubjectForm(props: SubjectProps) {
 function EndPads({ setup, set, model, net }: SubjectProps & { net: string }) {
   const nodes = useDesign().index?.nets.get(net)?.nodes ?? [];
   const pads = model?.pads ?? nodes.map(({ ref, pin }) => `${ref}.${pin}`).sort(naturalOrder);
-  const { value: pending, set: setPending } = useTyped<string[] | null>(`${setup.id} ends on ${net}`, null);
+  const { value: pending, set: setPending } = useFieldTyped<string[] | null>(`ends on ${net}`, null);
   useHold(pending && "Choose both ends of the line first.");
+  // Somebody else may choose them meanwhile.
+  useOnChange(setup.ends?.join(), () => setup.ends && setPending(null));
   const ports = model?.ports?.length === 2 ? model.ports.map(({ pad }) => pad) : null;
   const ends: readonly string[] = setup.ends ?? pending ?? ports ?? ["", ""];
   const choose = (end: number, pad: string) => {
@@ -125,12 +127,15 @@ const BAND_CHOICES = [
 ];
 
 function Bands({ setup: { id, bands }, set }: FormProps) {
-  const [custom, setCustom] = useKept(`${id} custom band`, false);
-  const choice = custom ? "custom" : (bandPreset(bands) ?? (bands.length > 0 ? "custom" : ""));
-  const choose = (id: string) => {
-    const preset = RF_BAND_PRESETS.find((one) => one.id === id);
-    setCustom(!preset);
-    if (preset) void set(() => ({ bands: preset.bands, sweep: null }));
+  /** A preset only until it is saved. */
+  const [chosen, setChosen] = useKept<string | null>(`${id} chosen band`, null);
+  const choice = chosen ?? bandPreset(bands) ?? (bands.length > 0 ? "custom" : "");
+  const choose = async (next: string) => {
+    setChosen(next);
+    const preset = RF_BAND_PRESETS.find(({ id }) => id === next);
+    if (!preset) return;
+    await set(() => ({ bands: preset.bands, sweep: null }));
+    setChosen((now) => (now === next ? null : now));
   };
   return (
     <>
@@ -141,7 +146,6 @@ function Bands({ setup: { id, bands }, set }: FormProps) {
           <FieldScope key={at} name={`band ${at}`}>
             <BandFields
               band={band}
-              subject={`${id} band ${at}`}
               save={(next) => set(({ bands }) => ({ bands: replaceAt(bands, at, next), sweep: null }))}
             />
           </FieldScope>
@@ -150,21 +154,31 @@ function Bands({ setup: { id, bands }, set }: FormProps) {
   );
 }
 
-function BandFields(props: { subject: string; band: RfBand | undefined; save(band: RfBand): Promise<boolean> }) {
-  const { subject, band, save } = props;
-  const saved = { start: toMhz(band?.start), stop: toMhz(band?.stop) };
-  const { value: typed, set: setTyped } = useTyped<Partial<typeof saved> | null>(subject, null);
-  const shown = { ...saved, ...typed };
-  const reversed = shown.start !== null && shown.stop !== null && shown.stop <= shown.start;
-  const half = typed !== null && (shown.start === null || shown.stop === null);
-  useHold(reversed ? "The band’s Stop must be above its Start." : half && "The band needs its Start and its Stop.");
-  const change = async (patch: Partial<typeof saved>) => {
-    const next = { ...typed, ...patch };
-    const { start, stop } = { ...saved, ...next };
+interface BandEnds {
+  start: number | null;
+  stop: number | null;
+}
+
+const isHalf = ({ start, stop }: BandEnds) => start === null || stop === null;
+const isReversed = ({ start, stop }: BandEnds) => start !== null && stop !== null && stop <= start;
+
+function BandFields({ band, save }: { band: RfBand | undefined; save(band: RfBand): Promise<boolean> }) {
+  const saved: BandEnds = { start: toMhz(band?.start), stop: toMhz(band?.stop) };
+  // Both ends: one that is typed and one that others change meanwhile would pass for a band that nobody has saved.
+  const { value: typed, set: setTyped } = useFieldTyped<BandEnds | null>("ends", null);
+  const shown = typed ?? saved;
+  const fault = isReversed(shown)
+    ? "The band’s Stop must be above its Start."
+    : typed && isHalf(typed) && "The band needs its Start and its Stop.";
+  useHold(fault);
+  const change = async (patch: Partial<BandEnds>) => {
+    const next = { ...shown, ...patch };
     setTyped(next);
-    if (start === null || stop === null || stop <= start) return true;
-    const done = (start === saved.start && stop === saved.stop) || (await save(bandRange(start, stop)));
-    if (done) setTyped((now) => (now === next ? null : now));
+    if (isHalf(next) || isReversed(next)) return true;
+    const same = next.start === saved.start && next.stop === saved.stop;
+    const done = same || (await save(bandRange(next.start!, next.stop!)));
+    // A refused end stays in its field.
+    setTyped((now) => (now !== next ? now : !done && fault ? typed : null));
     return done;
   };
   return (
@@ -183,7 +197,7 @@ function BandFields(props: { subject: string; band: RfBand | undefined; save(ban
         unit="MHz"
         min={0.001}
         value={shown.stop}
-        aria-invalid={reversed || undefined}
+        aria-invalid={isReversed(shown) || undefined}
         onChange={(stop) => change({ stop })}
       />
     </div>

@@ -3,7 +3,7 @@
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { ThermalCase } from "@gavrovesk/protocol/sim/document";
 import { useId, useMemo } from "react";
-import { NumberField, useTyped } from "../../../desk.js";
+import { NumberField, useAddition } from "../../../desk.js";
 import { IconButton, RefChip, TextField, useDesign } from "../../../kit.js";
 import { powerText } from "../../../lib/sim/thermal.js";
 import type { PaneProps } from "../pane.js";
@@ -14,7 +14,6 @@ export function PowerTable({ shown, edit }: Pick<PaneProps, "edit"> & { shown: T
   const { index } = useDesign();
   const refs = useMemo(() => [...(index?.parts.keys() ?? [])].sort(naturalOrder), [index]);
   const suggestions = useId();
-  const { value: typed, set: setTyped } = useTyped(`part for ${shown.id}`, "");
 
   // The list is sent whole.
   const change = (make: (power: Power) => Power) =>
@@ -25,14 +24,12 @@ export function PowerTable({ shown, edit }: Pick<PaneProps, "edit"> & { shown: T
     });
   const set = (ref: string, patch: Partial<Power[number]>) =>
     change((power) => power.map((row) => (row.ref === ref ? { ...row, ...patch } : row)));
-  const add = () => {
-    const ref = typed.trim().toUpperCase();
-    setTyped("");
-    if (ref)
-      void change((power) =>
-        power.some((row) => row.ref === ref) ? power : [...power, { ref, watts: 0, thetaJB: null }],
-      );
-  };
+  const part = useAddition("Part", (text) => {
+    const ref = text.toUpperCase();
+    return change((power) =>
+      power.some((row) => row.ref === ref) ? power : [...power, { ref, watts: 0, thetaJB: null }],
+    );
+  });
 
   return (
     <table className="table dense power">
@@ -93,11 +90,11 @@ export function PowerTable({ shown, edit }: Pick<PaneProps, "edit"> & { shown: T
                 label="Part"
                 placeholder="Part"
                 list={suggestions}
-                value={typed}
-                onChange={setTyped}
-                onKeyDown={({ key }) => key === "Enter" && add()}
+                value={part.value}
+                onChange={part.set}
+                onKeyDown={({ key }) => key === "Enter" && part.add()}
               />
-              <button type="button" className="button" disabled={typed.trim() === ""} onClick={add}>
+              <button type="button" className="button" disabled={part.value.trim() === ""} onClick={part.add}>
                 Add
               </button>
             </div>
