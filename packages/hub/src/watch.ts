@@ -5,6 +5,7 @@ import { createHash } from "node:crypto";
 import { type Dirent, type FSWatcher, lstatSync, type Stats, statSync, watch } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { join, sep } from "node:path";
+import { SPICE_FILE } from "@gavrovesk/protocol/sim";
 import { readFile } from "./files.js";
 import { MB } from "./run.js";
 import { offThread } from "./threads.js";
@@ -50,7 +51,8 @@ const MAX_ATTEMPTS = 6;
 const POLL_LIMIT = 20_000;
 const MAX_DEPTH = 8;
 
-const told = (path: string): boolean => ALWAYS.has(path) || (DESIGN_FILES.test(path) && !IGNORED.test(path));
+const told = (path: string): boolean =>
+  ALWAYS.has(path) || ((DESIGN_FILES.test(path) || SPICE_FILE.test(path)) && !IGNORED.test(path));
 
 /** Each watched folder takes one of the system's limited number of watches. */
 const watchable = (folder: string): boolean => folder === ".gavrovesk" || !IGNORED.test(`${folder}/`);

@@ -7,7 +7,7 @@ import { recordOf } from "@gavrovesk/protocol/json";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { addFile, readOrNull, sha256, statOrNull } from "../files.js";
 import { listSchematics } from "../kicad/designs.js";
-import { readProject } from "../kicad/project.js";
+import { type ProjectFile, projectVars, readProject } from "../kicad/project.js";
 import { keyOf } from "../kicad/register.js";
 import { exportSpice } from "./export.js";
 import type { SimServiceHost } from "./host.js";
@@ -73,18 +73,22 @@ export class Circuits {
   }
 }
 
-/** Over all of the design's schematic files; null when it has none. */
+/** Over the design's schematic files and what its project file adds to them; null when it has no schematic. */
 export async function schematicSha(root: string, design: Design): Promise<string | null> {
   if (design.sch === null) return null;
   const hash = createHash("sha256");
   for (const file of await listSchematics(root, design))
     await addFile(hash.update(file), join(root, file)).catch(() => {}); // one that can't be read counts as empty
-  return hash.digest("hex");
+  const project = await readProject(root, design.pro);
+  return hash.update(JSON.stringify([...projectVars(project, design.pro), modeIn(project)])).digest("hex");
 }
 
 /** The compatibility mode that KiCad's own simulator would use. */
-export async function behavior({ root, design }: SimDesign): Promise<string | null> {
-  const { schematic } = recordOf(await readProject(root, design.pro));
+export const behavior = async ({ root, design }: SimDesign): Promise<string | null> =>
+  modeIn(await readProject(root, design.pro));
+
+function modeIn(project: ProjectFile): string | null {
+  const { schematic } = recordOf(project);
   const mode = recordOf(recordOf(schematic).ngspice).model_mode;
   const known = typeof mode === "number" ? BEHAVIOR[mode] : undefined;
   return known === undefined ? DEFAULT_BEHAVIOR : known;

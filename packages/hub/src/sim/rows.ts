@@ -6,8 +6,7 @@ import { joined } from "@gavrovesk/protocol/text";
 import { thermalTone } from "@gavrovesk/protocol/thermal";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { SetupOutcome, SimRunSummary, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
-import { thermalStale } from "../thermal/result.js";
-import type { ThermalResults } from "../thermal/service.js";
+import type { JudgedThermal } from "@gavrovesk/protocol/wire/thermal";
 
 /** A run under way goes before any outcome. */
 export const runningSince = (at: number): SetupOutcome => ({ at, status: "running", verdict: null });
@@ -20,8 +19,7 @@ export function benchRow(bench: Bench, outcome: SetupOutcome | null, live: RunPr
 export function thermalRow(
   setup: ThermalCase,
   live: RunProgress | null,
-  thermal: ThermalResults | null,
-  benches: readonly Bench[],
+  solved: JudgedThermal | undefined,
 ): SimSetupRow {
   const { id, name, ambient, air, power, bench } = setup;
   const watts = Math.round(power.reduce((sum, part) => sum + part.watts, 0) * 1000) / 1000;
@@ -30,10 +28,9 @@ export function thermalRow(
     " · ",
   );
   const row = (last: SetupOutcome | null): SimSetupRow => ({ id, kind: "thermal", name, subtitle, last });
-  const result = thermal?.results.get(id);
   if (live) return row(runningSince(live.since));
-  if (!thermal || !result) return row(null);
-  const stale = thermalStale(setup, result, thermal.boardSha, benches, thermal.schematicSha);
+  if (!solved) return row(null);
+  const { result, stale } = solved;
   return row({
     at: result.at,
     status: stale ? "stale" : thermalTone(result),

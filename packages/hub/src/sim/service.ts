@@ -36,7 +36,7 @@ import { plotOf } from "./plot.js";
 import { RfSetups } from "./rfsetups.js";
 import { benchRow, changedSince, thermalRow } from "./rows.js";
 import { type RunSteps, Runs } from "./runs.js";
-import { modelsNow } from "./sources.js";
+import { modelsNow, type SourcesNow } from "./sources.js";
 import { addModel, type ModelAdded, type ModelRequest } from "./vendor.js";
 
 const STEPS: RunSteps = [
@@ -192,12 +192,11 @@ export class SimService {
     return benchPower(rig, bench, this.#untilClosed(options.signal));
   }
 
-  /** The schematic's hash; null without a schematic, or when it can't be read. */
-  schematicNow(projectId: string): Promise<string | null> {
-    return this.#host
-      .design(projectId)
-      .then(({ root, design }) => schematicSha(root, design))
-      .catch(() => null);
+  /** `root` is a chat's draft; without it the project is read. */
+  async sourcesNow(projectId: string, root?: string): Promise<SourcesNow> {
+    const where = await simDesign(this.#host, projectId, root).catch(() => null);
+    const schematic = where && (await schematicSha(where.root, where.design).catch(() => null));
+    return { schematic, models: async (models) => (where && models ? modelsNow(models, where.places) : null) };
   }
 
   /**
@@ -209,13 +208,11 @@ export class SimService {
       const run = this.lastRun(projectId, bench.id);
       return run ? [{ bench, run }] : [];
     });
-    const where = runs.some(({ run }) => run.schematicSha)
-      ? await simDesign(this.#host, projectId, root).catch(() => null)
-      : null;
-    const schematic = where && (await schematicSha(where.root, where.design).catch(() => null));
+    if (runs.length === 0) return new Map();
+    const { schematic, models } = await this.sourcesNow(projectId, root);
     const judged = runs.map(async ({ bench, run }): Promise<[string, SetupOutcome]> => {
-      const models = where && run.models ? await modelsNow(run.models, where.places) : null;
-      return [bench.id, runOutcome(run, changedSince(bench, run, { schematic, models }))];
+      const now = { schematic, models: await models(run.models) };
+      return [bench.id, runOutcome(run, changedSince(bench, run, now))];
     });
     return new Map(await Promise.all(judged));
   }
@@ -239,7 +236,7 @@ export class SimService {
     return [
       ...benches.map((bench) => benchRow(bench, ran.get(bench.id) ?? null, live(bench))),
       ...rfRows,
-      ...thermal.map((setup) => thermalRow(setup, live(setup), solved, benches)),
+      ...thermal.map((setup) => thermalRow(setup, live(setup), solved?.get(setup.id))),
     ];
   }
 

@@ -1,4 +1,4 @@
-// The model files that a run was made with: what a run's summary keeps of them, and whether they are still the same.
+// What a run was made from: the model files that its summary keeps, and whether they and the schematic are still the same.
 
 import { join, relative, resolve, sep } from "node:path";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
@@ -7,6 +7,12 @@ import { canonical, relativeIn } from "../paths.js";
 import { drafted, type Inlined, type ModelPlaces } from "./spice/includes.js";
 
 type Models = NonNullable<SimRunSummary["models"]>;
+
+/** Hashes as they are now; null where one is not known. */
+export interface SourcesNow {
+  schematic: string | null;
+  models(of: Models | undefined): Promise<string | null>;
+}
 
 /** A file of a chat's draft is named as the project will have it. */
 export function modelsOf(files: Inlined["files"], { base, draft }: ModelPlaces): Models {

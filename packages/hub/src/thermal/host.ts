@@ -3,6 +3,8 @@
 import type { EventBody } from "@gavrovesk/protocol/events";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { ThermalFields } from "@gavrovesk/protocol/sim/document";
+import type { ThermalResult } from "@gavrovesk/protocol/wire/thermal";
+import type { SourcesNow } from "../sim/sources.js";
 
 export type ThermalCase = ThermalFields & { id: string; rev: number };
 
@@ -22,8 +24,7 @@ export interface ThermalServiceHost {
   dataDir: string;
   design(projectId: string): Promise<{ root: string; design: Design }>;
   read(projectId: string): Promise<{ doc: ThermalSetups; invalid: { error: string } | null }>;
-  /** Null without a schematic, or when it can't be read. */
-  schematicNow(projectId: string): Promise<string | null>;
+  sourcesNow(projectId: string): Promise<SourcesNow>;
   runs: {
     start(projectId: string, kind: "thermal", setupId: string, steps: [id: string, label: string][]): ThermalProgress;
   };
@@ -37,5 +38,6 @@ export interface ThermalServiceHost {
     left: string[];
     benchRev: number;
     schematicSha: string | null;
+    models?: ThermalResult["models"];
   }>;
 }

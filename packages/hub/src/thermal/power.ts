@@ -5,7 +5,7 @@ import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/therma
 import type { ThermalCase, ThermalServiceHost } from "./host.js";
 import type { HeatedPart } from "./model.js";
 
-export interface CasePower extends Pick<ThermalResult, "left" | "benchRev" | "schematicSha"> {
+export interface CasePower extends Pick<ThermalResult, "left" | "benchRev" | "schematicSha" | "models"> {
   parts: (HeatedPart & Pick<ThermalPart, "from">)[];
 }
 
@@ -28,7 +28,7 @@ export async function casePower(
   }
   if (!host.benchPower) throw new Error(`Power from ${bench} is not available: type each part’s power.`);
 
-  const { parts, left, benchRev, schematicSha } = await host.benchPower(projectId, bench, { signal });
+  const { parts, left, ...sources } = await host.benchPower(projectId, bench, { signal });
   const others = parts.filter(({ ref }) => !typed.some((part) => part.ref === ref));
   const missing = others.map(({ ref }) => ref).filter((ref) => !onBoard.has(ref));
   if (typed.length === 0 && missing.length === others.length) {
@@ -41,7 +41,6 @@ export async function casePower(
   return {
     parts: [...typed, ...others.filter(({ ref }) => onBoard.has(ref)).map((part) => heated(part, "bench"))],
     left: missing.length > 0 ? [...left, offBoard(missing)] : left,
-    benchRev,
-    schematicSha,
+    ...sources,
   };
 }

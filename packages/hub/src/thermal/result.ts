@@ -66,6 +66,7 @@ export function resultOf(setup: ThermalCase, board: SavedBoard, power: CasePower
     bench: setup.bench,
     benchRev: power.benchRev,
     schematicSha: power.schematicSha,
+    models: power.models,
   };
 }
 
@@ -73,15 +74,15 @@ export function resultOf(setup: ThermalCase, board: SavedBoard, power: CasePower
 export function thermalStale(
   setup: Pick<ThermalCase, "rev">,
   result: ThermalResult,
-  boardSha: string | null,
   benches: ThermalSetups["benches"],
-  schematicSha: string | null,
+  now: Record<"board" | "schematic" | "models", string | null>,
 ): boolean {
-  const differ = (now: string | null, then: string | null) => now !== null && then !== null && now !== then;
-  if (setup.rev !== result.caseRev || differ(boardSha, result.boardSha)) return true;
+  const differ = (sha: string | null, then: string | null | undefined) => Boolean(sha && then && sha !== then);
+  if (setup.rev !== result.caseRev || differ(now.board, result.boardSha)) return true;
   if (result.bench === null) return false;
   const benchRev = benches.find(({ id }) => id === result.bench)?.rev ?? null;
-  return benchRev !== result.benchRev || differ(schematicSha, result.schematicSha);
+  if (benchRev !== result.benchRev || differ(now.schematic, result.schematicSha)) return true;
+  return differ(now.models, result.models?.sha);
 }
 
 /** As much of a result as a chat's card holds. */

@@ -17,13 +17,6 @@ import { StoppedError, solveInWorker, thermalEta } from "./run.js";
 import { thermalStack } from "./stack.js";
 import * as store from "./store.js";
 
-/** With the hashes of the files now; the schematic's only where a result took power from a bench. */
-export interface ThermalResults {
-  results: Map<string, ThermalResult>;
-  boardSha: string | null;
-  schematicSha: string | null;
-}
-
 const STEPS: [id: string, label: string][] = [
   ["model", "Model"],
   ["solve", "Solve"],
@@ -73,27 +66,19 @@ export class ThermalService {
   /** Null for a case that was never solved, or is gone. */
   async result(projectId: string, caseId: string): Promise<JudgedThermal | null> {
     const result = await store.stored(this.#dir(projectId), caseId);
-    if (!result) return null;
-    const { doc } = await this.#host.read(projectId);
-    const setup = doc.thermal.find(({ id }) => id === caseId);
-    if (!setup) return null;
-    const { boardSha, schematicSha } = await this.#hashes(projectId, [result]);
-    return { result, stale: thermalStale(setup, result, boardSha, doc.benches, schematicSha) };
+    return (result && (await this.#judged(projectId, new Map([[caseId, result]]))).get(caseId)) ?? null;
   }
 
   async latest(projectId: string): Promise<LatestThermal | null> {
-    const results = await store.allStored(this.#dir(projectId));
-    const { doc } = await this.#host.read(projectId);
-    const [last] = doc.thermal
-      .filter(({ id }) => results.has(id))
-      .sort((a, b) => results.get(b.id)!.at - results.get(a.id)!.at);
-    const judged = last && (await this.result(projectId, last.id));
-    return last && judged ? { caseId: last.id, name: last.name, ...judged } : null;
+    const [last] = [...(await this.results(projectId))].sort(([, a], [, b]) => b.result.at - a.result.at);
+    if (!last) return null;
+    const [caseId, judged] = last;
+    return { caseId, name: (await this.case(projectId, caseId)).name, ...judged };
   }
 
-  async results(projectId: string): Promise<ThermalResults> {
-    const results = await store.allStored(this.#dir(projectId));
-    return { results, ...(await this.#hashes(projectId, [...results.values()])) };
+  /** By case. */
+  async results(projectId: string): Promise<Map<string, JudgedThermal>> {
+    return this.#judged(projectId, await store.allStored(this.#dir(projectId)));
   }
 
   /** Null without a board or an outline. */
@@ -222,11 +207,21 @@ export class ThermalService {
       .catch(() => null);
   }
 
-  async #hashes(projectId: string, results: readonly ThermalResult[]): Promise<Omit<ThermalResults, "results">> {
-    const hasBench = results.some(({ bench }) => bench !== null);
-    return {
-      boardSha: await this.#boardSha(projectId),
-      schematicSha: hasBench ? await this.#host.schematicNow(projectId) : null,
-    };
+  /** Those whose case is still there. */
+  async #judged(projectId: string, results: ReadonlyMap<string, ThermalResult>): Promise<Map<string, JudgedThermal>> {
+    const judged = new Map<string, JudgedThermal>();
+    if (results.size === 0) return judged;
+    const { doc } = await this.#host.read(projectId);
+    const board = await this.#boardSha(projectId);
+    const hasBench = [...results.values()].some(({ bench }) => bench !== null);
+    const sources = hasBench ? await this.#host.sourcesNow(projectId) : null;
+    for (const setup of doc.thermal) {
+      const result = results.get(setup.id);
+      if (!result) continue;
+      const models = (await sources?.models(result.models)) ?? null;
+      const now = { board, schematic: sources?.schematic ?? null, models };
+      judged.set(setup.id, { result, stale: thermalStale(setup, result, doc.benches, now) });
+    }
+    return judged;
   }
 }

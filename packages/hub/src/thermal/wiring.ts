@@ -31,7 +31,7 @@ async function make(hub: Hub): Promise<ThermalService> {
     design: (projectId) => hub.design(projectId),
     commit: (body) => hub.closed || hub.commit(body),
     read: (projectId) => sim.read(projectId),
-    schematicNow: (projectId) => sim.schematicNow(projectId),
+    sourcesNow: (projectId) => sim.sourcesNow(projectId),
     benchPower: (...asked) => sim.benchPower(...asked),
     runs: sim.runs,
   });

@@ -64,6 +64,7 @@ it("solves a case, shows it as a row and a card, and forgets it with the case", 
   );
   await eventually(() => expect(cards()).toHaveLength(2));
 
+  const { result: last } = (await thermal.result(projectId, "TH-1"))!;
   await call("sim_setup_edit", { ops: [{ op: "remove", id: "TH-1" }] });
-  await eventually(async () => expect((await thermal.results(projectId)).results.size).toBe(0));
+  await eventually(async () => expect(await thermal.raster(projectId, last.id, last.layers[0]!.name)).toBeNull());
 });

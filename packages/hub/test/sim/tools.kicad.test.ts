@@ -118,6 +118,14 @@ it("gives what the formulas give, in every kind of analysis", async () => {
 
   const outcomes = async () => (await sim.list(projectId)).map(({ last }) => `${last?.status} ${last?.verdict}`);
   expect(await outcomes()).toEqual(["ok 1 pass", "none Ran", "none Ran", "warn Ran · 1 doubt", "fail Failed"]);
+  const settings = join(stage.root, "mainsheet.kicad_pro");
+  const before = readFileSync(settings, "utf8");
+  for (const change of [{ text_variables: { VCC: "5" } }, { schematic: { ngspice: { model_mode: 5 } } }]) {
+    writeFileSync(settings, JSON.stringify({ ...JSON.parse(before), ...change }));
+    expect((await outcomes())[0]).toBe("stale 1 pass");
+  }
+  writeFileSync(settings, before);
+  expect((await outcomes())[0]).toBe("ok 1 pass");
   writeFileSync(join(stage.root, "subsheet2.kicad_sch"), "\n", { flag: "a" });
   expect((await outcomes())[0]).toBe("stale 1 pass");
   expect(rowsOf(await call("sim_bench_get"))[0]!.at(-1)).toBe("1 pass (the bench or the schematic changed since)");

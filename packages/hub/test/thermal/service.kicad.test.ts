@@ -29,11 +29,12 @@ function stage(...cases: Partial<ThermalCase>[]) {
   const events: EventBody[] = [];
   const told: string[] = [];
   const hooks = { onDetail() {} };
+  const models = { files: ["spice/u2.lib"], sha: "models" };
   const host: ThermalServiceHost = {
     dataDir: scratch("home"),
     design: async () => ({ root, design: { pro: "StickHub.kicad_pro", sch: null, pcb: "StickHub.kicad_pcb" } }),
     read: async () => ({ doc, invalid: null }),
-    schematicNow: async () => "sheets",
+    sourcesNow: async () => ({ schematic: "sheets", models: async (used) => (used ? models.sha : null) }),
     commit: (event) => events.push(event),
     runs: {
       start: (project) => ({
@@ -52,6 +53,7 @@ function stage(...cases: Partial<ThermalCase>[]) {
     events,
     told,
     hooks,
+    models,
     runs,
     pcb: join(root, "StickHub.kicad_pcb"),
   };
@@ -84,7 +86,7 @@ it("finds the part that is heated, cooler with a fan and hotter without the zone
   expect([still, bare].map(({ left }) => left.some((note) => /zones not filled/.test(note)))).toEqual([false, true]);
   await thermal.forget("p", "TH-2");
   expect(runs()).toEqual([bare.id]);
-  expect([...(await thermal.results("p")).results.keys()]).toEqual(["TH-1"]);
+  expect([...(await thermal.results("p")).keys()]).toEqual(["TH-1"]);
 });
 
 it("does not call a part cool that lies outside the outline", async () => {
@@ -127,7 +129,7 @@ it("keeps a heat map of each layer, whose hottest pixel lies where the result sa
 });
 
 it("takes from a bench the power that the case leaves open", async () => {
-  const { thermal, host, doc } = stage(
+  const { thermal, host, doc, models } = stage(
     { bench: "SB-1", power: [ONE_WATT, { ref: "U2", watts: 0, thetaJB: 22.1 }] },
     { power: [] },
     { bench: "SB-1", power: [] },
@@ -135,7 +137,7 @@ it("takes from a bench the power that the case leaves open", async () => {
   await expect(thermal.run("p", "TH-2", CHAT)).rejects.toThrow("No power: give a part its watts.");
   await expect(thermal.run("p", "TH-1", CHAT)).rejects.toThrow("Power from SB-1 is not available");
   const parts = ["U1", "U2", "U99"].map((ref) => ({ ref, watts: 0.1 }));
-  host.benchPower = async () => ({ parts, left: [], benchRev: 3, schematicSha: "sheets" });
+  host.benchPower = async () => ({ parts, left: [], benchRev: 3, schematicSha: "sheets", models: { ...models } });
   const result = await thermal.run("p", "TH-1", CHAT);
   expect(result.parts).toMatchObject([
     { ref: "U1", watts: 1, from: "case" },
@@ -143,6 +145,9 @@ it("takes from a bench the power that the case leaves open", async () => {
   ]);
   expect(result.left.at(-1)).toBe("Not on the board: U99");
   expect((await thermal.result("p", "TH-1"))!.stale).toBe(false);
+  models.sha = "other";
+  expect((await thermal.result("p", "TH-1"))!.stale).toBe(true);
+  models.sha = "models";
   doc.benches = [];
   expect((await thermal.result("p", "TH-1"))!.stale).toBe(true);
   host.benchPower = async () => ({ parts: parts.slice(2), left: [], benchRev: 3, schematicSha: "sheets" });

@@ -28,10 +28,11 @@ export interface ThermalResult {
   grid: ThermalGrid;
   /** What the colours of all its heat maps span. */
   range: { min: number; max: number };
-  /** The bench that gave power, with its revision and the schematic's hash at that time. */
+  /** The bench that gave power, with its revision, and the schematic's hash and the model files at that time. */
   bench: string | null;
   benchRev: number | null;
   schematicSha: string | null;
+  models?: { files: string[]; sha: string } | undefined;
 }
 
 export interface ThermalPart {

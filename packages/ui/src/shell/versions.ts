@@ -1,6 +1,7 @@
 // The change keys with which the screens read the open project: each changes with every file of which its screen shows
 // something. A key that changes without need costs a question to the hub; one that does not change leaves the screen behind.
 
+import { SPICE_FILE } from "@gavrovesk/protocol/sim";
 import type { ProjectState } from "@gavrovesk/protocol/state";
 import { type ClientSnapshot, fileKey } from "../client/snapshot.js";
 import type { DesignInfo } from "../stages/inputs.js";
@@ -36,7 +37,8 @@ export function designVersions(files: Files, project: ProjectState | null, info:
     briefData,
     /** The Brief's checks also follow the datasheets that are kept, and what is placed. */
     brief: key(briefData, of(".gavrovesk/brief.md", ".gavrovesk/parts.json"), sheets),
-    sim: key(project?.tree, project?.sim?.rev ?? 0, of(".gavrovesk/sim.json")),
+    /** The tree has the schematics, the board and the settings. */
+    sim: key(project?.tree, project?.sim?.rev ?? 0, of(".gavrovesk/sim.json"), matching(files, project, SPICE_FILE)),
     panel: key(board, panel, project?.panel?.saved, project?.panel?.build),
     fab: key(board, panel, fab, project?.panel?.build),
     layout: key(

@@ -6,6 +6,7 @@ import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { benchPowerNote, deliveringPower, notInBench } from "@gavrovesk/protocol/thermal";
 import { vectorFinder } from "../engine/run.js";
+import { modelsOf } from "../sources.js";
 import { integral } from "../traces.js";
 import { type DeckElement, exclusions, LEFT_OUT } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
@@ -14,6 +15,7 @@ export interface BenchPower {
   parts: { ref: string; watts: number }[];
   benchRev: number;
   schematicSha: string;
+  models: ReturnType<typeof modelsOf>;
   /** Notes for the thermal result. */
   left: string[];
 }
@@ -58,7 +60,8 @@ export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): 
     ...(sources.length > 0 ? [deliveringPower(refsOf(sources).join(", "))] : []),
   ];
   const parts = powers.filter(({ watts }) => watts >= MIN_POWER);
-  return { parts, benchRev: bench.rev, schematicSha: rig.schematicSha, left };
+  const models = modelsOf(prepared.models, rig.places);
+  return { parts, benchRev: bench.rev, schematicSha: rig.schematicSha, models, left };
 }
 
 type Series = (name: string) => Float64Array | undefined;
