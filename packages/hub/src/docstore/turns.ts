@@ -147,12 +147,13 @@ class Past<D extends Doc, I extends DocItem> {
     const before = from === null ? null : await this.itemAt(from, id);
     const after = await this.itemAt(to, id);
     const [expected, target] = redo ? [before, after] : [after, before];
-    if (!this.#same(kind, this.#store.spec.find(now, id)?.item ?? null, expected)) return { why: "changed since" };
+    const current = this.#store.spec.find(now, id)?.item ?? null;
+    if (!this.#same(kind, current, expected)) return { why: "changed since" };
     // Items go back, not their places: one that was only moved must not be told as taken back.
     if (from !== null && this.#same(kind, before, after) && (await this.#reordered(from, to)))
       return { why: ONLY_MOVED };
     const why = await this.#otherAuthor(kind, id, from, to, before);
-    return why === null ? { item: target } : { why };
+    return why === null ? { item: target && current ? this.#withOwn(target, current) : target } : { why };
   }
 
   async itemAt(commit: string, id: string): Promise<I | null> {
@@ -170,7 +171,12 @@ class Past<D extends Doc, I extends DocItem> {
   }
 
   #same(kind: string, a: I | null, b: I | null): boolean {
-    return a === null || b === null ? a === b : this.#store.spec.same(kind, a, b);
+    return a === null || b === null ? a === b : this.#store.spec.same(kind, a, this.#withOwn(b, a));
+  }
+
+  /** An item with what only the hub tells of it as another version has it: no turn changed that. */
+  #withOwn(item: I, from: I): I {
+    return this.#store.spec.withOwn?.(item, from) ?? item;
   }
 
   /** Whether somebody else changed the item between the turn's first and last change to it. */

@@ -55,6 +55,8 @@ export interface DocumentSpec<D extends Doc, I extends DocItem> {
   find(doc: D, id: string): { kind: string; item: I } | null;
   /** Whether two items hold the same content, whoever changed them. */
   same(kind: string, a: I, b: I): boolean;
+  /** An item with what only the hub tells of it taken from another version. An undo leaves that as it is. */
+  withOwn?(item: I, from: I): I;
   /** Sets an item in place, or removes it. */
   put(doc: D, kind: string, id: string, item: I | null): void;
   /** Marks an item that somebody changed in the file; `own` is the item as the product last wrote it. */

@@ -6,7 +6,15 @@ import type { DocumentSpec } from "../docstore.js";
 import { layoutChain } from "../history.js";
 import { renderLayout } from "./markdown.js";
 import { parseLayout, serializeLayout } from "./model/file.js";
-import { diffLayouts, markLayoutOutside, outsideIds, putItem, sameContent, sortNumbered } from "./model/items.js";
+import {
+  diffLayouts,
+  markLayoutOutside,
+  outsideIds,
+  putItem,
+  sameContent,
+  sortNumbered,
+  withStateOf,
+} from "./model/items.js";
 import { emptyLayout, findItem, LAYOUT_JSON, LAYOUT_MD, type LayoutItem, type LayoutRecord, LIMITS } from "./model.js";
 
 export const LAYOUT_SPEC: DocumentSpec<LayoutRecord, LayoutItem> = {
@@ -27,6 +35,7 @@ export const LAYOUT_SPEC: DocumentSpec<LayoutRecord, LayoutItem> = {
   diff: diffLayouts,
   find: findItem,
   same: sameContent,
+  withOwn: withStateOf,
   put: putItem,
   markOutside: markLayoutOutside,
   outsideIds,

@@ -8,6 +8,7 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { listed } from "@gavrovesk/protocol/text";
 import type { McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
+import { followBoard } from "../hub/edits/follow.js";
 import { layoutEditInput } from "../layout/model/opshapes.js";
 import { findItem, itemsOf, type LayoutRecord } from "../layout/model.js";
 import { bullets, fail, lines, text, warningLines } from "./answers.js";
@@ -115,11 +116,22 @@ const layoutEdit = tool(
       );
     }
     const { rev, changes, notes, warnings } = outcome;
+    const held = ops.some(({ op }) => op === "step") ? await stepsHeld(chat, projectId) : [];
     const head =
       changes.length > 0 ? `Layout rev ${rev}: ${changesText(changes)}.` : `Nothing changed (layout rev ${rev}).`;
-    return text(lines([head, ...bullets(notes), ...warningLines(warnings)]));
+    const done = listed("Done already, by the board: ", held);
+    return text(lines([head, done && `${done}.`, ...bullets(notes), ...warningLines(warnings)]));
   },
 );
+
+/** The steps that turn out to be on the project's board; nobody would ever draw them. */
+async function stepsHeld({ hub, threadId }: ToolContext, projectId: string): Promise<string[]> {
+  // a board that can't be read holds none
+  const moved = await followBoard(hub, projectId, { kind: "agent", threadId }).catch((): string[] => []);
+  if (moved.length === 0) return [];
+  const { steps } = (await (await hub.layout()).peek(projectId)).layout;
+  return steps.flatMap(({ id, state }) => (state === "done" && moved.includes(id) ? id : []));
+}
 
 /** "added usb, LD-7; changed layer_plan" */
 const changesText = (changes: readonly DocChange[]): string =>

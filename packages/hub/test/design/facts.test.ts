@@ -160,11 +160,21 @@ describe("Steps of the routing plan", () => {
       step("RS-2", ["B"], { state: "done" }),
       step("RS-3", ["GND"], { kind: "planes" }),
       step("RS-4", ["B"], { state: "planned" }),
+      step("RS-5", ["A"], { state: "planned" }),
+      step("RS-6", ["GND"], { kind: "planes", state: "planned" }),
+      step("RS-7", ["A"], { state: "deferred" }),
+      step("RS-8", ["NEW"], { state: "planned" }),
+      step("RS-9", ["A"], { state: "planned", refs: ["U9"] }),
     );
-    expect(stepsOnBoard(layout, board)).toEqual([
+    const moves = [
       { id: "RS-1", state: "done" },
       { id: "RS-2", state: "active" },
       { id: "RS-3", state: "done" },
-    ]);
+      { id: "RS-5", state: "done" },
+      { id: "RS-6", state: "done" },
+    ];
+    expect(stepsOnBoard(layout, board)).toEqual(moves);
+    const found = [open("Pad 1 [B] of U1 on F.Cu"), open("Pad 1 [A] of U1 on F.Cu")];
+    expect(stepsOnBoard(layout, board, found), "by KiCad's word").toEqual([moves[1], moves[2], moves[4]]);
   });
 });

@@ -67,17 +67,18 @@ it("undoes a turn but for a row whose net has moved on, and takes a step's state
   expect(await call("layout_edit", { ops: [{ op: "remove", id: "feed" }, step] })).toBe(
     "Layout rev 2: added RS-2; removed feed.",
   );
+  await layout.boardSteps(projectId, [{ id: "RS-2", state: "done" }], PERSON_CONTEXT);
   await hub.interrupt(threadId);
   await stage.turns(threadId, 1);
   await layout.edit(projectId, [row("other", "ANT")], PERSON_CONTEXT);
   expect(await layout.undoTurn(threadId, turnId)).toEqual({
-    rev: 4,
+    rev: 5,
     reverted: ["RS-2"],
     skipped: [{ id: "feed", why: "ANT is in other now; a net is in one row" }],
   });
 
   const move = () => layout.boardSteps(projectId, [{ id: "RS-1", state: "active" }], PERSON_CONTEXT);
-  expect([await move(), await move()]).toEqual([{ rev: 5 }, null]);
+  expect([await move(), await move()]).toEqual([{ rev: 6 }, null]);
   const file = join(root, ".gavrovesk/layout.json");
   writeFileSync(file, readFileSync(file, "utf8").replace('"active"', '"done"'));
   await layout.sync(projectId);
@@ -86,6 +87,6 @@ it("undoes a turn but for a row whose net has moved on, and takes a step's state
   await layout.restore(projectId, first);
   expect((await layout.peek(projectId)).layout).toMatchObject({ classes: [{ id: "feed" }], next: { RS: 3 } });
   expect(stage.events("LayoutChanged").map(({ source }) => source)).toEqual(
-    "edit edit edit undo board outside restore".split(" "),
+    "edit edit board edit undo board outside restore".split(" "),
   );
 });

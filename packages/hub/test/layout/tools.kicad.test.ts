@@ -6,7 +6,7 @@ import { followBoard } from "@gavrovesk/hub/hub/edits/follow";
 import { describe, expect, it } from "vitest";
 import { copyOf, DEMOS, kicadCli, pcbnew, scratch } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
-import { type Chat, chat, rowsOf } from "../mcp/chat.js";
+import { type Chat, chat, chatOf, rowsOf } from "../mcp/chat.js";
 
 const reason = "for the test";
 const record = ({ call }: Chat, ...ops: object[]) => call("layout_edit", { ops: ops.map((op) => ({ ...op, reason })) });
@@ -163,4 +163,11 @@ it("has a step done once the router has drawn it, and active again when KiCad sa
   strip(file, own, 1);
   expect(await followBoard(hub, projectId)).toEqual(["RS-1"]);
   expect(rowsOf(await agent.call("layout_get", { section: "routing" }))[0]?.slice(6, 8)).toEqual(["active", "1"]);
+
+  const staged = await chatOf(agent.stage, hub.createThread(projectId, { mode: "review" }));
+  expect(await edit(staged, { op: "route_step" })).toContain("RS-1 done.");
+  expect((await planOf(agent)).steps[0]?.state).toBe("active");
+  expect(await hub.approveDraft(staged.threadId)).toMatchObject({ ok: true });
+  expect((await planOf(agent)).steps[0]?.state).toBe("done");
+  expect(await record(agent, step)).toBe("Layout rev 5: added RS-2.\nDone already, by the board: RS-2.");
 });

@@ -80,7 +80,7 @@ async function check(edit: Checking, begin: Begin): Promise<Pick<PcbEditDone, "d
   const routing = edited.wroteCopper && edited.board ? judgeRouting(edit, edited.board, delta) : [];
   const about = (what: StepLine["about"]) => routing.flatMap(({ about, text }) => (about === what ? text : []));
   if (!board || !edited.start || !edited.board) return {};
-  moveSteps(edit, edited.board);
+  moveSteps(edit, edited.board, delta?.after ?? null);
   if (!job.report || !delta) return {};
   const facts = factsLines(delta, step.counts, edited.start, edited.board, about("rules"));
   return { did: didLine([...edited.summary, ...about("outcome")]), facts };
@@ -210,8 +210,7 @@ function judgeRouting({ job, edited, step }: Checking, board: BoardFile, delta: 
   return lines;
 }
 
-function moveSteps({ job: { layout }, step }: Checking, board: BoardFile): void {
-  if (!layout.steps.some(({ state }) => state === "done" || state === "active")) return;
+function moveSteps({ job: { layout }, step }: Checking, board: BoardFile, found: readonly Finding[] | null): void {
   const told = new Set([step.routing ?? [], step.also ?? []].flat().map(({ id }) => id));
-  step.moves = stepsOnBoard(layout, board).filter(({ id }) => !told.has(id));
+  step.moves = stepsOnBoard(layout, board, found).filter(({ id }) => !told.has(id));
 }

@@ -2,11 +2,12 @@
 // stands for. Runs in the edit's thread, where the operations before it have been made in memory.
 
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
+import { connectivity } from "@gavrovesk/kicad/connectivity";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import { namedStep, routedOps, routeNotes, stepSpec } from "../../layout/routestep.js";
 import { boardMajor } from "../../layout/walk/project.js";
-import { planesDone } from "../connectpool/progress.js";
+import { planesDone, stepProgress } from "../connectpool/progress.js";
 import { activeStep, routeOffLoop } from "../connectpool.js";
 import { copperOps, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
@@ -105,5 +106,14 @@ function stepOf({ step, nets, layers, viaBudget }: RouteStepOp, layout: LayoutRe
   if (nets) return namedStep(nets, layers ?? copperLayers(board.layers.copper), viaBudget ?? null);
   if (step !== undefined)
     return layout.steps.find(({ id }) => id === step) ?? refuse(`Not done: no routing step ${step}.`);
-  return activeStep(layout) ?? refuse("Not done: no active routing step.");
+  return stepToDraw(layout, board) ?? activeStep(layout) ?? refuse("Not done: no active routing step.");
+}
+
+/** The plan's next step that this board lacks: the plan's states are those of the project's board, and this may be a draft. */
+function stepToDraw(layout: LayoutRecord, board: BoardFile): RoutingStep | undefined {
+  const steps = layout.steps.filter(({ state }) => state !== "deferred").sort((a, b) => a.order - b.order);
+  const known = connectivity(board, new Set(steps.flatMap(({ nets }) => nets)));
+  return steps.find((step) =>
+    step.kind === "planes" ? !planesDone(board, step) : stepProgress(board, step, known, layout).unconnected > 0,
+  );
 }

@@ -69,22 +69,13 @@ function stepFacts(
   step: RoutingStep,
   told: Set<string>,
 ): StepVerdict<RoutingStepFacts> {
-  const { id, title, kind, nets } = step;
-  const named = new Set(nets.map(unescapeNet));
-  const parts = stepParts(board, layout, step);
-  const openIn = (findings: readonly Finding[]) =>
-    openFindings(findings).filter(({ items }) =>
-      items.some((item) => {
-        const net = itemNet(item);
-        return net !== null && named.has(net) && (!parts || parts.has(/ of (\S+)/.exec(item.description)?.[1] ?? ""));
-      }),
-    ).length;
+  const { id, title, kind } = step;
+  const openIn = openCounter(layout, board, step);
   const had = before && openIn(before);
   const has = after ? openIn(after) : stepProgress(board, step, undefined, layout).unconnected;
 
-  const { hits, facts } = checkRouting({ board, layout, nets: new Set(nets), deltaT: layout.settings.deltaT });
-  const blocking = hits.filter(({ rule, severity }) => rule === IMPEDANCE && severity === "error");
-  const measured = facts.flatMap(({ line, value }) => (line === undefined ? [] : { line, value }));
+  const { done, hits, measured, missing, short } = judge(layout, board, step, has);
+  const blocking = hits.filter(isLostImpedance);
   const impedance = measured.map(({ line, value }) => `${line}: ${value}`);
   const broken = hits
     .filter(({ rule, severity }) => severity !== "info" || rule === VIA_BUDGET)
@@ -99,21 +90,11 @@ function stepFacts(
   if (rules.length > 0) tell("rules", `Rules: ${rules.join(" ")}`);
   for (const text of [...measures, ...rules]) told.add(text);
 
-  const unmeasured = nets.filter(
-    (net) =>
-      isControlled(layout, net) &&
-      !measured.some(({ line }) => hitOn(line, net)) &&
-      !hits.some(({ rule, target }) => rule === IMPEDANCE && hitOn(target, net)),
-  );
-  const missing = unmeasured.filter((net) => {
-    const { copper, measurable: clear } = measurable(board, net);
-    if (copper === 0 || clear > 0) return true;
+  for (const { net, copper } of short)
     tell(
       "outcome",
       `${net} has no section to measure: its ${Math.round(copper * 100) / 100} mm of copper lies within its pads and their margins. Done without an impedance result.`,
     );
-    return false;
-  });
   if (kind !== "planes" && has === 0 && missing.length > 0) {
     tell(
       "outcome",
@@ -121,8 +102,6 @@ function stepFacts(
     );
   }
 
-  const isClean = has === 0 && missing.length === 0 && !hits.some(({ severity }) => severity === "error");
-  const done = kind === "planes" ? planesDone(board, step) : isClean;
   tell("outcome", done ? `${id} done.` : `${id} active: ${has} ${has === 1 ? "connection" : "connections"} open.`);
   return {
     refuse: blocking.length > 0 ? `Not done: ${blocking.map(({ text }) => text).join(" ")} Nothing was written.` : null,
@@ -141,6 +120,42 @@ function stepFacts(
   };
 }
 
+/** Counts a step's connections among KiCad's open ones. */
+function openCounter(layout: LayoutRecord, board: BoardFile, step: RoutingStep) {
+  const named = new Set(step.nets.map(unescapeNet));
+  const parts = stepParts(board, layout, step);
+  return (findings: readonly Finding[]) =>
+    openFindings(findings).filter(({ items }) =>
+      items.some((item) => {
+        const net = itemNet(item);
+        return net !== null && named.has(net) && (!parts || parts.has(/ of (\S+)/.exec(item.description)?.[1] ?? ""));
+      }),
+    ).length;
+}
+
+/** Whether a step that has so many open connections is done, and what the rules say of its copper. */
+function judge(layout: LayoutRecord, board: BoardFile, step: RoutingStep, open: number) {
+  const { kind, nets } = step;
+  const { hits, facts } = checkRouting({ board, layout, nets: new Set(nets), deltaT: layout.settings.deltaT });
+  const measured = facts.flatMap(({ line, value }) => (line === undefined ? [] : { line, value }));
+  const unmeasured = nets.filter(
+    (net) =>
+      isControlled(layout, net) &&
+      !measured.some(({ line }) => hitOn(line, net)) &&
+      !hits.some(({ rule, target }) => rule === IMPEDANCE && hitOn(target, net)),
+  );
+  const lengths = unmeasured.map((net) => ({ net, ...measurable(board, net) }));
+  /** Those whose copper all lies within their pads. */
+  const short = lengths.filter(({ copper, measurable: clear }) => copper > 0 && clear === 0);
+  // A controlled line is done only once it was measured.
+  const missing = unmeasured.filter((net) => !short.some((each) => each.net === net));
+  const isClean = open === 0 && missing.length === 0 && !hits.some(({ severity }) => severity === "error");
+  return { done: kind === "planes" ? planesDone(board, step) : isClean, hits, measured, missing, short };
+}
+
+const isLostImpedance = ({ rule, severity }: { rule: string; severity: string }): boolean =>
+  rule === IMPEDANCE && severity === "error";
+
 /** Whether a target is a net's own, or that of a pair with the net. */
 export const hitOn = (target: string, net: string): boolean =>
   target === net || target.startsWith(`${net}/`) || target.endsWith(`/${net}`);
@@ -148,32 +163,49 @@ export const hitOn = (target: string, net: string): boolean =>
 const isControlled = ({ classes }: LayoutRecord, net: string): boolean =>
   !!classes.find(({ nets }) => nets.includes(net))?.target;
 
-/** The steps that the plan has as done and the board no longer holds, or as active and the board now holds. */
-export function stepsOnBoard(layout: LayoutRecord, board: BoardFile): StepMove[] {
-  const steps = layout.steps
-    .filter(({ state }) => state === "done" || state === "active")
-    .sort((a, b) => a.order - b.order);
+/**
+ * The steps that the plan has as done and the board no longer holds, and the others that the board now holds. `found` is
+ * what KiCad found on it, where it was asked.
+ */
+export function stepsOnBoard(
+  layout: LayoutRecord,
+  board: BoardFile,
+  found: readonly Finding[] | null = null,
+): StepMove[] {
+  const steps = layout.steps.filter(({ state }) => state !== "deferred").sort((a, b) => a.order - b.order);
   const routed = steps.filter(({ kind }) => kind !== "planes");
   if (steps.length === 0) return [];
-  const known = connectivity(board, new Set(routed.flatMap(({ nets }) => nets)));
+  const known = found ? undefined : connectivity(board, new Set(routed.flatMap(({ nets }) => nets)));
+  const openOf = (step: RoutingStep) =>
+    found ? openCounter(layout, board, step)(found) : stepProgress(board, step, known, layout).unconnected;
   const controlled = new Set(
     routed.flatMap(({ state, nets }) => (state === "done" ? nets.filter((net) => isControlled(layout, net)) : [])),
   );
   const lost =
     controlled.size === 0
       ? []
-      : checkRouting({ board, layout, nets: controlled, deltaT: layout.settings.deltaT }).hits.filter(
-          ({ rule, severity }) => rule === IMPEDANCE && severity === "error",
-        );
+      : checkRouting({ board, layout, nets: controlled, deltaT: layout.settings.deltaT }).hits.filter(isLostImpedance);
+  const there = namesOn(board);
   return steps.flatMap((step): StepMove | [] => {
-    const { id, state, kind, nets } = step;
+    const { id, state, kind, nets, refs } = step;
+    const open = kind === "planes" ? 0 : openOf(step);
+    if (state !== "done") {
+      // Nothing is open either on a board that lacks the step's parts.
+      const isThere = nets.every((net) => there.nets.has(net)) && refs.every((ref) => there.refs.has(ref));
+      return isThere && open === 0 && judge(layout, board, step, open).done ? { id, state: "done" } : [];
+    }
     const holds =
       kind === "planes"
         ? planesDone(board, step)
-        : stepProgress(board, step, known, layout).unconnected === 0 &&
-          !lost.some(({ target }) => nets.some((net) => hitOn(target, net)));
-    if (state === "done") return holds ? [] : { id, state: "active" };
-    // A controlled line is done only once it was measured.
-    return holds && !nets.some((net) => isControlled(layout, net)) ? { id, state: "done" } : [];
+        : open === 0 && !lost.some(({ target }) => nets.some((net) => hitOn(target, net)));
+    return holds ? [] : { id, state: "active" };
   });
+}
+
+function namesOn(board: BoardFile): { nets: Set<string>; refs: Set<string> } {
+  const footprints = board.footprints();
+  return {
+    nets: new Set(footprints.flatMap(({ pads }) => pads.flatMap(({ net }) => net ?? []))),
+    refs: new Set(footprints.map(({ reference }) => reference)),
+  };
 }

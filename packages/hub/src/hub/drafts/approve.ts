@@ -11,7 +11,8 @@ import type { EditorBoard } from "../../design/types.js";
 import { inside, PartialWriteError, writeFiles } from "../../design/write.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { requireProject, requireThread, runningChat } from "../core.js";
+import { logFailure, requireProject, requireThread, runningChat } from "../core.js";
+import { followBoard } from "../edits/follow.js";
 import { kicadHolds } from "../held/files.js";
 import { heldBeforeWriting } from "../held.js";
 import { filesOf } from "../restore.js";
@@ -124,7 +125,10 @@ export async function approveNow(
   }
   for (const { from, to } of plan.renames) await rename(inside(root, from), inside(root, to)).catch(() => {});
 
-  return { ...(await closeApproved(hub, threadId, { before, files: plan.files })), replayed };
+  const closed = await closeApproved(hub, threadId, { before, files: plan.files });
+  if (touched.some((path) => path.endsWith(".kicad_pcb")))
+    await followBoard(hub, projectId).catch(logFailure("Following an approved board in its routing steps"));
+  return { ...closed, replayed };
 }
 
 interface Prepared {

@@ -134,3 +134,9 @@ export function markLayoutOutside(
   if (!("order" in item)) return;
   Object.assign(item, own && "order" in own ? pick(own, "state", "defer") : { state: "planned", defer: null });
 }
+
+/** A step that is as far as another version of it. Deferring one is the plan's own, not the board's. */
+export function withStateOf(item: LayoutItem, from: LayoutItem): LayoutItem {
+  const isTold = (each: LayoutItem) => "order" in each && each.state !== "deferred";
+  return isTold(item) && isTold(from) ? { ...item, ...pick(from as LayoutItems["step"], "state") } : item;
+}
