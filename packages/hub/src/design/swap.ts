@@ -6,7 +6,7 @@ import { dirname, join } from "node:path";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { SwapPlan } from "@gavrovesk/kicad/swap";
 import type { BoardCheckCounts, SwapView } from "@gavrovesk/protocol/events";
-import { type CheckReport, problemTexts } from "@gavrovesk/protocol/kicad/reports";
+import type { CheckReport } from "@gavrovesk/protocol/kicad/reports";
 import { heldWhileSwapping } from "@gavrovesk/protocol/swap";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { readFile } from "../files.js";
@@ -173,7 +173,10 @@ async function apply(input: SwapInput, job: BoardJob, ready: Ready): Promise<Swa
   const checks: Promise<CheckReport>[] = [];
   const check = (folder: string) => {
     const report = runChecks(folder, design, kicad).catch(
-      (error): CheckReport => ({ findings: [], problems: [{ check: "drc", text: messageOf(error) }] }),
+      (error): CheckReport => ({
+        findings: [],
+        problems: (["erc", "drc"] as const).map((check) => ({ check, text: messageOf(error) })),
+      }),
     );
     checks.push(report);
     return report;
@@ -246,15 +249,19 @@ async function applyChecked(
     checksBefore,
     checksAfter,
   ]);
-  if (problems.length + more.length > 0) {
-    const reason = problemTexts(problems.length > 0 ? problems : more);
+  const failed = [...problems, ...more];
+  const names = (["erc", "drc"] as const).filter((check) => failed.some((problem) => problem.check === check));
+  if (names.length > 0) {
+    const reasons = [...new Set(failed.map(({ text }) => text))].join(" ");
+    const [what, which] = names.length === 1 ? [names[0]!.toUpperCase(), ""] : ["checks", "ERC and "];
     told.warnings = [
       ...told.warnings,
-      `KiCad’s checks did not run (${reason}), so new ERC and DRC findings are not known.`,
+      `KiCad’s ${what} did not run (${reasons}), so new ${which}${names.at(-1)!.toUpperCase()} findings are not known.`,
     ];
-  } else {
+  }
+  if (!names.includes("erc")) told.erc = newErcFindings(before, after, refs);
+  if (!names.includes("drc")) {
     counts = boardCounts(before, after);
-    told.erc = newErcFindings(before, after, refs);
     if (told.board && judged.board && boardChanged)
       told.board = { ...told.board, drc: newBoardFindings(before, after, refs, judged.board.stale) };
   }

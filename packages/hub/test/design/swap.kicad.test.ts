@@ -138,7 +138,7 @@ it("previews a swap, then carries it out on sheet and board", async () => {
   expect(read(pcb)).not.toContain("Net-(Q2-C)");
 });
 
-it("says so when KiCad's checks did not run", async () => {
+it("says so when one of KiCad's checks did not run, and tells what the other found", async () => {
   const { root, swap } = await open("ecc83");
   const cli = join(root, "unchecking-cli");
   writeFileSync(cli, `#!/bin/sh\n[ "$2" = drc ] && exit 3\nexec kicad-cli "$@"\n`, { mode: 0o755 });
@@ -146,7 +146,10 @@ it("says so when KiCad's checks did not run", async () => {
     await swap({ ref: "R1", value: "2k2" }, true, { kicad: await KICADS.named(cli) }),
   );
   expect(counts).toBeUndefined();
-  expect(view.warnings).toContainEqual(expect.stringMatching(/^KiCad’s checks did not run \(.*not known\.$/));
+  expect(view.warnings).toContainEqual(
+    expect.stringMatching(/^KiCad’s DRC did not run \(.*\), so new DRC findings are not known\.$/),
+  );
+  expect(view.erc).toEqual([]);
 });
 
 it("has KiCad fill the zones around the new pads, and says so where it can't", async () => {
