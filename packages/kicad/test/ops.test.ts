@@ -259,10 +259,10 @@ describe("disconnect", () => {
     expect(points.get("100.0000,60.0000")).toEqual(["global_label OUT"]);
   });
 
-  test("refuses a wire on whose middle a label joins another one", () => {
+  test.each([80, 100])("refuses a wire on whose middle a label names another one, from x = %d", (from) => {
     const drawn =
       `(label "A" (at 100 60 0) (uuid "l")) (wire (pts (xy 100 53.81) (xy 100 70)) (uuid "w")) ` +
-      `(wire (pts (xy 100 60) (xy 120 60)) (uuid "v"))`;
+      `(wire (pts (xy ${from} 60) (xy 120 60)) (uuid "v"))`;
     const ops: SheetOp[] = [place({ ref: "R1" }), { op: "disconnect", pin: "R1.2" }];
     expect(() => run("root.kicad_sch", [ops], {}, drawn)).toThrow("split it there first");
   });

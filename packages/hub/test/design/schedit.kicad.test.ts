@@ -185,9 +185,9 @@ describe.concurrent("one edit", () => {
   it("keeps a net in the class that a flag on the wire of a freed or replaced pin gives it", async () => {
     const { root, design, edit, read } = await open("pic_programmer");
     const sch = design.sch!;
-    const flagAt = (x: number, y: number) =>
+    const flagAt = (x: number, y: number, n = 1) =>
       `(netclass_flag "" (length 2.54) (shape round) (at ${x} ${y} 0) (effects (font (size 1.27 1.27)))
-        (uuid "5f0c5f0c-0000-4000-8000-000000000001")
+        (uuid "5f0c5f0c-0000-4000-8000-00000000000${n}")
         (property "Netclass" "POWER" (at ${x} ${y} 0) (effects (font (size 1.27 1.27)))))`;
     const drawFlag = (text: string) =>
       writeFileSync(
@@ -204,6 +204,18 @@ describe.concurrent("one edit", () => {
     expect(await classOf("/CLOCK-RB6")).toMatch("POWER");
     done(await edit(null, [{ op: "disconnect", pin: "R13.2" }]));
     expect(await classOf("/CLOCK-RB6")).toMatch("POWER");
+
+    // the wire to a power symbol goes with that one
+    done(
+      await edit(null, [
+        { op: "place", lib: "Device:R", at: [635, 50.8], ref: "R901" },
+        { op: "connect", net: "GND", pins: ["R901.2"] },
+      ]),
+    );
+    drawFlag(flagAt(635, 55.88, 2));
+    expect(await classOf("GND")).toMatch("POWER");
+    done(await edit(null, [{ op: "disconnect", pin: "R901.2" }]));
+    expect(await classOf("GND")).toMatch("POWER");
   });
 
   it("joins what a junction marks on the middle of a wire", async () => {
