@@ -70,6 +70,8 @@ export interface PanelFacts {
   outline: Ring[];
   /** The straight runs of the outline on each edge. */
   straight: Record<Edge, [from: number, to: number][]>;
+  /** Of an edge without any, where it is round and comes farthest out. */
+  crest: Record<Edge, [from: number, to: number][]>;
   items: NearEdgeItem[];
   overhang: Record<Edge, EdgeOverhang>;
   /** How far the silkscreen of parts reaches past each edge. */
@@ -91,6 +93,8 @@ export function panelFacts(board: BoardFile, name: string): PanelFacts {
   const { chords, box } = boardOutline(board);
   if (!box) throw new Error("The board has no outline on Edge.Cuts.");
   const middle: Point = [(box.x1 + box.x2) / 2, (box.y1 + box.y2) / 2];
+  const lines = chords.filter(({ arc }) => !arc);
+  const straight = forEdges((edge) => runsAlong(lines, box, middle, edge, ASKEW));
   const items = nearEdges(board, footprints, box, middle);
   const general = child(board.root, "general") ?? board.root;
   return {
@@ -104,7 +108,8 @@ export function panelFacts(board: BoardFile, name: string): PanelFacts {
     kicad: boardMajor(board),
     footprints: footprints.length,
     outline: closedRings(joinLooseEnds(chords)).rings,
-    straight: forEdges((edge) => straightRuns(chords, box, middle, edge)),
+    straight,
+    crest: forEdges((edge) => (straight[edge].length > 0 ? [] : runsAlong(chords, box, middle, edge, CREST))),
     items,
     overhang: forEdges((edge) => overhangAt(items, edge)),
     silk: silkPast(board, footprints, box),
@@ -119,12 +124,15 @@ const SAME = 0.01;
 /** An edge drawn this far out of true is straight to a router bit. */
 const ASKEW = 0.05;
 const SHORTEST_RUN = 0.5;
+/** How far a round edge may fall off from its outermost point where a tab still meets it. */
+const CREST = 1;
 
-function straightRuns(chords: readonly Chord[], box: Box, middle: Point, edge: Edge): [number, number][] {
+/** Where these pieces of the outline keep within `off` of the edge. */
+function runsAlong(chords: readonly Chord[], box: Box, middle: Point, edge: Edge, off: number): [number, number][] {
   const [line, along] = runsAcross(edge) ? [1, 0] : [0, 1];
   const at = { top: box.y1, bottom: box.y2, left: box.x1, right: box.x2 }[edge];
   const runs = chords
-    .filter(({ a, b, arc }) => !arc && [a, b].every((end) => Math.abs(end[line]! - at) <= ASKEW))
+    .filter(({ a, b }) => [a, b].every((end) => Math.abs(end[line]! - at) <= off))
     .map(({ a, b }) => {
       const ends = [a[along]! - middle[along]!, b[along]! - middle[along]!];
       return [Math.min(...ends), Math.max(...ends)] as [number, number];

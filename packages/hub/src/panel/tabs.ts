@@ -15,6 +15,8 @@ const COPPER_CLEARANCE = 0.3;
 const CORNER = 0.5;
 /** Between two tabs, beyond their widths and run-ons. */
 const BETWEEN = 1;
+/** A tab may lie so far beside the outermost point of a round edge. */
+const OFF_CREST = 0.2;
 /** The length of edge that one tab holds. */
 const SERVED = 60;
 
@@ -45,7 +47,10 @@ export function planTabs(facts: PanelFacts, settings: PanelSettings): TabPlan & 
       .map((edge) => scaled(centres(facts, edge, blocked, width / 2 + prolong, margin(edge)), factors.get(edge)!))
       .reduce(intersection);
     const runs = symmetric ? intersection(shared, scaled(shared, -1)) : shared;
-    const wanted = count || Math.max(2, Math.ceil((runsAcross(root) ? facts.width : facts.height) / SERVED));
+    const round = members.some((edge) => facts.crest[edge].length > 0);
+    const wanted = round
+      ? 1
+      : count || Math.max(2, Math.ceil((runsAcross(root) ? facts.width : facts.height) / SERVED));
     const places = choose(runs, wanted, width + 2 * prolong + BETWEEN, symmetric);
     for (const edge of members) {
       // Adding 0 makes a negative zero plain.
@@ -163,15 +168,16 @@ const cornerMargin = ({ cuts }: PanelSettings, shared: boolean): number =>
 
 /** Where the centre of a tab that reaches `half` each way may lie. */
 function centres(
-  { straight }: PanelFacts,
+  { straight, crest }: PanelFacts,
   edge: Edge,
   blocks: readonly TabBlock[],
   half: number,
   corner: number,
 ): Run[] {
-  let runs = straight[edge]
-    .map(([from, to]): Run => [from + corner + half, to - corner - half])
-    .filter(([from, to]) => from <= to);
+  const within = ([from, to]: Run): Run => [from + corner + half, to - corner - half];
+  let runs = [...straight[edge].map(within), ...crest[edge].map((run) => middleOf(within(run)))].filter(
+    ([from, to]) => from <= to,
+  );
   for (const block of blocks) {
     if (block.edge !== edge) continue;
     const [start, end] = [block.from - half, block.to + half];
@@ -186,6 +192,12 @@ function centres(
   }
   return runs;
 }
+
+/** A round edge is level in the middle only. Those that face each other may differ a little. */
+const middleOf = ([from, to]: Run): Run => {
+  const middle = (from + to) / 2;
+  return [Math.max(from, middle - OFF_CREST), Math.min(to, middle + OFF_CREST)];
+};
 
 const scaled = (runs: Run[], factor: number): Run[] =>
   factor === 1 ? runs : runs.map(([a, b]): Run => [-b, -a]).reverse();

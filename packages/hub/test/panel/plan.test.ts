@@ -118,11 +118,16 @@ it.each<[past: number, PanelPatch, string]>([
   expect([found!.severity, found!.short]).toEqual([wanted, "J1 into next board (left)"]);
 });
 
-it("scores no board along a round edge", () => {
+it("holds a round board at its outermost points, and scores it nowhere", () => {
   const disc = panelFacts(boardOf('(gr_circle (center 20 20) (end 40 20) (layer "Edge.Cuts"))'), "disc");
   const scored = settings({ ...BARE, layout: { rows: 1, cols: 2 }, cuts: { type: "vcut" }, rails: { type: "none" } });
   expect(planPanel(disc, scored, fabOf()).findings.map(({ short }) => short)).toEqual([
     "No straight edge (left, right)",
+  ]);
+  const { tabs, findings } = planPanel(disc, settings({ ...BARE, layout: { rows: 1, cols: 2 } }), JLC);
+  expect([tabs!.placed.map(({ edge, at }) => [edge, Math.round(at)]), findings]).toEqual([
+    ["top", "bottom", "left", "right"].map((edge) => [edge, 0]),
+    [],
   ]);
 });
 

@@ -112,7 +112,9 @@ function tabsTable({ placed, blocked, edges }: TabPlan): string {
       edge,
       edges[edge],
       places.join(", ") || "—",
-      edges[edge] === "open" ? "" : [...reasons].join("; ") || "nothing",
+      edges[edge] === "open"
+        ? ""
+        : [...reasons].join("; ") || (places.length > 0 ? "nothing" : "no stretch that is straight enough"),
     ];
   });
   return `Tabs per board (mm from the board's center along each edge; edges facing the open side get none):\n${table(["Edge", "Faces", "Tabs at", "Kept off by"], rows)}`;
