@@ -132,9 +132,9 @@ export async function restoreNow(
   const left = change && change.left.length > 0 ? { left: change.left } : {};
   const base = before ?? (await history.emptyTree());
   const plan = await planRestore(history, root, base, to, { chain, ...(change && { only: change.files }) });
-  for (const board of change?.boards ?? []) {
-    plan.writes.push(board);
-    plan.files.push({ status: "M", path: board.path });
+  for (const write of change?.mixed ?? []) {
+    plan.writes.push(write);
+    plan.files.push({ status: "M", path: write.path });
   }
   if (plan.writes.length === 0 && plan.renames.length === 0)
     return { ok: true, files: [], before, after: before, ...left };
@@ -195,8 +195,8 @@ export const filesOf = ({ files, writes }: RestorePlan, names: readonly string[]
 interface TakenOut {
   /** The files that get back what they held before it. */
   files: ReadonlySet<string>;
-  /** The boards that others changed as well, written without it. */
-  boards: readonly FileWrite[];
+  /** The boards and project files that others changed as well, written without it. */
+  mixed: readonly FileWrite[];
   /** What others wrote meanwhile, which is left alone. */
   left: readonly string[];
 }
@@ -231,14 +231,14 @@ async function changeOnly(
   const unsaved = held !== undefined && board && (await board.read()).unsaved ? held : null;
   if (unsaved !== null && !since.includes(unsaved)) since.push(unsaved);
 
-  const boards: FileWrite[] = [];
-  for (const path of step ? [] : own.filter((path) => path.endsWith(".kicad_pcb") && path !== unsaved)) {
+  const mixed: FileWrite[] = [];
+  for (const path of step ? [] : own.filter((path) => /\.kicad_p(?:cb|ro)$/.test(path) && path !== unsaved)) {
     const theirs = others.filter((other) => other.path === path);
     if (theirs.some(({ too }) => too) || (theirs.length === 0 && !since.includes(path))) continue;
-    const write = await boardWithout(hub, projectId, path, steps);
-    if (write) boards.push(write);
+    const write = await fileWithout(hub, projectId, path, steps);
+    if (write) mixed.push(write);
   }
-  const files = own.filter((path) => !boards.some((write) => write.path === path));
+  const files = own.filter((path) => !mixed.some((write) => write.path === path));
 
   const refusal = undo ? "Not undone" : "Not redone";
   const theirs = others.filter(({ path }) => files.includes(path));
@@ -261,14 +261,15 @@ async function changeOnly(
       `Not done: ${someFiles(lost)} changed since that version (unsaved work in KiCad, or a save), and restoring would lose that.`,
     );
   if (lost.length > 0) throw new Error(`${refusal}. Changed since: ${someFiles(lost)}`);
-  return { files: new Set(files), boards, left: differing.filter((path) => !own.includes(path)) };
+  return { files: new Set(files), mixed, left: differing.filter((path) => !own.includes(path)) };
 }
 
 /**
- * The write that takes a change out of a board and leaves what others did to it. Schematic edits in several chats all
- * carry values onto the one board, and none could ever be undone otherwise. Null when the change did more than that.
+ * The write that takes a change out of a board or a project file and leaves what others did to it. Schematic edits in
+ * several chats all carry values onto the one board, and KiCad completes the project file of a board that is only looked
+ * at: none could ever be undone otherwise. Null when the change did more than that.
  */
-async function boardWithout(
+async function fileWithout(
   hub: Hub,
   projectId: string,
   path: string,
@@ -291,7 +292,10 @@ async function boardWithout(
         .read(version, path)
         .then(String, () => null);
     const [before, after] = await Promise.all([at(from), at(to)]);
-    data = before === null || after === null ? null : await withoutChange(data, before, after);
+    data =
+      before === null || after === null
+        ? null
+        : await withoutChange(path.endsWith(".kicad_pro") ? "pro" : "pcb", data, before, after);
   }
   return data === null ? null : { path, data, expect: now!.hash };
 }

@@ -3,6 +3,7 @@
 import { stat } from "node:fs/promises";
 import { parseCst } from "@gavrovesk/kicad/cst";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
+import { withoutJsonChange } from "@gavrovesk/kicad/jsontakeback";
 import { withoutFieldChange } from "@gavrovesk/kicad/pcbsync";
 import { type CompareItem, compareTexts, type TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { messageOf } from "@gavrovesk/protocol/text";
@@ -30,13 +31,27 @@ export function compare(kind: TextKind, before: string, after: string): DesignCh
 }
 
 /**
- * A board without what the change from `before` to `after` did to parts' fields and flags; null when that can't be taken
- * out alone.
+ * A board without what the change from `before` to `after` did to parts' fields and flags, or a project file without what
+ * it did to the settings; null when that can't be taken out alone.
  */
-export async function withoutChange(board: string, before: string, after: string): Promise<string | null> {
-  return board.length > LARGE
-    ? offThread(import.meta.url, takenOut, [board, before, after])
-    : takenOut(board, before, after);
+export async function withoutChange(
+  kind: "pcb" | "pro",
+  text: string,
+  before: string,
+  after: string,
+): Promise<string | null> {
+  if (kind === "pro") return withoutSettings(text, before, after);
+  return text.length > LARGE
+    ? offThread(import.meta.url, takenOut, [text, before, after])
+    : takenOut(text, before, after);
+}
+
+function withoutSettings(text: string, before: string, after: string): string | null {
+  try {
+    return withoutJsonChange(text, before, after);
+  } catch {
+    return null; // somebody's own hand left comments or half a file
+  }
 }
 
 export function takenOut(board: string, before: string, after: string): string | null {

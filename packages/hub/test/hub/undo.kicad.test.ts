@@ -10,7 +10,7 @@ import { snapshot } from "@gavrovesk/hub/hub/steps";
 import { filesOfTurn } from "@gavrovesk/protocol/documents";
 import { expect, it, vi } from "vitest";
 import type { Step } from "../../../../testing/agents/script.mjs";
-import { DEMOS } from "../../../../testing/kicad.js";
+import { DEMOS, openEditor, press } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
 import { eventually } from "../../../../testing/wait.js";
 import { type Stage, stage } from "./stage.js";
@@ -209,6 +209,24 @@ it("tells the person's save from the hand edit of a program that does not ask fi
   expect(await snapshot(hub, threadId, "by-hand", true)).not.toHaveProperty("others");
   const { to, after } = await stop();
   await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow("Also changed by somebody else");
+});
+
+it("takes settings back after the person has looked at the board in KiCad, which completes the project file", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const start = files(scene);
+  const pro = "complex_hierarchy.kicad_pro";
+  const one = await working(scene, "One", { run: `sed -i 's/"track_width": 0.6,/"track_width": 0.8,/' ${pro}` });
+  const { to, after } = await one.stop();
+  const editor = await openEditor("pcbnew", join(scene.root, BOARD));
+  await eventually(() => {
+    press(editor, "esc", "^q");
+    expect(editor.exitCode).toBe(0);
+  }, 500);
+  const seen = text(scene, pro);
+  expect(seen).not.toBe(start[pro]!.replace('"track_width": 0.6,', '"track_width": 0.8,'));
+  expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true, files: [{ path: pro }] });
+  expect(text(scene, pro)).toBe(seen.replace('"track_width": 0.8,', '"track_width": 0.6,'));
 });
 
 it("takes back what a command of the agent's wrote, whichever program it was", async () => {

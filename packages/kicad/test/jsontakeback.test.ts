@@ -1,0 +1,44 @@
+import { withoutJsonChange } from "@gavrovesk/kicad/jsontakeback";
+import { expect, test } from "vitest";
+
+const text = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`;
+const usual = { name: "Default", width: 0.2 };
+const start = { net: { classes: [usual], of: null }, rules: { gap: 0.1, hole: 0.3 }, texts: { REV: "A" } };
+const made = {
+  ...start,
+  net: {
+    classes: [
+      { ...usual, width: 0.25 },
+      { name: "HV", width: 1 },
+    ],
+    of: { VIN: "HV" },
+  },
+  rules: { gap: 0.2, hole: 0.3 },
+};
+
+test.each([
+  ["nothing", made, start],
+  [
+    "defaults that KiCad adds, also to each class, and texts of the person's",
+    {
+      ...made,
+      net: { ...made.net, classes: made.net.classes.map((each) => ({ ...each, priority: 1 })), meta: 5 },
+      texts: { REV: "B", BY: "me" },
+    },
+    {
+      ...start,
+      net: { ...start.net, classes: [{ ...usual, priority: 1 }], meta: 5 },
+      texts: { REV: "B", BY: "me" },
+    },
+  ],
+  ["a value that it changed", { ...made, rules: { gap: 0.3, hole: 0.3 } }, null],
+  [
+    "a class that it made",
+    { ...made, net: { ...made.net, classes: [made.net.classes[0], { name: "HV", width: 2 }] } },
+    null,
+  ],
+  ["one more class", { ...made, net: { ...made.net, classes: [...made.net.classes, { name: "RF" }] } }, null],
+  ["a net in its class", { ...made, net: { ...made.net, of: { VIN: "HV", GND: "HV" } } }, null],
+])("takes a change out of a project file in which since then changed: %s", (_, now, left) => {
+  expect(withoutJsonChange(text(now), text(start), text(made))).toBe(left && text(left));
+});
