@@ -1,10 +1,11 @@
 import { floorplanFor, modelFrom, overlays } from "@gavrovesk/hub/layout/checks";
 import type { LayoutDecision, LayoutRegion, PassiveOverride } from "@gavrovesk/hub/layout/model";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
+import { BoardFile } from "@gavrovesk/kicad/board";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { describe, expect, it } from "vitest";
 import { boardOf, part, track, via } from "../../../kicad/test/copper.js";
-import { check, factsOf, item, OUTLINE, ohms, planOf, row } from "./checked.js";
+import { check, factsOf, finding, item, OUTLINE, ohms, planOf, row } from "./checked.js";
 import { GADGET, netlistOf } from "./circuit.js";
 
 const classes = [
@@ -42,6 +43,20 @@ describe("Anchors", () => {
     expect([controlled.said(401), controlled.fact("RF feed")]).toEqual([
       [],
       "FEED: 10.0 mm pad to pad, controlled (50 Ω)",
+    ]);
+  });
+
+  it("let a converter's own pins be near its switch pin, and no other's", () => {
+    const netlist = netlistOf({ SW: "U1.1:SW L1.1", SS: "U1.2:SS C1.1", REF: "U2.1:VREF C2.1" });
+    const pads = { U1: ["SW", "SS"], L1: ["SW"], U2: ["REF"] };
+    const board = boardOf(
+      ...Object.entries(pads).map(([ref, nets], i) =>
+        part(ref, `${2 * i} 0`, ...nets.map((net): [string, string] => [net, "0 0"])),
+      ),
+    );
+    const rows = [row("sw", "switching", ["SW"]), row("quiet", "analog", ["SS", "REF"])];
+    expect(check("anchors", { netlist, board }, { classes: rows }).said(405)).toEqual([
+      "warning REF: REF is 1.0 mm from switch-node copper (5 mm at least).",
     ]);
   });
 
@@ -87,12 +102,25 @@ describe("Placement", () => {
   it.each([
     [2.9, true],
     [4, true, "info U3.1: U3 VCC: C4 is 4.0 mm from the pin."],
-    [7, false, "warning U3.1: U3 VCC: C4 is 7.0 mm from the pin (6 mm at most)."],
+    [7, false, "warning +3V3: U3 VCC: C4 is 7.0 mm from the pin (6 mm at most)."],
   ])("judges and draws a capacitor that the plan gives to a pin %s mm away", (d, ok, ...expected) => {
     const facts = gadget({ U3: "10 10", C4: `${10 + d} 10` });
     expect(check("placement", facts, { classes, passives }).said(503)).toEqual(expected);
     expect(overlays(factsOf(facts), planOf({ classes, passives }), []).roles).toMatchObject([
       { ref: "C4", pin: "U3.1", distance: d, limit: 6, ok },
+    ]);
+  });
+
+  it("takes the nearest capacitor of a pin's rail, whichever it is drawn with, also from the other side", () => {
+    const facts = (d: number) => {
+      const { netlist, board } = gadget({ U3: "10 10", C4: "30 10", C5: `${10 + d} 10` });
+      const { start, end } = board.footprint("C5")!.node;
+      const back = board.text.slice(start, end).replaceAll('"F.C', '"B.C');
+      return { netlist, board: new BoardFile(board.file, board.text.slice(0, start) + back + board.text.slice(end)) };
+    };
+    expect(check("placement", facts(1), { classes, passives }).said(503)).toEqual([]);
+    expect(check("placement", facts(11), { classes, passives }).said(503)).toEqual([
+      "warning +3V3: U3 VCC: C5 is 11.0 mm from the pin (6 mm at most).",
     ]);
   });
 
@@ -131,7 +159,7 @@ describe("Placement", () => {
       "warning L1: L1's pad is 10.0 mm from U2 SW (8 mm at most).",
       "warning R2: R2 is 6.0 mm from U2 FB (5 mm at most).",
       "warning C6: C6 is 10.0 mm from Y1 (6 mm at most).",
-      "warning D2: D2 is 11.0 mm from J2 (10 mm at most).",
+      "info D2: D2 is 11.0 mm from J2 (10 mm at most).",
       expect.stringMatching(/^info R3: R3 \(pull\) is 15.6 mm from U\d SDA\.$/),
     ]);
     expect(said(504)).toEqual([]);
@@ -158,7 +186,7 @@ describe("Placement", () => {
     const back = part("R5", "30 30", ["A", "0 0"]).replace('(layer "F.Cu")', '(layer "B.Cu")');
     const facts = gadget({ U3: "0.7 10", AE1: "0.7 20" }, back);
     expect(check("placement", facts, { classes }).said(502, 511, 514)).toEqual([
-      "warning U3: U3's courtyard is -0.30 mm from the outline (at least 1 mm).",
+      "warning outline: Courtyards nearer than 1 mm to the outline: U3 -0.30 mm.",
       "info board: 1 part is on the back: R5.",
       expect.stringContaining("Weighted ratsnest: 80 mm"),
     ]);
@@ -201,11 +229,12 @@ describe("The floorplan", () => {
       "error buck/radio: BUCK and RADIO overlap by 1 mm × 5 mm.",
       expect.stringMatching(/^warning buck\/radio: BUCK and RADIO are 0 mm apart; .* need 10 mm \(LW-402\)\.$/),
     ]);
-    expect(check("placement", facts, { classes, regions }).said(516, 517).sort()).toEqual([
-      expect.stringMatching(/^warning U1: U1 \(.*\) is 1 mm from U2 \(.*\); blocks keep 2 mm between them/),
-      expect.stringMatching(/^warning U2: /),
+    const open = { findings: [finding("unconnected", "unconnected_items", ["Pad 1 [VIN] of U2"])], problems: [] };
+    expect(check("placement", { ...facts, checks: open }, { classes, regions }).said(516, 517)).toEqual([
       "warning buck: 1 part of BUCK is outside its region: L1.",
+      expect.stringMatching(/^warning U\d: U\d \(.*\) is 1 mm from U\d \(.*\); blocks keep 2 mm between them/),
     ]);
+    expect(check("placement", facts, { classes, regions }).said(517), "nothing is left to draw").toEqual([]);
   });
 
   it("wants a sheet's copies alike and in line", () => {

@@ -1,6 +1,7 @@
+import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { checkPhase, fixedHits, hit, phaseCheck } from "@gavrovesk/hub/layout/checks";
 import { proposeClasses } from "@gavrovesk/hub/layout/classify";
-import type { EdgeItem, LayerPlan, RoutingStep } from "@gavrovesk/hub/layout/model";
+import type { EdgeItem, LayerPlan, LayoutDecision, RoutingStep } from "@gavrovesk/hub/layout/model";
 import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { PHASES } from "@gavrovesk/protocol/layout";
@@ -78,11 +79,17 @@ describe("Ready", () => {
       ...[1, 2].map(() => finding("erc", "wire")),
       finding("parity", "net_conflict", ["Pad 1 [GPIO3] of J6 on F.Cu"]),
       finding("parity", "missing"),
+      ...["Old:R", "Old:R", "Old:Q"].map((id, i) =>
+        finding("parity", "mismatch", [`Footprint R${i + 1}`], {
+          description: `${id} doesn't match footprint given by symbol (New:R).`,
+          severity: "warning",
+        }),
+      ),
     ];
     const netlist = netlistOf({}, { R1: { footprint: "L:P" }, R2: { footprint: "L:Q" }, R3: { dnp: true }, R4: {} });
     const states = ["missing-lib", "not-found", "none", "none"] as const;
     const health = states.map((footprint, i) => ({ ref: `R${i + 1}`, footprint }));
-    const board = boardOf(OUTLINE, part("R1", "5 5"), part("R2", "70 5"));
+    const board = boardOf(OUTLINE, part("R1", "5 5").replace("L:P", "Old:P"), part("R2", "70 5"));
     const { said, fact } = check("ready", { board, netlist, health, major: 8, checks: { findings, problems: [] } });
     expect(said(1, 2, 3, 4)).toEqual([
       "error wire: ERC wire: 2 errors: wire",
@@ -90,9 +97,11 @@ describe("Ready", () => {
       "info R1: L:P: the library is missing; the copy embedded in the board is used.",
       "error R2: L:Q is not in its library, and the board has no copy.",
       "error R4: R4 has no footprint.",
-      "error J6: net_conflict: net_conflict (Pad 1 [GPIO3] of J6 on F.Cu)",
-      "error missing 2: missing: missing",
-      expect.stringMatching(/^error board: KiCad 8 board: /),
+      "error net_conflict: net_conflict: net_conflict (Pad 1 [GPIO3] of J6 on F.Cu)",
+      "error missing: missing: missing",
+      "warning mismatch (library): mismatch: 2 differences in the library's name alone, the first: Old:R doesn't match footprint given by symbol (New:R). (Footprint R1)",
+      "warning mismatch: mismatch: Old:Q doesn't match footprint given by symbol (New:R). (Footprint R3)",
+      expect.stringMatching(/^error board: The board was saved by a KiCad older than 9: /),
     ]);
     expect(["Design", "Placed", "Adoption"].map(fact)).toEqual([
       "4 parts (3 fitted), 0 nets, 1 sheet",
@@ -100,6 +109,16 @@ describe("Ready", () => {
       "Layers (4 copper); Outline and edges (an outline exists)",
     ]);
   });
+});
+
+it("reads no parts of a board whose references are older texts", () => {
+  const board = boardOf(
+    OUTLINE,
+    part("R1", "5 5").replace(/\(property "Reference" "R1"\)/, '(fp_text reference "R1")'),
+  );
+  expect(check("placement", { board, major: 8, netlist: netlistOf({}, { R1: {} }) }).said(515)).toEqual([
+    "skipped: The board's parts can't be read before it is saved once in KiCad 9 or later.",
+  ]);
 });
 
 describe("The class table", () => {
@@ -114,13 +133,24 @@ describe("The class table", () => {
       proposeClasses({ netlist }).classes,
     );
     expect([101, 102, 103, 104, 105].flatMap((n) => saidBy(`LW-${n}`, result))).toEqual([
-      expect.stringMatching(/^error GND: GND is in no class row; Vesk proposes \w+ \(ground\)\.$/),
+      "error unclassed: 1 net is in no class row: GND (gnd); in brackets the rows that Vesk proposes.",
       "error HV: HV is in rows hv, usb; a net is in one row.",
       "warning OLD: OLD is in row hv but no longer in the design.",
-      "error hv: hv (power) has no current: set it from the datasheets or the Brief's power tree.",
+      "error currents: hv (power) has no current: set it from the datasheets or the Brief's power tree.",
       "error hv: hv at 31 V needs 0.6 mm (IPC-2221 Table 6-1, B2, exposed outer copper); its clearance is 0.2 mm.",
       "error usb: usb (diff) has no impedance target.",
       "error D+/D-: Pair D+ / D- is split between hv and usb.",
+    ]);
+  });
+
+  it("is one matter while it is missing, and so are its gaps, but for what is waived by itself", () => {
+    expect(check("classes", { netlist }).said(101, 102)).toEqual([
+      "error table: No class table yet: adopt Vesk’s proposal.",
+    ]);
+    const classes = ["a", "b", "c"].map((id) => row(id, "power", []));
+    const decisions = [item<LayoutDecision>({ kind: "waiver", rule: "LW-102", target: "b", status: "accepted" })];
+    expect(check("classes", { netlist }, { classes, decisions }).said(102)).toEqual([
+      "error currents: a (power), c (power) have no current: set them from the datasheets or the Brief's power tree.",
     ]);
   });
 
@@ -172,7 +202,10 @@ describe("Layers", () => {
       roles: [{ layer: "B.Cu", role: "ground", net: "GND", direction: null }],
     });
     expect(check("layers", { board }, { layers }).said(202, 203, 204)).toEqual([]);
-    expect(check("layers", { board }).said(202)).toHaveLength(2);
+    expect(check("layers", { board }).said(202, 203)).toEqual([
+      "skipped: No plane on a two-layer board.",
+      "info board: Neither of the two layers is kept for ground: no line has a whole plane under it.",
+    ]);
   });
 
   it("solve each controlled class on the stackup", () => {
@@ -209,23 +242,33 @@ describe("Edges", () => {
   });
 
   it("have the connectors at them, and the holes clear of them", () => {
-    const jack = (ref: string, x: number, y: number) => part(ref, `${x} ${y}`, ["A", "0 0"]);
+    const jack = (ref: string, x: number, y: number, name = "Jack_Horizontal") =>
+      part(ref, `${x} ${y}`, ["A", "0 0"]).replace("L:P", `L:${name}`);
     const parts = [
       jack("J1", 1.5, 10),
       jack("J2", 1.51, 20),
+      jack("J4", 9, 20),
+      jack("J5", 9, 30, "PinHeader_Vertical"),
       jack("J3", 0, 30),
       hole("H1", "30 3", 3.3),
       hole("H2", "40 9", 5),
     ];
     expect(on(OUTLINE, ...parts).said(302, 303, 304, 307)).toEqual([
-      "warning J2: J2 (connector) is 1.01 mm from the left edge (limit 1 mm).",
+      "info J2: J2 (connector) is 1.01 mm from the left edge (limit 1 mm).",
       "warning J3: J3 (connector) overhangs the left edge by 0.5 mm with pads off the board.",
+      "warning J4: J4 (connector) is 8.5 mm from the left edge (limit 1 mm).",
       expect.stringMatching(/^error board: The copper-to-edge rule is 0.1 mm; JLCPCB needs 0.2 mm to a routed edge/),
       "warning H1: H1 (M3) has no keepout on every copper layer; it needs r 3.5 mm (pcb_edit keepout circle).",
-      "warning H1: H1 (M3) is 3 mm from the edge; it needs 3.7 mm.",
+      "info H1: H1 (M3) is 3 mm from the edge; it needs 3.7 mm.",
       "warning H2: H2: a 5 mm hole fits none of M2, M2.5, M3 and M4; check its screw.",
       "info left: left: J3 0.5 mm over the edge.",
     ]);
+  });
+
+  it("want no keepout round a hole of a routed board, unless foreign copper lies under the screw's head", () => {
+    const near = (net: string) => on(OUTLINE, hole("H1", "30 20", 3.3), track(net, "32 0", "32 40")).said(304);
+    expect(near("GND")).toEqual([]);
+    expect(near("+5V")).toEqual(["warning H1: H1 (M3): +5V on F.Cu lies under its screw's head (r 3 mm)."]);
   });
 
   it("keep an antenna's keepout free, also of a track that runs right across it", () => {
@@ -293,8 +336,16 @@ describe("The review", () => {
     expect(fact("DRC")).toBe("1 errors, 1 unconnected, 0 parity");
   });
 
+  it("has only typical figures while no fab is chosen", () => {
+    const facts = { board: boardOf(track("A", "0 0", "1 0", { width: 0.1 })), fab: fabOf(), copperEdge: 0 };
+    expect([check("review", facts).said(706), check("edges", facts).said(303)].flat()).toEqual([
+      "warning tracks: The narrowest track is 0.1 mm. No fab chosen; typical is 0.15 mm.",
+      "warning board: The copper-to-edge rule is 0 mm. No fab chosen; typical is 0.3 mm to a routed edge (0.5 mm to a V-cut). Set it in Board Setup › Constraints.",
+    ]);
+  });
+
   it.each([
-    [0.2, "warning", " Its net classes keep 0.2 mm."],
+    [0.2, "info", " Its net classes keep 0.2 mm."],
     [0.05, "error", ""],
   ])(
     "blocks on KiCad's default minimum clearance only if a class of %s mm is too fine",

@@ -92,11 +92,11 @@ test("what the hub knows of the design as it is now replaces older results, but 
   expect(withKnown(own, { erc: old, drc: null }, "b").checks.erc?.ranAt).toBe(1);
 });
 
-test("a plan without classes is one warning, not an error for each net", () => {
-  const hits = ["A", "B", "C"].map((target) => ({ rule: "LW-101", severity: "error", target, text: "In no row." }));
+test("a plan without classes is a warning, not an error", () => {
+  const hits = [{ rule: "LW-101", severity: "error", target: "table", text: "No class table yet." }];
   const layout = beforeClasses({ classes: { hits: [...hits, { ...hits[0]!, target: "D", waived: "LD-1" }] } });
   expect(group("layout", { layout }).rows).toMatchObject([
-    { severity: "warning", text: expect.stringContaining("(3 nets)"), meta: "LW-101", open: null },
+    { severity: "warning", text: expect.stringContaining("no net classes yet"), meta: "LW-101", open: null },
     { excluded: true, waive: { id: "LD-1" } },
   ]);
 });

@@ -10,7 +10,7 @@ import { sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { escapeRegExp } from "@gavrovesk/protocol/text";
-import type { ProposedClass } from "../classify.js";
+import { isIc, type ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import type { EdgeSide } from "../edges.js";
 import { fromBox } from "../floorplan/boxes.js";
@@ -102,7 +102,9 @@ function rfFromConverters(out: Verdicts, { board, rows }: Scene, rf: readonly Ro
   const gap = copperGap(netCopper(board, netsOfKind(rf, "rf")), netCopper(board, switching));
   if (!Number.isFinite(gap)) out.skip("LW-402", "The RF parts or the converters are not on the board yet.");
   else if (gap < min)
-    out.hit("LW-402", rf[0]!.id, `RF copper is ${tenths(gap)} from switch-node copper (${min} mm at least).`);
+    out.hit("LW-402", rf[0]!.id, `RF copper is ${tenths(gap)} from switch-node copper (${min} mm at least).`, {
+      missed: [gap, min],
+    });
   else out.fact("RF to converters", tenths(gap));
 }
 
@@ -110,6 +112,7 @@ function crystalsAtPins(out: Verdicts, { t, pad, crystals }: Scene) {
   if (crystals.length === 0) out.skip("LW-403", "No crystal.");
   const { max } = rule("LW-403").params;
   const absent = new Set<string>();
+  const far = new Map<string, { d: number; text: string; at: Point | null }>();
   for (const { ref, pin, net } of crystals.flatMap((crystal) => pinsOfPart(t, crystal))) {
     // An oscillator shares its supply with ICs that it does not clock.
     const ic =
@@ -119,11 +122,14 @@ function crystalsAtPins(out: Verdicts, { t, pad, crystals }: Scene) {
     if (!ic) continue;
     if (!Number.isFinite(d)) absent.add(at ? ic.ref : ref);
     else if (d <= max) out.fact(`${ref} to ${ic.ref}`, tenths(d));
-    else
-      out.hit("LW-403", ref, `${ref} pin ${pin} is ${tenths(d)} from ${ic.ref} pin ${ic.pin} (${max} mm at most).`, {
+    else if (d > (far.get(ref)?.d ?? 0))
+      far.set(ref, {
+        d,
+        text: `${ref} pin ${pin} is ${tenths(d)} from ${ic.ref} pin ${ic.pin} (${max} mm at most).`,
         at,
       });
   }
+  for (const [ref, { text, at }] of far) out.hit("LW-403", ref, text, { at });
   if (absent.size > 0) out.skip("LW-403", `Not on the board yet: ${[...absent].join(", ")}.`);
 }
 
@@ -152,21 +158,33 @@ function passesThrough(a: Point, b: Point, box: Box): boolean {
 }
 
 function hotFromSensitive(out: Verdicts, scene: Scene) {
-  const { board, rows, crystals } = scene;
+  const { board, rows, crystals, t } = scene;
   const switching = netsOfKind(rows, "switching");
   if (switching.length === 0) return out.skip("LW-405", "No switch nodes.");
-  const hot = netCopper(board, switching);
-  if (hot.length === 0) return out.skip("LW-405", "The converters are not on the board yet.");
+  if (netCopper(board, switching).length === 0) return out.skip("LW-405", "The converters are not on the board yet.");
   const { min } = rule("LW-405").params;
   const feedback = new Set(feedbackNets(scene));
   const analog = netsOfKind(rows, "analog").filter((net) => !feedback.has(net));
+  // A converter's own pins can't be further from its switch pin than its package is wide.
+  const icsOn = (net: string) => t.on(net).flatMap(({ ref }) => (isIc(ref) ? ref : []));
+  const hotFor = (net: string) => {
+    const own = icsOn(net);
+    return switching.filter((node) => !icsOn(node).some((ref) => own.includes(ref)));
+  };
   const sensitive = [
-    ...analog.sort(plainOrder).map((net) => ({ name: net, copper: netCopper(board, [net]) })),
-    ...crystals.map((ref) => ({ name: ref, copper: partsOf(board).get(ref)?.pads.map(padDisc) ?? [] })),
+    ...analog.sort(plainOrder).map((net) => ({ name: net, copper: netCopper(board, [net]), hot: hotFor(net) })),
+    ...crystals.map((ref) => ({
+      name: ref,
+      copper: partsOf(board).get(ref)?.pads.map(padDisc) ?? [],
+      hot: switching,
+    })),
   ];
-  for (const { name, copper } of sensitive) {
-    const gap = copperGap(hot, copper);
-    if (gap < min) out.hit("LW-405", name, `${name} is ${tenths(gap)} from switch-node copper (${min} mm at least).`);
+  for (const { name, copper, hot } of sensitive) {
+    const gap = copperGap(netCopper(board, hot), copper);
+    if (gap < min)
+      out.hit("LW-405", name, `${name} is ${tenths(gap)} from switch-node copper (${min} mm at least).`, {
+        missed: [gap, min],
+      });
   }
 }
 

@@ -1,13 +1,14 @@
 // Whether the plan's class table is complete, sized, and read back by KiCad as it is written (LW-101 to LW-106).
 
 import { groupBy } from "@gavrovesk/protocol/lists";
-import { firstFew, plural } from "@gavrovesk/protocol/text";
+import { bracketed, firstFew, plural } from "@gavrovesk/protocol/text";
 import type { ProposedClass } from "../classify.js";
 import { fittedRefs, type LayoutFacts } from "../context.js";
 import { ipcSpacing } from "../ipc.js";
 import type { ClassRow, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
-import type { Verdicts } from "./verdicts.js";
+import { tellOnce, type Verdicts } from "./verdicts.js";
+import { NO_CLASSES } from "./words.js";
 
 /** Up to this voltage any clearance that a fab can make will do. */
 const LOW_VOLTS = 30;
@@ -18,9 +19,10 @@ type Holders = ReadonlyMap<string, readonly { row: ClassRow }[]>;
 export function checkClasses(
   out: Verdicts,
   facts: LayoutFacts,
-  { classes: rows }: LayoutRecord,
+  layout: LayoutRecord,
   proposal: readonly ProposedClass[],
 ) {
+  const { classes: rows } = layout;
   const held = rows.flatMap((row) => row.nets.map((net) => ({ net, row })));
   const holders = groupBy(held, ({ net }) => net);
   const fitted = fittedRefs(facts);
@@ -29,7 +31,9 @@ export function checkClasses(
     .map(({ name }) => name);
   const classed = counting.filter((net) => holders.has(net)).length;
   out.fact("Table", `${plural(rows.length, "row")}, ${plural(classed, "net")} classed of ${counting.length}`);
-  coverage(out, facts, counting, holders, proposal);
+  if (facts.netlist && counting.length > 0 && rows.length === 0) out.hit("LW-101", "table", NO_CLASSES);
+  else coverage(out, facts, layout, counting, holders, proposal);
+  unsized(out, layout);
   for (const row of rows) sizing(out, row, facts.defaults.clearance);
   pairsTogether(out, rows, holders, proposal);
   readback(out, facts, held);
@@ -39,15 +43,18 @@ export function checkClasses(
 function coverage(
   out: Verdicts,
   { netlist }: LayoutFacts,
+  layout: LayoutRecord,
   counting: readonly string[],
   holders: Holders,
   proposal: readonly ProposedClass[],
 ) {
   if (!netlist) return out.skip("LW-101", "The netlist needs kicad-cli and a schematic.");
-  for (const net of counting.filter((each) => !holders.has(each))) {
-    const row = proposal.find(({ nets }) => nets.includes(net));
-    out.hit("LW-101", net, `${net} is in no class row${row ? `; Vesk proposes ${row.id} (${row.kind})` : ""}.`);
-  }
+  const loose = counting.filter((net) => !holders.has(net)).map((name) => ({ name }));
+  tellOnce(out, layout, ["LW-101", "unclassed"], loose, (left) => {
+    const proposed = left.map(({ name }) => name + bracketed(proposal.find(({ nets }) => nets.includes(name))?.id));
+    const are = plural(left.length, "net is", "nets are");
+    return `${are} in no class row: ${firstFew(proposed, 6, ", ")}; in brackets the rows that Vesk proposes.`;
+  });
   const known = new Set(netlist.nets.map(({ name }) => name));
   for (const [net, held] of holders) {
     const ids = held.map(({ row }) => row.id).join(", ");
@@ -57,10 +64,19 @@ function coverage(
   }
 }
 
+function unsized(out: Verdicts, layout: LayoutRecord) {
+  const { kinds } = rule("LW-102").params;
+  const rows = layout.classes.filter(({ kind, current }) => kinds.includes(kind) && current === null);
+  const named = rows.map(({ id, kind }) => ({ name: id, kind }));
+  tellOnce(out, layout, ["LW-102", "currents"], named, (left) => {
+    const list = left.map(({ name, kind }) => `${name} (${kind})`);
+    const have = left.length > 1 ? "have no current: set them" : "has no current: set it";
+    return `${firstFew(list, 6, ", ")} ${have} from the datasheets or the Brief's power tree.`;
+  });
+}
+
 function sizing(out: Verdicts, row: ClassRow, usualClearance: number) {
-  const { id, kind, current, voltage, target } = row;
-  if (rule("LW-102").params.kinds.includes(kind) && current === null)
-    out.hit("LW-102", id, `${id} (${kind}) has no current: set it from the datasheets or the Brief's power tree.`);
+  const { id, kind, voltage, target } = row;
   if (voltage !== null && voltage > LOW_VOLTS) {
     const need = ipcSpacing(voltage, "B2");
     const clearance = row.clearance ?? usualClearance;

@@ -7,18 +7,18 @@ import { someEdge } from "@gavrovesk/kicad/spatial";
 import { centreOf } from "@gavrovesk/protocol/box";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { distance, segmentsCross } from "@gavrovesk/protocol/point";
-import { bracketed, joined, listed, plural } from "@gavrovesk/protocol/text";
+import { joined, listed, plural } from "@gavrovesk/protocol/text";
 import { fabOfFacts, type LayoutFacts } from "../context.js";
-import { type EdgeCandidate, type MountHole, type OutlineLoops, overhangs } from "../edges.js";
+import { type EdgeCandidate, edgeMark, type OutlineLoops, overhangs } from "../edges.js";
 import type { EdgeItem, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
-import { drcOf, drcOfType, refIn } from "./reports.js";
-import { edgesOf } from "./survey.js";
+import { edgePartsOf } from "./floor.js";
+import { mountingHoles } from "./holes.js";
+import { drcOf, drcOfType, findingAt, refIn, tellOverlaps } from "./reports.js";
+import { edgesOf, partsOf } from "./survey.js";
 import { hit, ruleIds, type Verdicts } from "./verdicts.js";
-import { figure, mm, NO_BOARD, spot } from "./words.js";
+import { againstFab, figure, mm, NO_BOARD, spot } from "./words.js";
 
-/** What a circle drawn as a polygon, or a rounded place, may fall short by, in mm. */
-const SHORT_BY = 0.005;
 /** In degrees. */
 const TURNED = 0.01;
 
@@ -35,14 +35,21 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   const found = `${refs.length} (${refs.join(", ")})${listed("; not at an edge: ", away)}`;
   out.fact("Edge parts", refs.length > 0 ? found : "none found");
   if (!outline.box) out.skip("LW-302", "No outline.");
-  for (const part of parts) if (part.kind !== "mount" && items.get(part.ref)?.edge !== null) atItsEdge(out, part);
+  const inner: string[] = [];
+  for (const part of parts) {
+    const planned = items.get(part.ref)?.edge;
+    if (part.kind === "mount" || planned === null) continue;
+    if (planned || part.kind === "antenna" || isUsedFromSide(board, part.ref)) atItsEdge(out, part);
+    else if (part.inset > rule("LW-302").params.inset) inner.push(`${part.ref} ${mm(part.inset)}`);
+  }
+  if (inner.length > 0) out.fact("Used from above, away from the edge", inner.join(", "));
 
   copperToEdge(out, facts);
-  mountingHoles(out, holes);
+  mountingHoles(out, facts, board, holes);
   const antennas = parts.filter(({ kind }) => kind === "antenna");
   if (antennas.length === 0) out.skip("LW-305", "No antenna.");
   for (const { ref } of antennas) antennaKeepouts(out, board, ref, areas);
-  collisions(out, facts, refs);
+  collisions(out, facts, layout, edgePartsOf(board, layout));
 
   const sides = overhangs(parts);
   if (sides.length === 0) out.skip("LW-307", "Nothing overhangs.");
@@ -94,9 +101,16 @@ function outlineCloses(out: Verdicts, { box, loops, open, cutouts }: OutlineLoop
 
 function atItsEdge(out: Verdicts, { ref, kind, edge, inset, box, padsInside }: EdgeCandidate) {
   const limit = rule("LW-302").params.inset;
-  const tell = (text: string) => out.hit("LW-302", ref, `${ref} (${kind}) ${text}.`, { at: centreOf(box) });
+  const tell = (text: string, missed?: readonly [number, number]) =>
+    out.hit("LW-302", ref, `${ref} (${kind}) ${text}.`, { at: centreOf(box), ...(missed && { missed }) });
   if (inset < 0 && !padsInside) tell(`overhangs the ${edge} edge by ${mm(-inset)} with pads off the board`);
-  else if (inset > limit) tell(`is ${mm(inset)} from the ${edge} edge (limit ${mm(limit)})`);
+  else if (inset > limit) tell(`is ${mm(inset)} from the ${edge} edge (limit ${mm(limit)})`, [inset, limit]);
+}
+
+/** Whether a plug or a finger comes to a part from beside the board: an upright header may stand anywhere. */
+function isUsedFromSide(board: BoardFile, ref: string): boolean {
+  const part = partsOf(board).get(ref);
+  return part !== undefined && (/horizontal|right_?angle|edge/i.test(part.libId) || edgeMark(board, part) !== null);
 }
 
 function copperToEdge(out: Verdicts, facts: LayoutFacts) {
@@ -104,37 +118,13 @@ function copperToEdge(out: Verdicts, facts: LayoutFacts) {
   if (copperEdge === null) return out.skip("LW-303", "The project file sets no copper-to-edge rule.");
   const found = drcOfType(facts, "copper_edge_clearance").length;
   out.fact("Copper to edge", joined([`rule ${mm(copperEdge)}`, found > 0 && `DRC: ${plural(found, "finding")}`], "; "));
-  const { call, capabilities } = fabOfFacts(facts);
-  const { routed, vcut } = capabilities.edge;
-  if (copperEdge < routed)
-    out.hit(
-      "LW-303",
-      "board",
-      `The copper-to-edge rule is ${mm(copperEdge)}; ${call} needs ${mm(routed)} to a routed edge (${mm(vcut)} to a V-cut). Set it in Board Setup › Constraints.`,
-    );
-}
-
-function mountingHoles(out: Verdicts, holes: readonly MountHole[]) {
-  if (holes.length === 0) return out.skip("LW-304", "No mounting holes.");
-  for (const { ref, at, drill, size, keepout, inset } of holes) {
-    const tell = (text: string) => out.hit("LW-304", ref, `${ref}${bracketed(size)}${text}.`, { at });
-    if (size === null) {
-      tell(`: a ${mm(drill)} hole fits none of M2, M2.5, M3 and M4; check its screw`);
-      continue;
-    }
-    const need = rule("LW-304").params.holes[size];
-    const head = 2 * (need.keepout - 0.5);
-    if (keepout === null)
-      tell(` has no keepout on every copper layer; it needs r ${mm(need.keepout)} (pcb_edit keepout circle)`);
-    else if (keepout < need.keepout - SHORT_BY)
-      tell(`: keepout r ${mm(keepout)} < ${mm(need.keepout)} (largest common head ${mm(head)} plus 0.5 mm)`);
-    if (inset < need.inset - SHORT_BY) tell(` is ${mm(inset)} from the edge; it needs ${mm(need.inset)}`);
-  }
-  const told = holes.map(
-    ({ ref, size, drill, keepout }) =>
-      `${ref} ${size ?? mm(drill)}${bracketed(keepout !== null && `keepout r ${mm(keepout)}`)}`,
-  );
-  out.fact("Mounting holes", told.join(", "));
+  const fab = fabOfFacts(facts);
+  const { routed, vcut } = fab.capabilities.edge;
+  if (copperEdge >= routed - 1e-6) return;
+  const least = `${mm(routed)} to a routed edge (${mm(vcut)} to a V-cut)`;
+  const rule = `The copper-to-edge rule is ${mm(copperEdge)}`;
+  const { text, severity } = againstFab(fab, rule, `; ${fab.call} needs ${least}.`, least);
+  out.hit("LW-303", "board", `${text} Set it in Board Setup › Constraints.`, { severity });
 }
 
 function antennaKeepouts(out: Verdicts, board: BoardFile, ref: string, areas: readonly RuleArea[]) {
@@ -163,12 +153,14 @@ function enters(item: CopperItem, area: RuleArea): boolean {
   });
 }
 
-function collisions(out: Verdicts, facts: LayoutFacts, edgeParts: readonly string[]) {
+function collisions(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, edgeParts: ReadonlySet<string>) {
   const drc = drcOf(facts);
   if (typeof drc === "string") return out.skip("LW-306", drc);
-  for (const { items } of drc.filter(({ type }) => type === "courtyards_overlap")) {
-    const refs = items.flatMap(({ description }) => refIn(description) ?? []);
-    if (refs.length >= 2 && refs.every((ref) => edgeParts.includes(ref)))
-      out.hit("LW-306", refs.join("/"), `Courtyards overlap: ${refs.join(" and ")}.`);
-  }
+  const overlaps = drc.flatMap((finding) => {
+    if (finding.type !== "courtyards_overlap") return [];
+    const refs = finding.items.flatMap(({ description }) => refIn(description) ?? []);
+    const isBetween = refs.length >= 2 && refs.every((ref) => edgeParts.has(ref));
+    return isBetween ? { name: refs.join("/"), at: findingAt(finding), finding } : [];
+  });
+  tellOverlaps(out, layout, "LW-306", overlaps);
 }

@@ -12,6 +12,7 @@ import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { rule } from "../rules.js";
 import { floorInputFrom, modelFrom, pinnedParts } from "./floor.js";
 import { placementFacts } from "./placed.js";
+import { openNets } from "./reports.js";
 import { outlineOf, partsOf, yardsOf } from "./survey.js";
 import { ruleIds, type Verdicts } from "./verdicts.js";
 import { lacking, mm, some } from "./words.js";
@@ -112,6 +113,7 @@ function regionsApart(out: Verdicts, { apart }: BoardModel, regionOf: RegionOf) 
         "LW-409",
         `${a.id}/${b.id}`,
         `${a.name} and ${b.name} are ${mm(gap, 1)} apart; ${pair.why} need ${mm(pair.mm, 1)} (${pair.rule}).`,
+        { missed: [gap, pair.mm] },
       );
   }
 }
@@ -182,10 +184,17 @@ export function checkChannels(out: Verdicts, facts: LayoutFacts, layout: LayoutR
   const need = rule("LW-517").params.channel;
   const pinned = pinnedParts(layout);
   const holders = holdersOf(model);
+  // Room between parts is for copper that is still to come.
+  const isOpen = openNets(facts);
+  const waits = (ref: string) =>
+    partsOf(board)
+      .get(ref)!
+      .pads.some(({ net }) => net !== undefined && isOpen(net));
   const inside = grow(outline, -1e-9);
   const yards = new Map(
     [...yardsOf(board)].filter(([ref, box]) => !pinned.has(ref) && boxHolds(inside, centreOf(box))),
   );
+  const told = new Set<string>();
   for (const block of model.blocks) {
     const key = block.anchor;
     const own = key !== null && yards.get(key);
@@ -193,14 +202,18 @@ export function checkChannels(out: Verdicts, facts: LayoutFacts, layout: LayoutR
     const [worst] = [...yards]
       .flatMap(([ref, box]) => {
         const [other, gap] = [holders.get(ref), rectGap(own, box)];
-        return other && other !== block && gap < need - 1e-6 ? { ref, other, gap } : [];
+        return other && other !== block && gap < need - 1e-6 && (waits(key) || waits(ref)) ? { ref, other, gap } : [];
       })
       .sort((a, b) => (Math.abs(a.gap - b.gap) > 1e-9 ? a.gap - b.gap : plainOrder(a.ref, b.ref)));
-    if (worst)
+    const pair = worst && [key, worst.ref].sort().join("/");
+    if (pair && !told.has(pair)) {
+      told.add(pair);
       out.hit(
         "LW-517",
         key,
         `${key} (${block.name}) is ${mm(worst.gap)} from ${worst.ref} (${worst.other.name}); blocks keep ${need} mm between them for the copper that runs between.`,
+        { missed: [worst.gap, need] },
       );
+    }
   }
 }

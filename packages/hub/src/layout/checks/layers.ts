@@ -66,13 +66,16 @@ export function checkLayers(
   const fab = fabOfFacts(facts);
   const preset = fab.stackups === null ? null : presetOf(readStackup(board), templatesOf(fab));
   out.fact("Copper", joined([`${copper} layers`, thickness !== null && `${thickness} mm`, preset?.name], ", "));
-  layerCount(out, board, rows, layout.layers);
+  const advice = layerCount(out, board, rows, layout.layers);
 
   const roles =
     layers.poured && layers.area > 0 ? pouredRoles(layers, layout.layers) : plannedRoles(layers, layout.layers);
   out.fact("Layers", roles.map(roleText).join("; ") + (layers.poured ? "" : " (the plan: not poured yet)"));
-  references(out, roles);
-  groundPlane(out, layers, roles);
+  if (roles.length === 2 && roles.every(({ role }) => role === "signal")) withoutPlane(out, advice);
+  else {
+    references(out, roles);
+    groundPlane(out, layers, roles);
+  }
 
   if (fab.stackups === null) out.skip("LW-206", `${fab.name} has no stackup templates.`);
   else if (plies.length === 0) out.skip("LW-206", "The board has no stackup.");
@@ -103,6 +106,14 @@ function layerCount(out: Verdicts, board: BoardFile, rows: readonly Row[], plan:
       "board",
       `Vesk recommends ${count} layers (${reasons[0]}); the ${plan ? "plan" : "board"} has ${planned}.`,
     );
+  return count;
+}
+
+/** A two-layer board that keeps neither side for ground is one matter, and none where two layers are enough. */
+function withoutPlane(out: Verdicts, advised: number) {
+  const text = "Neither of the two layers is kept for ground: no line has a whole plane under it.";
+  out.hit("LW-203", "board", text, { severity: advised > 2 ? "warning" : "info" });
+  out.skip(["LW-202", "LW-204"], "No plane on a two-layer board.");
 }
 
 const isInner = ({ use }: Layers, name: string) => use.slice(1, -1).some(({ layer }) => layer === name);

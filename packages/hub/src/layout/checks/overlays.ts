@@ -15,6 +15,7 @@ import type { LayoutFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { powerChain } from "../powerchain.js";
 import { rule } from "../rules.js";
+import { isServed, supplyPins } from "./passives.js";
 import { type PlacementFacts, pinName, placementFacts, relationWeights } from "./placed.js";
 import { checkPlacement } from "./placement.js";
 import { partsOf } from "./survey.js";
@@ -57,6 +58,7 @@ export function overlays(facts: LayoutFacts, layout: LayoutRecord, proposal: rea
   const power = refs.length >= 2 && points.length === refs.length ? { refs, points } : null;
   const { hits } = judged((out) => checkPlacement(out, facts, layout, proposal));
   const flagged = new Set(hits.flatMap(({ severity, target }) => (severity === "info" ? [] : target)));
+  for (const pin of supplyPins(placed)) if (!isServed(pin)) flagged.add(pin.name);
   return { relations, power, roles: overlayRoles(board, placed, flagged), routing };
 }
 
@@ -71,7 +73,7 @@ function overlayRoles(board: BoardFile, placed: PlacementFacts, flagged: Readonl
     const from = to && greatest(partsOf(board).get(ref)?.pads ?? [], ({ at }) => -distance(at, to))?.at;
     if (!from || listed.has(ref)) continue;
     const pin = pinName(anchor);
-    // A decoupling capacitor's hits name its pin.
+    // A decoupling capacitor is judged with its pin.
     const ok = !flagged.has(ref) && !(role === "decoupling" && flagged.has(pin));
     listed.set(ref, { ref, role, pin, from, to, distance: round2(distance(from, to)), limit: limitOf(role), ok });
   }

@@ -1,20 +1,23 @@
 // Whether each passive stands at the pin that it serves (LW-503 to LW-510, LW-512). What is not on the board is passed over.
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
-import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { firstFew } from "@gavrovesk/protocol/text";
 import { SWITCH_PIN } from "../classify.js";
-import { pinsOfPart } from "../roles/topology.js";
+import type { LayoutRecord } from "../model.js";
+import { apart, pinsOfPart } from "../roles/topology.js";
 import { netsOf, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import { copperGap, netCopper } from "./copper.js";
 import { feedbackNets, nearest, netsOfKind, type PlacementFacts, padOn, pinName } from "./placed.js";
 import { copperByNet, partsOf } from "./survey.js";
-import type { Verdicts } from "./verdicts.js";
+import { tellOnce, type Verdicts } from "./verdicts.js";
 import { tenths } from "./words.js";
 
 interface Scene extends PlacementFacts {
   board: BoardFile;
+  layout: LayoutRecord;
 }
 
 /** A passive that has a pin to serve. */
@@ -26,8 +29,8 @@ interface Serving extends PassiveRole {
   near: { at: Point; d: number } | null;
 }
 
-export function checkPassives(out: Verdicts, board: BoardFile, placed: PlacementFacts) {
-  const scene = { ...placed, board };
+export function checkPassives(out: Verdicts, board: BoardFile, placed: PlacementFacts, layout: LayoutRecord) {
+  const scene = { ...placed, board, layout };
   const checks = [
     decoupling,
     groundVias,
@@ -59,29 +62,65 @@ function onOtherSides({ board }: Scene, a: string, b: string): boolean {
 const pinText = ({ ref, fn, pin }: PinRef) => `${ref} ${fn || pin}`;
 
 /** A distance that is noted beyond one limit and warns beyond another. */
-function graded(out: Verdicts, id: "LW-503" | "LW-505" | "LW-510", target: string, text: string, d: number, at: Point) {
+function graded(out: Verdicts, id: "LW-505" | "LW-510", target: string, text: string, d: number, at: Point) {
   const { pass, warn } = rule(id).params;
-  if (d > warn) out.hit(id, target, `${text} (${warn} mm at most).`, { at });
+  if (d > warn) out.hit(id, target, `${text} (${warn} mm at most).`, { at, missed: [d, warn] });
   else if (d > pass) out.hit(id, target, `${text}.`, { at, severity: "info" });
 }
 
+interface Served {
+  /** The supply pin, as "U3.1". */
+  name: string;
+  lead: string;
+  net: string;
+  at: Point;
+  /** The nearest capacitor from its rail to ground; null on a rail without any. */
+  cap: string | null;
+  d: number;
+}
+
+/**
+ * Each supply pin that is placed, with the capacitor that its current comes from: the nearest, whichever the schematic draws
+ * beside the pin, and on whichever side. A rail's capacitors may be still to place.
+ */
+export function supplyPins(scene: PlacementFacts): Served[] {
+  const { t, pad } = scene;
+  const capsOn = (rail: string) =>
+    sortedNames(t.on(rail).map(({ ref }) => ref)).filter(
+      (ref) => /^C\d/.test(ref) && netsOf(t, ref).some((net) => t.isGround(net)),
+    );
+  return scene.decoupling.flatMap(({ pin, net }) => {
+    const at = pad(pin.ref, pin.pin);
+    if (!at) return [];
+    const served = { name: pinName(pin), lead: pinText(pin), net, at };
+    const caps = capsOn(net);
+    if (caps.length === 0) return { ...served, cap: null, d: Number.POSITIVE_INFINITY };
+    const placed = caps.map((cap) => ({ cap, d: apart(at, padOn(scene, cap, net)) }));
+    const near = greatest(placed, ({ d }) => -d)!;
+    return Number.isFinite(near.d) ? { ...served, ...near } : [];
+  });
+}
+
+export const isServed = ({ d }: Served): boolean => d <= rule("LW-503").params.warn;
+
 function decoupling(out: Verdicts, scene: Scene) {
-  for (const { pin, net, caps } of scene.decoupling) {
-    const at = scene.pad(pin.ref, pin.pin);
-    if (!at) continue;
-    const [cap] = caps;
-    const [target, lead] = [pinName(pin), pinText(pin)];
-    if (cap === undefined) {
-      const text = `${lead}: no decoupling cap of its own on ${net} (the rail's caps are drawn with other parts).`;
-      out.hit("LW-503", target, text, { at, severity: "info" });
-      continue;
-    }
-    const own = padOn(scene, cap, net);
-    if (!own) continue;
-    const d = distance(at, own);
-    if (onOtherSides(scene, cap, pin.ref)) out.hit("LW-503", target, `${lead}: ${cap} is on the other side.`, { at });
-    else graded(out, "LW-503", target, `${lead}: ${cap} is ${tenths(d)} from the pin`, d, at);
+  const { pass, warn } = rule("LW-503").params;
+  const far: Served[] = [];
+  for (const pin of supplyPins(scene)) {
+    const { name, lead, net, at, cap, d } = pin;
+    const note = (text: string) => out.hit("LW-503", name, `${lead}: ${text}.`, { at, severity: "info" });
+    if (cap === null) note(`no capacitor from ${net} to ground`);
+    else if (!isServed(pin)) far.push(pin);
+    else if (d > pass) note(`${cap} is ${tenths(d)} from the pin`);
   }
+  for (const [net, pins] of groupBy(far, (pin) => pin.net))
+    tellOnce(out, scene.layout, ["LW-503", net], pins, (left) => {
+      const list = left
+        .toSorted((p, q) => q.d - p.d)
+        .map(({ lead, cap, d }) => `${lead}: ${cap} is ${tenths(d)} from the pin`);
+      const count = left.length > 1 ? `${left.length} supply pins on ${net} have no capacitor near them. ` : "";
+      return `${count}${firstFew(list, 3, "; ")} (${warn} mm at most).`;
+    });
 }
 
 function groundVias(out: Verdicts, { board, t, roles, pad }: Scene) {
@@ -119,7 +158,7 @@ function hotLoop(out: Verdicts, scene: Scene) {
     if (!near || near.d <= diode || (role === "hot-loop" && !ref.startsWith("D"))) continue;
     const what = role === "bootstrap" ? "bootstrap cap" : "catch diode";
     const text = `${ref} (${what}) is ${tenths(near.d)} from ${pinText(anchor)} (${diode} mm at most).`;
-    out.hit("LW-506", ref, text, { at: near.at });
+    out.hit("LW-506", ref, text, { at: near.at, missed: [near.d, diode] });
   }
   const ics = [...t.pinsOf.keys()].filter((ref) => /^(?:U|IC)/.test(ref));
   for (const { ref, pin, net } of ics.flatMap((ic) => pinsOfPart(t, ic)).filter(({ fn }) => SWITCH_PIN.test(fn))) {
@@ -128,6 +167,7 @@ function hotLoop(out: Verdicts, scene: Scene) {
       if (near && near.d > inductor)
         out.hit("LW-506", coil, `${coil}'s pad is ${tenths(near.d)} from ${ref} SW (${inductor} mm at most).`, {
           at: near.at,
+          missed: [near.d, inductor],
         });
     }
   }
@@ -155,6 +195,7 @@ function feedbackFromSwitch(out: Verdicts, scene: Scene) {
       "LW-508",
       quiet[0]!,
       `Feedback copper is ${gap.toFixed(2)} mm from switch-node copper (${min} mm at least).`,
+      { missed: [gap, min] },
     );
   else out.fact("Feedback to switch node", tenths(gap));
 }

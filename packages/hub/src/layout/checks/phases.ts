@@ -15,7 +15,7 @@ import { checkChannels, checkFloorplan, checkRegions } from "./floorplan.js";
 import { checkLayers } from "./layers.js";
 import { checkPlacement } from "./placement.js";
 import { routingCheck } from "./progress.js";
-import { checkReady } from "./ready.js";
+import { checkReady, lacksReferences } from "./ready.js";
 import { checkReview } from "./review.js";
 import { judged, RANK, type Verdicts } from "./verdicts.js";
 
@@ -31,6 +31,9 @@ const CHECKS: Record<Exclude<PhaseId, "review">, readonly Check[]> = {
   routing: [routingCheck],
 };
 
+/** The phases whose rules look for parts by their references. */
+const PARTS_ONLY: readonly PhaseId[] = ["edges", "anchors", "placement"];
+
 /** `impedance` is the check of the plan's controlled lines, which only the review reads. */
 export function checkPhase(
   phase: PhaseId,
@@ -40,7 +43,13 @@ export function checkPhase(
   impedance: ImpedanceReport | null = null,
 ): PhaseResult {
   return judged((out) => {
-    if (phase === "review") checkReview(out, facts, layout, impedance);
+    const unread = PARTS_ONLY.includes(phase) && lacksReferences(facts);
+    if (unread)
+      out.skip(
+        rulesOf(phase).map(({ id }) => id),
+        unread,
+      );
+    else if (phase === "review") checkReview(out, facts, layout, impedance);
     else for (const check of CHECKS[phase]) check(out, facts, layout, proposal);
   });
 }

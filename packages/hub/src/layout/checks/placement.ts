@@ -5,10 +5,11 @@ import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { fabAttributes } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { type Box, boxesMeet, centreOf } from "@gavrovesk/protocol/box";
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { plural } from "@gavrovesk/protocol/text";
+import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { WEIGHT } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
@@ -18,9 +19,9 @@ import { rule } from "../rules.js";
 import { edgePartsOf } from "./floor.js";
 import { checkPassives } from "./passives.js";
 import { kindsOf, type PlacementFacts, placementFacts } from "./placed.js";
-import { drcOf, findingAt, findingText, refIn } from "./reports.js";
+import { drcOf, findingAt, findingText, refIn, severityOf, tellOverlaps } from "./reports.js";
 import { edgesOf, outlineOf, padsByNet, partsOf, yardsOf } from "./survey.js";
-import { ruleIds, type Verdicts } from "./verdicts.js";
+import { ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
 import { lacking, some, spot } from "./words.js";
 
 /** In mm: a castellated pad has its centre on the outline. */
@@ -41,33 +42,39 @@ export function checkPlacement(
   const served = decoupling.filter(({ caps }) => caps.length > 0).length;
   out.fact("Supply pins", `${t.supplyPins.length}, ${served} with their own capacitor`);
 
-  kicadsFindings(out, facts);
+  kicadsFindings(out, facts, layout, edgePartsOf(board, layout));
   const { box } = outlineOf(board);
   if (!box) out.skip(["LW-502", "LW-515"], "No outline.");
   else {
-    backFromEdge(out, board, box, placed, edgePartsOf(board, layout));
+    backFromEdge(out, board, box, placed, layout);
     allOnBoard(out, board, box, placed);
   }
-  checkPassives(out, board, placed);
+  checkPassives(out, board, placed, layout);
   oneSide(out, board, placed, layout);
   ratsnest(out, board, placed);
 }
 
-function kicadsFindings(out: Verdicts, facts: LayoutFacts) {
+function kicadsFindings(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, atEdge: ReadonlySet<string>) {
   const drc = drcOf(facts);
   if (typeof drc === "string") return out.skip(["LW-501", "LW-513"], drc);
+  const overlaps: { name: string; at: Point | null; finding: Finding }[] = [];
   for (const finding of drc) {
     const items = finding.items.map(({ description }) => description);
     if (finding.type === "courtyards_overlap") {
       const refs = items.map((item) => refIn(item) ?? "?");
-      out.hit("LW-501", refs.join("/"), findingText(finding), { at: findingAt(finding) });
+      // LW-306 tells of those.
+      if (!refs.every((ref) => atEdge.has(ref)))
+        overlaps.push({ name: refs.join("/"), at: findingAt(finding), finding });
     } else if (finding.type === "items_not_allowed" && items.some((item) => /Footprint|of [A-Z]+\d/.test(item)))
-      out.hit("LW-513", items[0]!, findingText(finding));
+      out.hit("LW-513", items[0]!, findingText(finding), { severity: severityOf(finding) });
   }
+  tellOverlaps(out, layout, "LW-501", overlaps);
 }
 
-function backFromEdge(out: Verdicts, board: BoardFile, outline: Box, { t }: PlacementFacts, atEdge: Set<string>) {
+function backFromEdge(out: Verdicts, board: BoardFile, outline: Box, { t }: PlacementFacts, layout: LayoutRecord) {
   const { min } = rule("LW-502").params;
+  const atEdge = edgePartsOf(board, layout);
+  const near: { name: string; d: number; at: Point }[] = [];
   const yards = yardsOf(board);
   let least = Number.POSITIVE_INFINITY;
   for (const ref of sortedNames(yards.keys())) {
@@ -75,11 +82,19 @@ function backFromEdge(out: Verdicts, board: BoardFile, outline: Box, { t }: Plac
     if (!t.parts.has(ref) || atEdge.has(ref) || !boxesMeet(box, outline)) continue;
     const d = Math.min(box.x1 - outline.x1, outline.x2 - box.x2, box.y1 - outline.y1, outline.y2 - box.y2);
     least = Math.min(least, d);
-    if (d < min - 1e-6)
-      out.hit("LW-502", ref, `${ref}'s courtyard is ${d.toFixed(2)} mm from the outline (at least ${min} mm).`, {
-        at: centreOf(box),
-      });
+    const isMeantFor = /EdgePin|Right_?Angle/i.test(partsOf(board).get(ref)?.libId ?? "");
+    if (d < min - 1e-6 && !isMeantFor) near.push({ name: ref, d, at: centreOf(box) });
   }
+  near.sort((a, b) => a.d - b.d);
+  const told = (left: typeof near) => left.map(({ name, d }) => `${name} ${d.toFixed(2)} mm`);
+  tellOnce(
+    out,
+    layout,
+    ["LW-502", "outline"],
+    near,
+    (left) => `Courtyards nearer than ${min} mm to the outline: ${firstFew(told([...left]), 6, ", ")}.`,
+    { missed: [near[0]?.d ?? min, min] },
+  );
   if (Number.isFinite(least)) out.fact("Closest to the edge", `${least.toFixed(2)} mm (parts other than edge items)`);
 }
 

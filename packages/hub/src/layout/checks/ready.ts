@@ -8,16 +8,17 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { joined, labelled, percent, plural } from "@gavrovesk/protocol/text";
 import { fittedRefs, type LayoutFacts } from "../context.js";
+import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
-import { drcOf, ercOf, findingAt, findingRef, findingText, parityOf } from "./reports.js";
+import { drcOf, ercOf, findingAt, findingRef, findingText, parityOf, severityOf } from "./reports.js";
 import { courtyardsOf, outlineOf } from "./survey.js";
-import type { Verdicts } from "./verdicts.js";
+import { tellOnce, type Verdicts } from "./verdicts.js";
 import { NO_BOARD } from "./words.js";
 
 /** From this share of its parts on, a board counts as placed. */
 const PLACED = 0.95;
 
-export function checkReady(out: Verdicts, facts: LayoutFacts) {
+export function checkReady(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   const { netlist, design, major, board, checks } = facts;
   const { parts = [], nets = [] } = netlist ?? {};
   const sheets = new Set(parts.map(({ sheet }) => sheet ?? "")).size;
@@ -26,7 +27,7 @@ export function checkReady(out: Verdicts, facts: LayoutFacts) {
   out.fact("Board", design.pcb === null ? "none" : joined([design.pcb, major !== null && `KiCad ${major}`], ", "));
   ercErrors(out, facts);
   footprintsLoad(out, facts);
-  parity(out, facts);
+  parity(out, facts, layout);
   boardFormat(out, facts);
   if (board) describeBoard(out, facts, board);
   if (checks?.problems.length) out.fact("Checks", problemTexts(checks.problems));
@@ -61,12 +62,19 @@ function footprintsLoad(out: Verdicts, facts: LayoutFacts) {
     const id = wanted.get(ref) || "its footprint";
     const reason = state === "missing-lib" ? `${id}: the library is missing` : `${id} is not in its library`;
     if (state === "none") out.hit("LW-002", ref, `${ref} has no footprint.`);
-    else if (embedded.get(ref) !== id) out.hit("LW-002", ref, `${reason}, and the board has no copy.`);
+    else if (!isSameFootprint(embedded.get(ref), id)) out.hit("LW-002", ref, `${reason}, and the board has no copy.`);
     else out.hit("LW-002", ref, `${reason}; the copy embedded in the board is used.`, { severity: "info" });
   }
 }
 
-function parity(out: Verdicts, facts: LayoutFacts) {
+/** Libraries are renamed and copied, and their footprints keep their names. */
+const isSameFootprint = (a: string | undefined, b: string) => a !== undefined && footprintName(a) === footprintName(b);
+
+const footprintName = (id: string) => id.slice(id.indexOf(":") + 1);
+
+const MISMATCH = /^(\S+) doesn't match footprint given by symbol \((\S+)\)/;
+
+function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   const { pcb, sch } = facts.design;
   if (pcb === null)
     return out.skip(
@@ -75,15 +83,34 @@ function parity(out: Verdicts, facts: LayoutFacts) {
     );
   const found = sch === null ? "No schematic." : parityOf(facts, "Parity");
   if (typeof found === "string") return out.skip("LW-003", found);
-  for (const [i, finding] of found.entries()) {
-    const target = findingRef(finding) ?? `${finding.type} ${i + 1}`;
-    out.hit("LW-003", target, `${finding.type}: ${findingText(finding)}`, { at: findingAt(finding) });
-  }
+  const named = found.map((finding, i) => {
+    const { type, description } = finding;
+    const [, own, wanted] = MISMATCH.exec(description) ?? [];
+    const isRenamed = own !== undefined && isSameFootprint(own, wanted!);
+    const name = findingRef(finding) ?? `${type} ${i + 1}`;
+    // Among a hundred footprints from a renamed library nobody would see the one that is another footprint.
+    return { finding, isRenamed, name, at: findingAt(finding), cause: isRenamed ? `${type} (library)` : type };
+  });
+  for (const [cause, all] of groupBy(named, (each) => each.cause))
+    tellOnce(
+      out,
+      layout,
+      ["LW-003", cause],
+      all,
+      ([first, ...others]) => {
+        const { finding, isRenamed } = first!;
+        const alone = isRenamed ? " in the library's name alone" : "";
+        const count = others.length > 0 ? `${others.length + 1} differences${alone}, the first: ` : "";
+        return `${finding.type}: ${count}${findingText(finding)}`;
+      },
+      { severity: severityOf(all[0]!.finding) },
+    );
   out.fact("Parity", found.length > 0 ? plural(found.length, "item") : "in step");
 }
 
 function boardFormat(out: Verdicts, { board, major }: LayoutFacts) {
   if (!board || major === null) out.skip("LW-004", NO_BOARD);
+  else if (isOlder(major)) out.hit("LW-004", "board", OLDER_BOARD);
   else if (!rule("LW-004").params.writes.includes(major))
     out.hit(
       "LW-004",
@@ -91,6 +118,17 @@ function boardFormat(out: Verdicts, { board, major }: LayoutFacts) {
       `KiCad ${major} board: pcb_edit writes KiCad ${major} boards once Vesk's KiCad ${major} format check passes; reads and checks work now.`,
     );
 }
+
+const isOlder = (major: number) => major < Math.min(...rule("LW-004").params.writes);
+
+const OLDER_BOARD =
+  "The board was saved by a KiCad older than 9: open it in KiCad 9 or later and save it once. Vesk writes it then.";
+
+/** Why a board's parts can't be judged: up to KiCad 7 their references were texts, which are not read. */
+export const lacksReferences = ({ board, major }: LayoutFacts): string | null =>
+  major !== null && isOlder(major) && board?.footprints().every(({ reference }) => reference === "")
+    ? "The board's parts can't be read before it is saved once in KiCad 9 or later."
+    : null;
 
 function describeBoard(out: Verdicts, facts: LayoutFacts, board: BoardFile) {
   const { copper } = board.layers;
@@ -105,7 +143,8 @@ function describeBoard(out: Verdicts, facts: LayoutFacts, board: BoardFile) {
   const locked = footprints.filter((footprint) => footprint.locked).length;
   out.fact(
     "Placed",
-    `${inside} of ${fitted.size} fitted parts inside the outline (${percent(share)}); ${locked} locked`,
+    lacksReferences(facts) ??
+      `${inside} of ${fitted.size} fitted parts inside the outline (${percent(share)}); ${locked} locked`,
   );
 
   const items = copperItems(board);

@@ -1,10 +1,18 @@
 // KiCad's ERC and DRC as the rules read them. A run that failed leaves no findings, just as a clean one does, so rules
 // take them from here: the findings that count, or the sentence why there are none to read.
 
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { copperItems } from "@gavrovesk/kicad/route";
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, isLive, problemTexts } from "@gavrovesk/protocol/kicad/reports";
-import { bracketed } from "@gavrovesk/protocol/text";
+import type { RuleSeverity } from "@gavrovesk/protocol/layout/status";
+import { bracketed, firstFew } from "@gavrovesk/protocol/text";
+import { itemNet } from "../../design/pcbedit/findings.js";
 import { drcProblems } from "../../kicad/checks.js";
 import type { LayoutFacts } from "../context.js";
+import type { LayoutRecord } from "../model.js";
+import { padsByNet } from "./survey.js";
+import { type Instance, tellOnce, type Verdicts } from "./verdicts.js";
 import { NO_BOARD } from "./words.js";
 
 export type Findings = Finding[] | string;
@@ -36,6 +44,50 @@ export function parityOf(facts: LayoutFacts, what = "DRC"): Findings {
 export function drcOfType(facts: LayoutFacts, type: string): Finding[] {
   const drc = drcOf(facts);
   return typeof drc === "string" ? [] : drc.filter((finding) => finding.type === type);
+}
+
+/** The project says in KiCad how much a finding weighs. */
+export const severityOf = ({ severity }: Finding): RuleSeverity =>
+  severity === "error" || severity === "warning" ? severity : "info";
+
+/** Courtyards that overlap, as one matter. */
+export function tellOverlaps(
+  out: Verdicts,
+  layout: LayoutRecord,
+  id: string,
+  found: readonly (Instance & { finding: Finding })[],
+) {
+  const severity = found.some(({ finding }) => severityOf(finding) === "error") ? "error" : "warning";
+  tellOnce(
+    out,
+    layout,
+    [id, "courtyards"],
+    found,
+    (left) =>
+      `Courtyards overlap: ${firstFew(
+        left.map(({ name }) => name.replace("/", " and ")),
+        6,
+        ", ",
+      )}.`,
+    { severity },
+  );
+}
+
+/** Tells of a net whether it lacks a connection. All do while DRC can't tell. */
+export function openNets(facts: LayoutFacts): (net: string) => boolean {
+  const drc = drcOf(facts);
+  if (typeof drc === "string") return () => true;
+  const open = drc.filter(({ source }) => source === "unconnected");
+  const nets = new Set(open.flatMap(({ items }) => items.map(itemNet)));
+  return (net) => nets.has(unescapeNet(net));
+}
+
+/** With this share of its nets open a board still counts as routed. */
+const FEW_OPEN = 0.05;
+
+export function isRouted(facts: LayoutFacts, board: BoardFile): boolean {
+  const nets = [...padsByNet(board).keys()];
+  return copperItems(board).length > 0 && nets.filter(openNets(facts)).length <= FEW_OPEN * nets.length;
 }
 
 const notRun = ({ kicad, problems }: LayoutFacts, what: string) =>

@@ -13,7 +13,7 @@ import { netsOfKind } from "./placed.js";
 import { drcOf, parityOf } from "./reports.js";
 import { padsByNet } from "./survey.js";
 import { ruleIds, type Verdicts } from "./verdicts.js";
-import { figure, mm, NO_BOARD, targetText } from "./words.js";
+import { againstFab, figure, mm, NO_BOARD, targetText } from "./words.js";
 
 export function checkReview(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, lines: ImpedanceReport | null) {
   kicadsVerdict(out, facts);
@@ -49,8 +49,7 @@ function kicadsVerdict(out: Verdicts, facts: LayoutFacts) {
 
   const parity = parityOf(facts);
   if (typeof parity === "string") out.skip("LW-703", parity);
-  else if (parity.length > 0)
-    out.hit("LW-703", "board", `${plural(parity.length, "parity item")} between the board and the schematic.`);
+  else if (parity.length > 0) out.skip("LW-703", `${plural(parity.length, "difference")}, which LW-003 tells.`);
   const compared = typeof parity !== "string" && `${parity.length} parity`;
   out.fact("DRC", joined([`${errors.length} errors`, `${open.length} unconnected`, compared], ", "));
 }
@@ -76,9 +75,12 @@ function testPoints(out: Verdicts, board: BoardFile, { classes }: LayoutRecord) 
 const below = (value: number | null, least: number) => value !== null && value < least - 1e-6;
 
 function fabMinimums(out: Verdicts, board: BoardFile, facts: LayoutFacts) {
-  const tell = (target: string, text: string) => out.hit("LW-706", target, text);
   const fab = fabOfFacts(facts);
-  const { trace, via, edge } = fab.capabilities;
+  const tell = (target: string, found: string, words: string, typical: string) => {
+    const { text, severity } = againstFab(fab, found, words, typical);
+    out.hit("LW-706", target, text, { severity });
+  };
+  const { trace, via } = fab.capabilities;
   const isMultilayer = board.layers.copper > 2;
   const { track, space } = isMultilayer ? trace.multilayer : trace.twoLayer;
 
@@ -88,30 +90,33 @@ function fabMinimums(out: Verdicts, board: BoardFile, facts: LayoutFacts) {
   if (below(narrowest, track))
     tell(
       "tracks",
-      `The narrowest track is ${mm(narrowest, 3)}; ${possessive(fab, "'")} minimum is ${track} mm on ${kind} boards.`,
+      `The narrowest track is ${mm(narrowest, 3)}`,
+      `; ${possessive(fab, "'")} minimum is ${track} mm on ${kind} boards.`,
+      `${track} mm`,
     );
   const { minClearance, classClearance } = facts.boardRules;
   if (below(minClearance, space)) {
-    const text = `The board's minimum clearance is ${minClearance} mm; ${fab.call} spaces ${space} mm or more.`;
+    const found = `The board's minimum clearance is ${minClearance} mm`;
+    const words = `; ${fab.call} spaces ${space} mm or more.`;
     // KiCad's own default is 0. DRC holds copper to its class then, unless a pad or a custom rule allows less.
-    if (classClearance === undefined || below(classClearance, space)) tell("clearance", text);
-    else out.hit("LW-706", "clearance", `${text} Its net classes keep ${classClearance} mm.`, { severity: "warning" });
+    if (classClearance === undefined || below(classClearance, space)) tell("clearance", found, words, `${space} mm`);
+    else {
+      const { text } = againstFab(fab, found, words, `${space} mm`);
+      out.hit("LW-706", "clearance", `${text} Its net classes keep ${classClearance} mm.`, { severity: "info" });
+    }
   }
 
   const vias = copperItems(board).filter((item) => item.kind === "via");
   const fine = vias.filter(({ drill }) => below(drill, via.drill)).length;
-  if (fine > 0) tell("vias", `${plural(fine, "via")} drilled under ${via.drill} mm.`);
+  if (fine > 0) tell("vias", `${plural(fine, "via")} drilled under ${via.drill} mm`, ".", `${via.drill} mm`);
   const ring = (via.pad - via.drill) / 2;
   const small = vias.filter(({ width, drill }) => below(width, via.pad) || below((width - drill) / 2, ring)).length;
   if (small > 0)
     tell(
       "vias",
-      `${plural(small, "via")} under ${via.pad} mm or with a ring under ${mm(ring, 3)} (${possessive(fab)} smallest via is ${via.pad}/${via.drill} mm).`,
-    );
-  if (below(facts.copperEdge, edge.routed))
-    tell(
-      "edge",
-      `Copper to the edge is ${facts.copperEdge} mm in the rules; ${fab.call} needs ${edge.routed} mm on a routed edge.`,
+      `${plural(small, "via")} under ${via.pad} mm or with a ring under ${mm(ring, 3)}`,
+      ` (${possessive(fab)} smallest via is ${via.pad}/${via.drill} mm).`,
+      `${via.pad}/${via.drill} mm`,
     );
 
   const sizes = firstDistinct(

@@ -11,6 +11,7 @@ import { type RoutingInput, routedOf } from "./routing/nets.js";
 import { corners, directions } from "./routing/shape.js";
 import { returnVias, viaBudgets, viasInPads } from "./routing/vias.js";
 import { judged, ruleIds, type Verdicts } from "./verdicts.js";
+import { NO_CLASSES } from "./words.js";
 
 export { measurable } from "./routing/lines.js";
 export type { RoutingInput };
@@ -37,6 +38,7 @@ export const checkRouting = (input: RoutingInput): PhaseResult => judged((out) =
 export function judgeCopper(out: Verdicts, input: RoutingInput) {
   const routed = routedOf(input);
   if (routed.nets.length > 0) for (const check of CHECKS) check(out, routed);
+  else if (!input.nets && input.layout.classes.length === 0) out.skip(ruleIds(601, 613), NO_CLASSES);
   else if (input.nets) out.skip(ruleIds(601, 613), "The step’s nets have no tracks or vias yet.");
   else out.skip(ruleIds(601, 613), "No classed net has tracks or vias yet (the rules read the class table’s nets).");
 }

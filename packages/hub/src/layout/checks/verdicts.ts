@@ -2,6 +2,7 @@
 
 import type { PhaseFact, PhaseResult, RuleHit, RuleSeverity } from "@gavrovesk/protocol/layout/status";
 import type { Point } from "@gavrovesk/protocol/point";
+import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 
 export const RANK: Readonly<Record<RuleSeverity, number>> = { info: 0, warning: 1, error: 2 };
@@ -9,7 +10,12 @@ export const RANK: Readonly<Record<RuleSeverity, number>> = { info: 0, warning: 
 interface HitOptions {
   severity?: RuleSeverity;
   at?: Point | null;
+  /** What was found, and the rule's figure that it misses. */
+  missed?: readonly [found: number, figure: number];
 }
+
+/** A figure of practice that is missed by a smaller share is only noted. */
+const SLIGHT = 0.2;
 
 export interface Verdicts {
   hit(id: string, target: string, text: string, options?: HitOptions): void;
@@ -20,7 +26,10 @@ export interface Verdicts {
 /** No hit weighs more than its rule, and none of a rule that rests on practice more than a warning. */
 export function hit(id: string, target: string, text: string, options: HitOptions = {}): RuleHit {
   const row = rule(id);
-  const cap = row.confidence === "practice" ? lesser(row.severity, "warning") : row.severity;
+  const isPractice = row.confidence === "practice";
+  const [found, figure] = options.missed ?? [0, 0];
+  const isSlight = options.missed !== undefined && Math.abs(found - figure) < SLIGHT * figure - 1e-9;
+  const cap = isPractice ? lesser(row.severity, isSlight ? "info" : "warning") : row.severity;
   return {
     rule: id,
     severity: lesser(options.severity ?? cap, cap),
@@ -41,6 +50,28 @@ export function judged(check: (out: Verdicts) => void): PhaseResult {
     fact: (label, value, more) => result.facts.push({ label, value, ...more }),
   });
   return result;
+}
+
+/** One of the things or places in which a rule finds the same cause, by the name that a waiver of it alone has. */
+export interface Instance {
+  name: string;
+  at?: Point | null;
+}
+
+/** Tells a cause once, whatever number of things have it. What is waived by itself is left out. */
+export function tellOnce<Each extends Instance>(
+  out: Verdicts,
+  { decisions }: Pick<LayoutRecord, "decisions">,
+  [id, cause]: readonly [rule: string, cause: string],
+  found: readonly Each[],
+  text: (left: readonly Each[]) => string,
+  options: Omit<HitOptions, "at"> = {},
+) {
+  const waived = new Set(
+    decisions.flatMap(({ rule, target, status }) => (rule === id && status !== "superseded" ? (target ?? []) : [])),
+  );
+  const left = found.filter(({ name }) => !waived.has(name));
+  if (left.length > 0) out.hit(id, cause, text(left), { ...options, at: left.find(({ at }) => at)?.at ?? null });
 }
 
 /** The ids from LW-`first` to LW-`last`. */

@@ -2,6 +2,7 @@
 
 import type { Point } from "@gavrovesk/protocol/point";
 import { percent } from "@gavrovesk/protocol/text";
+import { type Fab, GENERIC } from "../../fab/registry.js";
 import type { ClassRow } from "../model.js";
 
 /** Rounded, without trailing zeros. */
@@ -21,7 +22,16 @@ export const targetText = ({ ohms, tolerance }: Omit<NonNullable<ClassRow["targe
 export const some = (entries: readonly string[], most: number, between = ", ", more = " …"): string =>
   entries.slice(0, most).join(between) + (entries.length > most ? more : "");
 
+/** What misses a fab's figure, given as the fab's words and as the bare figure: while no fab is chosen, nobody refuses it. */
+export function againstFab(fab: Fab, found: string, words: string, typical: string) {
+  return fab.id === GENERIC
+    ? { text: `${found}. No fab chosen; typical is ${typical}.`, severity: "warning" as const }
+    : { text: `${found}${words}`, severity: "error" as const };
+}
+
 export const NO_BOARD = "No board.";
+
+export const NO_CLASSES = "No class table yet: adopt Vesk’s proposal.";
 
 /** For a rule that needs both the board and the netlist. */
 export const lacking = (board: object | null): string => (board ? "No netlist (kicad-cli)." : NO_BOARD);

@@ -6,7 +6,7 @@ import type { CheckProblem, CheckRun, CheckRuns, Design, Finding } from "@gavrov
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
 import { pointsOf } from "@gavrovesk/protocol/sim/outcome";
-import { joined, plural } from "@gavrovesk/protocol/text";
+import { joined } from "@gavrovesk/protocol/text";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { sheetLabel } from "../../lib/text.js";
 import type { ReviewTarget } from "./state.js";
@@ -167,13 +167,12 @@ function layoutGroup(checks: ReviewSources["layout"]): CheckGroup {
   return checkGroup("layout", rows);
 }
 
-/** The checks of a plan without a class table. That every net is then in no class is one fact, and no fault of the board. */
+/** The checks of a plan without a class table, which is no fault of the board. */
 export function beforeClasses(checks: LayoutChecks): LayoutChecks {
   const hits = checks.classes?.hits ?? [];
   const others = hits.filter(({ rule, waived }) => rule !== "LW-101" || waived);
   if (others.length === hits.length) return checks;
-  const nets = plural(hits.length - others.length, "net");
-  const text = `The layout plan has no net classes yet (${nets}). An agent can plan them.`;
+  const text = "The layout plan has no net classes yet. An agent can plan them.";
   return { ...checks, classes: { hits: [{ rule: "LW-101", target: null, severity: "warning", text }, ...others] } };
 }
 

@@ -4,8 +4,11 @@ import { segmentDistance } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { boxHolds, SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { boxesMeet, grow } from "@gavrovesk/protocol/box";
+import { groupBy } from "@gavrovesk/protocol/lists";
+import { firstFew, plural } from "@gavrovesk/protocol/text";
+import type { BoardSide } from "../../model.js";
 import { padBox } from "../../slots.js";
-import type { Verdicts } from "../verdicts.js";
+import { tellOnce, type Verdicts } from "../verdicts.js";
 import { copperOf, isCrystal, type Routed, type Seg, samples } from "./nets.js";
 import { isGround, referenceLayers } from "./planes.js";
 
@@ -27,10 +30,15 @@ export function underCrystals(out: Verdicts, { board, layout, nets, rows, layers
     for (const seg of copperOf(board, net).segs)
       hot.add({ ...seg, net }, extent(seg), [seg.layer, ...referenceLayers(layers, seg.layer)]);
 
+  const near = (side: BoardSide) => {
+    const own = side === "back" ? "B.Cu" : "F.Cu";
+    return [own, ...referenceLayers(layers, own)];
+  };
   const above = (seg: Seg, own: string): string | undefined => {
     const reach = extent(seg);
     const crystal = crystals.find(
       ({ part, box }) =>
+        near(part.side).includes(seg.layer) &&
         boxesMeet(box, reach) &&
         part.pads.every(({ net }) => net !== own) &&
         samples(seg, STEP).some((point) => boxHolds(box, point)),
@@ -43,8 +51,13 @@ export function underCrystals(out: Verdicts, { board, layout, nets, rows, layers
       );
     return node && `switch node ${node.net}`;
   };
-  for (const { name, segs } of nets) {
+  const found = nets.flatMap(({ name, segs }) => {
     const seg = isGround(name) || switching.has(name) ? undefined : segs.find((each) => above(each, name));
-    if (seg) out.hit("LW-607", name, `${name}: a track on ${seg.layer} runs under ${above(seg, name)}.`, { at: seg.a });
-  }
+    return seg ? { name, at: seg.a, layer: seg.layer, what: above(seg, name)! } : [];
+  });
+  for (const [what, under] of groupBy(found, (each) => each.what))
+    tellOnce(out, layout, ["LW-607", what], under, (left) => {
+      const tracks = left.map(({ name, layer }) => `${name} on ${layer}`);
+      return `${plural(left.length, "net runs", "nets run")} under ${what}: ${firstFew(tracks, 6, ", ")}.`;
+    });
 }

@@ -35,7 +35,11 @@ export function widths(out: Verdicts, { board, nets, layers, deltaT }: Routed) {
       ? `IPC-2221 needs ${mm(need(seg.layer))} at ${deltaT} °C${remark}`
       : `the ${COOL} °C width is ${mm(widthFor(amps, COOL, seg.layer))}`;
     const text = `${name}: ${mm(seg.width, 3)} on ${seg.layer} at ${spot(seg.a)} carries ${amps} A; ${reason}.`;
-    out.hit("LW-601", name, text, { at: seg.a, severity: worst ? "warning" : "info" });
+    out.hit("LW-601", name, text, {
+      at: seg.a,
+      severity: worst ? "warning" : "info",
+      missed: [seg.width, need(seg.layer)],
+    });
   }
 }
 
@@ -67,7 +71,7 @@ export function viaCurrents(out: Verdicts, { nets }: Routed) {
       "LW-608",
       name,
       `${name}: ${what} ${figure(capacity)} A at 10 °C rise (by drill, TI SLVA959B Table 3-1); the net carries ${amps} A through each layer change${count}. ${advice}`,
-      { at },
+      { at, missed: [capacity, amps] },
     );
   }
 }

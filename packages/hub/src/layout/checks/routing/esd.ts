@@ -3,10 +3,11 @@
 import { type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { firstFew } from "@gavrovesk/protocol/text";
 import { rule } from "../../rules.js";
 import { turn } from "../../slots.js";
 import type { BoardPad } from "../survey.js";
-import type { Verdicts } from "../verdicts.js";
+import { tellOnce, type Verdicts } from "../verdicts.js";
 import { mm } from "../words.js";
 import { endKey, type Routed, type Seg } from "./nets.js";
 import { isGround } from "./planes.js";
@@ -23,7 +24,8 @@ const isEsd = ({ reference, value, libId, pads }: FootprintInfo) =>
   /TVS|ESD|USBLC|SRV|TPD|SP0|PRTR/i.test(value + libId) &&
   pads.some(({ net }) => isGround(net ?? ""));
 
-export function esdInLine(out: Verdicts, { nets }: Routed) {
+export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
+  const off: { name: string; at: Point; text: string }[] = [];
   const { branch } = rule("LW-610").params;
   for (const { name, row, segs, pads } of nets) {
     if (row?.kind !== "diff" && row?.kind !== "signal") continue;
@@ -35,14 +37,22 @@ export function esdInLine(out: Verdicts, { nets }: Routed) {
     const [from, guard] = [connector.part.reference, esd.part.reference];
     const found = branchLength(segs, esd, ends.length > 0 ? ends : others, connector);
     if (!found) out.skip("LW-610", `${name}: no tracks join ${from}, ${guard} and the line's end yet.`);
-    else if (found.length > branch)
-      out.hit(
-        "LW-610",
-        name,
-        `${name}: ${guard} is on a ${mm(found.length)} branch off the line from ${from} to ${found.to}; ESD parts sit on the line (a branch of ${branch} mm or less).`,
-        { at: esd.at },
-      );
+    else if (found.length > branch) {
+      const text = `${name}: ${guard} is on a ${mm(found.length)} branch off the line from ${from} to ${found.to}`;
+      off.push({ name, at: esd.at, text });
+    }
   }
+  tellOnce(out, layout, ["LW-610", "branches"], off, ([first, ...others]) => {
+    const more =
+      others.length > 0
+        ? `, and ${others.length} more (${firstFew(
+            others.map(({ name }) => name),
+            6,
+            ", ",
+          )})`
+        : "";
+    return `${first!.text}${more}; ESD parts sit on the line (a branch of ${branch} mm or less).`;
+  });
 }
 
 /** A place where tracks end, on whichever layer. */

@@ -2,15 +2,16 @@
 // distance from the plane's edge (LW-613). An error of LW-602 refuses the board edit that drew the line.
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
-import { greatest, sum } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
+import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { ClassRow } from "../../model.js";
 import { rule } from "../../rules.js";
 import { solve, structureOf } from "../../solve.js";
 import { tlineStack } from "../survey.js";
-import type { Verdicts } from "../verdicts.js";
+import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, spot, targetText } from "../words.js";
 import { type Lands, landsOf } from "./lands.js";
 import { along, copperOf, isFast, lengthOf, type NetCopper, type Routed, type Seg, samples } from "./nets.js";
@@ -197,29 +198,29 @@ export function planeEdges(out: Verdicts, { board, layout, nets, layers }: Route
   const isPlane = (layer: string) =>
     planeNet(board, layer) !== null ||
     layout.layers?.roles.some((planned) => planned.layer === layer && planned.role === "ground");
-  const fast = nets.filter(isFast);
   const without = new Set<string>();
-  for (const { name, segs, pads } of fast) {
+  const found: { name: string; at: Point; layer: string }[] = [];
+  for (const { name, segs, pads } of nets.filter(isFast)) {
     const connectors = pads.filter(({ part }) => /^(?:J|P|CN)\d/.test(part.reference));
     const isFree = (point: Point) => connectors.every(({ at }) => distance(at, point) > AT_CONNECTOR);
     const lands = landsOf(board, name);
-    let at: Point | undefined;
     for (const seg of segs) {
-      const plane = referenceLayers(layers, seg.layer).filter(isPlane).map(references).find(Boolean);
-      if (!plane) without.add(seg.layer);
-      else if (seg.length > 0)
-        at ??= samples(seg, STEP).find((point) => isFree(point) && isNearEdge(plane, lands, seg, point, margin));
+      const layer = referenceLayers(layers, seg.layer).find((each) => isPlane(each) && references(each));
+      if (!layer) without.add(seg.layer);
+      if (!layer || seg.length === 0) continue;
+      const isNear = (point: Point) => isFree(point) && isNearEdge(references(layer)!, lands, seg, point, margin);
+      const at = samples(seg, STEP).find(isNear);
+      if (!at) continue;
+      found.push({ name, at, layer });
+      break;
     }
-    if (at)
-      out.hit(
-        "LW-613",
-        name,
-        `${name} runs within ${margin} mm of its reference plane's edge or a void at ${spot(at)}.`,
-        {
-          at,
-        },
-      );
   }
+  for (const [layer, lines] of groupBy(found, (each) => each.layer))
+    tellOnce(out, layout, ["LW-613", layer], lines, (left) => {
+      const places = left.map(({ name, at }) => `${name} at ${spot(at)}`);
+      const run = plural(left.length, "fast net runs", "fast nets run");
+      return `${run} within ${margin} mm of an edge or a void of ${layer}'s plane: ${firstFew(places, 4, ", ")}.`;
+    });
   if (without.size > 0) out.skip("LW-613", `No plane next to ${[...without].join(", ")}.`);
 }
 

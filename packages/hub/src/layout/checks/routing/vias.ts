@@ -7,10 +7,10 @@ import { boxOfShape, type CopperItem, copperItems } from "@gavrovesk/kicad/route
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
-import { distance } from "@gavrovesk/protocol/point";
-import { plural } from "@gavrovesk/protocol/text";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { rule } from "../../rules.js";
-import type { Verdicts } from "../verdicts.js";
+import { tellOnce, type Verdicts } from "../verdicts.js";
 import { mm, spot } from "../words.js";
 import { groundVias, isCrystal, isFast, type Routed, type RoutedNet } from "./nets.js";
 
@@ -38,38 +38,51 @@ function budgetOf({ row, pads }: RoutedNet): number | null {
   return kind === "signal" || kind === "analog" ? budgets.signal : null;
 }
 
-export function returnVias(out: Verdicts, { board, nets }: Routed) {
+export function returnVias(out: Verdicts, { board, layout, nets }: Routed) {
   const { pass, info } = rule("LW-606").params;
   const grounds = groundVias(board);
+  const found: { name: string; at: Point; d: number }[] = [];
   for (const { name, vias } of nets.filter(isFast)) {
     const at = vias.find((via) => grounds.every((ground) => distance(ground, via.at) > pass))?.at;
     if (!at) continue;
     const d = grounds.reduce((least, ground) => Math.min(least, distance(ground, at)), Number.POSITIVE_INFINITY);
-    const nearest = Number.isFinite(d) ? `its nearest ground via ${mm(d)} away` : "no ground via";
-    const text = `${name}: the via at ${spot(at)} has ${nearest}; a return via within ${pass} mm keeps its return path.`;
-    out.hit("LW-606", name, text, { at, severity: d <= info ? "info" : "warning" });
+    found.push({ name, at, d });
   }
+  for (const [severity, vias] of groupBy(found, ({ d }) => (d <= info ? "info" : "warning")))
+    tellOnce(
+      out,
+      layout,
+      ["LW-606", severity === "info" ? "return vias" : "far return vias"],
+      vias,
+      (left) => {
+        const list = left.map(({ name, at, d }) => {
+          const nearest = Number.isFinite(d) ? `its nearest ground via ${mm(d)} away` : "no ground via";
+          return `${name}: the via at ${spot(at)} has ${nearest}`;
+        });
+        return `${firstFew(list, 3, "; ")}; a return via within ${pass} mm keeps the return path.`;
+      },
+      { severity },
+    );
 }
 
-export function viasInPads(out: Verdicts, { board, only }: Routed) {
+export function viasInPads(out: Verdicts, { board, layout, only }: Routed) {
   const least = rule("LW-611").params.pad;
   const vias = copperItems(board).filter(({ kind, net }) => kind === "via" && (!only || only.has(net ?? "")));
+  const found: { name: string; at: Point }[] = [];
   for (const [via, pads] of groupBy(viasOnPads(board, vias), (each) => each.via)) {
     const isThermal = pads.some(({ pad }) => Math.min(...pad.size) >= least && (pad.net ?? null) === via.net);
     const small = pads.find(({ pad }) => pad.number !== "" && Math.min(...pad.size) < least);
     if (isThermal || !small) continue;
-    const { ref, pad } = small;
-    const at = via.points[0]!;
-    out.hit(
-      "LW-611",
-      `${ref}.${pad.number}`,
-      `A ${via.net ?? ""} via at ${spot(at)} sits in ${ref} pad ${pad.number}, narrower than ${least} mm; vias are not filled on this order.`,
-      { at },
-    );
+    found.push({ name: `${small.ref}.${small.pad.number}`, at: via.points[0]! });
   }
+  tellOnce(out, layout, ["LW-611", "vias in pads"], found, (left) => {
+    const places = left.map(({ name, at }) => `${name} at ${spot(at)}`);
+    const count = plural(left.length, "via is", "vias are");
+    return `${count} drilled into pads narrower than ${least} mm (${firstFew(places, 4, ", ")}); vias are not filled on this order, and solder runs into them.`;
+  });
 }
 
-/** Each via with each surface-mount pad whose copper it touches. */
+/** Each via with each surface-mount pad that its hole reaches: solder doesn't flow into a ring. */
 function viasOnPads(board: BoardFile, vias: readonly CopperItem[]) {
   const index = new SpatialIndex<CopperItem>();
   for (const via of vias) index.add(via, grow(boxOf(via.points), via.width / 2), via.layers);
@@ -88,7 +101,7 @@ function viasOnPads(board: BoardFile, vias: readonly CopperItem[]) {
       return index
         .query(boxOfShape(shape), null)
         .filter((via) => via.layers.some((layer) => layers.includes(layer)))
-        .filter((via) => shapeDistance(shape, via.points[0]!) < via.width / 2)
+        .filter((via) => shapeDistance(shape, via.points[0]!) < via.drill / 2)
         .map((via) => ({ via, pad, ref: part.reference }));
     });
   });

@@ -1,0 +1,88 @@
+// Whether mounting holes leave room for their screws (LW-304).
+
+import { type BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
+import { copperItems, padsOf, toItem } from "@gavrovesk/kicad/route";
+import { bracketed } from "@gavrovesk/protocol/text";
+import type { LayoutFacts } from "../context.js";
+import type { MountHole } from "../edges.js";
+import { rule } from "../rules.js";
+import { isRouted } from "./reports.js";
+import { isGround, planesOf } from "./routing/planes.js";
+import { partsOf } from "./survey.js";
+import type { Verdicts } from "./verdicts.js";
+import { mm } from "./words.js";
+
+/** What a circle drawn as a polygon, or a rounded place, may fall short by, in mm. */
+const SHORT_BY = 0.005;
+/** What a keepout has beyond the screw's head, in mm. */
+const ROUND_HEAD = 0.5;
+
+export function mountingHoles(out: Verdicts, facts: LayoutFacts, board: BoardFile, all: readonly MountHole[]) {
+  const holes = all.filter(({ ref }) => !hasPins(board, ref));
+  if (holes.length === 0) return out.skip("LW-304", "No mounting holes.");
+  const routed = isRouted(facts, board);
+  for (const hole of holes) {
+    const { ref, at, drill, size, keepout, inset } = hole;
+    const tell = (text: string, missed?: readonly [number, number]) =>
+      out.hit("LW-304", ref, `${ref}${bracketed(size)}${text}.`, { at, ...(missed && { missed }) });
+    if (size === null) {
+      tell(`: a ${mm(drill)} hole fits none of M2, M2.5, M3 and M4; check its screw`);
+      continue;
+    }
+    const need = rule("LW-304").params.holes[size];
+    const head = need.keepout - ROUND_HEAD;
+    const isShort = keepout === null || keepout < need.keepout - SHORT_BY;
+    // The room is for copper that is still to come. What is there already either lies under the head or does not.
+    const under = isShort && routed ? copperUnder(board, hole, head) : null;
+    if (under) tell(`: ${under} lies under its screw's head (r ${mm(head)})`);
+    else if (isShort && !routed && keepout === null)
+      tell(` has no keepout on every copper layer; it needs r ${mm(need.keepout)} (pcb_edit keepout circle)`);
+    else if (isShort && !routed)
+      tell(`: keepout r ${mm(keepout!)} < ${mm(need.keepout)} (largest common head ${mm(2 * head)} plus 0.5 mm)`, [
+        keepout!,
+        need.keepout,
+      ]);
+    if (inset < need.inset - SHORT_BY)
+      tell(` is ${mm(inset)} from the edge; it needs ${mm(need.inset)}`, [inset, need.inset]);
+  }
+  const told = holes.map(
+    ({ ref, size, drill, keepout }) =>
+      `${ref} ${size ?? mm(drill)}${bracketed(keepout !== null && `keepout r ${mm(keepout)}`)}`,
+  );
+  out.fact("Mounting holes", told.join(", "));
+}
+
+/** A shield's outline has holes for screws beside its rows of pins. */
+const hasPins = (board: BoardFile, ref: string): boolean =>
+  new Set(
+    partsOf(board)
+      .get(ref)
+      ?.pads.flatMap(({ number }) => number || []),
+  ).size > 1;
+
+/** What a screw's head may short, on either side of the board: neither the hole's own net nor ground. */
+function copperUnder(board: BoardFile, { ref, at }: MountHole, radius: number): string | null {
+  const own = new Set(
+    partsOf(board)
+      .get(ref)
+      ?.pads.map(({ net }) => net),
+  );
+  const isForeign = (net: string | null) => !net || !(isGround(net) || own.has(net));
+  for (const layer of ["F.Cu", "B.Cu"]) {
+    const track = copperItems(board).find(
+      (item) => item.layers.includes(layer) && isForeign(item.net) && toItem(at, item) < radius + item.width / 2,
+    );
+    const pad = padsOf(board).find(
+      (each) =>
+        each.ref !== ref &&
+        each.layers.includes(layer) &&
+        isForeign(each.net) &&
+        shapeDistance(each.shape, at) < radius,
+    );
+    const pour = planesOf(board, isForeign)(layer);
+    if (track) return `${track.net || "copper"} on ${layer}`;
+    if (pad) return `pad ${pad.number} of ${pad.ref}`;
+    if (pour && (pour.holds(at) || Number.isFinite(pour.edgeFrom(at, radius)))) return `another net's pour on ${layer}`;
+  }
+  return null;
+}
