@@ -250,6 +250,14 @@ it("doubts every M that is read as milli in Hz or Ω", () => {
   ]);
 });
 
+it("doubts the gain of transistors without a supply", () => {
+  const doubts = (value: string) =>
+    render({ scope: { sheets: [], parts: ["Q1"] }, exclude: ["B1"], elements: [{ ...VIN, value }], analysis: AC })
+      .doubts;
+  expect(doubts("dc 0 ac 1 90")).toEqual(["No source has a DC value, so Q1 is off. Give the supply one: “dc 5”"]);
+  expect(doubts("5 ac 1")).toEqual([]);
+});
+
 it("measures the current of any part with two terminals, and tells what stands alone", () => {
   const scope = { sheets: [], parts: ["R2", "D1", "R77"] };
   const far = { ...VIN, pos: "Net-(U1-EN/UV)" };

@@ -10,12 +10,21 @@ import type { RunIndex } from "../cache/keep.js";
 import type { SimJob } from "../engine/job.js";
 import { isFrequency } from "../measures.js";
 import { eitherOf, type ModelFault } from "../models.js";
-import { type BenchCircuit, type DeckElement, inductorsOf, isInDeck, noiseSource } from "./resolve.js";
+import {
+  type BenchCircuit,
+  type DeckElement,
+  inductorsOf,
+  isInDeck,
+  type LooseElement,
+  noiseSource,
+} from "./resolve.js";
 import { beginsWithNumber, frequenciesOf, isReason, milliDoubt, type Reason, runSize } from "./values.js";
 
 /** What one run may keep: 400 MB. */
 const MAX_VALUES = 50_000_000;
 const FILES_SHOWN = 3;
+/** In a source's value, with its phase. */
+const AC_VALUE = /\bac\b(?:[\s=]*[+-]?[\d.]\S*){0,2}/i;
 /** Below this, a resistor to the ground joins two grounds. */
 const TIE_OHMS = 100;
 /** A measure's points on the x axis. */
@@ -37,7 +46,7 @@ export function lacks(circuit: BenchCircuit): Lacks {
   const { ground, elements, loose, tolerance, temperature, analysis, probes } = circuit;
   const keys = (some: readonly { name: string }[]) => new Set(some.map(({ name }) => name.toLowerCase()));
   const taken = keys([...elements.filter(({ own }) => !own), ...loose]);
-  const inDeck = keys([...elements.filter(isInDeck), ...loose]);
+  const inDeck = keys(inBench(circuit));
   const refusal = (what: string, answer: unknown) => (isReason(answer) ? [`${what}: ${answer.reason}`] : []);
   return {
     errors: [
@@ -64,12 +73,18 @@ export function lacks(circuit: BenchCircuit): Lacks {
       ...unheard(circuit),
       ...unconnected(circuit),
       ...unsupplied(circuit),
+      ...unbiased(circuit),
       ...strange(circuit),
       ...circuit.loose.flatMap(({ ref, nodes, out }) => (nodes || out ? [] : [unwired(ref)])),
     ],
     notes: leftOut(circuit),
   };
 }
+
+const inBench = ({ elements, loose }: BenchCircuit): (DeckElement | LooseElement)[] => [
+  ...elements.filter(isInDeck),
+  ...loose.filter(({ out }) => out === null),
+];
 
 /**
  * ngspice's own complaint, with the parts and the file that it is about. The models of most makers are written for
@@ -248,9 +263,9 @@ const strange = ({ strangers }: BenchCircuit): string[] =>
   strangers.length === 0 ? [] : [`The bench names ${strangers.join(", ")}, which the design does not have`];
 
 /** An AC analysis has only AC values for a stimulus. */
-function unheard({ bench, elements, loose }: BenchCircuit): string[] {
-  const sources = [...elements.filter(isInDeck), ...loose].filter(({ letter }) => "VI".includes(letter));
-  if (bench.analysis.kind !== "ac" || sources.some(hasAc)) return [];
+function unheard(circuit: BenchCircuit): string[] {
+  const sources = inBench(circuit).filter(({ letter }) => "VI".includes(letter));
+  if (circuit.bench.analysis.kind !== "ac" || sources.some(hasAc)) return [];
   return ["No source has an AC value, so every result is 0. Give one such a value: “dc 5 ac 1”"];
 }
 
@@ -263,10 +278,10 @@ const hasAc = ({ tail }: Pick<DeckElement, "tail">): boolean => {
  * A part whose supply comes from outside the bench has 0 V, and its circuit then looks like one that does nothing.
  * Supplies are followed through resistors, inductors and diodes.
  */
-function unsupplied({ elements, loose }: BenchCircuit): string[] {
-  const parts = elements.filter(isInDeck);
+function unsupplied(circuit: BenchCircuit): string[] {
+  const all = inBench(circuit);
   const isFed = (node: string, ref: string, seen: Set<string>): boolean =>
-    [...parts, ...loose].some((one) => {
+    all.some((one) => {
       const at = one.nodes?.indexOf(node) ?? -1;
       if (at < 0 || one.letter === "C" || one.ref === ref) return false;
       if (!"RLD".includes(one.letter)) return !("takes" in one && one.takes?.[at]);
@@ -274,7 +289,7 @@ function unsupplied({ elements, loose }: BenchCircuit): string[] {
         next === "0" ? isTie(one) : !seen.has(next) && isFed(next, ref, seen.add(next)),
       );
     });
-  return parts.flatMap(({ ref, takes = [], nodes, nets }) => {
+  return circuit.elements.filter(isInDeck).flatMap(({ ref, takes = [], nodes, nets }) => {
     const dead = nets.filter((_, i) => {
       const node = nodes[i]!;
       return takes[i] === "power" && node !== "0" && !isFed(node, ref, new Set([node]));
@@ -285,13 +300,25 @@ function unsupplied({ elements, loose }: BenchCircuit): string[] {
   });
 }
 
+/** What gets through transistors that are off looks like a gain. */
+function unbiased(circuit: BenchCircuit): string[] {
+  const all = inBench(circuit);
+  const off = all.filter(({ letter }) => "QMJZ".includes(letter)).map(({ ref }) => ref);
+  const isSupply = ({ letter, tail }: (typeof all)[number]) =>
+    "XAB".includes(letter) || ("VI".includes(letter) && /[1-9{']/.test([tail].flat().join(" ").replace(AC_VALUE, "")));
+  if (off.length === 0 || circuit.bench.analysis.kind === "dc" || all.some(isSupply)) return [];
+  const [are, few] = [off.length > 1 ? "are" : "is", firstFew(off, FILES_SHOWN, ", ")];
+  return [`No source has a DC value, so ${few} ${are} off. Give the supply one: “dc 5”`];
+}
+
 /** Whether it joins a net to the ground, as a divider's resistor does not. */
 const isTie = ({ letter, tail }: Pick<DeckElement, "letter" | "tail">): boolean =>
   letter === "L" || (letter === "R" && !isReason(tail) && parseSpiceNumber(tail[0] ?? "")! < TIE_OHMS);
 
 /** What is alone on its net is driven by nothing and drives nothing. */
-function unconnected({ elements, loose, probes }: BenchCircuit): string[] {
-  const all = [...elements.filter(isInDeck), ...loose].flatMap(({ nodes }) => nodes ?? []);
+function unconnected(circuit: BenchCircuit): string[] {
+  const { elements, probes } = circuit;
+  const all = inBench(circuit).flatMap(({ nodes }) => nodes ?? []);
   const count = (node: string) => all.filter((one) => one === node).length;
   const alone = elements
     .filter(isInDeck)
