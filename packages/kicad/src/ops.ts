@@ -9,7 +9,7 @@ import { connect } from "./ops/connect.js";
 import { remove } from "./ops/delete.js";
 import { disconnect } from "./ops/disconnect.js";
 import { junction, label, noConnect, wire } from "./ops/drawing.js";
-import { landings, looksJoined, refuseSharedLabels } from "./ops/landing.js";
+import { landings, looksJoined, refuseOverlaps, refuseSharedLabels } from "./ops/landing.js";
 import { NetsNow } from "./ops/nets.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
 import { inFewSteps } from "./ops/order.js";
@@ -81,6 +81,7 @@ export function editSheet(
     if (sym) for (const ref of part.refs) promise(call, sym, { kind: "part", ref });
   }
   checkSheet(call.sheet);
+  refuseOverlaps(call);
   refuseSharedLabels(call);
   const landed = landings(call);
   // a power symbol is put on a pin to name its net
@@ -89,7 +90,8 @@ export function editSheet(
   const passed = looksJoined(call).map(({ x, y }) => spot([x, y]));
   if (passed.length > 0)
     call.summary.push(
-      `not joined at ${passed.join(", ")}: that is the middle of a wire; add a junction there to join it`,
+      `not joined at ${passed.join(", ")}: that is the middle of a wire, where KiCad’s editor joins things once somebody edits there; ` +
+        "add a junction to join it now, or end it elsewhere",
     );
   const changed = [call.sheet, ...call.elsewhere.values()].filter((now) => now.text !== project.sheet(now.file).text);
   return {

@@ -310,6 +310,14 @@ test("what meets the middle of a wire is told not to be joined there, until a ju
   expect(told(wire([100, 53.81], [120, 53.81]))).toEqual([]);
 });
 
+test("a wire along another one is refused, unless they are joined at an end", () => {
+  const wire = (...points: [number, number][]): SheetOp => ({ op: "wire", points });
+  const after = (...ops: SheetOp[]) => run("root.kicad_sch", [[wire([20, 20], [40, 20])], ops]).sheet.segments().length;
+  expect(after(wire([20, 20], [60, 20]))).toBe(2);
+  expect(() => after(wire([30, 20], [60, 20]))).toThrow("would run along another one");
+  expect(after(wire([40, 20], [60, 20]), wire([30, 20], [30, 60]))).toBe(3);
+});
+
 test("new parts are placed and put on a net together, unless another sheet has one of that name", () => {
   const nets = { "U1.1": "/sub/CLK", "U2.1": "VCC" };
   const part = (as: string, x: number, net: string): SheetOp[] => [

@@ -4,6 +4,7 @@
 import { EditError } from "../errors.js";
 import { key, refAt, type SheetPoint } from "../schematic.js";
 import { strandAt } from "../swap/connections.js";
+import { overlaps } from "../swap/paths.js";
 import { indexOf, type Label, type PlacedPin, type Wire } from "../swap/sheetindex.js";
 import { type Call, pinIds, spot } from "./call.js";
 import { netAt } from "./trace.js";
@@ -73,6 +74,26 @@ export function looksJoined(call: Call): SheetPoint[] {
       fresh,
     );
   return [...spots.values()];
+}
+
+/**
+ * Refuses a new wire along a stretch of another one that it isn't joined with: KiCad's netlist keeps the two apart, and its
+ * editor makes one wire of them at the person's next change (seen in KiCad 9).
+ */
+export function refuseOverlaps(call: Call): void {
+  const old = new Set(indexOf(call.project.sheet(call.sheet.file)).wires.map(({ uuid }) => uuid));
+  const { wires } = indexOf(call.sheet);
+  for (const { uuid, a, b } of wires) {
+    if (old.has(uuid)) continue;
+    const along = wires.filter((other) => other.uuid !== uuid && overlaps([a, b], [other.a, other.b]));
+    if (along.length === 0) continue;
+    const joined = strandAt(call.sheet, a, new Set()).wires;
+    if (along.some((other) => !joined.includes(other.uuid)))
+      throw new EditError(
+        `The wire from ${spot([a.x, a.y])} to ${spot([b.x, b.y])} would run along another one, and KiCad would join them. ` +
+          "Lead it beside that, or let both end at one point to join them.",
+      );
+  }
 }
 
 /**
