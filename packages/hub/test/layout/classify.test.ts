@@ -73,9 +73,19 @@ describe("proposed classes", () => {
       GND: "U1.2 U2.4 J1.2",
       AGND: "U1.3 U2.5",
       RF_3V3: "U3.1:VCC:power_in FB1.1",
+      HT: "R1.1 J2.1",
       XIN: "U1.4 Y1.1",
+      MCLK: "U1.5 U2.7",
     });
-    const kicad = { "+3V3": "Power", "+5V": "Power", SW: "Power", GND: "Power", RF_3V3: "PWR_RF_3V3", XIN: "GND" };
+    const kicad = {
+      "+3V3": "Power",
+      "+5V": "Power",
+      SW: "Power",
+      GND: "Power",
+      HT: "Power",
+      RF_3V3: "PWR_RF_3V3",
+      XIN: "Clock",
+    };
     const kicadClasses = new Map(Object.entries(kicad).map(([net, name]) => [net, [name]]));
     const needs = [{ param: "I_out", op: null, min: 2, max: null, unit: "A", text: null }];
     const brief = {
@@ -86,12 +96,45 @@ describe("proposed classes", () => {
     expect(classes.map(({ id, kind, kicad, nets, width }) => [id, kind, kicad, nets.join(" "), width])).toEqual([
       ["gnd", "ground", "Default", "AGND", null],
       ["power_ground", "ground", "Power", "GND", null],
-      ["power", "power", "Power", "+3V3 +5V", 0.55],
+      ["power", "power", "Power", "+3V3 +5V HT", 0.55],
       ["pwr_rf_3v3", "power", "PWR_RF_3V3", "RF_3V3", null],
       ["power_switching", "switching", "Power", "SW", 0.55],
-      ["gnd_clock", "clock", "GND", "XIN", null],
+      ["clock", "clock", "Default", "MCLK", null],
+      ["clock_clock", "clock", "Clock", "XIN", null],
     ]);
     expect(classes[1]!.evidence).toEqual(["GND: KiCad class Power; named GND"]);
+  });
+
+  it("are power from the terminal to the converter, and ask for the current of what a transistor switches", () => {
+    const netlist = netlistOf(
+      {
+        "Net-(J1-Pin_1)": "J1.1 F1.1 D5.1",
+        "Net-(D4-A)": "F1.2 D4.2:A C1.1",
+        "Net-(U1-VIN)": "D4.1:K U1.1:VIN:power_in D2.1:K Q2.1:S D3.1 D6.1:K",
+        "Net-(J2-Pin_1)": "J2.1 Q1.3:D D2.2:A",
+        "Net-(J3-Pin_1)": "J3.1 Q2.3:D",
+        ALARM: "J4.1 Q3.3:C R1.1",
+        SENSE: "J4.2 R2.1",
+        GATE: "Q1.1:G U2.1 J4.3",
+        GND: "J1.2 Q1.2:S Q3.2:E C1.2 U2.2:GND D5.2",
+        "+5V": "R1.2 U2.3:VCC:power_in",
+        LAMP: "D3.2 J4.4",
+        CLAMPED: "D6.2:A J4.5 R3.1",
+        "Net-(U2-PA1)": "R3.2 U2.4:PA1",
+      },
+      { D3: { lib: "Device:LED" }, D5: { value: "SMBJ24A" } },
+    );
+    const { classes } = proposeClasses({ netlist });
+    expect(
+      classes.flatMap(({ kind, confidence, evidence }) => (kind === "power" ? `${confidence} ${evidence[0]}` : [])),
+    ).toEqual([
+      "high +5V: supply pins U2.3 VCC",
+      "high Net-(D4-A): on the way J1 → F1 → D4 → U1",
+      "high Net-(J1-Pin_1): on the way J1 → F1 → D4 → U1",
+      "low Net-(J2-Pin_1): Q1 switches it to J2; confirm its current",
+      "low Net-(J3-Pin_1): on the way J3 → Q2 → U1; confirm its current",
+      "high Net-(U1-VIN): supply pins U1.1 VIN",
+    ]);
   });
 
   it("leave an oscillator's supply a rail", () => {

@@ -5,6 +5,7 @@
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest } from "@gavrovesk/protocol/lists";
+import { feeds } from "./feeds.js";
 import { interfaceOfNets } from "./interfaces.js";
 import {
   fnMatches,
@@ -35,11 +36,12 @@ export interface Claim {
 type Parts = ReadonlyMap<string, NetlistPart>;
 
 const RF_CLASS = /50ohm|(?<![a-z])RF/i;
+const POWER_CLASS = /^(?:PWR|POWER|SUPPLY)(?:$|[^a-z])/i;
 const RF_PIN = /^(?:RF|RFIO|RF_?IN|RF_?OUT|ANT\d?)$/i;
 const RF_FOOTPRINT = /^(?:Connector_Coaxial|RF_Antenna)$/;
 const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:^|_)PG(?:_|$)/i;
 const RAIL_NAME = /^\+?\d+V|^(?:VCC|VDD|VIN|VBAT)|VBUS|_BUS$|PWR|POWER|BATT/i;
-const SUPPLY_FN = /^(?:VBUS|VIN|VCC|VDD|VBAT|VSYS|V\+)\d*$/i;
+const SUPPLY_FN = /^(?:VBUS|VIN?|VCC|VDD|VBAT|VSYS|V\+)\d*$/i;
 const CLOCK_NAME = /CLK|SCK|XIN|XOUT|MCO/i;
 const DEBUG_CLOCK = /SWCLK|SWCK|TCK/i;
 const ANALOG_PIN = /^(?:FB|COMP|V?REF|AIN\d*|ADC\d*|I?SENSE|ILIM|SS|RT|NTC|TS)$/i;
@@ -76,8 +78,10 @@ export function claimNets(
     const claim = asCrystal(net, parts) ?? asPower(net) ?? asClock(net) ?? asAnalog(net);
     claims.set(net.name, claim ?? plain("signal", "high", "no other evidence"));
   }
+  for (const [net, { why, confidence }] of feeds(nets, parts, claims)) claims.set(net, power(net, why, confidence));
   for (const [net, kicad] of own) {
-    const claim = claims.get(net)!;
+    const told = claims.get(net)!;
+    const claim = told.kind === "signal" && POWER_CLASS.test(kicad) ? power(net, "a power class", "medium") : told;
     claims.set(net, { ...claim, row: rowId("", kicad), kicad, why: `KiCad class ${kicad}; ${claim.why}` });
   }
   return { claims, pairs };
@@ -154,28 +158,25 @@ function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>): Ne
   return pairs;
 }
 
-function asPower({ name, nodes }: NetlistNet): Claim | null {
-  const own = ownName(name);
-  const key = own.replace(/^Net-\((.*)\)$/, "$1");
-  const power = (why: string, confidence: Claim["confidence"] = "high"): Claim => ({
-    kind: "power",
-    row: rowId("pwr_", key),
-    kicad: `PWR_${kicadName(key)}`,
-    confidence,
-    why,
-  });
+function power(net: string, why: string, confidence: Claim["confidence"] = "high"): Claim {
+  const key = ownName(net).replace(/^Net-\((.*)\)$/, "$1");
+  return { kind: "power", row: rowId("pwr_", key), kicad: `PWR_${kicadName(key)}`, confidence, why };
+}
 
+function asPower({ name, nodes }: NetlistNet): Claim | null {
   const source = nodes.find(({ type }) => type === "power_out");
-  if (source) return power(`${pinWord(source)} power out`);
+  if (source) return power(name, `${pinWord(source)} power out`);
   const loads = nodes.filter(({ type }) => type === "power_in");
   if (loads.length > 0)
     return power(
+      name,
       `supply pins ${loads.slice(0, 3).map(pinWord).join(", ")}${loads.length > 3 ? ` +${loads.length - 3}` : ""}`,
     );
   const named = nodes.find((node) => SUPPLY_FN.test(pinFn(node)));
-  if (named) return power(`${pinWord(named)} (a supply pin by its name)`);
+  if (named) return power(name, `${pinWord(named)} (a supply pin by its name)`);
+  const own = ownName(name);
   if (isUnnamed(name) || NOT_POWER_NAME.test(own) || !RAIL_NAME.test(own)) return null;
-  return power(`named like a rail (${own}); confirm from the datasheets`, "low");
+  return power(name, `named like a rail (${own}); confirm from the datasheets`, "low");
 }
 
 function asClock({ name, nodes }: NetlistNet): Claim | null {

@@ -119,10 +119,11 @@ function rowOf(
   };
 }
 
-/** Of rows with one id, that with the most nets keeps it. */
+/** Of rows with one id, that with the most nets keeps it; a ground only among its like. */
 function tellApart(rows: readonly ProposedClass[]): void {
   const taken = new Set<string>();
-  for (const row of rows.toSorted((a, b) => b.nets.length - a.nets.length)) {
+  const isGround = ({ kind }: ProposedClass) => Number(kind === "ground");
+  for (const row of rows.toSorted((a, b) => isGround(a) - isGround(b) || b.nets.length - a.nets.length)) {
     const { id, kind } = row;
     for (let n = 1; taken.has(row.id); n++) row.id = `${id.slice(0, 25)}_${kind}${n > 1 ? `_${n}` : ""}`;
     taken.add(row.id);

@@ -1,0 +1,99 @@
+// Nets that carry power though no supply pin is on them: between a terminal and the converter that it feeds, and outputs
+// that a transistor switches to a terminal.
+
+import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy } from "@gavrovesk/protocol/lists";
+import { isFerrite, isFuse, isInductor, isLed, isRes, isTvs } from "../roles/parts.js";
+import type { Claim } from "./claims.js";
+import { isIc, pinFn, prefixOf } from "./names.js";
+
+export type Feed = Pick<Claim, "confidence" | "why">;
+
+const CONVERTER_INPUT = /^(?:P?VIN|IN|VI|VCC_IN|VBAT_IN)\d*$/i;
+const TRANSISTOR_ENDS = /^(?:[DSCE]\d*|DRAIN|SOURCE|COLLECTOR|EMITTER)$/i;
+/** A path of more parts than this is not followed further. */
+const LONGEST = 5;
+
+/** Of the nets that count as signals so far, those that carry power. */
+export function feeds(
+  nets: readonly NetlistNet[],
+  parts: ReadonlyMap<string, NetlistPart>,
+  claims: ReadonlyMap<string, Claim>,
+): Map<string, Feed> {
+  const pins = nets.flatMap(({ name: net, nodes }) => nodes.map((node) => ({ ...node, net })));
+  const byPart = groupBy(pins, ({ ref }) => ref);
+  const byNet = groupBy(pins, ({ net }) => net);
+  const kindOf = (net: string) => claims.get(net)?.kind;
+  const terminalOn = (net: string) => byNet.get(net)!.find(({ ref }) => TERMINALS.has(prefixOf(ref)))?.ref;
+  /** The nets behind a part that passes power on from this pin. */
+  const behind = (pin: NetlistNode & { net: string }) => {
+    const part = parts.get(pin.ref);
+    const others = byPart.get(pin.ref)!.filter(({ net }) => net !== pin.net);
+    if (!part) return [];
+    if (isTransistor(part)) return endsAt(pin) ? others.filter(endsAt).map(({ net }) => net) : [];
+    return passesPower(part) ? others.map(({ net }) => net) : [];
+  };
+
+  /** Whether an IC listens on a net, or behind a resistor on it: it may be a signal that diodes clamp. */
+  const isHeard = (net: string) => {
+    const own = byNet.get(net)!;
+    const resisted = own.flatMap((pin) => {
+      const part = parts.get(pin.ref);
+      return part && isRes(part) ? byPart.get(pin.ref)!.flatMap((other) => (other.net === net ? [] : other.net)) : [];
+    });
+    const signals = [net, ...resisted].filter((each) => !["ground", "power"].includes(kindOf(each)!));
+    return signals.some((each) => byNet.get(each)!.some(({ ref }) => isIc(ref)));
+  };
+
+  const found = new Map<string, Feed>();
+  for (const { name } of nets) {
+    const own = byNet.get(name)!;
+    const terminal = kindOf(name) === "signal" && terminalOn(name);
+    if (!terminal || isHeard(name)) continue;
+    const switching = own.find(
+      (pin) => prefixOf(pin.ref) === "Q" && behind(pin).some((net) => kindOf(net) === "ground"),
+    );
+    // An output that is pulled up tells something; a load hangs between it and the supply.
+    const isPulled = own.some(({ ref }) => {
+      const part = parts.get(ref);
+      return part && isRes(part) && byPart.get(ref)!.some(({ net }) => kindOf(net) === "power");
+    });
+    if (switching && !isPulled)
+      found.set(name, { confidence: "low", why: `${switching.ref} switches it to ${terminal}; confirm its current` });
+  }
+
+  for (const { name: start, nodes } of nets) {
+    const input = nodes.find((node) => isIc(node.ref) && CONVERTER_INPUT.test(pinFn(node)));
+    if (!input || kindOf(start) !== "power") continue;
+    const paths = new Map([[start, [] as { ref: string; net: string }[]]]);
+    // A map's iteration takes in what is added meanwhile, so this is the search's queue.
+    for (const [net, path] of paths) {
+      const terminal = terminalOn(net);
+      if (terminal)
+        for (const { net: along } of path) {
+          if (kindOf(along) !== "signal" || found.has(along)) continue;
+          const through = path.map(({ ref }) => ref).reverse();
+          const switched = through.find((ref) => prefixOf(ref) === "Q");
+          const why = `on the way ${[terminal, ...through, input.ref].join(" → ")}`;
+          found.set(
+            along,
+            switched ? { confidence: "low", why: `${why}; confirm its current` } : { confidence: "high", why },
+          );
+        }
+      if (path.length >= LONGEST) continue;
+      for (const pin of byNet.get(net)!)
+        for (const next of behind(pin))
+          if (!paths.has(next) && !found.has(next) && ["signal", "power"].includes(kindOf(next)!) && !isHeard(next))
+            paths.set(next, [...path, { ref: pin.ref, net: next }]);
+    }
+  }
+  return found;
+}
+
+const TERMINALS: ReadonlySet<string> = new Set(["J", "P", "CN", "BT"]);
+
+const isTransistor = ({ ref }: NetlistPart) => prefixOf(ref) === "Q";
+const endsAt = (pin: NetlistNode) => TRANSISTOR_ENDS.test(pinFn(pin));
+
+const passesPower = (part: NetlistPart) =>
+  isFuse(part) || isFerrite(part) || isInductor(part) || (prefixOf(part.ref) === "D" && !isLed(part) && !isTvs(part));
