@@ -5,6 +5,7 @@ import {
   dialectsFor,
   hostPath,
   isVeskDocument,
+  namedFiles,
   namesDesignFile,
   planHit,
   reviewHit,
@@ -41,6 +42,7 @@ const SCRIPTS: Record<string, string> = {
   "fix.py": "import sys\nfor p in sys.argv[1:]: open(p, 'w').write('')",
   "save.py": "import pcbnew, sys\npcbnew.LoadBoard(sys.argv[1]).Save(sys.argv[1])",
 };
+SCRIPTS["./own.py"] = `#!/usr/bin/env python3\n${SCRIPTS["gen.py"]}`;
 const options: ShellOptions = {
   read: (path) => SCRIPTS[path],
   isFolder: (path) => ["hw", ".gavrovesk", "/jobs/amp", "/jobs/amp/hw"].includes(path),
@@ -350,6 +352,21 @@ describe("decisions", () => {
     ];
     expect(cases.map(([command]) => [command, planHit([], shell(command), within)])).toEqual(cases);
     expect(planHit(["notes.txt"], null, within)).toBe("writing notes.txt");
+  });
+
+  test("a call names the files that it writes, or may write", () => {
+    const cases: [string, string | null][] = [
+      ["sed -i s/a/b/ board.kicad_pcb", "writes"],
+      ["python3 gen.py", "writes"],
+      ["uv run --with kiutils gen.py", "writes"],
+      ["./own.py", "writes"],
+      ["unzip parts.zip", "mentions"],
+      ["sponge board.kicad_pcb", "mentions"],
+      [`python3 -c "t = open('board.kicad_pcb').read(); open('n.txt', 'w').write(t[:9])"`, null],
+      ["grep -c via board.kicad_pcb", null],
+    ];
+    const how = (command: string) => namedFiles([], shell(command), within, command)?.("board.kicad_pcb") ?? null;
+    expect(cases.map(([command]) => [command, how(command)])).toEqual(cases);
   });
 
   test("a Staged chat writes no design file", () => {

@@ -166,7 +166,11 @@ export function namedFiles(
     .flatMap(({ paths }) => paths)
     // KiCad's Python saves the project's settings with a board
     .flatMap((path) => (path.endsWith(".kicad_pcb") ? [path, path.replace(/pcb$/, "pro")] : [path]));
-  const [written, words] = [wordsOf(named), wordsOf(entries(mentioned, within).filter(({ path }) => path !== "."))];
+  const written = wordsOf(named);
+  const words = wordsOf([
+    ...entries(mentioned, within).filter(({ path }) => path !== "."),
+    ...entries(shell?.folders ?? [], within),
+  ]);
   const names = mentioned.map(puzzled).filter((name) => name !== null);
   // in a variable, or in a loop over a pattern
   if (shell?.unlisted.some(({ paths }) => paths.every((path) => path === ".")))
@@ -178,12 +182,11 @@ export function namedFiles(
     );
   if (written.length + words.length + names.length === 0 && !shell?.unseen.some(({ searches }) => searches))
     return null;
+  const isIn = (words: readonly string[], path: string) => words.some((word) => word === "." || holds(word, path));
   return (path) => {
-    const writes =
-      written.some((word) => word === "." || holds(word, path)) ||
-      (shell !== null && unseenHit(shell, within, () => [path]) !== undefined);
+    const writes = isIn(written, path) || (shell !== null && unseenHit(shell, within, () => [path]) !== undefined);
     if (writes) return "writes";
-    const mentions = words.some((word) => holds(word, path)) || names.some((name) => holds(name, lastName(path)));
+    const mentions = isIn(words, path) || names.some((name) => holds(name, lastName(path)));
     if (!mentions) return null;
     return shell?.wholesale ? "writes" : "mentions";
   };

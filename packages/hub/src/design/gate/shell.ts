@@ -121,6 +121,9 @@ const DOTNET_WRITE = new RegExp(
   "i",
 );
 
+/** The program that a script names as its own. */
+const SHEBANG = /^#!\s*(?:\S*\/env\s+(?:-S\s+)?)?(?:\S*\/)?([\w.+-]+)/;
+
 /** Names of writers, for a text that cannot be read. */
 const SH_WRITER_NAME = />|\b(?:sed|perl|tee|cp|mv|rm|dd)\b/;
 const PS_WRITER_NAME = new RegExp(
@@ -478,6 +481,8 @@ class Reading implements Steps {
     if (readsOnly(name, args, this.dialect) && !/[/\\$`]/.test(command.word.replace(/^(?:\/usr)?\/bin\//, ""))) return;
     // Its body was read where it stands.
     if (this.whole.functions.has(name)) return;
+    const interpreter = /[/\\]/.test(command.word) && SHEBANG.exec(this.script(command.word) ?? "")?.[1];
+    if (interpreter && !command.xargs) return this.nested(quoteWords([interpreter, command.word, ...args]), "sh");
     const paths = pathish(args);
     // Paths outside the project excuse a program only when it surely writes nowhere else.
     const last = plain.at(-1);

@@ -182,6 +182,20 @@ const ngspice: GivenRule = ({ name, has, files, values, input }, steps) => {
 
 const make: GivenRule = ({ has }) => (has("-n", "--dry-run", "--just-print", "--recon") ? undefined : "pass");
 
+const RUN_VALUES = wordSet(
+  "-p -C --with --with-requirements --python --directory --project --extra --group --env-file --index-url",
+);
+
+/** `uv run fix.py`: what it runs counts, beside the environment that it may make first. */
+const runner: Rule = ({ args }, steps) => {
+  if (args[0] !== "run") return "pass";
+  let start = 1;
+  while (args[start]?.startsWith("-")) start += RUN_VALUES.has(args[start]!) ? 2 : 1;
+  const line = args.slice(start);
+  if (line.length > 0) steps.nested(quoteWords(line[0]!.endsWith(".py") ? ["python3", ...line] : line), "sh");
+  return "pass";
+};
+
 // ---- downloads ----
 
 const CURL_FILES = (
@@ -234,6 +248,10 @@ export const TOOL_RULES: readonly [string, Rule][] = [
   ["flatpak", flatpak],
   ["kikit", ({ args }, steps) => kikit(args, steps)],
   ...rules("ngspice", "-D -o -r -t --define --output --rawfile --soa-log --term", ngspice),
+  ["uv", runner],
+  ["poetry", runner],
+  ["pipenv", runner],
+  ["pdm", runner],
   ...rules("make gmake", "-C -f -I -o -W", make),
   ...rules(
     "curl",
