@@ -1,5 +1,6 @@
 // How views use the desk. A `subject` names the same thing in every view of the project, such as "fab tab" or "brief Q-3".
 
+import { isRecord } from "@gavrovesk/protocol/json";
 import { createContext, useContext, useEffect, useRef, useSyncExternalStore } from "react";
 import { DrawerContext, useActions, useKeyedState, useStable } from "../kit.js";
 import type { StageId } from "../stages/list.js";
@@ -71,10 +72,18 @@ function useEntry<State>(desk: Desk, subject: string, start: State | (() => Stat
     const was = now ? (now.value as State) : first;
     const value = next instanceof Function ? next(was) : next;
     // An emptied field holds nothing.
-    if (typed && Object.is(value, first)) desk.drop(subject);
+    if (typed && isUnchanged(value, first)) desk.drop(subject);
     else if (!Object.is(value, was)) desk.keep(subject, value, typed);
   });
   return { value: entry ? (entry.value as State) : first, set, kept: entry !== undefined };
+}
+
+/** Of a form, each field counts. */
+function isUnchanged(value: unknown, first: unknown): boolean {
+  if (Object.is(value, first)) return true;
+  if (!isRecord(value) || !isRecord(first)) return false;
+  const keys = Object.keys({ ...first, ...value });
+  return keys.length > 0 && keys.every((key) => Object.is(value[key], first[key]));
 }
 
 export interface Work extends WorkState {

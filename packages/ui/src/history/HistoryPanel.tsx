@@ -31,10 +31,11 @@ export function HistoryPanel(props: HistoryPanelProps) {
   const folder = project.root.split(/[/\\]/).findLast(Boolean) ?? project.name;
   const openNaming = (next: Naming) =>
     setNaming({ ...next, text: next.mode === "fork" ? nextVersionName(folder) : "" });
-  const submit = (name: string) => {
-    if (naming?.mode === "fork") void actions.fork(naming.commit, name);
-    else void actions.checkpoint(name, naming?.commit ?? null);
+  const submit = async (name: string) => {
     done();
+    const went =
+      naming?.mode === "fork" ? actions.fork(naming.commit, name) : actions.checkpoint(name, naming?.commit ?? null);
+    if (!(await went)) setNaming((now) => now ?? naming);
   };
 
   return (

@@ -12,6 +12,10 @@ export async function enter(box: Locator, text: string): Promise<void> {
   await box.press("Enter");
 }
 
+/** Whether the page can be closed without a question. */
+export const mayLeave = (page: Page) =>
+  page.evaluate(() => dispatchEvent(new Event("beforeunload", { cancelable: true })));
+
 /** Holds the page's next request of this method back until `release()`. */
 export function holdBack(page: Page, method: string) {
   return page.evaluate((method) => {

@@ -3,7 +3,7 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
-import { button, combo, enter, field, holdBack, release, tab } from "./page.js";
+import { button, combo, enter, field, holdBack, mayLeave, release, tab } from "./page.js";
 
 const stage = (page: Page, name: string) =>
   page
@@ -74,15 +74,14 @@ test("a thermal case is solved with the power that was typed last, and its failu
   await page.getByRole("alert").waitFor({ state: "detached" });
 
   // What is typed keeps the page, until what it is about is removed.
-  const mayLeave = () => page.evaluate(() => dispatchEvent(new Event("beforeunload", { cancelable: true })));
   await field(page, "XX1 power").fill("x");
-  expect(await mayLeave()).toBe(false);
+  expect(await mayLeave(page)).toBe(false);
   await ask("sim.edit", { projectId, ops: [{ op: "set", id: "TH-2", patch: { power: [] } }] });
-  await expect.poll(mayLeave).toBe(true);
+  await expect.poll(() => mayLeave(page)).toBe(true);
   await field(page, "Ambient").fill("x");
-  expect(await mayLeave()).toBe(false);
+  expect(await mayLeave(page)).toBe(false);
   await ask("sim.edit", { projectId, ops: [{ op: "remove", id: "TH-2" }] });
-  await expect.poll(mayLeave).toBe(true);
+  await expect.poll(() => mayLeave(page)).toBe(true);
 });
 
 test("a half-filled bench outlasts another tab and an agent's pointer, and Run saves it first", async () => {

@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 import { look, openWorkbench, type Workbench } from "../../../../testing/browser.js";
 import { copyOf, filesBelow, kicadCli, SYMBOLS, scratch } from "../../../../testing/kicad.js";
 import { pdf } from "../../../hub/test/library/fixtures.js";
+import { mayLeave } from "../analysis/page.js";
 
 const button = (scope: Page | Locator, name: string) => scope.getByRole("button", { name, exact: true });
 const field = (scope: Page | Locator, name: string) => scope.getByRole("textbox", { name, exact: true });
@@ -139,6 +140,10 @@ test("a planned net is saved as that net, whatever an agent did to the plan mean
   await look(page, "nets-planned");
 
   await button(row(page, "BIAS"), "Edit").click();
+  for (const pins of ["R2.1", third.pins.join(", ")]) {
+    await field(page, "Pins").fill(pins);
+    expect(await mayLeave(page)).toBe(pins !== "R2.1");
+  }
   await field(page, "Pins").fill("R2.1; U1.3,U1.3");
   await setNets(second, { ...third, pins: ["R9.1", "R1.7", "C1.1"], note: "Moved" }, fourth);
   await page.getByText("1 of 3 done").waitFor();

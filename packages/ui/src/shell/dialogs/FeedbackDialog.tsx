@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useState } from "react";
 import { useAsk, useClient } from "../../client.js";
-import { useTyped } from "../../desk.js";
+import { useKept, useTyped } from "../../desk.js";
 import { Dialog, ErrorNotice, Notice, useAttempt, useOnChange } from "../../kit.js";
 
 const THANKS_MS = 1600;
@@ -10,7 +10,7 @@ export function FeedbackDialog({ onClose }: { onClose(): void }) {
   const client = useClient();
   const about = useAsk("feedback.about", {}).answer;
   const { value: message, set: setMessage, done } = useTyped("feedback", "");
-  const { value: email, set: setEmail } = useTyped("feedback email", "");
+  const [email, setEmail] = useKept("feedback email", "");
   const [sent, setSent] = useState(false);
   const { busy, error, run } = useAttempt();
   const ready = !busy && message.trim() !== "";
