@@ -16,7 +16,7 @@ import { runEngine } from "./engine/run.js";
 import type { SimServiceHost } from "./host.js";
 import { drafted, fatalText, inlineIncludes, LARGE_TEXT } from "./spice/includes.js";
 import { type ChosenModel, chooseModel, readModel, smokeDeck } from "./vendor/model.js";
-import { type GivenPins, type PinPlan, planModelPins } from "./vendor/pins.js";
+import { type GivenPins, type PinPlan, planModelPins, withBulk } from "./vendor/pins.js";
 
 export interface ModelRequest {
   /** Parts of one symbol. */
@@ -119,7 +119,7 @@ async function fillIn(added: ModelAdded, site: ModelSite, request: ModelRequest)
   const fields = {
     "Sim.Library": `\${KIPRJMOD}/${library}`,
     "Sim.Name": model.name,
-    "Sim.Pins": maps[0]!,
+    "Sim.Pins": withBulk(maps[0]!, model.type),
     "Sim.Device": null,
     "Sim.Type": null,
     "Sim.Params": null,

@@ -11,7 +11,7 @@ import { applySimOps, emptySim } from "@gavrovesk/hub/sim/model";
 import { faultText, modelFinder } from "@gavrovesk/hub/sim/models";
 import { genericParts, readCircuit, strayNodes } from "@gavrovesk/hub/sim/spice/circuit";
 import { nodeTokens, readDeck } from "@gavrovesk/hub/sim/spice/deck";
-import { planModelPins } from "@gavrovesk/hub/sim/vendor/pins";
+import { planModelPins, withBulk } from "@gavrovesk/hub/sim/vendor/pins";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { BenchFields } from "@gavrovesk/protocol/sim/document";
 import { expect, it } from "vitest";
@@ -250,6 +250,11 @@ it("doubts every M that is read as milli in Hz or Ω", () => {
   ]);
 });
 
+it("tells of a MOSFET without its body diode", () => {
+  const of = { ...design, circuit: readCircuit("MQ1 /A /a GND NC-Q1-0 nmos\n.model nmos NMOS", netlist) };
+  expect(render({ elements: [VIN] }, null, of).doubts).toEqual([expect.stringMatching(/^Q1 has no body diode/)]);
+});
+
 it("doubts the gain of transistors without a supply", () => {
   const doubts = (value: string) =>
     render({ scope: { sheets: [], parts: ["Q1"] }, exclude: ["B1"], elements: [{ ...VIN, value }], analysis: AC })
@@ -370,4 +375,5 @@ it("maps a symbol's pins onto a model's nodes, and guesses none", () => {
     errors: [],
   });
   expect(planModelPins(pins("", "x"), ["2", "1"]).simPins).toBe("1=1 2=2");
+  expect(withBulk("1=G 2=S 3=D", "NMOS")).toBe("1=G 2=S 2=B 3=D");
 });

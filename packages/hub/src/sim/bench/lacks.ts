@@ -74,6 +74,7 @@ export function lacks(circuit: BenchCircuit): Lacks {
       ...unconnected(circuit),
       ...unsupplied(circuit),
       ...unbiased(circuit),
+      ...withoutBulk(circuit),
       ...strange(circuit),
       ...circuit.loose.flatMap(({ ref, nodes, out }) => (nodes || out ? [] : [unwired(ref)])),
     ],
@@ -310,6 +311,15 @@ function unbiased(circuit: BenchCircuit): string[] {
   const [are, few] = [off.length > 1 ? "are" : "is", firstFew(off, FILES_SHOWN, ", ")];
   return [`No source has a DC value, so ${few} ${are} off. Give the supply one: “dc 5”`];
 }
+
+/** KiCad gives a terminal that no pin takes a node of its own, "NC-…". */
+const withoutBulk = ({ elements }: BenchCircuit): string[] =>
+  elements
+    .filter((one) => isInDeck(one) && one.letter === "M" && one.nets[3]?.startsWith("NC-"))
+    .map(
+      ({ ref }) =>
+        `${ref} has no body diode, as its bulk is on no pin. Give its source’s pin B too in Sim.Pins: “2=S 2=B”`,
+    );
 
 /** Whether it joins a net to the ground, as a divider's resistor does not. */
 const isTie = ({ letter, tail }: Pick<DeckElement, "letter" | "tail">): boolean =>

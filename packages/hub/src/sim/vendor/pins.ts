@@ -94,6 +94,10 @@ export function planModelPins(pins: readonly SymbolPin[], targets: readonly stri
   return { rows, unused, simPins: taking.map(({ pin, to }) => `${pin}=${to}`).join(" "), errors, warnings };
 }
 
+/** KiCad leaves a bulk that no pin takes open, and the body diode with it. A VDMOS has none, but its own diode. */
+export const withBulk = (simPins: string, type: string | null): string =>
+  type === "NMOS" || type === "PMOS" ? simPins.replace(/(\S+)=S(?!\S)/, "$1=S $1=B") : simPins;
+
 function takeGiven(rows: PinRow[], targets: readonly string[], given: GivenPins) {
   const errors: string[] = [];
   const warnings: string[] = [];
