@@ -85,7 +85,7 @@ export function netRoute(board: BoardFile, net: string, options: NetRouteOptions
   const found = options.ends ? between(graph, copper.pads, options.ends) : farthest(graph, copper.pads);
   if (found === null) return route;
   const path = pathTo(found.search, graph.nodeOfPad(found.ends[1]));
-  return { ...route, path, ends: found.ends, stubs: stubs(copper, new Set(path)) };
+  return { ...route, path, ends: found.ends, stubs: stubs(copper, new Set(path), found.ends) };
 }
 
 // The net's copper
@@ -181,6 +181,16 @@ export function splitAtTees(pieces: readonly NetPiece[]): NetPiece[] {
 const reachesPad = ({ piece, at }: Pick<PieceEnd, "piece" | "at">, { shape }: NetPad) =>
   shapeDistance(shape, at) <= piece.width / 2 + TOUCH;
 
+/** Whether a piece leads from its end on a pad further into it. */
+function goesOnIn({ piece, at }: PieceEnd, pad: NetPad): boolean {
+  const [a, b] = endsOf(piece);
+  const other = at === a ? b : a;
+  return (
+    distance(other, pad.at) < distance(at, pad.at) - EQUAL &&
+    piece.pts.every((point) => reachesPad({ piece, at: point }, pad))
+  );
+}
+
 // The graph
 
 interface Link {
@@ -240,9 +250,14 @@ function graphOf({ pieces, vias, pads }: NetCopper): Graph {
   const widest = pieces.reduce((widest, { width }) => Math.max(widest, width), 0);
   for (const pad of pads) {
     const box = grow(boxOfShape(pad.shape), widest / 2 + 2 * TOUCH);
-    for (const end of ends.query(box, null)) {
-      if (pad.layers.includes(end.piece.layer) && reachesPad(end, pad))
-        join(place(end.piece.layer, end.at), nodeOfPad(pad));
+    const reaching = ends
+      .query(box, null)
+      .filter((end) => pad.layers.includes(end.piece.layer) && reachesPad(end, pad));
+    // As in KiCad, a track that goes on within the pad towards its centre is as long as it is drawn.
+    const passed = new Set(reaching.filter((end) => goesOnIn(end, pad)).map(({ piece, at }) => place(piece.layer, at)));
+    for (const { piece, at } of reaching) {
+      const node = place(piece.layer, at);
+      if (!passed.has(node)) join(node, nodeOfPad(pad));
     }
     for (const { points, width, layers } of vias) {
       const layer = layers.find((layer) => pad.layers.includes(layer));
@@ -343,11 +358,13 @@ function preference(a: NetPad, b: NetPad): number {
 
 // Stubs
 
-/** What is off the path, in groups that touch on one layer. */
-function stubs({ pieces, pads }: NetCopper, path: ReadonlySet<NetPiece>): NetStub[] {
+/** What is off the path and not covered by its end pads, in groups that touch on one layer. */
+function stubs({ pieces, pads }: NetCopper, path: ReadonlySet<NetPiece>, ends: readonly NetPad[]): NetStub[] {
+  const isCovered = ({ pts, layer }: NetPiece) =>
+    ends.some(({ layers, shape }) => layers.includes(layer) && pts.every((at) => shapeDistance(shape, at) <= TOUCH));
   let groups: NetPiece[][] = [];
   for (const piece of pieces) {
-    if (path.has(piece)) continue;
+    if (path.has(piece) || isCovered(piece)) continue;
     const meets = (other: NetPiece) =>
       other.layer === piece.layer && endsOf(other).some((a) => endsOf(piece).some((b) => distance(a, b) < TOUCH));
     const met = groups.filter((group) => group.some(meets));

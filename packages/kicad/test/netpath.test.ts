@@ -54,6 +54,14 @@ test.each([
     ...[undefined, "R1.1 R3.1", 9.8, []],
   ],
   [
+    "a track goes on in its end pad to the centre, and what else lies there is no stub",
+    [
+      ...[pad("R1", "0 0", 2), track("A", "8 0", "0.9 0"), track("A", "0.9 0", "0 0"), track("A", "0 0", "0 0.8")],
+      pad("R2", "8 0"),
+    ],
+    ...[undefined, "R1.1 R2.1", 8, []],
+  ],
+  [
     "a via in a pad joins it",
     [
       pad("R1", "0 0", 2),

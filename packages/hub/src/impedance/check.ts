@@ -25,6 +25,7 @@ export async function impedanceCheck(
   solver: (input: ImpedanceInput) => Promise<Solution>,
   fab: Fab,
   cache: SolveCache = new Map(),
+  lineDone = () => {},
 ): Promise<ImpedanceReport> {
   const layers = calcLayers(traced.stackup);
   const preset = presetOf(traced.stackup, templatesOf(fab));
@@ -62,6 +63,7 @@ export async function impedanceCheck(
     const own = lineFindings({ ...line, report });
     lines.push({ ...report, status: statusOf(report, own) });
     findings.push(...own);
+    lineDone();
   }
 
   const stackup = preset ? `${preset.name}${preset.exact ? "" : " (εr differs)"}` : layers ? "the board’s own" : "none";

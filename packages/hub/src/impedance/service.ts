@@ -32,6 +32,8 @@ export class ImpedanceService {
   #waiting: Job[] = [];
   #busy = false;
   #closed = false;
+  /** How many lines the latest check has done. */
+  progress = { done: 0, of: 0 };
 
   /** A calculation that takes longer than the limit fails alone. */
   constructor(limitMs = 60_000) {
@@ -51,7 +53,15 @@ export class ImpedanceService {
   /** Measures traced lines. What one check has solved no later one solves again, also when nobody waited for it. */
   check(traced: TracedBoard, fab: Fab): Promise<ImpedanceReport> {
     if (this.#solves.size > SOLVES_KEPT) this.#solves.clear();
-    return impedanceCheck(traced, (input) => this.calc(input), fab, this.#solves);
+    const progress = { done: 0, of: traced.lines.length };
+    this.progress = progress;
+    return impedanceCheck(
+      traced,
+      (input) => this.calc(input),
+      fab,
+      this.#solves,
+      () => progress.done++,
+    );
   }
 
   /** Fails the caller's requests that have not begun. */

@@ -56,7 +56,12 @@ const check = tool(
   async (chat, { nets = [] }) => {
     // Only the lines that were asked for are solved: all of a large board's take minutes.
     const report = await within(impedanceBoard(chat.hub, projectOf(chat).projectId, { nets }), CHECK_WAIT_MS);
-    if (!report) return text("The impedance check is still solving. Call impedance_check again to wait for it.");
+    if (!report) {
+      const { done, of } = (await chat.hub.impedance()).progress;
+      return text(
+        `The impedance check is still solving: ${done} of ${of} lines done. Call impedance_check again to wait for it, or name nets to solve only their lines.`,
+      );
+    }
     if (report.from === "none")
       return fail(
         "No controlled nets: no class row has an impedance target (layout_edit class with target), and Vesk infers none from the netlist.",

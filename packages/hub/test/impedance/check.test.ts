@@ -224,6 +224,14 @@ describe("the queue", () => {
     ]);
   });
 
+  it("tells how many lines a check has done", async () => {
+    const queue = service();
+    const report = queue.check(traceLines(boardOf(...ENDS, STACKUP, LINE, plane("In1.Cu")), [RF]), fabOf());
+    expect(queue.progress).toEqual({ done: 0, of: 1 });
+    await report;
+    expect(queue.progress).toEqual({ done: 1, of: 1 });
+  });
+
   it("stops a job that is late, and fails all when it is closed", async () => {
     const hasty = service(1);
     const late = "The calculation took longer than 0.001 s, so it was stopped.";

@@ -37,7 +37,7 @@ describe("Anchors", () => {
       "warning FEED: FEED: 10.0 mm pad to pad; λG/16 4.3 mm at 2.4 GHz, and the class has no impedance target.",
       "warning rf: RF copper is 7.0 mm from switch-node copper (10 mm at least).",
       "warning Y1: Y1 pin 1 is 7.0 mm from U1 pin 4 (6 mm at most).",
-      "warning Y1: Y1 is 2.0 mm from switch-node copper (5 mm at least).",
+      "warning switch nodes: Y1 is 2.0 mm from switch-node copper (5 mm at least).",
     ]);
     const controlled = check("anchors", facts, { classes: [row("rf", "rf", ["FEED"], ohms(50))] });
     expect([controlled.said(401), controlled.fact("RF feed")]).toEqual([
@@ -56,7 +56,7 @@ describe("Anchors", () => {
     );
     const rows = [row("sw", "switching", ["SW"]), row("quiet", "analog", ["SS", "REF"])];
     expect(check("anchors", { netlist, board }, { classes: rows }).said(405)).toEqual([
-      "warning REF: REF is 1.0 mm from switch-node copper (5 mm at least).",
+      "warning switch nodes: REF is 1.0 mm from switch-node copper (5 mm at least).",
     ]);
   });
 

@@ -79,7 +79,7 @@ describe("Ready", () => {
       ...[1, 2].map(() => finding("erc", "wire")),
       finding("parity", "net_conflict", ["Pad 1 [GPIO3] of J6 on F.Cu"]),
       finding("parity", "missing"),
-      ...["Old:R", "Old:R", "Old:Q"].map((id, i) =>
+      ...["Old:R", "Old lib:R", "Old:Q"].map((id, i) =>
         finding("parity", "mismatch", [`Footprint R${i + 1}`], {
           description: `${id} doesn't match footprint given by symbol (New:R).`,
           severity: "warning",
@@ -254,13 +254,11 @@ describe("Edges", () => {
       hole("H2", "40 9", 5),
     ];
     expect(on(OUTLINE, ...parts).said(302, 303, 304, 307)).toEqual([
-      "info J2: J2 (connector) is 1.01 mm from the left edge (limit 1 mm).",
-      "warning J3: J3 (connector) overhangs the left edge by 0.5 mm with pads off the board.",
-      "warning J4: J4 (connector) is 8.5 mm from the left edge (limit 1 mm).",
+      "warning edges: J2 (connector) is 1.01 mm from the left edge; J3 (connector) overhangs the left edge by 0.5 mm with pads off the board; J4 (connector) is 8.5 mm from the left edge (limit 1 mm).",
       expect.stringMatching(/^error board: The copper-to-edge rule is 0.1 mm; JLCPCB needs 0.2 mm to a routed edge/),
+      "warning screws: Holes that fit none of M2, M2.5, M3 and M4: H2 5 mm; check their screws.",
       "warning H1: H1 (M3) has no keepout on every copper layer; it needs r 3.5 mm (pcb_edit keepout circle).",
       "info H1: H1 (M3) is 3 mm from the edge; it needs 3.7 mm.",
-      "warning H2: H2: a 5 mm hole fits none of M2, M2.5, M3 and M4; check its screw.",
       "info left: left: J3 0.5 mm over the edge.",
     ]);
   });
@@ -331,7 +329,7 @@ describe("The review", () => {
       "skipped: The impedance check did not run.",
       "info VCC: VCC has no test point, connector pin or through-hole pad to probe.",
       "error tracks: The narrowest track is 0.08 mm; JLCPCB's minimum is 0.09 mm on multilayer boards.",
-      "error vias: 1 via under 0.25 mm or with a ring under 0.05 mm (JLCPCB’s smallest via is 0.25/0.15 mm).",
+      "error vias: 1 via under 0.25 mm, drilled under 0.15 mm or with a ring under 0.05 mm (JLCPCB’s smallest via is 0.25/0.15 mm).",
     ]);
     expect(fact("DRC")).toBe("1 errors, 1 unconnected, 0 parity");
   });

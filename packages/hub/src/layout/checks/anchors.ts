@@ -6,10 +6,10 @@ import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { type Box, centreOf } from "@gavrovesk/protocol/box";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { sortedNames, sum } from "@gavrovesk/protocol/lists";
+import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { escapeRegExp } from "@gavrovesk/protocol/text";
+import { escapeRegExp, firstFew } from "@gavrovesk/protocol/text";
 import { isIc, type ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import type { EdgeSide } from "../edges.js";
@@ -23,7 +23,7 @@ import { copperGap, netCopper, padDisc, trackPieces } from "./copper.js";
 import { feedbackNets, netsOfKind, type PlacementFacts, placementFacts, type Row, relationWeights } from "./placed.js";
 import { frequenciesIn, wavelength } from "./radio.js";
 import { courtyardsOf, outlineOf, partsOf } from "./survey.js";
-import { ruleIds, type Verdicts } from "./verdicts.js";
+import { ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
 import { figure, lacking, some, tenths } from "./words.js";
 
 /** The effective permittivity of a microstrip on FR-4. */
@@ -59,7 +59,7 @@ export function checkAnchors(
   }
   crystalsAtPins(out, scene);
   powerFlow(out, scene, layout.regions);
-  hotFromSensitive(out, scene);
+  hotFromSensitive(out, scene, layout);
   asTheBriefSays(out, scene);
 }
 
@@ -115,9 +115,9 @@ function crystalsAtPins(out: Verdicts, { t, pad, crystals }: Scene) {
   const far = new Map<string, { d: number; text: string; at: Point | null }>();
   for (const { ref, pin, net } of crystals.flatMap((crystal) => pinsOfPart(t, crystal))) {
     // An oscillator shares its supply with ICs that it does not clock.
-    const ic =
-      t.isGround(net) || isSupply(t, net) ? undefined : t.on(net).find((other) => /^(?:U|IC)\d/.test(other.ref));
     const at = pad(ref, pin);
+    const ics = t.isGround(net) || isSupply(t, net) ? [] : t.on(net).filter((other) => /^(?:U|IC)\d/.test(other.ref));
+    const ic = greatest(ics, (other) => -apart(at, pad(other.ref, other.pin))) ?? ics[0];
     const d = apart(at, ic && pad(ic.ref, ic.pin));
     if (!ic) continue;
     if (!Number.isFinite(d)) absent.add(at ? ic.ref : ref);
@@ -157,7 +157,7 @@ function passesThrough(a: Point, b: Point, box: Box): boolean {
   return !boxHolds(box, a) && !boxHolds(box, b) && Array.from({ length: LINK_STEPS }, (_, k) => k).some(holds);
 }
 
-function hotFromSensitive(out: Verdicts, scene: Scene) {
+function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
   const { board, rows, crystals, t } = scene;
   const switching = netsOfKind(rows, "switching");
   if (switching.length === 0) return out.skip("LW-405", "No switch nodes.");
@@ -179,13 +179,21 @@ function hotFromSensitive(out: Verdicts, scene: Scene) {
       hot: switching,
     })),
   ];
-  for (const { name, copper, hot } of sensitive) {
-    const gap = copperGap(netCopper(board, hot), copper);
-    if (gap < min)
-      out.hit("LW-405", name, `${name} is ${tenths(gap)} from switch-node copper (${min} mm at least).`, {
-        missed: [gap, min],
-      });
-  }
+  const near = sensitive
+    .map(({ name, copper, hot }) => ({ name, gap: copperGap(netCopper(board, hot), copper) }))
+    .filter(({ gap }) => gap < min)
+    .sort((a, b) => a.gap - b.gap);
+  tellOnce(
+    out,
+    layout,
+    ["LW-405", "switch nodes"],
+    near,
+    (left) => {
+      const list = left.map(({ name, gap }) => `${name} is ${tenths(gap)}`);
+      return `${firstFew(list, 6, ", ")} from switch-node copper (${min} mm at least).`;
+    },
+    { missed: [near[0]?.gap ?? min, min] },
+  );
 }
 
 function asTheBriefSays(out: Verdicts, { board, brief }: Scene) {

@@ -7,7 +7,7 @@ import { someEdge } from "@gavrovesk/kicad/spatial";
 import { centreOf } from "@gavrovesk/protocol/box";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { distance, segmentsCross } from "@gavrovesk/protocol/point";
-import { joined, listed, plural } from "@gavrovesk/protocol/text";
+import { firstFew, joined, listed, plural } from "@gavrovesk/protocol/text";
 import { fabOfFacts, type LayoutFacts } from "../context.js";
 import { type EdgeCandidate, edgeMark, type OutlineLoops, overhangs } from "../edges.js";
 import type { EdgeItem, LayoutRecord } from "../model.js";
@@ -16,7 +16,7 @@ import { edgePartsOf } from "./floor.js";
 import { mountingHoles } from "./holes.js";
 import { drcOf, drcOfType, findingAt, refIn, tellOverlaps } from "./reports.js";
 import { edgesOf, partsOf } from "./survey.js";
-import { hit, ruleIds, type Verdicts } from "./verdicts.js";
+import { hit, type Instance, ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
 import { againstFab, figure, mm, NO_BOARD, spot } from "./words.js";
 
 /** In degrees. */
@@ -31,21 +31,39 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   const items = new Map(layout.edges.map((item) => [item.id, item]));
   const parts = candidates.filter(({ ref, kind }) => kind !== "excluded" || items.has(ref));
   const refs = parts.map(({ ref }) => ref);
-  const away = candidates.flatMap((part) => (parts.includes(part) ? [] : part.ref));
-  const found = `${refs.length} (${refs.join(", ")})${listed("; not at an edge: ", away)}`;
+  const others = candidates.flatMap((part) => (parts.includes(part) ? [] : part.ref));
+  const found = `${refs.length} (${refs.join(", ")})${listed("; not at an edge: ", others)}`;
   out.fact("Edge parts", refs.length > 0 ? found : "none found");
   if (!outline.box) out.skip("LW-302", "No outline.");
   const inner: string[] = [];
+  const away: Misplaced[] = [];
   for (const part of parts) {
     const planned = items.get(part.ref)?.edge;
     if (part.kind === "mount" || planned === null) continue;
-    if (planned || part.kind === "antenna" || isUsedFromSide(board, part.ref)) atItsEdge(out, part);
+    if (planned || part.kind === "antenna" || isUsedFromSide(board, part.ref)) away.push(...atItsEdge(part));
     else if (part.inset > rule("LW-302").params.inset) inner.push(`${part.ref} ${mm(part.inset)}`);
   }
+  const farthest = Math.max(...away.map(({ inset }) => inset));
+  const limit = rule("LW-302").params.inset;
+  tellOnce(
+    out,
+    layout,
+    ["LW-302", "edges"],
+    away,
+    (left) =>
+      `${firstFew(
+        left.map(({ text }) => text),
+        6,
+        "; ",
+      )} (limit ${mm(limit)}).`,
+    {
+      missed: [farthest, limit],
+    },
+  );
   if (inner.length > 0) out.fact("Used from above, away from the edge", inner.join(", "));
 
   copperToEdge(out, facts);
-  mountingHoles(out, facts, board, holes);
+  mountingHoles(out, facts, layout, board, holes);
   const antennas = parts.filter(({ kind }) => kind === "antenna");
   if (antennas.length === 0) out.skip("LW-305", "No antenna.");
   for (const { ref } of antennas) antennaKeepouts(out, board, ref, areas);
@@ -99,12 +117,19 @@ function outlineCloses(out: Verdicts, { box, loops, open, cutouts }: OutlineLoop
   if (invalid) fault(`KiCad DRC: ${invalid.description}`);
 }
 
-function atItsEdge(out: Verdicts, { ref, kind, edge, inset, box, padsInside }: EdgeCandidate) {
-  const limit = rule("LW-302").params.inset;
-  const tell = (text: string, missed?: readonly [number, number]) =>
-    out.hit("LW-302", ref, `${ref} (${kind}) ${text}.`, { at: centreOf(box), ...(missed && { missed }) });
-  if (inset < 0 && !padsInside) tell(`overhangs the ${edge} edge by ${mm(-inset)} with pads off the board`);
-  else if (inset > limit) tell(`is ${mm(inset)} from the ${edge} edge (limit ${mm(limit)})`, [inset, limit]);
+interface Misplaced extends Instance {
+  text: string;
+  /** How far from the edge; infinite for one whose pads are off the board. */
+  inset: number;
+}
+
+function atItsEdge({ ref, kind, edge, inset, box, padsInside }: EdgeCandidate): Misplaced[] {
+  const told = (text: string, by: number) => [
+    { name: ref, at: centreOf(box), inset: by, text: `${ref} (${kind}) ${text}` },
+  ];
+  if (inset < 0 && !padsInside)
+    return told(`overhangs the ${edge} edge by ${mm(-inset)} with pads off the board`, Number.POSITIVE_INFINITY);
+  return inset > rule("LW-302").params.inset ? told(`is ${mm(inset)} from the ${edge} edge`, inset) : [];
 }
 
 /** Whether a plug or a finger comes to a part from beside the board: an upright header may stand anywhere. */

@@ -2,14 +2,15 @@
 
 import { type BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
 import { copperItems, padsOf, toItem } from "@gavrovesk/kicad/route";
-import { bracketed } from "@gavrovesk/protocol/text";
+import { bracketed, firstFew } from "@gavrovesk/protocol/text";
 import type { LayoutFacts } from "../context.js";
 import type { MountHole } from "../edges.js";
+import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { isRouted } from "./reports.js";
 import { isGround, planesOf } from "./routing/planes.js";
 import { partsOf } from "./survey.js";
-import type { Verdicts } from "./verdicts.js";
+import { tellOnce, type Verdicts } from "./verdicts.js";
 import { mm } from "./words.js";
 
 /** What a circle drawn as a polygon, or a rounded place, may fall short by, in mm. */
@@ -17,18 +18,33 @@ const SHORT_BY = 0.005;
 /** What a keepout has beyond the screw's head, in mm. */
 const ROUND_HEAD = 0.5;
 
-export function mountingHoles(out: Verdicts, facts: LayoutFacts, board: BoardFile, all: readonly MountHole[]) {
+export function mountingHoles(
+  out: Verdicts,
+  facts: LayoutFacts,
+  layout: LayoutRecord,
+  board: BoardFile,
+  all: readonly MountHole[],
+) {
   const holes = all.filter(({ ref }) => !hasPins(board, ref));
   if (holes.length === 0) return out.skip("LW-304", "No mounting holes.");
   const routed = isRouted(facts, board);
+  const odd = holes.filter(({ size }) => size === null).map((hole) => ({ ...hole, name: hole.ref }));
+  tellOnce(
+    out,
+    layout,
+    ["LW-304", "screws"],
+    odd,
+    (left) => {
+      const list = left.map(({ ref, drill }) => `${ref} ${mm(drill)}`);
+      return `Holes that fit none of M2, M2.5, M3 and M4: ${firstFew(list, 6, ", ")}; check their screws.`;
+    },
+    { severity: routed ? "info" : "warning" },
+  );
   for (const hole of holes) {
-    const { ref, at, drill, size, keepout, inset } = hole;
+    const { ref, at, size, keepout, inset } = hole;
+    if (size === null) continue;
     const tell = (text: string, missed?: readonly [number, number]) =>
       out.hit("LW-304", ref, `${ref}${bracketed(size)}${text}.`, { at, ...(missed && { missed }) });
-    if (size === null) {
-      tell(`: a ${mm(drill)} hole fits none of M2, M2.5, M3 and M4; check its screw`);
-      continue;
-    }
     const need = rule("LW-304").params.holes[size];
     const head = need.keepout - ROUND_HEAD;
     const isShort = keepout === null || keepout < need.keepout - SHORT_BY;

@@ -72,7 +72,7 @@ const isSameFootprint = (a: string | undefined, b: string) => a !== undefined &&
 
 const footprintName = (id: string) => id.slice(id.indexOf(":") + 1);
 
-const MISMATCH = /^(\S+) doesn't match footprint given by symbol \((\S+)\)/;
+const MISMATCH = /^(.+) doesn't match footprint given by symbol \((.+)\)/;
 
 function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   const { pcb, sch } = facts.design;

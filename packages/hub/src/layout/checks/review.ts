@@ -107,14 +107,14 @@ function fabMinimums(out: Verdicts, board: BoardFile, facts: LayoutFacts) {
   }
 
   const vias = copperItems(board).filter((item) => item.kind === "via");
-  const fine = vias.filter(({ drill }) => below(drill, via.drill)).length;
-  if (fine > 0) tell("vias", `${plural(fine, "via")} drilled under ${via.drill} mm`, ".", `${via.drill} mm`);
   const ring = (via.pad - via.drill) / 2;
-  const small = vias.filter(({ width, drill }) => below(width, via.pad) || below((width - drill) / 2, ring)).length;
+  const small = vias.filter(
+    ({ width, drill }) => below(width, via.pad) || below(drill, via.drill) || below((width - drill) / 2, ring),
+  ).length;
   if (small > 0)
     tell(
       "vias",
-      `${plural(small, "via")} under ${via.pad} mm or with a ring under ${mm(ring, 3)}`,
+      `${plural(small, "via")} under ${via.pad} mm, drilled under ${via.drill} mm or with a ring under ${mm(ring, 3)}`,
       ` (${possessive(fab)} smallest via is ${via.pad}/${via.drill} mm).`,
       `${via.pad}/${via.drill} mm`,
     );
