@@ -78,8 +78,8 @@ def holds(shape, diameter):
 
 
 class VeskTabs(TabsPlugin):
-    """Puts the tabs that were planned on the board as drawn onto every copy, however KiKit has turned it. Its argument is
-    the path of the tabs file."""
+    """Puts the tabs that were planned on the board as drawn onto every copy, however KiKit has turned it: one part shows
+    that, and without such a part the planned angle counts. Its argument is the path of the tabs file."""
 
     def buildTabAnnotations(self, panel):
         with open(self.userArg, encoding="utf-8") as file:
@@ -91,11 +91,11 @@ class VeskTabs(TabsPlugin):
             for part in panel.board.GetFootprints()
             if anchor and part.GetReference() == anchor["ref"]
         ]
-        for copy in panel.substrates:
+        for copy, angle in zip(panel.substrates, plan["angles"]):
             x1, y1, x2, y2 = copy.bounds()
             cx, cy = (x1 + x2) / 2, (y1 + y2) / 2
             found = [(x - cx, y - cy) for x, y in places if x1 <= x <= x2 and y1 <= y <= y2]
-            turn = nearest_turn(internal((anchor["dx"], anchor["dy"])), found[0]) if found else TURNS[0]
+            turn = nearest_turn(internal((anchor["dx"], anchor["dy"])), found[0]) if found else TURNS[angle // 90]
             for tab in plan["tabs"]:
                 start, direction = edge_ray(tab["edge"], tab["at"], half_width, half_height)
                 x, y = turned(turn, internal(start))

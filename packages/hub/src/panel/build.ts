@@ -18,6 +18,7 @@ import { VESK } from "../shipped/version.js";
 import { named } from "../threads.js";
 import { runQuiet } from "../uv.js";
 import { buildFile, listBuilds, prune, writeBuild } from "./cache.js";
+import { copyAngles } from "./edges.js";
 import type { PanelFacts } from "./facts.js";
 import type * as jobs from "./jobs.js";
 import { kikitErrors, kikitFinding, linesOf } from "./kikit/errors.js";
@@ -73,7 +74,7 @@ export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
   const { board, settings, fab, cacheDir, kicad, kikit } = input;
   const plan = planPanel(board.facts, settings, fab);
   const { width, height, anchor } = board.facts;
-  const tabs = plan.tabs && { width, height, anchor, tabs: plan.tabs.placed };
+  const tabs = plan.tabs && { width, height, anchor, angles: copyAngles(settings.layout), tabs: plan.tabs.placed };
   const plugin = tabs ? "VeskTabs" : hasFullTabs(settings) && "VeskFullTabs";
   const presetFor = (folder: string) =>
     kikitPreset(settings, {

@@ -1,6 +1,7 @@
 // Sorts KiCad's DRC of a panel into three heaps: what the panel's own features cause, what the board has by itself, and
 // what is new.
 
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import type { FabFinding, FabSeverity } from "@gavrovesk/protocol/wire/fab";
 import type { PanelDrc } from "@gavrovesk/protocol/wire/panel";
@@ -47,11 +48,12 @@ export function classifyDrc(
 ): { drc: PanelDrc; findings: FabFinding[] } {
   const live = liveEntries(panel);
   const expected = new Set(live.filter((entry) => isExpected(entry, fitted)));
-  const own = byType(board ? liveEntries(board) : []);
+  const own = byKind(board ? liveEntries(board) : []);
   const [inherited, fresh]: [string[], string[]] = [[], []];
   let severity: FabSeverity = "warning";
-  for (const [type, entries] of byType(live.filter((entry) => !expected.has(entry)))) {
-    const more = entries.length - (own.get(type)?.length ?? 0) * copies;
+  for (const [kind, entries] of byKind(live.filter((entry) => !expected.has(entry)))) {
+    const type = [...byType(entries).keys()].join(" or ");
+    const more = entries.length - (own.get(kind)?.length ?? 0) * copies;
     const grave = entries.some(isError) && !OF_OVERHANGS.includes(type);
     if (more <= 0) inherited.push(`${type} ×${entries.length}`);
     else fresh.push(`${type} ×${more}${grave ? "" : " (warnings)"}`);
@@ -84,14 +86,11 @@ const isError = ({ severity }: DrcEntry) => severity === "error";
 const liveEntries = ({ violations = [], unconnected_items: open = [] }: DrcReport) =>
   [...violations, ...open].filter((entry) => !entry.excluded && (isError(entry) || entry.severity === "warning"));
 
-function byType(entries: Iterable<DrcEntry>): Map<string, DrcEntry[]> {
-  const types = new Map<string, DrcEntry[]>();
-  for (const entry of entries) {
-    if (!types.has(entry.type)) types.set(entry.type, []);
-    types.get(entry.type)!.push(entry);
-  }
-  return types;
-}
+/** KiCad 10 tells of copper that touches by either, and of one copy otherwise than of the next. */
+const byKind = (entries: readonly DrcEntry[]) =>
+  groupBy(entries, ({ type }) => (type === "shorting_items" ? "clearance" : type));
+
+const byType = (entries: Iterable<DrcEntry>) => groupBy(entries, ({ type }) => type);
 
 /** The items that are not KiKit's, each by its footprint's reference where it is a footprint. */
 const othersOf = ({ items = [] }: DrcEntry) =>

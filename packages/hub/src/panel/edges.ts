@@ -63,6 +63,12 @@ export function copyAngle({ rotation, alternate }: PanelSettings["layout"], row:
   return (rotation + 180 * (flips("rows", row) + flips("cols", col))) % 360;
 }
 
+/** Row by row, as KiKit lays them out. */
+export const copyAngles = (layout: PanelSettings["layout"]): number[] =>
+  Array.from({ length: layout.rows * layout.cols }, (_, i) =>
+    copyAngle(layout, Math.floor(i / layout.cols), i % layout.cols),
+  );
+
 /** By quarter turns. */
 export const turned = ([x, y]: Point, angle: number): Point => (angle === 0 ? [x, y] : turned([y, -x], angle - 90));
 

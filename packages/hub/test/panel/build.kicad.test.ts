@@ -28,7 +28,7 @@ afterEach(() => vi.unstubAllEnvs());
 async function demo(name: string) {
   const design = scratch("panel");
   const stem = basename(name);
-  for (const ending of ["pcb", "pro", "sch"])
+  for (const ending of ["pcb", "pro", "sch"].filter((one) => existsSync(join(DEMOS, `${name}.kicad_${one}`))))
     cpSync(join(DEMOS, `${name}.kicad_${ending}`), join(design, `${stem}.kicad_${ending}`));
   const made = await chat({ design, kicads: KICADS });
   const { hub, root, projectId } = made.stage;
@@ -219,6 +219,13 @@ print(json.dumps([sum(z.Outline().Area() for z in zones(file)) / 1e12 for file i
 `;
   const [single, panel] = JSON.parse(pcbnew(drops, pcb, join(panels.cacheDir(projectId), id, files.pcb!)));
   expect(panel).toBeCloseTo(2 * single, 6);
+});
+
+test("copies without a part that shows how they are turned are held all the same", async () => {
+  const { call, projectId, panels } = await demo("microwave/microwave");
+  await call("panel_set", { layout: { rows: 2, cols: 1, rotation: 90, alternate: "rows" } });
+  const { findings, summary } = await panels.build(projectId, null);
+  expect([findings.filter(({ severity }) => severity === "error"), summary!.tabs > 6]).toEqual([[], true]);
 });
 
 test("a KiKit that fails, leaves markers or is stopped gives no panel to save", async () => {

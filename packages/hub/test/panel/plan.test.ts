@@ -334,13 +334,15 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
     items: items.map((description) => ({ description })),
   });
   const hole = (ref: string) => entry("npth_inside_courtyard", "NPTH pad of KiKit_MB_1_1", `Footprint ${ref}`);
+  // KiCad 10 calls the same fault of a copy either name.
+  const short = [entry("shorting_items"), entry("track_width")];
   const own = [entry("clearance"), entry("track_width")];
   const violations = [
     hole("H1"),
     hole("J1"),
     entry("missing_courtyard", "Footprint KiKit_TO_1"),
     ...own,
-    ...own,
+    ...short,
     entry("clearance"),
     { ...entry("x"), excluded: true },
   ];
@@ -349,6 +351,6 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
   expect(findings.map(({ severity, text }) => `${severity} ${text}`)).toEqual([
     "info From the panel's own features, expected: npth_inside_courtyard ×1 (tab holes inside the courtyards of parts that are not fitted: H1); missing_courtyard ×1 (KiKit features).",
     "warning From the board itself, once per copy: track_width ×2.",
-    "error New in the panel: npth_inside_courtyard ×1, clearance ×1.",
+    "error New in the panel: npth_inside_courtyard ×1, clearance or shorting_items ×1.",
   ]);
 });
