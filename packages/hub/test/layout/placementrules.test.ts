@@ -159,7 +159,7 @@ describe("Placement", () => {
       "warning L1: L1's pad is 10.0 mm from U2 SW (8 mm at most).",
       "warning R2: R2 is 6.0 mm from U2 FB (5 mm at most).",
       "warning C6: C6 is 10.0 mm from Y1 (6 mm at most).",
-      "info D2: D2 is 11.0 mm from J2 (10 mm at most).",
+      "info J2: D2 is 11.0 mm from J2 (10 mm at most).",
       expect.stringMatching(/^info R3: R3 \(pull\) is 15.6 mm from U\d SDA\.$/),
     ]);
     expect(said(504)).toEqual([]);

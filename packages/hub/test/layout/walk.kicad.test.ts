@@ -1,27 +1,10 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
-import { NetlistCache } from "@gavrovesk/hub/kicad/netlist";
-import { Walk } from "@gavrovesk/hub/layout/walk";
 import { expect, test } from "vitest";
-import { copyOf, scratch } from "../../../../testing/kicad.js";
-import { KICAD } from "../../../../testing/register.js";
-
-async function open(demo: string) {
-  const root = copyOf(demo);
-  const netlists = new NetlistCache(async () => KICAD);
-  const walk = new Walk({
-    design: async () => ({ root, design: (await discoverDesigns(root))[0]! }),
-    kicad: async () => KICAD,
-    kicadFor: async () => KICAD,
-    netlist: (...args) => netlists.get(...args),
-    configHome: scratch("config"),
-  });
-  return { root, walk };
-}
+import { walkOf } from "./walkof.js";
 
 test("gathers a design's facts once for each state of its files", async () => {
-  const { root, walk } = await open("pic_programmer");
+  const { root, walk } = walkOf("pic_programmer");
   const pcb = join(root, "pic_programmer.kicad_pcb");
   const [facts, same] = await Promise.all([walk.facts("P"), walk.facts("P")]);
   expect(same).toBe(facts);

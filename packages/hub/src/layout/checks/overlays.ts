@@ -73,9 +73,10 @@ function overlayRoles(board: BoardFile, placed: PlacementFacts, flagged: Readonl
     const from = to && greatest(partsOf(board).get(ref)?.pads ?? [], ({ at }) => -distance(at, to))?.at;
     if (!from || listed.has(ref)) continue;
     const pin = pinName(anchor);
-    // A decoupling capacitor is judged with its pin.
-    const ok = !flagged.has(ref) && !(role === "decoupling" && flagged.has(pin));
-    listed.set(ref, { ref, role, pin, from, to, distance: round2(distance(from, to)), limit: limitOf(role), ok });
+    const [away, limit] = [round2(distance(from, to)), limitOf(role)];
+    // A decoupling capacitor is judged with its pin, and a connector's ESD parts all at once.
+    const isFar = role === "decoupling" ? flagged.has(pin) : role === "esd" && away > limit!;
+    listed.set(ref, { ref, role, pin, from, to, distance: away, limit, ok: !flagged.has(ref) && !isFar });
   }
   return [...listed.values()].sort((a, b) => naturalOrder(a.ref, b.ref));
 }

@@ -61,13 +61,6 @@ function onOtherSides({ board }: Scene, a: string, b: string): boolean {
 
 const pinText = ({ ref, fn, pin }: PinRef) => `${ref} ${fn || pin}`;
 
-/** A distance that is noted beyond one limit and warns beyond another. */
-function graded(out: Verdicts, id: "LW-505" | "LW-510", target: string, text: string, d: number, at: Point) {
-  const { pass, warn } = rule(id).params;
-  if (d > warn) out.hit(id, target, `${text} (${warn} mm at most).`, { at, missed: [d, warn] });
-  else if (d > pass) out.hit(id, target, `${text}.`, { at, severity: "info" });
-}
-
 interface Served {
   /** The supply pin, as "U3.1". */
   name: string;
@@ -141,13 +134,16 @@ function groundVias(out: Verdicts, { board, t, roles, pad }: Scene) {
 }
 
 function inputCaps(out: Verdicts, scene: Scene) {
+  const { pass, warn } = rule("LW-505").params;
   const caps = serving(scene, "hot-loop").filter(({ ref, near }) => ref.startsWith("C") && near);
   const byPin = groupBy(caps, ({ anchor }) => pinName(anchor));
   for (const name of sortedNames(byPin.keys())) {
     const group = byPin.get(name)!;
     const { anchor, pin } = group[0]!;
     const d = Math.min(...group.map(({ near }) => near!.d));
-    graded(out, "LW-505", anchor.ref, `${anchor.ref}'s input cap is ${tenths(d)} from VIN`, d, pin!);
+    const text = `${anchor.ref}'s input cap is ${tenths(d)} from VIN`;
+    if (d > warn) out.hit("LW-505", anchor.ref, `${text} (${warn} mm at most).`, { at: pin });
+    else if (d > pass) out.hit("LW-505", anchor.ref, `${text}.`, { at: pin, severity: "info" });
   }
 }
 
@@ -212,8 +208,25 @@ function loadCaps(out: Verdicts, scene: Scene) {
 }
 
 function esd(out: Verdicts, scene: Scene) {
-  for (const { ref, anchor, near } of serving(scene, "esd"))
-    if (near) graded(out, "LW-510", ref, `${ref} is ${tenths(near.d)} from ${anchor.ref}`, near.d, near.at);
+  const { pass, warn } = rule("LW-510").params;
+  const away = serving(scene, "esd").flatMap(({ ref, anchor, near }) =>
+    near && near.d > pass ? { name: ref, connector: anchor.ref, ...near } : [],
+  );
+  away.sort((a, b) => b.d - a.d);
+  for (const [connector, parts] of groupBy(away, (part) => part.connector)) {
+    const isFar = parts[0]!.d > warn;
+    tellOnce(
+      out,
+      scene.layout,
+      ["LW-510", connector],
+      parts,
+      (left) => {
+        const list = left.map(({ name, d }) => `${name} is ${tenths(d)}`);
+        return `${firstFew(list, 6, ", ")} from ${connector}${isFar ? ` (${warn} mm at most)` : ""}.`;
+      },
+      isFar ? { missed: [parts[0]!.d, warn] } : { severity: "info" },
+    );
+  }
 }
 
 function nearTheirPins(out: Verdicts, scene: Scene) {

@@ -3,9 +3,9 @@
 
 import { type BoardFile, type CopperShape, shapeDistance } from "@gavrovesk/kicad/board";
 import { boxOfShape, padsOf } from "@gavrovesk/kicad/route";
-import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
-import { type Box, grow } from "@gavrovesk/protocol/box";
+import type { Box } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { copperByNet } from "../survey.js";
@@ -28,7 +28,7 @@ interface Land {
 const padsByNet = once((board: BoardFile) => groupBy(padsOf(board), ({ net }) => net));
 
 export function landsOf(board: BoardFile, ...nets: string[]): Lands {
-  const lands = nets.flatMap((net): Land[] => [
+  const all = nets.flatMap((net): Land[] => [
     ...(padsByNet(board).get(net) ?? []).map((pad) => ({ ...pad, isDrilled: pad.hole !== null })),
     ...(copperByNet(board).get(net) ?? []).flatMap(({ kind, points, width, layers }) => {
       if (kind !== "via") return [];
@@ -36,13 +36,14 @@ export function landsOf(board: BoardFile, ...nets: string[]): Lands {
       return { shape, box: boxOfShape(shape), layers, isDrilled: true };
     }),
   ]);
-  const isNear = ({ shape, box }: Land, point: Point, reach: number) =>
-    boxHolds(grow(box, reach), point) && shapeDistance(shape, point) <= reach;
-  const drilled = lands.filter(({ isDrilled }) => isDrilled);
+  // Ground has thousands of them.
+  const lands = new SpatialIndex<Land>();
+  for (const land of all) lands.add(land, land.box, land.layers);
   const gap = planeGap(board);
   return {
     hold: (point, layer, margin = 0) =>
-      lands.some((land) => land.layers.includes(layer) && isNear(land, point, margin)),
-    cutOut: (point) => drilled.some((land) => isNear(land, point, gap)),
+      lands.near(point, margin, layer).some(({ shape }) => shapeDistance(shape, point) <= margin),
+    cutOut: (point) =>
+      lands.near(point, gap, null).some(({ isDrilled, shape }) => isDrilled && shapeDistance(shape, point) <= gap),
   };
 }

@@ -80,8 +80,10 @@ function planeOf(polygons: readonly Point[][]): Plane | null {
 }
 
 /** How far round a via or a through-hole pad of another net a plane may be missing, in mm. */
-export const planeGap = (board: BoardFile): number =>
-  pours(board).reduce((most, { clearance }) => Math.max(most, clearance ?? 0), 0.2) + 0.25;
+export const planeGap = once(
+  (board: BoardFile): number =>
+    pours(board).reduce((most, { clearance }) => Math.max(most, clearance ?? 0), 0.2) + 0.25,
+);
 
 /** The layers next to one: one for an outer layer, two for an inner one. */
 export function referenceLayers(layers: readonly string[], layer: string): string[] {
