@@ -14,7 +14,7 @@ import { NetsNow } from "./ops/nets.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
 import { inFewSteps } from "./ops/order.js";
 import { move, place, setFields, setFlags } from "./ops/parts.js";
-import type { SheetEditContext, SheetEditResult, SheetOp } from "./ops/types.js";
+import type { Link, SheetEditContext, SheetEditResult, SheetOp } from "./ops/types.js";
 import { draw } from "./ops/wiring.js";
 import { firstAtom, type SchematicProject, SheetFile } from "./schematic.js";
 import { sheetSyntax } from "./sheetitems.js";
@@ -90,9 +90,10 @@ export function editSheet(
   const passed = looksJoined(call).map(({ x, y }) => spot([x, y]));
   if (passed.length > 0)
     call.summary.push(
-      `not joined at ${passed.join(", ")}: that is the middle of a wire, where KiCad’s editor joins things once somebody edits there; ` +
-        "add a junction to join it now, or end it elsewhere",
+      `not joined at ${passed.join(", ")}: that is the middle of a wire; add a junction there to join it, ` +
+        "or end wires elsewhere, as KiCad’s editor can join them there later",
     );
+  let links: Link[] | undefined;
   const changed = [call.sheet, ...call.elsewhere.values()].filter((now) => now.text !== project.sheet(now.file).text);
   return {
     files: new Map(changed.map((now) => [now.file, now.text])),
@@ -101,7 +102,7 @@ export function editSheet(
     expect: expectations(call, numbering.refs),
     nets: call.nets,
     landed,
-    links: () => call.links.map((link) => link()),
+    links: () => (links ??= call.links.map((link) => link())),
     warnings: [],
   };
 }

@@ -436,3 +436,33 @@ it("keeps every promise of random calls", { timeout: 3_600_000 }, async () => {
   }
   expect(written).toBeGreaterThan(calls / 2);
 });
+
+it("joins by a wire only what lies at its two ends", { timeout: 3_600_000 }, async () => {
+  const next = random(47);
+  const pick = <T>(list: readonly T[]): T => list[Math.floor(next() * list.length)]!;
+  for (const name of ["pic_programmer", "video", "complex_hierarchy"]) {
+    const { root, design, edit, read } = await open(name);
+    const sch = design.sch!;
+    const text = read(sch);
+    const before = await netlistOf(KICAD, root, sch);
+    const was = new Map(before.nets.flatMap((net) => net.nodes.map(({ ref, pin }) => [`${ref}.${pin}`, net.name])));
+    const points = [...new SheetFile("", text).connectionPoints()].flatMap(([place, there]) => {
+      const id = there.find((what) => what.startsWith("pin "))?.slice(4);
+      const [x = 0, y = 0] = place.split(",").map(Number);
+      return id !== undefined && was.has(id) ? [{ at: [x, y] as [number, number], net: was.get(id)! }] : [];
+    });
+    for (let i = 0; i < rounds(1); i++) {
+      const [from, to] = [pick(points), pick(points)];
+      const ops: SheetOp[] = [{ op: "wire", points: [from.at, [to.at[0], from.at[1]], to.at] }];
+      const result = await edit(null, ops);
+      if (process.env.GAVROVESK_ROUNDS)
+        console.log(name, result.ok ? result.summary.join(" | ") : (result.failed ?? [result.error]).join(" | "));
+      if (!result.ok) continue;
+      for (const { nodes } of (await netlistOf(KICAD, root, sch)).nets) {
+        const old = new Set(nodes.map(({ ref, pin }) => was.get(`${ref}.${pin}`)!));
+        if (old.size > 1) expect([from.net, to.net], JSON.stringify(ops)).toEqual(expect.arrayContaining([...old]));
+      }
+      writeFileSync(join(root, sch), text);
+    }
+  }
+});

@@ -78,7 +78,7 @@ export function looksJoined(call: Call): SheetPoint[] {
 
 /**
  * Refuses a new wire along a stretch of another one that it isn't joined with: KiCad's netlist keeps the two apart, and its
- * editor makes one wire of them at the person's next change (seen in KiCad 9).
+ * editor makes one wire of them at the person's next change (seen in KiCad 9 and 10).
  */
 export function refuseOverlaps(call: Call): void {
   const old = new Set(indexOf(call.project.sheet(call.sheet.file)).wires.map(({ uuid }) => uuid));
