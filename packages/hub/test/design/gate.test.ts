@@ -8,9 +8,11 @@ import {
   namedFiles,
   namesDesignFile,
   planHit,
+  privateHistory,
   reviewHit,
   type ShellOptions,
   type ShellWrites,
+  searchHit,
   shellWrites,
   shellWritesIn,
   takesVeskDocuments,
@@ -367,6 +369,17 @@ describe("decisions", () => {
     ];
     const how = (command: string) => namedFiles([], shell(command), within, command)?.("board.kicad_pcb") ?? null;
     expect(cases.map(([command]) => [command, how(command)])).toEqual(cases);
+  });
+
+  test("git clean takes the history along unless it is told to leave it", () => {
+    const cases: [string, string | undefined][] = [
+      ["git clean -fdx", ".gavrovesk/history.git"],
+      ["git clean -fdX -e .gavrovesk", ".gavrovesk/history.git"],
+      ["git clean -fdx -e /.gavrovesk/", undefined],
+      ["git clean -fdx hw", undefined],
+    ];
+    const hit = (command: string) => searchHit(shell(command), within, [privateHistory(within)])?.path;
+    expect(cases.map(([command]) => [command, hit(command)])).toEqual(cases);
   });
 
   test("a Staged chat writes no design file", () => {

@@ -104,6 +104,8 @@ it("keeps the history of a project in the project's folder, and a repository aro
   // of a project that is not open
   mkdirSync(join(root, "closed/.gavrovesk/history.git"), { recursive: true });
   expect(ask("grep -rl R1 closed | xargs sed -i 's/R1/R7/g'")).toContain("closed/.gavrovesk/history.git");
+  for (const command of ["trash .gavrovesk", "npx -y rimraf ."])
+    expect(ask(command), command).toContain(".gavrovesk holds Vesk’s documents");
 });
 
 it("keeps a history in the person's own repository from commands that change whatever they find", async () => {

@@ -322,7 +322,7 @@ export const FILE_RULES: readonly [string, Rule][] = [
   ...rules("chmod chown chgrp", TOUCH_VALUES, ({ files }) => files.slice(1)),
   ...rules("dd", "", ({ args }) => args.filter((arg) => arg.startsWith("of=")).map((arg) => arg.slice(3))),
   ...rules("mv", "-S -t --suffix --target-directory", move),
-  ...rules("rm rmdir unlink shred", "", remove),
+  ...rules("rm rmdir unlink shred trash trash-put rmtrash rimraf", "", remove),
   ...rules("mktemp", "-p --tmpdir", mktemp),
   ...rules("tar bsdtar gtar", "", tar),
   ...rules("unzip", "-d", unzip),

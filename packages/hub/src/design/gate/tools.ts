@@ -1,4 +1,5 @@
 // What git, KiCad's command-line tool, KiKit and the downloaders write.
+import { posix } from "node:path";
 import { quoteWords } from "../../env.js";
 import { type GivenRule, given, type Rule, rules, type Steps, wordSet } from "./command.js";
 import { lastName } from "./paths.js";
@@ -70,7 +71,7 @@ const git: Rule = ({ args }, steps) => {
   if (subcommand === undefined) return;
   const rest = args.slice(i + 1);
   const by = `git ${subcommand}`;
-  const { has, values } = given(rest, wordSet("--output"));
+  const { has, values, files } = given(rest, wordSet("--output -e --exclude"));
   steps.write(values("--output"), by);
   if (subcommand === "grep" && rest.some((arg) => arg.startsWith("-O"))) steps.unlisted("git grep -O");
   if (GIT_READS.has(subcommand) || GIT_LISTS.get(subcommand)?.(rest)) return;
@@ -80,9 +81,11 @@ const git: Rule = ({ args }, steps) => {
   const action = rest.find((arg) => !arg.startsWith("-"));
   if (GIT_REWRITES.has(subcommand) && (subcommand !== "stash" || !action || STASH_REWRITES.has(action)))
     steps.wholesale(by);
-  const takesNewFiles =
-    subcommand === "clean" ? has("-d") : subcommand === "stash" && has("-u", "-a", "--include-untracked", "--all");
-  if (takesNewFiles) steps.unseen(by, "removes", steps.search([searchOf([folder], { pruned: [".git"] })]));
+  const cleans = subcommand === "clean";
+  const takesNewFiles = cleans ? has("-d") : subcommand === "stash" && has("-u", "-a", "--include-untracked", "--all");
+  const from = cleans && files.length > 0 ? files.map((file) => posix.join(folder, file)) : [folder];
+  const pruned = [".git", ...(has("-X") ? [] : values("-e", "--exclude")).map((name) => name.replace(/^\/|\/$/g, ""))];
+  if (takesNewFiles) steps.unseen(by, "removes", steps.search([searchOf(from, { pruned })]));
   steps.write([folder], by);
 };
 
@@ -183,13 +186,13 @@ const ngspice: GivenRule = ({ name, has, files, values, input }, steps) => {
 const make: GivenRule = ({ has }) => (has("-n", "--dry-run", "--just-print", "--recon") ? undefined : "pass");
 
 const RUN_VALUES = wordSet(
-  "-p -C --with --with-requirements --python --directory --project --extra --group --env-file --index-url",
+  "-p -C --package --with --with-requirements --python --directory --project --extra --group --env-file --index-url",
 );
 
-/** `uv run fix.py`: what it runs counts, beside the environment that it may make first. */
-const runner: Rule = ({ args }, steps) => {
-  if (args[0] !== "run") return "pass";
-  let start = 1;
+/** `uv run fix.py`, `npx rimraf x`: what they run counts, beside what they may install first. */
+const runner: Rule = ({ name, args }, steps) => {
+  if (name !== "npx" && args[0] !== "run") return "pass";
+  let start = name === "npx" ? 0 : 1;
   while (args[start]?.startsWith("-")) start += RUN_VALUES.has(args[start]!) ? 2 : 1;
   const line = args.slice(start);
   if (line.length > 0) steps.nested(quoteWords(line[0]!.endsWith(".py") ? ["python3", ...line] : line), "sh");
@@ -248,6 +251,7 @@ export const TOOL_RULES: readonly [string, Rule][] = [
   ["flatpak", flatpak],
   ["kikit", ({ args }, steps) => kikit(args, steps)],
   ...rules("ngspice", "-D -o -r -t --define --output --rawfile --soa-log --term", ngspice),
+  ["npx", runner],
   ["uv", runner],
   ["poetry", runner],
   ["pipenv", runner],
