@@ -391,6 +391,16 @@ test.each([
     ["via 5.1 0"],
   ],
   [
+    "a track below a wider one",
+    [
+      track("A", "0 0", "9 0", { width: 0.5 }),
+      track("A", "0 0", "5 0", { id: "thin" }),
+      track("A", "5 0", "5 5"),
+      ...[pad("U2", "A", "9 0"), pad("U3", "A", "5 5")],
+    ],
+    ["thin"],
+  ],
+  [
     "stacked vias",
     [
       track("A", "0 0", "5 0"),
@@ -445,12 +455,16 @@ test("vias go where they fit", () => {
   const file = board(
     pad("U1", "A", "0 0", 1),
     pad("U2", "A", "9 0", 3),
+    pad("U3", "A", "29 0").replace("(size 1 1)", "(size 1 3.6)"),
+    ...["B", "C"].map((net, i) => pad("U4", net, `${28 + 2 * i} 0`).replace("(size 1 1)", "(size 0.6 3.6)")),
     track("A", "0 20", "10 20"),
     track("B", "4 21", "6 21"),
   );
   const near = (pad: string) => viaNear(file, obstacles(file), "A", pad, { within: 1, ...size }, rules);
   expect(near("U1.1")).toEqual([-0.8, 0]);
   expect(near("U2.1")).toEqual([9, 0]);
+  // a long pad, measured from its edge
+  expect(near("U3.1")).toEqual([29, -2.1]);
   const along = { net: "A", offset: 1, pitch: 2 };
   const fence = stitchAlong(file, obstacles(file), "GND", along, size, rules);
   expect(fence).toMatchObject({ skipped: 2, spots: { length: 10 } });

@@ -3,7 +3,7 @@
 
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
+import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "../board.js";
 import { toPoint } from "../formvalues.js";
 import { pointInPolygon } from "../geometry.js";
 import { fillHolds } from "../spatial.js";
@@ -48,6 +48,7 @@ export function cleanupSet(board: BoardFile, nets: readonly string[]): CleanupPl
     plan: { remove: [], extend: [], notes: [] },
   };
   removeDoubleVias(net);
+  removeCovered(net);
   removeDangling(net);
   const merged = shortenOverlaid(net);
   mergeCollinear(net, merged);
@@ -99,6 +100,18 @@ const holesOverlap = (a: Copper, b: Copper) => distance(a.at[0]!, b.at[0]!) < (a
 const replaces = (net: Net, via: Copper, other: Copper) =>
   other.layers.every((layer) => via.layers.includes(layer)) &&
   neighbours(net, other).every(({ id }) => id === via.id || net.adj.get(via.id)!.has(id));
+
+// Tracks below others
+
+/** A track that lies whole within a wider one of its net joins nothing that the other doesn't. */
+function removeCovered(net: Net): void {
+  const covers = ({ at: [a, b], width, layers }: Copper, thin: Copper) =>
+    layers[0] === thin.layers[0] &&
+    width > thin.width &&
+    thin.at.every((end) => segmentDistance(end, a!, b!) + thin.width / 2 <= width / 2 + SAME);
+  for (const thin of left(net).filter(isSegment))
+    if (neighbours(net, thin).some((other) => isSegment(other) && covers(other, thin))) remove(net, thin);
+}
 
 // Copper that leads nowhere
 

@@ -1,11 +1,12 @@
 // Where single vias near a pad and rows and fields of stitching vias go, and the board's outline as one polygon.
 
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import type { BoardFile } from "../board.js";
+import { type BoardFile, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
 import { boardOutline, boxOf, pointInPolygon } from "../geometry.js";
 import { edgeFootprint } from "../outline.js";
 import { copperItems } from "./copper.js";
+import { boxOfShape } from "./distance.js";
 import { type ClearanceHit, type ClearanceRules, clearanceHits, type Obstacles } from "./obstacles.js";
 import { netText, padByName } from "./pads.js";
 import { roundPoint } from "./points.js";
@@ -42,7 +43,7 @@ export function spiral([x, y]: Point, within: number, step: number): Point[] {
   return offsets.map(({ i, j }) => roundPoint([x + i * step, y + j * step]));
 }
 
-/** The nearest spot to a pad's centre where a via of its net fits. */
+/** The spot nearest to a pad's centre where a via of its net fits, at most `within` mm from the pad's copper. */
 export function viaNear(
   board: BoardFile,
   obstacles: Obstacles,
@@ -52,9 +53,13 @@ export function viaNear(
   rules: ClearanceRules,
 ): Point {
   const { within, size, drill } = via;
-  const { at, net: own } = padByName(board, pad);
+  const { at, shape, net: own } = padByName(board, pad);
   if (own !== net) throw new EditError(`via ${net}: ${pad} is on ${netText(own)}, not ${net}.`);
-  const spot = spiral(at, within, SPIRAL_STEP).find((point) => viaFits(obstacles, net, point, via, rules).length === 0);
+  const { x1, y1, x2, y2 } = boxOfShape(shape);
+  const reach = Math.hypot(Math.max(at[0] - x1, x2 - at[0]), Math.max(at[1] - y1, y2 - at[1])) + within;
+  const spot = spiral(at, reach, SPIRAL_STEP).find(
+    (point) => shapeDistance(shape, point) <= within && viaFits(obstacles, net, point, via, rules).length === 0,
+  );
   if (spot) return spot;
   throw new EditError(
     `via ${net}: no legal spot within ${within} mm of ${pad} ` +
