@@ -123,14 +123,9 @@ export function connectivity(board: BoardFile, nets?: Iterable<string>): Connect
 export const islandsByNet = (board: BoardFile, nets: Iterable<string>): Map<string, NetItem[][]> =>
   new Map([...itemsByNet(board, new Set(nets))].map(([net, items]) => [net, joined(items).islands]));
 
-/** A net's copper in the groups that touch together. */
-export const islandsOf = (board: BoardFile, net: string): NetItem[][] => islandsByNet(board, [net]).get(net) ?? [];
-
-/** The links that a net lacks between those of its islands that hold a certain kind of copper. */
-export function linksAmong(board: BoardFile, net: string, holds: (item: NetItem) => boolean): UnroutedLink[] {
-  const islands = islandsOf(board, net).filter((items) => items.some(holds));
-  return missingLinks(net, islands.map(padsIn));
-}
+/** The links that a net lacks between some of its islands. */
+export const linksBetween = (net: string, islands: readonly NetItem[][]): UnroutedLink[] =>
+  missingLinks(net, islands.map(padsIn));
 
 const padsIn = (items: readonly NetItem[]) => items.filter((item) => item.kind === "pad");
 

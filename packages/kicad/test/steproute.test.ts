@@ -240,3 +240,24 @@ test.each([
   const file = board(EDGE, part("J1", 0, 0, ...pads), part("J2", 6, aside, ...pads));
   expect(drawn(file, step(["A"], { geometry, budget: 100_000 }), rules).routed).toEqual(["J1.2 J2.2 0"]);
 });
+
+test("a connection leads to the nearest copper of its net, if that is as wide and free to end on", () => {
+  const track = '(segment (start 0 0) (end 15 0) (width 0.2) (layer "F.Cu") (net "A"))';
+  const file = board(EDGE, TWO[0]!, track, part("U2", 14, 5, ["A", 0, 0]));
+  const drawnWith = (size: object) => {
+    const geometry = new Map([["A", { width: 0.2, via: { size: 0.6, drill: 0.3 }, ...size }]]);
+    const [route] = routeStep(file, step(["A"], { geometry }), rules).routed;
+    const ends = { from: route!.onto?.from ?? route!.from, to: route!.onto?.to ?? route!.to };
+    const built = buildTrack(file, { ...route!, ...ends, width: 0.2, via: { size: 0.6, drill: 0.3 } });
+    return [ends, built.length];
+  };
+  expect(drawnWith({})).toEqual([{ from: "zone", to: "U2.1" }, 5]);
+  for (const size of [{ width: 0.3 }, { padsOnly: true }])
+    expect(drawnWith(size)).toEqual([{ from: "U1.1", to: "U2.1" }, expect.closeTo(16.07, 1)]);
+});
+
+test("a pad far from its plane is joined to it by a track", () => {
+  const area = filled("A", "F.Cu", "supply", 20, -9, 29, 9);
+  const { routed } = routeStep(board(EDGE, TWO[0]!, area), step(["A"]), rules);
+  expect(routed).toMatchObject([{ from: "U1.1", onto: { to: "zone" }, length: 20.5, vias: 0 }]);
+});

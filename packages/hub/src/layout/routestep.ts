@@ -99,8 +99,9 @@ export function stepSpec(
       refs,
       geometry: new Map(
         nets.map((net) => {
-          const { width, via } = settings.geometry(net);
-          return [net, { width, via }];
+          const { width, via, controlled } = settings.geometry(net);
+          const padsOnly = controlled || pairs.some((pair) => pair.nets.includes(net));
+          return [net, { width, via, ...(padsOnly && { padsOnly }) }];
         }),
       ),
       direction: new Map((layout.layers?.roles ?? []).map(({ layer, direction }) => [layer, direction])),
@@ -118,13 +119,14 @@ export function stepSpec(
 
 /** The board operations that draw what the router found. */
 export function routedOps({ routed }: Pick<RouteStepResult, "routed">, step: string): PcbOp[] {
-  return routed.flatMap(({ net, from, to, path, drop, pair, coupled }): PcbOp[] => {
+  return routed.flatMap(({ net, from, to, onto, path, drop, pair, coupled }): PcbOp[] => {
     if (coupled !== undefined) return [];
     if (pair) {
       const { nets, layer, centre: center, from, to } = pair;
       return [{ op: "pair", nets, layer, center, from, to, group: step }];
     }
-    const track: PcbOp = { op: "track", net, path, from, ...(to && { to }), group: step };
+    const end = onto?.to ?? to;
+    const track: PcbOp = { op: "track", net, path, from: onto?.from ?? from, ...(end && { to: end }), group: step };
     return drop ? [track, { op: "via", net, at: drop, group: step }] : [track];
   });
 }

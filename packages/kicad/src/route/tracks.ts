@@ -6,7 +6,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, copperLayers, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
 import { toPoint } from "../formvalues.js";
-import { copperItems } from "./copper.js";
+import { copperItems, toItem } from "./copper.js";
 import { netText, padByName, padsOf } from "./pads.js";
 import { angleOf, DIRS, fmt, intersect, knee, mmOf, octant, turn } from "./points.js";
 
@@ -160,7 +160,11 @@ function snapEnd(board: BoardFile, spec: TrackSpec, which: "first" | "last", lay
   const named = which === "first" ? spec.from : spec.to;
   const { net } = spec;
   const point = mmOf(end);
-  if (!namesPad(named)) return { at: toPoint(ownCopperAt(board, net, layer, point, named === "via") ?? point) };
+  if (!namesPad(named)) {
+    // An end on the middle of a via or track needs no other copper.
+    if (named !== undefined && isMiddle(board, net, layer, point, named)) return { at: end };
+    return { at: toPoint(ownCopperAt(board, net, layer, point, named === "via") ?? point) };
+  }
 
   const pad = padByName(board, named, point);
   const refuse = (why: string) => new EditError(`track ${net}: ${why}`);
@@ -175,6 +179,18 @@ function snapEnd(board: BoardFile, spec: TrackSpec, which: "first" | "last", lay
     );
   }
   return { at: toPoint(pad.at), pad: pad.shape };
+}
+
+/** How far from a track's middle a rounded point of it may lie, in mm. */
+const ROUNDED = 2e-6;
+
+function isMiddle(board: BoardFile, net: string, layer: string, point: Point, named: string): boolean {
+  const items = copperItems(board).filter((item) => item.net === net && item.layers.includes(layer));
+  return items.some((item) =>
+    item.kind === "via"
+      ? distance(item.points[0]!, point) <= ROUNDED
+      : named === "zone" && toItem(point, item) <= ROUNDED,
+  );
 }
 
 /** The pad centre, via or track end of a net that a point on a layer is meant for. */

@@ -1,13 +1,22 @@
 // What a routing step still has to draw: its open connections, and those of them that run as a pair.
 import { areaOf, type Box } from "@gavrovesk/protocol/box";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import type { Point } from "@gavrovesk/protocol/point";
-import { type BoardFile, copperLayers } from "../board.js";
-import { connectivity, fillName, islandsOf, linksAmong, type NetItem, type UnroutedLink } from "../connectivity.js";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
+import type { BoardFile } from "../board.js";
+import {
+  connectivity,
+  fillName,
+  islandsByNet,
+  linksBetween,
+  type NetItem,
+  type UnroutedLink,
+} from "../connectivity.js";
 import { boxOf, polygonArea } from "../geometry.js";
-import { padByName } from "../route/pads.js";
 import { fillHolds } from "../spatial.js";
 import { zones } from "../zones.js";
+import { farFill, nearestEnds, padEnd } from "./ends.js";
+import { sizeOf } from "./search.js";
 import type { ConnectionEnd, FilledArea, Plane, RouteStepSpec, StepConnection } from "./types.js";
 
 /** Each net's plane. */
@@ -65,39 +74,13 @@ const takes = (spec: RouteStepSpec, { a, b }: UnroutedLink) => serves(spec, a) |
 
 /** The step's open connections, the shortest first. */
 export function connections(board: BoardFile, spec: RouteStepSpec, planes: Planes): StepConnection[] {
-  const report = connectivity(board, spec.nets);
   const isPlane = planeTest(board);
-  const open: StepConnection[] = [];
-  for (const net of spec.nets) {
-    // A plane can lie in pieces. A via joins those that lie over the largest one, tracks the others.
-    const pieces = planes.has(net) ? piecesOf(board, net, isPlane) : [];
-    const [main, ...smaller] = pieces;
-    const above = new Set<string>();
-    for (const { pads, fills } of smaller) {
-      const [pad] = pads.filter(
-        ({ id, at }) => serves(spec, id) && main!.fills.some(({ poly }) => fillHolds(poly, at)),
-      );
-      if (!pad) continue;
-      for (const { id } of fills) above.add(id);
-      const plane = main!.fills.flatMap(({ layers, poly }) => [...layers].map((layer) => ({ layer, polygon: poly })));
-      open.push({ net, a: endAt(board, pad.id, pad.at), length: 0, plane });
-    }
-    const isApart = ({ id }: NetItem) => isPlane(id) && !above.has(id);
-    const ofPlane = () => (pieces.length > 1 ? linksAmong(board, net, isApart) : []);
-    for (const link of planes.has(net) ? ofPlane() : report.unrouted) {
-      if (link.net !== net || !takes(spec, link)) continue;
-      const [a, b] = [endAt(board, link.a, link.from), endAt(board, link.b, link.to)];
-      open.push({ net, a, b, length: link.length });
-    }
-    if (!planes.has(net)) continue;
-    // A name does not tell a pad: a push button has two of each number.
-    for (const items of islandsOf(board, net)) {
-      if (items.some(({ id }) => isPlane(id))) continue;
-      const pads = items.filter((item) => item.kind === "pad").filter(({ id }) => serves(spec, id));
-      const [pad] = pads.sort((one, other) => naturalOrder(one.id, other.id));
-      if (pad) open.push({ net, a: endAt(board, pad.id, pad.at), length: 0 });
-    }
-  }
+  const open = [...islandsByNet(board, spec.nets)].flatMap(([net, islands]) => {
+    const plane = planes.get(net);
+    return plane
+      ? toPlane(board, spec, { net, islands, plane, isPlane })
+      : links(board, spec, net, islands, linksBetween(net, islands));
+  });
   return open.sort(
     (one, other) =>
       one.length - other.length ||
@@ -107,13 +90,71 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
   );
 }
 
+/** The connections for links between pads, each where the pieces that it joins are nearest. */
+function links(
+  board: BoardFile,
+  spec: RouteStepSpec,
+  net: string,
+  islands: readonly NetItem[][],
+  missing: readonly UnroutedLink[],
+): StepConnection[] {
+  const pieceOf = (name: string, [x, y]: Point) =>
+    islands.find((items) =>
+      items.some((item) => item.kind === "pad" && item.id === name && item.at[0] === x && item.at[1] === y),
+    ) ?? [];
+  return missing
+    .filter((link) => takes(spec, link))
+    .map((link) => {
+      const pads: [ConnectionEnd, ConnectionEnd] = [padEnd(board, link.a, link.from), padEnd(board, link.b, link.to)];
+      const { width, padsOnly } = sizeOf(spec, net);
+      if (padsOnly) return { net, a: pads[0], b: pads[1], length: link.length };
+      const [a, b] = nearestEnds(board, pads, [pieceOf(link.a, link.from), pieceOf(link.b, link.to)], width);
+      return { net, a, b, length: round3(distance(a.at, b.at)) };
+    });
+}
+
+interface PlaneNet {
+  net: string;
+  islands: NetItem[][];
+  plane: Plane;
+  isPlane(id: string): boolean;
+}
+
+/** What joins a net to its plane, and the plane's own pieces to each other. */
+function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane, isPlane }: PlaneNet): StepConnection[] {
+  const open: StepConnection[] = [];
+  // A via joins those pieces that lie over the largest one, tracks the others.
+  const [main, ...smaller] = piecesOf(islands, isPlane);
+  const above = new Set<NetItem[]>();
+  for (const { items, pads } of smaller) {
+    const [pad] = pads.filter(({ id, at }) => serves(spec, id) && main!.fills.some(({ poly }) => fillHolds(poly, at)));
+    if (!pad) continue;
+    above.add(items);
+    const below = main!.fills.flatMap(({ layers, poly }) => [...layers].map((layer) => ({ layer, polygon: poly })));
+    open.push({ net, a: padEnd(board, pad.id, pad.at), length: 0, plane: below });
+  }
+  const apart = islands.filter((items) => !above.has(items) && items.some(({ id }) => isPlane(id)));
+  open.push(...links(board, spec, net, islands, linksBetween(net, apart)));
+  // A name does not tell a pad: a push button has two of each number.
+  for (const items of islands) {
+    if (items.some(({ id }) => isPlane(id))) continue;
+    const pads = items.filter((item) => item.kind === "pad").filter(({ id }) => serves(spec, id));
+    const [pad] = pads.sort((one, other) => naturalOrder(one.id, other.id));
+    if (!pad) continue;
+    const b = farFill(net, pad.at, plane, spec.layers);
+    const length = b ? round3(distance(pad.at, b.at)) : 0;
+    open.push({ net, a: padEnd(board, pad.id, pad.at), ...(b && { b }), length });
+  }
+  return open;
+}
+
 /** The pieces of a net's plane with the pads on them, the largest first. */
-function piecesOf(board: BoardFile, net: string, isPlane: (id: string) => boolean) {
-  return islandsOf(board, net)
+function piecesOf(islands: readonly NetItem[][], isPlane: (id: string) => boolean) {
+  return islands
     .map((items) => {
       const fills = items.filter((item) => item.kind === "fill").filter(({ id }) => isPlane(id));
       const pads = items.filter((item) => item.kind === "pad");
-      return { fills, pads, area: fills.reduce((sum, { poly }) => sum + polygonArea(poly), 0) };
+      return { items, fills, pads, area: fills.reduce((sum, { poly }) => sum + polygonArea(poly), 0) };
     })
     .filter(({ fills }) => fills.length > 0)
     .sort((one, other) => other.area - one.area);
@@ -123,15 +164,6 @@ function piecesOf(board: BoardFile, net: string, isPlane: (id: string) => boolea
 function planeTest(board: BoardFile): (id: string) => boolean {
   const names = new Set(zones(board).flatMap((zone) => (zone.teardrop ? [] : fillName(zone))));
   return (id) => id.startsWith("zone:") && names.has(id.slice(0, id.lastIndexOf("@")));
-}
-
-/** The pad of that name which lies nearest to a point: a part may have several pads of one number. */
-function endAt(board: BoardFile, name: string, at: Point): ConnectionEnd {
-  try {
-    return { name, ...padByName(board, name, at) };
-  } catch {
-    return { name, at, layers: copperLayers(board.layers.copper) };
-  }
 }
 
 /** The links of the step's pairs whose two tracks join the same two parts, the shortest first. */

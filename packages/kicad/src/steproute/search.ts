@@ -204,7 +204,7 @@ export function search(
       const drops =
         !b && plane!.some((fill) => fill.layer !== layers[layer] && fillHolds(fill.polygon, grid.point(i, j)));
       const tidy = (points: Point[]) =>
-        b?.shape && minRun === undefined ? straightIn(points, b.at, b.shape, around[layer]!) : points;
+        b?.shape && !b.onto && minRun === undefined ? straightIn(points, b.at, b.shape, around[layer]!) : points;
       return { ok: true, ...pathOf(trail, end, drops, tidy), states: taken };
     }
 

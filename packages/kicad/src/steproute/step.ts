@@ -49,7 +49,9 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
     states += found.states;
     if (!found.ok) return found;
     const { path, length, vias, drop } = found;
-    const done = { net, from: a.name, to: b?.name ?? "", path, length, vias, ...(drop && { drop }) };
+    const onto = { ...(a.onto && { from: a.onto }), ...(b?.onto && { to: b.onto }) };
+    const ends = { from: a.name, to: b?.name ?? "", ...((a.onto || b?.onto) && { onto }) };
+    const done = { net, ...ends, path, length, vias, ...(drop && { drop }) };
     drawn.set(i, done);
     add(around, done, spec);
     return found;

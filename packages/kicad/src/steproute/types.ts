@@ -43,11 +43,15 @@ export interface FilledArea {
 export interface NetSize {
   width: number;
   via: ViaSize;
+  /** For a net with an impedance target, and for both of a pair: no track of theirs ends on another. */
+  padsOnly?: boolean;
 }
 
 export interface ConnectionEnd {
   /** A pad as REF.PIN, or what a point is called. */
   name: string;
+  /** What a track ends on there, if not on a pad. */
+  onto?: "via" | "zone";
   at: Point;
   shape?: CopperShape | undefined;
   layers: readonly string[];
@@ -95,6 +99,8 @@ export interface RoutedConnection {
   from: string;
   /** Empty for a drop to the plane. */
   to: string;
+  /** What its ends lie on, where that is no pad. */
+  onto?: { from?: "via" | "zone"; to?: "via" | "zone" };
   path: RouteLeg[];
   /** In mm. */
   length: number;

@@ -63,12 +63,18 @@ async function draw(
     throw error instanceof Refusal ? error : new Refusal(`Not done: ${error.message}`);
   });
   const notes = routeNotes(step, result);
+  const { loose } = result;
+  const left =
+    loose.length > 0
+      ? `Copper of ${loose.join(", ")} reaches no pad, and KiCad counts it as open: cleanup removes it.`
+      : "";
+  if (left) notes.push(left);
   if (result.routed.length === 0) {
     const short = result.failed.length === 0 ? shortNet(board, step.nets) : null;
     if (short !== null) refuse(`Not done: ${short}`);
     refuse(
       result.failed.length === 0
-        ? `Not done: route_step ${step.id} has nothing to draw: every connection of its nets (${step.nets.join(", ")}) is already made on the board. To draw them again, remove their copper first (remove_copper before route_step in the same call).`
+        ? `Not done: route_step ${step.id} has nothing to draw: every connection of its nets (${step.nets.join(", ")}) is already made on the board. To draw them again, remove their copper first (remove_copper before route_step in the same call). ${left}`.trim()
         : `Not done: route_step ${step.id} drew nothing. ${notes.slice(1).join(" ")}`.trim(),
     );
   }

@@ -2,7 +2,7 @@
 // renamed with them, put on the parts' nets, and added below the board where they are missing. None is ever removed.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
-import { linksAmong } from "@gavrovesk/kicad/connectivity";
+import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { atomsOf, child, glance } from "@gavrovesk/kicad/cst";
 import { libraryCopy } from "@gavrovesk/kicad/footprint";
 import type { BoardOp, PadNetRequest } from "@gavrovesk/kicad/pcbsync";
@@ -50,7 +50,7 @@ export async function syncOps(
     notes.push(`${reference} renamed ${ref} (the same symbol, annotated again).`);
   }
 
-  const isOpen = (net: string | undefined) => net !== undefined && linksAmong(board, net, () => true).length > 0;
+  const isOpen = (net: string | undefined) => net !== undefined && connectivity(board, [net]).unrouted.length > 0;
   const nextPlace = waitingRow(board, footprints);
   const linked = footprints.some(({ path }) => path);
   const copied = ({ ref, footprint: id }: NetlistPart, own: FootprintInfo | undefined) => {

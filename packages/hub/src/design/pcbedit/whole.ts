@@ -3,6 +3,7 @@
 // other net apart is taken out.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { islandsByNet, type NetItem } from "@gavrovesk/kicad/connectivity";
 import {
   connections,
   cutsBy,
@@ -19,11 +20,16 @@ export interface Tools {
   draw(routes: RoutedConnection[]): Promise<BoardFile>;
 }
 
+export interface WholeStep extends RouteStepResult {
+  /** Those of the step's nets that have copper which reaches no pad. KiCad counts it as open. */
+  loose: string[];
+}
+
 /** How often the router is asked for what is still open. */
 const ROUNDS = 3;
 
 /** `start` is filled. */
-export async function routeWhole(start: BoardFile, spec: RouteStepSpec, tools: Tools): Promise<RouteStepResult> {
+export async function routeWhole(start: BoardFile, spec: RouteStepSpec, tools: Tools): Promise<WholeStep> {
   const all: RouteStepResult = { routed: [], failed: [], ripped: 0, states: 0 };
   const reasons = new Map<string, string>();
   const spared = new Set<string>();
@@ -51,7 +57,10 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, tools: T
   const left = openOn(now, { ...spec, nets }).map((each) => all.failed.find(isSame(each)) ?? each);
   const failed = [...all.failed.filter(({ net }) => !nets.includes(net)), ...left];
   all.failed = failed.map((each) => ({ ...each, why: reasons.get(nameOf(each)) ?? each.why }));
-  return all;
+  const isLoose = (items: NetItem[]) =>
+    items.every(({ kind }) => kind !== "pad") && items.some(({ kind }) => kind !== "fill");
+  const loose = [...islandsByNet(now, spec.nets)].flatMap(([net, islands]) => (islands.some(isLoose) ? net : []));
+  return { ...all, loose };
 }
 
 type Named = Pick<FailedConnection, "net" | "from" | "to">;

@@ -1,0 +1,111 @@
+// Where a connection begins and ends: on pads, or on other copper of their net that lies nearer.
+
+import { greatest } from "@gavrovesk/protocol/lists";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { type BoardFile, copperLayers } from "../board.js";
+import { type NetItem, shared } from "../connectivity.js";
+import { disc } from "../route/distance.js";
+import { padByName } from "../route/pads.js";
+import { roundPoint } from "../route/points.js";
+import { fillHolds } from "../spatial.js";
+import type { ConnectionEnd, Plane } from "./types.js";
+
+/** The pad of that name which lies nearest to a point: a part may have several pads of one number. */
+export function padEnd(board: BoardFile, name: string, at: Point): ConnectionEnd {
+  try {
+    return { name, ...padByName(board, name, at) };
+  } catch {
+    return { name, at, layers: copperLayers(board.layers.copper) };
+  }
+}
+
+/** How much nearer than the pads other copper has to be, in mm. */
+const WORTH = 1;
+
+/** The nearest places of two pieces of a net: their nearest pads, unless vias or tracks of that width lie much nearer. */
+export function nearestEnds(
+  board: BoardFile,
+  pads: [ConnectionEnd, ConnectionEnd],
+  pieces: [NetItem[], NetItem[]],
+  width: number,
+): [ConnectionEnd, ConnectionEnd] {
+  const [some, others] = pieces.map((items) => items.flatMap((item) => lineOf(item, width)));
+  let least = distance(pads[0].at, pads[1].at) - WORTH;
+  let ends = pads;
+  for (const one of some!) {
+    for (const other of others!) {
+      const [a, b] = closest(one.line, other.line);
+      const length = distance(a, b);
+      // A way to another layer needs room for its via.
+      if (length >= least || (length < WORTH && !shared(one.item.layers, other.item.layers))) continue;
+      least = length;
+      ends = [endOn(board, one.item, a), endOn(board, other.item, b)];
+    }
+  }
+  return ends;
+}
+
+interface Line {
+  item: NetItem;
+  line: readonly Point[];
+}
+
+/** The middle of copper on which a track may end. */
+function lineOf(item: NetItem, width: number): Line[] {
+  if (item.kind === "pad" || item.kind === "via") return [{ item, line: [item.at] }];
+  return item.kind === "track" && item.width >= width - 1e-6 ? [{ item, line: item.points }] : [];
+}
+
+function endOn(board: BoardFile, { kind, layers, id }: NetItem, at: Point): ConnectionEnd {
+  if (kind === "pad") return padEnd(board, id, at);
+  const place = roundPoint(at);
+  return {
+    name: `the ${kind} at ${place.join(", ")}`,
+    onto: kind === "via" ? "via" : "zone",
+    at: place,
+    shape: disc(place, 0.05),
+    layers: [...layers],
+  };
+}
+
+/** The nearest points of two lines that don't cross. */
+function closest(one: readonly Point[], other: readonly Point[]): [Point, Point] {
+  const pairs = [
+    ...one.map((point): [Point, Point] => [point, nearestOn(other, point)]),
+    ...other.map((point): [Point, Point] => [nearestOn(one, point), point]),
+  ];
+  return greatest(pairs, ([a, b]) => -distance(a, b))!;
+}
+
+function nearestOn(line: readonly Point[], point: Point): Point {
+  let best = line[0]!;
+  for (let i = 1; i < line.length; i++) {
+    const [a, b] = [line[i - 1]!, line[i]!];
+    const [dx, dy] = [b[0] - a[0], b[1] - a[1]];
+    const along = ((point[0] - a[0]) * dx + (point[1] - a[1]) * dy) / (dx * dx + dy * dy || 1);
+    const t = Math.min(1, Math.max(0, along));
+    const at: Point = [a[0] + t * dx, a[1] + t * dy];
+    if (distance(at, point) < distance(best, point)) best = at;
+  }
+  return best;
+}
+
+/** A search for any place in a plane looks no farther than this around a pad, in mm. */
+const NEAR = 6;
+/** How far into a fill a track runs, in mm. */
+const INTO = 0.5;
+
+/** The nearest place in a plane that a track has to run to; null when a via or a short track beside the pad will do. */
+export function farFill(net: string, at: Point, plane: Plane, layers: readonly string[]): ConnectionEnd | null {
+  let best: { layer: string; at: Point; off: number } | undefined;
+  for (const { layer, polygon } of plane) {
+    if (fillHolds(polygon, at)) return null;
+    const edge = nearestOn([...polygon, polygon[0]!], at);
+    const off = distance(at, edge);
+    if (off <= NEAR) return null;
+    const into: Point = [0, 1].map((i) => edge[i]! + ((edge[i]! - at[i]!) * INTO) / off) as Point;
+    if (layers.includes(layer) && (!best || off < best.off) && fillHolds(polygon, into))
+      best = { layer, at: into, off };
+  }
+  return best ? { name: `the ${net} plane`, onto: "zone", at: roundPoint(best.at), layers: [best.layer] } : null;
+}
