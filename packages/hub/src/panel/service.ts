@@ -104,27 +104,29 @@ export class PanelService {
   /** A board that can't be read has no plan, and is no failure. */
   async status(projectId: string): Promise<PanelStatus> {
     const { board, planError } = await this.#boardIfAny(projectId);
-    const [{ root, settings, defaults, saved, fab }, kikit, [lastBuild = null]] = await Promise.all([
+    const [{ root, settings, defaults, saved, fab }, kikit, builds] = await Promise.all([
       this.#stored(projectId, board),
       this.#findKikit(board?.fab.kicad ?? NEWEST_KICAD),
       this.builds(projectId),
     ]);
     const boardSha = board?.src.sha ?? null;
+    const isCurrent = (build: PanelBuild) =>
+      build.sourceSha === boardSha &&
+      JSON.stringify(build.settings) === JSON.stringify(settings) &&
+      (build.fab ?? LEGACY_FAB) === fab.id &&
+      build.vesk === VESK;
+    const current = builds.find(isCurrent);
     return {
       settings,
       defaults,
       plan: board?.facts ? planPanel(board.facts, settings, fab) : null,
       planError,
       kikit: kikit.status,
-      lastBuild,
+      lastBuild: current ?? builds[0] ?? null,
       saved,
       stale: saved !== null && saved.sourceSha !== boardSha,
       edited: await isEdited(root, saved),
-      buildCurrent:
-        lastBuild?.sourceSha === boardSha &&
-        JSON.stringify(lastBuild.settings) === JSON.stringify(settings) &&
-        (lastBuild.fab ?? LEGACY_FAB) === fab.id &&
-        lastBuild.vesk === VESK,
+      buildCurrent: current !== undefined,
       building: this.#running.has(projectId),
       boardSha,
     };
@@ -167,8 +169,8 @@ export class PanelService {
     const known = this.#running.get(projectId);
     if (known)
       return known.done.then(async (build) => {
-        const { buildCurrent } = await this.status(projectId);
-        return buildCurrent ? build : this.build(projectId, threadId, signal);
+        const { buildCurrent, lastBuild } = await this.status(projectId);
+        return buildCurrent && lastBuild!.id === build.id ? build : this.build(projectId, threadId, signal);
       });
     const tell = (step: BuildStep) => {
       running.step = step;

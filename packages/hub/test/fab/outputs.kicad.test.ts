@@ -227,6 +227,11 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
     expect.stringMatching(/ as it is now, and KiCad’s DRC has checked it again\.$/),
   ]);
   const { folder, findings } = await plot({ stale: true, buildCurrent: true });
+  // An agent may not save such a build either.
+  const { call } = await chatOf(made, made.hub.createThread(made.projectId, { mode: "direct" }));
+  expect(await call("fab_outputs", { target: "panel" })).toContain(
+    "The build has an error: The panel’s outline makes 2 pieces. Only the person can save it anyway.",
+  );
   expect([folder, findings[0]!.text, findings[1]!.text, findings.at(-1)!.text]).toEqual([
     "panel/fab",
     "From panel build B2 (not saved into panel/).",
@@ -304,6 +309,7 @@ test("order files stand for the fab and the board that they were written for", a
   expect(await todos(made, "board")).toContain("Order files stale");
   await write(made, { folder: "order" });
   expect(await todos(made, "board")).toEqual([]);
+  expect((await notes()).lines.at(-1)!.value).toBe("order/ecc83-pp-gerbers.zip");
   await assemble("standard");
   expect((await notes()).missing.map(({ text }) => text)).toContain(
     "Order files: written for bare boards; write them again.",

@@ -83,6 +83,7 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   await call("panel_set", other);
   expect(await call("panel_build", { save: true })).toContain("Saved into panel/: other.kicad_pcb, other.kicad_pro, ");
   await call("panel_set", { ...a, name: null });
+  expect(await panels.status(projectId)).toMatchObject({ buildCurrent: true, lastBuild: { id: first!.id } });
   const [one, two] = await Promise.all([panels.build(projectId, null), panels.build(projectId, null)]);
   expect([one.id, two]).toEqual([first!.id, one]);
 

@@ -101,13 +101,14 @@ export interface PanelStatus {
   plan: PanelPlan | null;
   planError: string | null;
   kikit: KikitStatus;
+  /** The newest that is current, else the newest of all. */
   lastBuild: PanelBuild | null;
   saved: SavedPanel | null;
   /** The board has changed since the saved panel was built. */
   stale: boolean;
   /** Somebody has changed the saved panel's board itself. */
   edited: boolean;
-  /** The last build is of the board, the settings and the fab as they are now, and was checked by this Vesk. */
+  /** That build is of the board, the settings and the fab as they are now, and was checked by this Vesk. */
   buildCurrent: boolean;
   building: boolean;
   boardSha: string | null;

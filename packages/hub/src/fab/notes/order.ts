@@ -139,14 +139,18 @@ function orderNumber(form: Form, { markers }: NotesInput): void {
 }
 
 function orderFiles(form: Form, input: NotesInput): void {
-  const { files, filesFault, written, preview, profile } = input;
+  const { filesFault, written, preview, profile } = input;
+  // Bare boards are ordered with the Gerbers alone.
+  const bare = profile.profile.assembly.type === "none";
+  const sent = (paths: readonly string[]) => paths.filter((path) => !bare || path.endsWith(".zip"));
+  const files = sent(input.files);
   const label = form.fab.order.fields.files ?? "Order files";
   const source = "order files";
   if (files.length > 0) {
     form.lines.push({ label, value: files.join(", "), source });
     if (filesFault) todo(form, `Order files: ${filesFault}; write them again.`, "Order files stale");
     else if (written) {
-      if (written.placements === 0 && profile.profile.assembly.type !== "none")
+      if (written.placements === 0 && !bare)
         form.missing.unshift({
           text: "No part would be assembled: the BOM and the placement file are empty.",
           short: "No parts to assemble",
@@ -155,7 +159,7 @@ function orderFiles(form: Form, input: NotesInput): void {
     }
   }
   if (preview) {
-    const short = preview.files.join(", ");
+    const short = sent(preview.files).join(", ");
     form.lines.push({
       label: `${label} (preview)`,
       value: `${short} in Vesk’s cache (${preview.folder})`,

@@ -5,6 +5,7 @@
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, posix } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { buildErrorsRefusal } from "@gavrovesk/protocol/panel";
 import type { FabFinding, OrderFilesRequest, OrderFilesResult, OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { type FileWrite, writeFiles } from "../../design/write.js";
 import { copyFile, hashFile, namesIn, nullIfMissing, readFile, scratchRm, sha256 } from "../../files.js";
@@ -188,16 +189,21 @@ async function panelToPlot(
   }
   const file = await panels.file(projectId, build.id, "pcb");
   if (file === null) throw new Error("The last panel build has no board file.");
+  const errors = errorsOf(build.id);
+  // Nor may an agent save it.
+  if (by.kind === "agent" && !by.review && errors.length > 0)
+    throw new Error(
+      buildErrorsRefusal(
+        errors.map(({ text }) => text),
+        false,
+      ),
+    );
   const text = `From panel build ${build.id} (not saved into panel/).`;
   return {
     file,
     buildId: build.id,
     sourceSha: build.sourceSha,
-    findings: [
-      ...(edited ? [editsLeftOut(edited)] : []),
-      veskFinding("F-outputs", "outputs", "info", text),
-      ...errorsOf(build.id),
-    ],
+    findings: [...(edited ? [editsLeftOut(edited)] : []), veskFinding("F-outputs", "outputs", "info", text), ...errors],
   };
 }
 
