@@ -146,7 +146,10 @@ it("tells how a potentiometer gets a model", () => {
   const parts = [{ ...part, lib: "Device:R_Potentiometer_Trim" }];
   const one = { ...design, netlist: { ...netlist, parts }, circuit: readCircuit("RV1 __RV1", { ...netlist, parts }) };
   expect(modelHealth(one).rows[0]!.note).toContain("; a potentiometer has no model without Sim fields");
-  expect(render({}, null, one).doubts).toEqual([expect.stringContaining("Sim.Params “r=4k7 pos=0.5”")]);
+  expect(render({}, null, one).doubts).toEqual([
+    expect.stringContaining("Sim.Params “r=4k7 pos=0.5”"),
+    expect.stringMatching(/^The bench has no source, /),
+  ]);
 });
 
 it.each([
@@ -160,7 +163,7 @@ it.each([
   const one = { ...design, netlist: { ...netlist, parts } };
   const of = { ...one, circuit: readCircuit(`${ref} /A /a ${written}`, one.netlist) };
   const misread = said && `“${value}” ${said}`;
-  expect(render({}, null, of).doubts).toEqual(misread ? [`${ref}: ${misread}`] : []);
+  expect(render({ elements: [VIN] }, null, of).doubts).toEqual(misread ? [`${ref}: ${misread}`] : []);
   expect(modelHealth(of).rows[0]).toMatchObject({
     problem: said !== null,
     note: expect.stringContaining(misread ?? ""),

@@ -303,11 +303,17 @@ function unsupplied(circuit: BenchCircuit): string[] {
 
 /** What gets through transistors that are off looks like a gain. */
 function unbiased(circuit: BenchCircuit): string[] {
+  const { analysis } = circuit.bench;
   const all = inBench(circuit);
+  // An initial condition may drive a transient, and AC without a source has a sentence of its own.
+  if (!all.some(({ letter }) => "VIB".includes(letter)))
+    return analysis.kind === "ac" || (analysis.kind === "tran" && analysis.uic)
+      ? []
+      : ["The bench has no source, so all that its models don’t drive is 0. Give it one (elements): V “dc 5”"];
   const off = all.filter(({ letter }) => "QMJZ".includes(letter)).map(({ ref }) => ref);
   const isSupply = ({ letter, tail }: (typeof all)[number]) =>
     "XAB".includes(letter) || ("VI".includes(letter) && /[1-9{']/.test([tail].flat().join(" ").replace(AC_VALUE, "")));
-  if (off.length === 0 || circuit.bench.analysis.kind === "dc" || all.some(isSupply)) return [];
+  if (off.length === 0 || analysis.kind === "dc" || all.some(isSupply)) return [];
   const [are, few] = [off.length > 1 ? "are" : "is", firstFew(off, FILES_SHOWN, ", ")];
   return [`No source has a DC value, so ${few} ${are} off. Give the supply one: “dc 5”`];
 }
