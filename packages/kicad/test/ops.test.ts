@@ -316,6 +316,9 @@ test("a wire along another one is refused, unless they are joined at an end", ()
   expect(after(wire([20, 20], [60, 20]))).toBe(2);
   expect(() => after(wire([30, 20], [60, 20]))).toThrow("would run along another one");
   expect(after(wire([40, 20], [60, 20]), wire([30, 20], [30, 60]))).toBe(3);
+  const drawn = [20, 30].map((x) => `(wire (pts (xy ${x} 20) (xy ${x + 20} 20)) (uuid "w${x}"))`).join(" ");
+  const split = run("root.kicad_sch", [[{ op: "junction", at: [25, 20] }]], {}, drawn);
+  expect(split.sheet.segments().length).toBe(3);
 });
 
 test("new parts are placed and put on a net together, unless another sheet has one of that name", () => {

@@ -78,14 +78,19 @@ export function looksJoined(call: Call): SheetPoint[] {
 
 /**
  * Refuses a new wire along a stretch of another one that it isn't joined with: KiCad's netlist keeps the two apart, and its
- * editor makes one wire of them at the person's next change (seen in KiCad 9 and 10).
+ * editor makes one wire of them once a person edits there (seen in KiCad 9 and 10).
  */
 export function refuseOverlaps(call: Call): void {
-  const old = new Set(indexOf(call.project.sheet(call.sheet.file)).wires.map(({ uuid }) => uuid));
+  const { wires: before } = indexOf(call.project.sheet(call.sheet.file));
+  const old = new Set(before.map(({ uuid }) => uuid));
   const { wires } = indexOf(call.sheet);
-  for (const { uuid, a, b } of wires) {
+  for (const wire of wires) {
+    const { uuid, a, b } = wire;
     if (old.has(uuid)) continue;
-    const along = wires.filter((other) => other.uuid !== uuid && overlaps([a, b], [other.a, other.b]));
+    const isAlong = (one: Wire, other: Wire) => one.uuid !== other.uuid && overlaps([one.a, one.b], [other.a, other.b]);
+    // a piece of a wire that a junction splits may have lain there before
+    const wasAlong = (other: Wire) => before.some((one) => isAlong(one, wire) && isAlong(one, other));
+    const along = wires.filter((other) => isAlong(wire, other) && !(old.has(other.uuid) && wasAlong(other)));
     if (along.length === 0) continue;
     const joined = strandAt(call.sheet, a, new Set()).wires;
     if (along.some((other) => !joined.includes(other.uuid)))
