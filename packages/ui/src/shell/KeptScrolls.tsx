@@ -14,13 +14,17 @@ export function KeptScrolls({ desk, stage }: { desk: Desk; stage: StageId }) {
     const kept = desk.own(`${stage} scrolls`, () => new Map<string, number>());
     const area = document.querySelector("main.stage")!;
     const left = new Map(kept);
+    const reached = new Map<Element, number>();
     const restore = () => {
       for (const [name, list] of scrollAreas(area)) {
         const top = left.get(name);
         if (top === undefined) continue;
-        list.scrollTop = top;
+        // Something else has scrolled it back since, such as to an item that was asked for.
+        const moved = list.scrollTop < (reached.get(list) ?? 0);
+        if (!moved) list.scrollTop = top;
+        reached.set(list, list.scrollTop);
         // A long list grows as it is scrolled.
-        if (Math.abs(list.scrollTop - top) <= 1) left.delete(name);
+        if (moved || Math.abs(list.scrollTop - top) <= 1) left.delete(name);
       }
       if (left.size === 0) stop();
     };

@@ -21,13 +21,27 @@ test("views, texts and questions are as they were left, and an agent's pointer o
   const list = page
     .getByRole("main")
     .locator(".scroll")
-    .filter({ has: page.getByRole("table") });
+    .filter({ has: page.getByRole("table") })
+    .first();
   await page.getByRole("main").getByRole("button", { name: "U1", exact: true }).first().click();
   await drawer(page, "Inspector").waitFor();
   await list.evaluate((list) => list.scrollTo(0, 150));
   await stage(page, "Review").click();
   await stage(page, "Parts").click();
   await expect.poll(() => list.evaluate((list) => list.scrollTop)).toBe(150);
+  // Where that place is out of reach now, the list is left to what scrolls it next.
+  await page.setViewportSize({ width: 1440, height: 500 });
+  await list.evaluate((list) => list.scrollTo(0, list.scrollHeight));
+  await stage(page, "Review").click();
+  await page.setViewportSize({ width: 1440, height: 900 });
+  await stage(page, "Parts").click();
+  await list.evaluate(async (list) => {
+    list.scrollTo(0, 20);
+    list.append(document.createElement("i"));
+    await new Promise(requestAnimationFrame);
+    list.lastChild!.remove();
+  });
+  expect(await list.evaluate((list) => list.scrollTop)).toBe(20);
   await stage(page, "Schematic").click();
   await drawer(page, "Inspector").waitFor();
   await sheet.selectOption({ label: "pic_sockets" });
