@@ -11,6 +11,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import { stepParts } from "../design/connectpool/progress.js";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { PcbOp } from "../design/types.js";
+import { viaCurrent } from "./ipc.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
 import { rule } from "./rules.js";
 
@@ -99,9 +100,10 @@ export function stepSpec(
       refs,
       geometry: new Map(
         nets.map((net) => {
-          const { width, via, controlled } = settings.geometry(net);
+          const { width, via, controlled, row } = settings.geometry(net);
           const padsOnly = controlled || pairs.some((pair) => pair.nets.includes(net));
-          return [net, { width, via, ...(padsOnly && { padsOnly }) }];
+          const vias = Math.ceil((row?.current ?? 0) / (viaCurrent(via.drill) || Number.POSITIVE_INFINITY) - 1e-9);
+          return [net, { width, via, ...(vias > 1 && { vias }), ...(padsOnly && { padsOnly }) }];
         }),
       ),
       direction: new Map((layout.layers?.roles ?? []).map(({ layer, direction }) => [layer, direction])),

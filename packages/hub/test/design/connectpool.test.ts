@@ -165,6 +165,13 @@ describe("The routing plan", () => {
   });
 });
 
+it("asks for the vias that a net's current needs", () => {
+  const own = settings();
+  const geometry = (net: string | null) => ({ ...own.geometry(net), row: { current: 2 } as ClassRow });
+  const { spec } = stepSpec(namedStep(["A"], ["F.Cu"], null), emptyLayout(), { ...own, geometry }, null);
+  expect(spec.geometry.get("A")?.vias).toBe(3);
+});
+
 it("tells and draws what the router found", () => {
   const line: RoutedConnection = { net: "S", from: "U1.1", to: "U2.1", path: [], length: 5, vias: 0 };
   const pair: NonNullable<RoutedConnection["pair"]> = {

@@ -131,7 +131,8 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane, i
     if (!pad) continue;
     above.add(items);
     const below = main!.fills.flatMap(({ layers, poly }) => [...layers].map((layer) => ({ layer, polygon: poly })));
-    open.push({ net, a: padEnd(board, pad.id, pad.at), length: 0, plane: below });
+    const drop = { net, a: padEnd(board, pad.id, pad.at), length: 0, plane: below };
+    open.push(...Array.from({ length: sizeOf(spec, net).vias ?? 1 }, () => drop));
   }
   const apart = islands.filter((items) => !above.has(items) && items.some(({ id }) => isPlane(id)));
   open.push(...links(board, spec, net, islands, linksBetween(net, apart)));

@@ -43,6 +43,8 @@ export interface FilledArea {
 export interface NetSize {
   width: number;
   via: ViaSize;
+  /** How many vias carry the net's current from an area down to its plane: 1 unless given. */
+  vias?: number;
   /** For a net with an impedance target, and for both of a pair: no track of theirs ends on another. */
   padsOnly?: boolean;
 }
