@@ -206,6 +206,10 @@ test("an area on a layer of its own drops to the plane below, even one that has 
   const area = filled("A", "F.Cu", "output", -2, -2, 12, 2);
   const file = board(EDGE, ...TWO, area, filled("A", "In1.Cu", "plane", -9, -9, 29, 9));
   expect(drawn(file, step(["A"]), rules).routed).toEqual(["U1.1  1"]);
+  const geometry = new Map([["A", { width: 0.2, via: { size: 0.6, drill: 0.3 }, vias: 3 }]]);
+  const drops = routeStep(file, step(["A"], { geometry }), rules).routed.map(({ drop }) => drop!);
+  const apart = drops.flatMap(([x, y], i) => drops.slice(i + 1).map((other) => Math.hypot(x - other[0], y - other[1])));
+  expect([apart.length, Math.min(...apart) >= 0.5, Math.max(...apart) < 2]).toEqual([3, true, true]);
 });
 
 test("a track runs into its pad without tiny pieces, and is built as it was searched", () => {
@@ -260,4 +264,13 @@ test("a pad far from its plane is joined to it by a track", () => {
   const area = filled("A", "F.Cu", "supply", 20, -9, 29, 9);
   const { routed } = routeStep(board(EDGE, TWO[0]!, area), step(["A"]), rules);
   expect(routed).toMatchObject([{ from: "U1.1", onto: { to: "zone" }, length: 20.5, vias: 0 }]);
+});
+
+test("a pair whose way into its pads is blocked is refused without a search", () => {
+  const ends = [pairPart("U1", 0, [0, 0.325], [0, -0.325]), pairPart("U2", 15, [0, 0.325], [0, -0.325])];
+  const spec = step(["P", "N"], { pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.15 }] });
+  const { failed, states } = routeStep(board(EDGE, ...ends, wall(14, -3, 3)), spec, rules);
+  expect(failed[0]!.why).toBe("the pair P/N: the way to P/N into U2 is blocked");
+  expect(failed[0]!.obstacles[0]).toContain("WALL");
+  expect(states).toBe(0);
 });

@@ -120,7 +120,7 @@ export function search(
   const { layers, cost } = spec;
   const width = connection.width ?? sizeOf(spec, net).width;
 
-  const refuse = (why: string): SearchResult => ({ ok: false, why, obstacles: [], states: 0 });
+  const refuse = (why: string, near: string[] = []): SearchResult => ({ ok: false, why, obstacles: near, states: 0 });
   for (const end of [a, b]) {
     if (end && !layers.some((layer) => end.layers.includes(layer)))
       return refuse(`${end.name} has no copper on the step's layers (${layers.join(", ")})`);
@@ -144,6 +144,11 @@ export function search(
     const cell = Math.floor(on / layers.length);
     return { run: state - entered * runs, direction: entered - on * 9, layer: on - cell * layers.length, cell };
   };
+
+  if (goal && endDir !== undefined && !hasWayIn(grid, isFree[0]!, goal.at, endDir, runSteps)) {
+    const near = inTheWay(obstacles, { ...connection, a: b!, b: undefined }, layers, field.box);
+    return refuse(`the way to ${b!.name} is blocked`, near);
+  }
 
   const states = new States(grid.size * layers.length * 9 * runs);
   const open = new Heap();
@@ -281,6 +286,29 @@ function fieldOf(
   };
 }
 
+/** Whether any straight run of so many steps in a direction leads to an end. One that begins at the start may be shorter. */
+function hasWayIn(
+  grid: Grid,
+  isFree: (i: number, j: number) => boolean,
+  [x, y]: Point,
+  direction: number,
+  steps: number,
+): boolean {
+  const [dx, dy] = DIRS[direction]!;
+  const [x0, y0] = grid.point(0, 0);
+  const [i0, j0] = [Math.round((x - x0) / grid.pitch), Math.round((y - y0) / grid.pitch)];
+  const leadsIn = (i: number, j: number) => {
+    for (let back = 0; back <= steps; back++) {
+      const [k, l] = [i - back * dx, j - back * dy];
+      if (k === 0 && l === 0) return true;
+      if (!isFree(k, l)) return false;
+    }
+    return true;
+  };
+  const around = [-2, -1, 0, 1, 2];
+  return around.some((i) => around.some((j) => leadsIn(i0 + i, j0 + j)));
+}
+
 /** The grids to try: the one for the track's width, or a finer one where a pad leaves little room. */
 export function pitchesFor(
   obstacles: Obstacles,
@@ -403,11 +431,17 @@ function withoutIdle(points: readonly Point[]): Point[] {
 }
 
 /** What lies in a corridor, the nearest to an end first. */
-function inTheWay(obstacles: Obstacles, { net, a, b }: StepConnection, layers: readonly string[], box: Box): string[] {
+function inTheWay(
+  obstacles: Obstacles,
+  { net, own = [], a, b }: StepConnection,
+  layers: readonly string[],
+  box: Box,
+): string[] {
   const found = new Set(layers.flatMap((layer) => obstacles.near(box, layer)));
   const off = ({ at }: Obstacle) => Math.min(distance(at, a.at), b ? distance(at, b.at) : Number.POSITIVE_INFINITY);
   return [...found]
-    .filter((obstacle) => !ownCopper(net, obstacle) && obstacle.kind !== "hole" && obstacle.kind !== "edge")
+    .filter((obstacle) => ![net, ...own].some((each) => ownCopper(each, obstacle)))
+    .filter(({ kind }) => kind !== "hole" && kind !== "edge")
     .sort((one, other) => off(one) - off(other))
     .slice(0, 5)
     .map(({ label, net }) => (net === null ? label : `${label} (${net})`));
