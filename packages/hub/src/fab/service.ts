@@ -16,6 +16,7 @@ import type { BoardReading } from "../panel/reading.js";
 import { readPanelFile } from "../panel/settings.js";
 import { panelSha } from "../panel/source.js";
 import { named } from "../threads.js";
+import { unnumberedParts } from "./assembly/parts.js";
 import { checked } from "./entry.js";
 import { orderNotes } from "./notes.js";
 import type { Actor, FabOutputsOptions } from "./outputs/host.js";
@@ -123,6 +124,7 @@ export class FabOutputs {
       profile,
       board: reading?.facts ?? null,
       markers: reading?.markers ?? [],
+      unnumbered: unnumberedParts(reading?.parts ?? [], fab, outputs.leaveOff),
       panel,
       savedBuild,
       edited: saved && panel.edited ? await editedPanel(saved, panel, fab) : null,

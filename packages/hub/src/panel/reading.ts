@@ -2,7 +2,7 @@
 
 import { basename } from "node:path";
 import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
-import { boxOf, footprintChords } from "@gavrovesk/kicad/geometry";
+import { boxOf, fabAttributes, footprintChords } from "@gavrovesk/kicad/geometry";
 import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { messageOf } from "@gavrovesk/protocol/text";
@@ -26,7 +26,7 @@ export interface BoardReading {
   /** The references that each copy on a panel must have: not those of drawings beside the board, such as a logo. */
   copied: string[];
   /** The assembled ones. */
-  parts: { fields: ReadonlyMap<string, string> }[];
+  parts: { ref: string; fields: ReadonlyMap<string, string>; inBom: boolean }[];
   /** Those of the markers asked for that its text holds. */
   markers: string[];
 }
@@ -51,7 +51,10 @@ export async function readBoard(root: string, design: Design, markers: string[])
     copied: footprints
       .filter((footprint) => footprint.pads.length > 0 || (facts && boxesMeet(drawnBox(board, footprint), facts.box)))
       .map(({ reference }) => reference),
-    parts: fitted.map(({ properties }) => ({ fields: properties })),
+    parts: fitted.map((footprint) => {
+      const { reference: ref, properties: fields } = footprint;
+      return { ref, fields, inBom: !fabAttributes(footprint).excludeFromBom };
+    }),
     markers: markers.filter((marker) => new RegExp(marker, "i").test(text)),
   };
 }

@@ -200,6 +200,7 @@ describe("the order notes", () => {
     profile: { profile: { ...seed, quantity: 20, impedance: true }, board: null, findings: [] },
     board: { name: "amp", width: 30.004, height: 20 },
     markers: ["JLCJLCJLCJLC"],
+    unnumbered: ["R2", "C1"],
     panel: null,
     savedBuild: null,
     edited: null,
@@ -259,5 +260,8 @@ Before ordering
       text: "Order files: from the saved panel (build B1), while these notes describe build B2. Save that build first.",
       short: "Last build not saved",
     });
+    expect(missing.at(-1)!.text).toMatch(
+      /^Not assembled, no LCSC part number: C1, R2\. .* takes the fields along when it is built\.$/,
+    );
   });
 });

@@ -29,10 +29,12 @@ export interface SortedParts {
   misnamed: readonly string[];
 }
 
+const numberRule = (fab: Fab) => `F-${sourcingLabel(fab).toLowerCase()}`;
+
 export function assemblyFindings({ placed, lines, unnumbered, misnamed }: SortedParts, fab: Fab): FabFinding[] {
-  const rule = `F-${sourcingLabel(fab).toLowerCase()}`;
+  const rule = numberRule(fab);
   return [
-    ...withoutNumber(sortedNames(unnumbered), fab, rule),
+    ...withoutNumber(sortedNames(unnumbered), fab),
     ...lines.flatMap((line) => mixed(line, rule)),
     ...unturned(placed, fab),
     ...sides(placed, fab),
@@ -40,14 +42,14 @@ export function assemblyFindings({ placed, lines, unnumbered, misnamed }: Sorted
   ];
 }
 
-function withoutNumber(refs: string[], fab: Fab, rule: string): FabFinding[] {
+export function withoutNumber(refs: string[], fab: Fab): FabFinding[] {
   if (refs.length === 0) return [];
   const label = sourcingLabel(fab);
   const what = fab.sourcing.by === "distributor" ? `${label} part number` : label;
   const article = /^(?:LCSC$|MPN$|[aeiou])/i.test(label) ? "an" : "a";
   const advice = `Add ${article} ${label} field to each, or put them on the leave-off list.`;
   const text = `Not assembled, no ${what}: ${firstOf(refs)}. ${advice}`;
-  return [veskFinding(rule, "outputs", "error", text, `No ${label}: ${fewOf(refs)}`)];
+  return [veskFinding(numberRule(fab), "outputs", "error", text, `No ${label}: ${fewOf(refs)}`)];
 }
 
 function mixed(line: readonly PlacedPart[], rule: string): FabFinding[] {

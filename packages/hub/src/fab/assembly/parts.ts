@@ -11,6 +11,7 @@ import { round4 } from "@gavrovesk/protocol/rounding";
 import type { FabFinding, OrderFilesResult, RotationUse } from "@gavrovesk/protocol/wire/fab";
 import { isKikitFeature, panelCopies } from "../../panel/copies.js";
 import { padBoxes } from "../../panel/facts.js";
+import type { BoardReading } from "../../panel/reading.js";
 import { assembled, isBare } from "../board.js";
 import type { Fab } from "../registry.js";
 import { correctionFor, footprintName, PART_FIELD, type RotationRule } from "../rotations.js";
@@ -67,8 +68,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
   for (const footprint of footprints) {
     const { reference: ref, value, libId, properties } = footprint;
     if ((panel && isKikitFeature(footprint)) || !REF.test(ref)) continue;
-    const part =
-      fab.sourcing.by === "distributor" ? distributorPart(properties, fab.sourcing.distributor) : mpnOf(properties);
+    const part = partNumber(properties, fab);
     const bare = isBare(footprint);
     if (bare && part === "") continue;
     const copy = copies?.copyOf.get(footprint);
@@ -105,6 +105,16 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
     findings: assemblyFindings({ placed, lines, unnumbered, misnamed }, fab),
   };
 }
+
+/** The references of a board's assembled parts that this fab can't buy. */
+export const unnumberedParts = (parts: BoardReading["parts"], fab: Fab, leaveOff: readonly string[]): string[] =>
+  parts.flatMap(({ ref, fields, inBom }) =>
+    inBom && REF.test(ref) && !leaveOff.includes(ref) && partNumber(fields, fab) === "" ? ref : [],
+  );
+
+/** The number that the fab buys a part by, or an empty text. */
+const partNumber = (fields: ReadonlyMap<string, string>, { sourcing }: Fab): string =>
+  sourcing.by === "distributor" ? distributorPart(fields, sourcing.distributor) : mpnOf(fields);
 
 /** Where a machine puts the part: a footprint's origin is often its first pin. */
 export function padCentre(footprint: FootprintInfo): Point {

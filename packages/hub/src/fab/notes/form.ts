@@ -23,6 +23,8 @@ export interface NotesInput {
   board: { name: string; width: number; height: number } | null;
   /** The fabs' markers that the board's text holds. */
   markers: readonly string[];
+  /** The references of the board's assembled parts that the fab can't buy. */
+  unnumbered: readonly string[];
   /** For the panel target. */
   panel: Pick<PanelStatus, "settings" | "plan" | "lastBuild" | "buildCurrent" | "boardSha"> | null;
   /** The build of the saved panel, when that is the one that is plotted. */
