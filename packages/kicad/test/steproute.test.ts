@@ -274,3 +274,11 @@ test("a pair whose way into its pads is blocked is refused without a search", ()
   expect(failed[0]!.obstacles[0]).toContain("WALL");
   expect(states).toBe(0);
 });
+
+test("a supply pin runs to its capacitor, which drops to the plane for both, if a short track does", () => {
+  const items = [EDGE, TWO[0]!, part("C1", 2, 0, ["A", 0, 0]), filled("A", "In1.Cu", "plane", -9, -9, 29, 9)];
+  const geometry = new Map([["A", { width: 0.2, via: { size: 0.6, drill: 0.3 }, decoupled: true }]]);
+  expect(drawn(board(...items), step(["A"], { geometry }), rules).routed).toEqual(["C1.1  1", "U1.1 C1.1 0"]);
+  const apart = drawn(board(...items, wall(1, -5, 5)), step(["A"], { geometry }), rules);
+  expect(apart).toMatchObject({ routed: ["C1.1  1", "U1.1  1"], why: [] });
+});

@@ -100,10 +100,14 @@ export function stepSpec(
       refs,
       geometry: new Map(
         nets.map((net) => {
-          const { width, via, controlled, row } = settings.geometry(net);
+          const { width, via, controlled, row, kind } = settings.geometry(net);
+          const decoupled = kind === "power";
           const padsOnly = controlled || pairs.some((pair) => pair.nets.includes(net));
           const vias = Math.ceil((row?.current ?? 0) / (viaCurrent(via.drill) || Number.POSITIVE_INFINITY) - 1e-9);
-          return [net, { width, via, ...(vias > 1 && { vias }), ...(padsOnly && { padsOnly }) }];
+          return [
+            net,
+            { width, via, ...(vias > 1 && { vias }), ...(decoupled && { decoupled }), ...(padsOnly && { padsOnly }) },
+          ];
         }),
       ),
       direction: new Map((layout.layers?.roles ?? []).map(({ layer, direction }) => [layer, direction])),

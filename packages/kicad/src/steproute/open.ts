@@ -1,5 +1,6 @@
 // What a routing step still has to draw: its open connections, and those of them that run as a pair.
 import { areaOf, type Box } from "@gavrovesk/protocol/box";
+import { greatest } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -10,6 +11,7 @@ import {
   islandsByNet,
   linksBetween,
   type NetItem,
+  type PadItem,
   type UnroutedLink,
 } from "../connectivity.js";
 import { boxOf, polygonArea } from "../geometry.js";
@@ -142,11 +144,26 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane, i
     const pads = items.filter((item) => item.kind === "pad").filter(({ id }) => serves(spec, id));
     const [pad] = pads.sort((one, other) => naturalOrder(one.id, other.id));
     if (!pad) continue;
-    const b = farFill(net, pad.at, plane, spec.layers);
+    const a = padEnd(board, pad.id, pad.at);
+    const capacitor = sizeOf(spec, net).decoupled ? capacitorBeside(islands, items, pad) : undefined;
+    const b = capacitor
+      ? padEnd(board, capacitor.id, capacitor.at)
+      : (farFill(net, pad.at, plane, spec.layers) ?? undefined);
     const length = b ? round3(distance(pad.at, b.at)) : 0;
-    open.push({ net, a: padEnd(board, pad.id, pad.at), ...(b && { b }), length });
+    open.push({ net, a, ...(b && { b }), length, ...(capacitor && { orDrop: true }) });
   }
   return open;
+}
+
+/** How far a supply pin's own capacitor may lie from it, in mm. */
+const BESIDE = 4;
+
+/** The capacitor nearest to an IC's pin, which is to be joined to it. */
+function capacitorBeside(islands: readonly NetItem[][], own: readonly NetItem[], { id, at }: PadItem) {
+  const isCapacitor = (item: NetItem): item is PadItem => item.kind === "pad" && /^C\d/.test(item.id);
+  if (!/^U\d/.test(id) || own.some(isCapacitor)) return undefined;
+  const near = islands.flatMap((items) => items.filter(isCapacitor)).filter((pad) => distance(pad.at, at) <= BESIDE);
+  return greatest(near, (pad) => -distance(pad.at, at));
 }
 
 /** The pieces of a net's plane with the pads on them, the largest first. */

@@ -12,6 +12,9 @@ import { routePair } from "./pair.js";
 import { asObstacles, CORRIDORS, route, sizeOf } from "./search.js";
 import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec, StepConnection } from "./types.js";
 
+/** The most states of a search that has a drop to fall back on. */
+const SHORT_WAY = 20_000;
+
 export function routeStep(board: BoardFile, given: RouteStepSpec, rules: ClearanceRules): RouteStepResult {
   const outline = boardOutline(board).box;
   const spec = { ...given, areas: areasOn(board, outline, given.spared) };
@@ -43,10 +46,19 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
   let drawn = new Map<number, RoutedConnection>();
   let around = over(fixed, [], spec);
   const draw = (i: number) => {
-    const connection = open[i]!;
+    let connection = open[i]!;
+    const search = (more: Partial<RouteStepSpec> = {}) => {
+      const plane = connection.plane ?? planesOf.get(connection.net);
+      const found = route(around, connection, { ...spec, ...more }, rules, outline, plane);
+      states += found.states;
+      return found;
+    };
+    let found = search(connection.orDrop ? { viaBudget: 0, budget: SHORT_WAY } : {});
+    if (connection.orDrop && !(found.ok && found.length <= 2 * connection.length)) {
+      connection = { net: connection.net, a: connection.a, length: 0 };
+      found = search();
+    }
     const { net, a, b } = connection;
-    const found = route(around, connection, spec, rules, outline, connection.plane ?? planesOf.get(net));
-    states += found.states;
     if (!found.ok) return found;
     const { path, length, vias, drop } = found;
     const onto = { ...(a.onto && { from: a.onto }), ...(b?.onto && { to: b.onto }) };

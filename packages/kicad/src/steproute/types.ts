@@ -45,6 +45,8 @@ export interface NetSize {
   via: ViaSize;
   /** How many vias carry the net's current from an area down to its plane: 1 unless given. */
   vias?: number;
+  /** For a supply: its pins run to the capacitor beside them, and share the way that has to the plane. */
+  decoupled?: boolean;
   /** For a net with an impedance target, and for both of a pair: no track of theirs ends on another. */
   padsOnly?: boolean;
 }
@@ -69,6 +71,8 @@ export interface StepConnection {
   length: number;
   /** What to drop to, if not any of the net's fills. */
   plane?: Plane;
+  /** Whether it is drawn only where a short track on one layer does, and else its start drops to the plane. */
+  orDrop?: boolean;
   /** Nets whose copper is not in the way. */
   own?: readonly string[];
   /** Searched instead of the net's track width. */
