@@ -63,6 +63,8 @@ export interface SpotOptions extends Pick<SlotOptions, "gap" | "ignore"> {
   onBoard?: boolean;
   /** Further areas that the part keeps out of. */
   avoid?: readonly Box[];
+  /** The rotations to try, when not all. */
+  turns?: readonly number[] | undefined;
   /** Takes the spot that leaves most of the region's length free, whatever pulls. */
   pack?: boolean;
 }
@@ -94,7 +96,7 @@ export interface Move {
   by: Point;
 }
 
-const ROTATIONS = [0, 90, 180, 270];
+export const ROTATIONS = [0, 90, 180, 270];
 const SLACK = 1e-9;
 
 // Geometry
@@ -309,6 +311,8 @@ const EDGE = 1;
 /** A net with more pads than this, a rail, says nothing about where a part should be. */
 const TIE_PADS = 4;
 const TIE_WEIGHT = 2;
+/** For a pad on a rail or on ground, towards the same net's pad on the part that is served. */
+const RETURN_WEIGHT = 0.5;
 
 let steps: [i: number, j: number][] | undefined;
 
@@ -400,6 +404,7 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
 
   const isOnBoard = boardTest(board, part);
   const ties = tiesOf(parts, part, own, pin.at, outline);
+  const returns = returnsOf(parts, part, own, anchor);
   let slot: (PartSpot & { score: number }) | undefined;
   for (const rotation of ROTATIONS) {
     const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
@@ -420,7 +425,11 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
       blocker = blockers.find((other) => overlaps(here, other.box, other.gap));
       if (blocker || !isOnBoard(here)) continue;
       const lines = tied.reduce((sum, { from: [x, y], to }) => sum + distance([at[0] + x, at[1] + y], to), 0);
-      const score = away + TIE_WEIGHT * lines;
+      const back = returns.reduce((sum, { from, to }) => {
+        const [x, y] = turned(from);
+        return sum + distance([at[0] + x, at[1] + y], to);
+      }, 0);
+      const score = away + TIE_WEIGHT * lines + RETURN_WEIGHT * back;
       if (!slot || score < slot.score - SLACK) slot = { at, rotation, distance: round3(away), score };
       break;
     }
@@ -443,6 +452,23 @@ function tiesOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Po
     const others = footprints.filter((footprint) => footprint !== part).flatMap(onNet);
     if (others.length + onNet(part).length > TIE_PADS) return [];
     const to = nearest(pin, others.map(({ at }) => at).filter(isOnBoard));
+    return to ? { from: pad.at, to } : [];
+  });
+}
+
+/** Where the other pads of a part with two go on the part that it serves. */
+function returnsOf(parts: Parts, part: FootprintInfo, own: object, anchor: string) {
+  const { owner, pad: pin } = anchorPad(parts, anchor)!;
+  if (part.pads.length !== 2) return [];
+  return part.pads.flatMap((pad) => {
+    const there = owner.pads.filter(({ net }) => net !== undefined && net !== pin.net && net === pad.net);
+    const to =
+      pad === own
+        ? undefined
+        : nearest(
+            pin.at,
+            there.map(({ at }) => at),
+          );
     return to ? { from: pad.at, to } : [];
   });
 }
@@ -480,7 +506,7 @@ export function spotFor(
   const centre: Point = [(region.x1 + region.x2) / 2, (region.y1 + region.y2) / 2];
   const isOnBoard = options.onBoard ? boardTest(board, part) : () => true;
   let best: (PartSpot & { cost: number }) | undefined;
-  for (const rotation of ROTATIONS) {
+  for (const rotation of options.turns ?? ROTATIONS) {
     const angle = rotation - part.angle;
     const turned = (point: Point) => turn(offset(part.at, point), angle);
     const ownBox = boxOf(boxCorners(box).map(turned));

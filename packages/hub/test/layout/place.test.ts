@@ -54,7 +54,7 @@ it("places the key part, then what must be nearest to its pins, block after bloc
   `);
   expect(ops.find(({ ref }) => ref === "U1")).toMatchObject({ within: [5, 5, 55, 35], channel: { gap: 2 } });
   expect(ops.at(-1)?.ignore).toEqual([]);
-  expect(notes).toEqual(["D3 stays where it is (fixed or at an edge)."]);
+  expect(notes).toEqual(["D3 stays where it is (fixed or at an edge).", "Hot loop 9.4 mm, SW 2.3 mm."]);
 
   const fixed = item<EdgeItem>({ id: "R5", fixed: { at: [10, 10], rotation: 0, side: "front" } });
   const around = placed(["U1"], [55, 35, 5, 5], [fixed]);
@@ -79,6 +79,38 @@ it("places a converter's smallest input capacitor nearest to its pins", () => {
     "C1 U2.1",
     "D1 U2.2",
   ]);
+});
+
+it("turns a converter so that its hot loop is short, whichever way its region lies", () => {
+  const nets = {
+    VIN: "U2.2:VIN:power_in C1.1 C2.1 J1.1",
+    SW: "U2.8:SW:output L1.1 C3.2",
+    BOOT: "U2.7:BOOT C3.1",
+    VCC: "U2.6:VCC:power_out C4.1",
+    FB: "U2.5:FB:input R1.1 R2.1",
+    GND: "U2.1:GND:power_in C1.2 C2.2 C4.2 C5.2 R2.2 J1.2",
+    VOUT: "L1.2 C5.1 R1.2 J1.3",
+  };
+  const netlist = netlistOf(nets, { C1: { value: "100n" }, C2: { value: "22u" } });
+  const netOf = (ref: string, pin: number) =>
+    netlist.nets.find(({ nodes }) => nodes.some((node) => node.ref === ref && node.pin === String(pin)))?.name ?? "";
+  const so8 = Array.from({ length: 8 }, (_, i) => (i < 4 ? [-2.5, 1.27 * i - 1.9] : [2.5, 1.9 - 1.27 * (i - 4)]));
+  const parts = netlist.parts.map(({ ref }, i) => {
+    const reach = ref === "L1" ? 2.4 : 0.8;
+    const at = ref === "U2" ? so8 : [-reach, reach, 3 * reach].map((x) => [x, 0]).slice(0, ref === "J1" ? 3 : 2);
+    return part(ref, `${i * 20} 60`, ...at.map((xy, k): [string, string] => [netOf(ref, k + 1), xy.join(" ")]));
+  });
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  for (const box of [
+    [20, 10, 36, 22],
+    [20, 10, 32, 26],
+  ] as LayoutRegion["box"][]) {
+    const regions = [item<LayoutRegion>({ id: "r", name: "Buck", box, blocks: ["u2"] })];
+    const { notes } = madeBy(blockOps(design, planOf({ regions }), [], "r"));
+    const [, loop, node] = /^Hot loop (\S+) mm, SW (\S+) mm\.$/.exec(notes.at(-1)!)!.map(Number);
+    expect(loop).toBeLessThan(6);
+    expect(node).toBeLessThan(3);
+  }
 });
 
 it("packs the large parts of a tight region first, and keeps what still finds no room out of the next region", () => {

@@ -193,13 +193,13 @@ const slotBy = (board: BoardFile, { ref, anchor, gap, side, within, ignore }: Pl
   });
 
 /** In the region with room for the block's channel, else without, else anywhere on the board. */
-function spotIn(board: BoardFile, { ref, within, pulls, ignore: ignored, channel }: PlaceInOp) {
+function spotIn(board: BoardFile, { ref, within, pulls, ignore: ignored, channel, turns }: PlaceInOp) {
   const region = boxFrom(within);
-  const ignore = new Set(ignored);
+  const options = { ignore: new Set(ignored), turns };
   const spot =
     (channel &&
-      spotFor(board, ref, region, pulls, { ignore, channel: { gap: channel.gap, own: new Set(channel.own) } })) ??
-    spotFor(board, ref, region, pulls, { ignore });
+      spotFor(board, ref, region, pulls, { ...options, channel: { gap: channel.gap, own: new Set(channel.own) } })) ??
+    spotFor(board, ref, region, pulls, options);
   if (spot) return spot;
   const { box } = boardOutline(board);
   const inside = box && {
@@ -208,7 +208,7 @@ function spotIn(board: BoardFile, { ref, within, pulls, ignore: ignored, channel
     x2: box.x2 - EDGE_MARGIN,
     y2: box.y2 - EDGE_MARGIN,
   };
-  const anywhere = inside && spotFor(board, ref, inside, pulls, { ignore, onBoard: true });
+  const anywhere = inside && spotFor(board, ref, inside, pulls, { ...options, onBoard: true });
   if (!anywhere) throw new EditError(`No room on the board for ${ref}.`);
   return anywhere;
 }

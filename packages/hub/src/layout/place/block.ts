@@ -5,7 +5,7 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
-import { type Box, centreOf } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, centreOf } from "@gavrovesk/protocol/box";
 import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -19,9 +19,10 @@ import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { isSupply, pinsOfPart } from "../roles/topology.js";
 import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
-import { type PartSpot, type Pull, padAfter, spotFor } from "../slots.js";
+import { type PartSpot, type Pull, padAfter, ROTATIONS, spotFor } from "../slots.js";
 import { type Expansion, needsDesign } from "./expansion.js";
-import { areaOfPart, isTight, packBulky, placeOp, type SpotOp, type Trial, tryOut } from "./trial.js";
+import { type HotLoop, hotLoopOf, lengthsOn } from "./hotloop.js";
+import { areaOfPart, isTight, packBulky, placeOp, type SpotOp, type Trial, tryOut, turnsOf } from "./trial.js";
 
 type Compass = "n" | "e" | "s" | "w";
 
@@ -49,13 +50,21 @@ export function blockOps(
     return `Not done: region ${id} names ${unknown.join(", ")}, which the design has no block for (layout_get section blocks).`;
   const members = region.blocks.map((block) => blocks.get(block)!);
   const shared = placementFacts(facts, layout, proposal);
-  const placing = () => new Placing(board, layout, region, members, model, shared);
-  const plain = placing().run();
+  const key = members[0]!.anchor;
+  const planned = (way: Way) => () => new Placing(board, layout, region, members, model, shared, way);
+  const plain = planned({})().run();
   // A copy that reaches over its region's edge would be repeated onto its neighbour.
   const isCopy = members.some(({ copies }) => copies !== null);
   const avoid = layout.regions.filter((other) => isCopy || other !== region).map(({ box }) => fromBox(box));
   try {
-    return fitted(board, region, avoid, plain, (packed) => placing().run(packed));
+    const plan = (way: Way = {}) => {
+      const placing = planned(way);
+      const turns = new Map(key !== null && way.turn !== undefined ? [[key, way.turn]] : []);
+      const first = way.turn === undefined ? plain : placing().run();
+      return fitted(board, region, avoid, turns, first, (packed) => placing().run(packed));
+    };
+    const loop = key === null ? null : hotLoopOf(shared, key);
+    return loop ? shortestLoop(board, fromBox(region.box), avoid, loop, plan) : plan();
   } catch (error) {
     // The call's earlier operations may yet make room; if not, the edit itself refuses with this sentence.
     if (error instanceof EditError) return plain;
@@ -66,6 +75,55 @@ export function blockOps(
 interface Placed {
   ops: SpotOp[];
   notes: string[];
+  /** Whether the key part stands closer to other blocks than it should. */
+  cramped: boolean;
+  /** The area of the parts that found no room in the region, in mm². */
+  spilt?: number;
+}
+
+/** One of the ways to place a converter. */
+interface Way {
+  /** The key part's rotation, when it is settled. */
+  turn?: number;
+  /** Whether the smallest input capacitor and the catch diode get their places before the coil. */
+  coilLater?: boolean;
+}
+
+/** Each part that is tried out has the board read again; of a board with more characters only the first way is tried. */
+const LARGE = 8e6;
+/** Another way than the first is worth taking for so many mm less. */
+const WORTH = 0.3;
+
+/** Plans a converter in each turn of its key part, and keeps the plan with the shortest hot loop and switch node. */
+function shortestLoop(
+  board: BoardFile,
+  box: Box,
+  avoid: readonly Box[],
+  loop: HotLoop,
+  plan: (way?: Way) => Placed,
+): Placed {
+  const measured = (placed: Placed) => {
+    const last = placed.ops.findLastIndex(({ ref }) => loop.refs.has(ref));
+    return { placed, ...lengthsOn(tryOut(board, placed.ops.slice(0, last + 1), box, avoid).board, loop) };
+  };
+  let best = measured(plan());
+  const own = best.placed.ops.find(({ ref }) => ref === loop.ic);
+  // No turn helps where there is hardly any room at all.
+  const hasRoom = (best.placed.spilt ?? 0) < areaOf(box);
+  const ways =
+    own && hasRoom && board.text.length < LARGE
+      ? ROTATIONS.flatMap((turn): Way[] => [{ turn }, { turn, coilLater: true }])
+      : [];
+  for (const way of ways) {
+    if (own?.op === "place" && own.rotation === way.turn && !way.coilLater) continue;
+    const other = measured(plan(way));
+    const [a, b] = [other, best].map(({ placed }) => [placed.spilt ?? 0, Number(placed.cramped)]);
+    const worse = a![0]! - b![0]! || a![1]! - b![1]!;
+    if (worse < 0 || (worse === 0 && other.loop + other.node < best.loop + best.node - WORTH)) best = other;
+  }
+  const { placed, loop: round, node } = best;
+  if (Number.isFinite(round + node)) placed.notes.push(`Hot loop ${round.toFixed(1)} mm, SW ${node.toFixed(1)} mm.`);
+  return placed;
 }
 
 /** The designer's order as long as it fits the region; else the large parts first, if that leaves less outside. */
@@ -73,30 +131,31 @@ function fitted(
   board: BoardFile,
   { name, box: corners }: LayoutRegion,
   avoid: readonly Box[],
+  turns: ReadonlyMap<string, number>,
   plain: Placed,
   after: (packed: ReadonlyMap<string, PartSpot>) => Placed,
 ): Placed {
   const box = fromBox(corners);
   const refs = plain.ops.map(({ ref }) => ref);
   if (!isTight(board, refs, box)) return plain;
-  const tried = ({ ops, notes }: Placed) => ({ ...tryOut(board, ops, box, avoid), notes });
+  const tried = ({ ops, notes, cramped }: Placed) => ({ ...tryOut(board, ops, box, avoid), notes, cramped });
   const spilt = ({ outside }: Trial) => sum(outside.map((ref) => areaOfPart(board, ref)));
 
   let best = tried(plain);
   // The key part stays free to take the middle as long as it can: its small parts need room on all its sides.
   for (const first of [best.outside, refs]) {
-    const packed = best.outside.length > 0 && packBulky(board, first, refs, box);
+    const packed = best.outside.length > 0 && packBulky(board, first, refs, box, turns);
     if (!packed || packed.size === 0) continue;
     const other = tried(after(packed));
     other.notes.push(`${name} is tight: ${[...packed.keys()].join(", ")} went in first, packed from one end.`);
     if (spilt(other) < spilt(best)) best = other;
   }
-  const { ops, notes, outside } = best;
+  const { ops, notes, outside, cramped } = best;
   if (outside.length > 0)
     notes.push(
       `${outside.join(", ")} found no room in ${name} and ${outside.length === 1 ? "lies" : "lie"} outside it; give the region more room and place it again.`,
     );
-  return { ops, notes };
+  return { ops, notes, cramped, spilt: spilt(best) };
 }
 
 /** On which side of a point a pin lies. */
@@ -118,6 +177,7 @@ class Placing {
   readonly #done = new Set<string>();
   /** Only of parts given their place here is it known before the operations run. */
   readonly #planned = new Map<string, PartSpot>();
+  #cramped = false;
 
   constructor(
     private readonly board: BoardFile,
@@ -126,6 +186,7 @@ class Placing {
     private readonly members: readonly BoardBlock[],
     private readonly model: BoardModel,
     private readonly shared: PlacementFacts,
+    private readonly way: Way,
   ) {
     this.#footprints = partsOf(board);
     this.#outline = boardOutline(board).box;
@@ -150,7 +211,7 @@ class Placing {
     const staying = this.#refs.filter((ref) => this.#footprints.has(ref) && !this.#toPlace.has(ref));
     const where = staying.length === 1 ? "stays where it is" : "stay where they are";
     if (staying.length > 0) notes.push(`${staying.join(", ")} ${where} (fixed or at an edge).`);
-    return { ops: this.#ops, notes };
+    return { ops: this.#ops, notes, cramped: this.#cramped };
   }
 
   #placeKey(ref: string, block: BoardBlock, first: boolean): void {
@@ -165,21 +226,31 @@ class Placing {
     }
     // Our board does not show what is placed before it, so its spot is searched for when its turn comes.
     if (!first || this.#ops.length > 0) {
-      this.#add({ op: "place_in", ref, pulls, channel: { gap, own: sortedNames(block.refs) } });
+      const turns = first ? turnsOf(this.way.turn) : undefined;
+      this.#add({
+        op: "place_in",
+        ref,
+        pulls,
+        channel: { gap, own: sortedNames(block.refs) },
+        ...(turns && { turns }),
+      });
       return;
     }
     const ignore = new Set(this.#waiting());
-    const clear = spotFor(this.board, ref, box, pulls, { ignore, channel: { gap, own: new Set(block.refs) } });
-    const spot = clear ?? spotFor(this.board, ref, box, pulls, { ignore });
+    const options = { ignore, turns: turnsOf(this.way.turn) };
+    const clear = spotFor(this.board, ref, box, pulls, { ...options, channel: { gap, own: new Set(block.refs) } });
+    const spot = clear ?? spotFor(this.board, ref, box, pulls, options);
     if (!spot) {
       const size = [box.x2 - box.x1, box.y2 - box.y1].map((side) => Number(side.toFixed(1))).join(" × ");
       this.#notes.push(`${ref} has no room in ${name} (${size} mm); place it by hand or give the region more room.`);
       return;
     }
-    if (!clear)
+    if (!clear) {
+      this.#cramped = true;
       this.#notes.push(
         `${ref} has no room in ${name} ${gap} mm clear of the other blocks' parts (LW-517); placed closer.`,
       );
+    }
     this.#put(ref, spot);
   }
 
@@ -196,9 +267,10 @@ class Placing {
     const lettered = (...prefixes: string[]) => sortedNames(refs).filter((ref) => prefixes.includes(prefixOf(ref)));
     const serving = (...wanted: PassiveRole["role"][]) =>
       roles.filter(({ ref, role }) => own.has(ref) && wanted.includes(role)).sort((a, b) => naturalOrder(a.ref, b.ref));
-    const atAnchors = (role: PassiveRole["role"]) => {
-      for (const { ref, anchor } of serving(role)) this.#emit(ref, anchor);
+    const place = (parts: readonly PassiveRole[]) => {
+      for (const { ref, anchor } of parts) this.#emit(ref, anchor);
     };
+    const atAnchors = (role: PassiveRole["role"]) => place(serving(role));
     const atIcPin = (ref: string, fits: (pin: NetPin) => boolean) => {
       const pin = pinsOfPart(t, ref)
         .flatMap(({ net }) => t.on(net))
@@ -208,9 +280,10 @@ class Placing {
     // a diode's value, 1N5819, reads like a capacitor's
     const capacity = (ref: string) => (prefixOf(ref) === "C" && farads(t.parts.get(ref)?.value ?? "")) || 1;
 
+    const hot = serving("hot-loop").sort((a, b) => capacity(a.ref) - capacity(b.ref));
+    if (this.way.coilLater) place([...hot.slice(0, 1), ...hot.filter(({ ref }) => prefixOf(ref) === "D")]);
     for (const ref of lettered("L")) atIcPin(ref, isSwitchPin);
-    for (const { ref, anchor } of serving("hot-loop").sort((a, b) => capacity(a.ref) - capacity(b.ref)))
-      this.#emit(ref, anchor);
+    place(hot);
     atAnchors("bootstrap");
     for (const { pin, caps } of decoupling.filter((each) => own.has(each.pin.ref)))
       for (const ref of sortedNames(caps).sort((a, b) => capacity(a) - capacity(b))) this.#emit(ref, pin);

@@ -20,6 +20,8 @@ export interface Trial {
   ops: SpotOp[];
   /** The parts that found no room in the region. */
   outside: string[];
+  /** The board as it then is. */
+  board: BoardFile;
 }
 
 /** A region whose parts cover less than this share of it has room for them in any order. */
@@ -41,7 +43,8 @@ export const isTight = (board: BoardFile, refs: readonly string[], region: Box):
 
 /** Runs placing operations. A part without room in the region gets a place beside it that is clear of `avoid`. */
 export function tryOut(start: BoardFile, asked: readonly SpotOp[], region: Box, avoid: readonly Box[]): Trial {
-  const trial: Trial = { ops: [], outside: [] };
+  const ops: SpotOp[] = [];
+  const outside: string[] = [];
   let board = start;
   for (const op of asked) {
     const { ref } = op;
@@ -49,29 +52,30 @@ export function tryOut(start: BoardFile, asked: readonly SpotOp[], region: Box, 
     const next = withPart(board, ref, op.op === "place" ? op : spotOf(board, op));
     const spills = search && !holds(grow(region, 0.001), boxOfPart(next, ref)!);
     const spot = spills && spotBeside(board, search, region, avoid);
-    if (spills) trial.outside.push(ref);
-    trial.ops.push(spot ? placeOp(ref, spot) : op);
+    if (spills) outside.push(ref);
+    ops.push(spot ? placeOp(ref, spot) : op);
     board = spot ? withPart(board, ref, spot) : next;
   }
-  return trial;
+  return { ops, outside, board };
 }
 
 /**
  * Places for the large ones of some parts, the largest first, as close to one end of the region as they go. The parts
- * that are `waiting` for their places are in nobody's way.
+ * that are `waiting` for their places are in nobody's way; `turns` has the rotations that are settled.
  */
 export function packBulky(
   start: BoardFile,
   refs: readonly string[],
   waiting: readonly string[],
   region: Box,
+  turns: ReadonlyMap<string, number>,
 ): Map<string, PartSpot> {
   const area = (ref: string) => areaOfPart(start, ref);
   const ignore = new Set(waiting);
   const packed = new Map<string, PartSpot>();
   let board = start;
   for (const ref of refs.filter((each) => area(each) >= BULKY * areaOf(region)).sort((a, b) => area(b) - area(a))) {
-    const spot = spotFor(board, ref, region, [], { ignore, pack: true });
+    const spot = spotFor(board, ref, region, [], { ignore, pack: true, turns: turnsOf(turns.get(ref)) });
     if (!spot) continue;
     packed.set(ref, spot);
     ignore.delete(ref);
@@ -79,6 +83,8 @@ export function packBulky(
   }
   return packed;
 }
+
+export const turnsOf = (turn: number | undefined): number[] | undefined => (turn === undefined ? undefined : [turn]);
 
 export const placeOp = (ref: string, { at, rotation }: Spot) => ({ op: "place" as const, ref, at, rotation });
 
