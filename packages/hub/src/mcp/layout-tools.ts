@@ -142,7 +142,7 @@ const layoutCheck = tool(
   {
     title: "Run the layout checks",
     description:
-      "The layout checks on the board as it is now: one group in full (its facts, rules, hits and waivers), or with no group every group in brief. Checks report; nothing waits on them. Groups: ready (the design), classes, layers, edges (outline and edge parts), anchors (floorplan), placement, routing, review.",
+      "The layout checks on the board as it is now: one group in full (its facts, rules, hits and waivers), or with no group every group in brief. Checks report; nothing waits on them. Groups: ready (the design), classes, layers, edges (outline and edge parts), anchors (floorplan), placement, routing (with a class's current recorded, also whether its tracks and vias carry it), review.",
     inputSchema: z.object({ group: z.enum(PHASES).optional() }),
     annotations: READS,
   },
