@@ -90,6 +90,11 @@ describe("a floorplan", () => {
     );
   });
 
+  it("gives the largest block its room first where the others would leave none", () => {
+    const { regions, unplaced } = plan(24, 18, { blocks: [block("radio", 4, { kind: "rf" }), block("module", 10)] });
+    expect([regions.map(({ id }) => id), unplaced]).toEqual([["radio", "module"], []]);
+  });
+
   it("lines up copies, or tells why there is no room", () => {
     const blocks = ["a", "b", "c"].map((id) => block(id, 2, { copies: "io" }));
     const { regions } = plan(12, 60, { blocks });

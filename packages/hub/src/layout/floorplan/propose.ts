@@ -1,9 +1,10 @@
-// Places the sections one after another, the most constrained first, and never takes one back.
+// Places the sections one after another, the most constrained first. When that leaves some without room, it begins again
+// with the largest.
 
 import { areaOf, type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
-import { arrange, GAP, gapTo, type Site } from "./arrange.js";
+import { arrange, type Floor, GAP, gapTo, type Site } from "./arrange.js";
 import { type Corners, toBox } from "./boxes.js";
 import { type FloorInput, type Section, sectionsOf, yardOf } from "./sections.js";
 
@@ -21,6 +22,12 @@ const PIN = 20;
 
 type Regions = ReadonlyMap<Section, Box>;
 
+interface Settled {
+  regions: Regions;
+  /** Of each section that doesn't stand yet: why it lies there, or why it has no region. */
+  whys: ReadonlyMap<Section, string>;
+}
+
 export function proposeFloorplan(input: FloorInput): Floorplan {
   const { model, outline, chords, taken, edge = 1 } = input;
   if (!outline || chords.length === 0) {
@@ -29,12 +36,32 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   }
   const floor = { usable: grow(outline, -edge), chords, edge };
   const sections = sectionsOf(input);
+  const homeless = ({ regions, whys }: Settled) =>
+    sum([...whys.keys()].map((section) => (regions.has(section) ? 0 : section.need)));
+  let settled = settle(input, floor, sections, false);
+  if (homeless(settled) > 0) {
+    const other = settle(input, floor, sections, true);
+    if (homeless(other) < homeless(settled)) settled = other;
+  }
+
+  const { regions, whys } = settled;
+  const plan: Floorplan = { regions: [], placed: [], unplaced: [] };
+  for (const section of sections) {
+    const { id, name, blocks, yards } = section;
+    const [box, why] = [regions.get(section), whys.get(section)];
+    if (why === undefined) plan.placed.push({ id, blocks, parts: yards.size });
+    else if (!box) plan.unplaced.push({ id, blocks, why });
+    else plan.regions.push({ id: taken?.has(id) ? `${id.slice(0, 34)}_area` : id, name, blocks, box: toBox(box), why });
+  }
+  return plan;
+}
+
+function settle(input: FloorInput, floor: Floor, sections: readonly Section[], largestFirst: boolean): Settled {
   const standing = sections.filter(({ stands }) => stands);
   const regions = new Map<Section, Box>();
   const whys = new Map<Section, string>();
-
   for (let left = sections.filter(({ stands }) => !stands); left.length > 0; ) {
-    const group = nextGroup(left, [...regions.keys(), ...standing]);
+    const group = nextGroup(left, [...regions.keys(), ...standing], largestFirst);
     left = left.filter((section) => !group.includes(section));
     const sites = group.map((section) => siteOf(section, sections, regions, input));
     const strict = arrange(sites, floor, "strict");
@@ -52,25 +79,21 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
       regions.set(section, box);
     }
   }
-
-  const plan: Floorplan = { regions: [], placed: [], unplaced: [] };
-  for (const section of sections) {
-    const { id, name, blocks, yards } = section;
-    const [box, why] = [regions.get(section), whys.get(section)];
-    if (why === undefined) plan.placed.push({ id, blocks, parts: yards.size });
-    else if (!box) plan.unplaced.push({ id, blocks, why });
-    else plan.regions.push({ id: taken?.has(id) ? `${id.slice(0, 34)}_area` : id, name, blocks, box: toBox(box), why });
-  }
-  return plan;
+  return { regions, whys };
 }
 
 /** The section to place next, with its copies. */
-function nextGroup(left: readonly Section[], settled: readonly Section[]): Section[] {
+function nextGroup(left: readonly Section[], settled: readonly Section[], largestFirst: boolean): Section[] {
   const urgency = ({ pinned, copies, apart }: Section) =>
     [pinned.length > 0, copies !== null, apart.some((mm) => mm > 0), true].indexOf(true);
   const pull = ({ weight }: Section) => sum(settled.map(({ index }) => weight[index]!));
   const first = left.toSorted(
-    (a, b) => urgency(a) - urgency(b) || pull(b) - pull(a) || KIND_RANK[a.kind] - KIND_RANK[b.kind] || b.need - a.need,
+    (a, b) =>
+      (largestFirst ? b.need - a.need : 0) ||
+      urgency(a) - urgency(b) ||
+      pull(b) - pull(a) ||
+      KIND_RANK[a.kind] - KIND_RANK[b.kind] ||
+      b.need - a.need,
   )[0]!;
   return first.copies === null ? [first] : left.filter(({ copies }) => copies === first.copies);
 }
