@@ -11,7 +11,7 @@ import { OpError } from "../docstore/ops.js";
 import { DocumentService, ifKnown } from "../docstore/service.js";
 import { type ChangeContext, type DocumentStoreHost, PERSON_CONTEXT, type TurnHook } from "../docstore.js";
 import { classWidth } from "./ipc.js";
-import { putItem } from "./model/items.js";
+import { putItem, waiversIn } from "./model/items.js";
 import { findItem, type LayoutEntry, type LayoutItem, type LayoutRecord } from "./model.js";
 import { resolveFixed, resolveRegions } from "./ops/shorthand.js";
 import { applyLayoutOps } from "./ops.js";
@@ -167,14 +167,9 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
   }
 }
 
-export function applyWaivers(check: PhaseCheck, { decisions }: LayoutRecord): PhaseCheck {
-  // Of two waivers of the same thing the later one is in force.
-  const waivers = new Map(
-    decisions
-      .filter(({ kind, rule, target, status }) => kind === "waiver" && rule && target && status !== "superseded")
-      .map(({ id, rule, target }) => [`${rule} ${target}`, id]),
-  );
-  const hits = check.hits.map((hit) => ({ ...hit, waived: waivers.get(`${hit.rule} ${hit.target}`) ?? null }));
+export function applyWaivers(check: PhaseCheck, layout: LayoutRecord): PhaseCheck {
+  const waiverOf = waiversIn(layout);
+  const hits = check.hits.map((hit) => ({ ...hit, waived: waiverOf(hit) ?? null }));
   return { ...check, hits, blocking: hits.filter(({ severity, waived }) => severity === "error" && !waived).length };
 }
 

@@ -151,6 +151,11 @@ describe("Steps of the routing plan", () => {
 
     expect(stepsOnBoard(done, line(10, plane))).toEqual([]);
     expect(stepsOnBoard(done, line(10))).toEqual([{ id: "RS-1", state: "active" }]);
+    const waiver = { id: "LD-1", kind: "waiver", rule: "LW-602", target: "RF", status: "accepted" };
+    expect(
+      stepsOnBoard({ ...done, decisions: [waiver as LayoutRecord["decisions"][number]] }, line(10)),
+      "waived",
+    ).toEqual([]);
     expect(stepsOnBoard(layout, board)).toEqual([]);
   });
 

@@ -8,6 +8,7 @@ import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { checkRouting, measurable } from "../../layout/checks/routing.js";
+import { waiversIn } from "../../layout/model/items.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import { planesDone, stepParts, stepProgress } from "../connectpool.js";
 import type { StepMove } from "../types.js";
@@ -149,7 +150,9 @@ function judge(layout: LayoutRecord, board: BoardFile, step: RoutingStep, open: 
   const short = lengths.filter(({ copper, measurable: clear }) => copper > 0 && clear === 0);
   // A controlled line is done only once it was measured.
   const missing = unmeasured.filter((net) => !short.some((each) => each.net === net));
-  const isClean = open === 0 && missing.length === 0 && !hits.some(({ severity }) => severity === "error");
+  const waiverOf = waiversIn(layout);
+  const broken = hits.some((hit) => hit.severity === "error" && !waiverOf(hit));
+  const isClean = open === 0 && missing.length === 0 && !broken;
   return { done: kind === "planes" ? planesDone(board, step) : isClean, hits, measured, missing, short };
 }
 
@@ -181,10 +184,13 @@ export function stepsOnBoard(
   const controlled = new Set(
     routed.flatMap(({ state, nets }) => (state === "done" ? nets.filter((net) => isControlled(layout, net)) : [])),
   );
+  const waiverOf = waiversIn(layout);
   const lost =
     controlled.size === 0
       ? []
-      : checkRouting({ board, layout, nets: controlled, deltaT: layout.settings.deltaT }).hits.filter(isLostImpedance);
+      : checkRouting({ board, layout, nets: controlled, deltaT: layout.settings.deltaT }).hits.filter(
+          (hit) => isLostImpedance(hit) && !waiverOf(hit),
+        );
   const there = namesOn(board);
   return steps.flatMap((step): StepMove | [] => {
     const { id, state, kind, nets, refs } = step;

@@ -140,3 +140,13 @@ export function withStateOf(item: LayoutItem, from: LayoutItem): LayoutItem {
   const isTold = (each: LayoutItem) => "order" in each && each.state !== "deferred";
   return isTold(item) && isTold(from) ? { ...item, ...pick(from as LayoutItems["step"], "state") } : item;
 }
+
+/** Finds the waiver of what a rule found; of two for the same thing the later one is in force. */
+export function waiversIn({ decisions }: Pick<LayoutRecord, "decisions">) {
+  const waivers = new Map(
+    decisions
+      .filter(({ kind, rule, target, status }) => kind === "waiver" && rule && target && status !== "superseded")
+      .map(({ id, rule, target }) => [`${rule} ${target}`, id]),
+  );
+  return ({ rule, target }: { rule: string; target: string }): string | undefined => waivers.get(`${rule} ${target}`);
+}
