@@ -47,6 +47,8 @@ interface Span {
 const AT_A_POINT: readonly string[] = ["at", "gain", "phase"];
 /** A gain that changes by less than this is level: a tenth of a decade, at 6 dB per decade. */
 const LEVEL = { decades: 0.1, db: 0.6 };
+/** How far a loop's slope, in 20 dB per decade, may bend where its phase is judged by it, and the phase be off in half turns. */
+const ASYMPTOTE = { bend: 0.5, off: 0.25 };
 /** How much of the window a settled curve spends in its band, at the least. */
 const SETTLED_SHARE = 0.1;
 const CROSSES = { rise: "rises through", fall: "falls through", any: "crosses" };
@@ -158,7 +160,13 @@ function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from
       if (unity === null) return failed("the gain never falls through 0 dB in the window", "°");
       const phase = onLogAxis({ x, y: phases(y, im) });
       const off = halfTurns(onLogAxis({ x, y: gain }), phase);
-      const value = 180 * (1 - off) + valueAt(phase.x, phase.y, unity);
+      const value = off === null ? Number.NaN : 180 * (1 - off) + valueAt(phase.x, phase.y, unity);
+      // Above 180°, the phase missed a turn between two points.
+      if (off === null || value > 180)
+        return failed(
+          `the loop’s phase can’t be told from ${formatSi(x[0]!, "Hz")} on: start lower, with more points`,
+          "°",
+        );
       return { value, unit: "°", ...(off % 2 !== 0 && { note: "the loop’s signal is inverted" }) };
     }
     default:
@@ -168,11 +176,17 @@ function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from
 
 /**
  * How many half turns a loop's phase begins beside that of its slope, which is 90° for each 20 dB per decade: one when
- * it was driven at its inverting side, and two when an angle near −180° was read as one near 180°.
+ * it was driven at its inverting side, and two when an angle near −180° was read as one near 180°. Near a resonance the
+ * slope bends and the phase does not follow it, and null is the answer.
  */
-function halfTurns(gain: Curve, phase: Curve): number {
-  const slope = (valueAt(gain.x, gain.y, gain.x[0]! + LEVEL.decades) - gain.y[0]!) / LEVEL.decades;
-  return Math.round((phase.y[0]! - (slope / 20) * 90) / 180);
+function halfTurns(gain: Curve, phase: Curve): number | null {
+  const step = Math.max(LEVEL.decades, gain.x[1]! - gain.x[0]!);
+  const [start, middle, end] = [0, 1, 2].map((k) => valueAt(gain.x, gain.y, gain.x[0]! + k * step) / 20 / step);
+  const slope = (end! - start!) / 2;
+  const bend = Math.abs(end! - 2 * middle! + start!);
+  const off = (valueAt(phase.x, phase.y, phase.x[0]! + step) - 90 * slope) / 180;
+  const nearest = Math.round(off);
+  return bend <= ASYMPTOTE.bend && Math.abs(off - nearest) <= ASYMPTOTE.off ? nearest : null;
 }
 
 /**

@@ -32,6 +32,18 @@ const LATE: SimTrace = {
   y: x.map((f) => (100.5 / f) ** 2 * Math.cos(angle(f))),
   im: x.map((f) => (100.5 / f) ** 2 * Math.sin(angle(f))),
 };
+/** An LC filter of 1 kHz with a gain of 10 and a pole at 10 kHz, from some frequency on. */
+const ringing = (start: number): SimTrace => {
+  const run = x.filter((f) => f >= start);
+  const parts = run.map((f) => 10 / Math.hypot(1 - (f / 1e3) ** 2, f / 1e4) / Math.hypot(1, f / 1e4));
+  const lag = (f: number) => -Math.atan2(f / 1e4, 1 - (f / 1e3) ** 2) - Math.atan(f / 1e4);
+  return {
+    ...LOOP,
+    x: run,
+    y: parts.map((size, i) => size * Math.cos(lag(run[i]!))),
+    im: parts.map((size, i) => size * Math.sin(lag(run[i]!))),
+  };
+};
 const FALLS: SimTrace = { ...HIGH, y: x.map((f) => 1 / f) };
 const NOISE: SimTrace = { ...STEP, y: Float64Array.of(3, 3, 3, 3), unit: "V/√Hz", xUnit: "Hz" };
 
@@ -78,6 +90,8 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "pm" }, inverted(LOOP), "45.0° (the loop’s signal is inverted)"],
   [{ fn: "pm" }, LATE, "-5.7°"],
   [{ fn: "pm" }, inverted(LATE), "-5.7° (the loop’s signal is inverted)"],
+  [{ fn: "pm" }, ringing(1), "-16.0°"],
+  [{ fn: "pm" }, ringing(710), "the loop’s phase can’t be told from 724.4 Hz on: start lower, with more points"],
   [{ fn: "phase", at: "1Meg" }, LOOP, "-269.8°"],
   [{ fn: "gain", at: "10Meg" }, LOOP, "10 MHz is outside the run (1 Hz to 1 MHz)"],
   [{ fn: "gain", at: "1MHz" }, LOOP, "1 mHz is outside the run (1 Hz to 1 MHz)"],
