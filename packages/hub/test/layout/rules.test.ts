@@ -77,7 +77,7 @@ describe("Ready", () => {
       finding("erc", "pin_to_pin", ["Symbol U1 Pin 2"], { file: "amp.kicad_sch" }),
       finding("erc", "label", [], { excluded: true }),
       ...[1, 2].map(() => finding("erc", "wire")),
-      finding("parity", "net_conflict", ["Pad 1 [GPIO3] of J6 on F.Cu"]),
+      finding("parity", "net_conflict", ["Pad 1 [GPIO3] of J6 on F.Cu"], { severity: "warning" }),
       finding("parity", "missing"),
       ...["Old:R", "Old lib:R", "Old:Q"].map((id, i) =>
         finding("parity", "mismatch", [`Footprint R${i + 1}`], {

@@ -29,6 +29,8 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   const root = copyOf("pic_programmer");
   // J1's four unused pins end at this x.
   rewrite(join(root, SHEET), (text) => text.replace(/\(no_connect\s+\(at 43\.18 [^)]+\)\s+\(uuid [^)]+\)\s+\)/g, ""));
+  // The board has R1 under another name: the one error of the layout rules.
+  rewrite(join(root, BOARD), (text) => text.replace('"Reference" "R1"', '"Reference" "R99"'));
   const erc = severities("sch", "erc", join(root, SHEET));
   const drc = severities("pcb", "drc", join(root, BOARD), "--schematic-parity");
 

@@ -3,7 +3,7 @@
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
-import { problemTexts } from "@gavrovesk/protocol/kicad/reports";
+import { type Finding, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { joined, labelled, percent, plural } from "@gavrovesk/protocol/text";
@@ -103,10 +103,16 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
         const count = others.length > 0 ? `${others.length + 1} differences${alone}, the first: ` : "";
         return `${finding.type}: ${count}${findingText(finding)}`;
       },
-      { severity: severityOf(all[0]!.finding) },
+      { severity: paritySeverity(all[0]!.finding) },
     );
   out.fact("Parity", found.length > 0 ? plural(found.length, "item") : "in step");
 }
+
+/**
+ * A part that is missing, or a pad on another net, makes another circuit, though KiCad calls it a warning. How much another
+ * footprint or field weighs is the project's to say.
+ */
+const paritySeverity = (finding: Finding) => (finding.type.endsWith("mismatch") ? severityOf(finding) : "error");
 
 function boardFormat(out: Verdicts, { board, major }: LayoutFacts) {
   if (!board || major === null) out.skip("LW-004", NO_BOARD);
