@@ -131,9 +131,9 @@ export function routedOps({ routed }: Pick<RouteStepResult, "routed">, step: str
       const { nets, layer, centre: center, from, to } = pair;
       return [{ op: "pair", nets, layer, center, from, to, group: step }];
     }
-    const end = onto?.to ?? to;
-    const track: PcbOp = { op: "track", net, path, from: onto?.from ?? from, ...(end && { to: end }), group: step };
-    return drop ? [track, { op: "via", net, at: drop, group: step }] : [track];
+    const ends = { from: onto?.from ?? from, ...(!drop && { to: onto?.to ?? (to || "zone") }) };
+    // With its via the path ends there: without, its end would be pulled onto other copper of the net beside it.
+    return [{ op: "track", net, path: drop ? [...path, { via: drop }] : path, ...ends, group: step }];
   });
 }
 

@@ -1,7 +1,10 @@
 import { connectOffLoop, proposePlan, routeOffLoop, stepParts, stepProgress } from "@gavrovesk/hub/design/connectpool";
+import { copperOps } from "@gavrovesk/hub/design/copper";
+import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { namedStep, routedOps, routeNotes, signalLayers, stepSpec } from "@gavrovesk/hub/layout/routestep";
-import type { RoutedConnection } from "@gavrovesk/kicad/steproute";
+import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
 import { describe, expect, it } from "vitest";
 import { boardOf, filled, part, track, via } from "../../../kicad/test/copper.js";
 
@@ -172,6 +175,23 @@ it("asks for the vias that a net's current needs", () => {
   expect(spec.geometry.get("A")?.vias).toBe(3);
 });
 
+it.each([
+  ["a via", "B.Cu", track("A", "1 0.15", "1 3", { width: 0.5 })],
+  ["a track", "F.Cu", track("A", "3.05 -3", "3.05 0.07")],
+])("draws %s to a plane as it was found, past other copper of the net", (_, layer, beside) => {
+  const start = layer === "F.Cu" ? 3 : -5;
+  const board = boardOf(
+    edge,
+    part("U1", "0 0", ["A", "0 0", 0.6]),
+    beside,
+    filled("A", layer, "p", start, -10, 45, 30),
+  );
+  const { spec, rules } = stepSpec(namedStep(["A"], [], null), emptyLayout(), settings(), board);
+  const { routed } = routeStep(board, spec, rules);
+  const { board: after } = copperOps(board, routedOps({ routed }, "RS-1") as CopperOp[], settings(), {});
+  expect([routed.length, connectivity(after, ["A"]).islands.get("A")?.length]).toEqual([1, 1]);
+});
+
 it("tells and draws what the router found", () => {
   const line: RoutedConnection = { net: "S", from: "U1.1", to: "U2.1", path: [], length: 5, vias: 0 };
   const pair: NonNullable<RoutedConnection["pair"]> = {
@@ -194,8 +214,7 @@ it("tells and draws what the router found", () => {
   const { centre: center, ...ends } = pair;
   expect(routedOps(result, "RS-1")).toEqual([
     { op: "pair", ...ends, center, group: "RS-1" },
-    { op: "track", net: "S", path: [], from: "U1.1", group: "RS-1" },
-    { op: "via", net: "S", at: [1, 2], group: "RS-1" },
+    { op: "track", net: "S", path: [{ via: [1, 2] }], from: "U1.1", group: "RS-1" },
   ]);
   expect(routeNotes(namedStep(["S", "P", "N"], [], null), result)).toEqual([
     "route_step nets (3 nets): 3 of 4 connections drawn (1 to its plane by a via; 1 pair coupled), 1 via; 2 connections removed and drawn again.",

@@ -3,9 +3,10 @@
 
 import { distance, type NmPoint, type Point, samePoint } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { type BoardFile, type CopperShape, copperLayers, shapeDistance } from "../board.js";
+import { type BoardFile, type CopperShape, copperLayers, insidePolygon, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
 import { toPoint } from "../formvalues.js";
+import { zones } from "../zones.js";
 import { copperItems, toItem } from "./copper.js";
 import { netText, padByName, padsOf } from "./pads.js";
 import { angleOf, DIRS, fmt, intersect, knee, mmOf, octant, turn } from "./points.js";
@@ -161,8 +162,9 @@ function snapEnd(board: BoardFile, spec: TrackSpec, which: "first" | "last", lay
   const { net } = spec;
   const point = mmOf(end);
   if (!namesPad(named)) {
-    // An end on the middle of a via or track needs no other copper.
+    // An end on the middle of a via or track, or in a zone, needs no other copper.
     if (named !== undefined && isMiddle(board, net, layer, point, named)) return { at: end };
+    if (named === "zone" && isInZone(board, net, layer, point)) return { at: end };
     return { at: toPoint(ownCopperAt(board, net, layer, point, named === "via") ?? point) };
   }
 
@@ -192,6 +194,15 @@ function isMiddle(board: BoardFile, net: string, layer: string, point: Point, na
       : named === "zone" && toItem(point, item) <= ROUNDED,
   );
 }
+
+const isInZone = (board: BoardFile, net: string, layer: string, point: Point) =>
+  zones(board).some(
+    (zone) =>
+      !zone.keepout &&
+      zone.net === net &&
+      zone.layers.includes(layer) &&
+      zone.outline.filter((polygon) => insidePolygon(point, polygon)).length % 2 === 1,
+  );
 
 /** The pad centre, via or track end of a net that a point on a layer is meant for. */
 function ownCopperAt(board: BoardFile, net: string, layer: string, point: Point, viaFirst: boolean): Point | undefined {
