@@ -45,11 +45,19 @@ export interface LayoutFacts extends NetSettings {
 
 /** The class rows that the design asks for, at the plan's temperature rise; none without a netlist. */
 export function classProposal(
-  { netlist, kicadClasses, brief, defaults }: LayoutFacts,
+  { netlist, kicadClasses, brief, defaults, classes }: LayoutFacts,
   { settings: { deltaT } }: { settings: Pick<LayoutRecord["settings"], "deltaT"> },
 ): ProposedClass[] {
-  return netlist ? proposeClasses({ netlist, kicadClasses, brief, deltaT, defaultWidth: defaults.width }).classes : [];
+  if (!netlist) return [];
+  const widths = { defaultWidth: defaults.width, classWidths: classWidths(classes) };
+  return proposeClasses({ netlist, kicadClasses, brief, deltaT, ...widths }).classes;
 }
+
+/** The track widths that the project's net classes have. */
+export const classWidths = (classes: LayoutFacts["classes"]): Map<string, number> =>
+  new Map(
+    classes.flatMap(({ name, track_width: width }) => (typeof width === "number" ? [[name, width] as const] : [])),
+  );
 
 /** The fab to check against: the project's, else that of a record that names none. */
 export const fabOfFacts = ({ fab }: Pick<LayoutFacts, "fab">): Fab => fab ?? fabOf(LEGACY_FAB);

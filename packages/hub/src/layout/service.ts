@@ -111,6 +111,7 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
       seen: by.kind === "agent" ? this.store.seenOf(by.threadId) : undefined,
       names: facts?.names ?? null,
       kicadNames: facts?.kicadNames,
+      classWidths: facts?.classWidths,
       proposal: facts?.proposal ?? [],
     };
     // The store may run the step twice, so the chat's read marks change only afterwards.

@@ -89,7 +89,7 @@ describe("proposed classes", () => {
     const kicadClasses = new Map(Object.entries(kicad).map(([net, name]) => [net, [name]]));
     const needs = [{ param: "I_out", op: null, min: 2, max: null, unit: "A", text: null }];
     const brief = {
-      diagrams: [{ id: "tree", mermaid: 'a -->|"5V · 1 A"| b' }],
+      diagrams: [{ id: "tree", mermaid: 'a -->|"5V · 1 A"| b -->|3V3 · 1 A| c -->|HT · 5 mA| d' }],
       functions: [{ id: "buck", name: "Buck", refs: ["U2"], needs }],
     };
     const { classes } = proposeClasses({ netlist, kicadClasses, brief: brief as unknown as Brief });
@@ -105,18 +105,38 @@ describe("proposed classes", () => {
     expect(classes[1]!.evidence).toEqual(["GND: KiCad class Power; named GND"]);
   });
 
+  it("size no KiCad class of the design's own narrower than it is, nor by one of its supplies alone", () => {
+    const netlist = netlistOf({ "+5V": "U1.1 U2.1:VIN", "+3V3": "U1.2:VDD U2.2", "+1V8": "U1.3:VDD U2.3" });
+    const kicadClasses = new Map([
+      ["+5V", ["Main"]],
+      ["+3V3", ["Power"]],
+      ["+1V8", ["Power"]],
+    ]);
+    const brief = { diagrams: [{ id: "tree", mermaid: "a -->|5V · 1 A| b -->|3V3 · 1 A| c" }], functions: [] };
+    const classWidths = new Map([["Main", 1]]);
+    const { classes } = proposeClasses({ netlist, kicadClasses, classWidths, brief: brief as unknown as Brief });
+    expect(classes.map(({ id, current, width, evidence }) => [id, current, width, evidence.at(-1)])).toEqual([
+      [
+        ...["main", 1, 1],
+        "Current 1 A from Brief tree: 5V · 1 A; IPC-2221 width at 20 °C, 1 oz outer: 0.2 mm; KiCad class Main keeps its 1 mm",
+      ],
+      ["power", null, null, "Brief tree: 3V3 · 1 A, but no current for +1V8"],
+    ]);
+  });
+
   it("are power from the terminal to the converter, and ask for the current of what a transistor switches", () => {
     const netlist = netlistOf(
       {
         "Net-(J1-Pin_1)": "J1.1 F1.1 D5.1",
-        "Net-(D4-A)": "F1.2 D4.2:A C1.1",
+        "Net-(D4-A)": "F1.2 D4.2:A C1.1 R4.1",
+        "Net-(U2-PA2)": "R4.2 R5.1 U2.5:PA2",
         "Net-(U1-VIN)": "D4.1:K U1.1:VIN:power_in D2.1:K Q2.1:S D3.1 D6.1:K",
         "Net-(J2-Pin_1)": "J2.1 Q1.3:D D2.2:A",
         "Net-(J3-Pin_1)": "J3.1 Q2.3:D",
         ALARM: "J4.1 Q3.3:C R1.1",
         SENSE: "J4.2 R2.1",
         GATE: "Q1.1:G U2.1 J4.3",
-        GND: "J1.2 Q1.2:S Q3.2:E C1.2 U2.2:GND D5.2",
+        GND: "J1.2 Q1.2:S Q3.2:E C1.2 U2.2:GND D5.2 R5.2",
         "+5V": "R1.2 U2.3:VCC:power_in",
         LAMP: "D3.2 J4.4",
         CLAMPED: "D6.2:A J4.5 R3.1",
@@ -129,7 +149,7 @@ describe("proposed classes", () => {
       classes.flatMap(({ kind, confidence, evidence }) => (kind === "power" ? `${confidence} ${evidence[0]}` : [])),
     ).toEqual([
       "high +5V: supply pins U2.3 VCC",
-      "high Net-(D4-A): on the way J1 → F1 → D4 → U1",
+      "medium Net-(D4-A): on the way J1 → F1 → D4 → U1",
       "high Net-(J1-Pin_1): on the way J1 → F1 → D4 → U1",
       "low Net-(J2-Pin_1): Q1 switches it to J2; confirm its current",
       "low Net-(J3-Pin_1): on the way J3 → Q2 → U1; confirm its current",

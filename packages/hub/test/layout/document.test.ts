@@ -109,6 +109,19 @@ describe("operations", () => {
     expect(apply(PLAN, ops, { kicadNames: new Set(["USB Diff"]) }).errors).toEqual([]);
   });
 
+  it("make no KiCad class of the project narrower for a current", () => {
+    const given = { op: "class", id: "pwr_vin", kicad: "Main" };
+    const ops = [
+      { ...given, adopt: true, current: 1 },
+      { ...given, width: 0.3 },
+    ];
+    const widths = ops.map((_, i) => {
+      const { layout, notes } = apply(emptyLayout(), ops.slice(0, i + 1), { classWidths: new Map([["Main", 2]]) });
+      return [layout.classes[0]!.width, ...notes];
+    });
+    expect(widths).toEqual([[2], [0.3]]);
+  });
+
   it("tries every operation, changes nothing of its input, and hands out no number twice", () => {
     const before = structuredClone(PLAN);
     const waiver = { op: "waiver", rule: "LW-001", target: "x" };

@@ -34,16 +34,19 @@ export function feeds(
     return passesPower(part) ? others.map(({ net }) => net) : [];
   };
 
-  /** Whether an IC listens on a net, or behind a resistor on it: it may be a signal that diodes clamp. */
-  const isHeard = (net: string) => {
-    const own = byNet.get(net)!;
-    const resisted = own.flatMap((pin) => {
+  /** The nets behind the resistors on a net. */
+  const resisted = (net: string) =>
+    byNet.get(net)!.flatMap((pin) => {
       const part = parts.get(pin.ref);
       return part && isRes(part) ? byPart.get(pin.ref)!.flatMap((other) => (other.net === net ? [] : other.net)) : [];
     });
-    const signals = [net, ...resisted].filter((each) => !["ground", "power"].includes(kindOf(each)!));
-    return signals.some((each) => byNet.get(each)!.some(({ ref }) => isIc(ref)));
-  };
+  const hasIc = (net: string) =>
+    !["ground", "power"].includes(kindOf(net)!) && byNet.get(net)!.some(({ ref }) => isIc(ref));
+  const isDivided = (net: string) => resisted(net).some((each) => kindOf(each) === "ground");
+  /** Whether an IC listens on a net, or behind a resistor on it: it may be a signal that diodes clamp. */
+  const isHeard = (net: string) => hasIc(net) || resisted(net).some((each) => hasIc(each) && !isDivided(each));
+  /** Whether an IC reads a net's voltage through a divider, as it does of a supply. */
+  const isMeasured = (net: string) => resisted(net).some((each) => hasIc(each) && isDivided(each));
 
   const found = new Map<string, Feed>();
   for (const { name } of nets) {
@@ -75,15 +78,18 @@ export function feeds(
           const through = path.map(({ ref }) => ref).reverse();
           const switched = through.find((ref) => prefixOf(ref) === "Q");
           const why = `on the way ${[terminal, ...through, input.ref].join(" → ")}`;
-          found.set(
-            along,
-            switched ? { confidence: "low", why: `${why}; confirm its current` } : { confidence: "high", why },
-          );
+          const confidence = isHeard(along) || isMeasured(along) ? "medium" : "high";
+          found.set(along, switched ? { confidence: "low", why: `${why}; confirm its current` } : { confidence, why });
         }
       if (path.length >= LONGEST) continue;
       for (const pin of byNet.get(net)!)
         for (const next of behind(pin))
-          if (!paths.has(next) && !found.has(next) && ["signal", "power"].includes(kindOf(next)!) && !isHeard(next))
+          if (
+            !paths.has(next) &&
+            !found.has(next) &&
+            ["signal", "power"].includes(kindOf(next)!) &&
+            !(isSemiconductor(pin) && isHeard(next))
+          )
             paths.set(next, [...path, { ref: pin.ref, net: next }]);
     }
   }
@@ -92,6 +98,8 @@ export function feeds(
 
 const TERMINALS: ReadonlySet<string> = new Set(["J", "P", "CN", "BT"]);
 
+/** Such a part may as well clamp or drive a signal. */
+const isSemiconductor = ({ ref }: NetlistNode) => ["D", "Q"].includes(prefixOf(ref));
 const isTransistor = ({ ref }: NetlistPart) => prefixOf(ref) === "Q";
 const endsAt = (pin: NetlistNode) => TRANSISTOR_ENDS.test(pinFn(pin));
 

@@ -6,9 +6,10 @@ import type { ClassKind } from "@gavrovesk/protocol/layout";
 import type { ProposedClass } from "@gavrovesk/protocol/layout/status";
 import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { firstFew } from "@gavrovesk/protocol/text";
 import { classWidth } from "../ipc.js";
 import { type Claim, claimNets } from "./claims.js";
-import { briefCurrents } from "./currents.js";
+import { briefCurrents, type RailCurrent } from "./currents.js";
 import { type ProposedGroup, proposeGroups } from "./groups.js";
 import { interfaceOfNets } from "./interfaces.js";
 import { ownName, railKey, railVolts } from "./names.js";
@@ -23,6 +24,8 @@ export interface ClassInput {
   deltaT?: number;
   /** No class gets narrower tracks than this, in mm. */
   defaultWidth?: number;
+  /** The track widths of the design's own KiCad classes, in mm; none gets a narrower one. */
+  classWidths?: ReadonlyMap<string, number>;
 }
 
 export type { ProposedClass };
@@ -49,7 +52,7 @@ const KIND_ORDER: readonly ClassKind[] = [
 const MOST_EVIDENCE = 12;
 
 export function proposeClasses(input: ClassInput): ClassProposal {
-  const { netlist, kicadClasses, brief = null, deltaT = 20, defaultWidth = 0.2 } = input;
+  const { netlist, kicadClasses, brief = null } = input;
   const parts = new Map(netlist.parts.map((part) => [part.ref, part]));
   const nets = netlist.nets
     .filter(({ nodes }) => nodes.filter(({ ref }) => !parts.get(ref)?.dnp).length >= 2)
@@ -66,15 +69,7 @@ export function proposeClasses(input: ClassInput): ClassProposal {
     const row = rowOf(own, claims, pairs);
     if (row.kind === "rf" || row.kind === "diff") addTarget(row, own);
     if (row.kind === "power" || row.kind === "switching") {
-      const given = row.nets.flatMap((net) => currents.get(railKey(ownName(net))) ?? []);
-      const most = greatest(given, ({ amps }) => amps);
-      if (most) {
-        row.current = most.amps;
-        row.width = classWidth(most.amps, deltaT, defaultWidth);
-        row.evidence.push(
-          `Current ${most.amps} A from ${most.from}; IPC-2221 width at ${deltaT} °C, 1 oz outer: ${row.width} mm`,
-        );
-      }
+      addCurrent(row, currents, input);
       const volts = row.nets.flatMap((net) => railVolts(net) ?? []);
       if (volts.length > 0) row.voltage = Math.max(...volts);
     }
@@ -128,6 +123,33 @@ function tellApart(rows: readonly ProposedClass[]): void {
     for (let n = 1; taken.has(row.id); n++) row.id = `${id.slice(0, 25)}_${kind}${n > 1 ? `_${n}` : ""}`;
     taken.add(row.id);
   }
+}
+
+/** Sizes a row by its greatest current, once that of each of its nets is known. */
+function addCurrent(
+  row: ProposedClass,
+  currents: ReadonlyMap<string, RailCurrent>,
+  { deltaT = 20, defaultWidth = 0.2, classWidths }: ClassInput,
+): void {
+  const currentOf = (net: string) => currents.get(railKey(ownName(net)));
+  const most = greatest(
+    row.nets.flatMap((net) => currentOf(net) ?? []),
+    ({ amps }) => amps,
+  );
+  if (!most) return;
+  const unknown = row.nets.filter((net) => !currentOf(net));
+  if (unknown.length > 0) {
+    row.evidence.push(`${most.from}, but no current for ${firstFew(unknown, 3, ", ")}`);
+    return;
+  }
+  const width = classWidth(most.amps, deltaT, defaultWidth);
+  const own = classWidths?.get(row.kicad) ?? 0;
+  row.current = most.amps;
+  row.width = Math.max(width, own);
+  const kept = own > width ? `; KiCad class ${row.kicad} keeps its ${own} mm` : "";
+  row.evidence.push(
+    `Current ${most.amps} A from ${most.from}; IPC-2221 width at ${deltaT} °C, 1 oz outer: ${width} mm${kept}`,
+  );
 }
 
 /** KiCad has one width for all rows that write the same class: that which the greatest current needs. */

@@ -30,6 +30,8 @@ export interface LayoutOpsContext {
   names: { nets: ReadonlySet<string>; refs: ReadonlySet<string> } | null;
   /** The net classes that the project has, which KiCad lets people call anything. */
   kicadNames?: ReadonlySet<string> | undefined;
+  /** The track widths that they have, in mm. A current alone makes none narrower. */
+  classWidths?: ReadonlyMap<string, number> | undefined;
   /** What `adopt` takes from. */
   proposal: readonly ProposedClass[];
   /** The track width in mm for a current in amperes. */

@@ -51,12 +51,16 @@ function newRow({ context, agent }: Draft, { id, adopt, ...op }: ClassOp) {
     refuse(
       "kind and kicad (the KiCad net class it writes) are required to add a class row, or adopt: true for one Vesk proposes.",
     );
+  const own = context.classWidths?.get(kicad) ?? 0;
   return {
     id,
     kind,
     kicad,
     ...(proposed
-      ? structuredClone(pick(proposed, "nets", "pairs", "current", "voltage", "target", "rate", "width"))
+      ? {
+          ...structuredClone(pick(proposed, "nets", "pairs", "current", "voltage", "target", "rate")),
+          width: proposed.width && Math.max(proposed.width, own),
+        }
       : { nets: [], pairs: [], current: null, voltage: null, target: null, rate: null, width: null }),
     clearance: null,
     via: null,
@@ -95,8 +99,9 @@ function widen({ context, notes }: Draft, row: ClassRow): void {
   if (row.current === null || !["power", "switching", "high-current"].includes(row.kind)) return;
   const width = context.widthFor(row.current);
   if (row.width !== null && row.width >= width) return;
-  row.width = width;
-  notes.push(`${row.id}: width ${width} mm from ${row.current} A (IPC-2221).`);
+  const own = context.classWidths?.get(row.kicad) ?? 0;
+  row.width = Math.max(width, own);
+  if (own <= width) notes.push(`${row.id}: width ${width} mm from ${row.current} A (IPC-2221).`);
 }
 
 /** The nets that a change has put into two rows. Rows that shared a net before, by an edit of the file, may go on so. */

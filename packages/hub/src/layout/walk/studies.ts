@@ -5,7 +5,7 @@ import type { PhaseCheck } from "@gavrovesk/protocol/layout/status";
 import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { checkPhase, edgesOf, phaseCheck } from "../checks.js";
 import type { ProposedClass } from "../classify.js";
-import type { LayoutFacts } from "../context.js";
+import { classWidths, type LayoutFacts } from "../context.js";
 import { footprintPlaces } from "../edges.js";
 import { toBox } from "../floorplan.js";
 import type { LayoutRecord } from "../model.js";
@@ -24,6 +24,7 @@ export function walkFacts(facts: LayoutFacts, _layout: LayoutRecord, proposal: r
     proposal: [...proposal],
     kicadClasses: Object.fromEntries([...(kicadClasses ?? [])].map(([net, names]) => [net, names.join(",")])),
     kicadNames: new Set(classes.map(({ name }) => name)),
+    classWidths: classWidths(classes),
     defaultWidth: defaults.width,
     edges: candidates.map(({ ref, kind, edge, inset, box }) => ({ ref, kind, edge, inset, box: toBox(box) })),
     places,

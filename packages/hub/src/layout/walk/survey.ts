@@ -28,6 +28,8 @@ export interface WalkFacts extends BoardFormat {
   kicadClasses: Record<string, string>;
   /** The names of the project's net classes. */
   kicadNames: ReadonlySet<string>;
+  /** The track widths of those that have one, in mm. */
+  classWidths: ReadonlyMap<string, number>;
   defaultWidth: number;
   edges: EdgePartBox[];
   places: ReadonlyMap<string, FootprintPlace>;
