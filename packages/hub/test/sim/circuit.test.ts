@@ -262,7 +262,7 @@ it("doubts the gain of transistors without a supply", () => {
   const doubts = (value: string) =>
     render({ scope: { sheets: [], parts: ["Q1"] }, exclude: ["B1"], elements: [{ ...VIN, value }], analysis: AC })
       .doubts;
-  expect(doubts("dc 0 ac 1 90")).toEqual(["No source has a DC value, so Q1 is off. Give the supply one: “dc 5”"]);
+  expect(doubts("dc 0 ac 1 90")).toEqual(["No source has a DC value, so Q1 has no bias. Give the supply one: “dc 5”"]);
   expect(doubts("5 ac 1")).toEqual([]);
 });
 

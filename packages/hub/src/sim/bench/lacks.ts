@@ -310,12 +310,13 @@ function unbiased(circuit: BenchCircuit): string[] {
     return analysis.kind === "ac" || (analysis.kind === "tran" && analysis.uic)
       ? []
       : ["The bench has no source, so all that its models don’t drive is 0. Give it one (elements): V “dc 5”"];
-  const off = all.filter(({ letter }) => "QMJZ".includes(letter)).map(({ ref }) => ref);
+  // A JFET conducts at 0 V, as an attenuator may mean it to.
+  const off = all.filter(({ letter }) => "QM".includes(letter)).map(({ ref }) => ref);
   const isSupply = ({ letter, tail }: (typeof all)[number]) =>
     "XAB".includes(letter) || ("VI".includes(letter) && /[1-9{']/.test([tail].flat().join(" ").replace(AC_VALUE, "")));
   if (off.length === 0 || analysis.kind === "dc" || all.some(isSupply)) return [];
-  const [are, few] = [off.length > 1 ? "are" : "is", firstFew(off, FILES_SHOWN, ", ")];
-  return [`No source has a DC value, so ${few} ${are} off. Give the supply one: “dc 5”`];
+  const [have, few] = [off.length > 1 ? "have" : "has", firstFew(off, FILES_SHOWN, ", ")];
+  return [`No source has a DC value, so ${few} ${have} no bias. Give the supply one: “dc 5”`];
 }
 
 /** KiCad gives a terminal that no pin takes a node of its own, "NC-…". */
@@ -324,7 +325,7 @@ const withoutBulk = ({ elements }: BenchCircuit): string[] =>
     .filter((one) => isInDeck(one) && one.letter === "M" && one.nets[3]?.startsWith("NC-"))
     .map(
       ({ ref }) =>
-        `${ref} has no body diode, as its bulk is on no pin. Give its source’s pin B too in Sim.Pins: “2=S 2=B”`,
+        `${ref} has no body diode, as its bulk is on no pin. In Sim.Pins, give the pin that is S also B: “n=S n=B”, n being its number`,
     );
 
 /** Whether it joins a net to the ground, as a divider's resistor does not. */
