@@ -22,6 +22,7 @@ import { type ChangeContext, DocumentStore } from "../docstore.js";
 import { namesIn } from "../files.js";
 import { logFailure } from "../hub/core.js";
 import { offThread } from "../threads.js";
+import { within } from "../within.js";
 import { type BenchPower, benchPower } from "./bench/power.js";
 import type { Rig } from "./bench/rig.js";
 import { capped, failureSummary, type RunOptions, runBench } from "./bench/run.js";
@@ -46,6 +47,22 @@ const STEPS: RunSteps = [
 ];
 const MODELS = new URL("./models.js", import.meta.url).href;
 
+/** A bench's run; the person's has no chat. */
+interface UnderWay {
+  projectId: string;
+  benchId: string;
+  threadId: string | null;
+  stop: AbortController;
+}
+
+/** A run that an agent could not wait for, and what it is of. */
+interface LeftRun {
+  rev: number;
+  schematic: string | null;
+  onProgress: RunOptions["onProgress"];
+  run: Promise<SimRunSummary>;
+}
+
 export class SimService {
   readonly store: DocumentStore<SimDocument, Setup>;
   /** Benches, and the thermal service's solves. */
@@ -55,8 +72,9 @@ export class SimService {
   readonly rf: RfSetups;
   readonly #host: SimServiceHost;
   readonly #circuits: Circuits;
-  /** What stops the person's runs, by project and bench. */
-  readonly #started = new Map<string, AbortController>();
+  readonly #underWay = new Set<UnderWay>();
+  /** By chat, folder and bench. */
+  readonly #left = new Map<string, LeftRun>();
   readonly #closing = new AbortController();
 
   constructor(host: SimServiceHost) {
@@ -135,8 +153,49 @@ export class SimService {
   async run(
     projectId: string,
     benchId: string,
-    { threadId, turnId }: ChangeContext,
+    context: ChangeContext,
     options: RunOptions & { root?: string } = {},
+  ): Promise<SimRunSummary> {
+    const stop = new AbortController();
+    const own: UnderWay = { projectId, benchId, threadId: context.threadId, stop };
+    this.#underWay.add(own);
+    const signal = options.signal ? AbortSignal.any([options.signal, stop.signal]) : stop.signal;
+    return this.#run(projectId, benchId, context, { ...options, signal }).finally(() => this.#underWay.delete(own));
+  }
+
+  /**
+   * An agent's run, or null when it takes longer than the agent can wait. Asked again, it is the same run that answers,
+   * also one that has ended since: a value that reached its time limit would only reach it once more.
+   */
+  async runWithin(
+    ms: number,
+    projectId: string,
+    benchId: string,
+    context: ChangeContext,
+    options: RunOptions & { root: string },
+  ): Promise<SimRunSummary | null> {
+    const { rev } = await this.bench(projectId, benchId);
+    const { schematic, models } = await this.sourcesNow(projectId, options.root);
+    const key = [projectId, benchId, context.threadId, options.root].join("\n");
+    const before = this.#left.get(key);
+    this.#left.delete(key);
+    const isSame = before?.rev === rev && before.schematic === schematic;
+    const onProgress = (text: string) => left.onProgress?.(text);
+    const begin = () => this.run(projectId, benchId, context, { ...options, onProgress });
+    const left: LeftRun = isSame ? before : { rev, schematic, onProgress: undefined, run: begin() };
+    left.onProgress = options.onProgress;
+    const done = await within(left.run, ms);
+    if (!done) this.#left.set(key, left);
+    else if (isSame && (await models(done.models)) !== (done.models?.sha ?? null))
+      return this.runWithin(ms, projectId, benchId, context, options);
+    return done;
+  }
+
+  async #run(
+    projectId: string,
+    benchId: string,
+    { threadId, turnId }: ChangeContext,
+    options: RunOptions & { root?: string },
   ): Promise<SimRunSummary> {
     const bench = await this.bench(projectId, benchId);
     const signal = this.#untilClosed(options.signal);
@@ -165,21 +224,19 @@ export class SimService {
   }
 
   /** The person's run, which takes the place of their earlier one of this bench. */
-  async start(projectId: string, benchId: string, context: ChangeContext): Promise<SimRunSummary> {
-    const key = `${projectId}:${benchId}`;
-    const stop = new AbortController();
-    this.cancel(projectId, benchId);
-    this.#started.set(key, stop);
-    try {
-      return await this.run(projectId, benchId, context, { signal: stop.signal });
-    } finally {
-      if (this.#started.get(key) === stop) this.#started.delete(key);
-    }
+  start(projectId: string, benchId: string, context: ChangeContext): Promise<SimRunSummary> {
+    this.#stop(projectId, benchId, ({ threadId }) => threadId === null);
+    return this.run(projectId, benchId, context);
   }
 
-  /** An agent's run is not stopped. */
+  /** Whoever started it: the person sees one run of the bench. */
   cancel(projectId: string, benchId: string): void {
-    this.#started.get(`${projectId}:${benchId}`)?.abort();
+    this.#stop(projectId, benchId, () => true);
+  }
+
+  #stop(projectId: string, benchId: string, which: (run: UnderWay) => boolean): void {
+    for (const run of this.#underWay)
+      if (run.projectId === projectId && run.benchId === benchId && which(run)) run.stop.abort();
   }
 
   lastRun(projectId: string, benchId: string): SimRunSummary | undefined {

@@ -133,7 +133,7 @@ it("gives what the formulas give, in every kind of analysis", async () => {
 });
 
 it("says why a bench did not run, and records nothing of one that is stopped", async () => {
-  const { add, run, sim, projectId, stage } = await benches();
+  const { add, run, sim, projectId, stage, threadId } = await benches();
   const coil = { id: "L1", kind: "L", pos: "/out2", neg: "GND", value: "1m" } as const;
   const shorted = await run({ scope: ONE_K, elements: [source("VIN", "/out2", "1"), coil], analysis: { kind: "op" } });
   expect(shorted.said).toMatch(/^✗ .* did not run.*\nError: the simulation stopped: .*singular matrix/);
@@ -158,7 +158,19 @@ it("says why a bench did not run, and records nothing of one that is stopped", a
   expect((await sim.list(projectId)).at(-1)!.last!.status).toBe("running");
   await sim.cancelSetup(projectId, id);
   expect(await second).toMatchObject({ ok: false, error: "cancelled" });
-  expect(stage.events("SimRan").map(({ benchId }) => benchId)).toEqual(["SB-1", "SB-2"]);
+
+  // An agent that could not wait gets the run that it began, and the person stops that too.
+  const ask = (bench: string, ms: number) =>
+    sim.runWithin(ms, projectId, bench, { ...PERSON_CONTEXT, threadId }, { root: stage.root });
+  const slow = await add({ ...endless, options: { timeout: 1 }, sweep: { target: "R1", values: ["1k", "2k"] } });
+  expect(await ask(slow, 1)).toBeNull();
+  await eventually(() => expect(stage.events("SimRan").map(({ benchId }) => benchId)).toEqual(["SB-1", "SB-2", slow]));
+  expect(await ask(slow, 500)).toMatchObject({ ok: false, error: expect.stringMatching(/^stopped after 1 s/) });
+  expect(await ask(id, 1)).toBeNull();
+  await solving();
+  await sim.cancelSetup(projectId, id);
+  expect(await ask(id, 5000)).toMatchObject({ ok: false, error: "cancelled" });
+  expect(stage.events("SimRan")).toHaveLength(3);
   expect(sim.running(projectId)).toEqual([]);
 });
 
