@@ -14,7 +14,7 @@ import { classWidth } from "./ipc.js";
 import { putItem, waiversIn } from "./model/items.js";
 import { findItem, type LayoutEntry, type LayoutItem, type LayoutRecord } from "./model.js";
 import { resolveFixed, resolveRegions } from "./ops/shorthand.js";
-import { applyLayoutOps } from "./ops.js";
+import { applyLayoutOps, phaseOfRule } from "./ops.js";
 import { LAYOUT_SPEC } from "./spec.js";
 import type { Survey, WalkFacts } from "./walk/survey.js";
 
@@ -113,6 +113,7 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
       kicadNames: facts?.kicadNames,
       classWidths: facts?.classWidths,
       proposal: facts?.proposal ?? [],
+      namesOf: await this.#namesOf(projectId, ops, survey),
     };
     // The store may run the step twice, so the chat's read marks change only afterwards.
     const outcome = await this.store.change<LayoutEditResult, LayoutEditResult>(
@@ -129,6 +130,19 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
     );
     if (by.kind === "agent") this.store.markRead(by.threadId, outcome);
     return outcome;
+  }
+
+  /** What the hits stand for that are to be waived. */
+  async #namesOf(projectId: string, ops: readonly LayoutOp[], survey: Pick<Survey, "check"> | null) {
+    const phases = new Set(ops.flatMap((op) => (op.op === "waiver" && phaseOfRule(op.rule)) || []));
+    if (phases.size === 0) return undefined;
+    const { layout } = await this.peek(projectId);
+    const checks = await Promise.all([...phases].map((phase) => ifKnown(() => survey?.check(phase, layout, 0))));
+    const hits = checks.flatMap((check) => check?.hits ?? []);
+    return (rule: string, target: string) => {
+      const names = hits.flatMap((hit) => (hit.rule === rule && hit.target === target.trim() && hit.names) || []);
+      return names.length > 0 ? names : undefined;
+    };
   }
 
   /** Sets routing steps' states from the board, as one revision; null when none moved. */

@@ -38,6 +38,24 @@ it("lets a Plan chat record and read, has it read the person's change first, and
   expect((await layout.check(projectId, "classes")).blocking).toBe(1);
 });
 
+it("waives a cause for the things that were told, and for no later ones", async () => {
+  const { call, stage } = await chat({}, "plan");
+  const { hub, projectId } = stage;
+  const layout = await hub.layout();
+  const rail = (id: string) => ({ ...row(id, id), kind: "power" }) as const;
+  const standing = async () =>
+    (await layout.check(projectId, "classes")).hits.flatMap(({ waived, text }) => (waived ? [] : text.split(" ")[0]!));
+  await layout.edit(projectId, [rail("a"), rail("b")], PERSON_CONTEXT);
+  await layout.waive(projectId, "LW-102", "currents", "Measured.");
+  expect(await standing()).toEqual([]);
+  await layout.edit(projectId, [rail("c")], PERSON_CONTEXT);
+  expect(await standing()).toEqual(["c"]);
+  const again = { ops: [{ op: "waiver", rule: "LW-102", target: "currents", reason }] };
+  expect(await call("layout_edit", again)).toBe("Layout rev 4: added LD-2.");
+  expect(await standing()).toEqual([]);
+  expect(await call("layout_edit", again)).toContain("LD-2 already waives LW-102 for currents.");
+});
+
 it("takes the design from a Staged chat's draft", async () => {
   const { stage } = await chat();
   const { hub, projectId, root } = stage;

@@ -167,6 +167,8 @@ export interface LayoutDecision extends ItemMeta {
   status: "proposed" | "accepted" | "superseded";
   /** The person's own words settled it. */
   agreed?: true;
+  /** What a waived hit stood for: it does not hold for what comes later. Older waivers lack it, and hold for all. */
+  names?: string[];
 }
 
 /** The items by their kinds. */

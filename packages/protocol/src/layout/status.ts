@@ -36,6 +36,8 @@ export interface RuleHit {
   /** What a waiver names: a part, a net, a class row, or a word such as "board". */
   target: string;
   text: string;
+  /** The things that have the same cause, where one hit stands for all of them. */
+  names?: string[];
   at: Point | null;
   /** The waiver in force. */
   waived: string | null;

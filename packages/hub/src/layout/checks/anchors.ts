@@ -192,7 +192,7 @@ function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
       const list = left.map(({ name, gap }) => `${name} is ${tenths(gap)}`);
       return `${firstFew(list, 6, ", ")} from switch-node copper (${min} mm at least).`;
     },
-    { missed: [near[0]?.gap ?? min, min] },
+    ([nearest]) => ({ missed: [nearest!.gap, min] }),
   );
 }
 

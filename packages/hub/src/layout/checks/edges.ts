@@ -43,7 +43,6 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
     if (planned || part.kind === "antenna" || isUsedFromSide(board, part.ref)) away.push(...atItsEdge(part));
     else if (part.inset > rule("LW-302").params.inset) inner.push(`${part.ref} ${mm(part.inset)}`);
   }
-  const farthest = Math.max(...away.map(({ inset }) => inset));
   const limit = rule("LW-302").params.inset;
   tellOnce(
     out,
@@ -56,9 +55,7 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
         6,
         "; ",
       )} (limit ${mm(limit)}).`,
-    {
-      missed: [farthest, limit],
-    },
+    (left) => ({ missed: [Math.max(...left.map(({ inset }) => inset)), limit] }),
   );
   if (inner.length > 0) out.fact("Used from above, away from the edge", inner.join(", "));
 

@@ -38,7 +38,7 @@ export function mountingHoles(
       const list = left.map(({ ref, drill }) => `${ref} ${mm(drill)}`);
       return `Holes that fit none of M2, M2.5, M3 and M4: ${firstFew(list, 6, ", ")}; check their screws.`;
     },
-    { severity: routed ? "info" : "warning" },
+    () => ({ severity: routed ? "info" : "warning" }),
   );
   for (const hole of holes) {
     const { ref, at, size, keepout, inset } = hole;

@@ -213,20 +213,19 @@ function esd(out: Verdicts, scene: Scene) {
     near && near.d > pass ? { name: ref, connector: anchor.ref, ...near } : [],
   );
   away.sort((a, b) => b.d - a.d);
-  for (const [connector, parts] of groupBy(away, (part) => part.connector)) {
-    const isFar = parts[0]!.d > warn;
-    tellOnce(
-      out,
-      scene.layout,
-      ["LW-510", connector],
-      parts,
-      (left) => {
-        const list = left.map(({ name, d }) => `${name} is ${tenths(d)}`);
-        return `${firstFew(list, 6, ", ")} from ${connector}${isFar ? ` (${warn} mm at most)` : ""}.`;
-      },
-      isFar ? { missed: [parts[0]!.d, warn] } : { severity: "info" },
-    );
-  }
+  for (const [connector, parts] of groupBy(away, (part) => part.connector))
+    for (const [isFar, alike] of groupBy(parts, ({ d }) => d > warn))
+      tellOnce(
+        out,
+        scene.layout,
+        ["LW-510", connector],
+        alike,
+        (left) => {
+          const list = left.map(({ name, d }) => `${name} is ${tenths(d)}`);
+          return `${firstFew(list, 6, ", ")} from ${connector}${isFar ? ` (${warn} mm at most)` : ""}.`;
+        },
+        ([farthest]) => (isFar ? { missed: [farthest!.d, warn] } : { severity: "info" }),
+      );
 }
 
 function nearTheirPins(out: Verdicts, scene: Scene) {

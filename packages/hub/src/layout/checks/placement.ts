@@ -93,7 +93,7 @@ function backFromEdge(out: Verdicts, board: BoardFile, outline: Box, { t }: Plac
     ["LW-502", "outline"],
     near,
     (left) => `Courtyards nearer than ${min} mm to the outline: ${firstFew(told([...left]), 6, ", ")}.`,
-    { missed: [near[0]?.d ?? min, min] },
+    ([nearest]) => ({ missed: [nearest!.d, min] }),
   );
   if (Number.isFinite(least)) out.fact("Closest to the edge", `${least.toFixed(2)} mm (parts other than edge items)`);
 }

@@ -103,7 +103,7 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
         const count = others.length > 0 ? `${others.length + 1} differences${alone}, the first: ` : "";
         return `${finding.type}: ${count}${findingText(finding)}`;
       },
-      { severity: paritySeverity(all[0]!.finding) },
+      ([first]) => ({ severity: paritySeverity(first!.finding) }),
     );
   out.fact("Parity", found.length > 0 ? plural(found.length, "item") : "in step");
 }

@@ -57,7 +57,6 @@ export function tellOverlaps(
   id: string,
   found: readonly (Instance & { finding: Finding })[],
 ) {
-  const severity = found.some(({ finding }) => severityOf(finding) === "error") ? "error" : "warning";
   tellOnce(
     out,
     layout,
@@ -69,7 +68,7 @@ export function tellOverlaps(
         6,
         ", ",
       )}.`,
-    { severity },
+    (left) => ({ severity: left.some(({ finding }) => severityOf(finding) === "error") ? "error" : "warning" }),
   );
 }
 

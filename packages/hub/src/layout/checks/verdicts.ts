@@ -10,6 +10,8 @@ export const RANK: Readonly<Record<RuleSeverity, number>> = { info: 0, warning: 
 interface HitOptions {
   severity?: RuleSeverity;
   at?: Point | null;
+  /** What the hit stands for. */
+  names?: string[];
   /** What was found, and the rule's figure that it misses. */
   missed?: readonly [found: number, figure: number];
 }
@@ -35,6 +37,7 @@ export function hit(id: string, target: string, text: string, options: HitOption
     severity: lesser(options.severity ?? cap, cap),
     target,
     text,
+    ...(options.names && { names: options.names }),
     at: options.at ?? null,
     waived: null,
   };
@@ -58,20 +61,27 @@ export interface Instance {
   at?: Point | null;
 }
 
-/** Tells a cause once, whatever number of things have it. What is waived by itself is left out. */
+/**
+ * Tells a cause once, whatever number of things have it. What is waived by itself is left out, and what an earlier waiver of
+ * the cause named, once there is more.
+ */
 export function tellOnce<Each extends Instance>(
   out: Verdicts,
   { decisions }: Pick<LayoutRecord, "decisions">,
   [id, cause]: readonly [rule: string, cause: string],
   found: readonly Each[],
   text: (left: readonly Each[]) => string,
-  options: Omit<HitOptions, "at"> = {},
+  options: (left: readonly Each[]) => Pick<HitOptions, "severity" | "missed"> = () => ({}),
 ) {
-  const waived = new Set(
-    decisions.flatMap(({ rule, target, status }) => (rule === id && status !== "superseded" ? (target ?? []) : [])),
-  );
-  const left = found.filter(({ name }) => !waived.has(name));
-  if (left.length > 0) out.hit(id, cause, text(left), { ...options, at: left.find(({ at }) => at)?.at ?? null });
+  const waivers = decisions.filter(({ rule, status }) => rule === id && status !== "superseded");
+  const waived = new Set(waivers.map(({ target }) => target));
+  const known = new Set(waivers.flatMap(({ target, names = [] }) => (target === cause ? names : [])));
+  const all = found.filter(({ name }) => !waived.has(name));
+  const added = all.filter(({ name }) => !known.has(name));
+  const left = added.length > 0 ? added : all;
+  if (left.length === 0) return;
+  const names = [...new Set(left.map(({ name }) => name))];
+  out.hit(id, cause, text(left), { ...options(left), names, at: left.find(({ at }) => at)?.at ?? null });
 }
 
 /** The ids from LW-`first` to LW-`last`. */

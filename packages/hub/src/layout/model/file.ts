@@ -138,6 +138,7 @@ const FILE: z.ZodType<LayoutRecord> = z.object({
     links: texts,
     status: WORDS.decisionStatus.default("proposed"),
     agreed: z.literal(true).optional(),
+    names: z.array(text).optional(),
     ...META_SHAPE,
   }),
 });

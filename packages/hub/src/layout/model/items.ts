@@ -2,6 +2,8 @@
 
 import type { DocChange } from "@gavrovesk/protocol/events";
 import { type LabelledLayoutItem, layoutLabel } from "@gavrovesk/protocol/layout";
+import type { RuleHit } from "@gavrovesk/protocol/layout/status";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { byIdNumber, OUTSIDE, pick } from "../../docstore/format.js";
 import {
   idOf,
@@ -59,6 +61,7 @@ const CONTENT: { [Kind in LayoutKind]: (item: LayoutItems[Kind]) => object } = {
   decision: (item) => ({
     ...pick(item, "id", "phase", "kind", "title", "text", "reason", "rule", "target", "links", "status"),
     ...(item.agreed && { agreed: true }),
+    ...(item.names && { names: item.names }),
   }),
 };
 
@@ -141,12 +144,18 @@ export function withStateOf(item: LayoutItem, from: LayoutItem): LayoutItem {
   return isTold(item) && isTold(from) ? { ...item, ...pick(from as LayoutItems["step"], "state") } : item;
 }
 
-/** Finds the waiver of what a rule found; of two for the same thing the later one is in force. */
+/** Finds the waiver of what a rule found; of several for the same thing the latest. Together they hold for what they name. */
 export function waiversIn({ decisions }: Pick<LayoutRecord, "decisions">) {
-  const waivers = new Map(
-    decisions
-      .filter(({ kind, rule, target, status }) => kind === "waiver" && rule && target && status !== "superseded")
-      .map(({ id, rule, target }) => [`${rule} ${target}`, id]),
+  const waivers = groupBy(
+    decisions.filter(
+      ({ kind, rule, target, status }) => kind === "waiver" && rule && target && status !== "superseded",
+    ),
+    ({ rule, target }) => `${rule} ${target}`,
   );
-  return ({ rule, target }: { rule: string; target: string }): string | undefined => waivers.get(`${rule} ${target}`);
+  return ({ rule, target, names = [] }: Pick<RuleHit, "rule" | "target" | "names">): string | undefined => {
+    const own = waivers.get(`${rule} ${target}`) ?? [];
+    const waived = new Set(own.flatMap((waiver) => waiver.names ?? []));
+    const holds = own.some((waiver) => !waiver.names) || names.every((name) => waived.has(name));
+    return holds ? own.at(-1)?.id : undefined;
+  };
 }

@@ -32,6 +32,8 @@ export interface LayoutOpsContext {
   kicadNames?: ReadonlySet<string> | undefined;
   /** The track widths that they have, in mm. A current alone makes none narrower. */
   classWidths?: ReadonlyMap<string, number> | undefined;
+  /** What a hit that is to be waived stands for; undefined for one that stands for itself. */
+  namesOf?: ((rule: string, target: string) => string[] | undefined) | undefined;
   /** What `adopt` takes from. */
   proposal: readonly ProposedClass[];
   /** The track width in mm for a current in amperes. */

@@ -4,7 +4,7 @@ import { isLayoutId, isPhaseId, PHASES, type PhaseId } from "@gavrovesk/protocol
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
 import { idNumber } from "../../docstore/format.js";
 import { checkLengths, clean, refuse, setGiven, shortLines, type Touched } from "../../docstore/ops.js";
-import { putItem } from "../model/items.js";
+import { putItem, waiversIn } from "../model/items.js";
 import { findItem, type LayoutDecision, type LayoutItems, LIMITS, listOf, type RoutingStep } from "../model.js";
 import {
   add,
@@ -150,9 +150,9 @@ export function waiver(draft: Draft, op: LayoutOp<"waiver">): Touched {
     phaseOfRule(rule) ??
     refuse(`${rule}: a waiver names one rule (LW-nnn) and one target, as layout_check lists them.`);
   const target = clean(op.target) ?? refuse("target is required: what the hit names (a part, a net, an ERC type).");
-  const known = draft.layout.decisions.findLast(
-    (each) => each.kind === "waiver" && each.rule === rule && each.target === target && each.status !== "superseded",
-  );
+  const names = draft.context.namesOf?.(rule, target);
+  const inForce = waiversIn(draft.layout)({ rule, target, ...(names && { names }) });
+  const known = draft.layout.decisions.find(({ id }) => id === inForce);
   if (known?.rev === draft.context.rev && known.at === draft.context.at) return { id: known.id, existed: false };
   if (known && draft.agent) refuse(`${known.id} already waives ${rule} for ${target}.`);
   const item =
@@ -166,6 +166,7 @@ export function waiver(draft: Draft, op: LayoutOp<"waiver">): Touched {
       rule,
       target,
       links: [],
+      ...(names && { names }),
     }));
   setTexts(item, op, "reason");
   return { id: item.id, existed: known !== undefined };

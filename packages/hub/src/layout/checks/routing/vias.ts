@@ -61,7 +61,7 @@ export function returnVias(out: Verdicts, { board, layout, nets }: Routed) {
         });
         return `${firstFew(list, 3, "; ")}; a return via within ${pass} mm keeps the return path.`;
       },
-      { severity },
+      () => ({ severity }),
     );
 }
 
