@@ -4,6 +4,7 @@
 import { messageOf } from "@gavrovesk/protocol/text";
 import type {
   FabSettings,
+  OrderFilesRequest,
   OrderFilesResult,
   OrderNotesResult,
   OrderTarget,
@@ -11,18 +12,17 @@ import type {
 } from "@gavrovesk/protocol/wire/fab";
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { z } from "zod";
-import type { measurePanel } from "../panel/jobs.js";
 import type { BoardReading } from "../panel/reading.js";
 import { readPanelFile } from "../panel/settings.js";
 import { panelSha } from "../panel/source.js";
-import { named } from "../threads.js";
 import { unnumberedParts } from "./assembly/parts.js";
 import { checked } from "./entry.js";
 import { orderNotes } from "./notes.js";
 import type { Actor, FabOutputsOptions } from "./outputs/host.js";
+import { judgedNow, orderedPanel } from "./outputs/panel.js";
 import { orderFilesIn, savedPanel } from "./outputs/places.js";
 import { tidyRefs, writeOrderFiles } from "./outputs/write.js";
-import { faultOf, lastWritten } from "./outputs/written.js";
+import { faultOf, lastWritten, type WrittenOrder } from "./outputs/written.js";
 import { over } from "./profile/patch.js";
 import { profileFindings, profileOptions, type SeedBasis } from "./profile.js";
 import { type Fab, fabOf, fabSummary } from "./registry.js";
@@ -34,11 +34,8 @@ import {
   settingsWrite,
   writeFabSettings,
 } from "./settings.js";
-import { fabThread } from "./thread.js";
 
 export type { Actor, FabOutputsOptions } from "./outputs/host.js";
-
-const PANEL_JOBS = new URL("../panel/jobs.js", import.meta.url).href;
 
 const partsShape = { leaveOff: z.array(z.string()).optional(), rotations: z.record(z.string(), z.number()).optional() };
 const folders = z.object({ board: z.string(), panel: z.string() }).partial();
@@ -49,6 +46,8 @@ const requestSchema = z.object({
   folder: z.string().optional(),
   ...partsShape,
 });
+
+type AskedPanel = OrderFilesRequest["panel"];
 
 export class FabOutputs {
   readonly #host: FabOutputsOptions;
@@ -99,21 +98,22 @@ export class FabOutputs {
     return this.#status(read);
   }
 
-  /** `written` are order files that were just made: a preview is not found in the project. */
+  /** `written` are order files that were just made, of the panel that was `asked` for: a preview is not found in the project. */
   async notes(
     projectId: string,
     target: OrderTarget,
-    { toAgent, written }: { toAgent?: boolean; written?: OrderFilesResult } = {},
+    { toAgent, written, asked }: { toAgent?: boolean; written?: OrderFilesResult; asked?: AskedPanel } = {},
   ): Promise<OrderNotesResult> {
     const read = await this.#read(projectId);
     const { root, design, reading } = read;
     const profile = await this.#status(read);
     const panel = target === "panel" ? await this.#host.panels.status(projectId) : null;
     const fab = fabOf(profile.fab.id);
-    const saved = panel && (await savedPanel(root, panel));
-    const savedBuild = saved?.buildId ?? null;
-    const buildId = savedBuild ?? (panel?.buildCurrent ? panel.lastBuild!.id : null);
     const last = await lastWritten(this.#host.dataDir, projectId, target, root);
+    const saved = panel && (await savedPanel(root, panel, asked ?? lastTaken(panel, last)));
+    const build = panel && (await orderedPanel(panel, saved, fab));
+    const isLast = panel?.buildCurrent && build?.buildId === panel.lastBuild!.id && !build.edited;
+    const planned = (saved && judgedNow(panel!, reading?.facts, fab)) ?? panel?.plan?.findings;
     const { outputs } = await readFabSettings(root, fab);
     // A folder that is set outside the project holds no order files.
     const others = last ? [] : await orderFilesIn(root, design, outputs.folder[target], panel).catch(() => []);
@@ -126,19 +126,20 @@ export class FabOutputs {
       markers: reading?.markers ?? [],
       unnumbered: unnumberedParts(reading?.parts ?? [], fab, outputs.leaveOff),
       panel,
-      savedBuild,
-      edited: saved && panel.edited ? await editedPanel(saved, panel, fab) : null,
+      build,
+      panelFindings: (isLast ? panel.lastBuild!.findings : planned) ?? [],
       files: last ? Object.keys(last.files) : others,
-      filesFault: last
-        ? faultOf(last, {
-            fab,
-            bare: profile.profile.assembly.type === "none",
-            sourceSha: reading?.src.sha ?? null,
-            plottedSha: saved && (await panelSha(saved.file)),
-            buildId,
-          })
-        : "made elsewhere, or changed since they were written",
-      written: last?.answer ?? null,
+      filesFault:
+        last &&
+        faultOf(last, {
+          fab,
+          bare: profile.profile.assembly.type === "none",
+          sourceSha: (saved ? panel.saved!.sourceSha : reading?.src.sha) ?? null,
+          plottedSha: saved && (await panelSha(saved.file)),
+          buildId: saved?.buildId ?? (panel?.buildCurrent ? panel.lastBuild!.id : null),
+        }),
+      filesChanged: last?.changed ?? others,
+      written: last && last.changed.length === 0 ? last.answer : null,
       preview: written?.preview ? { folder: written.folder, files: previewed } : null,
     });
   }
@@ -182,7 +183,6 @@ export class FabOutputs {
   }
 }
 
-async function editedPanel({ file, buildId }: { file: string; buildId: string }, { settings }: PanelStatus, fab: Fab) {
-  const measured = await fabThread.call(PANEL_JOBS, named<typeof measurePanel>("measurePanel"), [file, settings, fab]);
-  return { buildId, settings: null, ...measured };
-}
+/** The panel that the last files were made from, where none is taken unasked. */
+const lastTaken = ({ edited, stale, saved }: PanelStatus, last: WrittenOrder | null): AskedPanel =>
+  edited && stale && last?.buildId === saved!.buildId ? "saved" : undefined;

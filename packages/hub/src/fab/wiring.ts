@@ -5,6 +5,7 @@ import type { FabMethods } from "@gavrovesk/protocol/wire/fab";
 import { maybeText, PERSON, text } from "../handlers/params.js";
 import { commit, exclusive } from "../hub/core.js";
 import type { Wiring } from "../hub/wiring.js";
+import { openInKicad } from "../kicad/held.js";
 import type { FabOutputs } from "./service.js";
 
 export const fabWiring: Wiring<FabOutputs, FabMethods> = {
@@ -18,6 +19,7 @@ export const fabWiring: Wiring<FabOutputs, FabMethods> = {
       kicads: hub.kicads,
       panels: await hub.panels(),
       unsavedInKicad: (projectId) => hub.unsavedNow(projectId),
+      openInKicad: (root, paths) => openInKicad(root, paths, hub.opts.kicadRunning),
       exclusive: (projectId, job, what) => exclusive(hub, projectId, job, what),
       record: (projectId, message) => hub.recordSettings(projectId, message),
     });

@@ -88,7 +88,7 @@ const outputs = tool(
     if (remember) await fab.setSettings(projectId, { leaveOff, rotations });
     const written = await fab.write(projectId, { target, panel, folder, leaveOff, rotations }, by);
     // The files are written: notes that fail must not read as if they were not.
-    const notes = await fab.notes(projectId, target, { toAgent: true, written }).catch(() => null);
+    const notes = await fab.notes(projectId, target, { toAgent: true, written, asked: panel }).catch(() => null);
     return text(paragraphs(describeOutputs(target, written), notes && describeNotes(notes)));
   },
 );

@@ -50,15 +50,10 @@ const withModelPaths = (text: string, change: (path: string) => string) =>
   text.replace(/(\(model\s+")((?:[^"\\]|\\.)+)/g, (_, lead: string, path: string) => lead + change(path));
 
 /** A panel that somebody went on with, as its file has it. The settings are today's. */
-export function measurePanel(
-  pcb: string,
-  settings: PanelSettings,
-  fab: Fab,
-): { summary: PanelSummary; scored: boolean } {
+export function measurePanel(pcb: string, settings: PanelSettings, fab: Fab): PanelSummary {
   const panel = new BoardFile(basename(pcb), readFileSync(pcb, "utf8"));
-  const scored = vCutLines(panel).length > 0;
-  const cuts = { ...settings.cuts, type: scored ? ("vcut" as const) : ("mousebites" as const) };
-  return { summary: verifyPanel(panel, [], { ...settings, cuts }, fab).summary, scored };
+  const type = vCutLines(panel).length > 0 ? ("vcut" as const) : ("mousebites" as const);
+  return verifyPanel(panel, [], { ...settings, cuts: { ...settings.cuts, type } }, fab).summary;
 }
 
 /** The errors of a panel that somebody went on with. `checked` is false when KiCad left no reports of it and its board. */

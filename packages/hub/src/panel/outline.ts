@@ -125,6 +125,10 @@ export function checkPieces(panel: BoardFile): FabFinding[] {
   return out.all;
 }
 
+/** Whether `checkPieces` looks for it. */
+export const isOfPieces = ({ rule, short = "" }: FabFinding): boolean =>
+  rule === "F-outline" && /^(?:Outline not closed|Panel in \d+ pieces)$/.test(short);
+
 // The plan
 
 /** From the top left, row by row. */

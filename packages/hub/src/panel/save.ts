@@ -92,6 +92,7 @@ export async function saveBuild(builds: readonly PanelBuild[], saving: Saving): 
     files,
     hashes: Object.fromEntries(writes.map(({ path, data }) => [path, sha256(data!)])),
     errors: build.findings.filter(isError),
+    made: { settings: build.settings, summary: build.summary },
   };
 }
 

@@ -4,7 +4,7 @@
 import { basename } from "node:path";
 import { isRecord, listOf } from "@gavrovesk/protocol/json";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
-import type { PanelSettings, SavedPanel } from "@gavrovesk/protocol/wire/panel";
+import type { PanelSettings, PanelSummary, SavedPanel } from "@gavrovesk/protocol/wire/panel";
 import { z } from "zod";
 import { checked } from "../fab/entry.js";
 import { assemblyType, over } from "../fab/profile/patch.js";
@@ -92,15 +92,33 @@ const findingSchema = z.object({
   rule: z.string().nullable(),
 }) satisfies z.ZodType<FabFinding>;
 
+const summarySchema = z.object({
+  boards: z.number(),
+  width: z.number(),
+  height: z.number(),
+  rails: z.string(),
+  tabs: z.number(),
+  mouseBites: z.number(),
+  vcuts: z.number(),
+  fiducials: z.number(),
+  toolingHoles: z.number(),
+  toolingDrill: z.number().nullable(),
+  fiducialCopper: z.number().nullable(),
+  fiducialOpening: z.number().nullable(),
+  footprints: z.number(),
+}) satisfies z.ZodType<PanelSummary>;
+
 const savedSchema = z.looseObject({
   files: z.array(z.string()),
   hashes: z.record(z.string(), z.string()).optional(),
   errors: z.array(findingSchema).optional(),
+  // What can't be used is measured again.
+  made: z.object({ settings: settingsSchema, summary: summarySchema.nullable() }).optional().catch(undefined),
 });
 
 export async function readPanelFile(root: string, board: BoardSize | null, fab: Fab): Promise<PanelFile> {
   const { json } = await readSettingsFile(root, PANEL_PATH);
-  const saved = savedSchema.safeParse(json.saved).success ? (json.saved as SavedPanel) : null;
+  const saved = (savedSchema.safeParse(json.saved).data ?? null) as SavedPanel | null;
   const whole = settingsSchema.safeParse(json.settings);
   if (whole.success) return { settings: whole.data, saved, defaults: false };
   // Older or partial settings keep every field that they give.

@@ -34,7 +34,7 @@ export function verifyPanel(
     width: round3(box.x2 - box.x1),
     height: round3(box.y2 - box.y1),
     rails: rails.type === "none" ? "none" : `${RAILS[rails.type]}, ${mm(rails.width)}`,
-    tabs: cuts.type === "mousebites" ? new Set(bites.map(({ reference }) => reference.split("_")[2])).size : 0,
+    tabs: new Set(bites.map(({ reference }) => reference.split("_")[2])).size,
     mouseBites: bites.length,
     vcuts: cuts.type === "vcut" ? vCutLines(panel).length : 0,
     fiducials: marks.length + named("KiKit_FID_B_").length,

@@ -202,10 +202,11 @@ describe("the order notes", () => {
     markers: ["JLCJLCJLCJLC"],
     unnumbered: ["R2", "C1"],
     panel: null,
-    savedBuild: null,
-    edited: null,
+    build: null,
+    panelFindings: [],
     files: ["jlcpcb/amp-bom.csv"],
     filesFault: "written before the board’s last change",
+    filesChanged: [],
     written: null,
     preview: null,
   };
@@ -231,7 +232,14 @@ Before ordering
 `);
   });
 
-  it("describe a panel by its build, and tell when another one is plotted", () => {
+  it("advise nobody to write over files that are not as Vesk wrote them", () => {
+    const theirs = { ...input, filesFault: null, filesChanged: input.files };
+    expect(orderNotes(theirs).missing.at(-1)!.text).toBe(
+      "Order files: not as Vesk wrote them: jlcpcb/amp-bom.csv. Check them yourself; writing anew puts them into the trash first.",
+    );
+  });
+
+  it("describe the panel that is ordered, and tell when a newer one was built", () => {
     const settings = defaultSettings({ width: 30, height: 30 }, JLC);
     const features = { tabs: 12, mouseBites: 96, vcuts: 0, fiducials: 6, toolingHoles: 3, toolingDrill: 1.152 };
     const summary = {
@@ -248,7 +256,14 @@ Before ordering
     const made = { id: "B2", at: 0, key: "", kikit: "1.8.1", kicad: "9.0.0", seconds: 1, drc: null, log: null };
     const lastBuild: PanelBuild = { ...made, ok: true, sourceSha: "a", settings, summary, findings, files: {} };
     const panel = { settings, plan: null, lastBuild, buildCurrent: true, boardSha: "a" };
-    const { lines, confirm, missing } = orderNotes({ ...input, target: "panel", panel, savedBuild: "B1" });
+    const build = { buildId: "B1", sourceSha: "a", summary, settings, saved: true, edited: false };
+    const { lines, confirm, missing } = orderNotes({
+      ...input,
+      target: "panel",
+      panel,
+      build,
+      panelFindings: findings,
+    });
     expect(Object.fromEntries(lines.map(({ label, value }) => [label, value]))).toMatchObject({
       "Delivery format": "Panel by Customer · 6 boards (2 × 3)",
       Quantity: "4 panels (24 boards; profile: 20 boards, rounded up to whole panels)",
@@ -257,7 +272,7 @@ Before ordering
     });
     expect(confirm.map(({ short }) => short)).toEqual(["Tooling holes", "Panel CPL"]);
     expect(missing[0]).toEqual({
-      text: "Order files: from the saved panel (build B1), while these notes describe build B2. Save that build first.",
+      text: "The order files and these notes are of the saved panel (build B1), not of build B2. Save that build to order it.",
       short: "Last build not saved",
     });
     expect(missing.at(-1)!.text).toMatch(

@@ -1,7 +1,7 @@
 // Order files of KiCad's demos, read back independently and compared with what KiCad says of the board.
 // GAVROVESK_ROUNDS=4 takes both boards to both fabs.
 
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { veskFinding } from "@gavrovesk/hub/fab/rules";
@@ -12,7 +12,7 @@ import { defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { childrenOf, listsNamed, parseCst } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import type { OrderFilesResult, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
-import type { PanelBuild, PanelStatus } from "@gavrovesk/protocol/wire/panel";
+import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { afterEach, expect, test, vi } from "vitest";
 import { DEMOS, filesBelow, kicadCli, pcbnew, rounds, scratch } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
@@ -191,7 +191,7 @@ test("the order files of a board that is not fully routed say so", async () => {
 });
 
 test("a panel is plotted as saved, else as built, and never when it is out of date", async () => {
-  const made = await stage(demo("ecc83"));
+  const made = await stage({ ...demo("ecc83"), kicadRunning: async () => true });
   const built = join(scratch("build"), "built.kicad_pcb");
   const text = readFileSync(await boardOf(made), "utf8").replaceAll('"GND"', '"Board_0-GND"');
   for (const file of [built, join(made.root, "saved.kicad_pcb")]) writeFileSync(file, text);
@@ -199,14 +199,14 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
   vi.spyOn(panels, "file").mockResolvedValue(built);
   const sourceSha = (await panels.board(made.projectId)).src.sha;
   const apart = veskFinding("F-outline", "built", "error", "The panel’s outline makes 2 pieces.", "Panel in 2 pieces");
-  vi.spyOn(panels, "builds").mockResolvedValue([{ id: "B2", findings: [apart] } as unknown as PanelBuild]);
+  const lost = veskFinding("F-copies", "built", "error", "Parts missing from copies: R1.");
   const plot = (status: object, request: object = {}) => {
-    const saved = { buildId: "B1", sourceSha, files: ["saved.kicad_pcb"], errors: [apart] };
+    const saved = { buildId: "B1", sourceSha, files: ["saved.kicad_pcb"], errors: [apart, lost] };
     vi.spyOn(panels, "status").mockResolvedValue({
       saved,
-      lastBuild: { id: "B2", ok: true, sourceSha },
+      lastBuild: { id: "B2", ok: true, sourceSha, findings: [] },
       ...status,
-    } as PanelStatus);
+    } as unknown as PanelStatus);
     return write(made, { target: "panel", ...request });
   };
   // Somebody's edits are left out of the files only when that is asked for.
@@ -219,41 +219,61 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
   ]);
   await expect(plot({ stale: true })).rejects.toThrow("The saved panel is out of date with the board");
   await expect(plot({ saved: null })).rejects.toThrow("No panel yet: build the panel first.");
-  // Its errors go with the saved panel, whose build may be gone.
+  // Its errors go with the saved panel, whose build may be gone: those that are not looked for again stay errors.
+  const lock = join(made.root, "~saved.kicad_pcb.lck");
+  writeFileSync(lock, "");
   const ofSaved = await plot({ buildCurrent: true, edited: true });
+  rmSync(lock);
   expect(ofSaved.files[0]!.path).toBe("saved-gerbers.zip");
-  expect(ofSaved.findings.slice(0, 2).map(({ text }) => text)).toEqual([
-    "Before the panel was edited: The panel’s outline makes 2 pieces.",
+  expect(ofSaved.findings.slice(0, 4).map(({ severity, text }) => `${severity}: ${text}`)).toEqual([
+    expect.stringMatching(/^warning: KiCad has saved\.kicad_pcb open: /),
+    "warning: Before the panel was edited: The panel’s outline makes 2 pieces.",
+    "error: Before the panel was edited: Parts missing from copies: R1.",
     expect.stringMatching(/ as it is now, and KiCad’s DRC has checked it again\.$/),
   ]);
-  const { folder, findings } = await plot({ stale: true, buildCurrent: true });
-  // An agent may not save such a build either.
+  // What is not saved unasked is not ordered unasked.
+  const wrong = { id: "B2", ok: true, sourceSha, findings: [apart] };
+  await expect(plot({ stale: true, buildCurrent: true, lastBuild: wrong })).rejects.toThrow(
+    `The build has an error: ${apart.text} Save anyway to keep it.`,
+  );
   const { call } = await chatOf(made, made.hub.createThread(made.projectId, { mode: "direct" }));
   expect(await call("fab_outputs", { target: "panel" })).toContain(
     "The build has an error: The panel’s outline makes 2 pieces. Only the person can save it anyway.",
   );
-  expect([folder, findings[0]!.text, findings[1]!.text, findings.at(-1)!.text]).toEqual([
+  const { folder, findings } = await plot({ stale: true, buildCurrent: true });
+  expect([folder, findings[0]!.text, findings.at(-1)!.text]).toEqual([
     "panel/fab",
     "From panel build B2 (not saved into panel/).",
-    apart.text,
     "Placements for all 1 boards, designators <ref>_<board> (1 at the top left).",
   ]);
   expect(made.events("FabOutputsWritten").map(({ buildId }) => buildId)).toEqual(["B1", "B2", "B1", "B2"]);
 
   // Files of the saved panel, made after a newer build, are stale once that one is saved in its place.
   await plot({ buildCurrent: true });
+  const settings = defaultSettings(null, fabOf());
   const read = async (buildId: string) => {
-    const saved = { buildId, sourceSha, files: ["saved.kicad_pcb"] };
-    const status = { saved, lastBuild: { id: "B2", at: 0 }, settings: defaultSettings(null, fabOf()) };
-    vi.spyOn(panels, "status").mockResolvedValue(status as PanelStatus);
+    const saved = { buildId, sourceSha, files: ["saved.kicad_pcb"], made: { settings, summary: { boards: 6 } } };
+    const lastBuild = { id: "B2", ok: true, sourceSha, settings, summary: { boards: 12 }, findings: [] };
+    const status = { saved, lastBuild, buildCurrent: true, boardSha: sourceSha, settings };
+    vi.spyOn(panels, "status").mockResolvedValue(status as unknown as PanelStatus);
     return todos(made, "panel");
   };
   expect(await read("B2")).toContain("Order files stale");
+  expect(await read("B1")).toContain("Last build not saved");
+  expect(((await ask(made, "fab.notes", { target: "panel" })) as OrderNotesResult).text).toContain("· 6 boards");
   // KiCad writes the project file of a board that is only looked at.
   writeFileSync(join(made.root, "saved.kicad_pro"), "{}");
   expect(await read("B1")).not.toContain("Order files stale");
   appendFileSync(join(made.root, "saved.kicad_pcb"), "\n");
   expect(await read("B1")).toContain("Order files stale");
+
+  // A saved panel is judged by the rules of the fab that makes it.
+  await ask(made, "fab.setProfile", { patch: { fab: "jlcpcb" } });
+  const alone = { settings: { ...settings, layout: { ...settings.layout, rows: 1, cols: 1 } }, summary: null };
+  const forOther = { buildId: "B1", sourceSha, files: ["saved.kicad_pcb"], errors: [], made: alone };
+  expect((await plot({ saved: forOther, settings })).findings).toContainEqual(
+    expect.objectContaining({ severity: "error", rule: "P-40" }),
+  );
 });
 
 test("an edited panel is measured and checked again, as it is now", async () => {
@@ -315,8 +335,16 @@ test("order files stand for the fab and the board that they were written for", a
     "Order files: written for bare boards; write them again.",
   );
 
-  writeFileSync(join(made.root, "order/ecc83-pp-bom.csv"), "");
-  expect(await notes()).toMatchObject({ written: null, missing: [{ short: "Order files not written" }] });
+  const bom = join(made.root, "order/ecc83-pp-bom.csv");
+  writeFileSync(bom, "");
+  expect(await notes()).toMatchObject({
+    written: null,
+    missing: [
+      { text: expect.stringMatching(/^Order files: written for bare .* into the trash first: order\/.*-bom\.csv\.$/) },
+    ],
+  });
+  rmSync(bom);
+  expect(await todos(made, "board")).toEqual(["Order files not written"]);
 });
 
 test("files are stale when their board was saved while KiCad plotted it", async () => {

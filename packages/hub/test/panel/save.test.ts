@@ -6,7 +6,7 @@ import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { veskFinding } from "@gavrovesk/hub/fab/rules";
 import type { BoardReading } from "@gavrovesk/hub/panel/reading";
 import { isEdited, saveBuild } from "@gavrovesk/hub/panel/save";
-import { defaultSettings } from "@gavrovesk/hub/panel/settings";
+import { defaultSettings, readPanelFile, writePanelFile } from "@gavrovesk/hub/panel/settings";
 import type { PanelBuild, SavedPanel } from "@gavrovesk/protocol/wire/panel";
 import { expect, test } from "vitest";
 import { filesBelow, scratch } from "../../../../testing/kicad.js";
@@ -25,10 +25,10 @@ function panels() {
   const save = (last: SavedPanel | null, { name = null as string | null, overwrite = false } = {}) => {
     const files = { pcb: "pcb", pro: "pro" };
     const settings = { ...defaultSettings(null, fabOf()), name };
-    const build = { id: "B", ok: true, sourceSha: "S", findings: [APART], settings, files } as unknown as PanelBuild;
+    const build = { id: "B", ok: true, sourceSha: "S", findings: [APART], settings, summary: null, files };
     const openInKicad = async () => [];
     const by = { kind: "person" } as const;
-    return saveBuild([build], {
+    return saveBuild([build as unknown as PanelBuild], {
       board: board as BoardReading,
       cacheDir,
       by,
@@ -49,6 +49,8 @@ test("a saved panel that somebody went on with is theirs, and goes into the tras
   const { root, folder, save, trashed } = panels();
   const first = await save(null);
   expect(first).toMatchObject({ errors: [APART] });
+  await writePanelFile(root, { settings: first.made!.settings, saved: first });
+  expect((await readPanelFile(root, null, fabOf())).saved).toEqual(first);
   const again = await save(first);
   expect([trashed(), await isEdited(root, again)]).toEqual([[], false]);
 

@@ -91,6 +91,8 @@ export interface SavedPanel {
   /** The hash of each as it was written, and the errors that it was saved in spite of. Older versions kept neither. */
   hashes?: Record<string, string>;
   errors?: FabFinding[];
+  /** What its build was made with, and measured on it. Older versions did not keep it. */
+  made?: Pick<PanelBuild, "settings" | "summary">;
 }
 
 export interface PanelStatus {

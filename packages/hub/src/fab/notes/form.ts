@@ -1,18 +1,29 @@
 // The order form while it is filled in, and what it is filled in from.
 
 import { round2 } from "@gavrovesk/protocol/rounding";
-import type { NoteAction, NoteLine, OrderFilesResult, OrderTarget, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
+import type {
+  FabFinding,
+  NoteAction,
+  NoteLine,
+  OrderFilesResult,
+  OrderTarget,
+  ProfileStatus,
+} from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings, PanelStatus, PanelSummary } from "@gavrovesk/protocol/wire/panel";
 import type { OrderField } from "../entry.js";
 import type { Fab } from "../registry.js";
 
-/** The panel that the notes describe. */
+/** The panel that is ordered, which the notes describe. */
 export interface MeasuredPanel {
   buildId: string;
+  /** The hash of the board's files that it was made from. */
+  sourceSha: string;
   summary: PanelSummary;
-  scored: boolean;
-  /** Null once somebody has edited it: they say little of it then. */
+  /** Null where they say little of it: somebody has edited it, or an older version saved it. */
   settings: PanelSettings | null;
+  saved: boolean;
+  /** Since it was saved. */
+  edited: boolean;
 }
 
 export interface NotesInput {
@@ -27,13 +38,14 @@ export interface NotesInput {
   unnumbered: readonly string[];
   /** For the panel target. */
   panel: Pick<PanelStatus, "settings" | "plan" | "lastBuild" | "buildCurrent" | "boardSha"> | null;
-  /** The build of the saved panel, when that is the one that is plotted. */
-  savedBuild: string | null;
-  /** That panel as it is now, when somebody has edited it. */
-  edited: MeasuredPanel | null;
+  build: MeasuredPanel | null;
+  /** What was found of that panel, or of its settings. */
+  panelFindings: readonly FabFinding[];
   /** The order files that are there, and why they are not the ones to order with. */
   files: readonly string[];
   filesFault: string | null;
+  /** Those of them that are not as Vesk last wrote them. */
+  filesChanged: readonly string[];
   /** What their making answered, where that is known. */
   written: OrderFilesResult | null;
   /** Order files just written into the cache instead of the project. */

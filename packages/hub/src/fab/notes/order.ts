@@ -5,9 +5,9 @@ import { sortedNames } from "@gavrovesk/protocol/lists";
 import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
 import { withoutNumber } from "../assembly/findings.js";
 import { type Fab, fabOf, tierLabel } from "../registry.js";
-import { hasRule, orderMarker, rulesOf } from "../rules.js";
+import { firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
 import { answer, answerSize, type Form, type NotesInput, place, todo } from "./form.js";
-import { buildName, checkBuild, measuredBuild, panelContents, panelDelivery, panelTooling } from "./panel.js";
+import { buildName, checkBuild, panelContents, panelDelivery, panelTooling } from "./panel.js";
 
 /** Shown beside a rule that the person must confirm. */
 const TOPIC: ReadonlyMap<string, string> = new Map([
@@ -40,9 +40,9 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
   const fab = fabOf(id);
   const form: Form = { fab, lines: [], missing: [] };
   const panel = target === "panel" ? input.panel : null;
-  const build = input.edited ?? measuredBuild(panel);
+  const build = panel && input.build;
 
-  if (target === "panel") checkBuild(form, input);
+  if (panel) checkBuild(form, input, panel);
   answer(form, "fabricator", fab.name, "profile");
   if (panel) panelDelivery(form, panel, build, quantity);
   else {
@@ -66,8 +66,7 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
     for (const { text, short } of withoutNumber(sortedNames(input.unnumbered), fab))
       todo(form, `${text} The panel takes the fields along when it is built.`, short!);
 
-  const findings = (panel?.buildCurrent && build?.settings ? panel.lastBuild : panel?.plan)?.findings ?? [];
-  const confirm = rulesToConfirm(fab, findings, target === "panel" && assembly.type !== "none");
+  const confirm = rulesToConfirm(fab, input.panelFindings, target === "panel" && assembly.type !== "none");
   form.missing.push(...input.profile.findings.flatMap(asAction));
   const { lines, missing } = form;
   return {
@@ -154,8 +153,14 @@ function orderFiles(form: Form, input: NotesInput): void {
   const source = "order files";
   if (files.length > 0) {
     form.lines.push({ label, value: files.join(", "), source });
-    if (filesFault) todo(form, `Order files: ${filesFault}; write them again.`, "Order files stale");
-    else if (written) {
+    const theirs = firstOf(sent(input.filesChanged));
+    if (filesFault) {
+      const kept = theirs && ` Not as Vesk wrote them, and so put into the trash first: ${theirs}.`;
+      todo(form, `Order files: ${filesFault}; write them again.${kept}`, "Order files stale");
+    } else if (theirs) {
+      const way = "Check them yourself; writing anew puts them into the trash first.";
+      todo(form, `Order files: not as Vesk wrote them: ${theirs}. ${way}`, "Order files edited · check");
+    } else if (written) {
       if (written.placements === 0 && !bare)
         form.missing.unshift({
           text: "No part would be assembled: the BOM and the placement file are empty.",

@@ -1,5 +1,6 @@
 // The order form's answers that describe a panel made by the customer.
 
+import { isDeepStrictEqual } from "node:util";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
@@ -15,43 +16,32 @@ const RAIL: Record<Exclude<PanelSettings["rails"]["type"], "none">, string> = {
   frame: "all four edges",
 };
 
-export function measuredBuild(panel: Panel | null): MeasuredPanel | null {
-  const build = panel?.lastBuild;
-  if (!build?.ok || !build.summary) return null;
-  const { id: buildId, summary, settings } = build;
-  return { buildId, summary, settings, scored: settings.cuts.type === "vcut" };
-}
-
-export function checkBuild(form: Form, input: NotesInput): void {
-  const { panel, savedBuild, edited } = input;
-  if (edited) {
-    const text = `The saved panel was edited since it was built (${edited.buildId}): sizes and counts are read from it as it is now. Check its rails yourself.`;
-    todo(form, text, "Panel edited · check rails");
-    return;
-  }
-  const build = panel?.lastBuild;
-  if (!build || !measuredBuild(panel)) {
+export function checkBuild(form: Form, input: NotesInput, panel: Panel): void {
+  const { build } = input;
+  if (!build) {
     const where = place(input, "Fab › Panel", "panel_build");
     todo(form, `No panel build: build the panel (${where}).`, "No panel build");
     return;
   }
-  if (!panel.buildCurrent) {
-    const changed =
-      panel.boardSha !== build.sourceSha
-        ? "Out of date: the board changed"
-        : build.vesk === VESK
-          ? "The panel settings changed"
-          : "Vesk was updated";
-    todo(form, `${changed} since panel build ${build.id}. Rebuild the panel.`, "Panel out of date");
+  const { buildId, edited } = build;
+  if (edited) {
+    const text = `The saved panel was edited since it was built (${buildId}): sizes and counts are read from it as it is now. Check its rails yourself.`;
+    todo(form, text, "Panel edited · check rails");
   }
-  if (savedBuild !== null && savedBuild !== build.id) {
-    const plotted = `Order files: from the saved panel (build ${savedBuild})`;
-    todo(
-      form,
-      `${plotted}, while these notes describe build ${build.id}. Save that build first.`,
-      "Last build not saved",
-    );
-  }
+  const newest = panel.buildCurrent ? panel.lastBuild!.id : buildId;
+  const change = changeSince(build, panel);
+  if (newest !== buildId) {
+    const text = `The order files and these notes are of the saved panel (build ${buildId}), not of build ${newest}. Save that build to order it.`;
+    todo(form, text, "Last build not saved");
+  } else if (change) todo(form, `${change} since panel build ${buildId}. Rebuild the panel.`, "Panel out of date");
+}
+
+/** Why the panel is not the one that would be built now. */
+function changeSince({ sourceSha, settings, saved }: MeasuredPanel, panel: Panel): string | null {
+  if (panel.boardSha !== sourceSha) return "Out of date: the board changed";
+  if (settings && !isDeepStrictEqual(settings, panel.settings)) return "The panel settings changed";
+  if (saved || panel.buildCurrent) return null;
+  return panel.lastBuild?.vesk === VESK ? "The fab changed" : "Vesk was updated";
 }
 
 export function panelDelivery(form: Form, panel: Panel, build: MeasuredPanel | null, quantity: number | null): void {
@@ -109,15 +99,17 @@ export function panelContents(form: Form, build: MeasuredPanel): void {
     const long = `${toolingHoles} tooling holes ${toolingDrill ?? "—"} mm`;
     features.push({ name: "tooling holes", long, short: `${toolingHoles} holes` });
   }
-  features.push(
-    build.scored
-      ? { name: "V-cuts", long: `${plural(vcuts, "V-cut line")} on Edge.Cuts`, short: plural(vcuts, "V-cut") }
-      : {
-          name: "mouse bites",
-          long: `${plural(tabs, "tab")} with ${mouseBites} mouse-bite holes`,
-          short: plural(tabs, "tab"),
-        },
-  );
+  if (vcuts > 0)
+    features.push({
+      name: "V-cuts",
+      long: `${plural(vcuts, "V-cut line")} on Edge.Cuts`,
+      short: plural(vcuts, "V-cut"),
+    });
+  if (mouseBites > 0) {
+    const long = `${plural(tabs, "tab")} with ${mouseBites} mouse-bite holes`;
+    features.push({ name: "mouse bites", long, short: plural(tabs, "tab") });
+  }
+  if (features.length === 0) return;
   const source = sourceOf(build);
   answer(
     form,
@@ -127,10 +119,11 @@ export function panelContents(form: Form, build: MeasuredPanel): void {
     features.map(({ short }) => short).join(" · "),
   );
   const names = features.flatMap(({ name }) => name ?? []);
-  answer(form, "remark", `Panel by customer: ${allOf(names)} are in the Gerbers; do not add.`, source);
+  if (names.length > 0)
+    answer(form, "remark", `Panel by customer: ${allOf(names)} are in the Gerbers; do not add.`, source);
 }
 
-export const buildName = ({ buildId, settings }: MeasuredPanel): string =>
-  `build ${buildId}${settings ? "" : ", edited since"}`;
+export const buildName = ({ buildId, edited }: MeasuredPanel): string =>
+  `build ${buildId}${edited ? ", edited since" : ""}`;
 
 const sourceOf = (build: MeasuredPanel) => `panel ${buildName(build)}`;

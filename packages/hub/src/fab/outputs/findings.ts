@@ -6,6 +6,7 @@ import { sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
+import { isOfPieces } from "../../panel/outline.js";
 import type { Fab } from "../registry.js";
 import { fewOf, finding, firstOf, hasRule, veskFinding } from "../rules.js";
 import { FAB_PATH } from "../settings.js";
@@ -26,12 +27,22 @@ export function editedPanel(checked: boolean): FabFinding {
     : veskFinding("F-outputs", "outputs", "warning", `${text}. Run KiCad’s DRC on it.`, "Panel edited · run DRC");
 }
 
-/** An error that the panel was saved with, which the edits may have mended. */
-export const beforeEdits = (finding: FabFinding): FabFinding => ({
-  ...finding,
-  severity: "warning",
-  text: `Before the panel was edited: ${finding.text}`,
+/** An error that the panel was saved with. It is still one unless its like was looked for again: `checked` is for DRC. */
+export const errorBeforeEdits = (error: FabFinding, checked: boolean): FabFinding => ({
+  ...error,
+  severity: isOfPieces(error) || (checked && error.stage === "drc") ? "warning" : "error",
+  text: `Before the panel was edited: ${error.text}`,
 });
+
+/** Nobody but KiCad knows whether it holds unsaved changes. */
+export const panelOpen = (panel: string): FabFinding =>
+  veskFinding(
+    "F-kicad",
+    "outputs",
+    "warning",
+    `KiCad has ${panel} open: changes that are not saved there are not in these files. Save them in KiCad, then make the files again.`,
+    "Panel open in KiCad · save, rewrite",
+  );
 
 export const OLDER_PANEL = veskFinding(
   "F-outputs",

@@ -16,6 +16,8 @@ export interface FabOutputsOptions extends SettingsHost {
   panels: Pick<PanelService, "board" | "fab" | "status" | "file" | "builds">;
   /** Whether KiCad's editor holds unsaved work on the board; asked inside the project's section. */
   unsavedInKicad(projectId: string): Promise<boolean | null>;
+  /** Those of the paths that a KiCad editor holds. */
+  openInKicad(root: string, paths: string[]): Promise<string[]>;
 }
 
 /** Who asks. `review` is an agent whose chat may not write into the project. */

@@ -2,6 +2,7 @@
 
 import { basename, join, posix, win32 } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import type { OrderFilesRequest } from "@gavrovesk/protocol/wire/fab";
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { exists, isFile } from "../../files.js";
 
@@ -30,14 +31,18 @@ export function checkFolder(root: string, folder: string): void {
 
 export const designFolder = ({ pro }: Design): string => posix.dirname(pro);
 
-/** The saved panel's board while it is there and up to date: then it is plotted, whatever was built since. */
+/**
+ * The saved panel where it is the one to order: while its board is there and up to date, whatever was built since, or when
+ * it is asked for.
+ */
 export async function savedPanel(
   root: string,
   status: PanelStatus,
-  { evenStale = false } = {},
+  asked: OrderFilesRequest["panel"],
 ): Promise<{ file: string; buildId: string } | null> {
   const board = savedBoard(status);
-  if (!board || (status.stale && !evenStale) || !(await exists(join(root, board)))) return null;
+  if (!board || asked === "build" || (status.stale && asked !== "saved") || !(await exists(join(root, board))))
+    return null;
   return { file: join(root, board), buildId: status.saved!.buildId };
 }
 

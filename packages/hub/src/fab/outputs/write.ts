@@ -18,19 +18,21 @@ import { FAB_PATH, fabSettingsOf, readSettingsFile } from "../settings.js";
 import { fabThread } from "../thread.js";
 import {
   BROKEN_SETTINGS,
-  beforeEdits,
   editedPanel,
   editedPanelRefusal,
   editsLeftOut,
   editsReplaced,
+  errorBeforeEdits,
   notOnBoard,
   OLDER_PANEL,
   orderFindings,
   otherPlots,
+  panelOpen,
   UNSAVED,
 } from "./findings.js";
 import type { Actor, FabOutputsOptions } from "./host.js";
 import type { OrderAsked, readOrder, zipFiles } from "./jobs.js";
+import { judgedNow } from "./panel.js";
 import { checkFolder, designFolder, folderIn, orderFileNames, savedBoard, savedPanel } from "./places.js";
 import { GERBER_FILE, plot } from "./plot.js";
 import { keepWritten, readWritten } from "./written.js";
@@ -43,8 +45,8 @@ interface Source {
   buildId: string | null;
   /** Of the board that a panel was built from; null for the board itself, whose own is read with it. */
   sourceSha: string | null;
-  /** A panel that somebody went on with since it was built and checked. */
-  edited?: boolean;
+  /** The errors of a panel that somebody went on with since it was built and checked. */
+  beforeEdits?: FabFinding[];
   findings: FabFinding[];
 }
 
@@ -160,24 +162,31 @@ const asInfo = (finding: FabFinding): FabFinding => ({ ...finding, severity: "in
 export const tidyRefs = (refs: readonly string[]): string[] =>
   [...new Set(refs.map((ref) => ref.trim()))].filter((ref) => ref !== "").sort(naturalOrder);
 
+/** The stages of findings that come of the settings and the rules alone. */
+const OF_PLAN: readonly FabFinding["stage"][] = ["settings", "plan"];
+
 async function panelToPlot(
-  { panels }: FabOutputsOptions,
+  host: FabOutputsOptions,
   projectId: string,
   root: string,
   asked: OrderFilesRequest["panel"],
   by: Actor,
 ): Promise<Source> {
+  const { panels } = host;
   const status = await panels.status(projectId);
-  const builds = await panels.builds(projectId);
   // A fab makes what it gets, and whoever orders may not have seen the panel's own report.
-  const errorsOf = (buildId: string, findings = builds.find(({ id }) => id === buildId)?.findings) =>
-    (findings ?? []).filter(({ severity }) => severity === "error").map(ofOutputs);
-  const saved = asked === "build" ? null : await savedPanel(root, status, { evenStale: asked === "saved" });
+  const errorsIn = (findings: readonly FabFinding[]) => findings.filter(({ severity }) => severity === "error");
+  const saved = await savedPanel(root, status, asked);
   if (saved) {
-    const errors = errorsOf(saved.buildId, status.saved!.errors);
-    const { edited } = status;
-    const findings = [...(status.stale ? [OLDER_PANEL] : []), ...(edited ? errors.map(beforeEdits) : errors)];
-    return { ...saved, sourceSha: status.saved!.sourceSha, edited, findings };
+    const { buildId, sourceSha, errors } = status.saved!;
+    const found = errors ?? (await panels.builds(projectId)).find(({ id }) => id === buildId)?.findings ?? [];
+    const { facts } = await panels.board(projectId);
+    const planned = judgedNow(status, facts, await panels.fab(projectId));
+    const all = errorsIn(planned ? [...planned, ...found.filter(({ stage }) => !OF_PLAN.includes(stage))] : found);
+    const open = await host.openInKicad(root, [savedBoard(status)!]).catch(() => []);
+    const findings = [...(status.stale ? [OLDER_PANEL] : []), ...open.map(panelOpen)];
+    if (status.edited) return { ...saved, sourceSha, beforeEdits: all, findings };
+    return { ...saved, sourceSha, findings: [...findings, ...all.map(ofOutputs)] };
   }
   if (asked === "saved") throw new Error("No panel is saved in panel/.");
   const edited = status.edited ? savedBoard(status)! : null;
@@ -189,21 +198,21 @@ async function panelToPlot(
   }
   const file = await panels.file(projectId, build.id, "pcb");
   if (file === null) throw new Error("The last panel build has no board file.");
-  const errors = errorsOf(build.id);
-  // Nor may an agent save it.
-  if (by.kind === "agent" && !by.review && errors.length > 0)
-    throw new Error(
-      buildErrorsRefusal(
-        errors.map(({ text }) => text),
-        false,
-      ),
-    );
+  const errors = errorsIn(build.findings);
+  const texts = errors.map(({ text }) => text);
+  // As when it is saved, which the person may do all the same; then it is ordered as saved.
+  const preview = by.kind === "agent" && by.review;
+  if (texts.length > 0 && !preview) throw new Error(buildErrorsRefusal(texts, by.kind === "person"));
   const text = `From panel build ${build.id} (not saved into panel/).`;
   return {
     file,
     buildId: build.id,
     sourceSha: build.sourceSha,
-    findings: [...(edited ? [editsLeftOut(edited)] : []), veskFinding("F-outputs", "outputs", "info", text), ...errors],
+    findings: [
+      ...(edited ? [editsLeftOut(edited)] : []),
+      veskFinding("F-outputs", "outputs", "info", text),
+      ...errors.map(ofOutputs),
+    ],
   };
 }
 
@@ -211,7 +220,12 @@ async function panelToPlot(
 const plotterFor = async (major: number, { kicads }: FabOutputsOptions): Promise<Kicad | null> =>
   (major < 10 ? await kicads.forBoard(major) : null) ?? ofMajor(await kicads.all(), major) ?? kicads.current();
 
-async function make(host: FabOutputsOptions, projectId: string, { file: source, edited }: Source, asked: OrderAsked) {
+async function make(
+  host: FabOutputsOptions,
+  projectId: string,
+  { file: source, beforeEdits }: Source,
+  asked: OrderAsked,
+) {
   const cache = join(host.dataDir, "cache");
   await mkdir(cache, { recursive: true });
   const scratch = await mkdtemp(join(cache, "fab-run-"));
@@ -239,7 +253,7 @@ async function make(host: FabOutputsOptions, projectId: string, { file: source, 
     const { copperLayers, hasZones } = order;
     const configHome = join(host.dataDir, "kicad-config");
     const { names, findings } = await plot({ kicad, fab: asked.fab, board, copperLayers, hasZones, out, configHome });
-    if (edited) {
+    if (beforeEdits) {
       const { src, fitted } = await host.panels.board(projectId);
       const { checked, errors } = await recheckPanel({
         panel: board,
@@ -249,7 +263,8 @@ async function make(host: FabOutputsOptions, projectId: string, { file: source, 
         configHome,
         scratch,
       });
-      findings.push(editedPanel(checked), ...errors.map(ofOutputs));
+      const before = beforeEdits.map((error) => errorBeforeEdits(error, checked));
+      findings.push(...[...before, editedPanel(checked), ...errors].map(ofOutputs));
     }
     const [zip, bom, cpl] = orderFileNames(source);
     await fabThread.call(JOBS, named<typeof zipFiles>("zipFiles"), [out, names, join(scratch, zip)]);

@@ -45,17 +45,22 @@ export const keepWritten = (dataDir: string, projectId: string, target: OrderTar
 export const readWritten = (dataDir: string, projectId: string, target: OrderTarget) =>
   readJsonOrNull(place(dataDir, projectId, target)) as Promise<WrittenOrder | null>;
 
-/** Null when there is none, or one of its files has been changed or removed since. */
+/** Null when there is none, or one of its files is gone. `changed` are those that somebody has changed since. */
 export async function lastWritten(
   dataDir: string,
   projectId: string,
   target: OrderTarget,
   root: string,
-): Promise<WrittenOrder | null> {
+): Promise<(WrittenOrder & { changed: string[] }) | null> {
   const written = await readWritten(dataDir, projectId, target);
-  for (const [path, hash] of Object.entries(written?.files ?? {}))
-    if ((await hashFile(join(root, path)).catch(nullIfMissing)) !== hash) return null;
-  return written;
+  if (!written) return null;
+  const changed: string[] = [];
+  for (const [path, hash] of Object.entries(written.files)) {
+    const found = await hashFile(join(root, path)).catch(nullIfMissing);
+    if (found === null) return null;
+    if (found !== hash) changed.push(path);
+  }
+  return { ...written, changed };
 }
 
 /** Why files are not the ones to order with now. */
