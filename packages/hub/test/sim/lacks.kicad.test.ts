@@ -63,8 +63,19 @@ const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields,
       [{ ...AC, exclude: ["V1"], elements: [source("1")] }, /: ran .*Warning: No source has an AC value, so every /s],
       [
         { ...OP, scope: { sheets: [], parts: ["U1", "R1", "R2", "C1", "C2"] }, elements: [source("1")] },
-        /: ran .*\nWarning: U1 has no supply on VDD and VSS: give the bench a source there/s,
+        /: ran .*\nWarning: U1 has no supply on VDD and VSS: nothing in this bench drives that\./s,
       ],
+      [
+        {
+          ...AC,
+          overrides: [
+            { ref: "V2", value: "dc 0" },
+            { ref: "V3", value: "dc 0" },
+          ],
+        },
+        /: ran .*\nWarning: U1 is off: there is no voltage between its supply pins \(VDD, VSS\)/s,
+      ],
+      [AC, /: ran · (?!.*Warning)/s],
       [{ ...OP, elements: [load("1M")] }, /: ran .*\nWarning: RLOAD: “1M” is 1 mΩ here; write 1Meg/s],
       [
         { analysis: { kind: "ac", sweep: "dec", points: 5, start: "100", stop: "1M" } },

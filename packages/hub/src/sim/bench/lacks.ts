@@ -275,11 +275,24 @@ const hasAc = ({ tail }: Pick<DeckElement, "tail">): boolean => {
   return found !== null && parseSpiceNumber(found[1]!) !== 0;
 };
 
-/**
- * A part whose supply comes from outside the bench has 0 V, and its circuit then looks like one that does nothing.
- * Supplies are followed through resistors, inductors and diodes.
- */
+/** A part whose supply comes from outside the bench has 0 V, and its circuit then looks like one that does nothing. */
 function unsupplied(circuit: BenchCircuit): string[] {
+  const unfedNets = unfed(circuit);
+  return circuit.elements.filter(isInDeck).flatMap((element) => {
+    const dead = unfedNets(element).join(" and ");
+    return dead === ""
+      ? []
+      : [
+          `${element.ref} has no supply on ${dead}: nothing in this bench drives that. Give it the voltage it has to have`,
+        ];
+  });
+}
+
+/**
+ * Finds the nets of a part's supply pins that nothing feeds. A supply is followed through resistors, inductors and
+ * diodes.
+ */
+export function unfed(circuit: BenchCircuit): (element: DeckElement) => string[] {
   const all = inBench(circuit);
   const isFed = (node: string, ref: string, seen: Set<string>): boolean =>
     all.some((one) => {
@@ -290,15 +303,11 @@ function unsupplied(circuit: BenchCircuit): string[] {
         next === "0" ? isTie(one) : !seen.has(next) && isFed(next, ref, seen.add(next)),
       );
     });
-  return circuit.elements.filter(isInDeck).flatMap(({ ref, takes = [], nodes, nets }) => {
-    const dead = nets.filter((_, i) => {
+  return ({ ref, takes = [], nodes, nets }) =>
+    nets.filter((_, i) => {
       const node = nodes[i]!;
       return takes[i] === "power" && node !== "0" && !isFed(node, ref, new Set([node]));
     });
-    return dead.length === 0
-      ? []
-      : [`${ref} has no supply on ${dead.join(" and ")}: give the bench a source there, such as V “dc 5”`];
-  });
 }
 
 /** What gets through transistors that are off looks like a gain. */

@@ -13,6 +13,7 @@ import type { Inlined } from "../spice/includes.js";
 import { explained } from "./lacks.js";
 import { type BenchCircuit, exclusions, isInDeck, noiseSource, OUT_OF_SCOPE, probesOf } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
+import { supplied, unpowered } from "./supply.js";
 
 export type RunOptions = Omit<EngineOptions, "timeoutMs">;
 
@@ -91,6 +92,14 @@ export function engineWarnings(output: readonly string[]): string[] {
 const judgedOf = ({ ok, error, measures, checks }: Judged): Judged => ({ ok, error, measures, checks });
 
 async function runPoint(rig: Rig, bench: Bench, value: string | null, options: RunOptions): Promise<Outcome> {
+  const solved = await solve(rig, bench, value, options);
+  const { run, index, doubts } = solved;
+  if (!index?.ok) return solved;
+  const judged = await rig.cache.measures(run, index, bench);
+  return { ...solved, ...judged, doubts: [...doubts, ...(await withoutPower(rig, bench, value, options, solved))] };
+}
+
+async function solve(rig: Rig, bench: Bench, value: string | null, options: RunOptions): Promise<Outcome> {
   const vary = bench.sweep && value !== null ? { target: bench.sweep.target, value } : null;
   const { circuit, doubts, notes, ...prepared } = await prepare(rig, bench, { vary });
   const unmeasured = { circuit, doubts, notes, ok: false, measures: [], checks: [] };
@@ -102,8 +111,23 @@ async function runPoint(rig: Rig, bench: Bench, value: string | null, options: R
   const run = runId(job, wanted);
   const index = await rig.cache.cachedOrRun(run, job, wanted, { ...options, timeoutMs: timeoutMsOf(bench) });
   if (!index.ok) return { ...unmeasured, run, index, models, error: explained(circuit, job, index) };
-  const judged = await rig.cache.measures(run, index, bench);
-  return { run, index, circuit, models, doubts, notes, ok: true, error: null, ...judged };
+  return { ...unmeasured, run, index, models, ok: true, error: null };
+}
+
+/** A transient's supply may come later, and a DC sweep's is 0 V at one of its points, so neither is judged. */
+async function withoutPower(
+  rig: Rig,
+  bench: Bench,
+  value: string | null,
+  options: RunOptions,
+  solved: Outcome,
+): Promise<string[]> {
+  const { kind } = bench.analysis;
+  if (kind === "tran" || kind === "dc" || supplied(solved.circuit).length === 0) return [];
+  const still: Bench = { ...bench, analysis: { kind: "op" }, probes: [], measures: [], checks: [] };
+  const { run, index, circuit } = kind === "op" ? solved : await solve(rig, still, value, options);
+  const samples = index?.ok ? await rig.cache.samples(run).catch(() => null) : null; // pruned since
+  return samples ? unpowered(circuit, samples) : [];
 }
 
 const blankSummary = (bench: Bench, engine: string, at: number): SimRunSummary => ({

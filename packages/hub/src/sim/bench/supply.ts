@@ -1,0 +1,34 @@
+// Whether a bench's parts have a voltage between their supply pins, which only ngspice can tell.
+
+import { firstFew } from "@gavrovesk/protocol/text";
+import type { RunSamples } from "../cache/read.js";
+import { unfed } from "./lacks.js";
+import { probeKey } from "./probes.js";
+import { type BenchCircuit, type DeckElement, isInDeck } from "./resolve.js";
+
+/** No part runs on less. */
+const LEAST_VOLTS = 0.1;
+const NETS_SHOWN = 3;
+
+const supplyNets = ({ nets, takes = [] }: DeckElement): string[] => [
+  ...new Set(nets.filter((_, i) => takes[i] === "power")),
+];
+
+/** The parts whose models have two supply pins or more. What nothing feeds was said already. */
+export function supplied(circuit: BenchCircuit): DeckElement[] {
+  const unfedNets = unfed(circuit);
+  return circuit.elements.filter((one) => isInDeck(one) && supplyNets(one).length > 1 && unfedNets(one).length === 0);
+}
+
+/** `series` are an operating point's. */
+export function unpowered(circuit: BenchCircuit, { series }: Pick<RunSamples, "series">): string[] {
+  const volts = new Map(series.map(({ name, values }) => [probeKey(name), values[0]!]));
+  const at = (net: string) => (net === circuit.ground ? 0 : (volts.get(probeKey(`V(${net})`)) ?? Number.NaN));
+  return supplied(circuit).flatMap((element) => {
+    const nets = supplyNets(element);
+    const between = Math.max(...nets.map(at)) - Math.min(...nets.map(at));
+    if (!(between < LEAST_VOLTS)) return [];
+    const named = firstFew(nets, NETS_SHOWN, ", ");
+    return [`${element.ref} is off: there is no voltage between its supply pins (${named})`];
+  });
+}
