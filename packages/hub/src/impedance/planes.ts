@@ -8,7 +8,7 @@ import { zones } from "@gavrovesk/kicad/zones";
 import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
-import { isGround, isReference } from "../layout/checks/routing/planes.js";
+import { isReference } from "../layout/checks/routing/planes.js";
 import { GROUND } from "../layout/classify/names.js";
 
 /** Between two layers of a board whose stackup does not say, in mm. */
@@ -41,10 +41,9 @@ export class Planes {
     return points.every((point) => this.#at(layer, point));
   }
 
-  /** The supply whose plane lies there; null for ground. */
-  supplyAt(layer: string, point: Point): string | null {
-    const net = this.#at(layer, point)?.net;
-    return net === undefined || isGround(net) ? null : net;
+  /** The net whose plane lies there. */
+  netAt(layer: string, point: Point): string | null {
+    return this.#at(layer, point)?.net ?? null;
   }
 
   /** How far along the unit direction the first edge of ground lies; infinity when none does within the reach. */

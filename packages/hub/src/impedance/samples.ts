@@ -6,6 +6,7 @@ import type { NetPiece, NetRoute } from "@gavrovesk/kicad/netpath";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import type { PlaneProblem } from "@gavrovesk/protocol/wire/impedance";
+import { isGround } from "../layout/checks/routing/planes.js";
 import { heightBetween, type Planes } from "./planes.js";
 import { place } from "./words.js";
 
@@ -54,13 +55,22 @@ interface Cut {
 export function samplesOf(around: Surroundings, route: NetRoute, partner: NetRoute | null): LineSample[] {
   const routes = partner ? [route, partner] : [route];
   const partnerChords = (partner?.path ?? []).flatMap(({ pts, layer }) => chords(pts).map((ends) => ({ ends, layer })));
-  return [...cuts(route)].map(({ step, ...cut }) => {
+  return [...cuts(route)].map(({ step, ...cut }, i, all) => {
     const { at, layer, w } = cut;
     const launch = routes.some((one) => isLaunch(one, cut));
     const beside = nearestChord(partnerChords, cut);
     const s = beside && beside.distance - w;
     const sides = beside && s! < NEAR * w ? [awayFrom(beside.start, cut)] : [1, -1];
-    return { at, layer, w, step, launch, ...references(around, cut, launch), g: groundGap(around, cut, sides), s };
+    return {
+      at,
+      layer,
+      w,
+      step,
+      launch,
+      ...references(around, cut, launch, all[i - 1]),
+      g: groundGap(around, cut, sides),
+      s,
+    };
   });
 }
 
@@ -101,7 +111,7 @@ const bothSides = ({ at: [x, y], normal: [nx, ny] }: Cut, by: number): Point[] =
   [x - nx * by, y - ny * by],
 ];
 
-function references({ copper, layers, planes }: Surroundings, cut: Cut, launch: boolean) {
+function references({ copper, layers, planes }: Surroundings, cut: Cut, launch: boolean, before: Cut | undefined) {
   const own = copper.indexOf(cut.layer);
   const found: Pick<LineSample, "refs" | "problem" | "narrow" | "supplies"> = {
     refs: [],
@@ -114,12 +124,19 @@ function references({ copper, layers, planes }: Surroundings, cut: Cut, launch: 
     const [adjacent] = beyond;
     if (adjacent === undefined) continue;
     const plane = beyond.find((layer) => planes.covers(layer, [cut.at]));
-    const supply = plane && planes.supplyAt(plane, cut.at);
+    const net = plane && planes.netAt(plane, cut.at);
     if (plane) found.refs.push(plane);
-    if (supply) found.supplies.push(`${plane} (${supply})`);
+    if (net && !isGround(net)) found.supplies.push(`${plane} (${net})`);
     if (plane === adjacent) {
       const margin = cut.w / 2 + NEAR * heightBetween(layers, own, copper.indexOf(plane));
       found.narrow ||= !planes.covers(plane, [...bothSides(cut, cut.w / 2), ...bothSides(cut, margin)]);
+      // The slit between two planes may lie between two samples.
+      const left = before?.layer === cut.layer && planes.netAt(plane, before.at);
+      if (!launch && left && left !== net)
+        found.problem = {
+          fault: "void",
+          text: `crosses from ${left} to ${net} in ${plane}'s plane at ${place(cut.at)}`,
+        };
     } else if (!launch)
       found.problem = plane
         ? {

@@ -56,6 +56,12 @@ describe("the check of routed lines", () => {
     ],
     ["a supply's plane", [EDGE, LINE, plane("In1.Cu", -5, 25, "+3V3")], ["microstrip In1.Cu"], []],
     [
+      "a slit between two supplies that no sample meets",
+      [EDGE, LINE, plane("In1.Cu", -5, 10.02, "+3V3"), plane("In1.Cu", 10.1, 25, "+5V")],
+      ["microstrip In1.Cu", "microstrip In1.Cu", "microstrip In1.Cu"],
+      ["A crosses from +3V3 to +5V in In1.Cu's plane at 10.13, 0."],
+    ],
+    [
       "a supply that fills less than half of the layer",
       [EDGE, LINE, plane("In1.Cu", -5, 9, "+3V3")],
       ["none "],

@@ -58,6 +58,11 @@ describe("Anchors", () => {
     expect(check("anchors", { netlist, board }, { classes: rows }).said(405)).toEqual([
       "warning switch nodes: REF is 1.0 mm from switch-node copper (5 mm at least).",
     ]);
+    const far = [track("SW", "0 0", "30 0"), track("SS", "0 0", "0 9"), track("SS", "0 9", "30 3")];
+    const routed = new BoardFile(board.file, board.text.replace(/\)\s*$/, `${far.join("")})`));
+    expect(
+      check("anchors", { netlist, board: routed }, { classes: [rows[0]!, row("quiet", "analog", ["SS"])] }).said(405),
+    ).toEqual(["warning switch nodes: SS is 2.8 mm from switch-node copper (5 mm at least)."]);
   });
 
   it("do not pass feeds and crystals whose parts are not on the board", () => {

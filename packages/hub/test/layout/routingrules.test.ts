@@ -43,6 +43,12 @@ describe("A controlled line", () => {
     const supply = (width: number) => [OUTLINE, filled("VEE", "In1.Cu", "", -5, -5, width, 40), line(0.35)];
     expect(said([RF], ...supply(60))).toEqual([]);
     expect(said([RF], ...supply(15))).toEqual(["error RF: RF has no reference plane under it on In1.Cu."]);
+    const split = (at: number) => [
+      ...[OUTLINE, line(0.35), filled("VEE", "In1.Cu", "", -5, -5, at, 40)],
+      filled("VCC", "In1.Cu", "", at + 0.1, -5, 60, 40),
+    ];
+    expect(said([RF], ...split(30))).toEqual([]);
+    expect(said([RF], ...split(5.2))).toEqual(["error RF: RF crosses from VEE to VCC in In1.Cu's plane at 5.5, 0."]);
   });
 
   it("may cross the plane's clearance round its own through-hole pad", () => {

@@ -194,7 +194,7 @@ describe("Layers", () => {
     expect(on(ground(29)).said(203)[0]).toContain("No inner layer is a ground plane");
   });
 
-  it("have their ground plane on the back when the plan of a two-layer board says so", () => {
+  it("may have their ground plane on the back of a two-layer board", () => {
     const text = boardOf(OUTLINE, filled("GND", "B.Cu", "ground", 0, 0, 60, 40)).text;
     const board = new BoardFile("amp.kicad_pcb", text.replace(/\(\d+ "In\d\.Cu" \w+\)/g, ""));
     const layers = item<LayerPlan>({
@@ -202,9 +202,10 @@ describe("Layers", () => {
       roles: [{ layer: "B.Cu", role: "ground", net: "GND", direction: null }],
     });
     expect(check("layers", { board }, { layers }).said(202, 203, 204)).toEqual([]);
-    expect(check("layers", { board }).said(202, 203)).toEqual([
-      "skipped: No plane on a two-layer board.",
-      "info board: Neither of the two layers is kept for ground: no line has a whole plane under it.",
+    expect(check("layers", { board }).said(202, 203, 204), "a solid one needs no plan").toEqual([]);
+    const cut = board.text.replace(/\)\s*$/, `${track("A", "1 1", "8 1", { layer: "B.Cu" })})`);
+    expect(check("layers", { board: new BoardFile(board.file, cut) }).said(203)).toEqual([
+      "info board: B.Cu is 100% GND, cut by 7 mm of tracks.",
     ]);
   });
 
@@ -249,12 +250,14 @@ describe("Edges", () => {
       jack("J2", 1.51, 20),
       jack("J4", 9, 20),
       jack("J5", 9, 30, "PinHeader_Vertical"),
+      jack("J6", 9, 35, "USB_A_Vertical"),
+      jack("J7", 9, 5, "USB_A"),
       jack("J3", 0, 30),
       hole("H1", "30 3", 3.3),
       hole("H2", "40 9", 5),
     ];
     expect(on(OUTLINE, ...parts).said(302, 303, 304, 307)).toEqual([
-      "warning edges: J2 (connector) is 1.01 mm from the left edge; J3 (connector) overhangs the left edge by 0.5 mm with pads off the board; J4 (connector) is 8.5 mm from the left edge (limit 1 mm).",
+      "warning edges: J2 (connector) is 1.01 mm from the left edge; J3 (connector) overhangs the left edge by 0.5 mm with pads off the board; J4 (connector) is 8.5 mm from the left edge; J7 (connector) is 4.5 mm from the top edge (limit 1 mm).",
       expect.stringMatching(/^error board: The copper-to-edge rule is 0.1 mm; JLCPCB needs 0.2 mm to a routed edge/),
       "warning screws: Holes that fit none of M2, M2.5, M3 and M4: H2 5 mm; check their screws.",
       "warning H1: H1 (M3) has no keepout on every copper layer; it needs r 3.5 mm (pcb_edit keepout circle).",
@@ -267,6 +270,10 @@ describe("Edges", () => {
     const near = (net: string) => on(OUTLINE, hole("H1", "30 20", 3.3), track(net, "32 0", "32 40")).said(304);
     expect(near("GND")).toEqual([]);
     expect(near("+5V")).toEqual(["warning H1: H1 (M3): +5V on F.Cu lies under its screw's head (r 3 mm)."]);
+    const grounds = [track("GND", "32 0", "32 40"), track("GNDA", "28 0", "28 40")];
+    expect(on(OUTLINE, hole("H1", "30 20", 3.3), ...grounds).said(304)).toEqual([
+      "warning H1: H1 (M3): GND and GNDA lie under its screw's head (r 3 mm).",
+    ]);
   });
 
   it("keep an antenna's keepout free, also of a track that runs right across it", () => {

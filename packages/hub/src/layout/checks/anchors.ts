@@ -2,8 +2,9 @@
 // LW-406).
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
-import { type Box, centreOf } from "@gavrovesk/protocol/box";
+import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
@@ -19,7 +20,7 @@ import { powerChain } from "../powerchain.js";
 import { apart, isSupply, pinsOfPart } from "../roles/topology.js";
 import { anchorCandidates } from "../roles.js";
 import { rule } from "../rules.js";
-import { copperGap, netCopper, padDisc, trackPieces } from "./copper.js";
+import { copperGap, netCopper, padDisc, type Stroke, trackPieces } from "./copper.js";
 import { feedbackNets, netsOfKind, type PlacementFacts, placementFacts, type Row, relationWeights } from "./placed.js";
 import { frequenciesIn, wavelength } from "./radio.js";
 import { courtyardsOf, outlineOf, partsOf } from "./survey.js";
@@ -30,6 +31,8 @@ import { figure, lacking, some, tenths } from "./words.js";
 const FEED_PERMITTIVITY = 3.3;
 /** At so many steps a link of the power chain is tried against the regions. */
 const LINK_STEPS = 20;
+/** In mm. */
+const PIECE = 1;
 const WHERE = /\b(?:centre|center|middle|left|right|top|bottom)\b/i;
 
 interface Scene extends PlacementFacts {
@@ -165,22 +168,24 @@ function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
   const { min } = rule("LW-405").params;
   const feedback = new Set(feedbackNets(scene));
   const analog = netsOfKind(rows, "analog").filter((net) => !feedback.has(net));
-  // A converter's own pins can't be further from its switch pin than its package is wide.
   const icsOn = (net: string) => t.on(net).flatMap(({ ref }) => (isIc(ref) ? ref : []));
-  const hotFor = (net: string) => {
-    const own = icsOn(net);
-    return switching.filter((node) => !icsOn(node).some((ref) => own.includes(ref)));
+  // What a converter's own pins need beside them can't be further from its switch pin than its package is wide.
+  const gapOf = (net: string) => {
+    const [copper, ics] = [netCopper(board, [net]), icsOn(net)];
+    const gaps = switching.map((node) => {
+      const shared = icsOn(node).filter((ref) => ics.includes(ref));
+      return copperGap(netCopper(board, [node]), awayFrom(board, shared, copper, min));
+    });
+    return Math.min(...gaps);
   };
-  const sensitive = [
-    ...analog.sort(plainOrder).map((net) => ({ name: net, copper: netCopper(board, [net]), hot: hotFor(net) })),
+  const hot = netCopper(board, switching);
+  const near = [
+    ...analog.sort(plainOrder).map((net) => ({ name: net, gap: gapOf(net) })),
     ...crystals.map((ref) => ({
       name: ref,
-      copper: partsOf(board).get(ref)?.pads.map(padDisc) ?? [],
-      hot: switching,
+      gap: copperGap(hot, partsOf(board).get(ref)?.pads.map(padDisc) ?? []),
     })),
-  ];
-  const near = sensitive
-    .map(({ name, copper, hot }) => ({ name, gap: copperGap(netCopper(board, hot), copper) }))
+  ]
     .filter(({ gap }) => gap < min)
     .sort((a, b) => a.gap - b.gap);
   tellOnce(
@@ -194,6 +199,22 @@ function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
     },
     ([nearest]) => ({ missed: [nearest!.gap, min] }),
   );
+}
+
+/** Copper but for what lies within `reach` mm of these parts; tracks are cut into pieces for it. */
+function awayFrom(board: BoardFile, refs: readonly string[], copper: readonly Stroke[], reach: number): Stroke[] {
+  const round = refs.flatMap((ref) => {
+    const pads = partsOf(board).get(ref)?.pads ?? [];
+    return pads.length > 0 ? grow(boxOf(pads.map(({ at }) => at)), reach) : [];
+  });
+  if (round.length === 0) return [...copper];
+  return copper.flatMap(inPieces).filter(({ a, b }) => !round.some((box) => boxHolds(box, a) || boxHolds(box, b)));
+}
+
+function inPieces({ a, b, r }: Stroke): Stroke[] {
+  const count = Math.max(1, Math.ceil(distance(a, b) / PIECE));
+  const at = (i: number): Point => [a[0] + ((b[0] - a[0]) * i) / count, a[1] + ((b[1] - a[1]) * i) / count];
+  return Array.from({ length: count }, (_, i) => ({ a: at(i), b: at(i + 1), r }));
 }
 
 function asTheBriefSays(out: Verdicts, { board, brief }: Scene) {

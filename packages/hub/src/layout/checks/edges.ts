@@ -57,7 +57,7 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
       )} (limit ${mm(limit)}).`,
     (left) => ({ missed: [Math.max(...left.map(({ inset }) => inset)), limit] }),
   );
-  if (inner.length > 0) out.fact("Used from above, away from the edge", inner.join(", "));
+  if (inner.length > 0) out.fact("Away from the edge", inner.join(", "));
 
   copperToEdge(out, facts);
   mountingHoles(out, facts, layout, board, holes);
@@ -129,10 +129,15 @@ function atItsEdge({ ref, kind, edge, inset, box, padsInside }: EdgeCandidate): 
   return inset > rule("LW-302").params.inset ? told(`is ${mm(inset)} from the ${edge} edge`, inset) : [];
 }
 
+const FROM_SIDE = /horizontal|right_?angle|edge/i;
+/** Their names tell it only when they stand upright. */
+const SIDEWAYS = /^(?!.*vertical).*(?:usb|hdmi|rj\d\d|barrel_?jack)/i;
+
 /** Whether a plug or a finger comes to a part from beside the board: an upright header may stand anywhere. */
 function isUsedFromSide(board: BoardFile, ref: string): boolean {
   const part = partsOf(board).get(ref);
-  return part !== undefined && (/horizontal|right_?angle|edge/i.test(part.libId) || edgeMark(board, part) !== null);
+  if (!part) return false;
+  return FROM_SIDE.test(part.libId) || SIDEWAYS.test(part.libId) || edgeMark(board, part) !== null;
 }
 
 function copperToEdge(out: Verdicts, facts: LayoutFacts) {

@@ -50,7 +50,7 @@ export function mountingHoles(
     const isShort = keepout === null || keepout < need.keepout - SHORT_BY;
     // The room is for copper that is still to come. What is there already either lies under the head or does not.
     const under = isShort && routed ? copperUnder(board, hole, head) : null;
-    if (under) tell(`: ${under} lies under its screw's head (r ${mm(head)})`);
+    if (under) tell(`: ${under} under its screw's head (r ${mm(head)})`);
     else if (isShort && !routed && keepout === null)
       tell(` has no keepout on every copper layer; it needs r ${mm(need.keepout)} (pcb_edit keepout circle)`);
     else if (isShort && !routed)
@@ -76,26 +76,35 @@ const hasPins = (board: BoardFile, ref: string): boolean =>
       ?.pads.flatMap(({ number }) => number || []),
   ).size > 1;
 
-/** What a screw's head may short, on either side of the board: neither the hole's own net nor ground. */
-function copperUnder(board: BoardFile, { ref, at }: MountHole, radius: number): string | null {
+/** What a screw's head may short, on either side of the board: other copper than the hole's own and ground's, or two grounds. */
+function copperUnder(board: BoardFile, hole: MountHole, radius: number): string | null {
   const own = new Set(
     partsOf(board)
-      .get(ref)
+      .get(hole.ref)
       ?.pads.map(({ net }) => net),
   );
-  const isForeign = (net: string | null) => !net || !(isGround(net) || own.has(net));
+  const foreign = touched(board, hole, radius, (net) => !net || !(isGround(net) || own.has(net)));
+  if (foreign) return `${foreign} lies`;
+  const grounds = board.netNames().filter(isGround);
+  const joined = grounds.filter((ground) => own.has(ground) || touched(board, hole, radius, (net) => net === ground));
+  return joined.length > 1 ? `${joined.join(" and ")} lie` : null;
+}
+
+function touched(
+  board: BoardFile,
+  { ref, at }: MountHole,
+  radius: number,
+  counts: (net: string | null) => boolean,
+): string | null {
   for (const layer of ["F.Cu", "B.Cu"]) {
     const track = copperItems(board).find(
-      (item) => item.layers.includes(layer) && isForeign(item.net) && toItem(at, item) < radius + item.width / 2,
+      (item) => item.layers.includes(layer) && counts(item.net) && toItem(at, item) < radius + item.width / 2,
     );
     const pad = padsOf(board).find(
       (each) =>
-        each.ref !== ref &&
-        each.layers.includes(layer) &&
-        isForeign(each.net) &&
-        shapeDistance(each.shape, at) < radius,
+        each.ref !== ref && each.layers.includes(layer) && counts(each.net) && shapeDistance(each.shape, at) < radius,
     );
-    const pour = planesOf(board, isForeign)(layer);
+    const pour = planesOf(board, counts)(layer);
     if (track) return `${track.net || "copper"} on ${layer}`;
     if (pad) return `pad ${pad.number} of ${pad.ref}`;
     if (pour && (pour.holds(at) || Number.isFinite(pour.edgeFrom(at, radius)))) return `another net's pour on ${layer}`;

@@ -18,7 +18,7 @@ import { rule } from "../rules.js";
 import { solve, structureOf } from "../solve.js";
 import { boardStack, defaultRoles, density, type LayerUse, outlineArea, recommendLayers } from "../stack.js";
 import { type Row, rowsOf } from "./placed.js";
-import { mainFills, planeNet, usesOf } from "./routing/planes.js";
+import { isPlane, mainFills, usesOf } from "./routing/planes.js";
 import { tlineStack } from "./survey.js";
 import { ruleIds, type Verdicts } from "./verdicts.js";
 import { NO_BOARD, targetText } from "./words.js";
@@ -71,7 +71,7 @@ export function checkLayers(
   const roles =
     layers.poured && layers.area > 0 ? pouredRoles(layers, layout.layers) : plannedRoles(layers, layout.layers);
   out.fact("Layers", roles.map(roleText).join("; ") + (layers.poured ? "" : " (the plan: not poured yet)"));
-  if (roles.length === 2 && roles.every(({ role }) => role === "signal")) withoutPlane(out, advice);
+  if (roles.length === 2 && roles.every(({ role }) => role === "signal")) withoutPlane(out, layers, roles, advice);
   else {
     references(out, roles);
     groundPlane(out, layers, roles);
@@ -110,23 +110,31 @@ function layerCount(out: Verdicts, board: BoardFile, rows: readonly Row[], plan:
 }
 
 /** A two-layer board that keeps neither side for ground is one matter, and none where two layers are enough. */
-function withoutPlane(out: Verdicts, advised: number) {
-  const text = "Neither of the two layers is kept for ground: no line has a whole plane under it.";
+function withoutPlane(out: Verdicts, layers: Layers, roles: readonly LayerRole[], advised: number) {
+  const ground = roles.find(({ net, share }) => isSolidGround(layers, net, share));
+  const text = ground
+    ? `${ground.layer} is ${percent(ground.share)} ${ground.net}, cut by ${Math.ceil(ground.tracks)} mm of tracks.`
+    : "Neither of the two layers is kept for ground: no line has a whole plane under it.";
   out.hit("LW-203", "board", text, { severity: advised > 2 ? "warning" : "info" });
   out.skip(["LW-202", "LW-204"], "No plane on a two-layer board.");
 }
 
 const isInner = ({ use }: Layers, name: string) => use.slice(1, -1).some(({ layer }) => layer === name);
 
+const isSolidGround = ({ isGround }: Layers, net: string | null, share: number) =>
+  net !== null && isGround(net) && share >= rule("LW-203").params.coverage;
+
 function pouredRoles(layers: Layers, plan: LayerPlan | null): LayerRole[] {
-  // An outer layer's pour only fills what its tracks leave, unless the plan of a two-layer board keeps it for ground.
-  const keptForGround = (name: string) =>
-    layers.use.length === 2 && plan?.roles.some(({ layer, role }) => layer === name && role === "ground");
+  // An outer layer's pour only fills what its tracks leave. A two-layer board may keep one for ground all the same.
+  const keptForGround = ({ layer: name, tracks }: LayerUse, share: number, net: string) => {
+    const isPlanned = plan?.roles.some(({ layer, role }) => layer === name && role === "ground");
+    if (layers.use.length > 2) return false;
+    return isPlanned ? share >= rule("LW-202").params.plane : tracks === 0 && isSolidGround(layers, net, share);
+  };
   return layers.use.map((use) => {
     const { net = "", share = 0 } = mainFills(layers.board).get(use.layer) ?? {};
-    const isPlane =
-      planeNet(layers.board, use.layer) !== null || (keptForGround(use.layer) && share >= rule("LW-202").params.plane);
-    const role = !isPlane ? "signal" : layers.isGround(net) ? "ground" : use.tracks > 0 ? "mixed" : "power";
+    const isWhole = isPlane(layers.board, use.layer) || keptForGround(use, share, net);
+    const role = !isWhole ? "signal" : layers.isGround(net) ? "ground" : use.tracks > 0 ? "mixed" : "power";
     return { ...use, role, net: net || null, share };
   });
 }

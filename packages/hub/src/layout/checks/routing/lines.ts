@@ -15,7 +15,7 @@ import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, spot, targetText } from "../words.js";
 import { type Lands, landsOf } from "./lands.js";
 import { along, copperOf, isFast, lengthOf, type NetCopper, type Routed, type Seg, samples } from "./nets.js";
-import { isGround, isReference, type Plane, planeNet, planesOf, referenceLayers } from "./planes.js";
+import { isGround, isPlane, isReference, type Plane, planesOf, referenceLayers } from "./planes.js";
 
 // In mm.
 const STEP = 0.5;
@@ -109,6 +109,13 @@ function lostReference({ layer, points }: Section, layers: readonly string[], pl
       return missing(`beside it on ${reference} (a line on an inner layer is a stripline: a plane on each side)`);
     const at = points.find((point) => !plane.holds(point));
     if (at) return { text: `crosses a void in ${reference}'s plane at ${spot(at)}`, at };
+    // The slit between two planes may lie between two points.
+    const nets = points.map(plane.netAt);
+    const next = nets.findIndex((net, i) => i > 0 && net !== nets[i - 1]);
+    if (next > 0) {
+      const text = `crosses from ${nets[next - 1]} to ${nets[next]} in ${reference}'s plane at ${spot(points[next]!)}`;
+      return { text, at: points[next]! };
+    }
   }
   return null;
 }
@@ -195,8 +202,8 @@ export function planeEdges(out: Verdicts, { board, layout, nets, layers }: Route
   const { margin } = rule("LW-613").params;
   const references = planesOf(board, (net, layer) => isReference(board, net, layer));
   // Where no plane was meant to be, a pour's edges are no faults of the lines.
-  const isPlane = (layer: string) =>
-    planeNet(board, layer) !== null ||
+  const isMeant = (layer: string) =>
+    isPlane(board, layer) ||
     layout.layers?.roles.some((planned) => planned.layer === layer && planned.role === "ground");
   const without = new Set<string>();
   const found: { name: string; at: Point; layer: string }[] = [];
@@ -205,7 +212,7 @@ export function planeEdges(out: Verdicts, { board, layout, nets, layers }: Route
     const isFree = (point: Point) => connectors.every(({ at }) => distance(at, point) > AT_CONNECTOR);
     const lands = landsOf(board, name);
     for (const seg of segs) {
-      const layer = referenceLayers(layers, seg.layer).find((each) => isPlane(each) && references(each));
+      const layer = referenceLayers(layers, seg.layer).find((each) => isMeant(each) && references(each));
       if (!layer) without.add(seg.layer);
       if (!layer || seg.length === 0) continue;
       const isNear = (point: Point) => isFree(point) && isNearEdge(references(layer)!, lands, seg, point, margin);

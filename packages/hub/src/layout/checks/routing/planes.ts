@@ -5,8 +5,8 @@ import { boxOf } from "@gavrovesk/kicad/geometry";
 import { boxHolds, fillHolds, someEdge } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
 import { zones } from "@gavrovesk/kicad/zones";
-import { boxesMeet, grow } from "@gavrovesk/protocol/box";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
+import { greatest, sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { GROUND, ownName } from "../../classify/names.js";
 import { rule } from "../../rules.js";
@@ -16,30 +16,45 @@ export const isGround = (net: string): boolean => GROUND.test(ownName(net));
 
 export const usesOf = once(layerUse);
 
-/** By layer, the net that fills most of it, and how much of the board that is; 0 of a board without an outline. */
-export const mainFills = once((board: BoardFile): ReadonlyMap<string, { net: string; share: number }> => {
+interface MainFill {
+  net: string;
+  /** How much of the board it fills; 0 of a board without an outline. */
+  share: number;
+  /** Whether supplies fill half of an inner layer or more, be it one or several side by side. */
+  isSupplied: boolean;
+}
+
+/** By layer, the net that fills most of it; of a supply layer the greatest supply. */
+export const mainFills = once((board: BoardFile): ReadonlyMap<string, MainFill> => {
   const area = outlineArea(board);
+  const shareOf = (filled: number) => (area ? filled / area : 0);
   return new Map(
     usesOf(board).flatMap(({ layer, fills }) => {
-      const [net, filled] = greatest(fills, ([, mm2]) => mm2) ?? [];
-      return net ? [[layer, { net, share: area ? filled! / area : 0 }] as const] : [];
+      const supplies = [...fills].filter(([net]) => net !== "" && !isGround(net));
+      const isSupplied = layer.startsWith("In") && isHalf(shareOf(sum(supplies.map(([, mm2]) => mm2))));
+      const [net, filled] = greatest(isSupplied ? supplies : fills, ([, mm2]) => mm2) ?? [];
+      return net ? [[layer, { net, share: shareOf(filled!), isSupplied }] as const] : [];
     }),
   );
 });
 
-/** The net that fills half of an inner layer or more. An outer layer's pour only fills what its tracks leave. */
-export function planeNet(board: BoardFile, layer: string): string | null {
+const isHalf = (share: number) => share >= rule("LW-202").params.plane;
+
+/** Whether ground or supplies fill half of an inner layer or more. An outer layer's pour only fills what its tracks leave. */
+export function isPlane(board: BoardFile, layer: string): boolean {
   const main = mainFills(board).get(layer);
-  return main && layer.startsWith("In") && main.share >= rule("LW-202").params.plane ? main.net : null;
+  return main !== undefined && layer.startsWith("In") && (main.isSupplied || isHalf(main.share));
 }
 
 /** Whether signals may take a net's fills on a layer for their reference. A supply does as well as ground, whatever its name. */
 export const isReference = (board: BoardFile, net: string, layer: string): boolean =>
-  isGround(net) || planeNet(board, layer) === net;
+  isGround(net) || mainFills(board).get(layer)?.isSupplied === true;
 
 /** The fills of some nets on one layer. */
 export interface Plane {
   holds(point: Point): boolean;
+  /** The net whose fill lies there. */
+  netAt(point: Point): string | null;
   /** The distance to the nearest edge of the copper; infinite when none is within `reach` mm. */
   edgeFrom(point: Point, reach: number): number;
 }
@@ -55,17 +70,21 @@ export function planesOf(
   return (layer) => {
     if (!known.has(layer)) {
       const own = pours(board).filter(({ net, layers }) => counts(net!, layer) && layers.includes(layer));
-      known.set(layer, planeOf(own.flatMap(({ fills }) => fills.get(layer) ?? [])));
+      const polygons = own.flatMap(({ net, fills }) =>
+        (fills.get(layer) ?? []).map((polygon) => ({ net: net!, polygon, box: boxOf(polygon) })),
+      );
+      known.set(layer, planeOf(polygons));
     }
     return known.get(layer) ?? null;
   };
 }
 
-function planeOf(polygons: readonly Point[][]): Plane | null {
-  if (polygons.length === 0) return null;
-  const fills = polygons.map((polygon) => ({ polygon, box: boxOf(polygon) }));
+function planeOf(fills: readonly { net: string; polygon: Point[]; box: Box }[]): Plane | null {
+  if (fills.length === 0) return null;
+  const at = (point: Point) => fills.find(({ polygon, box }) => boxHolds(box, point) && fillHolds(polygon, point));
   return {
-    holds: (point) => fills.some(({ polygon, box }) => boxHolds(box, point) && fillHolds(polygon, point)),
+    holds: (point) => at(point) !== undefined,
+    netAt: (point) => at(point)?.net ?? null,
     edgeFrom(point, reach) {
       const round = grow(boxOf([point]), reach);
       let least = Number.POSITIVE_INFINITY;
