@@ -1,10 +1,10 @@
 // Takes a change out of a JSON text that has changed further since, such as KiCad's project file: KiCad completes that
-// with its own defaults when a board is only looked at.
+// with its own defaults when a board is only looked at, and sorts the net classes.
 import { members, Scanner } from "./jsonsplice.js";
 
 /**
  * The JSON `text` without the change that led from `before` to `after`, all else left as it stands. Null when one of the
- * values that it changed has changed since.
+ * values that it changed has changed since, or when something still names a net class that it made.
  */
 export function withoutJsonChange(text: string, before: string, after: string): string | null {
   const value = (json: string) => {
@@ -16,70 +16,97 @@ export function withoutJsonChange(text: string, before: string, after: string): 
   return left && text.replace(now, () => left);
 }
 
+/** Stands for a member that there is not. */
+const NONE = "null";
+
 /** The same for one value; `line` begins the line that it ends on. */
 function without(now: string, before: string, after: string, line: string): string | null {
   const [is, was, made] = [now, before, after].map((json) => JSON.parse(json));
-  if (same(was, made)) return now;
+  if (same(was, made) || same(is, was)) return now;
+  if (same(is, made)) return before;
+  const all = was === null ? [is, made] : [is, was, made];
+  const isList = all.every(isNamedList);
+  if (!isList && !all.every(isObject)) return null;
+
   const inner = `${line}  `;
-  const enclosed = (entries: string[], [open, close]: string) =>
-    entries.length > 0 ? `${open}${inner}${entries.join(`,${inner}`)}${line}${close}` : `${open}${close}`;
-  const all = [is, was, made];
   const [nows, olds, news] = [now, before, after].map(valuesOf) as [Values, Values, Values];
-
-  if (all.every(Array.isArray)) {
-    if (is.length !== made.length || !made.every((entry: unknown, i: number) => alike(entry, is[i]))) return null;
-    const added = made.filter((entry: unknown) => !was.some((old: unknown) => alike(old, entry)));
-    if (!added.every((entry: unknown) => covers(is[made.indexOf(entry)], entry))) return null;
-    const left = was.map((old: unknown, i: number) => {
-      const at = made.findIndex((entry: unknown) => alike(old, entry));
-      return at < 0 ? olds.get(i)! : without(nows.get(at)!, olds.get(i)!, news.get(at)!, inner);
-    });
-    return left.includes(null) ? null : enclosed(left, "[]");
-  }
-
-  if (!all.every(isObject)) return same(is, made) ? before : null;
   const left = new Map(nows);
   for (const key of new Set([...olds.keys(), ...news.keys()])) {
-    const [here, old, other] = [nows.get(key), olds.get(key), news.get(key)];
-    if (old === undefined) {
-      if (here === undefined || !covers(JSON.parse(here), JSON.parse(other!))) return null;
+    const [here, old, other] = [left.get(key), olds.get(key), news.get(key)];
+    if (here === undefined) {
+      if (old !== undefined && other === undefined) left.set(key, old);
+      else if (old !== undefined && !same(JSON.parse(old), JSON.parse(other!))) return null;
+    } else if (isList && old === undefined) {
+      if (!isStill(JSON.parse(here), JSON.parse(other!))) return null;
       left.delete(key);
-    } else if (other === undefined) {
-      if (here !== undefined) return null;
-      left.set(key, old);
-    } else if (here !== undefined) {
-      const taken = without(here, old, other, inner);
+    } else {
+      const taken = without(here, old ?? NONE, other ?? NONE, inner);
       if (taken === null) return null;
-      left.set(key, taken);
-    } else if (!same(JSON.parse(old), JSON.parse(other))) return null;
+      if (taken === NONE && old === undefined) left.delete(key);
+      else left.set(key, taken);
+    }
   }
-  return enclosed(
-    [...left].map(([key, value]) => `${JSON.stringify(key)}: ${value}`),
-    "{}",
-  );
+  const gone = [...nows].flatMap(([key, json]) => {
+    const names = namesIn(left.get(key) ?? NONE);
+    return namesIn(json).filter((name) => !names.includes(name));
+  });
+  if (gone.length > 0 && [...left.values()].some((json) => mentions(JSON.parse(json), gone))) return null;
+  if (left.size === 0 && was === null) return before;
+
+  const [open, close] = isList ? "[]" : "{}";
+  const entries = [...left].map(([key, value]) => (isList ? value : `${JSON.stringify(key)}: ${value}`));
+  return entries.length > 0 ? `${open}${inner}${entries.join(`,${inner}`)}${line}${close}` : `${open}${close}`;
 }
 
-type Values = Map<string | number, string>;
+type Json = Readonly<Record<string, unknown>>;
+
+/** The texts of an object's members by their keys, or of a list's entries by their names. */
+type Values = Map<string, string>;
 
 const valuesOf = (json: string): Values =>
-  new Map(members(json, 0)?.map(({ key, span }) => [key, json.slice(span.start, span.end)]));
-
-type Json = Readonly<Record<string, unknown>>;
+  new Map(
+    members(json, 0)?.map(({ key, span }) => {
+      const value = json.slice(span.start, span.end);
+      return [typeof key === "string" ? key : JSON.parse(value).name, value];
+    }),
+  );
 
 const isObject = (value: unknown): value is Json =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
-/** Whether a value holds all of another; objects may have more members. */
-function covers(value: unknown, other: unknown): boolean {
-  if (Array.isArray(value) && Array.isArray(other))
-    return value.length === other.length && value.every((entry, i) => covers(entry, other[i]));
-  if (isObject(value) && isObject(other))
-    return Object.keys(other).every((key) => Object.hasOwn(value, key) && covers(value[key], other[key]));
-  return value === other;
+/** Such as that of the net classes. */
+const isNamedList = (value: unknown): value is { name: string }[] =>
+  Array.isArray(value) &&
+  value.every((entry) => isObject(entry) && typeof entry.name === "string") &&
+  new Set(value.map(({ name }) => name)).size === value.length;
+
+function namesIn(json: string): string[] {
+  const value: unknown = JSON.parse(json);
+  return isNamedList(value) ? value.map(({ name }) => name) : [];
 }
 
-const same = (a: unknown, b: unknown): boolean => covers(a, b) && covers(b, a);
+const mentions = (value: unknown, names: readonly string[]): boolean =>
+  typeof value === "object" && value !== null
+    ? Object.values(value).some((inner) => mentions(inner, names))
+    : names.includes(value as string);
 
-/** Whether two entries of lists are one and the same: net classes go by their names. */
-const alike = (a: unknown, b: unknown): boolean =>
-  isObject(a) && isObject(b) && a.name !== undefined ? a.name === b.name : same(a, b);
+function same(a: unknown, b: unknown): boolean {
+  if (Array.isArray(a) && Array.isArray(b)) return a.length === b.length && a.every((entry, i) => same(entry, b[i]));
+  if (isObject(a) && isObject(b)) {
+    const keys = Object.keys(a);
+    return keys.length === Object.keys(b).length && keys.every((key) => Object.hasOwn(b, key) && same(a[key], b[key]));
+  }
+  // KiCad turns the one class of a net into a list of one.
+  const [one, other] = [a, b].map((value) => (Array.isArray(value) && value.length === 1 ? value[0] : value));
+  return one === other;
+}
+
+/** What KiCad 10.0 gives a net class that lacks its colors and its tuning profile. */
+const FILLED: readonly unknown[] = ["", "rgba(0, 0, 0, 0.000)"];
+
+/** Whether an entry is as a change made it. KiCad numbers the net classes anew when their settings are left. */
+const isStill = (entry: Json, made: Json): boolean =>
+  Object.keys({ ...entry, ...made }).every(
+    (key) =>
+      key === "priority" || (Object.hasOwn(made, key) ? same(entry[key], made[key]) : FILLED.includes(entry[key])),
+  );

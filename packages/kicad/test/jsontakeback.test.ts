@@ -14,7 +14,10 @@ const made = {
     of: { VIN: "HV" },
   },
   rules: { gap: 0.2, hole: 0.3 },
+  severities: { overlap: "warning" },
 };
+const [wider, high] = made.net.classes;
+const color = "rgba(0, 0, 0, 0.000)";
 
 test.each([
   ["nothing", made, start],
@@ -31,13 +34,34 @@ test.each([
       texts: { REV: "B", BY: "me" },
     },
   ],
+  [
+    "settings beside the one that it made",
+    { ...made, severities: { ...made.severities, silk: "ignore" } },
+    { ...start, severities: { silk: "ignore" } },
+  ],
+  [
+    "the order of the classes, and the way in which KiCad writes them",
+    { ...made, net: { classes: [{ ...high, priority: -1, pcb_color: color }, wider], of: { VIN: ["HV"] } }, texts: 5 },
+    { ...start, texts: 5 },
+  ],
+  [
+    "what KiCad put back as it was",
+    { ...made, net: { ...made.net, of: null }, rules: start.rules, texts: 5 },
+    { ...start, texts: 5 },
+  ],
   ["a value that it changed", { ...made, rules: { gap: 0.3, hole: 0.3 } }, null],
   [
     "a class that it made",
     { ...made, net: { ...made.net, classes: [made.net.classes[0], { name: "HV", width: 2 }] } },
     null,
   ],
-  ["one more class", { ...made, net: { ...made.net, classes: [...made.net.classes, { name: "RF" }] } }, null],
+  ["a setting of a class that it made", { ...made, net: { ...made.net, classes: [wider, { ...high, gap: 2 }] } }, null],
+  [
+    "one more class",
+    { ...made, net: { ...made.net, classes: [...made.net.classes, { name: "RF" }] } },
+    { ...start, net: { ...start.net, classes: [usual, { name: "RF" }] } },
+  ],
+  ["a pattern for its class", { ...made, net: { ...made.net, patterns: [{ for: "HV", of: "V*" }] } }, null],
   ["a net in its class", { ...made, net: { ...made.net, of: { VIN: "HV", GND: "HV" } } }, null],
 ])("takes a change out of a project file in which since then changed: %s", (_, now, left) => {
   expect(withoutJsonChange(text(now), text(start), text(made))).toBe(left && text(left));
