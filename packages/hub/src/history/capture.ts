@@ -15,7 +15,8 @@ import { diff, withExcludes } from "./versions.js";
 /** A file to record with this content instead of the disk's. */
 export interface GivenFile {
   path: string;
-  data: Uint8Array | string;
+  /** Null: it isn't there. */
+  data: Uint8Array | string | null;
 }
 
 export interface CaptureOptions {
@@ -153,6 +154,10 @@ async function stage(
     const name = repo.prefix + path.split(sep).join("/");
     const entry = await call(["ls-files", "-s", "-z", "--", name], LITERAL);
     if (entry === "") continue;
+    if (data === null) {
+      await call([...unstage, "--", name], LITERAL);
+      continue;
+    }
     const blob = (await call(["hash-object", "-w", "--stdin", `--path=${name}`], {}, data)).trim();
     const mode = entry.startsWith("100755") ? "100755" : "100644";
     await call(["update-index", "--cacheinfo", `${mode},${blob},${name}`]);

@@ -88,7 +88,7 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
     summary,
     ...(counts && { checked: true, counts }),
   });
-  const saved = await recordEdit(hub, projectId, threadId, { kept, pcb, summary });
+  const saved = await recordEdit(hub, projectId, threadId, { kept, files: result.files, summary });
   return { outcome: { ...result, summary, ...(saved !== undefined && { saved }) }, kept };
 }
 
@@ -193,7 +193,6 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
   const { ops } = routes;
   const notes = [...regions.notes, ...routes.notes];
 
-  const { pcb } = facts.design;
   const { result, kicad, kept } =
     draft || !apply
       ? { result: await pipelines.changeBoard({ ...input, ops }), kicad: null, kept: null }
@@ -231,7 +230,7 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
   const { facts: told = [], step, summary } = done;
   const saved = await recordEdit(hub, projectId, threadId, {
     kept,
-    pcb,
+    files: done.files,
     summary,
     facts: told,
     counts: step.counts ?? null,
@@ -316,15 +315,15 @@ async function recordEdit(
   threadId: string | null,
   edit: {
     kept: string | null;
-    pcb: string | null;
+    files: readonly string[];
     summary: readonly string[];
     facts?: readonly string[];
     counts?: BoardCheckCounts | null;
   },
 ): Promise<string | undefined> {
-  const { kept, pcb, summary, facts = [], counts = null } = edit;
+  const { kept, files, summary, facts = [], counts = null } = edit;
   if (threadId !== null && entryOf(hub.state.threads, threadId)) {
-    if (kept !== null && pcb !== null) await keepUnsaved(hub, projectId, threadId, kept, pcb);
+    if (kept !== null) await keepUnsaved(hub, projectId, threadId, kept, files);
     return ownStep(hub, threadId, facts, counts);
   }
   await hub

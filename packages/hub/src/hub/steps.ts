@@ -140,38 +140,44 @@ export async function changeThroughKicad<Result>(
 /**
  * Puts the board that KiCad's editor held before a change, as the version `kept` has it, into the chat's history. A
  * turn that begins with that change starts from this board, so that its Undo keeps the person's unsaved work.
+ * @param files what the change wrote
  */
 export async function keepUnsaved(
   hub: Hub,
   projectId: string,
   threadId: string,
   kept: string,
-  pcb: string,
+  files: readonly string[],
 ): Promise<void> {
   const first = firstStep(hub, threadId);
-  await keptStep(hub, projectId, threadId, kept, pcb);
+  await keptStep(hub, projectId, threadId, kept, files);
   if (first) await turnStartsAt(hub, projectId, threadId, kept);
 }
 
-/** Records the board as KiCad's editor held it, taken from the version `kept`, as a version of the chat. Never fails. */
+/**
+ * Records the design as it was before a change, with the board as KiCad's editor held it, as a version of the chat. The
+ * files that the change wrote are taken from the version `kept`: the change itself is the chat's next version. Never
+ * fails.
+ */
 export async function keptStep(
   hub: Hub,
   projectId: string,
   threadId: string,
   kept: string,
-  pcb: string,
+  files: readonly string[],
 ): Promise<void> {
   try {
     const history = hub.history(projectId);
-    const data = await history.read(kept, pcb);
-    const step = await history.capture(threadChain(threadId), null, AS_HELD, undefined, [{ path: pcb, data }]);
+    const there = await history.tree(kept);
+    const before = files.map(async (path) => ({ path, data: there.has(path) ? await history.read(kept, path) : null }));
+    const step = await history.capture(threadChain(threadId), null, AS_HELD, undefined, await Promise.all(before));
     if (!step) return;
-    // Other files of the change may be in this version, too.
+    const isKept = ({ path }: { path: string }) => files.includes(path);
+    const rest = step.files.filter((file) => !isKept(file));
     const { root } = requireProject(hub, projectId);
-    const others = await hub.writers.others(threadId, root, step.files, () => allHeld(hub, projectId));
-    const unsaved = { path: pcb, by: null };
-    const made = withOthers(step, [unsaved, ...others.filter(({ path }) => path !== pcb)]);
-    hub.commit({ type: "StepRecorded", threadId, step: made });
+    const others = rest.length > 0 ? await hub.writers.others(threadId, root, rest, () => allHeld(hub, projectId)) : [];
+    const theirs = step.files.filter(isKept).map(({ path }) => ({ path, by: null }));
+    hub.commit({ type: "StepRecorded", threadId, step: withOthers(step, [...theirs, ...others]) });
   } catch (error) {
     console.error(`Keeping the board from KiCad for chat ${threadId} failed:`, error);
   }

@@ -83,7 +83,7 @@ it("starts a turn from the board as KiCad held it when the turn's first change w
     .capture(chain, null, "KiCad", undefined, [{ path: "amp.kicad_pcb", data: board("R1", "R2") }]))!.commit;
 
   expect(firstStep(hub, threadId)).toBe(true);
-  await keptStep(hub, projectId, threadId, kept, "amp.kicad_pcb");
+  await keptStep(hub, projectId, threadId, kept, ["amp.kicad_pcb"]);
   await turnStartsAt(hub, projectId, threadId, kept);
   const files = [{ path: "amp.kicad_pcb", data: board("R1", "R2", "R3") }];
   await hub.writers.noting(threadId, root, () => writeFiles(root, files));

@@ -103,7 +103,7 @@ async function swapNow(
     tell(await hub.writers.asWritten(root, files), version.after);
     return { ...answer, ...version };
   }
-  if (kept !== null && design.pcb !== null) await keepUnsaved(hub, projectId, threadId, kept, design.pcb);
+  if (kept !== null) await keepUnsaved(hub, projectId, threadId, kept, files);
   const saved = await ownStep(hub, threadId, [], counts ?? null);
   tell();
   return { ...answer, ...(saved !== undefined && { saved }) };
