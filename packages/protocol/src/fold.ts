@@ -3,7 +3,7 @@
 // does not exist is passed over. Where a field is read with care though its type promises it, a stored log may lack it.
 import { Copies } from "./copies.js";
 import { foldBrief, foldFabCard, foldLayout, foldSim, updateCard } from "./documents.js";
-import type { BeforeAfter, BoardCheckCounts, EventBody, HubEvent, TurnUsage } from "./events.js";
+import type { BeforeAfter, BoardCheckCounts, EventBody, HubEvent, OthersFile, Step, TurnUsage } from "./events.js";
 import {
   type CommentRecord,
   type DesignTurnCounts,
@@ -197,7 +197,8 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       );
 
     case "StepRecorded": {
-      const { threadId, step, counts } = event;
+      const { threadId, counts } = event;
+      const step = stepOf(event.step);
       const thread = entryOf(state.threads, threadId);
       if (!thread) return state;
       const next = inThread(threadId, (thread) => {
@@ -481,6 +482,13 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       event satisfies never;
       return state;
   }
+}
+
+/** A stored step. For a time `unsure` was told as `open`. */
+function stepOf(step: Step): Step {
+  const named = ({ open, ...other }: OthersFile & { open?: true }): OthersFile =>
+    open ? { ...other, unsure: true } : other;
+  return step.others ? { ...step, others: step.others.map(named) } : step;
 }
 
 const isBoard = (path: string): boolean => path.endsWith(".kicad_pcb");

@@ -185,6 +185,13 @@ describe("a chat", () => {
     ]);
   });
 
+  test("a file that an earlier hub noted as open in KiCad is one that others may have written", () => {
+    const others = [{ path: "a.kicad_sch", by: null, too: true, open: true } as const];
+    const step = { commit: "c", parent: null, toolId: null, files: [], tree: "t", others };
+    const { thread } = after({ type: "StepRecorded", ...chat, step });
+    expect(thread.steps[0]!.others).toEqual([{ path: "a.kicad_sch", by: null, too: true, unsure: true }]);
+  });
+
   test("events of strangers and of newer hubs change only `seq`", () => {
     const { state } = after();
     const strangers = [

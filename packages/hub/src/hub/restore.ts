@@ -24,7 +24,7 @@ import { namedFiles } from "./restore/named.js";
 import { changeThroughKicad, rememberOwn, snapshot, someFiles, versionIn } from "./steps.js";
 import { withoutChange } from "./texts.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
-import { afterRestore, approvalsIn, changeBetween, type Extent } from "./writers.js";
+import { afterRestore, approvalsIn, changeBetween, chatsOf, type Extent } from "./writers.js";
 
 // By the person
 
@@ -108,7 +108,9 @@ export async function changeFrom(hub: Hub, projectId: string, before: string): P
   // A stored record may not name the version after.
   if (change) return change.after ?? hub.history(projectId).nextOn(projectChain(projectId), before);
   const restored = restores.findLast((made) => made.before === before && made.after !== before);
-  return restored ? afterRestore(restored) : null;
+  if (restored) return afterRestore(restored);
+  const turns = chatsOf(hub, projectId).flatMap((chat) => Object.values(chat.turns));
+  return turns.findLast(({ base, steps }) => base === before && steps.length > 0)?.steps.at(-1) ?? null;
 }
 
 // The restore itself
@@ -129,7 +131,10 @@ export async function restoreNow(
   let before = await history.head(chain);
   const change =
     request.after === undefined ? null : await changeOnly(hub, projectId, to, before, request, viaKicad, board);
-  const left = change && change.left.length > 0 ? { left: change.left } : {};
+  const left = {
+    ...(change && change.left.length > 0 && { left: change.left }),
+    ...(change && change.unsure.length > 0 && { unsure: change.unsure }),
+  };
   const base = before ?? (await history.emptyTree());
   const plan = await planRestore(history, root, base, to, { chain, ...(change && { only: change.files }) });
   for (const write of change?.mixed ?? []) {
@@ -199,6 +204,8 @@ interface TakenOut {
   mixed: readonly FileWrite[];
   /** What others wrote meanwhile, which is left alone. */
   left: readonly string[];
+  /** Of that, what the change may have written, too. */
+  unsure: readonly string[];
 }
 
 /**
@@ -261,7 +268,9 @@ async function changeOnly(
       `Not done: ${someFiles(lost)} changed since that version (unsaved work in KiCad, or a save), and restoring would lose that.`,
     );
   if (lost.length > 0) throw new Error(`${refusal}. Changed since: ${someFiles(lost)}`);
-  return { files: new Set(files), mixed, left: differing.filter((path) => !own.includes(path)) };
+  const left = differing.filter((path) => !own.includes(path));
+  const unsure = left.filter((path) => others.some((other) => other.path === path && other.too === "maybe"));
+  return { files: new Set(files), mixed, left, unsure };
 }
 
 /**

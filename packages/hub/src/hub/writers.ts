@@ -4,7 +4,7 @@
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
 import type { FileChange, OthersFile } from "@gavrovesk/protocol/events";
-import { ownFiles, type RestoreRecord, type ThreadItemOf } from "@gavrovesk/protocol/state";
+import { ownFiles, type RestoreRecord, type ThreadItemOf, type ThreadState } from "@gavrovesk/protocol/state";
 import type { Naming } from "../design/gate.js";
 import { type Identity, idAt, same } from "../design/write/disk.js";
 import { writeWitness } from "../design/write.js";
@@ -261,7 +261,7 @@ export function changeBetween(hub: Hub, projectId: string, from: string, to: str
 /** The version that a restore left its files as. When the result was not recorded, that is the one that it restored. */
 export const afterRestore = ({ to, after }: RestoreRecord): string => after ?? to;
 
-const chatsOf = (hub: Hub, projectId: string) =>
+export const chatsOf = (hub: Hub, projectId: string): ThreadState[] =>
   Object.values(hub.state.threads).filter((thread) => thread.projectId === projectId);
 
 export const approvalsIn = (hub: Hub, projectId: string): ThreadItemOf<"draft">[] =>

@@ -317,7 +317,8 @@ it.each(["Two", "the person in KiCad"])(
     const { to, after } = await one.stop();
     const theirs = files(scene)[ROOT];
     expect(theirs).not.toBe(start[ROOT]);
-    expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true, left: [ROOT] });
+    const undone = await hub.restore(projectId, to, { after, undo: true });
+    expect(undone).toMatchObject({ ok: true, left: [ROOT], ...(who !== "Two" && { unsure: [ROOT] }) });
     expect(files(scene)).toEqual({ ...start, [ROOT]: theirs });
   },
 );

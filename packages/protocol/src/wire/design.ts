@@ -64,6 +64,8 @@ export type RestoreResult =
       after: string | null;
       /** Files that others changed at the time of the change taken out: they are as they were. */
       left?: readonly string[];
+      /** Those of them that the change may have written, too: there it is not taken out. */
+      unsure?: readonly string[];
       /** What became of the change in KiCad's board editor, if that has the board open. */
       kicad?: string;
       reload?: ReloadOutcome | undefined;

@@ -44,9 +44,15 @@ export function nextVersionName(name: string): string {
 export const restoreToast = (undo: boolean, files: number): string =>
   `${undo ? "Undone" : "Restored"} · ${plural(files, "file")}`;
 
-/** The files that others changed, which an Undo leaves alone. */
-export const leftText = (files: readonly string[]): string =>
-  files.length === 1 ? `${files[0]} kept: changed by others` : `${files.length} files kept: changed by others`;
+/** The files that an Undo leaves alone, as others changed them; `unsure` are those of them that it may have had to change. */
+export function leftText(files: readonly string[], unsure: readonly string[] = []): string {
+  const told = (some: readonly string[], why: string) =>
+    some.length > 0 ? [`${some.length === 1 ? some[0] : plural(some.length, "file")} ${why}`] : [];
+  const sure = files.filter((file) => !unsure.includes(file));
+  return [...told(sure, "kept: changed by others"), ...told(unsure, "not undone: maybe also changed by others")].join(
+    " · ",
+  );
+}
 
 /** Who made a change. */
 export function authorText(by: Author | null | undefined, threads: ById<ThreadState>): string {

@@ -48,10 +48,10 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       return toasts.show(heldInKicad(answer.openInKicad, verb, () => actions.runRestore({ ...wish, force: true })));
     }
     views.showNow();
-    const { files, before, left = [] } = answer;
+    const { files, before, left = [], unsure } = answer;
     const text = [
       files.length > 0 ? restoreToast(undo, files.length) : "No changes",
-      ...(left.length > 0 ? [leftText(left)] : []),
+      ...(left.length > 0 ? [leftText(left, unsure)] : []),
     ];
     const back = before &&
       files.length > 0 && { projectId, commit: before, threadId, undo: !undo, after: answer.after };
