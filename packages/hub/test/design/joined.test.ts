@@ -42,7 +42,7 @@ test.each<[string, string[], Case]>([
   [
     "the same where a wire joins them",
     [SHORT],
-    { landed: on("R9.1", "C1.1"), links: [["VCC", "GND"]], unasked: VCC_GND },
+    { landed: on("R9.1", "C1.1"), links: [["unconnected-(R9.1)", "GND"]], unasked: VCC_GND },
   ],
   ["a power symbol shorts two nets", [SHORT], { landed: on("#PWR1.1", "C1.1"), unasked: "#PWR1.1 lies on C1.1" }],
   ["two nets meet while wires are drawn on both", [SHORT], { links: [["VCC"], ["GND"]], unasked: VCC_GND }],
@@ -59,6 +59,37 @@ test.each<[string, string[], Case]>([
       edit: (nets) => nets.put("J1.1", "SDA"),
       unasked: "VCC (C1.1) and SDA (J1.1), as R9.1 lies on C1.1",
     },
+  ],
+  [
+    "a wire joins two nets, and a part lies on one of them elsewhere",
+    [SHORT],
+    { landed: on("R9.1", "C1.1"), links: [["VCC", "GND"]], asked: `joined ${VCC_GND}` },
+  ],
+  [
+    "a wire between new pins bends on another one's",
+    ["VCC C1.1 U1.1 R8.1 R9.1"],
+    { links: [["unconnected-(R8.1)", "unconnected-(R9.1)"]], unasked: "VCC (C1.1) and R8.1 and R9.1" },
+  ],
+  ["a wire bends on a free pin", ["VCC C1.1 U1.1 J1.1"], { links: [["VCC"]], unasked: "VCC (C1.1) and J1.1" }],
+  [
+    "the same pins are wired to a part that lies on a net",
+    ["VCC C1.1 U1.1 R8.1 R9.1"],
+    { landed: on("R9.1", "C1.1"), links: [["unconnected-(R8.1)", "unconnected-(R9.1)"]] },
+  ],
+  [
+    "a new supply's symbol lies on a rail",
+    ["VCC C1.1 U1.1"],
+    { landed: [{ ...on("#PWR1.1", "C1.1")[0]!, newName: "+5V" }], unasked: "VCC (C1.1) and +5V (#PWR1.1)" },
+  ],
+  [
+    "a rail whose last name was deleted gets another one",
+    ["GND C1.1 U1.1 C1.2 U1.2"],
+    { landed: [{ ...on("#PWR1.1", "C1.1")[0]!, names: true }], edit: (nets) => nets.cut("VCC") },
+  ],
+  [
+    "a piece that was cut off meets a net that nothing leads to",
+    ["VCC C1.1", "GND U1.1 C1.2 U1.2"],
+    { links: [["VCC", "SDA"]], edit: (nets) => nets.cut("VCC"), unasked: "VCC (U1.1) and GND (C1.2)" },
   ],
   ["a wire joins two nets", [SHORT], { links: [["VCC", "GND"]], asked: `joined ${VCC_GND}` }],
   [
@@ -83,7 +114,11 @@ test.each<[string, string[], Case]>([
     ["GND D1.1 R3.1 C1.2 R9.1"],
     { landed: on("R9.1", "C1.2"), edit: (nets) => nets.join("Net-(D1-K)", "GND") },
   ],
-  ["a power symbol names a net", ["GND D1.1 R3.1 C1.2 U1.2"], { landed: on("#PWR1.1", "D1.1") }],
+  [
+    "a power symbol names a net",
+    ["GND D1.1 R3.1 C1.2 U1.2"],
+    { landed: [{ ...on("#PWR1.1", "D1.1")[0]!, names: true }] },
+  ],
   ["a part connects a free pin", ["GND J1.1 C1.2 U1.2 R9.1"], { landed: on("R9.1", "J1.1") }],
   ["a net falls apart", ["VCC C1.1", "Net-(U1-A) U1.1"], { unasked: "C1.1 (VCC) and U1.1 (Net-(U1-A))" }],
   [

@@ -158,6 +158,7 @@ describe.concurrent("one edit", () => {
     const second = base.placed.at(-1)!.refs[0]!;
     const first = /"Reference" "(#PWR\d+)"\s+\(at 703\.58 /.exec(text)![1]!;
     const ground = (target: string): SheetOp => ({ op: "set_fields", target, fields: { Value: "GND" } });
+    const remove = (target: string): SheetOp => ({ op: "delete", target });
     const lead = wire([665.48, 54.61], [665.48, 62.23]);
     const down = wire([652.78, 54.61], [652.78, 60.96]);
     const cases: [SheetOp[], RegExp | null][] = [
@@ -165,6 +166,15 @@ describe.concurrent("one edit", () => {
       [[wire([640.08, 44.45], [700.0, 44.45])], /^The label SIG_A at \(690\.88, 44\.45\) would lie on several wires/],
       [[connect("R902.2", "NEW"), wire([665.48, 54.61], [690.88, 54.61], [700, 54.61])], /^this joins .*SIG_B/],
       [[wire([665.48, 46.99], [678.18, 46.99], [685.8, 46.99])], /^this joins R904\.1, which is marked/],
+      [
+        [part("new", 629.92), wire([652.78, 46.99], [640.08, 46.99], [629.92, 46.99])],
+        /^this joins (?=.*VCC)(?=.*R902\.1).*one wire for each pair/,
+      ],
+      [[power("+9V", 703.58, 44.45)], /^this joins VCC .* and \+9V \(#PWR/],
+      [[remove(first), remove(second), power("+9V", 703.58, 44.45)], null],
+      [[remove(first), remove(second), power("GND", 703.58, 44.45)], null],
+      [[part("new", 720.09, 80.01), wire([720.09, 83.82], [720.09, 88.9]), power("GND", 720.09, 88.9)], null],
+      [[remove("R905"), part("new", 690.88), connect("new.1", "SIG_A"), connect("new.2", "SIG_B")], null],
       [[ground(first)], /^this joins .*VCC/],
       [[ground(first), ground(second)], null],
       [[wire([665.48, 46.99], [678.18, 46.99])], null],

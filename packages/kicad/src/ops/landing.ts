@@ -2,12 +2,12 @@
 // them there, whether that was meant or not.
 
 import { EditError } from "../errors.js";
-import { key, refAt, type SheetPoint } from "../schematic.js";
+import { key, properties, refAt, type SheetPoint } from "../schematic.js";
 import { strandAt } from "../swap/connections.js";
 import { overlaps } from "../swap/paths.js";
 import { indexOf, type Label, type PlacedPin, type Wire } from "../swap/sheetindex.js";
 import { type Call, pinIds, spot } from "./call.js";
-import { netAt } from "./trace.js";
+import { netAt, netText, noteDrawn, reachedFrom, wasGlobal } from "./trace.js";
 import type { Landing } from "./types.js";
 import { isUnnamed } from "./way.js";
 import { onSegment } from "./wiring.js";
@@ -18,8 +18,13 @@ export function landings(call: Call): Landing[] {
   const idOf = ({ symbol, pin }: PlacedPin, path: string) => pinIds(call, refAt(symbol, path), pin)[0]!;
   const there = new Set(now.pins.filter((placed) => stayed.has(placeOf(placed))));
 
+  const came = arrived(call);
+  const isSupply = ({ power, pin }: PlacedPin) => power && pin.type === "power_in";
+  for (const placed of came.filter(isSupply))
+    if (call.paths.some((path) => supplyAt(call, path, placed).names))
+      noteDrawn(call, [placed.pin.at], { name: properties(placed.symbol).get("Value") ?? "", isGlobal: true });
   // a power symbol lies on the part whose pin it names, not the other way round
-  return arrived(call)
+  return came
     .sort((a, b) => Number(a.power) - Number(b.power))
     .flatMap((placed) => {
       const at = key(placed.pin.at);
@@ -35,9 +40,24 @@ export function landings(call: Call): Landing[] {
         // a power symbol also names an unnamed net that a new wire leads to it
         const isOnNew = placed.power && net !== undefined && isUnnamed(net);
         if (!other && !drawn && !isOnNew) return [];
-        return { pin: idOf(placed, path), on: other ? idOf(other, path) : (drawn ?? "a wire"), net };
+        const supply = isSupply(placed) ? supplyAt(call, path, placed) : {};
+        return { pin: idOf(placed, path), on: other ? idOf(other, path) : (drawn ?? "a wire"), net, ...supply };
       });
     });
+}
+
+/** What the name of a power symbol means to the net that it lies on. */
+function supplyAt(call: Call, path: string, { symbol, pin }: PlacedPin): Partial<Landing> {
+  const net = netAt(call, path, pin.at, { leftOut: symbol });
+  const name = netText(properties(symbol).get("Value") ?? "");
+  const isNameless = () =>
+    net !== undefined &&
+    call.nets.isCut(net) &&
+    [...reachedFrom(call, { file: call.sheet.file, path, spots: [pin.at] })].every(
+      (found) => "id" in found || ("name" in found && found.name === name),
+    );
+  if (net === undefined || isUnnamed(net) || isNameless()) return { names: true };
+  return wasGlobal(call, name) ? {} : { newName: name };
 }
 
 const placeOf = ({ owner, pin }: PlacedPin) => `${owner} ${pin.number} ${key(pin.at)}`;

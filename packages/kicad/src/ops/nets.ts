@@ -4,6 +4,9 @@
 /** Stands for the net of a pin that was placed, moved or cut off: it is on whatever it lies on, which the sheet tells. */
 export const WHERE_IT_LIES = Symbol("where it lies");
 
+/** The name by which `Link` knows a pin that the call brought or freed: as KiCad's for pins without a net, it is its alone. */
+export const ownNet = (pin: string): string => `unconnected-(${pin})`;
+
 export class NetsNow {
   readonly #now: Map<string, string | undefined | typeof WHERE_IT_LIES>;
   /** Unnamed nets that the call gave a name to, or joined to another net, by that one's name. */
@@ -38,6 +41,11 @@ export class NetsNow {
   /** Whether a pin was on a net before the call, and no operation on it or its part has taken it off. */
   stays(pin: string): boolean {
     return this.before.has(pin) && this.#now.get(pin) === this.before.get(pin);
+  }
+
+  /** Whether a pin is left on a net that was on it before the call. */
+  hasPins(net: string): boolean {
+    return [...this.before].some(([pin, its]) => its === net && this.stays(pin));
   }
 
   /** Connects one pin, or frees it. */

@@ -18,9 +18,9 @@ import {
 } from "../schematic.js";
 import { isGlobalNet } from "../sheetitems.js";
 import { joinedWith } from "../swap/connections.js";
-import { indexOf, isPower, joinsItself, type Label } from "../swap/sheetindex.js";
+import { indexOf, isPower, joinsItself, type Label, type PlacedPin } from "../swap/sheetindex.js";
 import { type Call, type FoundPin, ownEntries, pinIds, sheetNow, stackOf } from "./call.js";
-import { WHERE_IT_LIES } from "./nets.js";
+import { ownNet, WHERE_IT_LIES } from "./nets.js";
 import { onSegment, textOfLabel } from "./wiring.js";
 
 /** A label's text as KiCad's netlist spells it: a slash in it is not one between sheets. */
@@ -90,18 +90,21 @@ interface Lies {
   /** Where there is no net: the names of global ones there, and the texts of other labels. */
   names: string[];
   labels: string[];
+  /** The pins on the way that the call brought, freed or connected. */
+  pins: string[];
 }
 
 function netOrNames(call: Call, from: Reach, leftOut?: CstList): Lies {
-  const [names, labels]: [string[], string[]] = [[], []];
+  const [names, labels, pins]: [string[], string[], string[]] = [[], [], []];
   for (const found of reachedFrom(call, from)) {
     if ("symbol" in found && found.symbol === leftOut) continue;
     if ("id" in found) {
-      if (call.nets.stays(found.id)) return { net: call.nets.before.get(found.id), names, labels };
+      if (call.nets.stays(found.id)) return { net: call.nets.before.get(found.id), names, labels, pins };
+      pins.push(found.id);
     } else if ("name" in found) names.push(found.name);
     else labels.push(found.label);
   }
-  return { net: names.find((name) => isGlobalNet(call.nets.before, name)), names, labels };
+  return { net: names.find((name) => isGlobalNet(call.nets.before, name)), names, labels, pins };
 }
 
 /** What an item that is drawn puts on a net. */
@@ -120,28 +123,43 @@ export function noteDrawn(call: Call, spots: readonly SheetPoint[], naming?: Nam
   // followed only when nets were joined, on the sheet as it is now
   const now = { ...call };
   const { file } = now.sheet;
-  const linked = ({ net, names, labels }: Lies): (string | null)[] => {
-    if (net !== undefined) return [net];
+  const linked = ({ net, names, labels, pins }: Lies): (string | null)[] => {
+    const own = pins.map(ownNet);
+    if (net !== undefined) return [net, ...own];
     const isElsewhere = names.some((name) => wasGlobal(call, name)) || labels.some((label) => isOnBus(now, label));
-    return [...names, ...labels, ...(isElsewhere ? [null] : [])];
+    return [...names, ...labels, ...own, ...(isElsewhere ? [null] : [])];
+  };
+  // what ends at a part that came in this call is meant for that, not for what the part lies on
+  const endAt = (path: string, at: SheetPoint) => {
+    const came = arrivedAt(now, at).map(({ symbol, pin }) => ownNet(pinIds(call, refAt(symbol, path), pin)[0]!));
+    return came.length > 0 ? came : linked(netOrNames(now, { file, path, spots: [at] }));
   };
   for (const path of call.paths)
     call.links.push(() => {
       if (naming?.formerly !== undefined)
         for (const found of reachedFrom(call, { file, path, spots: [...spots] }))
           if ("name" in found && found.name === netText(naming.formerly)) return new Set();
-      const link = new Set(spots.flatMap((at) => linked(netOrNames(now, { file, path, spots: [at] }))));
+      const link = new Set(spots.flatMap((at) => endAt(path, at)));
       if (!naming) return link;
-      if (naming.net !== undefined) link.add(naming.net);
+      if (naming.net !== undefined) return link.add(naming.net);
       const text = netText(naming.name);
-      const own = { names: naming.isGlobal ? [text] : [], labels: [text] };
+      const own = { names: naming.isGlobal ? [text] : [], labels: [text], pins: [] };
       for (const net of isGlobalNet(call.nets.before, text) ? [text] : linked(own)) link.add(net);
       return link;
     });
 }
 
+/** The pins of parts at a point of the call's sheet that the call placed or moved there. */
+function arrivedAt({ project, sheet }: Call, at: SheetPoint): PlacedPin[] {
+  const there = key(at);
+  const before = indexOf(project.sheet(sheet.file)).pinsAt.get(there) ?? [];
+  return (indexOf(sheet).pinsAt.get(there) ?? []).filter(
+    ({ power, owner, pin }) => !power && !before.some((was) => was.owner === owner && was.pin.number === pin.number),
+  );
+}
+
 /** Whether a label or power symbol of all sheets had a name before the call. KiCad may call its net otherwise. */
-const wasGlobal = ({ project }: Call, name: string): boolean =>
+export const wasGlobal = ({ project }: Call, name: string): boolean =>
   [...project.sheets.values()].some((sheet) => {
     const { labels, pins } = indexOf(sheet);
     return (

@@ -165,11 +165,16 @@ export interface Landing {
   on: string;
   /** The net there, by its name before the call. */
   net?: string | undefined;
+  /** A power symbol that gives a net its name, as that has none, or has lost its last one in this call. */
+  names?: boolean;
+  /** The name that a power symbol brings to a net that has another one, where it is new to the design. */
+  newName?: string;
 }
 
 /**
  * The nets that one drawn item joins at the points for which it was drawn: by their names before the call, or the text of
- * a label that leads to no pin. Null is one that only KiCad can follow.
+ * a label that leads to no pin; a pin that the call brought or freed is a net of its own, `ownNet`. Null is one that only
+ * KiCad can follow.
  */
 export type Link = ReadonlySet<string | null>;
 

@@ -44,6 +44,8 @@ export function wayTo(call: Call, op: ConnectOp): Way {
   const isBare = !given.startsWith("/");
   const isGlobal = isBare && isGlobalNet(call.nets.before, name);
   const namesakes = [...new Set(call.nets.before.values())].filter((net) => lastPart(net) === name);
+  // the parts of the others are gone, or wait to be connected again
+  const left = namesakes.filter((net) => call.nets.hasPins(net));
   const asked = isBare ? isGlobal && name : namesakes.includes(given) && given;
   const port = asked && !op.global && op.pins.length === 1 ? strayPort(call, asked, path) : undefined;
   if (port && asked) return { name: port, global: false, path, formerly: asked, anyName: true };
@@ -66,16 +68,16 @@ export function wayTo(call: Call, op: ConnectOp): Way {
   if (own !== undefined) return wayToKnown(call, own, paths, global);
   if (labels[0]) {
     const formerly = netAt(call, path, labels[0].at);
-    if (formerly === undefined) return { name, global, path, formerly, unsure: isBare && namesakes.length > 0 };
+    if (formerly === undefined) return { name, global, path, formerly, unsure: isBare && left.length > 0 };
     return { name, global, path, formerly, anyName: lastPart(formerly) !== name };
   }
 
   const reached = namesakes.filter((net) => net.startsWith("/") && holdOn(call, net, [path]));
   if (reached.length > 1) throw new EditError(`${name} can be ${reached.join(" or ")} here. Give the full name.`);
   if (reached[0] !== undefined) return wayToKnown(call, reached[0], [path], global);
-  if (isBare && namesakes.length > 0) {
-    if (global || new Set(op.pins).size < 2) throw outOfReach(call, name, namesakes, path);
-    call.summary.push(`${name} is a new net on this sheet, not joined with ${namesakes.join(" or ")}`);
+  if (isBare && left.length > 0) {
+    if (global || new Set(op.pins).size < 2) throw outOfReach(call, name, left, path);
+    call.summary.push(`${name} is a new net on this sheet, not joined with ${left.join(" or ")}`);
   }
   return { name, global, path, formerly: undefined };
 }
@@ -106,6 +108,7 @@ function wayToKnown(call: Call, net: string, paths: readonly string[], global: b
   if (labelsNamed(call, name).length > 0 || isOnBus(call, name)) return { name, global, path, formerly: net };
   const member = memberHere(call, name, path) ?? portTo(call, name, path);
   if (member !== undefined) return { name: member, global, path, formerly: net, anyName: true };
+  if (!call.nets.hasPins(net)) return { name, global, path, formerly: undefined };
   throw new EditError(`${net} has no pin on ${call.sheet.file}; connect on the sheet where it is drawn.`);
 }
 
@@ -177,8 +180,14 @@ function pinsHere(call: Call, isNet: (net: string) => boolean): string[] {
 /** Gives an unnamed net a name. */
 function naming(call: Call, net: string, asked: string): Pick<Way, "name" | "path" | "anchor"> {
   const isNet = (its: string) => its === net || lastPart(its) === net;
-  if (![...call.nets.before.values()].some(isNet)) throw new EditError(`There is no net ${asked}.`);
+  const known = [...call.nets.before.values()].find(isNet);
+  if (known === undefined) throw new EditError(`There is no net ${asked}.`);
   const [anchor] = pinsHere(call, isNet);
+  if (!anchor && !call.nets.hasPins(known)) {
+    const name = labelForUnnamed(call, net);
+    call.nets.join(net, name);
+    return { name, path: call.paths[0]! };
+  }
   if (!anchor)
     throw new EditError(`${asked} has no pin on ${call.sheet.file}; connect on the sheet where it is drawn.`);
   const name = labelForUnnamed(call, net);

@@ -1,6 +1,7 @@
 // Compares two netlists of KiCad: in words for people and agents, and with what an edit promised.
 
 import type { EditExpectation, Link, SheetEditResult } from "@gavrovesk/kicad/ops";
+import { ownNet } from "@gavrovesk/kicad/ops/nets";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { lastPart } from "@gavrovesk/protocol/text";
@@ -71,9 +72,17 @@ export function judgeNets(
   };
   for (const [pin, now] of is) {
     const net = was.get(pin);
-    if (net === undefined || isUnconnected(net) || !nets.stays(pin)) continue;
+    if (net === undefined || !nets.stays(pin)) continue;
     note(joined, now, net, pin);
-    note(parted, net, now, pin);
+    if (!isUnconnected(net)) note(parted, net, now, pin);
+  }
+  // what is drawn to a new pin leads to nothing else by accident either
+  for (const [pin, now] of is)
+    if (!nets.stays(pin) && typeof nets.netOf(pin) !== "string" && !isUnconnected(now))
+      if (links().some((link) => link.has(ownNet(pin)))) note(joined, now, ownNet(pin), pin);
+  for (const { pin, net, newName } of landed) {
+    const on = newName !== undefined && [...was].find(([id, its]) => its === net && nets.stays(id) && is.has(id));
+    if (on) note(joined, is.get(on[0])!, newName!, pin);
   }
   // the pins that were connected stand for the net that was asked for, where that is new
   const names = new Set([...was.values()].map(lastPart));
@@ -82,6 +91,8 @@ export function judgeNets(
     if (typeof asked === "string" && !names.has(lastPart(asked))) note(joined, now, asked, pin);
   }
 
+  const flagged = flaggedPins(before);
+  const isFlagged = (net: string) => [...flagged.values()].includes(net);
   const verdict: Verdict = { unasked: [], asked: [] };
   const old = pinNets(before);
   for (const [pin, [one, other]] of splitPins(after))
@@ -91,30 +102,32 @@ export function judgeNets(
       );
   /** Nets that are joined by accident: what comes apart of them comes of that. */
   const met = new Set<string>();
-  const isSupplied = (net: string) => landed.some((one) => one.net === net && /^#(?!FLG)/.test(one.pin));
-  const isNamed = (net: string) => nets.hasJoined(net) || isSupplied(net);
+  const isNamed = (net: string) => nets.hasJoined(net) || landed.some((one) => one.net === net && one.names);
   const isLinked = (net: string) => links().some((link) => link.has(net));
+  // a part may lie on a net with all that is wired to it and has none
+  const isLaid = (net: string) =>
+    isUnconnected(net) && landed.some((one) => one.net === net || chainOf(net, links()).reached.has(ownNet(one.pin)));
   for (const [net, group] of joined) {
     if (group.size < 2) continue;
-    const counts = (old: string) => {
-      // a piece that was cut off may go on to another net, where something leads it there
-      const isPiece = nets.isCut(old) && old !== net && parted.get(old)?.has(old);
-      if (isPiece && (isLinked(old) || isSupplied(old))) return false;
-      // to connect one pin of an unnamed net connects them all, and a power symbol names it
-      return !isUnnamed(old) || !isNamed(old);
-    };
-    const told = [...group].filter(([old]) => counts(old)).map(([old, pin]) => `${old} (${pin})`);
-    if (told.length < 2) continue;
-    const landing = landed.find((one) => one.net !== undefined && group.has(one.net));
-    if (!landing && areLinked([...group.keys()].filter(counts), links()))
-      verdict.asked.push(`joined ${told.join(" and ")}`);
-    else {
-      for (const old of group.keys()) met.add(old);
-      const why = landing ? `, as ${landing.pin} lies on ${landing.on}` : "";
-      verdict.unasked.push(
-        `this joins ${told.join(" and ")}${why}; to join them on purpose, draw a wire from one to the other in a call of its own`,
-      );
+    // to connect one pin of an unnamed net connects them all, and a power symbol names it
+    const counted = [...group].filter(([old]) => !isNamed(old) && !isFlagged(old) && !isLaid(old));
+    if (counted.length < 2) continue;
+    const tell = (some: typeof counted) =>
+      some.map(([old, pin]) => (isUnconnected(old) ? pin : `${old} (${pin})`)).join(" and ");
+    const names = counted.map(([old]) => old);
+    if (areLinked(names, links())) {
+      // a piece that was cut off and led on to another net is told as parted
+      const isPiece = (old: string) => nets.isCut(old) && old !== net && parted.get(old)?.has(old);
+      const told = counted.filter(([old]) => !isUnconnected(old) && !isPiece(old));
+      if (told.length > 1) verdict.asked.push(`joined ${tell(told)}`);
+      continue;
     }
+    for (const old of group.keys()) met.add(old);
+    const landing = landed.find((one) => one.net !== undefined && group.has(one.net));
+    const why = landing ? `, as ${landing.pin} lies on ${landing.on}` : "";
+    verdict.unasked.push(
+      `this joins ${tell(counted)}${why}; to join them on purpose, draw one wire for each pair, from one to the other, in a call of its own`,
+    );
   }
   for (const { pin, old, others } of joinedFlags(before, after)) {
     if (!nets.stays(pin) || nets.isCut(old)) continue;
@@ -182,13 +195,17 @@ export function classChanges(before: Netlist, after: Netlist, stays: (pin: strin
 /** The class of the nets that have none of their own. */
 const DEFAULT = "Default";
 
-/** The pins that have a no-connect flag and are joined with `others` now. */
-function joinedFlags(before: Netlist, after: Netlist): { pin: string; old: string; others: string[] }[] {
-  const flagged = new Map<string, string>(
-    before.nets
+/** The pins that have a no-connect flag, with the net that each is alone on. */
+const flaggedPins = ({ nets }: Netlist): Map<string, string> =>
+  new Map(
+    nets
       .filter(({ name, nodes }) => isUnconnected(name) && nodes.some(({ type }) => type?.endsWith("+no_connect")))
       .flatMap((net) => net.nodes.map(({ ref, pin }) => [`${ref}.${pin}`, net.name] as const)),
   );
+
+/** The pins that have a no-connect flag and are joined with `others` now. */
+function joinedFlags(before: Netlist, after: Netlist): { pin: string; old: string; others: string[] }[] {
+  const flagged = flaggedPins(before);
   return after.nets.flatMap(({ nodes }) => {
     const pins = nodes.map(({ ref, pin }) => `${ref}.${pin}`);
     const marked = pins.find((pin) => flagged.has(pin));
@@ -200,20 +217,24 @@ function joinedFlags(before: Netlist, after: Netlist): { pin: string; old: strin
 }
 
 /** Whether drawn items lead from one of some nets to all others. What only KiCad can follow leads to one more. */
-function areLinked(nets: readonly string[], links: readonly Link[]): boolean {
-  return nets.some((first) => {
-    const reached = new Set([first]);
-    const walked = new Set<Link>();
-    // a set that grows while it is walked hands out its new members too
-    for (const net of reached)
-      for (const link of links)
-        if (link.has(net)) {
-          walked.add(link);
-          for (const other of link) if (other !== null) reached.add(other);
-        }
-    const open = [...walked].filter((link) => link.has(null)).length;
+const areLinked = (nets: readonly string[], links: readonly Link[]): boolean =>
+  nets.some((first) => {
+    const { reached, open } = chainOf(first, links);
     return nets.filter((net) => !reached.has(net)).length <= open;
   });
+
+/** The nets that drawn items lead to from one, and how many of those items lead where only KiCad can follow. */
+function chainOf(first: string, links: readonly Link[]): { reached: Set<string>; open: number } {
+  const reached = new Set([first]);
+  const walked = new Set<Link>();
+  // a set that grows while it is walked hands out its new members too
+  for (const net of reached)
+    for (const link of links)
+      if (link.has(net)) {
+        walked.add(link);
+        for (const other of link) if (other !== null) reached.add(other);
+      }
+  return { reached, open: [...walked].filter((link) => link.has(null)).length };
 }
 
 /** The pins that stand on two nets, which their part joins. */
