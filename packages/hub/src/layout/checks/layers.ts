@@ -5,7 +5,7 @@ import { type BoardFile, mentions } from "@gavrovesk/kicad/board";
 import { atomsOf, listsNamed } from "@gavrovesk/kicad/cst";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { allZones } from "@gavrovesk/kicad/zones";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import { bracketed, joined, listed, percent, plural } from "@gavrovesk/protocol/text";
 import { presetOf, type StackupPreset } from "../../fab/matching.js";
@@ -111,7 +111,8 @@ function layerCount(out: Verdicts, board: BoardFile, rows: readonly Row[], plan:
 
 /** A two-layer board that keeps neither side for ground is one matter, and none where two layers are enough. */
 function withoutPlane(out: Verdicts, layers: Layers, roles: readonly LayerRole[], advised: number) {
-  const ground = roles.find(({ net, share }) => isSolidGround(layers, net, share));
+  const grounds = roles.filter(({ net, share }) => isSolidGround(layers, net, share));
+  const ground = greatest(grounds, ({ tracks }) => -tracks);
   const text = ground
     ? `${ground.layer} is ${percent(ground.share)} ${ground.net}, cut by ${Math.ceil(ground.tracks)} mm of tracks.`
     : "Neither of the two layers is kept for ground: no line has a whole plane under it.";
