@@ -73,7 +73,8 @@ export class ThermalService {
     const [last] = [...(await this.results(projectId))].sort(([, a], [, b]) => b.result.at - a.result.at);
     if (!last) return null;
     const [caseId, judged] = last;
-    return { caseId, name: (await this.case(projectId, caseId)).name, ...judged };
+    const { doc } = await this.#host.read(projectId); // the last good one, while sim.json can't be read
+    return { caseId, name: doc.thermal.find(({ id }) => id === caseId)?.name ?? caseId, ...judged };
   }
 
   /** By case. */
