@@ -11,6 +11,7 @@ import { type ProjectFile, projectVars, readProject } from "../kicad/project.js"
 import { keyOf } from "../kicad/register.js";
 import { exportSpice } from "./export.js";
 import type { SimServiceHost } from "./host.js";
+import { libraryPath } from "./models.js";
 import { type KicadCircuit, readCircuit } from "./spice/circuit.js";
 import { allowedFolders, drafted, includedBy, type ModelPlaces } from "./spice/includes.js";
 
@@ -73,14 +74,18 @@ export class Circuits {
   }
 }
 
-/** Over the design's schematic files and what its project file adds to them; null when it has no schematic. */
+/**
+ * Over the design's schematic files, and behind a dot over what its project file adds to them; null when it has no
+ * schematic.
+ */
 export async function schematicSha(root: string, design: Design): Promise<string | null> {
   if (design.sch === null) return null;
   const hash = createHash("sha256");
   for (const file of await listSchematics(root, design))
     await addFile(hash.update(file), join(root, file)).catch(() => {}); // one that can't be read counts as empty
   const project = await readProject(root, design.pro);
-  return hash.update(JSON.stringify([...projectVars(project, design.pro), modeIn(project)])).digest("hex");
+  const settings = JSON.stringify([[...projectVars(project, design.pro)].sort(), modeIn(project)]);
+  return `${hash.digest("hex")}.${sha256(settings)}`;
 }
 
 /** The compatibility mode that KiCad's own simulator would use. */
@@ -98,7 +103,7 @@ function modeIn(project: ProjectFile): string | null {
 async function modelStamps({ circuit, netlist }: CircuitEntry, places: ModelPlaces): Promise<string> {
   const names = [
     ...circuit.includes.map(({ text }) => includedBy(text)?.name),
-    ...netlist.parts.map(({ fields }) => fields["Sim.Library"]?.replace(/^\$\{KIPRJMOD\}[/\\]/, "")),
+    ...netlist.parts.map(({ fields }) => fields["Sim.Library"] && libraryPath(fields["Sim.Library"])),
   ];
   const stamp = async (name: string) => {
     const file = await statOrNull(await drafted(resolve(places.base, name), places)).catch(() => null);

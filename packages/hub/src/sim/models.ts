@@ -18,6 +18,8 @@ export interface ModelFile {
   defines: string[];
   /** Why it can't be read. */
   fault: string | null;
+  /** The file that the fault is in: this one, or one that it includes. */
+  faultIn?: string | undefined;
   /** Of its text with all that it includes. */
   sha?: string;
 }
@@ -60,9 +62,10 @@ export async function modelFiles(cards: KicadCircuit["includes"], places: ModelP
     const path = resolve(places.base, includedBy(card)?.name ?? tokens[1] ?? "");
     const { text, issues } = await inlineHere(card, places);
     const fatal = issues.find((issue) => issue.fatal);
-    const nested = fatal && fatal.file !== THE_CIRCUIT && basename(fatal.file) !== basename(path);
-    const fault = fatal ? joined([nested && basename(fatal.file), fatal.text], ": ") : null;
-    files.push({ card, path, defines: definedIn(readDeck(text)), fault, sha: sha256(text) });
+    const faultIn = fatal?.file === THE_CIRCUIT ? undefined : fatal?.file;
+    const nested = faultIn !== undefined && basename(faultIn) !== basename(path);
+    const fault = fatal ? joined([nested && basename(faultIn), fatal.text], ": ") : null;
+    files.push({ card, path, defines: definedIn(readDeck(text)), fault, faultIn, sha: sha256(text) });
   }
   return files;
 }
@@ -139,7 +142,7 @@ function libraryModel(design: ModelledDesign, part: NetlistPart, name: string, i
   const title = titleOf(library);
   const file = fileOf(design.files, part);
   const fault = (says: string, ...mend: string[]): PartModel => {
-    return { name, file: file?.path ?? library, fault: { file: title, says, mend } };
+    return { name, file: file?.path ?? libraryPath(library), fault: { file: title, says, mend } };
   };
   // KiCad 9 writes the project's folder for a library that it does not find.
   if (!file || file.fault === NOT_FOUND) {
@@ -167,6 +170,9 @@ function libraryModel(design: ModelledDesign, part: NetlistPart, name: string, i
   const has = firstFew(file.defines.toSorted(byLikeness(name)), NAMES_SHOWN, ", ");
   return fault(` has no model ${name} (it has ${has})`, "set Sim.Name to one that it has");
 }
+
+/** From the design's folder. */
+export const libraryPath = (library: string): string => library.replace(/^\$\{KIPRJMOD\}[/\\]/, "");
 
 /** Where and why KiCad gave up reading a library: "306:50: expected newline". */
 export function kicadComplaint({ errors }: Pick<ModelledDesign, "errors">, library: string): string | null {

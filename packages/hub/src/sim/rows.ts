@@ -7,6 +7,7 @@ import { thermalTone } from "@gavrovesk/protocol/thermal";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { SetupOutcome, SimRunSummary, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 import type { JudgedThermal } from "@gavrovesk/protocol/wire/thermal";
+import { schematicDiffers } from "./sources.js";
 
 /** A run under way goes before any outcome. */
 export const runningSince = (at: number): SetupOutcome => ({ at, status: "running", verdict: null });
@@ -44,10 +45,9 @@ export function changedSince(
   run: SimRunSummary,
   now: { schematic: string | null; models: string | null },
 ): SetupOutcome["changed"] {
-  const differ = (sha: string | null, ran: string | undefined) => Boolean(sha && ran && sha !== ran);
   if (bench.rev !== run.benchRev) return "bench";
-  if (differ(now.schematic, run.schematicSha)) return "schematic";
-  return differ(now.models, run.models?.sha) ? "models" : null;
+  if (schematicDiffers(now.schematic, run.schematicSha)) return "schematic";
+  return now.models && run.models && now.models !== run.models.sha ? "models" : null;
 }
 
 export function analysisWords({ analysis }: Pick<Bench, "analysis">): string {

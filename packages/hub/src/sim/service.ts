@@ -211,7 +211,10 @@ export class SimService {
       const started = Date.now();
       const summary = await this.#rig(where)
         .then((rig) => runBench(rig, bench, this.engine.name, { signal, onProgress }, progress))
-        .catch((error) => failureSummary(bench, this.engine.name, started, messageOf(error)));
+        .catch(async (error) => {
+          const { schematic } = await this.sourcesNow(projectId, options.root);
+          return failureSummary(bench, this.engine.name, started, messageOf(error), schematic);
+        });
       summary.ms = Date.now() - started;
       ok = summary.ok;
       const ran = { projectId, threadId, turnId, benchId, benchName: bench.name, run: capped(summary) };

@@ -24,10 +24,23 @@ export function modelsOf(files: Inlined["files"], { base, draft }: ModelPlaces):
   return { files: files.map(({ path }) => nameOf(path)), sha: shaOver(files.map(({ sha }) => sha)) };
 }
 
+/** Those that a run would have been made from, which need not be there. */
+export async function filesNow(paths: readonly string[], places: ModelPlaces): Promise<Inlined["files"]> {
+  const unique = [...new Set(paths.map((path) => canonical(resolve(places.base, path))))];
+  return Promise.all(unique.map(async (path) => ({ path, sha: await shaNow(path, places) })));
+}
+
 /** The hash over the same files as they are now. */
 export async function modelsNow({ files }: Models, places: ModelPlaces): Promise<string> {
-  const now = async (name: string) => hashFile(await drafted(resolve(places.base, name), places)).catch(() => "none");
-  return shaOver(await Promise.all(files.map(now)));
+  return shaOver(await Promise.all(files.map((name) => shaNow(resolve(places.base, name), places))));
 }
+
+/** Whether a schematic is another than it was. The hash of earlier results has no settings behind a dot. */
+export function schematicDiffers(now: string | null, then: string | null | undefined): boolean {
+  if (!now || !then) return false;
+  return then.includes(".") ? now !== then : now.split(".")[0] !== then;
+}
+
+const shaNow = async (path: string, places: ModelPlaces) => hashFile(await drafted(path, places)).catch(() => "none");
 
 const shaOver = (hashes: readonly string[]) => sha256(hashes.join());

@@ -6,6 +6,7 @@ import type { BoardOverlay, OverlayMark } from "@gavrovesk/protocol/overlay";
 import { hottestFirst } from "@gavrovesk/protocol/thermal";
 import type { ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import { sharedRange } from "../heatmap.js";
+import { schematicDiffers } from "../sim/sources.js";
 import type { SavedBoard } from "./board.js";
 import type { ThermalCase, ThermalSetups } from "./host.js";
 import type { CasePower } from "./power.js";
@@ -81,7 +82,7 @@ export function thermalStale(
   if (setup.rev !== result.caseRev || differ(now.board, result.boardSha)) return true;
   if (result.bench === null) return false;
   const benchRev = benches.find(({ id }) => id === result.bench)?.rev ?? null;
-  if (benchRev !== result.benchRev || differ(now.schematic, result.schematicSha)) return true;
+  if (benchRev !== result.benchRev || schematicDiffers(now.schematic, result.schematicSha)) return true;
   return differ(now.models, result.models?.sha);
 }
 

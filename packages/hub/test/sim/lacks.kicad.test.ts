@@ -85,6 +85,18 @@ const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields,
   ],
 ];
 
+it("tells that a bench's fault may be mended once the missing file is back", async () => {
+  const { call, stage } = await chat({ design: join(DEMOS, "simulation/sallen_key"), kicads: KICADS }, "plan");
+  const library = join(stage.root, "ad8051.lib");
+  const text = readFileSync(library);
+  rmSync(library);
+  await call("sim_bench_edit", { ops: [{ op: "add", bench: { name: "Try", ...OP } }] });
+  expect(await call("sim_run", { bench: "SB-1" })).toContain("ad8051.lib is missing");
+  expect(await call("sim_status")).not.toContain("changed since");
+  writeFileSync(library, text);
+  expect(await call("sim_status")).toContain("the models changed since");
+});
+
 it.each(DESIGNS)("says what the benches of sallen_key lack %s", async (_name, spoil, benches) => {
   const design = scratch("design");
   cpSync(join(DEMOS, "simulation/sallen_key"), design, { recursive: true });

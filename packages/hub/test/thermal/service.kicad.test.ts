@@ -34,7 +34,7 @@ function stage(...cases: Partial<ThermalCase>[]) {
     dataDir: scratch("home"),
     design: async () => ({ root, design: { pro: "StickHub.kicad_pro", sch: null, pcb: "StickHub.kicad_pcb" } }),
     read: async () => ({ doc, invalid: null }),
-    sourcesNow: async () => ({ schematic: "sheets", models: async (used) => (used ? models.sha : null) }),
+    sourcesNow: async () => ({ schematic: "sheets.settings", models: async (used) => (used ? models.sha : null) }),
     commit: (event) => events.push(event),
     runs: {
       start: (project) => ({
@@ -60,7 +60,7 @@ function stage(...cases: Partial<ThermalCase>[]) {
 }
 
 it("finds the part that is heated, cooler with a fan and hotter without the zones' copper", async () => {
-  const { thermal, pcb, runs } = stage({}, { air: "fan" });
+  const { thermal, host, doc, pcb, runs } = stage({}, { air: "fan" });
   const still = await thermal.run("p", "TH-1", PERSON_CONTEXT);
   const board = new BoardFile(pcb, readFileSync(pcb, "utf8"));
   const { at, pads } = board.footprint("U1")!;
@@ -87,6 +87,9 @@ it("finds the part that is heated, cooler with a fan and hotter without the zone
   await thermal.forget("p", "TH-2");
   expect(runs()).toEqual([bare.id]);
   expect([...(await thermal.results("p")).keys()]).toEqual(["TH-1"]);
+
+  host.read = async () => ({ doc, invalid: { error: "cut short" } });
+  expect(await thermal.latest("p")).toMatchObject({ name: "Busy" });
 });
 
 it("does not call a part cool that lies outside the outline", async () => {

@@ -65,7 +65,7 @@ export interface SimRunSummary extends Judged {
   id: string;
   benchId: string;
   benchRev: number;
-  /** Absent when the run failed before the circuit was read. */
+  /** Absent when the schematic could not be read. */
   schematicSha?: string;
   /** The model files that the circuit was made with, from the design's folder, and one hash over them all. */
   models?: { files: string[]; sha: string };

@@ -6,7 +6,8 @@ import type { CircuitEntry } from "../design.js";
 import type { NgspiceInstall } from "../engine/find.js";
 import type { SimJob } from "../engine/job.js";
 import type { ModelledDesign } from "../models.js";
-import { fatalText, type Inlined, inlineIncludes, type ModelPlaces } from "../spice/includes.js";
+import { filesNow } from "../sources.js";
+import { fatalText, type Inlined, inlineIncludes, type ModelPlaces, THE_CIRCUIT } from "../spice/includes.js";
 import { type Lacks, lacks } from "./lacks.js";
 import { type BenchCircuit, type ResolveOptions, resolve } from "./resolve.js";
 import { writeDeck } from "./write.js";
@@ -19,8 +20,13 @@ export interface Rig extends CircuitEntry, ModelledDesign {
   cache: RunCache;
 }
 
-export type Prepared = { circuit: BenchCircuit } & Pick<Lacks, "doubts" | "notes"> &
-  ({ job: SimJob; models: Inlined["files"] } | { job: null; error: string });
+export type Prepared = { circuit: BenchCircuit } & Pick<
+  Lacks,
+  "doubts" | "notes"
+> /** The files are also those in which a refused run's models were missing. */ & { models: Inlined["files"] } & (
+    | { job: SimJob }
+    | { job: null; error: string }
+  );
 
 const DEFAULT_TIMEOUT = 60;
 const MAX_TIMEOUT = 600;
@@ -32,10 +38,19 @@ export async function prepare(rig: Rig, bench: Bench, options: ResolveOptions): 
   const circuit = resolve(rig, bench, options);
   const { errors, ...told } = lacks(circuit);
   // Without a result there is none to doubt: what stands alone may do so for want of the part that is refused.
-  const refused = (error: string): Prepared => ({ circuit, ...told, doubts: [], job: null, error });
+  const refused = async (error: string, read: readonly string[] = []): Promise<Prepared> => {
+    const named = circuit.elements.flatMap(({ out, model }) => (out === null && model?.file) || []);
+    const included = circuit.files.flatMap(({ path, faultIn = path }) => [path, faultIn]);
+    const models = await filesNow([...named, ...included, ...read], rig.places);
+    return { circuit, ...told, doubts: [], job: null, error, models };
+  };
   if (errors.length > 0) return refused(errors.join("; "));
   const { text: deck, issues, files } = await inlineIncludes(writeDeck(circuit), rig.places);
-  if (fatalText(issues)) return refused(fatalText(issues));
+  if (fatalText(issues))
+    return refused(
+      fatalText(issues),
+      issues.flatMap(({ file, fatal }) => (fatal && file !== THE_CIRCUIT ? file : [])),
+    );
   const noise = bench.analysis.kind === "noise";
   const vectors = noise ? ["onoise_spectrum", "inoise_spectrum"] : circuit.saves;
   const all = !options.sense && (bench.analysis.kind === "op" || bench.options.saveAll === true);

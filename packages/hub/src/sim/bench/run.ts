@@ -62,8 +62,15 @@ export async function runBench(
 }
 
 /** Of a run that never came to a deck. */
-export const failureSummary = (bench: Bench, engine: string, at: number, error: string): SimRunSummary => ({
+export const failureSummary = (
+  bench: Bench,
+  engine: string,
+  at: number,
+  error: string,
+  schematic: string | null,
+): SimRunSummary => ({
   ...blankSummary(bench, engine, at),
+  ...(schematic && { schematicSha: schematic }),
   id: sha256(`${bench.id}:${error}`).slice(0, 16),
   error,
 });
@@ -103,7 +110,7 @@ async function solve(rig: Rig, bench: Bench, value: string | null, options: RunO
   const vary = bench.sweep && value !== null ? { target: bench.sweep.target, value } : null;
   const { circuit, doubts, notes, ...prepared } = await prepare(rig, bench, { vary });
   const unmeasured = { circuit, doubts, notes, ok: false, measures: [], checks: [] };
-  if (!prepared.job) return { ...unmeasured, run: "", index: null, error: prepared.error };
+  if (!prepared.job) return { ...unmeasured, run: "", index: null, models: prepared.models, error: prepared.error };
   const { job, models } = prepared;
   const names = new Map([...circuit.nodes].map(([net, node]) => [node, `V(${net})`]));
   const input = noiseSource(circuit)?.letter === "I" ? "A" : undefined;
