@@ -27,7 +27,7 @@ import { planPanel } from "./plan.js";
 import { bareLengths, hasFullTabs, kikitPreset, type Preset, unknownKeys } from "./preset.js";
 import type { BoardReading } from "./reading.js";
 import { panelName } from "./settings.js";
-import { sourceSha } from "./source.js";
+import { sourceHashes } from "./source.js";
 
 export const JOBS = import.meta.resolve("./jobs.js");
 
@@ -86,7 +86,10 @@ export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
   const versions = { kikit: kikit.version, kicad: kicad.version, vesk: VESK };
   // Another Vesk may finish a panel in another way, and find other faults in it.
   const code = sha256(await readFile(dataPath("vesk_tabs.py")));
-  const key = sha256(JSON.stringify({ ...made, preset: presetFor("<build>"), tabs, ...versions, code })).slice(0, 24);
+  // DRC goes by more of the project file than the panel does.
+  const { exact } = board.src;
+  const all = { ...made, exact, preset: presetFor("<build>"), tabs, ...versions, code };
+  const key = sha256(JSON.stringify(all)).slice(0, 24);
   const known = await reused(cacheDir, key);
   if (known) return known;
 
@@ -134,7 +137,7 @@ async function copySource({ src, design }: BoardReading, folder: string): Promis
   const copies = join(folder, "src");
   for (const sub of [copies, join(folder, "out")]) await mkdir(sub, { recursive: true });
   for (const file of [src.pcb, src.pro, src.dru]) if (file) await copyFile(file, join(copies, basename(file)));
-  if ((await sourceSha(copies, { ...design, pcb: basename(src.pcb) })) === src.sha)
+  if ((await sourceHashes(copies, { ...design, pcb: basename(src.pcb) })).exact === src.exact)
     return join(copies, basename(src.pcb));
   await rm(folder, scratchRm());
   throw new Error("The board changed as the build began: build the panel again.");

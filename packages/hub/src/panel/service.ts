@@ -26,7 +26,7 @@ import { planPanel } from "./plan.js";
 import type { BoardReading, readBoard } from "./reading.js";
 import { isEdited, panelFolder, type SaveOptions, saveBuild, trusted } from "./save.js";
 import { applyPatch, defaultSettings, patchSchema, readPanelFile, writePanelFile } from "./settings.js";
-import { sourceSha } from "./source.js";
+import { sourceHashes } from "./source.js";
 
 const READING = new URL("./reading.js", import.meta.url).href;
 
@@ -78,8 +78,8 @@ export class PanelService {
   /** The board as it is saved now. Fails when there is none, or it can't be read. */
   async board(projectId: string): Promise<BoardReading> {
     const { root, design } = await this.#options.design(projectId);
-    const keyOf = (sha: string) => JSON.stringify([root, design, sha]);
-    const key = keyOf(await sourceSha(root, design));
+    const keyOf = (exact: string) => JSON.stringify([root, design, exact]);
+    const key = keyOf((await sourceHashes(root, design)).exact);
     const known = this.#readings.get(projectId);
     if (known?.key === key) return known.reading;
 
@@ -91,7 +91,7 @@ export class PanelService {
     this.#readings.set(projectId, entry);
     // A failure is not kept, and a board that was saved meanwhile goes by the hash of what was read.
     entry.reading.then(
-      ({ src }) => (entry.key = keyOf(src.sha)),
+      ({ src }) => (entry.key = keyOf(src.exact)),
       () => (entry.key = ""),
     );
     return entry.reading;
@@ -334,13 +334,16 @@ export class PanelService {
       panelAssembly: defaults ? null : settings.assembly,
     };
     const { profile } = await currentProfile(root, basis);
+    const own = trusted(saved, design);
+    // Older versions compared every byte.
+    const ofExact = board && own?.sourceSha === board.src.exact;
     return {
       root,
       fab,
       basis,
       defaults,
       settings: { ...settings, assembly: profile.assembly.type },
-      saved: trusted(saved, design),
+      saved: ofExact ? { ...own!, sourceSha: board.src.sha } : own,
     };
   }
 }

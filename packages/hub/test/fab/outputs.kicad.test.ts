@@ -2,13 +2,14 @@
 // GAVROVESK_ROUNDS=4 takes both boards to both fabs.
 
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { veskFinding } from "@gavrovesk/hub/fab/rules";
 import { hashFile } from "@gavrovesk/hub/files";
 import { handlers } from "@gavrovesk/hub/handlers";
 import { parseCsv } from "@gavrovesk/hub/kicad/bom";
 import { defaultSettings } from "@gavrovesk/hub/panel/settings";
+import { sourceHashes } from "@gavrovesk/hub/panel/source";
 import { childrenOf, listsNamed, parseCst } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import type { OrderFilesResult, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
@@ -357,6 +358,26 @@ test("files are stale when their board was saved while KiCad plotted it", async 
   vi.stubEnv("GAVROVESK_KICAD_CLI", saving);
   await write(made);
   expect(await todos(made, "board")).toContain("Order files stale");
+});
+
+test("a board that KiCad only looked at is as it was, and one with another clearance is not", async () => {
+  const made = await stage(demo("ecc83"));
+  const board = await boardOf(made);
+  const pro = board.replace(/pcb$/, "pro");
+  const hashes = () => sourceHashes(made.root, { pcb: basename(board) });
+  const project = JSON.parse(readFileSync(pro, "utf8"));
+  const [usual] = project.net_settings.classes;
+  const { priority, ...older } = usual;
+  project.board.design_settings = { meta: { version: 2 } };
+  project.net_settings = { classes: [older, { ...older, name: "B" }, { ...older, name: "A" }], meta: { version: 3 } };
+  writeFileSync(pro, JSON.stringify(project));
+  const before = await hashes();
+  pcbnew("pcbnew.LoadBoard(sys.argv[1]); pcbnew.GetSettingsManager().SaveProject(); print(1)", board);
+  const seen = await hashes();
+  expect([seen.sha, seen.exact !== before.exact]).toEqual([before.sha, true]);
+  const text = readFileSync(pro, "utf8");
+  writeFileSync(pro, text.replace(/"clearance": 0\.4/, '"clearance": 0.5'));
+  expect((await hashes()).sha).not.toBe(seen.sha);
 });
 
 test("an agent's order files are a preview unless its chat may write", async () => {

@@ -11,7 +11,7 @@ import { type FileWrite, writeFiles } from "../../design/write.js";
 import { copyFile, hashFile, namesIn, nullIfMissing, readFile, scratchRm, sha256 } from "../../files.js";
 import { type Kicad, ofMajor } from "../../kicad/register.js";
 import { recheckPanel } from "../../panel/recheck.js";
-import { NO_BOARD, panelSha, sourceSha } from "../../panel/source.js";
+import { NO_BOARD, panelSha, sourceHashes } from "../../panel/source.js";
 import { named } from "../../threads.js";
 import { countFindings, veskFinding } from "../rules.js";
 import { FAB_PATH, fabSettingsOf, readSettingsFile } from "../settings.js";
@@ -239,7 +239,7 @@ async function make(
         await copyFile(source.replace(/pcb$/, kind), board.replace(/pcb$/, kind)).catch(nullIfMissing);
       }
       const shas = {
-        sourceSha: await sourceSha(dirname(board), { pcb: basename(board) }),
+        sourceSha: (await sourceHashes(dirname(board), { pcb: basename(board) })).sha,
         plottedSha: await panelSha(board),
       };
       return { unsaved, shas };
