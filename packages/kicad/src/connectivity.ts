@@ -2,8 +2,8 @@
 // ends and vias that meet nothing. As in KiCad, copper of one net joins wherever it overlaps on a layer: a link that is
 // missing here gets drawn by the router.
 
-import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { type Box, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
+import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -97,6 +97,8 @@ export interface DanglingEnd {
 export interface ConnectivityReport {
   islands: Map<string, Island[]>;
   unrouted: UnroutedLink[];
+  /** From each piece of copper that reaches no pad to the nearest one: KiCad counts them as open, too. */
+  stray: UnroutedLink[];
   dangling: DanglingEnd[];
 }
 
@@ -105,7 +107,7 @@ const netOrder = new Intl.Collator("en").compare;
 
 /** What the copper of some nets joins, or of all nets. */
 export function connectivity(board: BoardFile, nets?: Iterable<string>): ConnectivityReport {
-  const report: ConnectivityReport = { islands: new Map(), unrouted: [], dangling: [] };
+  const report: ConnectivityReport = { islands: new Map(), unrouted: [], stray: [], dangling: [] };
   const byNet = itemsByNet(board, nets && new Set(nets));
   for (const net of [...byNet.keys()].sort(netOrder)) {
     const { islands, dangling } = joined(byNet.get(net)!);
@@ -114,6 +116,7 @@ export function connectivity(board: BoardFile, nets?: Iterable<string>): Connect
       islands.map((items) => ({ net, items: items.map(({ id }) => id), pads: padsIn(items).map(({ id }) => id) })),
     );
     report.unrouted.push(...missingLinks(net, islands.map(padsIn)));
+    report.stray.push(...strayLinks(net, islands));
     report.dangling.push(...dangling);
   }
   return report;
@@ -324,6 +327,21 @@ function missingLinks(net: string, islands: readonly (readonly PadItem[])[]): Un
     open = open.filter((other) => other !== island);
   }
   return links;
+}
+
+/** A lone fill is none: KiCad leaves those out that a zone is set to keep. */
+function strayLinks(net: string, islands: readonly NetItem[][]): UnroutedLink[] {
+  const stray = islands.filter(
+    (items) => items.every(({ kind }) => kind !== "pad") && items.some(({ kind }) => kind !== "fill"),
+  );
+  const pads = stray.length > 0 ? islands.flatMap(padsIn) : [];
+  return stray.flatMap((items) => {
+    const links = items.flatMap((item) => {
+      const from = item.kind === "track" ? item.points[0]! : centreOf(item.box);
+      return pads.map(({ id, at }) => ({ net, a: item.id, b: id, from, to: at, length: round3(distance(from, at)) }));
+    });
+    return greatest(links, ({ length }) => -length) ?? [];
+  });
 }
 
 function gapBetween(some: readonly PadItem[], others: readonly PadItem[]): number {

@@ -75,8 +75,21 @@ test.each([
   expect(read(...items)).toEqual(expected);
 });
 
+test("copper that reaches no pad lacks a link to the nearest one", () => {
+  const { stray } = connectivity(
+    boardOf(
+      pad("J1", "0 0"),
+      pad("J2", "9 0"),
+      track("A", "5 0", "6 0"),
+      via("A", "6 0"),
+      filled("A", "B.Cu", "", 0, 5, 1, 6),
+    ),
+  );
+  expect(stray).toEqual([{ net: "A", a: "via2", b: "J2.1", from: [6, 0], to: [9, 0], length: 3 }]);
+});
+
 test("all nets are read unless some are named", () => {
   const board = boardOf(part("U1", "0 0", ["N10", "0 0"], ["N9", "2 0"], ["", "4 0"], ["constructor", "6 0"]));
   expect([...connectivity(board).islands.keys()]).toEqual(["constructor", "N10", "N9"]);
-  expect(connectivity(board, [])).toEqual({ islands: new Map(), unrouted: [], dangling: [] });
+  expect(connectivity(board, [])).toEqual({ islands: new Map(), unrouted: [], stray: [], dangling: [] });
 });

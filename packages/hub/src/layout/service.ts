@@ -10,6 +10,7 @@ import type { StepMove } from "../design/types.js";
 import { OpError } from "../docstore/ops.js";
 import { DocumentService, ifKnown } from "../docstore/service.js";
 import { type ChangeContext, type DocumentStoreHost, PERSON_CONTEXT, type TurnHook } from "../docstore.js";
+import type { FootprintPlace } from "./edges.js";
 import { classWidth } from "./ipc.js";
 import { putItem, waiversIn } from "./model/items.js";
 import { findItem, type LayoutEntry, type LayoutItem, type LayoutRecord } from "./model.js";
@@ -21,6 +22,8 @@ import type { Survey, WalkFacts } from "./walk/survey.js";
 export interface LayoutServiceHost extends DocumentStoreHost {
   /** The design as it is now in a folder, by default the project's. Fails when there is none. */
   survey(projectId: string, root?: string): Promise<Pick<Survey, "walkFacts" | "check" | "floorplan" | "overlays">>;
+  /** Where a chat's staged changes leave the parts; null when it has none. */
+  stagedPlaces(threadId: string): Promise<ReadonlyMap<string, FootprintPlace> | null>;
 }
 
 export type LayoutEditResult = DocEditResult<LayoutItem>;
@@ -97,15 +100,17 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
     const plan = asked.some((op) => op.op === "region" && op.adopt)
       ? await ifKnown(async () => survey?.floorplan((await this.peek(projectId)).layout))
       : null;
+    const { by } = context;
+    const fixes = asked.some((op) => op.op === "edge" && op.fixed === true);
+    const staged = fixes && by.kind === "agent" ? await ifKnown(() => this.#host.stagedPlaces(by.threadId)) : null;
     let ops: LayoutOp[];
     try {
-      ops = resolveRegions(resolveFixed(asked, facts?.places), plan?.regions);
+      ops = resolveRegions(resolveFixed(asked, staged ?? facts?.places), plan?.regions);
     } catch (error) {
       if (error instanceof OpError) return refused(error.message);
       throw error;
     }
 
-    const { by } = context;
     const known = {
       by,
       seen: by.kind === "agent" ? this.store.seenOf(by.threadId) : undefined,

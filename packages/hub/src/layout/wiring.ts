@@ -1,10 +1,13 @@
 // The layout plan in the hub, and the walk that reads a design for it.
 
 import { join } from "node:path";
+import type { EventBody } from "@gavrovesk/protocol/events";
 import { isPhaseId, type PhaseId } from "@gavrovesk/protocol/layout";
 import type { LayoutMethods } from "@gavrovesk/protocol/wire/layout";
 import { PERSON_CONTEXT } from "../docstore/types.js";
 import { revision, text } from "../handlers/params.js";
+import { logFailure } from "../hub/core.js";
+import { followBoard } from "../hub/edits/follow.js";
 import { fabOf } from "../hub/services.js";
 import { documentHost, type Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
@@ -40,10 +43,26 @@ export const layoutWiring: Wiring<LayoutService, LayoutMethods> = {
   close: (layout) => layout.close(),
 };
 
-const hostOf = (hub: Hub): LayoutServiceHost => ({
-  ...documentHost(hub),
-  survey: (projectId, root) => hub.walk().survey(projectId, root),
-});
+function hostOf(hub: Hub): LayoutServiceHost {
+  const host = documentHost(hub);
+  return {
+    ...host,
+    survey: (projectId, root) => hub.walk().survey(projectId, root),
+    stagedPlaces: async (threadId) => (await import("./staged.js")).stagedPlaces(hub, threadId),
+    commit(body) {
+      const event = host.commit(body);
+      if (body.type === "LayoutChanged") followRevision(hub, body);
+      return event;
+    },
+  };
+}
+
+/** Any revision of the plan may change which of its steps the board holds. An agent's own edit tells it, and so sees to it. */
+function followRevision(hub: Hub, { projectId, source, by }: Extract<EventBody, { type: "LayoutChanged" }>): void {
+  if (source === "board" || by.kind === "agent") return;
+  const failed = logFailure("Following the board in a changed layout plan");
+  hub.outside(async () => followBoard(hub, projectId)).catch((error) => (hub.closed ? null : failed(error)));
+}
 
 /** Every board edit needs the walk, so it is loaded with the hub; the rules are loaded in its thread only. */
 export const makeWalk = (hub: Hub): Walk =>

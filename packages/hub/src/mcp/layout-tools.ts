@@ -116,7 +116,7 @@ const layoutEdit = tool(
       );
     }
     const { rev, changes, notes, warnings } = outcome;
-    const held = ops.some(({ op }) => op === "step") ? await stepsHeld(chat, projectId) : [];
+    const held = changes.length > 0 ? await stepsHeld(chat, projectId) : [];
     const head =
       changes.length > 0 ? `Layout rev ${rev}: ${changesText(changes)}.` : `Nothing changed (layout rev ${rev}).`;
     const done = listed("Done already, by the board: ", held);
@@ -124,7 +124,7 @@ const layoutEdit = tool(
   },
 );
 
-/** The steps that turn out to be on the project's board; nobody would ever draw them. */
+/** Sets the steps to what the project's board holds of the changed plan, and answers those that turn out to be there. */
 async function stepsHeld({ hub, threadId }: ToolContext, projectId: string): Promise<string[]> {
   // a board that can't be read holds none
   const moved = await followBoard(hub, projectId, { kind: "agent", threadId }).catch((): string[] => []);

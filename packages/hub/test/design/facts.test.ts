@@ -6,7 +6,7 @@ import { namedStep } from "@gavrovesk/hub/layout/routestep";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { describe, expect, it } from "vitest";
-import { boardOf, filled, part, STACKUP, track } from "../../../kicad/test/copper.js";
+import { boardOf, filled, part, STACKUP, track, via } from "../../../kicad/test/copper.js";
 
 const finding = (type: string, items: string[], more: Partial<Finding> = {}): Finding => ({
   ...{ source: "drc", severity: "error", type, description: type, excluded: false, file: null },
@@ -118,6 +118,29 @@ describe("Steps of the routing plan", () => {
     const layout = plan(step("RS-1", ["/VPP{slash}MCLR"]));
     const { summary } = judge(layout, ["/VPP{slash}MCLR"], board, [open("Pad 1 [/VPP/MCLR] of U1 on F.Cu")]);
     expect(summary.at(-1)).toBe("RS-1 active: 1 connection open.");
+  });
+
+  it("count their open connections as KiCad does, whatever copper it names", () => {
+    const on = boardOf(
+      part("U1", "0 0", ["GND", "0 0"]),
+      part("U2", "30 0", ["GND", "0 0"]),
+      ...[track("GND", "0 0", "2 0"), via("GND", "2 0"), via("GND", "50 0")],
+      filled("GND", "B.Cu", "plane", 20, -5, 60, 5),
+      ...[track("GND", "30 0", "32 0"), via("GND", "32 0"), track("GND", "0 20", "5 20")],
+    );
+    const ground = { kind: "ground", nets: ["GND"] } as unknown as ClassRow;
+    const serving = (id: string, ...refs: string[]) => step(id, ["GND"], { refs });
+    const steps = [serving("RS-1"), serving("RS-2", "U1"), serving("RS-3", "U2")];
+    const layout = { ...plan(...steps), classes: [ground] };
+    const opens = (found: Finding[] | null) =>
+      judge(layout, ["GND"], on, found).routing.map(({ unconnected }) => unconnected[1]);
+    const found = [
+      open("Via [GND] on F.Cu - B.Cu", "Zone [GND] on B.Cu"),
+      open("Track [GND] on F.Cu, length 5 mm", "Via [GND] on F.Cu - B.Cu"),
+    ];
+    expect(opens(null)).toEqual([2, 2, 1]);
+    expect(opens(found)).toEqual([2, 2, 1]);
+    expect(opens([])).toEqual([0, 0, 0]);
   });
 
   it("that share a net tell its broken rules once", () => {

@@ -6,7 +6,7 @@ import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { draftChanged } from "@gavrovesk/hub/hub/drafts/record";
 import { expect, it } from "vitest";
-import { boardOf, part } from "../../../kicad/test/copper.js";
+import { boardOf, part, track } from "../../../kicad/test/copper.js";
 import { chat, chatOf } from "../mcp/chat.js";
 import { OUTLINE } from "./checked.js";
 
@@ -59,15 +59,24 @@ it("waives a cause for the things that were told, and for no later ones", async 
 it("takes the design from a Staged chat's draft", async () => {
   const { stage } = await chat();
   const { hub, projectId, root } = stage;
-  const withJack = (at: string) => boardOf(OUTLINE, part("J1", at, ["A", "0 0"])).text;
-  writeFileSync(join(root, "amp.kicad_pcb"), withJack("10 10"));
+  const withJacks = (at: string, other: string) =>
+    boardOf(OUTLINE, part("J1", at, ["A", "0 0"]), part("J2", other, ["A", "0 0"])).text;
+  writeFileSync(join(root, "amp.kicad_pcb"), withJacks("10 10", "10 20"));
   const staged = await chatOf(stage, hub.createThread(projectId, { mode: "review" }));
   const draft = (await draftFolder(hub, staged.threadId, true))!;
-  writeFileSync(join(draft.root, "amp.kicad_pcb"), withJack("20 10"));
+  writeFileSync(join(draft.root, "amp.kicad_pcb"), withJacks("20 10", "10 20"));
   await draftChanged(hub, staged.threadId, draft, { kind: "pcb", ops: [] }, ["moved J1"]);
-  const fix = { op: "edge", id: "J1", kind: "connector", fixed: true, reason };
-  expect(await staged.call("layout_edit", { ops: [fix] })).toBe("Layout rev 1: added J1.");
-  expect((await (await hub.layout()).item(projectId, "J1"))?.item).toMatchObject({ fixed: { at: [20, 10] } });
+  writeFileSync(join(root, "amp.kicad_pcb"), withJacks("10 10", "30 20"));
+  const fix = (id: string) => ({ op: "edge", id, kind: "connector", fixed: true, reason });
+  expect(await staged.call("layout_edit", { ops: [fix("J1"), fix("J2")] })).toBe("Layout rev 1: added J1, J2.");
+  const { layout } = await (await hub.layout()).peek(projectId);
+  expect(
+    layout.edges.map(({ fixed }) => fixed?.at),
+    "J2 was moved by the person since",
+  ).toEqual([
+    [20, 10],
+    [30, 20],
+  ]);
 });
 
 it("undoes a turn but for a row whose net has moved on, and takes a step's state from the board alone", async () => {
@@ -107,4 +116,22 @@ it("undoes a turn but for a row whose net has moved on, and takes a step's state
   expect(stage.events("LayoutChanged").map(({ source }) => source)).toEqual(
     "edit edit board edit undo board outside restore".split(" "),
   );
+});
+
+it("has the steps follow the board after every revision of the plan", async () => {
+  const { stage } = await chat();
+  const { hub, projectId, root } = stage;
+  const pads = (ref: string, at: string) => part(ref, at, ["A", "0 0"], ["B", "0 5"]);
+  const board = boardOf(OUTLINE, pads("R1", "10 10"), pads("R2", "20 10"), track("A", "10 10", "20 10"));
+  writeFileSync(join(root, "amp.kicad_pcb"), board.text);
+  const layout = await hub.layout();
+  const states = async () => (await layout.peek(projectId)).layout.steps.map(({ state }) => state);
+  const step = (...nets: string[]) => ({ op: "step", title: "Feed", kind: "signals", nets, reason }) as const;
+  await layout.edit(projectId, [step("A")], PERSON_CONTEXT);
+  await expect.poll(states).toEqual(["done"]);
+  const first = (await layout.head(projectId))!;
+  await layout.edit(projectId, [{ ...step("A", "B"), id: "RS-1" }], PERSON_CONTEXT);
+  await expect.poll(states).toEqual(["active"]);
+  await layout.restore(projectId, first);
+  await expect.poll(states).toEqual(["done"]);
 });

@@ -1,7 +1,7 @@
 // How far the steps of the routing plan have come on a board.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { type ConnectivityReport, connectivity } from "@gavrovesk/kicad/connectivity";
+import { type ConnectivityReport, connectivity, type UnroutedLink } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { zones } from "@gavrovesk/kicad/zones";
 import { activeStepId } from "@gavrovesk/protocol/layout";
@@ -10,8 +10,9 @@ import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 
 export interface StepProgress {
   id: string;
-  /** How many connections are open. */
+  /** How many connections are open, and how many of them are there for the router to draw. */
   unconnected: number;
+  drawable: number;
   /** Vias on the step's nets, and how many of them are on nets that have more than their budget. */
   vias: number;
   overBudget: number;
@@ -91,12 +92,12 @@ export function stepProgress(
   layout?: LayoutRecord,
 ): StepProgress {
   const { id, nets, refs, viaBudget } = step;
-  const { unrouted, islands } = known ?? connectivity(board, nets);
+  const { unrouted, stray, islands } = known ?? connectivity(board, nets);
   const parts = layout ? stepParts(board, layout, step) : refs.length > 0 ? new Set(refs) : null;
   const counts = (pad: string) => parts === null || parts.has(pad.slice(0, pad.lastIndexOf(".")));
-  const open = unrouted
-    .filter(({ net, a, b }) => nets.includes(net) && (counts(a) || counts(b)))
-    .map(({ net, from, to }) => ({ net, from, to }));
+  const isOwn = ({ net, a, b }: UnroutedLink) => nets.includes(net) && (counts(a) || counts(b));
+  const drawable = unrouted.filter(isOwn);
+  const open = [...drawable, ...stray.filter(isOwn)].map(({ net, from, to }) => ({ net, from, to }));
 
   const vias = copperItems(board).flatMap(({ kind, net, points }) =>
     kind === "via" && net !== null && nets.includes(net) ? { net, at: points[0]! } : [],
@@ -107,5 +108,13 @@ export function stepProgress(
     const own = vias.filter((via) => via.net === net);
     return own.length > viaBudget * Math.max(1, pads - 1) ? own : [];
   });
-  return { id, unconnected: open.length, vias: vias.length, overBudget: over.length, open, over };
+  return {
+    id,
+    unconnected: open.length,
+    drawable: drawable.length,
+    vias: vias.length,
+    overBudget: over.length,
+    open,
+    over,
+  };
 }

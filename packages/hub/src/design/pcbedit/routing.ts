@@ -120,6 +120,6 @@ function stepToDraw(layout: LayoutRecord, board: BoardFile): RoutingStep | undef
   const steps = layout.steps.filter(({ state }) => state !== "deferred").sort((a, b) => a.order - b.order);
   const known = connectivity(board, new Set(steps.flatMap(({ nets }) => nets)));
   return steps.find((step) =>
-    step.kind === "planes" ? !planesDone(board, step) : stepProgress(board, step, known, layout).unconnected > 0,
+    step.kind === "planes" ? !planesDone(board, step) : stepProgress(board, step, known, layout).drawable > 0,
   );
 }

@@ -2,17 +2,19 @@
 // the board tells otherwise than the plan.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { type ConnectivityReport, connectivity } from "@gavrovesk/kicad/connectivity";
 import type { RoutingStepFacts } from "@gavrovesk/protocol/events";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import type { RuleHit } from "@gavrovesk/protocol/layout/status";
+import { sum } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { checkRouting, measurable } from "../../layout/checks/routing.js";
 import { waiversIn } from "../../layout/model/items.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
-import { planesDone, stepParts, stepProgress } from "../connectpool.js";
+import { planesDone, stepProgress } from "../connectpool.js";
 import type { StepMove } from "../types.js";
-import { itemNet, openFindings } from "./findings.js";
+import { openCounts } from "./findings.js";
 
 /** How much copper an edit wrote, and where. */
 export interface WrittenCopper {
@@ -71,9 +73,9 @@ function stepFacts(
   told: Set<string>,
 ): StepVerdict<RoutingStepFacts> {
   const { id, title, kind } = step;
-  const openIn = openCounter(layout, board, step);
-  const had = before && openIn(before);
-  const has = after ? openIn(after) : stepProgress(board, step, undefined, layout).unconnected;
+  const openIn = openCounter(layout, board, step.nets);
+  const had = before && openIn(step, before);
+  const has = openIn(step, after);
 
   const { done, hits, measured, missing, short } = judge(layout, board, step, has);
   const blocking = hits.filter(isLostImpedance);
@@ -121,23 +123,31 @@ function stepFacts(
   };
 }
 
-/** Counts a step's connections among KiCad's open ones. */
-function openCounter(layout: LayoutRecord, board: BoardFile, step: RoutingStep) {
-  const named = new Set(step.nets.map(unescapeNet));
-  const parts = stepParts(board, layout, step);
-  return (findings: readonly Finding[]) =>
-    openFindings(findings).filter(({ items }) =>
-      items.some((item) => {
-        const net = itemNet(item);
-        return net !== null && named.has(net) && (!parts || parts.has(/ of (\S+)/.exec(item.description)?.[1] ?? ""));
-      }),
-    ).length;
+/**
+ * Counts the open connections of steps that have some of these nets. How many a net has is KiCad's word, where it was
+ * asked; which parts they are at is the copper's: KiCad may name no more than a via and an area.
+ */
+function openCounter(layout: LayoutRecord, board: BoardFile, nets: Iterable<string>) {
+  let read: ConnectivityReport | undefined;
+  const on = (links: readonly { net: string }[], net: string) => links.filter((link) => link.net === net).length;
+  return (step: RoutingStep, found: readonly Finding[] | null): number => {
+    const counts = found && openCounts(found);
+    const told = counts && step.nets.map((net) => ({ net, count: counts.get(unescapeNet(net)) ?? 0 }));
+    if (told && (step.refs.length === 0 || told.every(({ count }) => count === 0)))
+      return sum(told.map(({ count }) => count));
+    read ??= connectivity(board, nets);
+    const { open } = stepProgress(board, step, read, layout);
+    if (!told) return open.length;
+    const all = [...read.unrouted, ...read.stray];
+    // What KiCad finds beyond the copper's reading may be at any part.
+    return sum(told.map(({ net, count }) => Math.min(count, on(open, net) + Math.max(0, count - on(all, net)))));
+  };
 }
 
 /** Whether a step that has so many open connections is done, and what the rules say of its copper. */
 function judge(layout: LayoutRecord, board: BoardFile, step: RoutingStep, open: number) {
   const { kind, nets } = step;
-  const { hits, facts } = checkRouting({ board, layout, nets: new Set(nets), deltaT: layout.settings.deltaT });
+  const { hits, facts } = copperRules(layout, board, new Set(nets));
   const measured = facts.flatMap(({ line, value }) => (line === undefined ? [] : { line, value }));
   const unmeasured = nets.filter(
     (net) =>
@@ -150,10 +160,17 @@ function judge(layout: LayoutRecord, board: BoardFile, step: RoutingStep, open: 
   const short = lengths.filter(({ copper, measurable: clear }) => copper > 0 && clear === 0);
   // A controlled line is done only once it was measured.
   const missing = unmeasured.filter((net) => !short.some((each) => each.net === net));
-  const waiverOf = waiversIn(layout);
-  const broken = hits.some((hit) => hit.severity === "error" && !waiverOf(hit));
-  const isClean = open === 0 && missing.length === 0 && !broken;
+  const isClean = open === 0 && missing.length === 0 && errorsOf(layout, hits).length === 0;
   return { done: kind === "planes" ? planesDone(board, step) : isClean, hits, measured, missing, short };
+}
+
+const copperRules = (layout: LayoutRecord, board: BoardFile, nets: ReadonlySet<string>) =>
+  checkRouting({ board, layout, nets, deltaT: layout.settings.deltaT });
+
+/** The errors that nobody has waived. */
+function errorsOf(layout: LayoutRecord, hits: readonly RuleHit[]): RuleHit[] {
+  const waiverOf = waiversIn(layout);
+  return hits.filter((hit) => hit.severity === "error" && !waiverOf(hit));
 }
 
 const isLostImpedance = ({ rule, severity }: { rule: string; severity: string }): boolean =>
@@ -178,23 +195,13 @@ export function stepsOnBoard(
   const steps = layout.steps.filter(({ state }) => state !== "deferred").sort((a, b) => a.order - b.order);
   const routed = steps.filter(({ kind }) => kind !== "planes");
   if (steps.length === 0) return [];
-  const known = found ? undefined : connectivity(board, new Set(routed.flatMap(({ nets }) => nets)));
-  const openOf = (step: RoutingStep) =>
-    found ? openCounter(layout, board, step)(found) : stepProgress(board, step, known, layout).unconnected;
-  const controlled = new Set(
-    routed.flatMap(({ state, nets }) => (state === "done" ? nets.filter((net) => isControlled(layout, net)) : [])),
-  );
-  const waiverOf = waiversIn(layout);
-  const lost =
-    controlled.size === 0
-      ? []
-      : checkRouting({ board, layout, nets: controlled, deltaT: layout.settings.deltaT }).hits.filter(
-          (hit) => isLostImpedance(hit) && !waiverOf(hit),
-        );
+  const openIn = openCounter(layout, board, new Set(routed.flatMap(({ nets }) => nets)));
+  const drawn = new Set(routed.flatMap(({ state, nets }) => (state === "done" ? nets : [])));
+  const broken = drawn.size === 0 ? [] : errorsOf(layout, copperRules(layout, board, drawn).hits);
   const there = namesOn(board);
   return steps.flatMap((step): StepMove | [] => {
     const { id, state, kind, nets, refs } = step;
-    const open = kind === "planes" ? 0 : openOf(step);
+    const open = kind === "planes" ? 0 : openIn(step, found);
     if (state !== "done") {
       // Nothing is open either on a board that lacks the step's parts.
       const isThere = nets.every((net) => there.nets.has(net)) && refs.every((ref) => there.refs.has(ref));
@@ -203,7 +210,7 @@ export function stepsOnBoard(
     const holds =
       kind === "planes"
         ? planesDone(board, step)
-        : open === 0 && !lost.some(({ target }) => nets.some((net) => hitOn(target, net)));
+        : open === 0 && !broken.some(({ target }) => nets.some((net) => hitOn(target, net)));
     return holds ? [] : { id, state: "active" };
   });
 }
