@@ -48,7 +48,7 @@ export function editSheet(
     uuid: context.uuid ?? randomUuid,
     syntax: sheetSyntax(sheet),
     paths,
-    handles: new Map(),
+    handles: new Map(context.formerly),
     used: project.usedRefs(),
     nets: new NetsNow(context.pinNets ?? new Map()),
     drawn: [],

@@ -149,6 +149,7 @@ describe.concurrent("one edit", () => {
         { op: "no_connect", pin: "R904.1" },
         connect("R905.1", "SIG_A"),
         connect("R905.2", "SIG_B"),
+        { ...part("r907", 713.74, 48.26), ref: "R907" } as SheetOp,
         connect("R906.1", "VCC"),
         power("VCC", 713.74, 44.45),
         wire([703.58, 44.45], [713.74, 44.45]),
@@ -173,6 +174,7 @@ describe.concurrent("one edit", () => {
       [[power("+9V", 703.58, 44.45)], /^this joins VCC .* and \+9V \(#PWR/],
       [[remove(first), remove(second), power("+9V", 703.58, 44.45)], null],
       [[remove(first), remove(second), power("GND", 703.58, 44.45)], null],
+      [[remove(first), remove(second), connect("R906.1", "GND")], null],
       [[part("new", 720.09, 80.01), wire([720.09, 83.82], [720.09, 88.9]), power("GND", 720.09, 88.9)], null],
       [[remove("R905"), part("new", 690.88), connect("new.1", "SIG_A"), connect("new.2", "SIG_B")], null],
       [[ground(first)], /^this joins .*VCC/],
@@ -190,6 +192,26 @@ describe.concurrent("one edit", () => {
       writeFileSync(join(root, design.sch!), text);
     }
     expect(failures).toEqual([]);
+  });
+
+  it("judges parts that have no number yet, each for itself", async () => {
+    const { root, design, edit, read } = await open("ecc83");
+    const part = (ref: string, x: number): SheetOp => ({ op: "place", lib: "Device:R", at: [x, 25.4], ref, as: ref });
+    const connect = (net: string, ...pins: string[]): SheetOp => ({ op: "connect", net, pins });
+    const parts = [part("R901", 25.4), part("R902", 50.8)];
+    done(await edit(null, [...parts, connect("SIG_A", "R901.1", "R902.2"), connect("SIG_B", "R901.2", "R902.1")]));
+    writeFileSync(join(root, design.sch!), read(design.sch!).replace(/"R90[12]"/g, '"R?"'));
+    const short = await edit(null, [
+      { ...part("R903", 25.4), at: [25.4, 17.78] } as SheetOp,
+      connect("SIG_B", "R903.2"),
+    ]);
+    expect(short).toMatchObject({
+      ok: false,
+      failed: [expect.stringMatching(/^this joins .*SIG_A .*R903\.2 lies on/)],
+    });
+    const { summary } = done(await edit(null, [{ op: "set_fields", target: "R?", fields: { Value: "4k7" } }]));
+    expect(summary).toEqual(expect.arrayContaining(["set Value on R?", "annotated 2 references"]));
+    expect(read(design.sch!)).not.toContain('"R?"');
   });
 
   it("keeps a net in the class that a flag on the wire of a freed or replaced pin gives it", async () => {

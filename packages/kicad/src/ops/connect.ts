@@ -19,10 +19,11 @@ import {
   splitGiven,
   stackOf,
 } from "./call.js";
+import { isUnnamed } from "./nets.js";
 import { embedPower, isAlike, powerDrawing, powerFor } from "./power.js";
 import { currentNet, isAlone, isCrossed, isLoose, labelsNamed, noteDrawn } from "./trace.js";
 import type { ConnectOp } from "./types.js";
-import { isUnnamed, wayTo } from "./way.js";
+import { wayTo } from "./way.js";
 import { type Drawing, draw, labelDrawing, removeItems, wireDrawing } from "./wiring.js";
 
 export function connect(call: Call, op: ConnectOp): void {

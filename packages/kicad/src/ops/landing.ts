@@ -7,9 +7,9 @@ import { strandAt } from "../swap/connections.js";
 import { overlaps } from "../swap/paths.js";
 import { indexOf, type Label, type PlacedPin, type Wire } from "../swap/sheetindex.js";
 import { type Call, pinIds, spot } from "./call.js";
-import { netAt, netText, noteDrawn, reachedFrom, wasGlobal } from "./trace.js";
+import { isUnnamed } from "./nets.js";
+import { hasLostName, netAt, netText, noteDrawn, wasGlobal } from "./trace.js";
 import type { Landing } from "./types.js";
-import { isUnnamed } from "./way.js";
 import { onSegment } from "./wiring.js";
 
 export function landings(call: Call): Landing[] {
@@ -50,13 +50,7 @@ export function landings(call: Call): Landing[] {
 function supplyAt(call: Call, path: string, { symbol, pin }: PlacedPin): Partial<Landing> {
   const net = netAt(call, path, pin.at, { leftOut: symbol });
   const name = netText(properties(symbol).get("Value") ?? "");
-  const isNameless = () =>
-    net !== undefined &&
-    call.nets.isCut(net) &&
-    [...reachedFrom(call, { file: call.sheet.file, path, spots: [pin.at] })].every(
-      (found) => "id" in found || ("name" in found && found.name === name),
-    );
-  if (net === undefined || isUnnamed(net) || isNameless()) return { names: true };
+  if (net === undefined || isUnnamed(net) || hasLostName(call, path, pin.at, net, name)) return { names: true };
   return wasGlobal(call, name) ? {} : { newName: name };
 }
 

@@ -20,7 +20,7 @@ import { isGlobalNet } from "../sheetitems.js";
 import { joinedWith } from "../swap/connections.js";
 import { indexOf, isPower, joinsItself, type Label, type PlacedPin } from "../swap/sheetindex.js";
 import { type Call, type FoundPin, ownEntries, pinIds, sheetNow, stackOf } from "./call.js";
-import { ownNet, WHERE_IT_LIES } from "./nets.js";
+import { isUnnamed, ownNet, WHERE_IT_LIES } from "./nets.js";
 import { onSegment, textOfLabel } from "./wiring.js";
 
 /** A label's text as KiCad's netlist spells it: a slash in it is not one between sheets. */
@@ -39,8 +39,16 @@ export function currentNet(call: Call, found: FoundPin): string | undefined {
   if (isAlone(call, found)) return undefined;
   const path = call.paths.find((one) => refAt(found.sym, one) === found.ref) ?? call.paths[0]!;
   const lies = netAt(call, path, found.pin.at, { leftOut: found.sym });
-  return lies && nets.nameOf(lies);
+  return lies && !hasLostName(call, path, found.pin.at, lies) ? nets.nameOf(lies) : undefined;
 }
+
+/** Whether the call deleted all that named a net at a spot, a new symbol's own name not counted. */
+export const hasLostName = (call: Call, path: string, at: SheetPoint, net: string, own?: string): boolean =>
+  call.nets.isCut(net) &&
+  !isUnnamed(net) &&
+  [...reachedFrom(call, { file: call.sheet.file, path, spots: [at] })].every(
+    (found) => "id" in found || ("name" in found && found.name === own),
+  );
 
 /** Whether nothing but its own symbol is at a pin's point. */
 export function isAlone(call: Call, found: FoundPin): boolean {

@@ -112,6 +112,8 @@ export interface SheetEditContext {
   library: ReadonlyMap<string, LibrarySymbolText>;
   /** REF.PIN to the name of its net, as KiCad's netlist has it before the edit. */
   pinNets?: ReadonlyMap<string, string>;
+  /** Further names of placed parts, with their uuids: the references that they had before they were numbered. */
+  formerly?: ReadonlyMap<string, string>;
   uuid?: () => string;
 }
 

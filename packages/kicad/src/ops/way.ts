@@ -9,6 +9,7 @@ import { instanceRefs, pointAt, type SheetPoint } from "../schematic.js";
 import { isGlobalNet } from "../sheetitems.js";
 import { indexOf, powerNamed } from "../swap/sheetindex.js";
 import { type Call, type Joined, lookUpPin, splitGiven } from "./call.js";
+import { isUnnamed } from "./nets.js";
 import { currentNet, isLoose, isOnBus, labelsNamed, netAt, netText, reachedFrom } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { LABELS, textOfLabel } from "./wiring.js";
@@ -27,8 +28,6 @@ export interface Way extends Joined {
 
 /** Supplies, which are one net throughout a design. Not `netKind`: it takes AUDIO_IN too, and would short sheets' uses. */
 const SUPPLY = /^(?:[ADP]?GND|VCC|VDD|VSS|VEE|VBUS|[+-]?\d+(?:\.\d+)?V\d*)$/;
-
-export const isUnnamed = (net: string): boolean => net.startsWith("Net-(") || net.startsWith("unconnected-(");
 
 export function wayTo(call: Call, op: ConnectOp): Way {
   const given = netGiven(call, op.net);

@@ -1,11 +1,12 @@
 // The text work of a schematic edit, in a thread: the operations on the sheet, and what KiCad's netlist of the result says
 // of them. Texts pass between it and the hub in files of the scratch folder.
 
+import { join } from "node:path";
 import { EditError } from "@gavrovesk/kicad/errors";
-import { editSheet, type PlacedPart, type SheetEditResult, type SheetOp } from "@gavrovesk/kicad/ops";
-import type { SchematicProject } from "@gavrovesk/kicad/schematic";
+import { annotate, editSheet, type PlacedPart, type SheetEditResult, type SheetOp } from "@gavrovesk/kicad/ops";
+import { ownRefs, type SchematicProject, SheetFile, uuidOf } from "@gavrovesk/kicad/schematic";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { messageOf } from "@gavrovesk/protocol/text";
+import { messageOf, plural } from "@gavrovesk/protocol/text";
 import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
 import {
   type ChangedSheet,
@@ -49,9 +50,15 @@ export async function editAndJudge(
 ): Promise<{ refused: string } | { broken: string[] } | Judged> {
   const read = await readSheets(job.copy).catch((error: Error) => error);
   if (read instanceof Error) return { refused: read.message };
-  const before = await readNetlist(job.before);
-  const edited = applyOps(job, read.project, before);
+  const original = await readNetlist(job.before);
+  const numbered = await numberFirst(job, read.project, hub);
+  const before = numbered?.netlist ?? original;
+  const edited = applyOps(job, read.project, before, numbered?.formerly);
   if ("refused" in edited) return edited;
+  if (numbered) {
+    if (!edited.files.has(job.sheet)) edited.files.set(job.sheet, read.project.sheet(job.sheet).text);
+    edited.summary.push(`annotated ${plural(numbered.count, "reference")}`);
+  }
   const { files, summary, placed, expect } = edited;
   const open = [...files.keys()].filter((file) => job.openInKicad.includes(file));
   if (open.length > 0) return { refused: closeFirst(open) };
@@ -68,14 +75,38 @@ export async function editAndJudge(
   );
   if (broken) return { broken };
   summary.push(...asked);
-  const board = sheets.length === 0 ? null : await follow(job.board, before, now);
-  return { sheets, summary, placed, after, changes: netChanges(before, now), board };
+  const board = sheets.length === 0 ? null : await follow(job.board, original, now);
+  return { sheets, summary, placed, after, changes: netChanges(original, now), board };
+}
+
+/**
+ * Numbers the parts of the sheet that are still called R?, in the copy: KiCad takes all of one such name for one part, and
+ * its netlist would not tell which of them an edit joins.
+ */
+async function numberFirst(
+  { copy, sheet }: SheetJob,
+  project: SchematicProject,
+  hub: { exportNetlist(): Promise<NetlistExport> },
+): Promise<{ netlist: Netlist; count: number; formerly: Map<string, string> } | null> {
+  const drawn = project.sheet(sheet);
+  const paths = project.instancePaths(sheet);
+  if (!/\(reference "[^"]*\?"/.test(drawn.text)) return null;
+  const { text, count } = annotate(drawn, paths, project.usedRefs());
+  if (count === 0) return null;
+  const formerly = new Map<string, string>();
+  for (const symbol of drawn.symbols())
+    for (const ref of ownRefs(symbol, paths))
+      if (ref.endsWith("?") && !formerly.has(ref)) formerly.set(ref, uuidOf(symbol));
+  project.sheets.set(sheet, new SheetFile(sheet, text));
+  await replaceFile(join(copy.folder, sheet), text);
+  return { netlist: await readNetlist(await hub.exportNetlist()), count, formerly };
 }
 
 function applyOps(
   { sheet, ops, offers }: SheetJob,
   project: SchematicProject,
   netlist: Netlist,
+  formerly?: ReadonlyMap<string, string>,
 ): SheetEditResult | { refused: string } {
   const library = new Map();
   const notes: string[] = [];
@@ -86,7 +117,11 @@ function applyOps(
     if (found.from !== undefined) notes.push(`Placed from the copy on ${found.from}; no installed library has ${id}.`);
   }
   try {
-    const edited = editSheet(project, sheet, ops, { library, pinNets: pinNets(netlist) });
+    const edited = editSheet(project, sheet, ops, {
+      library,
+      pinNets: pinNets(netlist),
+      ...(formerly && { formerly }),
+    });
     return { ...edited, summary: [...edited.summary, ...notes] };
   } catch (error) {
     if (!(error instanceof EditError)) throw error;
