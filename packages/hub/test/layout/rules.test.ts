@@ -316,6 +316,27 @@ describe("The review", () => {
     ]);
   });
 
+  it("tells a line's faults once, and none that the routing rules tell", () => {
+    const found = (line: string, text: string, severity = "error") => ({ line, text, severity, at: null });
+    const findings = [
+      found("A", "Late."),
+      found("RF", "Void 1."),
+      found("RF", "Void 2."),
+      found("RF", "Stub.", "info"),
+    ];
+    const report = { findings, lines: [] } as unknown as ImpedanceReport;
+    const said = (...items: string[]) => {
+      const plan = planOf({ classes: [row("rf", "rf", ["RF"], ohms(50))] });
+      return saidBy("LW-704", checkPhase("review", factsOf({ board: boardOf(...items) }), plan, [], report));
+    };
+    expect(said()).toEqual(["error A: Late.", "info RF: Stub.", "error RF: Void 1. 1 more fault on this line."]);
+    expect(said(track("RF", "0 0", "9 0")), "over no plane").toEqual([
+      "error A: Late.",
+      "info RF: Stub.",
+      "skipped: RF: LW-602 tells it.",
+    ]);
+  });
+
   it("counts what KiCad finds and nobody excluded, and holds the board to the fab's minimums", () => {
     const findings = [
       finding("drc", "clearance"),

@@ -3,6 +3,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
+import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
@@ -11,8 +12,10 @@ import { fabOfFacts, type LayoutFacts, possessive } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { netsOfKind } from "./placed.js";
 import { drcOf, parityOf } from "./reports.js";
+import { impedances } from "./routing/lines.js";
+import { routedOf } from "./routing/nets.js";
 import { padsByNet } from "./survey.js";
-import { ruleIds, type Verdicts } from "./verdicts.js";
+import { judged, RANK, ruleIds, type Verdicts } from "./verdicts.js";
 import { againstFab, figure, mm, NO_BOARD, targetText } from "./words.js";
 
 export function checkReview(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, lines: ImpedanceReport | null) {
@@ -22,7 +25,7 @@ export function checkReview(out: Verdicts, facts: LayoutFacts, layout: LayoutRec
   if (!layout.classes.some(({ target }) => target)) out.skip("LW-704", "No controlled classes.");
   else if (!lines) out.skip("LW-704", "The impedance check did not run.");
   else {
-    for (const { line, text, severity, at } of lines.findings) out.hit("LW-704", line, text, { severity, at });
+    controlledLines(out, board, layout, lines);
     for (const measured of lines.lines) {
       const { label } = measured.line;
       out.fact(`Impedance ${label}`, lineText(measured));
@@ -31,6 +34,24 @@ export function checkReview(out: Verdicts, facts: LayoutFacts, layout: LayoutRec
   }
   testPoints(out, board, layout);
   fabMinimums(out, board, facts);
+}
+
+/** A line's faults are told once, and not at all where LW-602 has told of it; its notes all differ. */
+function controlledLines(out: Verdicts, board: BoardFile, layout: LayoutRecord, { findings }: ImpedanceReport) {
+  const routed = routedOf({ board, layout, nets: null, deltaT: layout.settings.deltaT });
+  const { hits } = judged((quick) => impedances(quick, routed));
+  for (const [line, found] of groupBy(findings, (each) => each.line)) {
+    const notes = found.filter(({ severity }) => severity === "info");
+    for (const { text, severity, at } of notes) out.hit("LW-704", line, text, { severity, at });
+    const faults = found.filter(({ severity }) => severity !== "info");
+    const worst = greatest(faults, ({ severity }) => RANK[severity]);
+    if (!worst) continue;
+    const { text, severity, at } = worst;
+    const more = faults.length > 1 ? ` ${plural(faults.length - 1, "more fault")} on this line.` : "";
+    if (hits.some((hit) => hit.target === line && RANK[hit.severity] >= RANK[severity]))
+      out.skip("LW-704", `${line}: LW-602 tells it.`);
+    else out.hit("LW-704", line, text + more, { severity, at });
+  }
 }
 
 const firstDistinct = (texts: readonly string[], most: number) => [...new Set(texts)].slice(0, most).join(", ");
