@@ -2,9 +2,9 @@
 // A file is told once it has been quiet for a moment and reads whole, since KiCad writes large boards in pieces.
 
 import { createHash } from "node:crypto";
-import { type Dirent, type FSWatcher, lstatSync, type Stats, statSync, watch } from "node:fs";
+import { type Dirent, type FSWatcher, lstatSync, type Stats, statSync, unwatchFile, watch, watchFile } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
-import { join, sep } from "node:path";
+import { join, relative, sep } from "node:path";
 import { SPICE_FILE } from "@gavrovesk/protocol/sim";
 import { readFile } from "./files.js";
 import { MB } from "./run.js";
@@ -76,6 +76,8 @@ export class ProjectWatcher {
   #seen: Map<string, string> | null = null;
   readonly #timers = new Map<string, NodeJS.Timeout>();
   readonly #versions = new Map<string, string>();
+  /** What ends the look at each file outside the root. */
+  readonly #followed = new Map<string, () => void>();
 
   constructor(root: string, onChange: (change: FileChange) => void, options: WatchOptions = {}) {
     this.root = root;
@@ -94,6 +96,18 @@ export class ProjectWatcher {
       if (this.#rootCheck === check && now !== watched) watched = this.#watchRoot(true);
     }, this.#pollMs).unref();
     this.#rootCheck = check;
+  }
+
+  /** Tells from now on also of these files outside the root, such as models that several projects share. */
+  follow(files: readonly string[]): void {
+    for (const file of files) {
+      const path = relative(this.root, file).split(sep).join("/");
+      if (!path.startsWith("../") || this.#followed.has(path)) continue;
+      const changed = () => this.#schedule(path, 0);
+      watchFile(file, { interval: this.#pollMs, persistent: false }, changed);
+      this.#followed.set(path, () => unwatchFile(file, changed));
+      this.#versions.set(path, ""); // so that its end is told too
+    }
   }
 
   /** Answers which folder it is; null while there is none. In a root that has come later, all files are news. */
@@ -143,6 +157,8 @@ export class ProjectWatcher {
     if (this.#poll) clearInterval(this.#poll);
     this.#poll = null;
     this.#seen = null;
+    for (const end of this.#followed.values()) end();
+    this.#followed.clear();
     for (const timer of this.#timers.values()) clearTimeout(timer);
     this.#timers.clear();
   }

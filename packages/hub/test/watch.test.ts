@@ -1,5 +1,5 @@
 import { appendFileSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { type FileChange, isWholeSexpr, ProjectWatcher, type WatchOptions } from "@gavrovesk/hub/watch";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { scratch } from "../../../testing/kicad.js";
@@ -73,6 +73,21 @@ describe.each([
     await eventually(() => expect(changes.map(({ path }) => path)).toEqual(["a.kicad_pcb"]));
     error.mockRestore();
   });
+});
+
+it("tells of a file outside the root that it was given, also when that goes", async () => {
+  const { root, changes } = watched();
+  const model = join(scratch("shared"), "diode.lib");
+  writeFileSync(model, "one");
+  const path = relative(root, model);
+  const watcher = watchers.at(-1)!;
+  watcher.follow([model, join(root, "own.lib")]);
+  await eventually(() => {
+    appendFileSync(model, "two");
+    expect(changes.at(-1)).toEqual({ path, version: expect.stringMatching(/^[0-9a-f]{16}$/) });
+  }, 300);
+  rmSync(model);
+  await eventually(() => expect(changes.at(-1)).toEqual({ path, version: "" }));
 });
 
 it("tells the files of a folder that comes with them, also in the place of another", async () => {

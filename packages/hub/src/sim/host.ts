@@ -14,6 +14,8 @@ export interface SimServiceHost extends DocumentStoreHost {
   design(projectId: string): Promise<{ root: string; design: Design }>;
   kicad(): Promise<Kicad | null>;
   netlist(root: string, sch: string): Promise<Netlist>;
+  /** Tells the clients from now on when one of these files changes that lie outside the project. */
+  follow(projectId: string, files: readonly string[]): void;
   /** The run cache's folder and its size limit. */
   cacheDir: string;
   cacheBytes?: number;

@@ -1,6 +1,7 @@
 // The service behind the Simulate stage. It keeps the project's setups and runs circuit benches itself; an RF setup's
 // work goes to the EM service (`rf`), a thermal case's to the thermal service.
 
+import { resolve } from "node:path";
 import type { EventBody } from "@gavrovesk/protocol/events";
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import type { PlotSpec } from "@gavrovesk/protocol/plot";
@@ -256,7 +257,15 @@ export class SimService {
   async sourcesNow(projectId: string, root?: string): Promise<SourcesNow> {
     const where = await simDesign(this.#host, projectId, root).catch(() => null);
     const schematic = where && (await schematicSha(where.root, where.design).catch(() => null));
-    return { schematic, models: async (models) => (where && models ? modelsNow(models, where.places) : null) };
+    const models: SourcesNow["models"] = async (used) => {
+      if (!where || !used) return null;
+      this.#host.follow(
+        projectId,
+        used.files.map((file) => resolve(where.places.base, file)),
+      );
+      return modelsNow(used, where.places);
+    };
+    return { schematic, models };
   }
 
   /**

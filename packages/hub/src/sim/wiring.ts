@@ -73,6 +73,7 @@ const hostOf = (hub: Hub): SimServiceHost => ({
   design: (projectId) => hub.design(projectId),
   kicad: () => hub.kicad(),
   netlist: (root, sch) => hub.netlists().get(root, sch),
+  follow: (projectId, files) => hub.watchers.get(projectId)?.follow(files),
   cacheDir: join(hub.simRoot, "runs"),
   home: homedir(),
   editFields: (projectId, threadId, sheet, ops, files) => hub.editSchematic(projectId, { threadId, sheet, ops, files }),
