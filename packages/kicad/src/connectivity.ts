@@ -9,7 +9,7 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "./board.js";
 import { glance } from "./cst.js";
-import { boxOf } from "./geometry.js";
+import { boxOf, polygonArea } from "./geometry.js";
 import { arcPoints, copperItems } from "./route/copper.js";
 import { disc, segmentSegment, segmentShape, shapeGap } from "./route/distance.js";
 import { boardDrawings } from "./route/drawings.js";
@@ -129,6 +129,10 @@ export const islandsByNet = (board: BoardFile, nets: Iterable<string>): Map<stri
 /** The links that a net lacks between some of its islands. */
 export const linksBetween = (net: string, islands: readonly NetItem[][]): UnroutedLink[] =>
   missingLinks(net, islands.map(padsIn));
+
+/** Of the fills among some copper, in mm². */
+export const filledArea = (items: readonly NetItem[]): number =>
+  items.reduce((sum, item) => sum + (item.kind === "fill" ? polygonArea(item.poly) : 0), 0);
 
 const padsIn = (items: readonly NetItem[]) => items.filter((item) => item.kind === "pad");
 

@@ -6,10 +6,11 @@ import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
+import { unique } from "@gavrovesk/protocol/lists";
 import { expect, test } from "vitest";
 import { DEMOS, emptyBoard, kicadMajor, scratch } from "../../../../testing/kicad.js";
 import { KICAD, KICADS } from "../../../../testing/register.js";
-import { part } from "../../../kicad/test/copper.js";
+import { part, THROUGH } from "../../../kicad/test/copper.js";
 import { chat } from "./chat.js";
 
 async function open(demo: string) {
@@ -71,10 +72,10 @@ test("new parts, a mounting hole and a new edge leave no faults of their own", a
   expect(await call("checks_run")).toContain("No DRC ran: the design has no board.");
 });
 
-test("a step draws no route that cuts another net's supply area apart, and says why", async () => {
-  const nets = ["VIN", "A", "B"];
-  const pads = { J1: ["VIN", "20 3"], J2: ["VIN", "20 17"], U1: ["A", "5 10"], U2: ["A", "35 10"], U3: ["B", "5 3"] };
-  const parts = Object.entries({ ...pads, U4: ["B", "10 3"] }).map(([ref, [net, at]]) => part(ref, at!, [net!, "0 0"]));
+/** A board of 40 by 20 mm with a pad for each part. */
+async function ownBoard(pads: Record<string, [net: string, at: string, kind?: string]>) {
+  const nets = unique(Object.values(pads).map(([net]) => net));
+  const parts = Object.entries(pads).map(([ref, [net, at, kind]]) => part(ref, at, [net, "0 0", 1, kind]));
   const named = (text: string) =>
     text.replace(/\(net "(\w+)"\)/g, (name, net) =>
       kicadMajor() >= 10 ? name : `(net ${nets.indexOf(net) + 1} "${net}")`,
@@ -86,18 +87,46 @@ test("a step draws no route that cuts another net's supply area apart, and says 
   const { call, stage } = await chat({ design, kicads: KICADS });
   const edit = (...ops: object[]) => call("pcb_edit", { ops });
   await edit({ op: "outline", shape: "rect", origin: [0, 0], size: [40, 20] });
-  await edit({
-    op: "zone",
-    name: "supply",
-    net: "VIN",
-    layers: ["F.Cu"],
-    outline: { rect: { at: [15, 0], size: [10, 20] } },
+  const open = async () => {
+    const { findings } = await runChecks(stage.root, { pro: "supply.kicad_pro", sch: null, pcb }, KICAD);
+    return findings.filter(({ source }) => source === "unconnected");
+  };
+  return { call, edit, open };
+}
+
+const area = (net: string, layers: string[], at: number[], size: number[]) => ({
+  ...{ op: "zone", name: net, net, layers },
+  outline: { rect: { at, size } },
+});
+
+test("a step draws no route that cuts another net's supply area apart, and says why", async () => {
+  const { edit, open } = await ownBoard({
+    ...{ J1: ["VIN", "20 3"], J2: ["VIN", "20 17"], U1: ["A", "5 10"], U2: ["A", "35 10"] },
+    ...{ U3: ["B", "5 3"], U4: ["B", "10 3"] },
   });
+  await edit(area("VIN", ["F.Cu"], [15, 0], [10, 20]));
 
   const above = await edit({ op: "route_step", nets: ["A", "B"], layers: ["F.Cu"] });
   expect(above).toContain("1 of 2 connections drawn");
   expect(above).toMatch(/Not drawn: A U1\.1 → U2\.1: its way cuts VIN apart at J[12]\.1; a step that names VIN, too/);
   expect(await edit({ op: "route_step", nets: ["A"] })).toContain("1 of 1 connection drawn");
-  const found = await runChecks(stage.root, { pro: "supply.kicad_pro", sch: null, pcb }, KICAD);
-  expect(found.findings.filter(({ source }) => source === "unconnected")).toEqual([]);
+  expect(await open()).toEqual([]);
+});
+
+test.each([
+  ["another net", ["A"], []],
+  ["a net of its own at parts that it doesn't serve", ["A", "GND"], ["U1"]],
+])("a step leads a pad that its tracks cut off from the ground there again: %s", async (_, nets, refs) => {
+  const { call, edit, open } = await ownBoard({
+    ...{ U1: ["A", "17 1"], U2: ["A", "23 1"], U3: ["GND", "20 1"] },
+    ...{ J1: ["GND", "5 15"], J2: ["GND", "35 15", THROUGH] },
+  });
+  await edit(area("GND", ["F.Cu", "B.Cu"], [0, 0], [40, 20]));
+  const step = { op: "step", title: "A", kind: "signals", nets, refs, layers: ["F.Cu"], reason: "for the test" };
+  const ground = { op: "class", id: "gnd", kind: "ground", kicad: "GND", nets: ["GND"], reason: "for the test" };
+  await call("layout_edit", { ops: [ground, step] });
+  const drawn = await edit({ op: "route_step", step: "RS-1" });
+  expect(drawn).toContain("1 of 1 connection drawn");
+  expect(drawn).toContain("a via leads each there again: U3.1 (GND).");
+  expect(await open()).toEqual([]);
 });

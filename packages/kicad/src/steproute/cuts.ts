@@ -1,8 +1,8 @@
 // Finds what routes cut apart of other nets' copper once KiCad has filled the zones around them.
 
 import { greatest, groupBy } from "@gavrovesk/protocol/lists";
-import type { BoardFile, CopperShape } from "../board.js";
-import { islandsByNet, type NetItem } from "../connectivity.js";
+import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
+import { EPS, filledArea, islandsByNet, type NetItem } from "../connectivity.js";
 import { disc, shapeGap } from "../route/distance.js";
 import { zones } from "../zones.js";
 import type { RoutedConnection } from "./types.js";
@@ -10,9 +10,9 @@ import type { RoutedConnection } from "./types.js";
 /** A piece of copper that held together with the rest of its net and no longer does. */
 export interface Cut {
   net: string;
-  /** A pad of the piece, if it has one. */
-  pad: string | undefined;
-  /** The routes of other nets, first those that lie closest between the piece and the rest. */
+  /** The piece's. */
+  pads: string[];
+  /** The routes of other nets on its layers, first those that lie closest between the piece and the rest. */
   routes: RoutedConnection[];
 }
 
@@ -37,14 +37,15 @@ export function cutsBy(
     // a fill that reaches nothing is no piece
     parts.delete(undefined);
     return [...parts.values()].flatMap((pieces) => {
-      const largest = greatest(pieces, (piece) => solid(piece).length);
+      const largest = greatest(pieces, filledArea);
       return pieces
         .filter((piece) => piece !== largest)
         .map((piece) => ({
           net,
-          pad: piece.find(({ kind }) => kind === "pad")?.id,
+          pads: piece.filter(({ kind }) => kind === "pad").map(({ id }) => id),
           routes: between(routes, net, piece, pieces.filter((other) => other !== piece).flat()),
-        }));
+        }))
+        .filter(({ routes }) => routes.length > 0);
     });
   });
 }
@@ -66,8 +67,17 @@ function between(
       const gaps = copperOf(route).map((copper) => gapTo(piece, copper) + gapTo(rest, copper));
       return { route, gap: Math.min(...gaps) };
     })
+    .filter(({ gap }) => gap < FAR)
     .sort((one, other) => one.gap - other.gap)
     .map(({ route }) => route);
+}
+
+/** Whether a route ends on the tracks or vias of another. */
+export function endsOn({ net, path, onto }: RoutedConnection, other: RoutedConnection): boolean {
+  if (!onto || net !== other.net) return false;
+  const points = path.flatMap((step) => ("via" in step ? [] : step.points));
+  const ends = [...(onto.from ? [points[0]!] : []), ...(onto.to ? [points[points.length - 1]!] : [])];
+  return copperOf(other).some(({ shape }) => ends.some((end) => shapeDistance(shape, end) <= EPS));
 }
 
 interface Copper {

@@ -7,6 +7,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import type { BoardFile } from "../board.js";
 import {
   connectivity,
+  filledArea,
   fillName,
   islandsByNet,
   linksBetween,
@@ -14,7 +15,7 @@ import {
   type PadItem,
   type UnroutedLink,
 } from "../connectivity.js";
-import { boxOf, polygonArea } from "../geometry.js";
+import { boardOutline, boxOf, polygonArea } from "../geometry.js";
 import { fillHolds } from "../spatial.js";
 import { zones } from "../zones.js";
 import { farFill, nearestEnds, padEnd } from "./ends.js";
@@ -70,8 +71,17 @@ export function areasOn(board: BoardFile, outline: Box | null, spared: readonly 
   );
 }
 
+/** Whether a net's zones fill most of every one of some layers, so that no way leads round them. */
+export function coversAll(board: BoardFile, net: string, layers: readonly string[]): boolean {
+  const { box } = boardOutline(board);
+  const own = zones(board).filter((zone) => zone.net === net && !zone.keepout && !zone.teardrop);
+  const filled = (layer: string) => own.reduce((sum, { area }) => sum + (area.get(layer) ?? 0), 0);
+  return box !== null && layers.every((layer) => filled(layer) >= areaOf(box) / 2);
+}
+
 /** Whether a step serves a pad. */
-const serves = ({ refs }: RouteStepSpec, pad: string) => refs.length === 0 || refs.includes(refOf(pad));
+const serves = ({ refs, cutOff }: RouteStepSpec, pad: string) =>
+  cutOff ? cutOff.includes(pad) : refs.length === 0 || refs.includes(refOf(pad));
 const takes = (spec: RouteStepSpec, { a, b }: UnroutedLink) => serves(spec, a) || serves(spec, b);
 
 /** The step's open connections, the shortest first. */
@@ -83,7 +93,8 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
       ? toPlane(board, spec, { net, islands, plane, isPlane })
       : links(board, spec, net, islands, linksBetween(net, islands));
   });
-  return open.sort(
+  const wanted = spec.cutOff ? open.filter(({ b }) => !b) : open;
+  return wanted.sort(
     (one, other) =>
       one.length - other.length ||
       naturalOrder(one.net, other.net) ||
@@ -145,7 +156,7 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane, i
     const [pad] = pads.sort((one, other) => naturalOrder(one.id, other.id));
     if (!pad) continue;
     const a = padEnd(board, pad.id, pad.at);
-    const capacitor = sizeOf(spec, net).decoupled ? capacitorBeside(islands, items, pad) : undefined;
+    const capacitor = sizeOf(spec, net).decoupled && !spec.cutOff ? capacitorBeside(islands, items, pad) : undefined;
     const b = capacitor
       ? padEnd(board, capacitor.id, capacitor.at)
       : (farFill(net, pad.at, plane, spec.layers) ?? undefined);
@@ -172,7 +183,7 @@ function piecesOf(islands: readonly NetItem[][], isPlane: (id: string) => boolea
     .map((items) => {
       const fills = items.filter((item) => item.kind === "fill").filter(({ id }) => isPlane(id));
       const pads = items.filter((item) => item.kind === "pad");
-      return { items, fills, pads, area: fills.reduce((sum, { poly }) => sum + polygonArea(poly), 0) };
+      return { items, fills, pads, area: filledArea(fills) };
     })
     .filter(({ fills }) => fills.length > 0)
     .sort((one, other) => other.area - one.area);

@@ -14,6 +14,8 @@ export interface RouteStepSpec {
   viaBudget: number | null;
   /** The parts that the step serves; every part when empty. */
   refs: readonly string[];
+  /** Pads that other tracks have cut off from their planes: they are led there again, and nothing else is drawn. */
+  cutOff?: readonly string[];
   geometry: ReadonlyMap<string, NetSize>;
   /** Which way each layer's tracks run: horizontally, vertically, or as they like. */
   direction: ReadonlyMap<string, "h" | "v" | null>;

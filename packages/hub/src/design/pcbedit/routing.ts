@@ -59,11 +59,16 @@ async function draw(
       const ops = routedOps({ routed }, step.id) as CopperOp[];
       return fill(copperOps(board, ops, settings, project === null ? {} : { project }).board);
     },
+    specOf: (nets) => stepSpec(namedStep(nets, spec.layers, null), layout, settings, board).spec,
   }).catch((error: Error) => {
     throw error instanceof Refusal ? error : new Refusal(`Not done: ${error.message}`);
   });
   const notes = routeNotes(step, result);
-  const { loose } = result;
+  const { loose, rejoined } = result;
+  if (rejoined.length > 0) {
+    const pads = rejoined.map(({ net, from }) => `${from} (${net})`).join(", ");
+    notes.push(`The new tracks cut these pads off from their planes; a via leads each there again: ${pads}.`);
+  }
   const left =
     loose.length > 0
       ? `Copper of ${loose.join(", ")} reaches no pad, and KiCad counts it as open: cleanup removes it.`
@@ -78,7 +83,7 @@ async function draw(
         : `Not done: route_step ${step.id} drew nothing. ${notes.slice(1).join(" ")}`.trim(),
     );
   }
-  return { ok: true, ops: routedOps(result, step.id), notes };
+  return { ok: true, ops: routedOps({ routed: [...result.routed, ...rejoined] }, step.id), notes };
 }
 
 /** The board with its zones as KiCad fills them. */

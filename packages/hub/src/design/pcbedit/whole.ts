@@ -1,26 +1,34 @@
 // Has the router draw a step until what it tells is true of the board as KiCad fills it. New tracks push the fills of zones
-// back, so that a net can lie in more pieces than before: one of the step's is joined again, and a route that cuts any
-// other net apart is taken out.
+// back, so that a net can lie in more pieces than before. One of the step's is joined again; of any other net, pads that were
+// cut off get a via to their plane, and where none fits, the route that cut them off is taken out.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { islandsByNet, type NetItem } from "@gavrovesk/kicad/connectivity";
 import {
+  type Cut,
   connections,
+  coversAll,
   cutsBy,
+  endsOn,
   type FailedConnection,
   planes,
   type RoutedConnection,
   type RouteStepResult,
   type RouteStepSpec,
 } from "@gavrovesk/kicad/steproute";
+import { unique } from "@gavrovesk/protocol/lists";
 
 export interface Tools {
   route(board: BoardFile, spec: RouteStepSpec): Promise<RouteStepResult>;
   /** The board that the step began on with these routes, filled by KiCad. */
   draw(routes: RoutedConnection[]): Promise<BoardFile>;
+  /** A step of other nets on the same layers. */
+  specOf(nets: string[]): RouteStepSpec;
 }
 
 export interface WholeStep extends RouteStepResult {
+  /** What leads pads to their planes again that the step's tracks cut off. */
+  rejoined: RoutedConnection[];
   /** Those of the step's nets that have copper which reaches no pad. KiCad counts it as open. */
   loose: string[];
 }
@@ -34,6 +42,7 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, tools: T
   const reasons = new Map<string, string>();
   const spared = new Set<string>();
   let now = start;
+  let rejoined: RoutedConnection[] = [];
   let { nets } = spec;
   for (let round = 1; round <= ROUNDS && nets.length > 0; round++) {
     const found = await tools.route(now, { ...spec, nets, ...(spared.size > 0 && { spared: [...spared] }) });
@@ -44,12 +53,14 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, tools: T
       nets = [];
       break;
     }
-    const { board, kept, cut } = await withoutCuts(start, [...all.routed, ...found.routed], spec, tools);
-    now = board;
-    all.routed = kept;
-    for (const { route, net, why } of cut) {
-      spared.add(net);
+    const whole = await withoutCuts(start, [...all.routed, ...found.routed], spec, tools);
+    now = whole.board;
+    all.routed = whole.kept;
+    rejoined = whole.rejoined;
+    for (const { route, net, why } of whole.out) {
       reasons.set(nameOf(route), why);
+      if (coversAll(start, net, spec.layers)) all.failed.push(failedOf(route, why));
+      else spared.add(net);
     }
     const open = openOn(now, spec);
     nets = spec.nets.filter((net) => countOn(open, net) > countOn(all.failed, net));
@@ -60,7 +71,7 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, tools: T
   const isLoose = (items: NetItem[]) =>
     items.every(({ kind }) => kind !== "pad") && items.some(({ kind }) => kind !== "fill");
   const loose = [...islandsByNet(now, spec.nets)].flatMap(([net, islands]) => (islands.some(isLoose) ? net : []));
-  return { ...all, loose };
+  return { ...all, rejoined, loose };
 }
 
 type Named = Pick<FailedConnection, "net" | "from" | "to">;
@@ -71,13 +82,17 @@ const isSame = (one: Named) => (other: Named) => nameOf(one) === nameOf(other);
 
 /** What a step still lacks on a board. */
 const openOn = (board: BoardFile, spec: RouteStepSpec): FailedConnection[] =>
-  connections(board, spec, planes(board, spec.nets)).map(({ net, a, b }) => ({
-    net,
-    from: a.name,
-    to: b?.name ?? `the ${net} plane`,
-    why: "it is open again on the board as KiCad fills its zones",
-    obstacles: [],
-  }));
+  connections(board, spec, planes(board, spec.nets)).map(({ net, a, b }) =>
+    failedOf({ net, from: a.name, to: b?.name ?? "" }, "it is open again on the board as KiCad fills its zones"),
+  );
+
+const failedOf = ({ net, from, to }: Named, why: string): FailedConnection => ({
+  net,
+  from,
+  to: to || `the ${net} plane`,
+  why,
+  obstacles: [],
+});
 
 interface Removed {
   route: RoutedConnection;
@@ -86,32 +101,80 @@ interface Removed {
   why: string;
 }
 
-/** The board with those routes that leave the nets whole which the step doesn't name. */
+/** Some routes on the board, and what they cut apart there for good. */
+interface Drawn {
+  board: BoardFile;
+  kept: RoutedConnection[];
+  rejoined: RoutedConnection[];
+  cuts: Cut[];
+}
+
+/** The board with those routes that leave whole what the step doesn't join again itself. */
 async function withoutCuts(
   start: BoardFile,
   routes: readonly RoutedConnection[],
   spec: RouteStepSpec,
   tools: Tools,
-): Promise<{ board: BoardFile; kept: RoutedConnection[]; cut: Removed[] }> {
-  let kept = [...routes];
-  const cut: Removed[] = [];
+): Promise<Drawn & { out: Removed[] }> {
+  const draw = (kept: RoutedConnection[]) => drawn(start, kept, spec, tools);
+  const out: Removed[] = [];
+  let now = await draw([...routes]);
   // Most pieces hang on one route. Where they don't, more go each time, so that this ends soon.
-  for (let most = 1; kept.length > 0; most *= 2) {
-    const board = await tools.draw(kept);
-    const cuts = cutsBy(start, board, kept, spec.nets);
-    if (cuts.length === 0) return { board, kept, cut };
+  for (let most = 1; now.cuts.length > 0; most *= 2) {
     const gone = new Set<RoutedConnection>();
-    for (const { net, pad, routes } of cuts)
-      for (const route of routes.slice(0, most).flatMap((each) => withPartner(kept, each))) {
+    for (const { net, pads, routes } of now.cuts)
+      for (const route of routes.slice(0, most).flatMap((each) => withPartner(now.kept, each))) {
         if (gone.has(route)) continue;
         gone.add(route);
-        const why = `its way cuts ${net} apart${pad === undefined ? "" : ` at ${pad}`}; a step that names ${net}, too, joins it again`;
-        cut.push({ route, net, why });
+        const where = pads.length > 0 ? ` at ${pads[0]}` : "";
+        const way = spec.nets.includes(net) ? "no via fits there" : `a step that names ${net}, too, joins it again`;
+        const why = `its way cuts ${net} apart${where}; ${way}`;
+        out.push({ route, net, why });
       }
-    kept = kept.filter((route) => !gone.has(route));
+    // A track that ended on one of them would end on nothing.
+    for (const route of gone) for (const other of now.kept) if (endsOn(other, route)) gone.add(other);
+    now = await draw(now.kept.filter((route) => !gone.has(route)));
   }
-  return { board: start, kept, cut };
+  const units = out.map(({ route }) => route).filter(({ coupled }) => coupled === undefined);
+  now = await withBack(now, units, routes, draw);
+  return { ...now, out: out.filter(({ route }) => !now.kept.includes(route)) };
 }
+
+/** Puts those routes back that cut nothing apart: they went because they lay near one that did. */
+async function withBack(
+  now: Drawn,
+  out: readonly RoutedConnection[],
+  order: readonly RoutedConnection[],
+  draw: (kept: RoutedConnection[]) => Promise<Drawn>,
+): Promise<Drawn> {
+  if (out.length < 2) return now;
+  const middle = Math.ceil(out.length / 2);
+  for (const half of [out.slice(0, middle), out.slice(middle)]) {
+    const back = new Set([...now.kept, ...half.flatMap((route) => withPartner(order, route))]);
+    const tried = await draw(order.filter((route) => back.has(route)));
+    now = tried.cuts.length === 0 ? tried : await withBack(now, half, order, draw);
+  }
+  return now;
+}
+
+/** Draws some routes, and leads pads that they cut off to their planes again where that takes no more than a via. */
+async function drawn(start: BoardFile, kept: RoutedConnection[], spec: RouteStepSpec, tools: Tools): Promise<Drawn> {
+  if (kept.length === 0) return { board: start, kept, rejoined: [], cuts: [] };
+  // A step that serves some parts leaves the others' pads open.
+  const own = spec.refs.length === 0 ? spec.nets : [];
+  const board = await tools.draw(kept);
+  const cuts = cutsBy(start, board, kept, own);
+  const cutOff = cuts.flatMap(({ pads }) => pads);
+  if (cutOff.length === 0) return { board, kept, rejoined: [], cuts };
+  const { routed } = await tools.route(board, { ...tools.specOf(unique(cuts.map(({ net }) => net))), cutOff });
+  const rejoined = routed.filter(({ drop, length }) => drop && length <= BESIDE);
+  if (rejoined.length === 0) return { board, kept, rejoined, cuts };
+  const whole = await tools.draw([...kept, ...rejoined]);
+  return { board: whole, kept, rejoined, cuts: cutsBy(start, whole, kept, own) };
+}
+
+/** The longest track to a via that leads a pad to its plane again, in mm. */
+const BESIDE = 3;
 
 /** A pair's tracks are drawn together, P before N. */
 function withPartner(routes: readonly RoutedConnection[], route: RoutedConnection): RoutedConnection[] {

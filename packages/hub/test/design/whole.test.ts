@@ -1,0 +1,40 @@
+import { routeWhole } from "@gavrovesk/hub/design/pcbedit/whole";
+import type { RoutedConnection, RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import type { Point } from "@gavrovesk/protocol/point";
+import { expect, it } from "vitest";
+import { boardOf, filled, part } from "../../../kicad/test/copper.js";
+
+it("takes out only the route that cuts a plane apart, and looks for no way round one that is everywhere", async () => {
+  const line = (net: string, ...points: Point[]): RoutedConnection => ({
+    ...{ net, from: "U1.1", to: "U2.1", length: 1, vias: 0 },
+    path: [{ layer: "F.Cu", points }],
+  });
+  // The short one lies nearer to both halves than the one that parts them.
+  const routed = [line("SHORT", [7, 0], [9, 0]), line("LONG", [10, -10], [10, 10])];
+  const ground = (...fills: string[]) =>
+    boardOf(
+      '(gr_rect (start -5 -10) (end 25 10) (layer "Edge.Cuts"))',
+      ...[part("J1", "0 0", ["GND", "0 0"]), part("J2", "20 0", ["GND", "0 0"])],
+      ...fills,
+    );
+  const whole = ground(filled("GND", "F.Cu", "all", -5, -10, 25, 10));
+  const halves = ground(filled("GND", "F.Cu", "left", -5, -10, 8, 10), filled("GND", "F.Cu", "right", 12, -10, 25, 10));
+  const none = { routed: [], failed: [], ripped: 0, states: 0 };
+  const spec: RouteStepSpec = {
+    ...{ nets: ["SHORT", "LONG"], layers: ["F.Cu"], viaBudget: null, refs: [] },
+    ...{ geometry: new Map(), direction: new Map(), cost: { bend: 0, via: 0, against: 1 } },
+  };
+  let searches = 0;
+  const result = await routeWhole(whole, spec, {
+    route: async (_, { cutOff }) => {
+      if (cutOff) return none;
+      searches++;
+      return { ...none, routed };
+    },
+    draw: async (routes) => (routes.includes(routed[1]!) ? halves : whole),
+    specOf: (nets) => ({ ...spec, nets }),
+  });
+  expect(result.routed).toEqual([routed[0]]);
+  expect(result.failed).toMatchObject([{ net: "LONG", why: expect.stringMatching(/^its way cuts GND apart at J/) }]);
+  expect(searches).toBe(1);
+});
