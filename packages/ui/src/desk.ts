@@ -9,7 +9,6 @@ export {
   type NumberFieldProps,
   useAddition,
   useFieldTyped,
-  useHold,
   useRemovals,
 } from "./desk/fields.js";
 export {

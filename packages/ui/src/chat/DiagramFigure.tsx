@@ -83,7 +83,7 @@ export function DiagramFigure({ text, title = "Diagram", caption, kind, linked, 
         {drawings === 0 && <Spinner />}
         {actions === undefined
           ? save &&
-            saving.value === null && <IconButton c="save" label="Save to Brief" sm onClick={() => saving.set("")} />
+            saving.value === null && <IconButton c="save" label="Save to Brief" sm onClick={() => saving.open("")} />
           : actions}
         <IconButton label={source ? "Show diagram" : "Show source"} sm onClick={() => setSource(!source)}>
           <Icon c={source ? "diagram" : "source"} size={14} />

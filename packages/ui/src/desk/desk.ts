@@ -12,8 +12,26 @@ interface Shown {
   spot: Spot;
 }
 
+/** Where a field's text belongs, and what it holds back while it is neither saved nor given up. */
+export interface FieldText {
+  /** The fields that come and go together. */
+  view: string;
+  /** The subject of the work that uses the field. */
+  work: string;
+  /** The label of the only one of its actions that does. */
+  action: string | undefined;
+  /** What that action says in place of running; null while the text is on its way. */
+  reason: string | null;
+}
+
+interface Entry {
+  value: unknown;
+  typed: boolean;
+  field: FieldText | null;
+}
+
 export class Desk {
-  readonly #values = new Map<string, { value: unknown; typed: boolean }>();
+  readonly #values = new Map<string, Entry>();
   readonly #owned = new Map<string, unknown>();
   readonly #queues = new Map<string, WorkQueue>();
   readonly #requests = new Map<RequestKind, object>();
@@ -31,17 +49,37 @@ export class Desk {
   }
 
   /** @param typed it is lost unless the person sends it or gives it up */
-  keep(subject: string, value: unknown, typed: boolean): void {
-    this.#values.set(subject, { value, typed });
-    this.#tell();
+  keep(subject: string, value: unknown, typed: boolean, field: FieldText | null = null): void {
+    this.#put(subject, { value, typed, field });
   }
 
   drop(subject: string): void {
-    if (this.#values.delete(subject)) this.#tell();
+    if (this.#values.has(subject)) this.#put(subject, null);
   }
 
   dropAll(isMeant: (subject: string) => boolean): void {
     for (const subject of [...this.#values.keys()].filter(isMeant)) this.drop(subject);
+  }
+
+  /** Gives up what was typed into fields that the view, which shows, has no more. */
+  dropMissing(view: string): void {
+    const isMissing = (subject: string) => this.#values.get(subject)?.field?.view === view && !this.shows(subject);
+    if (this.shows(view)) this.dropAll(isMissing);
+  }
+
+  #put(subject: string, entry: Entry | null): void {
+    const was = this.#values.get(subject)?.field;
+    if (entry) this.#values.set(subject, entry);
+    else this.#values.delete(subject);
+    const stands = was && [...this.#values.values()].some(({ field }) => field?.reason === was.reason);
+    if (was?.reason && !stands) this.queue(was.work).lift(was.reason);
+    this.#tell();
+  }
+
+  #reasonAgainst(work: string, action: string): string | null {
+    const texts = [...this.#values.values()].flatMap(({ field }) => field ?? []);
+    const uses = (text: FieldText) => text.work === work && (text.action ?? action) === action;
+    return texts.find((text) => text.reason && uses(text))?.reason ?? null;
   }
 
   /** An object that tells its own changes. */
@@ -51,7 +89,12 @@ export class Desk {
   }
 
   queue(subject: string): WorkQueue {
-    const queue = this.#queues.get(subject) ?? new WorkQueue(() => this.#tell());
+    const make = () =>
+      new WorkQueue(
+        () => this.#tell(),
+        (action) => this.#reasonAgainst(subject, action),
+      );
+    const queue = this.#queues.get(subject) ?? make();
     this.#queues.set(subject, queue);
     return queue;
   }

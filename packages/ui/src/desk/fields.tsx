@@ -1,39 +1,40 @@
 // Fields that save themselves when they are left. A text that is refused, by the field or by the hub, stays there, marked, and
 // what would use it does nothing but say so until it is corrected.
 
-import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from "react";
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from "react";
 import { TextField, type TextFieldProps, useOnChange } from "../kit.js";
 import { parseNumber } from "../lib/numbers.js";
-import { type Typed, useDesk, useOwned, useTyped, useWork } from "./hooks.js";
-
-/** Fields that are out of sight together, and then still count. */
-interface View {
-  gone: boolean;
-  /** Ends what its fields left behind. */
-  left: (() => void)[];
-}
+import { type Typed, useDesk, useShown, useTyped, useWork } from "./hooks.js";
 
 interface Scope {
   name: string;
+  view: string;
   usedBy: string;
-  view: View | null;
+  action: string | undefined;
 }
 
-const ScopeContext = createContext<Scope>({ name: "", usedBy: "", view: null });
+const ScopeContext = createContext<Scope>({ name: "", view: "", usedBy: "", action: undefined });
 
 interface FieldScopeProps {
   /** Tells its fields from those of other scopes; within one, their labels differ. */
   name: string;
   /** The subject of the work that uses what they save, when it isn't that of the scope around. */
   usedBy?: string;
+  /** The label of the only one of its actions that does. */
+  action?: string | undefined;
   children: ReactNode;
 }
 
-export function FieldScope({ name, usedBy, children }: FieldScopeProps) {
+export function FieldScope({ name, usedBy, action, children }: FieldScopeProps) {
   const outer = useContext(ScopeContext);
   const scope = useMemo(
-    () => ({ ...outer, name: `${outer.name} ${name}`, usedBy: usedBy ?? outer.usedBy }),
-    [outer, name, usedBy],
+    () => ({
+      name: `${outer.name} ${name}`,
+      view: outer.view,
+      usedBy: usedBy ?? outer.usedBy,
+      action: action ?? outer.action,
+    }),
+    [outer, name, usedBy, action],
   );
   return <ScopeContext value={scope}>{children}</ScopeContext>;
 }
@@ -50,45 +51,32 @@ export const FieldView = ({ children, ...scope }: FieldScopeProps) => (
 
 function ViewScope({ children }: { children: ReactNode }) {
   const outer = useContext(ScopeContext);
-  const view = useOwned<View>(`fields${outer.name}`, () => ({ gone: false, left: [] }));
+  const { desk } = useDesk();
+  const view = `fields${outer.name}`;
+  useShown(view);
+  // Its fields are on the desk by now: React runs their effects first.
+  useEffect(() => desk.dropMissing(view), [desk, view]);
   const scope = useMemo(() => ({ ...outer, view }), [outer, view]);
-  // React calls this after the fields' effects when they come, and before theirs when all go.
-  useEffect(() => {
-    view.gone = false;
-    for (const end of view.left.splice(0)) end();
-    return () => {
-      view.gone = true;
-    };
-  }, [view]);
   return <ScopeContext value={scope}>{children}</ScopeContext>;
 }
 
 const useScopeWork = () => useWork(useContext(ScopeContext).usedBy);
 
 /**
- * While there is a reason, what uses the scope's fields does nothing but tell it.
- * @param action the label of the only one that uses them
+ * `useTyped` for a field of the scope, by its label.
+ * @param reasonOf what says so in place of using the scope's fields, for as long as a value is on the desk
  */
-export function useHold(reason: string | null | false, action?: string): void {
-  const { view } = useContext(ScopeContext);
-  const { queue } = useScopeWork();
-  useEffect(() => {
-    if (!reason) return;
-    const release = queue.hold(reason, action);
-    return () => (view?.gone ? void view.left.push(release) : release());
-  }, [queue, reason, action, view]);
-}
-
-/** `useTyped` for a field of the scope, by its label. */
-export function useFieldTyped<Value>(label: string, start: Value): Typed<Value> {
-  const { name, view } = useContext(ScopeContext);
+export function useFieldTyped<Value>(
+  label: string,
+  start: Value,
+  reasonOf: (value: Value) => string | null,
+): Typed<Value> {
+  const { name, view, usedBy: work, action } = useContext(ScopeContext);
   const { desk } = useDesk();
   const subject = `field${name} ${label}`;
-  const typed = useTyped(subject, start);
-  useEffect(() => {
-    const giveUp = () => desk.shows(subject) || desk.drop(subject);
-    return () => void (view && (view.gone ? view.left.push(giveUp) : giveUp()));
-  }, [desk, subject, view]);
+  const typed = useTyped(subject, start, (value) => ({ view, work, action, reason: reasonOf(value) }));
+  // Only when all that goes together has gone is it known whether the view is among it.
+  useEffect(() => () => queueMicrotask(() => desk.dropMissing(view)), [desk, view]);
   return typed;
 }
 
@@ -105,32 +93,47 @@ export function useRemovals(kind: string, there: readonly string[] | null): void
   });
 }
 
-/**
- * A text that a button adds to a list. It stays until the list is saved; until somebody adds it, it holds back what uses
- * the list.
- * @param send answers whether it went through
- * @param action as `useHold` takes it
- */
-export function useAddition(label: string, send: (text: string) => Promise<boolean>, action?: string) {
-  const { value, set } = useFieldTyped(label, "");
-  const [sent, setSent] = useState<string | null>(null);
-  const text = value.trim();
-  useHold(text && value !== sent && `${label}: “${text}” is not added.`, action);
-  const add = async () => {
-    if (!text) return;
-    setSent(value);
-    if (await send(text)) set((now) => (now === value ? "" : now));
-    setSent(null);
-  };
-  return { value, set, add };
-}
-
 interface TypedText {
   text: string;
   /** What the field held when the typing began. */
   was: string;
-  /** Why it was refused. */
-  refused?: string;
+  /** It is on its way: what would use it waits for that. */
+  sent?: boolean;
+  /** Another text was on its way when this one was typed. */
+  overtakes?: boolean | undefined;
+}
+
+type SetTypedText = Typed<TypedText | null>["set"];
+
+/** Takes the text off the desk once it is saved. One that was refused stays. */
+async function sendTyped(typed: TypedText, set: SetTypedText, send: () => Promise<boolean>): Promise<void> {
+  const sent = { ...typed, sent: true };
+  set(sent);
+  let saved = false;
+  try {
+    saved = await send();
+  } finally {
+    set((now) => (now !== sent ? now : saved ? null : typed));
+  }
+}
+
+/**
+ * A text that a button adds to a list. It stays until the list is saved; until somebody adds it, it holds back what uses
+ * the list.
+ * @param send answers whether it went through
+ */
+export function useAddition(label: string, send: (text: string) => Promise<boolean>) {
+  const reasonOf = (typed: TypedText | null) =>
+    !typed || typed.sent || !typed.text.trim() ? null : `${label}: “${typed.text.trim()}” is not added.`;
+  const { value: typed, set } = useFieldTyped<TypedText | null>(label, null, reasonOf);
+  const text = typed?.text.trim();
+  return {
+    value: typed?.text ?? "",
+    set: (text: string) => set(text ? { text, was: "" } : null),
+    add: async () => {
+      if (typed && text && !typed.sent) await sendTyped(typed, set, () => send(text));
+    },
+  };
 }
 
 type CommitTextFieldProps = Omit<TextFieldProps, "onChange"> & {
@@ -145,42 +148,45 @@ type CommitTextFieldProps = Omit<TextFieldProps, "onChange"> & {
  * until it is saved, whatever arrives meanwhile; then the field shows `value` again.
  */
 export function CommitTextField({ value, check, onChange, ...field }: CommitTextFieldProps) {
-  const { value: typed, set: setTyped } = useFieldTyped<TypedText | null>(field.label, null);
+  const faultOf = (typed: TypedText) => check?.(typed.text.trim());
+  const reasonOf = (typed: TypedText | null) =>
+    !typed || typed.sent ? null : `${field.label}: ${faultOf(typed) ?? `“${typed.text}” is not saved.`}`;
+  const { value: typed, set: setTyped } = useFieldTyped<TypedText | null>(field.label, null, reasonOf);
   const { save } = useScopeWork();
-  const sent = useRef<TypedText>(null);
-  // A text that is found again was never left, so it was never sent.
-  const [found] = useState(typed);
-  const unsaved = `${field.label}: “${typed?.text}” is not saved.`;
-  const held = typed && (typed.refused ?? (typed === found && unsaved));
-  useHold(held);
+  const [typing, setTyping] = useState(false);
 
   const commit = async () => {
-    if (!typed || sent.current === typed) return;
-    const overtakes = sent.current !== null;
-    sent.current = typed;
+    setTyping(false);
+    if (!typed || typed.sent) return;
+    const { was, overtakes } = typed;
     const text = typed.text.trim();
-    const fault = check?.(text);
     const refuse = () => {
-      throw new Error(`${field.label}: ${fault}`);
+      throw new Error(reasonOf(typed)!);
     };
-    let saved: unknown = false;
-    try {
-      if (fault) await save(refuse);
-      else saved = (!overtakes && text === value) || (await onChange(text, typed.was)) !== false;
-    } finally {
-      if (sent.current === typed) sent.current = null;
-      const refused = fault ? `${field.label}: ${fault}` : unsaved;
-      setTyped((now) => (now !== typed ? now : saved ? null : { ...typed, refused }));
-    }
+    if (faultOf(typed)) await save(refuse);
+    else
+      await sendTyped(
+        typed,
+        setTyped,
+        async () => (!overtakes && text === value) || (await onChange(text, was)) !== false,
+      );
+  };
+  const type = (text: string) => {
+    setTyping(true);
+    setTyped((now) => ({
+      text,
+      was: now && !now.sent ? now.was : value,
+      overtakes: now?.sent || now?.overtakes,
+    }));
   };
   return (
     <TextField
       {...field}
       value={typed?.text ?? value}
-      aria-invalid={held ? true : field["aria-invalid"]}
-      onChange={(text) => setTyped({ text, was: typed && sent.current !== typed ? typed.was : value })}
+      aria-invalid={typed && !typed.sent && !typing ? true : field["aria-invalid"]}
+      onChange={type}
       // Passing through a text that the field has refused is nothing new.
-      onBlur={() => (typed?.refused && check?.(typed.text.trim())) || commit()}
+      onBlur={() => (!typing && typed && faultOf(typed)) || commit()}
       onKeyDown={({ key, nativeEvent }) => key === "Enter" && !nativeEvent.isComposing && commit()}
     />
   );

@@ -4,7 +4,7 @@ import { isRecord } from "@gavrovesk/protocol/json";
 import { createContext, useContext, useEffect, useRef, useSyncExternalStore } from "react";
 import { DrawerContext, useActions, useKeyedState, useStable } from "../kit.js";
 import type { StageId } from "../stages/list.js";
-import type { Desk, Spot } from "./desk.js";
+import type { Desk, FieldText, Spot } from "./desk.js";
 import type { Action, WorkQueue, WorkState } from "./queue.js";
 import type { RequestKind, Requests } from "./requests.js";
 
@@ -29,7 +29,7 @@ export function useKept<State>(subject: string, start: State | (() => State)) {
 
 /** For the shell, which holds the desks. */
 export function useKeptOn<State>(desk: Desk, subject: string, start: State | (() => State)) {
-  const { value, set } = useEntry(desk, subject, start, false);
+  const { value, set } = useEntry(desk, subject, start, null);
   return [value, set] as const;
 }
 
@@ -47,6 +47,8 @@ export interface Typed<Value> {
   value: Value;
   /** The person has typed something that is neither sent nor given up. */
   changed: boolean;
+  /** Opens a box with what it starts with, of which nothing is typed yet. */
+  open(value: Value): void;
   set(next: Value | ((now: Value) => Value)): void;
   /** It was sent or given up. */
   done(): void;
@@ -56,15 +58,30 @@ export interface Typed<Value> {
  * What the person types. Until it is `done`, every view of the subject shows it, and the agent's pointer takes nothing from
  * under their hands. `start` is read when the form opens: put the revision that it is based on into it, or a form that is
  * found again overwrites what was changed meanwhile.
+ * @param fieldOf for what a field holds back with each value
  */
-export function useTyped<Value>(subject: string, start: Value | (() => Value)): Typed<Value> {
+export function useTyped<Value>(
+  subject: string,
+  start: Value | (() => Value),
+  fieldOf: (value: Value) => FieldText | null = () => null,
+): Typed<Value> {
   const { desk } = useDesk();
-  const { value, set, kept } = useEntry(desk, subject, start, true);
+  const { value, set, kept } = useEntry(desk, subject, start, fieldOf);
   useShown(subject);
-  return { value, set, changed: kept, done: useStable(() => desk.drop(subject)) };
+  const { open, done } = useActions({
+    open: (value: Value) => desk.keep(subject, value, false),
+    done: () => desk.drop(subject),
+  });
+  return { value, set, changed: kept, open, done };
 }
 
-function useEntry<State>(desk: Desk, subject: string, start: State | (() => State), typed: boolean) {
+/** @param fieldOf null for what isn't typed */
+function useEntry<State>(
+  desk: Desk,
+  subject: string,
+  start: State | (() => State),
+  fieldOf: ((value: State) => FieldText | null) | null,
+) {
   const [first] = useKeyedState(subject, start);
   const entry = useSyncExternalStore(desk.subscribe, () => desk.read(subject));
   const set = useStable((next: State | ((now: State) => State)) => {
@@ -72,8 +89,8 @@ function useEntry<State>(desk: Desk, subject: string, start: State | (() => Stat
     const was = now ? (now.value as State) : first;
     const value = next instanceof Function ? next(was) : next;
     // An emptied field holds nothing.
-    if (typed && isUnchanged(value, first)) desk.drop(subject);
-    else if (!Object.is(value, was)) desk.keep(subject, value, typed);
+    if (fieldOf && isUnchanged(value, first)) desk.drop(subject);
+    else if (!Object.is(value, was)) desk.keep(subject, value, fieldOf !== null, fieldOf?.(value));
   });
   return { value: entry ? (entry.value as State) : first, set, kept: entry !== undefined };
 }
@@ -112,7 +129,7 @@ export function useWork(subject: string): Work {
   return { ...state, queue, ...actions };
 }
 
-function useShown(subject: string): void {
+export function useShown(subject: string): void {
   const { desk } = useDesk();
   const inStage = useContext(StageContext);
   const spot: Spot = useContext(DrawerContext) ? "drawer" : inStage ? "stage" : null;

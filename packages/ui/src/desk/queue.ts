@@ -26,10 +26,12 @@ export class WorkQueue {
   #last: Promise<unknown> = Promise.resolve();
   #locks = 0;
   #refusedAt = 0;
-  readonly #holds = new Set<{ reason: string; action: string | undefined }>();
+  readonly #reasonAgainst: (label: string) => string | null;
 
-  constructor(changed: () => void) {
+  /** @param reasonAgainst why an action can't run now: it would not use what the person has typed */
+  constructor(changed: () => void, reasonAgainst: (label: string) => string | null) {
     this.#changed = changed;
+    this.#reasonAgainst = reasonAgainst;
   }
 
   /** An edit, which is sent also when one before it was refused. These two answer whether the action went through. */
@@ -53,18 +55,9 @@ export class WorkQueue {
     return this.#refusedAt <= since;
   }
 
-  /**
-   * Until the function that it answers is called, `run` does nothing but tell the reason.
-   * @param action the label of the only one that is held back
-   */
-  hold(reason: string, action?: string): () => void {
-    const hold = { reason, action };
-    this.#holds.add(hold);
-    return () => {
-      this.#holds.delete(hold);
-      const held = [...this.#holds].some((other) => other.reason === reason);
-      if (!held && this.state.error === reason) this.setError(null);
-    };
+  /** The reason no longer stands. */
+  lift(reason: string): void {
+    if (this.state.error === reason) this.setError(null);
   }
 
   setError(error: string | null): void {
@@ -75,14 +68,15 @@ export class WorkQueue {
     const { since, released } = pressed();
     const saves = label === SAVING;
     const relabel = (next: string) => this.#set({ busy: { label: next, since: Date.now() } });
+    // As it is now: what is typed from here on is meant for the next run.
+    const reason = saves ? null : this.#reasonAgainst(label);
     if (!saves) this.#lock(1);
     const done = this.#last.then(async () => {
       await released;
       const refusedMeanwhile = this.#refusedAt > since || (await ready) === false;
       try {
         if (refusedMeanwhile && !saves) return false;
-        const held = !saves && [...this.#holds].find(({ action = label }) => action === label);
-        if (held) throw new Error(held.reason);
+        if (reason) throw new Error(reason);
         if (!refusedMeanwhile) this.#set({ error: null });
         relabel(label);
         await action(relabel);

@@ -22,15 +22,15 @@ export type Naming = { mode: "name"; commit: string | null } | { mode: "fork"; c
 export function HistoryPanel(props: HistoryPanelProps) {
   const { project, threads, actions } = props;
   const [filter, setFilter] = useState<HistoryGroup | "all">(props.group ?? "all");
-  const { value: naming, set: setNaming, done } = useTyped<(Naming & { text: string }) | null>("history name", null);
+  const box = useTyped<(Naming & { text: string }) | null>("history name", null);
+  const { value: naming, set: setNaming, done } = box;
   const [confirming, setConfirming] = useState<string | null>(null);
   const [unfolded, setUnfolded] = useState<string | null>(null);
   const all = useMemo(() => projectHistoryEntries(project, threads), [project, threads]);
   const entries = filterHistory(all, filter);
 
   const folder = project.root.split(/[/\\]/).findLast(Boolean) ?? project.name;
-  const openNaming = (next: Naming) =>
-    setNaming({ ...next, text: next.mode === "fork" ? nextVersionName(folder) : "" });
+  const openNaming = (next: Naming) => box.open({ ...next, text: next.mode === "fork" ? nextVersionName(folder) : "" });
   const submit = async (name: string) => {
     done();
     const went =

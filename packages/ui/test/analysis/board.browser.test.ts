@@ -162,6 +162,13 @@ test("a feed and an antenna are solved, and the tuning is applied beside the boa
   const rf = { name: "Whip", net: "/ANT", sweep: { start: 2e9, stop: 3e9 }, bands };
   await ask("sim.edit", { projectId, ops: [{ op: "add", rf: { ...rf, kind: "antenna", ends: ["L1.2", "L1.2"] } }] });
   await page.locator(".setup", { hasText: "Whip" }).click();
+  // Fields that somebody types into stay when their band comes to equal a preset.
+  const own = [{ name: "ISM", start: 2400e6, stop: 2500e6 }];
+  await ask("sim.edit", { projectId, ops: [{ op: "set", id: "RF-2", patch: { bands: own } }] });
+  await enter(field(page, "Stop"), "2483.5");
+  await expect.poll(async () => (await ask("sim.read", { projectId })).doc.rf[1]?.bands[0]?.stop).toBe(2483.5e6);
+  await page.getByText("2400–2483.5 MHz").first().waitFor({ state: "attached" });
+  expect(await field(page, "Stop").inputValue()).toBe("2483.5");
   await tab(page, "Tune").click();
   await page.getByText("Antenna first").waitFor();
   await tab(page, "Antenna").click();

@@ -56,6 +56,19 @@ test("a thermal case is solved with the power that was typed last, and its failu
   await expect.poll(shown).toBeGreaterThan(hot + 1);
   expect(await page.getByRole("alert").count()).toBe(0);
 
+  // The click that leaves the field also closes it.
+  const solved = await solvedAt();
+  await field(page, "U1 power").fill("4 W");
+  await page.getByRole("complementary").getByRole("button", { name: "U1", exact: true }).first().click();
+  await field(page, "U1 power").waitFor({ state: "detached" });
+  await button(page, "Run").click();
+  await page.getByRole("alert").getByText("U1 power: “4 W” is not a number").waitFor();
+  await button(page, "Run").and(page.locator(":enabled")).waitFor();
+  expect(await solvedAt()).toBe(solved);
+  await page.getByRole("tab", { name: "Setup", exact: true }).click();
+  await enter(field(page, "U1 power"), "3");
+  await page.getByRole("alert").waitFor({ state: "detached" });
+
   await ask("sim.edit", {
     projectId,
     ops: [{ op: "add", thermal: { name: "Lost", power: [{ ref: "XX1", watts: 1, thetaJB: null }] } }],

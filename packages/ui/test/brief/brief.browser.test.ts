@@ -6,6 +6,7 @@ import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { look, openWorkbench, type Scene } from "../../../../testing/browser.js";
 import { scratch } from "../../../../testing/kicad.js";
+import { enter, holdBack, release } from "../analysis/page.js";
 
 const button = (scope: Page | Locator, name: string) => scope.getByRole("button", { name, exact: true });
 const field = (scope: Page | Locator, name: string) => scope.getByRole("textbox", { name, exact: true });
@@ -36,6 +37,14 @@ test("the person never conflicts with themselves, and decides where they do with
   await page.getByText("Unsaved", { exact: true }).waitFor();
   await text.fill("From USB-C.");
   await noteIs({ title: "Power budget", text: "From USB-C." });
+  await page.getByText("Saved", { exact: true }).waitFor();
+
+  // A title that is taken back while it is on its way.
+  await holdBack(page, "brief.edit");
+  for (const title of ["Supply", "Power budget"]) await enter(field(notes, "Title"), title);
+  await release(page);
+  await page.getByText("Saved", { exact: true }).waitFor();
+  await noteIs({ title: "Power budget" });
 
   await edit({ op: "note", id: "power", text: "Theirs." });
   await text.fill("Mine.");

@@ -10,7 +10,7 @@ import { CardButton } from "./CardButton.js";
 /** Changes that wait for the person's approval, or for KiCad to let go of their files. */
 export function StagedChangesCard({
   draft,
-  typed: { value: request, set: setRequest },
+  typed: { value: request, set: setRequest, open },
   running,
   actions: { drafts },
 }: {
@@ -43,7 +43,7 @@ export function StagedChangesCard({
     ...draft.summary,
   );
   const menu = [
-    ...(held ? [] : [{ label: "Request changes…", disabled: running, run: () => setRequest(request ?? "") }]),
+    ...(held ? [] : [{ label: "Request changes…", disabled: running, run: () => request ?? open("") }]),
     { label: "Discard", danger: true, disabled: running || drafts.busy, run: drafts.discard },
   ];
   const revise = async (text: string) => (await drafts.revise(text)) && setRequest(null);

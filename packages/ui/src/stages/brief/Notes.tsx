@@ -114,7 +114,8 @@ function NoteTitleEditor(props: { note: BriefNote; title: Typed<string | null>; 
   useOnChange(changed, () => editing.titled(changed));
   const leave: () => Promise<void> = useStable(async () => {
     const title = typed?.trim();
-    if (title && title !== note.title) {
+    // The shown title, too, when another is on its way: that one is taken back.
+    if (title && (title !== note.title || editing.isAhead(note.rev))) {
       const { saved, away } = await editing.send((base) => ({ op: "note", id, title, base }));
       editing.doc.sendLater(`${id} title`, away ? leave : null);
       if (!saved) return;

@@ -49,6 +49,11 @@ export class ItemEditing {
     return () => this.#editors.delete(editor);
   }
 
+  /** Whether something was sent that an item of this revision doesn't show yet. */
+  isAhead(rev: number): boolean {
+    return this.#waiting > 0 || this.base > rev;
+  }
+
   /** `make` is called when the edits before are answered; null has nothing to send any more, and counts as saved. */
   send(make: (base: number) => BriefOp | null, onSaved?: () => void): Promise<BriefEditOutcome> {
     const ends = this.#ends;

@@ -28,6 +28,7 @@ import { KikitInstallNotice } from "./KikitInstallNotice.js";
 import { OrderFilesView } from "./OrderFilesView.js";
 import { PanelReport } from "./PanelReport.js";
 import { PanelSettingsEditor } from "./PanelSettingsEditor.js";
+import { BUILDING, WRITING } from "./pieces.js";
 import "./fab.css";
 
 const TABS = [
@@ -93,7 +94,7 @@ export function FabStage(props: FabStageProps) {
       case "profile":
         if (!profile.answer) return !profile.error && <Loading />;
         return (
-          <FieldView name="profile">
+          <FieldView name="profile" action={WRITING}>
             <FabProfileEditor
               st={{ ...profile.answer, profile: profileChoices.over(profile.answer.profile) }}
               rules={rules}
@@ -117,7 +118,7 @@ export function FabStage(props: FabStageProps) {
       case "panel":
         return (
           <>
-            <FieldView name="panel">
+            <FieldView name="panel" action={BUILDING}>
               <PanelSettingsEditor s={panelChoices.over(status.settings)} disabled={locked} onPatch={patchPanel} />
             </FieldView>
             <PanelReport
@@ -142,14 +143,16 @@ export function FabStage(props: FabStageProps) {
         );
       case "files":
         return (
-          <OrderFilesView
-            projectId={projectId}
-            st={status}
-            rules={rules}
-            work={work}
-            version={`${version} ${JSON.stringify(profile.answer?.profile)}`}
-            chatRunning={props.chatRunning}
-          />
+          <FieldView name="files" action={WRITING}>
+            <OrderFilesView
+              projectId={projectId}
+              st={status}
+              rules={rules}
+              work={work}
+              version={`${version} ${JSON.stringify(profile.answer?.profile)}`}
+              chatRunning={props.chatRunning}
+            />
+          </FieldView>
         );
     }
   };
@@ -206,14 +209,15 @@ function useBuilder(projectId: string, { run }: Work) {
   return {
     question,
     closeQuestion: () => setQuestion(null),
-    build: () => run("Building", () => runPanelBuild(operations).then(take)),
+    build: () => run(BUILDING, () => runPanelBuild(operations).then(take)),
     install: () =>
-      run("Installing", (relabel) =>
-        installKikitAndBuild(operations, () => {
+      run(BUILDING, (relabel) => {
+        relabel("Installing");
+        return installKikitAndBuild(operations, () => {
           setQuestion(null);
-          relabel("Building");
-        }).then(take, unlessCanceled),
-      ),
+          relabel(BUILDING);
+        }).then(take, unlessCanceled);
+      }),
   };
 }
 

@@ -12,7 +12,7 @@ import { ErrorNotice, Icon, IconButton, Segmented, TextField } from "../../kit.j
 import { leftOffByReason } from "../../lib/fab/order.js";
 import { splitLinks } from "../../lib/text.js";
 import { OrderNotes } from "./OrderNotes.js";
-import { FabFindings, FabGroup, Ruled, TermList } from "./pieces.js";
+import { FabFindings, FabGroup, Ruled, TermList, WRITING } from "./pieces.js";
 
 interface OrderFilesViewProps {
   projectId: string;
@@ -64,7 +64,7 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
       await set({ rotations: Object.fromEntries(rotations) });
     });
   const write = () =>
-    work.run("Writing", async () => {
+    work.run(WRITING, async () => {
       const written = await client.request("fab.outputs", { projectId, request: { target, folder } });
       if (notes.answer) notes.setAnswer({ ...notes.answer, written });
     });
@@ -140,7 +140,7 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
 
 function RotationAddRow({ onAdd }: { onAdd(footprint: string, degrees: number): Promise<boolean> }) {
   const [degrees, setDegrees] = useKept("rotation degrees", "180");
-  const footprint = useAddition("Footprint", (name) => onAdd(name, Number(degrees)), "Writing");
+  const footprint = useAddition("Footprint", (name) => onAdd(name, Number(degrees)));
   return (
     <form
       className="wide new-rotation"

@@ -6,6 +6,10 @@ import { FieldScope, NumberField, type NumberFieldProps } from "../../desk.js";
 import { Segmented, type SegmentedOption, SeverityIcon } from "../../kit.js";
 import { findingTitle } from "../../lib/fab/profile.js";
 
+/** The actions that use what the tabs' fields save. */
+export const BUILDING = "Building";
+export const WRITING = "Writing";
+
 export function FabGroup({ title, children }: { title: string; children: ReactNode }) {
   return (
     <section className="group" aria-label={title}>

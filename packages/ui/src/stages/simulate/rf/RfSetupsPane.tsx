@@ -145,7 +145,7 @@ export function RfSetupsPane(props: RfPaneProps) {
           <Segmented label="Analysis of the antenna" options={RF_SUBTABS} value={tab} onChange={setTab} />
         )}
         <SetupFields of={shown.id}>
-          <FieldView name={tab}>
+          <FieldView name={tab} action={tab === "antenna" ? undefined : tab}>
             {tab === "antenna" && <SubjectForm {...form} refs={refs} nets={nets} model={model.answer} />}
             {tab === "antenna" && props.stackupLine}
             {tab === "tune" && (state.run ? <TuneForm {...form} /> : <p className="faint">No arm</p>)}

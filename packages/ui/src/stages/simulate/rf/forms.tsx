@@ -5,7 +5,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import { RF_MARGIN } from "@gavrovesk/protocol/sim";
 import type { RfBand, RfFields, RfMatch, RfSetup } from "@gavrovesk/protocol/sim/document";
-import { CommitTextField, FieldScope, FieldView, NumberField, useFieldTyped, useHold, useKept } from "../../../desk.js";
+import { CommitTextField, FieldScope, FieldView, NumberField, useFieldTyped, useKept } from "../../../desk.js";
 import { Collapsed, Field, Segmented, Select, SelectField, useDesign, useOnChange } from "../../../kit.js";
 import {
   bandPreset,
@@ -84,8 +84,11 @@ export function SubjectForm(props: SubjectProps) {
 function EndPads({ setup, set, model, net }: SubjectProps & { net: string }) {
   const nodes = useDesign().index?.nets.get(net)?.nodes ?? [];
   const pads = model?.pads ?? nodes.map(({ ref, pin }) => `${ref}.${pin}`).sort(naturalOrder);
-  const { value: pending, set: setPending } = useFieldTyped<string[] | null>(`ends on ${net}`, null);
-  useHold(pending && "Choose both ends of the line first.");
+  const { value: pending, set: setPending } = useFieldTyped<string[] | null>(
+    `ends on ${net}`,
+    null,
+    (pending) => pending && "Choose both ends of the line first.",
+  );
   // Somebody else may choose them meanwhile.
   useOnChange(setup.ends?.join(), () => setup.ends && setPending(null));
   const ports = model?.ports?.length === 2 ? model.ports.map(({ pad }) => pad) : null;
@@ -127,7 +130,7 @@ const BAND_CHOICES = [
 ];
 
 function Bands({ setup: { id, bands }, set }: FormProps) {
-  /** A preset only until it is saved. */
+  /** A preset only until it is saved. Typing chooses Custom: the fields stay when the band comes to equal a preset. */
   const [chosen, setChosen] = useKept<string | null>(`${id} chosen band`, null);
   const choice = chosen ?? bandPreset(bands) ?? (bands.length > 0 ? "custom" : "");
   const choose = async (next: string) => {
@@ -146,6 +149,7 @@ function Bands({ setup: { id, bands }, set }: FormProps) {
           <FieldScope key={at} name={`band ${at}`}>
             <BandFields
               band={band}
+              onTyping={() => setChosen("custom")}
               save={(next) => set(({ bands }) => ({ bands: replaceAt(bands, at, next), sweep: null }))}
             />
           </FieldScope>
@@ -162,27 +166,34 @@ interface BandEnds {
 const isHalf = ({ start, stop }: BandEnds) => start === null || stop === null;
 const isReversed = ({ start, stop }: BandEnds) => start !== null && stop !== null && stop <= start;
 
-function BandFields({ band, save }: { band: RfBand | undefined; save(band: RfBand): Promise<boolean> }) {
+function faultOf(ends: BandEnds | null): string | null {
+  if (ends && isReversed(ends)) return "The band’s Stop must be above its Start.";
+  return ends && isHalf(ends) ? "The band needs its Start and its Stop." : null;
+}
+
+interface BandFieldsProps {
+  band: RfBand | undefined;
+  onTyping(): void;
+  save(band: RfBand): Promise<boolean>;
+}
+
+function BandFields({ band, onTyping, save }: BandFieldsProps) {
   const saved: BandEnds = { start: toMhz(band?.start), stop: toMhz(band?.stop) };
   // Both ends: one that is typed and one that others change meanwhile would pass for a band that nobody has saved.
-  const { value: typed, set: setTyped } = useFieldTyped<BandEnds | null>("ends", null);
+  const { value: typed, set: setTyped } = useFieldTyped<BandEnds | null>("ends", null, faultOf);
   const shown = typed ?? saved;
-  const fault = isReversed(shown)
-    ? "The band’s Stop must be above its Start."
-    : typed && isHalf(typed) && "The band needs its Start and its Stop.";
-  useHold(fault);
   const change = async (patch: Partial<BandEnds>) => {
     const next = { ...shown, ...patch };
     setTyped(next);
-    if (isHalf(next) || isReversed(next)) return true;
+    if (faultOf(next)) return true;
     const same = next.start === saved.start && next.stop === saved.stop;
     const done = same || (await save(bandRange(next.start!, next.stop!)));
     // A refused end stays in its field.
-    setTyped((now) => (now !== next ? now : !done && fault ? typed : null));
+    setTyped((now) => (now !== next ? now : !done && faultOf(typed) ? typed : null));
     return done;
   };
   return (
-    <div className="form">
+    <div className="form" onInput={onTyping}>
       <NumberField
         optional
         label="Start"
