@@ -97,7 +97,10 @@ test("pairs with a computer on the network by its code, and disconnects", async 
   ]);
 
   await app.connected((origin) => origin.startsWith("https:"));
+  // A page that hangs can't be asked whether something is typed there.
+  await app.main(({ seen }) => Object.assign(seen, { press: "Leave" }).press);
+  await app.page("void setTimeout(() => { for (const end = Date.now() + 6000; Date.now() < end; ); })");
   await app.click((await app.labels("File")).find((label) => label.startsWith("Disconnect"))!);
   await app.connected((origin) => origin.startsWith("http:"));
-  expect(app.boxes()).toEqual([]);
+  expect(app.boxes()).toEqual([expect.stringContaining("The page doesn’t answer")]);
 });

@@ -43,9 +43,11 @@ export function checkForUpdates(asked = true): void {
 }
 
 export async function restartToUpdate(): Promise<void> {
-  // Asked here, since the updater starts the installer before it quits.
-  if (ready === null || !(await mayLeavePage()) || !mayQuit()) return;
-  state.leaving = true;
+  // On macOS the installer starts only when the window has closed, and that may be a while after the click: the window asks
+  // then. Elsewhere it starts before the application quits, so the page is asked here.
+  const asksLater = process.platform === "darwin";
+  if (ready === null || !(asksLater || (await mayLeavePage())) || !mayQuit()) return;
+  state.leaving = !asksLater;
   // An install that fails leaves the application running.
   (await updater)
     ?.once("error", () => {

@@ -17,6 +17,7 @@ import { hidden, NAME, ownFile, sameOrigin, snapshot, state, userFile } from "./
 const READY_MS = 800;
 const SAVE_BOUNDS_MS = 400;
 const SNAPSHOT_MS = 4000;
+const ANSWER_MS = 2000;
 
 let win: BrowserWindow | null = null;
 let pageReady = false;
@@ -86,9 +87,13 @@ const isRunning = async ({ webContents }: BrowserWindow): Promise<boolean> =>
  * Asks the question that the page's end would bring, before something that can't be stopped any more once it has begun.
  */
 export async function mayLeavePage(): Promise<boolean> {
-  if (!win || win.webContents.isCrashed()) return true;
+  const window = win;
+  if (!window || window.webContents.isCrashed()) return true;
   const asked = `!dispatchEvent(new Event("beforeunload", { cancelable: true }))`;
-  return !(await win.webContents.executeJavaScript(asked)) || letGo();
+  const silent = "The page doesn’t answer";
+  const unsent = await Promise.race([window.webContents.executeJavaScript(asked), wait(ANSWER_MS, silent)]);
+  if (!unsent || window.isDestroyed()) return true;
+  return unsent === silent ? letGo(silent, "What you typed there and haven’t sent will be lost.") : letGo();
 }
 
 /** Electron shows no box of its own, and would do nothing. */
@@ -99,14 +104,16 @@ function askBeforeLeaving({ webContents }: BrowserWindow): void {
   });
 }
 
-const letGo = (): boolean =>
+const UNSENT = "You typed something that isn’t sent";
+
+const letGo = (message = UNSENT, detail = "It will be lost."): boolean =>
   dialog.showMessageBoxSync({
     type: "warning",
     buttons: ["Stay", "Leave"],
     defaultId: 0,
     cancelId: 0,
-    message: "You typed something that isn’t sent",
-    detail: "It will be lost.",
+    message,
+    detail,
   }) === 1;
 
 export function showWindow(): void {
