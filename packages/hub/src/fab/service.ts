@@ -114,6 +114,8 @@ export class FabOutputs {
     const build = panel && (await orderedPanel(panel, saved, fab));
     const isLast = panel?.buildCurrent && build?.buildId === panel.lastBuild!.id && !build.edited;
     const planned = (saved && judgedNow(panel!, reading?.facts, fab)) ?? panel?.plan?.findings;
+    // Older versions compared every byte.
+    const isExact = last !== null && last.sourceSha === reading?.src.exact;
     const { outputs } = await readFabSettings(root, fab);
     // A folder that is set outside the project holds no order files.
     const others = last ? [] : await orderFilesIn(root, design, outputs.folder[target], panel).catch(() => []);
@@ -134,7 +136,7 @@ export class FabOutputs {
         faultOf(last, {
           fab,
           bare: profile.profile.assembly.type === "none",
-          sourceSha: (saved ? panel.saved!.sourceSha : reading?.src.sha) ?? null,
+          sourceSha: isExact ? last.sourceSha : ((saved ? panel.saved!.sourceSha : reading?.src.sha) ?? null),
           plottedSha: saved && (await panelSha(saved.file)),
           buildId: saved?.buildId ?? (panel?.buildCurrent ? panel.lastBuild!.id : null),
         }),

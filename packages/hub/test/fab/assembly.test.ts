@@ -232,10 +232,10 @@ Before ordering
 `);
   });
 
-  it("advise nobody to write over files that are not as Vesk wrote them", () => {
+  it("advise nobody to write over files that Vesk did not write", () => {
     const theirs = { ...input, filesFault: null, filesChanged: input.files };
     expect(orderNotes(theirs).missing.at(-1)!.text).toBe(
-      "Order files: not as Vesk wrote them: jlcpcb/amp-bom.csv. Check them yourself; writing anew puts them into the trash first.",
+      "Order files: made elsewhere or changed by hand: jlcpcb/amp-bom.csv. Check them yourself; writing anew puts them into the trash first.",
     );
   });
 

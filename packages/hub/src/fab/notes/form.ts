@@ -44,7 +44,7 @@ export interface NotesInput {
   /** The order files that are there, and why they are not the ones to order with. */
   files: readonly string[];
   filesFault: string | null;
-  /** Those of them that are not as Vesk last wrote them. */
+  /** Those of them that are not known to be as Vesk wrote them. */
   filesChanged: readonly string[];
   /** What their making answered, where that is known. */
   written: OrderFilesResult | null;

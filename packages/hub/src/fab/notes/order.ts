@@ -155,11 +155,11 @@ function orderFiles(form: Form, input: NotesInput): void {
     form.lines.push({ label, value: files.join(", "), source });
     const theirs = firstOf(sent(input.filesChanged));
     if (filesFault) {
-      const kept = theirs && ` Not as Vesk wrote them, and so put into the trash first: ${theirs}.`;
+      const kept = theirs && ` Made elsewhere or changed by hand, and so put into the trash first: ${theirs}.`;
       todo(form, `Order files: ${filesFault}; write them again.${kept}`, "Order files stale");
     } else if (theirs) {
       const way = "Check them yourself; writing anew puts them into the trash first.";
-      todo(form, `Order files: not as Vesk wrote them: ${theirs}. ${way}`, "Order files edited · check");
+      todo(form, `Order files: made elsewhere or changed by hand: ${theirs}. ${way}`, "Order files not Vesk’s · check");
     } else if (written) {
       if (written.placements === 0 && !bare)
         form.missing.unshift({
