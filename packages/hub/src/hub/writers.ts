@@ -169,8 +169,10 @@ export class Writers {
     const wrote = isFresh || mine.some(({ names }) => names(path) === "writes");
     const since = Math.min(...mine.map(({ began }) => began));
     const other = left ? { by: left.by, unsure: false } : this.#another(threadId, root, path, since);
-    if (mine.length === 0 || other?.unsure === false)
-      return { by: other ? other.by : await this.#handOf(file, threadId), ...(wrote && { too: true }) };
+    if (mine.length === 0 || other?.unsure === false) {
+      const by = other?.unsure === false ? other.by : await this.#handOf(file, threadId);
+      return { by, ...(wrote && { too: true }) };
+    }
     this.#byHand.set(keyOf(file), { by: threadId, as: await found(file) });
     if (mine.some(isQuick)) return null;
     const mayBeSaved = async () =>
