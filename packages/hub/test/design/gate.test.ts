@@ -44,6 +44,8 @@ const SCRIPTS: Record<string, string> = {
   "fix.py": "import sys\nfor p in sys.argv[1:]: open(p, 'w').write('')",
   "save.py": "import pcbnew, sys\npcbnew.LoadBoard(sys.argv[1]).Save(sys.argv[1])",
 };
+SCRIPTS["./swap.pl"] = "#!/usr/bin/perl -pi\ns/a/b/";
+SCRIPTS["./list.awk"] = '#!/usr/bin/awk -f\n{ print > "list.txt" }';
 SCRIPTS["./own.py"] = `#!/usr/bin/env python3\n${SCRIPTS["gen.py"]}`;
 const options: ShellOptions = {
   read: (path) => SCRIPTS[path],
@@ -348,6 +350,8 @@ describe("decisions", () => {
       ["git checkout .", "writing . with git checkout"],
       ["find . -name '*.kicad_pcb' -delete", "find -delete (it names .)"],
       ["someprog", "someprog, which may write in the project folder,"],
+      ["./swap.pl notes.txt", "writing swap.pl with perl"],
+      ["./list.awk notes.txt", "awk -f ./list.awk code that writes files (it names list.txt)"],
       ["someprog out/x.txt", "someprog (it names out/x.txt)"],
       ["someprog /tmp/x.txt", null],
       ["touch /tmp/x.txt", null],
@@ -364,11 +368,31 @@ describe("decisions", () => {
       ["./own.py", "writes"],
       ["unzip parts.zip", "mentions"],
       ["sponge board.kicad_pcb", "mentions"],
+      ["git checkout .", "writes"],
+      ["python3 -c 'print(1)'; git commit -am x && git push && git stash drop", null],
+      ["kicad-cli pcb export svg board.kicad_pcb; kicad-cli sch export svg -o . a.kicad_sch", null],
+      ["kicad-cli pcb export svg board.kicad_pcb; git stash", "writes"],
       [`python3 -c "t = open('board.kicad_pcb').read(); open('n.txt', 'w').write(t[:9])"`, null],
       ["grep -c via board.kicad_pcb", null],
     ];
     const how = (command: string) => namedFiles([], shell(command), within, command)?.("board.kicad_pcb") ?? null;
     expect(cases.map(([command]) => [command, how(command)])).toEqual(cases);
+  });
+
+  test("a script reaches what it asks for of the files that it lists", () => {
+    const loop = (test: string) => `import os\nfor f in os.listdir('.'):\n  ${test}\n  os.remove(f)`;
+    const cases: [string, boolean][] = [
+      [loop("pass"), true],
+      [loop("if not f.endswith('.txt'): continue"), false],
+      [loop("if not f.endswith('.txt'):\n    continue"), false],
+      [loop("if f.endswith('.txt'): continue"), true],
+      ["import os\n[os.remove(f) for f in os.listdir('.') if not f[0] == 'a' and f.endswith('.txt')]", false],
+      ["import os\n[os.remove(f) for f in os.listdir('.') if not f.endswith('.txt')]", true],
+      ["import sys\nfor p in sys.argv:\n  t = open(p).read()\n  if t.find('x') > 0: open(p, 'w').write(t)", false],
+    ];
+    const hit = (code: string) =>
+      searchHit(shell(`python3 - a.txt <<'EOF'\n${code}\nEOF`), within, [privateHistory(within)]) !== null;
+    expect(cases.map(([code]) => [code, hit(code)])).toEqual(cases);
   });
 
   test("git clean takes the history along unless it is told to leave it", () => {
@@ -390,6 +414,14 @@ describe("decisions", () => {
       ["tar xf a.tar", "tar into the project folder, which can write design files"],
       ["cp board.kicad_pcb board.kicad_pcb.bak; someprog; touch notes.txt", null],
       ["kicad-cli pcb export step board.kicad_pcb", "writing board.step directly"],
+      ...[
+        "from kiutils.board import Board; b = Board.from_file('a.kicad_pcb'); b.to_file()",
+        "from kipy import KiCad; KiCad().get_board().save()",
+        "f = open('a.kicad_sch'); t = f.read(); open(f.name, 'w').write(t)",
+      ].map((code): [string, string] => [
+        `python3 -c "${code}"`,
+        "a python3 script that writes design files, which can rewrite design files",
+      ]),
     ];
     expect(cases.map(([command]) => [command, reviewHit([], shell(command), within)])).toEqual(cases);
     expect(reviewHit(["board.{kicad_pcb,bak}"], null, within)).toBeNull();

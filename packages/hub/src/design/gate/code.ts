@@ -126,7 +126,7 @@ function awkPrintsToFile(code: string): boolean {
 }
 
 const WRITE_CALLS = any(
-  /(?:write|writeFile|write_text|write_bytes|writeFileSync)\s*\(/,
+  /(?:write|writeFile|write_text|write_bytes|writelines|writeFileSync|\.to_file)\s*\(/,
   /\b(?:unlink|remove|rename|replace|rmSync|renameSync|copyFile)\w*\s*\(/,
   />\s*["']?[\w./-]*\.kicad_|\bprint\s*>/,
   /\bfileinput\b/,
@@ -147,6 +147,9 @@ const withoutOutput = (code: string): string =>
 /** A file that is only read, or opened for no more. */
 const READ =
   /\b(?:(?<!\.)open\(\s*[bfru]?["'][^"'\n]{1,200}["']\s*(?:,\s*["']r[bt]?["']\s*)?(?:,\s*(?:encoding|newline|errors)\s*=\s*["'][^"'\n]{0,20}["']\s*)*\)|Path\(\s*["'][^"'\n]{1,200}["']\s*\)\.read_(?:text|bytes)\b|readFile(?:Sync)?\(\s*["'`][^"'`\n]{1,200}["'`][^()\n]{0,60}\))/g;
+
+/** A file that was read is opened again, to be written. */
+const REOPENED = /\bopen\(\s*\w{1,60}\.name\s*,\s*["'][rbtU]*[wax+]/;
 
 const withoutReads = (code: string): string => code.replace(READ, "read");
 
@@ -187,15 +190,27 @@ function withoutChildren(code: string, steps: Steps): string {
 // ---- what code finds, and changes ----
 
 const LISTS =
-  /\bPath\(\s*(?:(["'])([^"'\n]{0,200})\1)?\s*\)\.(?:r?glob|iterdir|walk)\b|\b(?:walk|listdir|scandir|readdir(?:Sync)?|entries|children|find)\s*\(\s*(?:(["'])([^"'\n]{0,200})\3)?|(?<!\bglob)\.(?:rglob|iterdir|glob)\s*\(/g;
+  /\bPath\(\s*(?:(["'])([^"'\n]{0,200})\1)?\s*\)\.(?:r?glob|iterdir|walk)\b|(?:(?<!\bast\.)\bwalk|\b(?:listdir|scandir|readdir(?:Sync)?|Dir\.(?:entries|children)|Find\.find)|(?<![.\w])find)\s*\(\s*(?:(["'])([^"'\n]{0,200})\3)?|(?<!\bglob)\.(?:rglob|iterdir|glob)\s*\(/g;
 
-/** The searches of a script. It asks for the names whose endings or patterns it has, unless it does so to leave them out. */
+/** The names that a script asks for: `f.endswith(".txt")`, or `if not f.endswith(".txt"): continue`. */
+function namesAsked(code: string): string[] {
+  const lines = code.split(/[\n;]/);
+  return lines.flatMap((line, i) => {
+    const whole = /:\s*$/.test(line) ? `${line} ${lines[i + 1] ?? ""}` : line;
+    const skips = /\b(?:continue|next|return)\s*$/.test(whole);
+    const tests = line.split(/\b(?:and|or)\b|&&|\|\|/).filter((test) => /\bnot\b|!/.test(test) === skips);
+    return tests.flatMap((test) =>
+      [...test.matchAll(/["']\*{0,2}\/?(\*?[\w-]{0,60}\.\w[\w*]{0,20})["']/g)].map(([, name]) => name!),
+    );
+  });
+}
+
+/** The searches of a script. */
 function codeSearches(code: string): Search[] {
   const from = [...code.matchAll(LISTS)].map(([, , path, , folder]) => path || folder || ".");
   if (from.length === 0) return [];
   const pruned = [...code.matchAll(/["'](\.git|\.gavrovesk|history\.git)["']/g)].map(([, name]) => name!);
-  const patterns = [...code.matchAll(/["']\*{0,2}\/?(\*?[\w-]{0,60}\.\w[\w*]{0,20})["']/g)].map(([, name]) => name!);
-  const names = /\bnot\b|!/.test(code) ? [] : patterns.filter((name) => !pruned.includes(name));
+  const names = namesAsked(code).filter((name) => !pruned.includes(name));
   return [searchOf([...new Set(from)], { names: names.map((name) => `*${name}`), pruned })];
 }
 
@@ -417,9 +432,10 @@ export const CODE_RULE: Rule = ({ name, args, input }, steps) => {
   if (!elsewhere && DESIGN_NAME.test(given) && holdsWriteCall(given)) steps.wholesale(designs);
   if (VESK_NAME.test(code.replace(LEFT_OUT, ""))) steps.veskDocuments(`a ${name} script that writes in ${VESK_FOLDER}`);
   // What KiCad's Python saves is a board or a library, whatever its name.
-  const saves = KICAD_SAVE.test(code) && (/\bpcbnew\b/.test(code) || DESIGN_NAME.test(given));
+  const saves = KICAD_SAVE.test(code) && (/\b(?:pcbnew|kipy)\b/.test(code) || DESIGN_NAME.test(given));
   // What is given design files alone, and names no others, writes those.
-  const names = DESIGN_NAME.test(code) || (boards.length > 0 && boards.length === paths.length);
+  const names =
+    DESIGN_NAME.test(REOPENED.test(code) ? text : code) || (boards.length > 0 && boards.length === paths.length);
   if (!elsewhere && (saves || (names && holdsWriteCall(code)))) steps.wholesale(designs);
   const searches = steps.search(codeSearches(code));
   if (searches.length > 0) for (const deed of deedsOf(code)) steps.unseen(what, deed, searches);

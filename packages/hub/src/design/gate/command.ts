@@ -34,7 +34,7 @@ export interface Command {
 export interface WriteOptions {
   /** The targets are folders that get files of unknown names. */
   folder?: boolean;
-  /** The targets are a tool's exports: naming its input does not make the command a rewrite of it. */
+  /** The targets are a tool's exports, or git's own: no design file that they don't name changes. */
   exports?: boolean;
   /** Words for one target that a variable hides. */
   what?: (target: string) => string;

@@ -150,6 +150,16 @@ function puzzled(path: string): string | null {
 /** Whether a call writes a file, or is a command that may write any and only mentions it. */
 export type Naming = "writes" | "mentions";
 
+/** What a command writes, without the folders in which it only puts other files than the design's. */
+function rewritten({ files, exports }: ShellWrites): string[] {
+  const left = [...exports];
+  return files.filter((path) => {
+    const at = left.indexOf(path);
+    if (at >= 0) left.splice(at, 1);
+    return at < 0 || namesDesignFile(path);
+  });
+}
+
 /**
  * Tells how a call names a file, also as what a search is to find; null when it names nothing in the project.
  * @param command the call's command
@@ -161,7 +171,7 @@ export function namedFiles(
   command = "",
 ): ((path: string) => Naming | null) | null {
   const wordsOf = (entries: readonly Entry[]) => entries.flatMap(({ path }) => braces(path));
-  const named = [...filesWritten(writes, shell, within), ...entries(shell?.removed ?? [], within)];
+  const named = entries([...writes, ...(shell ? [...rewritten(shell), ...shell.removed] : [])], within);
   const mentioned = (shell?.unlisted ?? [])
     .flatMap(({ paths }) => paths)
     // KiCad's Python saves the project's settings with a board

@@ -121,8 +121,8 @@ const DOTNET_WRITE = new RegExp(
   "i",
 );
 
-/** The program that a script names as its own. */
-const SHEBANG = /^#!\s*(?:\S*\/env\s+(?:-S\s+)?)?(?:\S*\/)?([\w.+-]+)/;
+/** The program that a script names as its own, with its options. */
+const SHEBANG = /^#!\s*(?:\S*\/env\s+(?:-S\s+)?)?(?:\S*\/)?([\w.+-]+[^\r\n]*)/;
 
 /** Names of writers, for a text that cannot be read. */
 const SH_WRITER_NAME = />|\b(?:sed|perl|tee|cp|mv|rm|dd)\b/;
@@ -220,6 +220,7 @@ class Reading implements Steps {
           for (const reading of readings) {
             if (isTemporary(reading)) continue;
             this.writes[options.folder ? "folders" : "files"].push(reading);
+            if (options.exports) this.writes.exports.push(reading);
             if (!this.writes.by.has(reading)) this.writes.by.set(reading, by);
           }
         }
@@ -482,7 +483,8 @@ class Reading implements Steps {
     // Its body was read where it stands.
     if (this.whole.functions.has(name)) return;
     const interpreter = /[/\\]/.test(command.word) && SHEBANG.exec(this.script(command.word) ?? "")?.[1];
-    if (interpreter && !command.xargs) return this.nested(quoteWords([interpreter, command.word, ...args]), "sh");
+    if (interpreter && !command.xargs)
+      return this.nested(`${interpreter} ${quoteWords([command.word, ...args])}`, "sh");
     const paths = pathish(args);
     // Paths outside the project excuse a program only when it surely writes nowhere else.
     const last = plain.at(-1);

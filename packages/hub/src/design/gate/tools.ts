@@ -47,8 +47,13 @@ const GIT_LISTS = new Map<string, (args: readonly string[]) => boolean>([
 ]);
 
 const GIT_REWRITES = wordSet(
-  "checkout restore reset stash apply am cherry-pick revert merge rebase pull switch clean mv rm",
+  "checkout restore reset stash apply am cherry-pick revert merge rebase pull switch clean mv rm bisect",
 );
+/** Where they don't rewrite files, these write in git's own folder only. */
+const GIT_OWN =
+  wordSet(`add stage commit push fetch tag branch remote config notes stash gc prune repack pack-refs reflog update-ref
+  update-index symbolic-ref hash-object maintenance`);
+const GIT_DRY_RUNS = wordSet("clean add rm mv prune push");
 const STASH_REWRITES = wordSet("push save pop apply branch");
 const GIT_VALUES = wordSet("-C -c --git-dir --work-tree --namespace --exec-path --config-env");
 /** Options before the subcommand that run nothing. */
@@ -75,18 +80,19 @@ const git: Rule = ({ args }, steps) => {
   steps.write(values("--output"), by);
   if (subcommand === "grep" && rest.some((arg) => arg.startsWith("-O"))) steps.unlisted("git grep -O");
   if (GIT_READS.has(subcommand) || GIT_LISTS.get(subcommand)?.(rest)) return;
+  if (GIT_DRY_RUNS.has(subcommand) && has("-n", "--dry-run")) return;
   // The project's private history may be named as the repository, by the option or by the variable.
   const repositories = [...steps.text.matchAll(/\bGIT_DIR=["']?([^\s;"']+)/g)].map(([, path]) => path);
   steps.write([...repositories, ...given(args.slice(0, i), GIT_VALUES).values("--git-dir")], by);
   const action = rest.find((arg) => !arg.startsWith("-"));
-  if (GIT_REWRITES.has(subcommand) && (subcommand !== "stash" || !action || STASH_REWRITES.has(action)))
-    steps.wholesale(by);
+  const rewrites = GIT_REWRITES.has(subcommand) && (subcommand !== "stash" || !action || STASH_REWRITES.has(action));
+  if (rewrites) steps.wholesale(by);
   const cleans = subcommand === "clean";
   const takesNewFiles = cleans ? has("-d") : subcommand === "stash" && has("-u", "-a", "--include-untracked", "--all");
   const from = cleans && files.length > 0 ? files.map((file) => posix.join(folder, file)) : [folder];
   const pruned = [".git", ...(has("-X") ? [] : values("-e", "--exclude")).map((name) => name.replace(/^\/|\/$/g, ""))];
   if (takesNewFiles) steps.unseen(by, "removes", steps.search([searchOf(from, { pruned })]));
-  steps.write([folder], by);
+  steps.write([folder], by, { exports: !rewrites && GIT_OWN.has(subcommand) });
 };
 
 // ---- KiCad ----
@@ -129,7 +135,8 @@ const kicadCli: GivenRule = ({ args, has, values }, steps) => {
   const input = words.findLast((word) => KICAD_INPUT.test(word)) ?? words.at(-1);
   if (input === undefined) return;
   if ((upgrades && outputs.length === 0) || has("--save-board")) steps.write([input], by);
-  if (outputs.length === 0 && !upgrades) steps.write(defaultOutputs(verbs, values("--format")[0], input), by);
+  if (outputs.length === 0 && !upgrades)
+    steps.write(defaultOutputs(verbs, values("--format")[0], input), by, { exports: true });
 };
 
 /** Without -o, KiCad 9 and 10 write into the current folder, wherever the input lies. */

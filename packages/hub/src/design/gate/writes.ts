@@ -6,6 +6,8 @@ import type { Unseen } from "./search.js";
 export interface ShellWrites {
   /** Paths written, as the command names them. */
   files: string[];
+  /** Of `files`, folders for a tool's exports, or with what is git's own: of the design files only those named change. */
+  exports: string[];
   /** Folders filled with files that the command does not name: an unpacked archive, a recursive copy. */
   folders: string[];
   /** Paths removed or moved away. */
@@ -24,6 +26,7 @@ export interface ShellWrites {
 
 export const noWrites = (): ShellWrites => ({
   files: [],
+  exports: [],
   folders: [],
   removed: [],
   wholesale: null,
@@ -36,6 +39,7 @@ export const noWrites = (): ShellWrites => ({
 /** Adds one record to another. */
 export function mergeWrites(into: ShellWrites, from: ShellWrites): void {
   for (const path of from.files) into.files.push(path);
+  for (const path of from.exports) into.exports.push(path);
   for (const path of from.folders) into.folders.push(path);
   for (const path of from.removed) into.removed.push(path);
   for (const entry of from.unlisted) into.unlisted.push(entry);
