@@ -79,6 +79,7 @@ describe("Ready", () => {
       ...[1, 2].map(() => finding("erc", "wire")),
       finding("parity", "net_conflict", ["Pad 1 [GPIO3] of J6 on F.Cu"], { severity: "warning" }),
       finding("parity", "missing"),
+      finding("parity", "extra_footprint", ["Footprint LOGO1"], { severity: "warning" }),
       ...["Old:R", "Old lib:R", "Old:Q"].map((id, i) =>
         finding("parity", "mismatch", [`Footprint R${i + 1}`], {
           description: `${id} doesn't match footprint given by symbol (New:R).`,
@@ -99,6 +100,7 @@ describe("Ready", () => {
       "error R4: R4 has no footprint.",
       "error net_conflict: net_conflict: net_conflict (Pad 1 [GPIO3] of J6 on F.Cu)",
       "error missing: missing: missing",
+      "warning extra_footprint: extra_footprint: extra_footprint (Footprint LOGO1)",
       "warning mismatch (library): mismatch: 2 differences in the library's name alone, the first: Old:R doesn't match footprint given by symbol (New:R). (Footprint R1)",
       "warning mismatch: mismatch: Old:Q doesn't match footprint given by symbol (New:R). (Footprint R3)",
       expect.stringMatching(/^error board: The board was saved by a KiCad older than 9: /),
@@ -251,7 +253,8 @@ describe("Edges", () => {
       jack("J4", 9, 20),
       jack("J5", 9, 30, "PinHeader_Vertical"),
       jack("J6", 9, 35, "USB_A_Vertical"),
-      jack("J7", 9, 5, "USB_A"),
+      jack("J7", 9, 5, "USB_A").replace(/\)$/, ' (fp_rect (start -0.5 -0.5) (end 0.5 0.5) (layer "F.CrtYd")))'),
+      jack("J8", 9, 5, "USB_A"),
       jack("J3", 0, 30),
       hole("H1", "30 3", 3.3),
       hole("H2", "40 9", 5),
@@ -263,6 +266,15 @@ describe("Edges", () => {
       "warning H1: H1 (M3) has no keepout on every copper layer; it needs r 3.5 mm (pcb_edit keepout circle).",
       "info H1: H1 (M3) is 3 mm from the edge; it needs 3.7 mm.",
       "info left: left: J3 0.5 mm over the edge.",
+    ]);
+  });
+
+  it("follow the outline, which may be no rectangle", () => {
+    const shape = '(gr_poly (pts (xy 0 0) (xy 60 0) (xy 60 20) (xy 30 20) (xy 30 40) (xy 0 40)) (layer "Edge.Cuts"))';
+    const jack = (x: number) => part("J1", `${x} 30`, ["A", "0 0"]).replace("L:P", "L:Jack_Horizontal");
+    expect(on(shape, jack(29)).said(302)).toEqual([]);
+    expect(on(shape, jack(25)).said(302)).toEqual([
+      "warning edges: J1 (connector) is 4.5 mm from the nearest edge (limit 1 mm).",
     ]);
   });
 

@@ -2,11 +2,11 @@
 
 import { type BoardFile, expandLayers } from "@gavrovesk/kicad/board";
 import { boxOf, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
-import { arcPoints, type CopperItem, copperItems } from "@gavrovesk/kicad/route";
+import { arcPoints, type CopperItem, copperItems, segmentSegment } from "@gavrovesk/kicad/route";
 import { someEdge } from "@gavrovesk/kicad/spatial";
-import { centreOf } from "@gavrovesk/protocol/box";
+import { type Box, centreOf } from "@gavrovesk/protocol/box";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
-import { distance, segmentsCross } from "@gavrovesk/protocol/point";
+import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { firstFew, joined, listed, plural } from "@gavrovesk/protocol/text";
 import { fabOfFacts, type LayoutFacts } from "../context.js";
 import { type EdgeCandidate, edgeMark, type OutlineLoops, overhangs } from "../edges.js";
@@ -15,7 +15,7 @@ import { rule } from "../rules.js";
 import { edgePartsOf } from "./floor.js";
 import { mountingHoles } from "./holes.js";
 import { drcOf, drcOfType, findingAt, refIn, tellOverlaps } from "./reports.js";
-import { edgesOf, partsOf } from "./survey.js";
+import { edgesOf, outlineOf, partsOf, yardsOf } from "./survey.js";
 import { hit, type Instance, ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
 import { againstFab, figure, mm, NO_BOARD, spot } from "./words.js";
 
@@ -40,7 +40,7 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   for (const part of parts) {
     const planned = items.get(part.ref)?.edge;
     if (part.kind === "mount" || planned === null) continue;
-    if (planned || part.kind === "antenna" || isUsedFromSide(board, part.ref)) away.push(...atItsEdge(part));
+    if (planned || part.kind === "antenna" || isUsedFromSide(board, part.ref)) away.push(...atItsEdge(board, part));
     else if (part.inset > rule("LW-302").params.inset) inner.push(`${part.ref} ${mm(part.inset)}`);
   }
   const limit = rule("LW-302").params.inset;
@@ -120,13 +120,33 @@ interface Misplaced extends Instance {
   inset: number;
 }
 
-function atItsEdge({ ref, kind, edge, inset, box, padsInside }: EdgeCandidate): Misplaced[] {
+function atItsEdge(board: BoardFile, { ref, kind, edge, inset, box, padsInside }: EdgeCandidate): Misplaced[] {
   const told = (text: string, by: number) => [
     { name: ref, at: centreOf(box), inset: by, text: `${ref} (${kind}) ${text}` },
   ];
   if (inset < 0 && !padsInside)
     return told(`overhangs the ${edge} edge by ${mm(-inset)} with pads off the board`, Number.POSITIVE_INFINITY);
-  return inset > rule("LW-302").params.inset ? told(`is ${mm(inset)} from the ${edge} edge`, inset) : [];
+  const limit = rule("LW-302").params.inset;
+  if (inset <= limit) return [];
+  // The outline may be no rectangle.
+  const gap = Math.min(inset, toOutline(board, box));
+  const side = inset - gap < 0.01 ? `the ${edge} edge` : "the nearest edge";
+  return gap > limit ? told(`is ${mm(gap)} from ${side}`, gap) : [];
+}
+
+function toOutline(board: BoardFile, { x1, y1, x2, y2 }: Box): number {
+  const corners: Point[] = [
+    [x1, y1],
+    [x2, y1],
+    [x2, y2],
+    [x1, y2],
+  ];
+  const { chords } = outlineOf(board);
+  return Math.min(
+    ...corners.map((from, i) =>
+      Math.min(...chords.map(({ a, b }) => segmentSegment(from, corners[(i + 1) % 4]!, a, b))),
+    ),
+  );
 }
 
 const FROM_SIDE = /horizontal|right_?angle|edge/i;
@@ -137,7 +157,9 @@ const SIDEWAYS = /^(?!.*vertical).*(?:usb|hdmi|rj\d\d|barrel_?jack)/i;
 function isUsedFromSide(board: BoardFile, ref: string): boolean {
   const part = partsOf(board).get(ref);
   if (!part) return false;
-  return FROM_SIDE.test(part.libId) || SIDEWAYS.test(part.libId) || edgeMark(board, part) !== null;
+  if (FROM_SIDE.test(part.libId) || edgeMark(board, part) !== null) return true;
+  // A socket reaches far beyond its pads, so without a courtyard nobody knows where it ends.
+  return SIDEWAYS.test(part.libId) && yardsOf(board).has(ref);
 }
 
 function copperToEdge(out: Verdicts, facts: LayoutFacts) {

@@ -4,15 +4,16 @@ import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { type Finding, problemTexts } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import type { RuleSeverity } from "@gavrovesk/protocol/layout/status";
+import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { joined, labelled, percent, plural } from "@gavrovesk/protocol/text";
 import { fittedRefs, type LayoutFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { drcOf, ercOf, findingAt, findingRef, findingText, parityOf, severityOf } from "./reports.js";
-import { courtyardsOf, outlineOf } from "./survey.js";
-import { tellOnce, type Verdicts } from "./verdicts.js";
+import { courtyardsOf, outlineOf, partsOf } from "./survey.js";
+import { RANK, tellOnce, type Verdicts } from "./verdicts.js";
 import { NO_BOARD } from "./words.js";
 
 /** From this share of its parts on, a board counts as placed. */
@@ -83,6 +84,7 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
     );
   const found = sch === null ? "No schematic." : parityOf(facts, "Parity");
   if (typeof found === "string") return out.skip("LW-003", found);
+  const severity = ({ finding }: { finding: Finding }) => paritySeverity(facts.board, finding);
   const named = found.map((finding, i) => {
     const { type, description } = finding;
     const [, own, wanted] = MISMATCH.exec(description) ?? [];
@@ -103,16 +105,20 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
         const count = others.length > 0 ? `${others.length + 1} differences${alone}, the first: ` : "";
         return `${finding.type}: ${count}${findingText(finding)}`;
       },
-      ([first]) => ({ severity: paritySeverity(first!.finding) }),
+      (left) => ({ severity: greatest(left.map(severity), (each) => RANK[each])! }),
     );
   out.fact("Parity", found.length > 0 ? plural(found.length, "item") : "in step");
 }
 
 /**
  * A part that is missing, or a pad on another net, makes another circuit, though KiCad calls it a warning. How much another
- * footprint or field weighs is the project's to say.
+ * footprint or field weighs, or a logo that no symbol stands for, is the project's to say.
  */
-const paritySeverity = (finding: Finding) => (finding.type.endsWith("mismatch") ? severityOf(finding) : "error");
+function paritySeverity(board: BoardFile | null, finding: Finding): RuleSeverity {
+  const part = board && partsOf(board).get(findingRef(finding) ?? "");
+  const isDrawing = finding.type === "extra_footprint" && !part?.pads.some(({ net }) => net);
+  return isDrawing || finding.type.endsWith("mismatch") ? severityOf(finding) : "error";
+}
 
 function boardFormat(out: Verdicts, { board, major }: LayoutFacts) {
   if (!board || major === null) out.skip("LW-004", NO_BOARD);
