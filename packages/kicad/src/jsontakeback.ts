@@ -67,28 +67,34 @@ const valuesOf = (json: string): Values =>
   new Map(
     members(json, 0)?.map(({ key, span }) => {
       const value = json.slice(span.start, span.end);
-      return [typeof key === "string" ? key : JSON.parse(value).name, value];
+      return [typeof key === "string" ? key : nameOf(JSON.parse(value))!, value];
     }),
   );
 
 const isObject = (value: unknown): value is Json =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
-/** Such as that of the net classes. */
-const isNamedList = (value: unknown): value is { name: string }[] =>
-  Array.isArray(value) &&
-  value.every((entry) => isObject(entry) && typeof entry.name === "string") &&
-  new Set(value.map(({ name }) => name)).size === value.length;
+/** What tells an entry of a list from the others: a net class's name, or the nets that a pattern takes. */
+const nameOf = (entry: unknown): string | undefined => {
+  const name = isObject(entry) ? (entry.name ?? entry.pattern) : undefined;
+  return typeof name === "string" ? name : undefined;
+};
 
-function namesIn(json: string): string[] {
+const isNamedList = (value: unknown): value is Json[] =>
+  Array.isArray(value) &&
+  value.every((entry) => nameOf(entry) !== undefined) &&
+  new Set(value.map(nameOf)).size === value.length;
+
+/** The names by which others can refer to a list's entries. */
+function namesIn(json: string): unknown[] {
   const value: unknown = JSON.parse(json);
-  return isNamedList(value) ? value.map(({ name }) => name) : [];
+  return isNamedList(value) ? value.flatMap(({ name }) => name ?? []) : [];
 }
 
-const mentions = (value: unknown, names: readonly string[]): boolean =>
+const mentions = (value: unknown, names: readonly unknown[]): boolean =>
   typeof value === "object" && value !== null
     ? Object.values(value).some((inner) => mentions(inner, names))
-    : names.includes(value as string);
+    : names.includes(value);
 
 function same(a: unknown, b: unknown): boolean {
   if (Array.isArray(a) && Array.isArray(b)) return a.length === b.length && a.every((entry, i) => same(entry, b[i]));

@@ -3,7 +3,11 @@ import { expect, test } from "vitest";
 
 const text = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`;
 const usual = { name: "Default", width: 0.2 };
-const start = { net: { classes: [usual], of: null }, rules: { gap: 0.1, hole: 0.3 }, texts: { REV: "A" } };
+const start = {
+  net: { classes: [usual], of: null, patterns: [] },
+  rules: { gap: 0.1, hole: 0.3 },
+  texts: { REV: "A" },
+};
 const made = {
   ...start,
   net: {
@@ -12,6 +16,7 @@ const made = {
       { name: "HV", width: 1 },
     ],
     of: { VIN: "HV" },
+    patterns: [{ netclass: "HV", pattern: "V*" }],
   },
   rules: { gap: 0.2, hole: 0.3 },
   severities: { overlap: "warning" },
@@ -41,7 +46,11 @@ test.each([
   ],
   [
     "the order of the classes, and the way in which KiCad writes them",
-    { ...made, net: { classes: [{ ...high, priority: -1, pcb_color: color }, wider], of: { VIN: ["HV"] } }, texts: 5 },
+    {
+      ...made,
+      net: { ...made.net, classes: [{ ...high, priority: -1, pcb_color: color }, wider], of: { VIN: ["HV"] } },
+      texts: 5,
+    },
     { ...start, texts: 5 },
   ],
   [
@@ -61,7 +70,16 @@ test.each([
     { ...made, net: { ...made.net, classes: [...made.net.classes, { name: "RF" }] } },
     { ...start, net: { ...start.net, classes: [usual, { name: "RF" }] } },
   ],
-  ["a pattern for its class", { ...made, net: { ...made.net, patterns: [{ for: "HV", of: "V*" }] } }, null],
+  [
+    "one more pattern",
+    { ...made, net: { ...made.net, patterns: [{ netclass: "Default", pattern: "A" }, ...made.net.patterns] } },
+    { ...start, net: { ...start.net, patterns: [{ netclass: "Default", pattern: "A" }] } },
+  ],
+  [
+    "a pattern for its class",
+    { ...made, net: { ...made.net, patterns: [...made.net.patterns, { netclass: "HV", pattern: "A" }] } },
+    null,
+  ],
   ["a net in its class", { ...made, net: { ...made.net, of: { VIN: "HV", GND: "HV" } } }, null],
 ])("takes a change out of a project file in which since then changed: %s", (_, now, left) => {
   expect(withoutJsonChange(text(now), text(start), text(made))).toBe(left && text(left));
