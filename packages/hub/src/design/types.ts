@@ -10,6 +10,7 @@ import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import type { Kicad } from "../kicad/register.js";
 import type { LayoutRecord } from "../layout/model.js";
+import type { HotLoop } from "../layout/place/hotloop.js";
 import type { LibraryIndex } from "../library/index.js";
 import type { PcbOp } from "./pcbops/types.js";
 import type { FileWrite } from "./write.js";
@@ -97,6 +98,8 @@ export interface PcbEditInput extends EditBase, Partial<Omit<KicadHolds, "openIn
   signal?: AbortSignal;
   /** Only answer the board's text. */
   memory?: boolean;
+  /** That of a converter which the operations place. */
+  hotLoop?: HotLoop;
 }
 
 export interface StepMove {
@@ -125,6 +128,8 @@ export interface PcbEditDone {
    * they do the same.
    */
   ops: readonly PcbOp[];
+  /** What was measured of `hotLoop` on the edited board. */
+  measured?: string[];
   /** The board's text; only with `memory`. */
   board?: string;
   /** What the edit did, and what the agent is told of the checks. */

@@ -191,7 +191,7 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
   const routes = await withoutRouteSteps(regions.ops, input);
   if ("error" in routes) return unkept(routes);
   const { ops } = routes;
-  const notes = [...regions.notes, ...routes.notes];
+  if (regions.hotLoop) input.hotLoop = regions.hotLoop;
 
   const { result, kicad, kept } =
     draft || !apply
@@ -205,6 +205,7 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
           (outcome) => (outcome.ok && outcome.applied ? outcome.files : []),
         );
   if (!result.ok) return unkept(result);
+  const notes = [...regions.notes, ...routes.notes, ...(result.measured ?? [])];
   const done = { ...result, summary: [...result.summary, ...notes], keep: notes };
   if (!done.applied || done.files.length === 0) return unkept(done);
   if (kicad !== null) {

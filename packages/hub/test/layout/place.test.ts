@@ -1,8 +1,13 @@
 // In which order, and by which pins, a region's parts are placed.
 
 import { modelFrom } from "@gavrovesk/hub/layout/checks";
+import { fromBox } from "@gavrovesk/hub/layout/floorplan";
 import type { EdgeItem, LayoutRegion } from "@gavrovesk/hub/layout/model";
 import { blockOps, replicateOps } from "@gavrovesk/hub/layout/place";
+import type { Expanded } from "@gavrovesk/hub/layout/place/expansion";
+import { hotLoopNotes, hotLoopOf } from "@gavrovesk/hub/layout/place/hotloop";
+import { type SpotOp, tryOut } from "@gavrovesk/hub/layout/place/trial";
+import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
 import { expect, it } from "vitest";
 import { boardOf, part } from "../../../kicad/test/copper.js";
 import { factsOf, item, OUTLINE, planOf } from "./checked.js";
@@ -54,7 +59,7 @@ it("places the key part, then what must be nearest to its pins, block after bloc
   `);
   expect(ops.find(({ ref }) => ref === "U1")).toMatchObject({ within: [5, 5, 55, 35], channel: { gap: 2 } });
   expect(ops.at(-1)?.ignore).toEqual([]);
-  expect(notes).toEqual(["D3 stays where it is (fixed or at an edge).", "Hot loop 9.4 mm, SW 2.3 mm."]);
+  expect(notes).toEqual(["D3 stays where it is (fixed or at an edge)."]);
 
   const fixed = item<EdgeItem>({ id: "R5", fixed: { at: [10, 10], rotation: 0, side: "front" } });
   const around = placed(["U1"], [55, 35, 5, 5], [fixed]);
@@ -106,11 +111,30 @@ it("turns a converter so that its hot loop is short, whichever way its region li
     [20, 10, 32, 26],
   ] as LayoutRegion["box"][]) {
     const regions = [item<LayoutRegion>({ id: "r", name: "Buck", box, blocks: ["u2"] })];
-    const { notes } = madeBy(blockOps(design, planOf({ regions }), [], "r"));
-    const [, loop, node] = /^Hot loop (\S+) mm, SW (\S+) mm\.$/.exec(notes.at(-1)!)!.map(Number);
+    const made = blockOps(design, planOf({ regions }), [], "r") as Expanded;
+    const { board } = tryOut(design.board!, made.ops as SpotOp[], fromBox(box), []);
+    const [, loop, node] = /^Hot loop (\S+) mm, SW (\S+) mm\.$/
+      .exec(hotLoopNotes(board, made.hotLoop!)[0]!)!
+      .map(Number);
     expect(loop).toBeLessThan(6);
     expect(node).toBeLessThan(3);
   }
+});
+
+it.each([
+  ["a buck converter's", { VOUT: "L1.2 C2.1" }, "U2-C1 U2-C1"],
+  ["a buck converter's with a diode", { VOUT: "L1.2 C2.1", SW: "D1.1", GND: "D1.2" }, "U2-C1 U2-D1 D1-C1"],
+  ["a boost converter's with a diode", { VIN: "L1.2", SW: "D1.2", VOUT: "D1.1 C2.1" }, "U2-C2 U2-D1 D1-C2"],
+  ["a boost converter's", { VIN: "L1.2", VOUT: "U2.5:VOUT C2.1" }, "U2-C2 U2-C2"],
+])("%s hot loop runs where its current is switched", (_, more: Record<string, string>, way) => {
+  const nets = { VIN: "U2.1:VIN:power_in C1.1", SW: "U2.2:SW L1.1", GND: "U2.3:GND C1.2 C2.2" };
+  const all = Object.fromEntries(
+    Object.entries({ VOUT: "", ...nets }).map(([net, pins]) => [net, `${pins} ${more[net] ?? ""}`.trim()]),
+  );
+  const t = topology(netlistOf(all, { C1: { value: "1u" }, C2: { value: "10u" } }));
+  const { loop } = hotLoopOf({ t, roles: passiveRoles(t) }, "U2", ["C1", "C2"])!;
+  expect(loop.map(({ from, to }) => `${from.ref}-${to.ref}`).join(" ")).toBe(way);
+  expect(loop.flatMap(({ from, to }) => [from.pads.length, to.pads.length])).not.toContain(0);
 });
 
 it("packs the large parts of a tight region first, and keeps what still finds no room out of the next region", () => {

@@ -6,6 +6,7 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { plural } from "@gavrovesk/protocol/text";
 import { inScratchFolder } from "../../kicad/scratch.js";
 import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
+import { hotLoopNotes } from "../../layout/place/hotloop.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { opTarget } from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
@@ -45,6 +46,7 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
     warnings,
     step,
     ops,
+    ...(job.hotLoop && edited.board && { measured: hotLoopNotes(edited.board, job.hotLoop) }),
   } as const;
   if (job.memory)
     return { result: { ...done, summary: summary(), ...(edited.board && { board: edited.board.text }) }, writes: [] };

@@ -6,14 +6,14 @@ import { isKind } from "../../design/pcbops/table.js";
 import type { OpsByKind, PcbOp, RouteStepOp } from "../../design/pcbops/types.js";
 import type { PcbEditInput } from "../../design/types.js";
 import type { LayoutRecord } from "../../layout/model.js";
-import type { Expansion } from "../../layout/place/expansion.js";
+import type * as expansion from "../../layout/place/expansion.js";
 import type * as place from "../../layout/place.js";
 import type { Survey } from "../../layout/walk/survey.js";
 import { named } from "../../threads.js";
 import * as pipelines from "../pipelines.js";
 
 /** The operations to run instead, and what there is to say of them. */
-type Expanded = { ops: PcbOp[]; notes: string[] } | Refused;
+type Expanded = expansion.Expanded | Refused;
 
 const notDone = (why: string): Refused => ({ ok: false, error: `Not done: ${why}` });
 
@@ -26,22 +26,24 @@ export async function withoutRegions(asked: readonly PcbOp[], survey: Survey, la
   if (!asked.some(isRegionOp)) return { ops: [...asked], notes: [] };
   const ops: PcbOp[] = [];
   const notes: string[] = [];
+  let measured: Pick<expansion.Expanded, "hotLoop"> = {};
   for (const call of asked) {
     if (!isRegionOp(call)) {
       ops.push(call);
       continue;
     }
-    const expansion = await expand(call, survey, layout);
-    if (typeof expansion === "string") return { ok: false, error: expansion };
+    const made = await expand(call, survey, layout);
+    if (typeof made === "string") return { ok: false, error: made };
+    const { hotLoop } = made;
+    if (hotLoop) measured = { hotLoop };
     const tracks = "tracks" in call ? call.tracks : undefined;
-    for (const made of expansion.ops)
-      ops.push(tracks !== undefined && isKind(made, "part") ? { ...made, tracks } : made);
-    notes.push(...expansion.notes);
+    for (const op of made.ops) ops.push(tracks !== undefined && isKind(op, "part") ? { ...op, tracks } : op);
+    notes.push(...made.notes);
   }
-  return ops.length > 0 ? { ops, notes } : notDone(`nothing to place. ${notes.join(" ")}`.trim());
+  return ops.length > 0 ? { ops, notes, ...measured } : notDone(`nothing to place. ${notes.join(" ")}`.trim());
 }
 
-function expand(call: RegionOp, survey: Survey, layout: LayoutRecord): Promise<Expansion> {
+function expand(call: RegionOp, survey: Survey, layout: LayoutRecord): Promise<expansion.Expansion> {
   switch (call.op) {
     case "place_block":
       return survey.ask(PLACE, named<typeof place.blockOps>("blockOps"), layout, [call.region]);

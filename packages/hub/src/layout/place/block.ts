@@ -56,6 +56,9 @@ export function blockOps(
   // A copy that reaches over its region's edge would be repeated onto its neighbour.
   const isCopy = members.some(({ copies }) => copies !== null);
   const avoid = layout.regions.filter((other) => isCopy || other !== region).map(({ box }) => fromBox(box));
+  const refs = members.flatMap((block) => block.refs);
+  const hotLoop = key === null ? null : hotLoopOf(shared, key, refs);
+  const measured = hotLoop && { hotLoop };
   try {
     const plan = (way: Way = {}) => {
       const placing = planned(way);
@@ -63,11 +66,11 @@ export function blockOps(
       const first = way.turn === undefined ? plain : placing().run();
       return fitted(board, region, avoid, turns, first, (packed) => placing().run(packed));
     };
-    const loop = key === null ? null : hotLoopOf(shared, key);
-    return loop ? shortestLoop(board, fromBox(region.box), avoid, loop, plan) : plan();
+    const { ops, notes } = hotLoop ? shortestLoop(board, fromBox(region.box), avoid, hotLoop, plan) : plan();
+    return { ops, notes, ...measured };
   } catch (error) {
     // The call's earlier operations may yet make room; if not, the edit itself refuses with this sentence.
-    if (error instanceof EditError) return plain;
+    if (error instanceof EditError) return { ...plain, ...measured };
     throw error;
   }
 }
@@ -121,9 +124,7 @@ function shortestLoop(
     const worse = a![0]! - b![0]! || a![1]! - b![1]!;
     if (worse < 0 || (worse === 0 && other.loop + other.node < best.loop + best.node - WORTH)) best = other;
   }
-  const { placed, loop: round, node } = best;
-  if (Number.isFinite(round + node)) placed.notes.push(`Hot loop ${round.toFixed(1)} mm, SW ${node.toFixed(1)} mm.`);
-  return placed;
+  return best.placed;
 }
 
 /** The designer's order as long as it fits the region; else the large parts first, if that leaves less outside. */

@@ -1,8 +1,16 @@
 // What placing a block and repeating a copy have in common.
 
 import type { PcbOp } from "../../design/types.js";
+import type { HotLoop } from "./hotloop.js";
 
 /** The operations that another stands for, or the sentence that refuses it. */
-export type Expansion = { ops: PcbOp[]; notes: string[] } | string;
+export type Expansion = Expanded | string;
+
+export interface Expanded {
+  ops: PcbOp[];
+  notes: string[];
+  /** To be measured once everything is in its place. */
+  hotLoop?: HotLoop;
+}
 
 export const needsDesign = (op: string): string => `Not done: ${op} needs the board and the schematic’s netlist.`;

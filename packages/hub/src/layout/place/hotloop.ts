@@ -5,7 +5,7 @@ import { greatest } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import type { PlacementFacts } from "../checks.js";
 import { prefixOf, SWITCH_PIN } from "../classify.js";
-import { pinsOfPart } from "../roles/topology.js";
+import { netsOf, pinsOfPart } from "../roles/topology.js";
 import { farads } from "../roles.js";
 
 /** A stretch between two parts: from a pad of one to the nearest pad of the other, each by its number. */
@@ -22,18 +22,36 @@ export interface HotLoop {
   coil: Link;
 }
 
-/** The hot loop of a converter through its smallest input capacitor; null for any other part. */
-export function hotLoopOf({ t, roles }: Pick<PlacementFacts, "t" | "roles">, ic: string): HotLoop | null {
-  const node = pinsOfPart(t, ic).find(({ fn }) => SWITCH_PIN.test(fn))?.net;
+const OUTPUT_PIN = /^(?:P?V?OUT\d*|VO)$/i;
+
+/**
+ * The hot loop of a converter; null for any other part. A buck converter's runs through its smallest input capacitor, a
+ * boost converter's through the smallest output capacitor that is `placed` with it.
+ */
+export function hotLoopOf(
+  { t, roles }: Pick<PlacementFacts, "t" | "roles">,
+  ic: string,
+  placed: readonly string[],
+): HotLoop | null {
+  const pins = pinsOfPart(t, ic);
+  const node = pins.find(({ fn }) => SWITCH_PIN.test(fn))?.net;
   const coil = node === undefined ? undefined : t.on(node).find(({ ref }) => prefixOf(ref) === "L");
+  if (node === undefined || !coil) return null;
   const hot = roles.filter(({ role, anchor }) => role === "hot-loop" && anchor?.ref === ic);
-  const size = ({ ref }: { ref: string }) => farads(t.parts.get(ref)?.value ?? "") ?? 1;
-  const input = greatest(
-    hot.filter(({ ref }) => prefixOf(ref) === "C"),
-    (cap) => -size(cap),
+  const diode = hot.find(({ ref }) => prefixOf(ref) === "D")?.ref;
+  const inputs = hot.filter(({ ref }) => prefixOf(ref) === "C");
+
+  const beyond = (ref: string) => netsOf(t, ref).find((net) => net !== node) ?? node;
+  const isFed = inputs.some(({ net }) => net === beyond(coil.ref));
+  const rectified = diode !== undefined && !t.isGround(beyond(diode)) ? beyond(diode) : undefined;
+  const output = rectified ?? (isFed ? pins.find(({ fn }) => OUTPUT_PIN.test(fn))?.net : undefined);
+  const outputs = placed.filter(
+    (ref) => prefixOf(ref) === "C" && netsOf(t, ref).some((net) => net === output) && netsOf(t, ref).some(t.isGround),
   );
-  if (node === undefined || !coil || !input) return null;
-  const diode = hot.find(({ ref }) => prefixOf(ref) === "D");
+  const size = (ref: string) => farads(t.parts.get(ref)?.value ?? "") ?? 1;
+  const cap = greatest(output === undefined ? inputs.map(({ ref }) => ref) : outputs, (ref) => -size(ref));
+  if (cap === undefined) return null;
+  const rail = netsOf(t, cap).find((net) => !t.isGround(net));
 
   const padsOf = (ref: string, is: (net: string) => boolean) => ({
     ref,
@@ -44,13 +62,14 @@ export function hotLoopOf({ t, roles }: Pick<PlacementFacts, "t" | "roles">, ic:
     to: padsOf(to, is),
   });
   const isNode = (net: string) => net === node;
-  const back = diode
-    ? [link(ic, diode.ref, isNode), link(diode.ref, input.ref, t.isGround)]
-    : [link(ic, input.ref, t.isGround)];
+  const isRail = (net: string) => net === rail;
+  // The diode joins the switch node to ground in a buck converter, and to the output in a boost converter.
+  const [toCap, toDiode] = output === undefined ? [isRail, t.isGround] : [t.isGround, isRail];
+  const back = diode === undefined ? [link(ic, cap, toDiode)] : [link(ic, diode, isNode), link(diode, cap, toDiode)];
   return {
     ic,
-    refs: new Set([ic, coil.ref, input.ref, ...(diode ? [diode.ref] : [])]),
-    loop: [link(ic, input.ref, (net) => net === input.net), ...back],
+    refs: new Set([ic, coil.ref, cap, ...(diode === undefined ? [] : [diode])]),
+    loop: [link(ic, cap, toCap), ...back],
     coil: link(ic, coil.ref, isNode),
   };
 }
@@ -61,4 +80,10 @@ export function lengthsOn(board: BoardFile, { loop, coil }: HotLoop): { loop: nu
     board.footprint(ref)?.pads.flatMap((pad) => (pads.includes(pad.number) ? [pad.at] : [])) ?? [];
   const lengthOf = ({ from, to }: Link) => Math.min(...at(from).flatMap((a) => at(to).map((b) => distance(a, b))));
   return { loop: loop.reduce((all, each) => all + lengthOf(each), 0), node: lengthOf(coil) };
+}
+
+/** What to say of it; nothing while one of its parts is not on the board. */
+export function hotLoopNotes(board: BoardFile, hot: HotLoop): string[] {
+  const { loop, node } = lengthsOn(board, hot);
+  return Number.isFinite(loop + node) ? [`Hot loop ${loop.toFixed(1)} mm, SW ${node.toFixed(1)} mm.`] : [];
 }
