@@ -79,12 +79,34 @@ test.each<[string, string[], Case]>([
   [
     "a new supply's symbol lies on a rail",
     ["VCC C1.1 U1.1"],
-    { landed: [{ ...on("#PWR1.1", "C1.1")[0]!, newName: "+5V" }], unasked: "VCC (C1.1) and +5V (#PWR1.1)" },
+    {
+      landed: [{ ...on("#PWR1.1", "C1.1")[0]!, newName: "+5V", beside: "C1.1" }],
+      unasked: "VCC (C1.1) and +5V (#PWR1.1)",
+    },
   ],
   [
     "a rail whose last name was deleted gets another one",
     ["GND C1.1 U1.1 C1.2 U1.2"],
-    { landed: [{ ...on("#PWR1.1", "C1.1")[0]!, names: true }], edit: (nets) => nets.cut("VCC") },
+    {
+      landed: [{ ...on("#PWR1.1", "C1.1")[0]!, names: true }],
+      links: [["unconnected-(C1.1)", "GND"]],
+      edit: (nets) => nets.cut("VCC"),
+      asked: `joined ${VCC_GND}`,
+    },
+  ],
+  [
+    "another piece of a net was led on",
+    ["SDA C1.1", "GND U1.1 C1.2 U1.2"],
+    { links: [["unconnected-(C1.1)", "GND"]], edit: (nets) => nets.cut("VCC"), unasked: "VCC (U1.1) and GND (C1.2)" },
+  ],
+  [
+    "a new supply's symbol names a net that a wire shorts",
+    ["VCC C1.1 U1.1 D1.1 R3.1"],
+    {
+      landed: [{ ...on("#PWR1.1", "D1.1")[0]!, names: true, newName: "+5V", beside: "D1.1" }],
+      links: [["Net-(D1-K)", "+5V"]],
+      unasked: "VCC (C1.1) and +5V (#PWR1.1)",
+    },
   ],
   [
     "a piece that was cut off meets a net that nothing leads to",
@@ -178,7 +200,11 @@ test.each<[string, string[], Case]>([
   [
     "a piece that was cut off goes on to another net",
     ["VCC C1.1", "GND U1.1 C1.2 U1.2"],
-    { links: [["VCC", "GND"]], edit: (nets) => nets.cut("VCC"), asked: "parted VCC: C1.1 (VCC) and U1.1 (GND)" },
+    {
+      links: [["unconnected-(U1.1)", "GND"]],
+      edit: (nets) => nets.cut("VCC"),
+      asked: "parted VCC: C1.1 (VCC) and U1.1 (GND)",
+    },
   ],
   ["two pins change places", ["VCC C1.2 U1.1", "GND C1.1 U1.2"], { edit: (nets) => nets.move("C1") }],
 ])("a net changes by accident or on purpose: %s", (_, after, { landed = [], links = [], edit, asked, unasked }) => {

@@ -93,8 +93,14 @@ export function netAt(
   return netOrNames(call, { file, path, spots: [at] }, leftOut).net;
 }
 
+/** The nearest pin, as REF.PIN, by which `netAt` tells the net. */
+export const tellerAt = (call: Call, path: string, at: SheetPoint): string | undefined =>
+  netOrNames(call, { file: call.sheet.file, path, spots: [at] }).teller;
+
 interface Lies {
   net?: string | undefined;
+  /** The pin that tells the net. */
+  teller?: string;
   /** Where there is no net: the names of global ones there, and the texts of other labels. */
   names: string[];
   labels: string[];
@@ -107,7 +113,8 @@ function netOrNames(call: Call, from: Reach, leftOut?: CstList): Lies {
   for (const found of reachedFrom(call, from)) {
     if ("symbol" in found && found.symbol === leftOut) continue;
     if ("id" in found) {
-      if (call.nets.stays(found.id)) return { net: call.nets.before.get(found.id), names, labels, pins };
+      if (call.nets.stays(found.id))
+        return { net: call.nets.before.get(found.id), teller: found.id, names, labels, pins };
       pins.push(found.id);
     } else if ("name" in found) names.push(found.name);
     else labels.push(found.label);
@@ -131,9 +138,10 @@ export function noteDrawn(call: Call, spots: readonly SheetPoint[], naming?: Nam
   // followed only when nets were joined, on the sheet as it is now
   const now = { ...call };
   const { file } = now.sheet;
-  const linked = ({ net, names, labels, pins }: Lies): (string | null)[] => {
+  const linked = ({ net, teller, names, labels, pins }: Lies): (string | null)[] => {
     const own = pins.map(ownNet);
-    if (net !== undefined) return [net, ...own];
+    // only the pin tells which piece of a net this is that was cut
+    if (net !== undefined) return [teller !== undefined && call.nets.isCut(net) ? ownNet(teller) : net, ...own];
     const isElsewhere = names.some((name) => wasGlobal(call, name)) || labels.some((label) => isOnBus(now, label));
     return [...names, ...labels, ...own, ...(isElsewhere ? [null] : [])];
   };

@@ -169,13 +169,16 @@ export interface Landing {
   net?: string | undefined;
   /** A power symbol that gives a net its name, as that has none, or has lost its last one in this call. */
   names?: boolean;
-  /** The name that a power symbol brings to a net that has another one, where it is new to the design. */
+  /** The name that a power symbol brings, where it is new to the design. */
   newName?: string;
+  /** A pin that it is joined with. */
+  beside?: string | undefined;
 }
 
 /**
  * The nets that one drawn item joins at the points for which it was drawn: by their names before the call, or the text of
- * a label that leads to no pin; a pin that the call brought or freed is a net of its own, `ownNet`. Null is one that only
+ * a label that leads to no pin; a pin that the call brought or freed, or that tells a
+ * piece of a net that was cut, is a net of its own, `ownNet`. Null is one that only
  * KiCad can follow.
  */
 export type Link = ReadonlySet<string | null>;

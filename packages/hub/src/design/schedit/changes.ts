@@ -80,9 +80,9 @@ export function judgeNets(
   for (const [pin, now] of is)
     if (!nets.stays(pin) && typeof nets.netOf(pin) !== "string" && !isUnconnected(now))
       if (links().some((link) => link.has(ownNet(pin)))) note(joined, now, ownNet(pin), pin);
-  for (const { pin, net, newName } of landed) {
-    const on = newName !== undefined && [...was].find(([id, its]) => its === net && nets.stays(id) && is.has(id));
-    if (on) note(joined, is.get(on[0])!, newName!, pin);
+  for (const { pin, newName, beside = "" } of landed) {
+    const now = is.get(beside);
+    if (newName !== undefined && now !== undefined) note(joined, now, newName, pin);
   }
   // the pins that were connected stand for the net that was asked for, where that is new
   const names = new Set([...was.values()].map(lastPart));
@@ -102,7 +102,8 @@ export function judgeNets(
       );
   /** Nets that are joined by accident: what comes apart of them comes of that. */
   const met = new Set<string>();
-  const isNamed = (net: string) => nets.hasJoined(net) || landed.some((one) => one.net === net && one.names);
+  const isNamed = (net: string) =>
+    nets.hasJoined(net) || (isUnnamed(net) && landed.some((one) => one.net === net && one.names));
   const isLinked = (net: string) => links().some((link) => link.has(net));
   // a part may lie on a net with all that is wired to it and has none
   const isLaid = (net: string) =>
@@ -115,7 +116,9 @@ export function judgeNets(
     const tell = (some: typeof counted) =>
       some.map(([old, pin]) => (isUnconnected(old) ? pin : `${old} (${pin})`)).join(" and ");
     const names = counted.map(([old]) => old);
-    if (areLinked(names, links())) {
+    const cut = [...is].filter(([pin, now]) => now === net && nets.stays(pin) && nets.isCut(was.get(pin) ?? ""));
+    const pieces = cut.map(([pin]) => new Set([ownNet(pin), was.get(pin)!]));
+    if (areLinked(names, [...links(), ...pieces])) {
       // a piece that was cut off and led on to another net is told as parted
       const isPiece = (old: string) => nets.isCut(old) && old !== net && parted.get(old)?.has(old);
       const told = counted.filter(([old]) => !isUnconnected(old) && !isPiece(old));
