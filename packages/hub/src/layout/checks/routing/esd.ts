@@ -25,7 +25,7 @@ const isEsd = ({ reference, value, libId, pads }: FootprintInfo) =>
   pads.some(({ net }) => isGround(net ?? ""));
 
 export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
-  const off: { name: string; at: Point; text: string }[] = [];
+  const off: { name: string; at: Point; text: string; length: number }[] = [];
   const { branch } = rule("LW-610").params;
   for (const { name, row, segs, pads } of nets) {
     if (row?.kind !== "diff" && row?.kind !== "signal") continue;
@@ -39,9 +39,10 @@ export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
     if (!found) out.skip("LW-610", `${name}: no tracks join ${from}, ${guard} and the line's end yet.`);
     else if (found.length > branch) {
       const text = `${name}: ${guard} is on a ${mm(found.length)} branch off the line from ${from} to ${found.to}`;
-      off.push({ name, at: esd.at, text });
+      off.push({ name, at: esd.at, text, length: found.length });
     }
   }
+  off.sort((a, b) => b.length - a.length);
   tellOnce(out, layout, ["LW-610", "branches"], off, ([first, ...others]) => {
     const more =
       others.length > 0
