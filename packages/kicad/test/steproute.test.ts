@@ -207,9 +207,15 @@ test("an area on a layer of its own drops to the plane below, even one that has 
   const file = board(EDGE, ...TWO, area, filled("A", "In1.Cu", "plane", -9, -9, 29, 9));
   expect(drawn(file, step(["A"]), rules).routed).toEqual(["U1.1  1"]);
   const geometry = new Map([["A", { width: 0.2, via: { size: 0.6, drill: 0.3 }, vias: 3 }]]);
-  const drops = routeStep(file, step(["A"], { geometry }), rules).routed.map(({ drop }) => drop!);
+  const [route] = routeStep(file, step(["A"], { geometry }), rules).routed;
+  const drops = [route!, ...route!.more!].map(({ drop }) => drop!);
   const apart = drops.flatMap(([x, y], i) => drops.slice(i + 1).map((other) => Math.hypot(x - other[0], y - other[1])));
-  expect([apart.length, Math.min(...apart) >= 0.5, Math.max(...apart) < 2]).toEqual([3, true, true]);
+  expect([apart.length, Math.min(...apart) >= 0.75, Math.max(...apart) < 2.5]).toEqual([3, true, true]);
+  // A pour without pads is joined, too, by as many vias as it has room for.
+  const pours = [filled("A", "F.Cu", "top", -9, -9, 29, 9), filled("A", "B.Cu", "low", -1, -1, 1, 1)];
+  const many = new Map([["A", { ...geometry.get("A")!, vias: 9 }]]);
+  const [short, ...others] = routeStep(board(EDGE, ...TWO, ...pours), step(["A"], { geometry: many }), rules).routed;
+  expect([short, others]).toMatchObject([{ from: "U1.1", to: "", wanted: 9 }, []]);
 });
 
 test("a track runs into its pad without tiny pieces, and is built as it was searched", () => {

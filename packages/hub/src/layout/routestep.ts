@@ -125,7 +125,7 @@ export function stepSpec(
 
 /** The board operations that draw what the router found. */
 export function routedOps({ routed }: Pick<RouteStepResult, "routed">, step: string): PcbOp[] {
-  return routed.flatMap(({ net, from, to, onto, path, drop, pair, coupled }): PcbOp[] => {
+  return routed.flatMap(({ net, from, to, onto, path, drop, more = [], pair, coupled }): PcbOp[] => {
     if (coupled !== undefined) return [];
     if (pair) {
       const { nets, layer, centre: center, from, to } = pair;
@@ -133,7 +133,9 @@ export function routedOps({ routed }: Pick<RouteStepResult, "routed">, step: str
     }
     const ends = { from: onto?.from ?? from, ...(!drop && { to: onto?.to ?? (to || "zone") }) };
     // With its via the path ends there: without, its end would be pulled onto other copper of the net beside it.
-    return [{ op: "track", net, path: drop ? [...path, { via: drop }] : path, ...ends, group: step }];
+    return [{ path, drop }, ...more].map(({ path, drop }) => {
+      return { op: "track", net, path: drop ? [...path, { via: drop }] : path, ...ends, group: step };
+    });
   });
 }
 
@@ -156,6 +158,11 @@ export function routeNotes({ id, title }: RoutingStep, { routed, failed, ripped 
   ];
   return [
     `${summary.join("")}.`,
+    ...routed.flatMap(({ net, from, more = [], wanted }) =>
+      wanted === undefined
+        ? []
+        : `${net} at ${from}: its current asks for ${wanted} vias to the plane, and there is room for ${more.length + 1}.`,
+    ),
     ...failed.map(({ net, from, to, why, obstacles }) => {
       const near = obstacles.length > 0 ? ` (near: ${obstacles.slice(0, SHOWN_OBSTACLES).join("; ")})` : "";
       return `Not drawn: ${net} ${from} → ${to}: ${why}${near}.`;

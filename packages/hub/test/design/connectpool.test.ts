@@ -5,6 +5,7 @@ import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/la
 import { namedStep, routedOps, routeNotes, signalLayers, stepSpec } from "@gavrovesk/hub/layout/routestep";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
+import type { Point } from "@gavrovesk/protocol/point";
 import { describe, expect, it } from "vitest";
 import { boardOf, filled, part, track, via } from "../../../kicad/test/copper.js";
 
@@ -205,7 +206,7 @@ it("tells and draws what the router found", () => {
     routed: [
       { ...line, net: "P", pair },
       { ...line, net: "N", coupled: "P" },
-      { ...line, to: "", vias: 1, drop: [1, 2] as [number, number] },
+      { ...line, to: "", vias: 2, drop: [1, 2] as Point, more: [{ path: [], drop: [3, 4] as Point }], wanted: 3 },
     ],
     failed: [{ net: "X", from: "U1.9", to: "U2.9", why: "no path", obstacles: ["a", "b", "c", "d"] }],
     ripped: 2,
@@ -215,9 +216,11 @@ it("tells and draws what the router found", () => {
   expect(routedOps(result, "RS-1")).toEqual([
     { op: "pair", ...ends, center, group: "RS-1" },
     { op: "track", net: "S", path: [{ via: [1, 2] }], from: "U1.1", group: "RS-1" },
+    { op: "track", net: "S", path: [{ via: [3, 4] }], from: "U1.1", group: "RS-1" },
   ]);
   expect(routeNotes(namedStep(["S", "P", "N"], [], null), result)).toEqual([
-    "route_step nets (3 nets): 3 of 4 connections drawn (1 to its plane by a via; 1 pair coupled), 1 via; 2 connections removed and drawn again.",
+    "route_step nets (3 nets): 3 of 4 connections drawn (1 to its plane by a via; 1 pair coupled), 2 vias; 2 connections removed and drawn again.",
+    "S at U1.1: its current asks for 3 vias to the plane, and there is room for 2.",
     "Not drawn: X U1.9 → U2.9: no path (near: a; b; c).",
   ]);
 });

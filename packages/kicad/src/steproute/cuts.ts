@@ -5,6 +5,7 @@ import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
 import { EPS, filledArea, islandsByNet, type NetItem } from "../connectivity.js";
 import { disc, shapeGap } from "../route/distance.js";
 import { zones } from "../zones.js";
+import { legsOf } from "./search.js";
 import type { RoutedConnection } from "./types.js";
 
 /** A piece of copper that held together with the rest of its net and no longer does. */
@@ -87,8 +88,8 @@ interface Copper {
 }
 
 /** A route's segments and vias, as thin lines. */
-const copperOf = ({ path, drop }: RoutedConnection): Copper[] =>
-  (drop ? [...path, { via: drop }] : path).flatMap((step): Copper[] =>
+const copperOf = (route: RoutedConnection): Copper[] =>
+  legsOf(route).flatMap((step): Copper[] =>
     "via" in step
       ? [{ layer: null, shape: disc(step.via, 0) }]
       : step.points.slice(1).map((to, i) => ({

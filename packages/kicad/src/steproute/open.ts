@@ -139,13 +139,18 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane, i
   // A via joins those pieces that lie over the largest one, tracks the others.
   const [main, ...smaller] = piecesOf(islands, isPlane);
   const above = new Set<NetItem[]>();
-  for (const { items, pads } of smaller) {
-    const [pad] = pads.filter(({ id, at }) => serves(spec, id) && main!.fills.some(({ poly }) => fillHolds(poly, at)));
-    if (!pad) continue;
-    above.add(items);
-    const below = main!.fills.flatMap(({ layers, poly }) => [...layers].map((layer) => ({ layer, polygon: poly })));
-    const drop = { net, a: padEnd(board, pad.id, pad.at), length: 0, plane: below };
-    open.push(...Array.from({ length: sizeOf(spec, net).vias ?? 1 }, () => drop));
+  for (const piece of smaller) {
+    // A pour may have no pads: the other's lead to it.
+    const ways = [[piece, main!] as const, [main!, piece] as const];
+    const [way] = ways.flatMap(([{ pads }, { fills }]) => {
+      const pad = pads.find(({ id, at }) => serves(spec, id) && fills.some(({ poly }) => fillHolds(poly, at)));
+      return pad ? { pad, fills } : [];
+    });
+    if (!way) continue;
+    above.add(piece.items);
+    const plane = way.fills.flatMap(({ layers, poly }) => [...layers].map((layer) => ({ layer, polygon: poly })));
+    const a = padEnd(board, way.pad.id, way.pad.at);
+    open.push({ net, a, length: 0, plane, vias: sizeOf(spec, net).vias ?? 1 });
   }
   const apart = islands.filter((items) => !above.has(items) && items.some(({ id }) => isPlane(id)));
   open.push(...links(board, spec, net, islands, linksBetween(net, apart)));

@@ -38,7 +38,7 @@ import {
 } from "../route/search.js";
 import type { RouteLeg, ViaSize } from "../route/tracks.js";
 import { boxHolds, EVERY_LAYER, fillHolds, SpatialIndex } from "../spatial.js";
-import type { NetSize, Plane, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
+import type { NetSize, Plane, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
 /** How far beside the straight way each try may go, in mm, and how many states it may look at. */
 export const CORRIDORS = [
@@ -242,7 +242,7 @@ export function search(
 /** What a search sees of the board: its cells, and which of them a track or a via may use. */
 function fieldOf(
   obstacles: Obstacles,
-  { net, a, b, own = [] }: StepConnection,
+  { net, a, b, own = [], apartFrom = [] }: StepConnection,
   spec: RouteStepSpec,
   rules: ClearanceRules,
   width: number,
@@ -261,6 +261,7 @@ function fieldOf(
     [Math.ceil((box.x2 - x) / pitch), Math.ceil((box.y2 - y) / pitch)],
   );
   const around = layers.map((layer) => new Surroundings(obstacles, track, box, layer, pitch));
+  const apart = sizeOf(spec, net).via.size + rules.clearance(net) - SAME;
   const places = new ViaPlaces(obstacles, net, sizeOf(spec, net).via, rules, grow(box, pitch));
   return {
     box,
@@ -280,7 +281,12 @@ function fieldOf(
         : undefined;
     }),
     viaOk: grid.test((point) => places.isFree(point)),
-    dropOk: grid.test((point) => places.isOffPads(point) && plane!.some(({ polygon }) => fillHolds(polygon, point))),
+    dropOk: grid.test(
+      (point) =>
+        places.isOffPads(point) &&
+        apartFrom.every((via) => distance(via, point) >= apart) &&
+        plane!.some(({ polygon }) => fillHolds(polygon, point)),
+    ),
     /** Absent for a drop. */
     goal: b && new Goal(b, pitch),
   };
@@ -446,6 +452,10 @@ function inTheWay(
     .slice(0, 5)
     .map(({ label, net }) => (net === null ? label : `${label} (${net})`));
 }
+
+/** All that a route draws. */
+export const legsOf = ({ path, drop, more = [] }: Pick<RoutedConnection, "path" | "drop" | "more">): RouteLeg[] =>
+  [{ path, drop }, ...more].flatMap(({ path, drop }) => (drop ? [...path, { via: drop }] : path));
 
 /** A drawn path as obstacles for the connections after it. */
 export function asObstacles(net: string, path: readonly RouteLeg[], width: number, { size, drill }: ViaSize): Placed[] {

@@ -9,10 +9,10 @@ import { type ClearanceRules, Obstacles, obstacles } from "../route/obstacles.js
 import { boxHolds } from "../spatial.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
 import { routePair } from "./pair.js";
-import { asObstacles, CORRIDORS, route, sizeOf } from "./search.js";
+import { asObstacles, CORRIDORS, legsOf, route, sizeOf } from "./search.js";
 import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec, StepConnection } from "./types.js";
 
-/** The most states of a search that has a drop to fall back on. */
+/** The most states of a search that has something to fall back on. */
 const SHORT_WAY = 20_000;
 
 export function routeStep(board: BoardFile, given: RouteStepSpec, rules: ClearanceRules): RouteStepResult {
@@ -63,9 +63,23 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
     const { path, length, vias, drop } = found;
     const onto = { ...(a.onto && { from: a.onto }), ...(b?.onto && { to: b.onto }) };
     const ends = { from: a.name, to: b?.name ?? "", ...((a.onto || b?.onto) && { onto }) };
-    const done = { net, ...ends, path, length, vias, ...(drop && { drop }) };
+    const done: RoutedConnection = { net, ...ends, path, length, vias, ...(drop && { drop }) };
     drawn.set(i, done);
     add(around, done, spec);
+    const { vias: wanted = 1 } = connection;
+    if (drop && wanted > 1) {
+      done.more = [];
+      while (done.more.length < wanted - 1) {
+        connection = { ...connection, apartFrom: [drop, ...done.more.map((each) => each.drop)] };
+        const next = search({ budget: SHORT_WAY });
+        if (!next.ok || !next.drop) break;
+        const way = { path: next.path, drop: next.drop };
+        done.more.push(way);
+        done.vias += next.vias;
+        add(around, { net, ...way }, spec);
+      }
+      if (done.more.length < wanted - 1) done.wanted = wanted;
+    }
     return found;
   };
   const inOrder = () => [...drawn].sort(([i], [j]) => i - j);
@@ -121,8 +135,14 @@ function over(under: Obstacles, routes: readonly RoutedConnection[], spec: Route
   return all;
 }
 
-function add(to: Obstacles, { net, path, drop }: RoutedConnection, spec: RouteStepSpec, width?: number): void {
+function add(
+  to: Obstacles,
+  route: Pick<RoutedConnection, "net" | "path" | "drop" | "more">,
+  spec: RouteStepSpec,
+  width?: number,
+): void {
+  const { net } = route;
   const size = sizeOf(spec, net);
-  const steps = drop ? [...path, { via: drop }] : path;
-  for (const { obstacle, layers } of asObstacles(net, steps, width ?? size.width, size.via)) to.add(obstacle, layers);
+  for (const { obstacle, layers } of asObstacles(net, legsOf(route), width ?? size.width, size.via))
+    to.add(obstacle, layers);
 }

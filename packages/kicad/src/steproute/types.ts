@@ -73,6 +73,10 @@ export interface StepConnection {
   length: number;
   /** What to drop to, if not any of the net's fills. */
   plane?: Plane;
+  /** How many vias a drop takes for the current of its net: 1 unless given. */
+  vias?: number;
+  /** Vias from which a drop's keeps its clearance, as if they were another net's. */
+  apartFrom?: readonly Point[];
   /** Whether it is drawn only where a short track on one layer does, and else its start drops to the plane. */
   orDrop?: boolean;
   /** Nets whose copper is not in the way. */
@@ -115,6 +119,10 @@ export interface RoutedConnection {
   vias: number;
   /** Where a drop's via goes; none where the track ends in the plane's own layer. */
   drop?: Point;
+  /** The ways to a drop's further vias, where the current of its net asks for several. */
+  more?: { path: RouteLeg[]; drop: Point }[];
+  /** How many vias that current asks for, where there is no room for as many. */
+  wanted?: number;
   /** On the first track of a pair. */
   pair?: {
     nets: [p: string, n: string];
