@@ -117,12 +117,15 @@ test("shows the same place again after the hub was killed", async () => {
   await expect.poll(() => app.hub()?.pid ?? pid).not.toBe(pid);
   expect([await app.connected(), await app.page("typed")]).toEqual([origin, "Half a question"]);
 
-  // As when its port has been taken.
-  await app.main(({ seen }) => Object.assign(seen, { press: "Leave" }).press);
+  // As when its port has been taken. Whoever stays then can't send anything, and finds the hub again by Reload.
   rmSync(join(app.userData, "hub.json"));
   process.kill(app.hub()!.pid, "SIGKILL");
+  const stranded = expect.stringContaining("the hub has another address now");
+  await expect.poll(app.boxes).toEqual([question, stranded]);
+  await app.main(({ seen }) => Object.assign(seen, { press: "Leave" }).press);
+  await app.page("void setTimeout(() => location.reload())");
   await app.connected((now) => now !== origin);
-  expect(app.boxes()).toEqual([question, question]);
+  expect(app.boxes()).toEqual([question, stranded, stranded]);
   await expect.poll(() => app.page("location.hash")).toMatch(new RegExp(`p=${projectId}.*s=review`));
 });
 

@@ -13,6 +13,8 @@ import { appIconFile } from "./icon.js";
 import { quitUnasked } from "./quit.js";
 import { hidden, NAME, ownFile, sameOrigin, snapshot, state, userFile } from "./state.js";
 
+/** Chromium's ERR_ABORTED: another load has taken its place. */
+const SUPERSEDED = -3;
 /** From the page's load until it listens for commands. */
 const READY_MS = 800;
 const SAVE_BOUNDS_MS = 400;
@@ -51,6 +53,7 @@ export async function openWindow(): Promise<void> {
   pageReady = false;
   rememberBounds(window);
   keepOnHub(window);
+  leaveOldOrigin(window);
   askBeforeLeaving(window);
   window.once("ready-to-show", () => {
     if (snapshot || hidden) return;
@@ -99,12 +102,15 @@ export async function mayLeavePage(): Promise<boolean> {
 /** Electron shows no box of its own, and would do nothing. */
 function askBeforeLeaving({ webContents }: BrowserWindow): void {
   webContents.on("will-prevent-unload", (event) => {
-    if (state.leaving || letGo()) event.preventDefault();
+    const stranded = !state.quitting && !sameOrigin(webContents.getURL(), state.hubUrl);
+    if (state.leaving || letGo(UNSENT, stranded ? STRANDED : undefined)) event.preventDefault();
     else state.quitting = false;
   });
 }
 
 const UNSENT = "You typed something that isn’t sent";
+const STRANDED =
+  "It will be lost: the hub has another address now, which this page can’t reach. To copy it first, stay, and then choose Reload.";
 
 const letGo = (message = UNSENT, detail = "It will be lost."): boolean =>
   dialog.showMessageBoxSync({
@@ -115,6 +121,14 @@ const letGo = (message = UNSENT, detail = "It will be lost."): boolean =>
     message,
     detail,
   }) === 1;
+
+/** A page that stayed when the hub moved asks the old address when it is loaded anew. */
+function leaveOldOrigin(window: BrowserWindow): void {
+  window.webContents.on("did-fail-load", (_, code, _reason, url, isMainFrame) => {
+    const moved = isMainFrame && code !== SUPERSEDED && !sameOrigin(url, state.hubUrl);
+    if (moved) void load(window, URL.canParse(url) ? new URL(url).hash : "");
+  });
+}
 
 export function showWindow(): void {
   if (!win) return void openWindow();
@@ -167,7 +181,9 @@ function keepOnHub({ webContents }: BrowserWindow): void {
     return { action: "deny" };
   });
   const stay = (event: { url: string; preventDefault(): void }) => {
-    if (!sameOrigin(event.url, state.hubUrl)) event.preventDefault();
+    // The page's own origin is the old one once the hub has moved: it may still be loaded anew.
+    const isOurs = [state.hubUrl, webContents.getURL()].some((url) => sameOrigin(event.url, url));
+    if (!isOurs) event.preventDefault();
   };
   webContents.on("will-navigate", stay);
   webContents.on("will-redirect", stay);
