@@ -1,7 +1,7 @@
 // Reads a board's zones: their nets, layers, outlines and the copper that KiCad has filled them with.
 
 import type { Point } from "@gavrovesk/protocol/point";
-import { type BoardFile, copperLayers, netRef, ptsOf } from "./board.js";
+import { type BoardFile, copperLayers, insidePolygon, netRef, ptsOf } from "./board.js";
 import { atomsOf, type CstList, child, childrenOf, glance } from "./cst.js";
 import { type Forbidden, forbiddenBy, polygonArea } from "./geometry.js";
 import { numberOf, once } from "./util.js";
@@ -95,6 +95,10 @@ export function zoneOf(
     node,
   };
 }
+
+/** Whether a point lies inside a zone as it is drawn, filled or not. */
+export const outlineHolds = ({ outline }: Pick<ZoneInfo, "outline">, point: Point): boolean =>
+  outline.filter((polygon) => insidePolygon(point, polygon)).length % 2 === 1;
 
 function fillsOf(zone: CstList, layer: (written: string) => string, firstLayer = ""): Pick<ZoneInfo, "fills" | "area"> {
   const fills = new Map<string, Point[][]>();

@@ -5,9 +5,8 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "../board.js";
 import { toPoint } from "../formvalues.js";
-import { pointInPolygon } from "../geometry.js";
 import { fillHolds } from "../spatial.js";
-import { zones } from "../zones.js";
+import { outlineHolds, zones } from "../zones.js";
 import type { CopperItem } from "./copper.js";
 import { disc, shapeGap } from "./distance.js";
 import { fmt, octant } from "./points.js";
@@ -158,7 +157,7 @@ function inZone(board: BoardFile, net: string | null, layer: string, point: Poin
     if (zone.keepout || zone.teardrop || zone.net !== net || !zone.layers.includes(layer)) return false;
     const fills = zone.fills.get(layer);
     if (fills) return fills.some((fill) => fillHolds(fill, point));
-    return zone.outline.filter((polygon) => pointInPolygon(point, polygon)).length % 2 === 1;
+    return outlineHolds(zone, point);
   });
 }
 

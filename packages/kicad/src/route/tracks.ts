@@ -3,10 +3,10 @@
 
 import { distance, type NmPoint, type Point, samePoint } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { type BoardFile, type CopperShape, copperLayers, insidePolygon, shapeDistance } from "../board.js";
+import { type BoardFile, type CopperShape, copperLayers, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
 import { toPoint } from "../formvalues.js";
-import { zones } from "../zones.js";
+import { outlineHolds, zones } from "../zones.js";
 import { copperItems, toItem } from "./copper.js";
 import { netText, padByName, padsOf } from "./pads.js";
 import { angleOf, DIRS, fmt, intersect, knee, mmOf, octant, turn } from "./points.js";
@@ -197,11 +197,7 @@ function isMiddle(board: BoardFile, net: string, layer: string, point: Point, na
 
 const isInZone = (board: BoardFile, net: string, layer: string, point: Point) =>
   zones(board).some(
-    (zone) =>
-      !zone.keepout &&
-      zone.net === net &&
-      zone.layers.includes(layer) &&
-      zone.outline.filter((polygon) => insidePolygon(point, polygon)).length % 2 === 1,
+    (zone) => !zone.keepout && zone.net === net && zone.layers.includes(layer) && outlineHolds(zone, point),
   );
 
 /** The pad centre, via or track end of a net that a point on a layer is meant for. */
