@@ -132,8 +132,9 @@ it.each([
     Object.entries({ VOUT: "", ...nets }).map(([net, pins]) => [net, `${pins} ${more[net] ?? ""}`.trim()]),
   );
   const t = topology(netlistOf(all, { C1: { value: "1u" }, C2: { value: "10u" } }));
-  const { loop } = hotLoopOf({ t, roles: passiveRoles(t) }, "U2", ["C1", "C2"])!;
+  const { loop, output } = hotLoopOf({ t, roles: passiveRoles(t) }, "U2", ["C1", "C2"])!;
   expect(loop.map(({ from, to }) => `${from.ref}-${to.ref}`).join(" ")).toBe(way);
+  expect(output?.ref).toBe(way.includes("C2") ? "C2" : undefined);
   expect(loop.flatMap(({ from, to }) => [from.pads.length, to.pads.length])).not.toContain(0);
 });
 

@@ -51,13 +51,13 @@ export function blockOps(
   const members = region.blocks.map((block) => blocks.get(block)!);
   const shared = placementFacts(facts, layout, proposal);
   const key = members[0]!.anchor;
-  const planned = (way: Way) => () => new Placing(board, layout, region, members, model, shared, way);
+  const refs = members.flatMap((block) => block.refs);
+  const hotLoop = key === null ? null : hotLoopOf(shared, key, refs);
+  const planned = (way: Way) => () => new Placing(board, layout, region, members, model, shared, way, hotLoop);
   const plain = planned({})().run();
   // A copy that reaches over its region's edge would be repeated onto its neighbour.
   const isCopy = members.some(({ copies }) => copies !== null);
   const avoid = layout.regions.filter((other) => isCopy || other !== region).map(({ box }) => fromBox(box));
-  const refs = members.flatMap((block) => block.refs);
-  const hotLoop = key === null ? null : hotLoopOf(shared, key, refs);
   const measured = hotLoop && { hotLoop };
   try {
     const plan = (way: Way = {}) => {
@@ -188,6 +188,7 @@ class Placing {
     private readonly model: BoardModel,
     private readonly shared: PlacementFacts,
     private readonly way: Way,
+    private readonly hotLoop: HotLoop | null,
   ) {
     this.#footprints = partsOf(board);
     this.#outline = boardOutline(board).box;
@@ -282,8 +283,14 @@ class Placing {
     const capacity = (ref: string) => (prefixOf(ref) === "C" && farads(t.parts.get(ref)?.value ?? "")) || 1;
 
     const hot = serving("hot-loop").sort((a, b) => capacity(a.ref) - capacity(b.ref));
-    if (this.way.coilLater) place([...hot.slice(0, 1), ...hot.filter(({ ref }) => prefixOf(ref) === "D")]);
+    const { output } = this.hotLoop ?? {};
+    const placeLoop = () => {
+      place([...(output ? [] : hot.slice(0, 1)), ...hot.filter(({ ref }) => prefixOf(ref) === "D")]);
+      if (output && own.has(output.ref)) this.#emit(output.ref, output.pin);
+    };
+    if (this.way.coilLater) placeLoop();
     for (const ref of lettered("L")) atIcPin(ref, isSwitchPin);
+    if (output) placeLoop();
     place(hot);
     atAnchors("bootstrap");
     for (const { pin, caps } of decoupling.filter((each) => own.has(each.pin.ref)))

@@ -5,7 +5,7 @@ import { greatest } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import type { PlacementFacts } from "../checks.js";
 import { prefixOf, SWITCH_PIN } from "../classify.js";
-import { netsOf, pinsOfPart } from "../roles/topology.js";
+import { netsOf, type PinRef, pinRef, pinsOfPart } from "../roles/topology.js";
 import { farads } from "../roles.js";
 
 /** A stretch between two parts: from a pad of one to the nearest pad of the other, each by its number. */
@@ -20,6 +20,8 @@ export interface HotLoop {
   refs: ReadonlySet<string>;
   loop: Link[];
   coil: Link;
+  /** A boost converter's output capacitor, and the pin that it serves. */
+  output?: { ref: string; pin: PinRef };
 }
 
 const OUTPUT_PIN = /^(?:P?V?OUT\d*|VO)$/i;
@@ -66,11 +68,13 @@ export function hotLoopOf(
   // The diode joins the switch node to ground in a buck converter, and to the output in a boost converter.
   const [toCap, toDiode] = output === undefined ? [isRail, t.isGround] : [t.isGround, isRail];
   const back = diode === undefined ? [link(ic, cap, toDiode)] : [link(ic, diode, isNode), link(diode, cap, toDiode)];
+  const outputPin = pinsOfPart(t, diode ?? ic).find(({ net }) => net === output);
   return {
     ic,
     refs: new Set([ic, coil.ref, cap, ...(diode === undefined ? [] : [diode])]),
     loop: [link(ic, cap, toCap), ...back],
     coil: link(ic, coil.ref, isNode),
+    ...(outputPin && { output: { ref: cap, pin: pinRef(outputPin) } }),
   };
 }
 
