@@ -386,6 +386,7 @@ describe("decisions", () => {
       [loop("if not f.endswith('.txt'): continue"), false],
       [loop("if not f.endswith('.txt'):\n    continue"), false],
       [loop("if f.endswith('.txt'): continue"), true],
+      [loop("print(open('a.txt').read())"), true],
       ["import os\n[os.remove(f) for f in os.listdir('.') if not f[0] == 'a' and f.endswith('.txt')]", false],
       ["import os\n[os.remove(f) for f in os.listdir('.') if not f.endswith('.txt')]", true],
       ["import sys\nfor p in sys.argv:\n  t = open(p).read()\n  if t.find('x') > 0: open(p, 'w').write(t)", false],

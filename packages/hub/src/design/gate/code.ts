@@ -192,13 +192,18 @@ function withoutChildren(code: string, steps: Steps): string {
 const LISTS =
   /\bPath\(\s*(?:(["'])([^"'\n]{0,200})\1)?\s*\)\.(?:r?glob|iterdir|walk)\b|(?:(?<!\bast\.)\bwalk|\b(?:listdir|scandir|readdir(?:Sync)?|Dir\.(?:entries|children)|Find\.find)|(?<![.\w])find)\s*\(\s*(?:(["'])([^"'\n]{0,200})\3)?|(?<!\bglob)\.(?:rglob|iterdir|glob)\s*\(/g;
 
+/** What compares or matches names. A name elsewhere, such as that of a file to open, limits no search. */
+const COMPARES = /ends_?with|suffix|ext|glob|match|test|include|\bin\b|[=!]=/i;
+
 /** The names that a script asks for: `f.endswith(".txt")`, or `if not f.endswith(".txt"): continue`. */
 function namesAsked(code: string): string[] {
   const lines = code.split(/[\n;]/);
   return lines.flatMap((line, i) => {
     const whole = /:\s*$/.test(line) ? `${line} ${lines[i + 1] ?? ""}` : line;
     const skips = /\b(?:continue|next|return)\s*$/.test(whole);
-    const tests = line.split(/\b(?:and|or)\b|&&|\|\|/).filter((test) => /\bnot\b|!/.test(test) === skips);
+    const tests = line
+      .split(/\b(?:and|or)\b|&&|\|\|/)
+      .filter((test) => COMPARES.test(test) && /\bnot\b|!/.test(test) === skips);
     return tests.flatMap((test) =>
       [...test.matchAll(/["']\*{0,2}\/?(\*?[\w-]{0,60}\.\w[\w*]{0,20})["']/g)].map(([, name]) => name!),
     );
