@@ -356,6 +356,15 @@ test("to delete a label parts the nets that it held, those of a bus too, and no 
   expect([parted("D[0..3]"), parted("LOOSE")]).toEqual([["/a/D1"], []]);
 });
 
+test("a pin that is connected to a known member of a bus leads nowhere else", () => {
+  const drawn = ["D[0..3]", "D1"]
+    .map((name, i) => `(label "${name}" (at ${20 + 10 * i} 20 0) (uuid "${name}"))`)
+    .join(" ");
+  const connect: SheetOp[] = [place({ ref: "R1" }), { op: "connect", net: "/D1", pins: ["R1.1"] }];
+  const links = run("root.kicad_sch", [connect], { "U1.1": "/D1" }, drawn).links();
+  expect(links.map((link) => [link.has("/D1"), link.has(null)])).toEqual([[true, false]]);
+});
+
 test("a junction or a no-connect flag is drawn once", () => {
   const ops: SheetOp[] = [
     { op: "junction", at: [20, 20] },

@@ -178,6 +178,7 @@ describe.concurrent("one edit", () => {
       [[part("new", 720.09, 80.01), wire([720.09, 83.82], [720.09, 88.9]), power("GND", 720.09, 88.9)], null],
       [[remove("R905"), part("new", 690.88), connect("new.1", "SIG_A"), connect("new.2", "SIG_B")], null],
       [[ground(first)], /^this joins .*VCC/],
+      [[{ op: "set_fields", target: first, fields: { Value: "+9V" } }], /^this joins VCC .* and \+9V \(#PWR/],
       [[ground(first), ground(second)], null],
       [[wire([665.48, 46.99], [678.18, 46.99])], null],
       [[part("new", 665.48, 66.04), connect("new.1", "GND"), lead], null],

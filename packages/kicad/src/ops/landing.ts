@@ -57,7 +57,9 @@ function supplyAt(call: Call, path: string, { symbol, pin }: PlacedPin): Partial
   };
 }
 
-const placeOf = ({ owner, pin }: PlacedPin) => `${owner} ${pin.number} ${key(pin.at)}`;
+/** What a pin is at which place: a power symbol with another value is another one. */
+const placeOf = ({ owner, pin, power, symbol }: PlacedPin) =>
+  `${owner} ${pin.number} ${key(pin.at)} ${power ? properties(symbol).get("Value") : ""}`;
 
 /** The pins of parts that the call placed or moved. */
 function arrived(call: Call): PlacedPin[] {

@@ -157,7 +157,11 @@ export function noteDrawn(call: Call, spots: readonly SheetPoint[], naming?: Nam
           if ("name" in found && found.name === netText(naming.formerly)) return new Set();
       const link = new Set(spots.flatMap((at) => endAt(path, at)));
       if (!naming) return link;
-      if (naming.net !== undefined) return link.add(naming.net);
+      if (naming.net !== undefined) {
+        // the labels of that name lead to it, also where only KiCad can follow
+        link.delete(null);
+        return link.add(naming.net);
+      }
       const text = netText(naming.name);
       const own = { names: naming.isGlobal ? [text] : [], labels: [text], pins: [] };
       for (const net of isGlobalNet(call.nets.before, text) ? [text] : linked(own)) link.add(net);
