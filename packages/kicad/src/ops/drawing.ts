@@ -7,7 +7,7 @@ import { key, pieces, type SheetFile, type SheetPoint } from "../schematic.js";
 import { isGlobalNet } from "../sheetitems.js";
 import { indexOf } from "../swap/sheetindex.js";
 import { type Call, findPin, promiseOpen, spot } from "./call.js";
-import { labelsNamed, netText, noteDrawn } from "./trace.js";
+import { labelsNamed, netAt, netText, noteDrawn } from "./trace.js";
 import type { JunctionOp, LabelOp, NoConnectOp, WireOp } from "./types.js";
 import {
   draw,
@@ -24,8 +24,10 @@ import {
 export function wire(call: Call, op: WireOp): void {
   if (op.points.length < 2) throw new EditError("A wire needs at least two points.");
   const points = op.points.map(pointOf);
-  // what it touches on its way, at a corner or a junction, it joins by accident
-  noteDrawn(call, [points[0]!, points.at(-1)!]);
+  // what else it touches on its way it joins by accident
+  const isMeant = (at: SheetPoint, i: number) =>
+    i === 0 || i === points.length - 1 || (onSegment(key(at), points[i - 1]!, points[i + 1]!) && isFree(call, at));
+  noteDrawn(call, points.filter(isMeant));
   draw(
     call,
     pieces(points).map(([a, b]) => wireDrawing(a, b)),
@@ -71,6 +73,11 @@ export function noConnect(call: Call, op: NoConnectOp): void {
   promiseOpen(call, found);
   call.summary.push(`${isMarked ? "already marked" : "marked"} ${ref}.${pin.number} not connected`);
 }
+
+/** Whether a point is that of a pin without a net, which is there to be wired: a row of them is often wired in one go. */
+const isFree = (call: Call, at: SheetPoint): boolean =>
+  !indexOf(call.sheet).noConnectsAt.has(key(at)) &&
+  call.paths.every((path) => netAt(call, path, at)?.startsWith("unconnected-"));
 
 /** The wires that pass over a point without ending there. */
 function passingAt(sheet: SheetFile, point: SheetPoint): StraightWire[] {
