@@ -235,7 +235,7 @@ it("takes back what a command of the agent's wrote, whichever program it was", a
   const start = files(scene);
   const code = {
     [AMP]: `import os\nfor n in ["ampli_ht"]:\n  p = f"{os.getcwd()}/{n}.kicad_sch"\n  s = open(p).read()\n  open(p, "w").write(s + "\\n")`,
-    [BOARD]: `import pcbnew\nb = pcbnew.LoadBoard("${BOARD}")\nb.Delete(b.GetTracks()[0])\nb.Save("${BOARD}")`,
+    [BOARD]: `import pcbnew\nb = pcbnew.LoadBoard("${BOARD}")\nb.Delete(b.Tracks()[0])\nb.Save("${BOARD}")`,
   };
   const commands: [string, string][] = [
     ...Object.entries(code).map(([file, lines]): [string, string] => [file, `python3 - <<'EOF'\n${lines}\nEOF`]),

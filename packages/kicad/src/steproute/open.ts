@@ -140,6 +140,7 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane, i
   const [main, ...smaller] = piecesOf(islands, isPlane);
   const above = new Set<NetItem[]>();
   for (const piece of smaller) {
+    if (isScrap(piece.items, islands)) continue;
     // A pour may have no pads: the other's lead to it.
     const ways = [[piece, main!] as const, [main!, piece] as const];
     const [way] = ways.flatMap(([{ pads }, { fills }]) => {
@@ -169,6 +170,13 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane, i
     open.push({ net, a, ...(b && { b }), length, ...(capacitor && { orDrop: true }) });
   }
   return open;
+}
+
+/** Whether a piece is a fill by itself, whose zone has others on that layer. KiCad asks for no link to it. */
+function isScrap(items: readonly NetItem[], islands: readonly NetItem[][]): boolean {
+  const [fill, ...others] = items;
+  const zoneOf = ({ id }: NetItem) => id.slice(0, id.lastIndexOf("#"));
+  return others.length === 0 && islands.flat().some((item) => item !== fill && zoneOf(item) === zoneOf(fill!));
 }
 
 /** How far a supply pin's own capacitor may lie from it, in mm. */
