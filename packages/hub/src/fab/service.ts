@@ -185,6 +185,6 @@ export class FabOutputs {
   }
 }
 
-/** The panel that the last files were made from, where none is taken unasked. */
-const lastTaken = ({ edited, stale, saved }: PanelStatus, last: WrittenOrder | null): AskedPanel =>
-  edited && stale && last?.buildId === saved!.buildId ? "saved" : undefined;
+/** Where no panel is taken unasked: the saved one, if the last files were made from it in spite of the board as it is. */
+const lastTaken = ({ edited, stale, saved, boardSha }: PanelStatus, last: WrittenOrder | null): AskedPanel =>
+  edited && stale && last?.buildId === saved!.buildId && last.boardSha === boardSha ? "saved" : undefined;

@@ -252,10 +252,10 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
   // Files of the saved panel, made after a newer build, are stale once that one is saved in its place.
   await plot({ buildCurrent: true });
   const settings = defaultSettings(null, fabOf());
-  const read = async (buildId: string) => {
+  const read = async (buildId: string, more: object = {}) => {
     const saved = { buildId, sourceSha, files: ["saved.kicad_pcb"], made: { settings, summary: { boards: 6 } } };
     const lastBuild = { id: "B2", ok: true, sourceSha, settings, summary: { boards: 12 }, findings: [] };
-    const status = { saved, lastBuild, buildCurrent: true, boardSha: sourceSha, settings };
+    const status = { saved, lastBuild, buildCurrent: true, boardSha: sourceSha, settings, ...more };
     vi.spyOn(panels, "status").mockResolvedValue(status as unknown as PanelStatus);
     return todos(made, "panel");
   };
@@ -267,6 +267,15 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
   expect(await read("B1")).not.toContain("Order files stale");
   appendFileSync(join(made.root, "saved.kicad_pcb"), "\n");
   expect(await read("B1")).toContain("Order files stale");
+
+  // Files of an edited panel that the board has left behind count only if they were asked for since.
+  await plot({ buildCurrent: true, edited: true, boardSha: sourceSha });
+  appendFileSync(await boardOf(made), "\n");
+  const behind = { stale: true, edited: true, buildCurrent: false };
+  const boardSha = (await panels.board(made.projectId)).src.sha;
+  expect(await read("B1", { ...behind, boardSha })).toContain("Order files stale");
+  await plot({ ...behind, boardSha }, { panel: "saved" });
+  expect(await read("B1", { ...behind, boardSha })).not.toContain("Order files stale");
 
   // A saved panel is judged by the rules of the fab that makes it.
   await ask(made, "fab.setProfile", { patch: { fab: "jlcpcb" } });

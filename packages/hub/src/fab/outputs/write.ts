@@ -45,6 +45,8 @@ interface Source {
   buildId: string | null;
   /** Of the board that a panel was built from; null for the board itself, whose own is read with it. */
   sourceSha: string | null;
+  /** Of the board as it is now, beside a saved panel. */
+  boardSha?: string | null;
   /** The errors of a panel that somebody went on with since it was built and checked. */
   beforeEdits?: FabFinding[];
   findings: FabFinding[];
@@ -137,6 +139,7 @@ export async function writeOrderFiles(
       files: hashes(files),
       plottedSha: made.plottedSha,
       bare,
+      boardSha: source.boardSha,
       ours: { ...kept, ...hashes(all) },
     });
   }
@@ -185,8 +188,9 @@ async function panelToPlot(
     const all = errorsIn(planned ? [...planned, ...found.filter(({ stage }) => !OF_PLAN.includes(stage))] : found);
     const open = await host.openInKicad(root, [savedBoard(status)!]).catch(() => []);
     const findings = [...(status.stale ? [OLDER_PANEL] : []), ...open.map(panelOpen)];
-    if (status.edited) return { ...saved, sourceSha, beforeEdits: all, findings };
-    return { ...saved, sourceSha, findings: [...findings, ...all.map(ofOutputs)] };
+    const source = { ...saved, sourceSha, boardSha: status.boardSha };
+    if (status.edited) return { ...source, beforeEdits: all, findings };
+    return { ...source, findings: [...findings, ...all.map(ofOutputs)] };
   }
   if (asked === "saved") throw new Error("No panel is saved in panel/.");
   const edited = status.edited ? savedBoard(status)! : null;

@@ -21,6 +21,8 @@ export interface WrittenOrder {
   plottedSha?: string;
   /** For bare boards, whose findings ask for less. */
   bare?: boolean;
+  /** The hash of the board's files when a saved panel was plotted, which may have been of older ones. */
+  boardSha?: string | null | undefined;
   /** The hashes of all files by their paths, also of those that earlier writes left in other folders. */
   ours?: Record<string, string>;
 }
