@@ -130,7 +130,7 @@ export class FabOutputs {
       panel,
       build,
       panelFindings: (isLast ? panel.lastBuild!.findings : planned) ?? [],
-      files: last ? Object.keys(last.files) : others,
+      files: last?.there ?? others,
       filesFault:
         last &&
         faultOf(last, {
@@ -141,7 +141,8 @@ export class FabOutputs {
           buildId: saved?.buildId ?? (panel?.buildCurrent ? panel.lastBuild!.id : null),
         }),
       filesChanged: last?.changed ?? others,
-      written: last && last.changed.length === 0 ? last.answer : null,
+      filesMissing: last?.missing ?? [],
+      written: last?.answer ?? null,
       preview: written?.preview ? { folder: written.folder, files: previewed } : null,
     });
   }

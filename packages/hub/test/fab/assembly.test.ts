@@ -207,6 +207,7 @@ describe("the order notes", () => {
     files: ["jlcpcb/amp-bom.csv"],
     filesFault: "written before the board’s last change",
     filesChanged: [],
+    filesMissing: [],
     written: null,
     preview: null,
   };

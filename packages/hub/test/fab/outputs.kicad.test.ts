@@ -326,6 +326,22 @@ test("order files stand for the fab and the board that they were written for", a
   expect(first.written).toEqual(answer);
   expect(first.missing.map(({ short }) => short)).toEqual(["No parts to assemble", "No MPN: C1, C2, P1 +8"]);
 
+  // What was found of them holds for the others when somebody changes or removes one.
+  const bom = join(made.root, "order/ecc83-pp-bom.csv");
+  const asWritten = readFileSync(bom);
+  writeFileSync(bom, "");
+  expect((await notes()).missing.map(({ text }) => text)).toEqual([
+    expect.stringMatching(/^Order files: made elsewhere or changed by hand: order\/ecc83-pp-bom\.csv\./),
+    expect.stringMatching(/^Before the order files were changed: Not assembled, no MPN: C1, /),
+  ]);
+  rmSync(bom);
+  expect(await todos(made, "board")).toEqual([
+    "No parts to assemble",
+    "Order files incomplete",
+    "No MPN: C1, C2, P1 +8",
+  ]);
+  writeFileSync(bom, asWritten);
+
   await choose("jlcpcb");
   expect((await notes()).missing.map(({ text }) => text)).toContain(
     "Order files: written for Generic; write them again.",
@@ -345,7 +361,6 @@ test("order files stand for the fab and the board that they were written for", a
     "Order files: written for bare boards; write them again.",
   );
 
-  const bom = join(made.root, "order/ecc83-pp-bom.csv");
   writeFileSync(bom, "");
   expect(await notes()).toMatchObject({
     written: null,
@@ -354,6 +369,8 @@ test("order files stand for the fab and the board that they were written for", a
     ],
   });
   rmSync(bom);
+  expect(await todos(made, "board")).toEqual(["Order files stale"]);
+  rmSync(join(made.root, "order"), { recursive: true });
   expect(await todos(made, "board")).toEqual(["Order files not written"]);
 });
 

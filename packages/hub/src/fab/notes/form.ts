@@ -46,6 +46,8 @@ export interface NotesInput {
   filesFault: string | null;
   /** Those of them that are not known to be as Vesk wrote them. */
   filesChanged: readonly string[];
+  /** Those that were written with them and are gone. */
+  filesMissing: readonly string[];
   /** What their making answered, where that is known. */
   written: OrderFilesResult | null;
   /** Order files just written into the cache instead of the project. */

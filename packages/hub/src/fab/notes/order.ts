@@ -76,7 +76,7 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
     confirm,
     text: notesText(input, form, confirm, build && buildName(build)),
     missing,
-    written: input.written,
+    written: input.filesChanged.length + input.filesMissing.length > 0 ? null : input.written,
   };
 }
 
@@ -154,19 +154,24 @@ function orderFiles(form: Form, input: NotesInput): void {
   if (files.length > 0) {
     form.lines.push({ label, value: files.join(", "), source });
     const theirs = firstOf(sent(input.filesChanged));
+    const gone = firstOf(sent(input.filesMissing));
     if (filesFault) {
       const kept = theirs && ` Made elsewhere or changed by hand, and so put into the trash first: ${theirs}.`;
       todo(form, `Order files: ${filesFault}; write them again.${kept}`, "Order files stale");
-    } else if (theirs) {
-      const way = "Check them yourself; writing anew puts them into the trash first.";
-      todo(form, `Order files: made elsewhere or changed by hand: ${theirs}. ${way}`, "Order files not Vesk’s · check");
-    } else if (written) {
-      if (written.placements === 0 && !bare)
+    } else {
+      if (gone) todo(form, `Order files: no longer there: ${gone}; write them again.`, "Order files incomplete");
+      if (theirs) {
+        const way = "Check them yourself; writing anew puts them into the trash first.";
+        const text = `Order files: made elsewhere or changed by hand: ${theirs}. ${way}`;
+        todo(form, text, "Order files not Vesk’s · check");
+      } else if (written?.placements === 0 && !bare)
         form.missing.unshift({
           text: "No part would be assembled: the BOM and the placement file are empty.",
           short: "No parts to assemble",
         });
-      form.missing.push(...written.findings.flatMap(asAction));
+      const before = theirs && "Before the order files were changed: ";
+      const found = written?.findings.flatMap(asAction) ?? [];
+      form.missing.push(...found.map((action) => ({ ...action, text: before + action.text })));
     }
   }
   if (preview) {

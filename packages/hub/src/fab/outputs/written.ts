@@ -47,22 +47,22 @@ export const keepWritten = (dataDir: string, projectId: string, target: OrderTar
 export const readWritten = (dataDir: string, projectId: string, target: OrderTarget) =>
   readJsonOrNull(place(dataDir, projectId, target)) as Promise<WrittenOrder | null>;
 
-/** Null when there is none, or one of its files is gone. `changed` are those that somebody has changed since. */
+/** Null when there is none, or nothing of it is left. `changed` and `missing` are what somebody has changed or removed. */
 export async function lastWritten(
   dataDir: string,
   projectId: string,
   target: OrderTarget,
   root: string,
-): Promise<(WrittenOrder & { changed: string[] }) | null> {
+): Promise<(WrittenOrder & { there: string[]; changed: string[]; missing: string[] }) | null> {
   const written = await readWritten(dataDir, projectId, target);
   if (!written) return null;
-  const changed: string[] = [];
+  const [there, changed, missing]: [string[], string[], string[]] = [[], [], []];
   for (const [path, hash] of Object.entries(written.files)) {
     const found = await hashFile(join(root, path)).catch(nullIfMissing);
-    if (found === null) return null;
-    if (found !== hash) changed.push(path);
+    (found === null ? missing : there).push(path);
+    if (found !== null && found !== hash) changed.push(path);
   }
-  return { ...written, changed };
+  return there.length > 0 ? { ...written, there, changed, missing } : null;
 }
 
 /** Why files are not the ones to order with now. */
