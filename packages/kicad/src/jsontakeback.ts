@@ -4,7 +4,7 @@ import { members, Scanner } from "./jsonsplice.js";
 
 /**
  * The JSON `text` without the change that led from `before` to `after`, all else left as it stands. Null when one of the
- * values that it changed has changed since, or when something still names a net class that it made.
+ * values that it changed has changed since, or when something would name a net class that there is not.
  */
 export function withoutJsonChange(text: string, before: string, after: string): string | null {
   const value = (json: string) => {
@@ -36,21 +36,17 @@ function without(now: string, before: string, after: string, line: string): stri
     if (here === undefined) {
       if (old !== undefined && other === undefined) left.set(key, old);
       else if (old !== undefined && !same(JSON.parse(old), JSON.parse(other!))) return null;
-    } else if (isList && old === undefined) {
-      if (!isStill(JSON.parse(here), JSON.parse(other!))) return null;
-      left.delete(key);
     } else {
-      const taken = without(here, old ?? NONE, other ?? NONE, inner);
-      if (taken === null) return null;
+      const taken = isList && old === undefined ? NONE : without(here, old ?? NONE, other ?? NONE, inner);
+      // What an entry holds belongs together, such as the diameter of a class's vias and their drill.
+      if (taken === null || (isList && taken !== here && !isStill(JSON.parse(here), JSON.parse(other!)))) return null;
       if (taken === NONE && old === undefined) left.delete(key);
       else left.set(key, taken);
     }
   }
-  const gone = [...nows].flatMap(([key, json]) => {
-    const names = namesIn(left.get(key) ?? NONE);
-    return namesIn(json).filter((name) => !names.includes(name));
-  });
-  if (gone.length > 0 && [...left.values()].some((json) => mentions(JSON.parse(json), gone))) return null;
+  const names = [nows, olds, news].flatMap((values) => namesIn(parsed(values)));
+  const lacked = lacking(nows, names);
+  if (lacking(left, names).some((name) => !lacked.includes(name))) return null;
   if (left.size === 0 && was === null) return before;
 
   const [open, close] = isList ? "[]" : "{}";
@@ -85,16 +81,23 @@ const isNamedList = (value: unknown): value is Json[] =>
   value.every((entry) => nameOf(entry) !== undefined) &&
   new Set(value.map(nameOf)).size === value.length;
 
-/** The names by which others can refer to a list's entries. */
-function namesIn(json: string): unknown[] {
-  const value: unknown = JSON.parse(json);
-  return isNamedList(value) ? value.flatMap(({ name }) => name ?? []) : [];
+const parsed = (values: Values): unknown[] => [...values.values()].map((json) => JSON.parse(json));
+
+/** The names by which others can refer to the entries of some lists. */
+const namesIn = (lists: readonly unknown[]): unknown[] =>
+  lists.flatMap((list) => (isNamedList(list) ? list.flatMap(({ name }) => name ?? []) : []));
+
+/** Those of some names that the values mention though none of their lists has them. */
+function lacking(values: Values, names: readonly unknown[]): unknown[] {
+  const all = parsed(values);
+  const there = namesIn(all);
+  return names.filter((name) => !there.includes(name) && mentions(all, name));
 }
 
-const mentions = (value: unknown, names: readonly unknown[]): boolean =>
+const mentions = (value: unknown, name: unknown): boolean =>
   typeof value === "object" && value !== null
-    ? Object.values(value).some((inner) => mentions(inner, names))
-    : names.includes(value);
+    ? Object.values(value).some((inner) => mentions(inner, name))
+    : value === name;
 
 function same(a: unknown, b: unknown): boolean {
   if (Array.isArray(a) && Array.isArray(b)) return a.length === b.length && a.every((entry, i) => same(entry, b[i]));

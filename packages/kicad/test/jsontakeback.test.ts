@@ -64,6 +64,11 @@ test.each([
     { ...made, net: { ...made.net, classes: [made.net.classes[0], { name: "HV", width: 2 }] } },
     null,
   ],
+  [
+    "another setting of a class that it changed",
+    { ...made, net: { ...made.net, classes: [{ ...wider, via: 1 }, high] } },
+    null,
+  ],
   ["a setting of a class that it made", { ...made, net: { ...made.net, classes: [wider, { ...high, gap: 2 }] } }, null],
   [
     "one more class",
@@ -83,4 +88,14 @@ test.each([
   ["a net in its class", { ...made, net: { ...made.net, of: { VIN: "HV", GND: "HV" } } }, null],
 ])("takes a change out of a project file in which since then changed: %s", (_, now, left) => {
   expect(withoutJsonChange(text(now), text(start), text(made))).toBe(left && text(left));
+});
+
+test("gives nothing back to a net class that somebody has deleted since", () => {
+  const net = (netclass: string, ...names: string[]) =>
+    text({ classes: names.map((name) => ({ name })), patterns: [{ netclass, pattern: "V*" }] });
+  const [before, after] = [net("HV", "Default", "HV"), net("Default", "Default", "HV")];
+  expect(withoutJsonChange(net("Default", "Default", "HV", "RF"), before, after)).toBe(
+    net("HV", "Default", "HV", "RF"),
+  );
+  expect(withoutJsonChange(net("Default", "Default"), before, after)).toBeNull();
 });
