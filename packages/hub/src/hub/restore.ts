@@ -20,6 +20,7 @@ import { followBoard } from "./edits/follow.js";
 import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import { heldBeforeWriting } from "./held.js";
+import { faultAfter } from "./restore/fault.js";
 import { namedFiles } from "./restore/named.js";
 import { changeThroughKicad, rememberOwn, snapshot, someFiles, versionIn } from "./steps.js";
 import { withoutChange } from "./texts.js";
@@ -147,6 +148,8 @@ export async function restoreNow(
   const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
   const held = (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
   if (held.length > 0 && !request.force) return { ok: false, openInKicad: held };
+  const fault = change && before && !request.step ? await faultAfter(hub, projectId, before, to, plan.writes) : null;
+  if (fault !== null) throw new Error(`${refusalOf(request)}. ${fault}`);
   if (board && plan.files.some(({ path }) => viaKicad.includes(path))) before = (await board.keep()) ?? before;
 
   const treeOf = (commit: string | null) => history.treeOf(commit).catch(() => null);
@@ -196,6 +199,8 @@ export async function restoreNow(
 export const filesOf = ({ files, writes }: RestorePlan, names: readonly string[]): FileChange[] =>
   files.filter((_, i) => names.includes(writes[i]!.path));
 
+const refusalOf = ({ undo }: RestoreRequest): string => (undo ? "Not undone" : "Not redone");
+
 /** One change, taken out of the design. */
 interface TakenOut {
   /** The files that get back what they held before it. */
@@ -217,11 +222,12 @@ async function changeOnly(
   projectId: string,
   to: string,
   before: string | null,
-  { after, undo, step }: RestoreRequest,
+  request: RestoreRequest,
   viaKicad: readonly string[],
   board: EditorBoard | null,
 ): Promise<TakenOut> {
   const SUBMODULE = "160000";
+  const { after, step } = request;
   const history = hub.history(projectId);
   const changes = await history.diffRaw(to, after!);
   const differing = changes
@@ -247,7 +253,7 @@ async function changeOnly(
   }
   const files = own.filter((path) => !mixed.some((write) => write.path === path));
 
-  const refusal = undo ? "Not undone" : "Not redone";
+  const refusal = refusalOf(request);
   const theirs = others.filter(({ path }) => files.includes(path));
   const surely = theirs.filter(({ unsure }) => !unsure);
   if (theirs.length > 0) {

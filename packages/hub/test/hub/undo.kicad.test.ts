@@ -322,3 +322,29 @@ it.each(["Two", "the person in KiCad"])(
     expect(files(scene)).toEqual({ ...start, [ROOT]: theirs });
   },
 );
+
+it("refuses an Undo after which a reference is used twice, or a part's library lacks it", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const replace = (file: string, from: string, to: string) =>
+    writeFileSync(join(scene.root, file), text(scene, file).replaceAll(from, to));
+  const version = async () => (await hub.createCheckpoint(projectId, "")).commit;
+  const library = "own.kicad_sym";
+  const versions = [await version()];
+  replace(AMP, '"C201"', '"C901"');
+  versions.push(await version());
+  writeFileSync(join(scene.root, library), text(scene, "complex_hierarchy.kicad_sym"));
+  versions.push(await version());
+  const undo = (change: number) =>
+    hub.restore(projectId, versions[change]!, { after: versions[change + 1], undo: true });
+
+  replace(ROOT, '"C101"', '"C201"');
+  await expect(undo(0)).rejects.toThrow("Not undone. C201 would be used twice");
+  replace(ROOT, "complex_hierarchy:ICL7660", "own:ICL7660");
+  await expect(undo(1)).rejects.toThrow(/^Not undone. U10\d still uses own:ICL7660$/);
+  replace(ROOT, '"C201"', '"C101"');
+  replace(ROOT, "own:", "complex_hierarchy:");
+  save(scene, ROOT);
+  for (const change of [0, 1]) expect(await undo(change)).toMatchObject({ ok: true, files: { length: 1 } });
+  expect(existsSync(join(scene.root, library))).toBe(false);
+});

@@ -3,19 +3,34 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { type FileWrite, writeFiles } from "../../design/write.js";
 import type { Hub } from "../../hub.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
 import * as pipelines from "../pipelines.js";
 import { needKicad } from "../services.js";
 import type { NetlistEffect } from "../types.js";
 
-/** KiCad's netlist of a recorded version; an empty one for none, or when the version lacks the schematic. */
-export async function netlistAt(hub: Hub, projectId: string, commit: string | null, sch: string): Promise<Netlist> {
+/**
+ * KiCad's netlist of a recorded version, or of what some writes make of it; an empty one for none, or when it lacks the
+ * schematic.
+ */
+export async function netlistAt(
+  hub: Hub,
+  projectId: string,
+  commit: string | null,
+  sch: string,
+  writes: readonly FileWrite[] = [],
+): Promise<Netlist> {
   const nothing: Netlist = { parts: [], nets: [] };
   if (commit === null) return nothing;
   const kicad = await needKicad(hub);
   return inScratchFolder(kicad, "gavrovesk-check-", async (dir) => {
     const root = await hub.history(projectId).materialize(commit, dir);
+    // the hashes are those of the project's own files
+    await writeFiles(
+      root,
+      writes.map(({ expect, ...write }) => write),
+    );
     return existsSync(join(root, sch)) ? pipelines.netlistOf(kicad, root, sch) : nothing;
   });
 }
@@ -31,11 +46,16 @@ export async function changeOf(
   const sch = found?.design.sch;
   if (!sch) return null;
   const [before, after] = await Promise.all([from, to].map((version) => netlistAt(hub, projectId, version, sch)));
-  const seen = new Set<string>();
-  const twice = new Set<string>();
-  for (const { ref } of after!.parts) (seen.has(ref) ? twice : seen).add(ref);
   return {
     lines: new Set([...pipelines.connectionChanges(before!, after!), ...pipelines.partChanges(before!, after!)]),
-    duplicates: [...twice],
+    duplicates: usedTwice(after!.parts),
   };
+}
+
+/** The references that more than one part has. */
+export function usedTwice(parts: Netlist["parts"]): string[] {
+  const seen = new Set<string>();
+  const twice = new Set<string>();
+  for (const { ref } of parts) (seen.has(ref) ? twice : seen).add(ref);
+  return [...twice];
 }
