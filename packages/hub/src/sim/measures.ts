@@ -8,14 +8,14 @@ import {
   type BenchMeasure,
   type MeasureFn,
 } from "@gavrovesk/protocol/sim/document";
-import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
-import { bracketed } from "@gavrovesk/protocol/text";
+import { formatSi, parseSpiceNumber, scaleOf } from "@gavrovesk/protocol/spice";
+import { bracketed, joined } from "@gavrovesk/protocol/text";
 import type { CheckResult, MeasureResult } from "@gavrovesk/protocol/wire/sim";
 import {
   type Curve,
   countWhile,
   crossing,
-  type Edge,
+  crossings,
   gains,
   highest,
   integral,
@@ -45,6 +45,8 @@ interface Span {
 }
 
 const AT_A_POINT: readonly string[] = ["at", "gain", "phase"];
+/** What one point alone has not. */
+const OF_A_CURVE: readonly string[] = ["pp", "integral", "cross", "rise", "fall", "settle"];
 /** A gain that changes by less than this is level: a tenth of a decade, at 6 dB per decade. */
 const LEVEL = { decades: 0.1, db: 0.6 };
 /** How far a loop's slope, in 20 dB per decade, may bend where its phase is judged by it, and the phase be off in half turns. */
@@ -62,7 +64,7 @@ export function measure(asked: BenchMeasure, trace: SimTrace, analysis: Analysis
   const { value, unit, error, note } = measureValue(asked, trace, analysis);
   if (error !== undefined) return { id, of, fn, value: null, unit, text: error, error };
   if (value === null) return { id, of, fn, value, unit, text: "not found" };
-  const through = level === undefined ? "midway" : formatSi(parseSpiceNumber(level) ?? Number.NaN, trace.unit);
+  const through = level === undefined ? "midway" : formatSi(numberIn(level) ?? Number.NaN, trace.unit);
   const where = fn === "cross" ? ` (where ${of} ${CROSSES[edge]} ${through})` : "";
   return {
     id,
@@ -79,14 +81,16 @@ export function measureValue(asked: BenchMeasure, trace: SimTrace, analysis: Ana
   for (const name of ["from", "to", "at"] as const) {
     const text = asked[name];
     if (text === undefined) continue;
-    span[name] = parseSpiceNumber(text) ?? undefined;
+    span[name] = numberIn(text) ?? undefined;
     if (span[name] === undefined) return failed(notANumber(name, text));
   }
   const { x, y, im, unit } = trace;
   if (!im && AC_FNS.some((fn) => fn === asked.fn)) return failed(`${asked.fn} is for AC results`);
   if (x.length === 0) return failed("no points", unit);
-  if (analysis === "op" || x.length === 1)
-    return im ? failed("no AC values at an operating point") : { value: y[0]!, unit };
+  if (analysis === "op" || x.length === 1) {
+    if (im) return failed("no AC values at an operating point");
+    return OF_A_CURVE.includes(asked.fn) ? failed(`${asked.fn} needs more than one point`) : { value: y[0]!, unit };
+  }
   // What the run has would pass for what was asked for.
   const needed = [span.from, span.to, AT_A_POINT.includes(asked.fn) ? span.at : undefined];
   const beyond = needed.find((point) => point !== undefined && isBeyond(trace, point));
@@ -109,10 +113,12 @@ export function check(asked: BenchCheck, results: readonly MeasureResult[]): Che
   if (!result) return judged(null, `no measure ${measure}`);
   const { value, unit, error, text } = result;
   if (value === null) return judged(null, `${measure}: ${error ?? "not measured"}`);
-  const [min, max] = [asked.min, asked.max].map((limit) => (limit === undefined ? limit : parseSpiceNumber(limit)));
+  const [min, max] = [asked.min, asked.max].map((limit) => (limit === undefined ? limit : numberIn(limit)));
   if (min === null || max === null) return judged(null, "a limit is not a number");
   const [low, high] = [min, max].map((limit) => limit !== undefined && shown(limit, unit, () => String(limit)));
-  const limits = low && high ? `${low} to ${high}` : low ? `≥ ${low}` : high ? `≤ ${high}` : "no limits";
+  // What can't fail has not passed.
+  if (!low && !high) return judged(null, `${text} (no limits)`);
+  const limits = low && high ? `${low} to ${high}` : low ? `≥ ${low}` : `≤ ${high}`;
   return judged(value >= (min ?? value) && value <= (max ?? value), `${text} (${limits})`);
 }
 
@@ -129,6 +135,12 @@ const shown = (value: number, unit: string, plain: (decimals: number) => string)
 
 const failed = (error: string, unit = ""): Measured => ({ value: null, unit, error });
 
+/** Null also where SPICE would read another number than was meant: 50 for "50 mV", and 1 for "1,5". */
+function numberIn(text: string): number | null {
+  const [, behind = ""] = /^\S+\s+(.+)$/.exec(text.trim()) ?? [];
+  return scaleOf(behind) !== null || /^\s*[+-]?\d*,\d/.test(text) ? null : parseSpiceNumber(text);
+}
+
 const notANumber = (name: string, text: string) => `${name} “${text}” is not a number`;
 
 function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from, to, at }: Span): Measured {
@@ -138,7 +150,6 @@ function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from
     window.x.length === 0 ? failed("empty window", unit) : { value: of(), unit };
   const atFrequency = (unit: string, values: Float64Array, needs: string) =>
     at === undefined ? failed(needs, unit) : { value: valueAt(x, values, at), unit };
-  const crosses = (level: number, edge: Edge) => crossing(onLogAxis(window), level, edge);
   switch (fn) {
     case "gain":
       return atFrequency("dB", gain, "gain needs at (a frequency)");
@@ -156,18 +167,21 @@ function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from
         ? failed("empty window", "Hz")
         : corner(onLogAxis({ x, y: gain }), onLogAxis(window), { from, to, at });
     case "pm": {
-      const unity = crosses(0, "fall");
-      if (unity === null) return failed("the gain never falls through 0 dB in the window", "°");
       const phase = onLogAxis({ x, y: phases(y, im) });
+      // A resonance may lift the gain above 0 dB once more, with a phase that makes the loop oscillate there.
+      const falls = [...crossings(onLogAxis(window), 0, "fall")].map((f) => ({ f, lag: valueAt(phase.x, phase.y, f) }));
+      if (falls.length === 0) return failed("the gain never falls through 0 dB in the window", "°");
+      const worst = falls.reduce((least, fall) => (fall.lag < least.lag ? fall : least));
       const off = halfTurns(onLogAxis({ x, y: gain }), phase);
-      const value = off === null ? Number.NaN : 180 * (1 - off) + valueAt(phase.x, phase.y, unity);
+      const value = off === null ? Number.NaN : 180 * (1 - off) + worst.lag;
       // Above 180°, the phase missed a turn between two points.
       if (off === null || value > 180)
         return failed(
           `the loop’s phase can’t be told from ${formatSi(x[0]!, "Hz")} on: start lower, with more points`,
           "°",
         );
-      return { value, unit: "°", ...(off % 2 !== 0 && { note: "the loop’s signal is inverted" }) };
+      const again = falls.length > 1 && `at ${formatSi(10 ** worst.f, "Hz")}, of ${falls.length} falls through 0 dB`;
+      return { value, unit: "°", note: joined([again, off % 2 !== 0 && "the loop’s signal is inverted"], "; ") };
     }
     default:
       return failed(`${fn} is not for AC results: use gain, phase, f3db, peak, pm, min, max or at`);
@@ -190,17 +204,19 @@ function halfTurns(gain: Curve, phase: Curve): number | null {
 }
 
 /**
- * Where the gain is 3 dB less than on the level part at the window's end with the higher gain. In a band-pass, `from` and
- * `to` need not meet the peak, which moves as a part is swept: it is the one to which the gain rises from there.
+ * Where the gain is 3 dB less than on the level part at the window's end with the higher gain. In a band-pass, `from` alone
+ * asks for the upper corner and `to` alone for the lower one. They need not meet the peak, which moves as a part is swept:
+ * it is the one to which the gain rises from there.
  */
 function corner(all: Curve, window: Curve, { from, to }: Span): Measured {
-  const isHighPass = window.y.at(-1)! > window.y[0]!;
-  const isAsked = (isHighPass ? to : from) !== undefined;
-  const end = isHighPass ? window.x.at(-1)! : window.x[0]!;
   const [first, last, top] = [all.y[0]!, all.y.at(-1)!, highest(all.y)];
   const changeFrom = (at: number, by: number) => valueAt(all.x, all.y, at + by) - valueAt(all.x, all.y, at);
   const inwards = last > first ? changeFrom(all.x.at(-1)!, -LEVEL.decades) : changeFrom(all.x[0]!, LEVEL.decades);
   const isBandPass = top > Math.min(first, last) + 3 && inwards > LEVEL.db;
+  const isPicked = isBandPass && (from === undefined) !== (to === undefined);
+  const isHighPass = isPicked ? to !== undefined : window.y.at(-1)! > window.y[0]!;
+  const isAsked = (isHighPass ? to : from) !== undefined;
+  const end = isHighPass ? window.x.at(-1)! : window.x[0]!;
   const at = (decade: number) => formatSi(10 ** decade, "Hz");
   if (isBandPass && !isAsked)
     return failed(`band-pass: give from or to (its peak is at ${at(all.x[all.y.indexOf(top)]!)})`, "Hz");
@@ -254,7 +270,7 @@ function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): M
       if (unit.includes("/√Hz")) return { value: Math.sqrt(squaredIntegral(window)), unit: unit.charAt(0) };
       return { value: integral(window), unit: unit === "A" ? "C" : `${unit}·${xUnit}` };
     case "cross": {
-      const level = asked.level === undefined ? (first + last) / 2 : parseSpiceNumber(asked.level);
+      const level = asked.level === undefined ? (first + last) / 2 : numberIn(asked.level);
       if (level === null) return failed(notANumber("level", asked.level!), xUnit);
       return { value: crossing(window, level, asked.edge), unit: xUnit };
     }
@@ -285,7 +301,7 @@ function transition(window: Curve, edge: "rise" | "fall", unit: string): Measure
 
 function settling({ x, y }: Curve, band: string, unit: string): Measured {
   const final = y.at(-1)!;
-  const width = band.endsWith("%") ? (Math.abs(final) * Number.parseFloat(band)) / 100 : (parseSpiceNumber(band) ?? 0);
+  const width = band.endsWith("%") ? (Math.abs(final) * Number.parseFloat(band)) / 100 : (numberIn(band) ?? 0);
   if (!(Number.isFinite(width) && width > 0)) return failed(`band “${band}” is not a percentage or a value`, unit);
   const outside = y.findLastIndex((value) => Math.abs(value - final) > width);
   const [start, settled, end] = [x[0]!, x[outside + 1]!, x.at(-1)!];

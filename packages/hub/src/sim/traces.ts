@@ -80,14 +80,18 @@ export function integral({ x, y }: Curve): number {
 }
 
 /** The first x at which the curve comes to the level from one side. */
-export function crossing({ x, y }: Curve, level: number, edge: Edge = "any"): number | null {
+export function crossing(curve: Curve, level: number, edge: Edge = "any"): number | null {
+  const [first = null] = crossings(curve, level, edge);
+  return first;
+}
+
+export function* crossings({ x, y }: Curve, level: number, edge: Edge): Generator<number> {
   for (let i = 1; i < x.length; i++) {
     const a = y[i - 1]! - level;
     const b = y[i]! - level;
     if ((a < 0 && b >= 0 && edge !== "fall") || (a > 0 && b <= 0 && edge !== "rise"))
-      return x[i - 1]! + ((x[i]! - x[i - 1]!) * a) / (a - b);
+      yield x[i - 1]! + ((x[i]! - x[i - 1]!) * a) / (a - b);
   }
-  return null;
 }
 
 export const db = (re: number, im = 0): number => 20 * Math.log10(Math.sqrt(re * re + im * im));

@@ -44,6 +44,14 @@ const ringing = (start: number): SimTrace => {
     im: parts.map((size, i) => size * Math.sin(lag(run[i]!))),
   };
 };
+/** An integrator that leaves 0 dB at 1 kHz, and a resonance that lifts it above that again at 10 kHz. */
+const lagAgain = (f: number) => -Math.PI / 2 - Math.atan2(f / 3e5, 1 - (f / 1e4) ** 2);
+const again = x.map((f) => 1e3 / f / Math.hypot(1 - (f / 1e4) ** 2, f / 3e5));
+const AGAIN: SimTrace = {
+  ...LOOP,
+  y: again.map((size, i) => size * Math.cos(lagAgain(x[i]!))),
+  im: again.map((size, i) => size * Math.sin(lagAgain(x[i]!))),
+};
 const FALLS: SimTrace = { ...HIGH, y: x.map((f) => 1 / f) };
 const NOISE: SimTrace = { ...STEP, y: Float64Array.of(3, 3, 3, 3), unit: "V/√Hz", xUnit: "Hz" };
 
@@ -84,6 +92,9 @@ it.each<[Asked, SimTrace, string]>([
   ],
   [{ fn: "settle", to: "0" }, STEP, "band “2%” is not a percentage or a value"],
   [{ fn: "max", from: "3", to: "1" }, STEP, "empty window"],
+  [{ fn: "settle", band: "10 mV" }, STEP, "band “10 mV” is not a percentage or a value"],
+  [{ fn: "cross", level: "1,5" }, STEP, "level “1,5” is not a number"],
+  [{ fn: "rise" }, { ...STEP, x: x.slice(0, 1) }, "rise needs more than one point"],
   [{ fn: "max", from: "soon" }, STEP, "from “soon” is not a number"],
   [{ fn: "pm" }, STEP, "pm is for AC results"],
   [{ fn: "pm" }, LOOP, "45.0°"],
@@ -92,6 +103,8 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "pm" }, inverted(LATE), "-5.7° (the loop’s signal is inverted)"],
   [{ fn: "pm" }, ringing(1), "-16.0°"],
   [{ fn: "pm" }, ringing(710), "the loop’s phase can’t be told from 724.4 Hz on: start lower, with more points"],
+  [{ fn: "pm" }, AGAIN, "-68.2° (at 10.44 kHz, of 2 falls through 0 dB)"],
+  [{ fn: "pm", to: "5k" }, AGAIN, "89.8°"],
   [{ fn: "phase", at: "1Meg" }, LOOP, "-269.8°"],
   [{ fn: "gain", at: "10Meg" }, LOOP, "10 MHz is outside the run (1 Hz to 1 MHz)"],
   [{ fn: "gain", at: "1MHz" }, LOOP, "1 mHz is outside the run (1 Hz to 1 MHz)"],
@@ -104,6 +117,8 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "max", to: "7" }, STEP, "7 s is outside the run (0 s to 4 s)"],
   [{ fn: "f3db", from: "200" }, BAND, "10.17 kHz"],
   [{ fn: "f3db", to: "1k" }, BAND, "98.29 Hz"],
+  [{ fn: "f3db", to: "1Meg" }, BAND, "98.29 Hz"],
+  [{ fn: "f3db", from: "1" }, BAND, "10.17 kHz"],
   [{ fn: "f3db" }, RINGS, "1.551 kHz"],
   [{ fn: "f3db", from: "1k" }, RINGS, "1.046 kHz"],
   [{ fn: "f3db" }, FALLS, "the gain already falls at 1 Hz: widen the run’s range"],
@@ -118,6 +133,9 @@ it.each([
   [{ min: "4", max: "4" }, true, "4 V (4 V to 4 V)"],
   [{ max: "50m" }, false, "4 V (≤ 50 mV)"],
   [{ min: "low" }, null, "a limit is not a number"],
+  [{ max: "50 mV" }, null, "a limit is not a number"],
+  [{ min: "-3 V" }, true, "4 V (≥ -3 V)"],
+  [{}, null, "4 V (no limits)"],
   [{ measure: "other" }, null, "no measure other"],
 ])("checks %j", (limits, pass, text) => {
   expect(check({ id: "c", measure: "m", ...limits }, [measured({ fn: "max" }, STEP)])).toMatchObject({ pass, text });
