@@ -61,6 +61,7 @@ interface LeftRun {
   rev: number;
   schematic: string | null;
   onProgress: RunOptions["onProgress"];
+  stop: AbortController;
   run: Promise<SimRunSummary>;
 }
 
@@ -181,9 +182,12 @@ export class SimService {
     const before = this.#left.get(key);
     this.#left.delete(key);
     const isSame = before?.rev === rev && before.schematic === schematic;
+    // Its result would take the place of the new one's, and other benches wait for its slot.
+    if (!isSame) before?.stop.abort();
+    const stop = new AbortController();
     const onProgress = (text: string) => left.onProgress?.(text);
-    const begin = () => this.run(projectId, benchId, context, { ...options, onProgress });
-    const left: LeftRun = isSame ? before : { rev, schematic, onProgress: undefined, run: begin() };
+    const begin = () => this.run(projectId, benchId, context, { ...options, onProgress, signal: stop.signal });
+    const left: LeftRun = isSame ? before : { rev, schematic, onProgress: undefined, stop, run: begin() };
     left.onProgress = options.onProgress;
     const done = await within(left.run, ms);
     if (!done) this.#left.set(key, left);

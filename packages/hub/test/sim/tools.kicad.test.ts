@@ -133,7 +133,7 @@ it("gives what the formulas give, in every kind of analysis", async () => {
 });
 
 it("says why a bench did not run, and records nothing of one that is stopped", async () => {
-  const { add, run, sim, projectId, stage, threadId } = await benches();
+  const { add, call, run, sim, projectId, stage, threadId } = await benches();
   const coil = { id: "L1", kind: "L", pos: "/out2", neg: "GND", value: "1m" } as const;
   const shorted = await run({ scope: ONE_K, elements: [source("VIN", "/out2", "1"), coil], analysis: { kind: "op" } });
   expect(shorted.said).toMatch(/^✗ .* did not run.*\nError: the simulation stopped: .*singular matrix/);
@@ -168,6 +168,9 @@ it("says why a bench did not run, and records nothing of one that is stopped", a
   expect(await ask(slow, 500)).toMatchObject({ ok: false, error: expect.stringMatching(/^stopped after 1 s/) });
   expect(await ask(id, 1)).toBeNull();
   await solving();
+  await call("sim_bench_edit", { ops: [{ op: "set", id, patch: { name: "Changed" } }] });
+  expect(await ask(id, 1)).toBeNull();
+  await solving(); // only the changed bench
   await sim.cancelSetup(projectId, id);
   expect(await ask(id, 5000)).toMatchObject({ ok: false, error: "cancelled" });
   expect(stage.events("SimRan")).toHaveLength(3);
