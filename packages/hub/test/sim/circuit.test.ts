@@ -75,6 +75,7 @@ it.each([
   ["X1 opamp", 0],
   ["A1 a b c pot", 3],
   ["A1 [in] out adc", undefined],
+  ["A1 d clk NULL NULL q NULL flop", undefined],
 ])("finds the nodes of %j", (text, count) => {
   expect(nodeTokens(readDeck(text).cards[0]!, new Set(["npn"]))?.length).toBe(count);
 });

@@ -154,8 +154,8 @@ function nodeCount(card: SpiceCard, models: ReadonlySet<string>): number | null 
   // KiCad writes a power MOSFET without its bulk: "MQ1 d g s IRF540N".
   if (letter === "M") return namesModel ? 4 : 3;
   if (letter === "Q") return namesModel && !models.has(fifth.toLowerCase()) && models.has(sixth.toLowerCase()) ? 4 : 3;
-  // Plain ports, such as a potentiometer's: "ARV1 a wiper b pot". Others are typed, or vectors in brackets.
-  if (letter === "A") return card.tokens.some((token) => /[%~[\]]/.test(token)) ? null : card.tokens.length - 2;
+  // Plain ports, such as a potentiometer's: "ARV1 a wiper b pot". Others are typed, left open, or vectors in brackets.
+  if (letter === "A") return card.tokens.some((token) => /[%~[\]]|^null$/i.test(token)) ? null : card.tokens.length - 2;
   if (letter !== "X") return letter === "K" ? 0 : null;
   const subckt = card.tokens.findLastIndex((token) => !isParam(token));
   return Math.max(0, subckt - (isParamsWord(card.tokens[subckt - 1] ?? "") ? 2 : 1));
