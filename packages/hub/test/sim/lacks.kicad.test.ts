@@ -97,6 +97,14 @@ it("tells that a bench's fault may be mended once the missing file is back", asy
   expect(await call("sim_status")).toContain("the models changed since");
 });
 
+it("tells a thermal case of a part without a supply", async () => {
+  const { call, stage } = await chat({ design: join(DEMOS, "simulation/sallen_key"), kicads: KICADS }, "plan");
+  const overrides = ["V2", "V3"].map((ref) => ({ ref, value: "dc 0" }));
+  await call("sim_bench_edit", { ops: [{ op: "add", bench: { name: "Try", ...OP, overrides } }] });
+  const { left } = await (await stage.hub.sim()).benchPower(stage.projectId, "SB-1");
+  expect(left).toContain("SB-1: U1 is off: there is no voltage between its supply pins (VDD, VSS)");
+});
+
 it.each(DESIGNS)("says what the benches of sallen_key lack %s", async (_name, spoil, benches) => {
   const design = scratch("design");
   cpSync(join(DEMOS, "simulation/sallen_key"), design, { recursive: true });

@@ -11,6 +11,7 @@ import { modelsOf } from "../sources.js";
 import { genericParts, strayNodes } from "../spice/circuit.js";
 import type { Inlined } from "../spice/includes.js";
 import { explained } from "./lacks.js";
+import { probeKey } from "./probes.js";
 import { type BenchCircuit, exclusions, isInDeck, noiseSource, OUT_OF_SCOPE, probesOf } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
 import { supplied, unpowered } from "./supply.js";
@@ -134,7 +135,8 @@ async function withoutPower(
   const still: Bench = { ...bench, analysis: { kind: "op" }, probes: [], measures: [], checks: [] };
   const { run, index, circuit } = kind === "op" ? solved : await solve(rig, still, value, options);
   const samples = index?.ok ? await rig.cache.samples(run).catch(() => null) : null; // pruned since
-  return samples ? unpowered(circuit, samples) : [];
+  const volts = new Map(samples?.series.map(({ name, values }) => [probeKey(name), values[0]!]));
+  return unpowered(circuit, (net) => volts.get(probeKey(`V(${net})`)));
 }
 
 const blankSummary = (bench: Bench, engine: string, at: number): SimRunSummary => ({

@@ -1,9 +1,7 @@
 // Whether a bench's parts have a voltage between their supply pins, which only ngspice can tell.
 
 import { firstFew } from "@gavrovesk/protocol/text";
-import type { RunSamples } from "../cache/read.js";
 import { unfed } from "./lacks.js";
-import { probeKey } from "./probes.js";
 import { type BenchCircuit, type DeckElement, isInDeck } from "./resolve.js";
 
 /** No part runs on less. */
@@ -20,10 +18,9 @@ export function supplied(circuit: BenchCircuit): DeckElement[] {
   return circuit.elements.filter((one) => isInDeck(one) && supplyNets(one).length > 1 && unfedNets(one).length === 0);
 }
 
-/** `series` are an operating point's. */
-export function unpowered(circuit: BenchCircuit, { series }: Pick<RunSamples, "series">): string[] {
-  const volts = new Map(series.map(({ name, values }) => [probeKey(name), values[0]!]));
-  const at = (net: string) => (net === circuit.ground ? 0 : (volts.get(probeKey(`V(${net})`)) ?? Number.NaN));
+/** `voltsOn` tells a net's voltage at an operating point. */
+export function unpowered(circuit: BenchCircuit, voltsOn: (net: string) => number | undefined): string[] {
+  const at = (net: string) => (net === circuit.ground ? 0 : (voltsOn(net) ?? Number.NaN));
   return supplied(circuit).flatMap((element) => {
     const nets = supplyNets(element);
     const between = Math.max(...nets.map(at)) - Math.min(...nets.map(at));
