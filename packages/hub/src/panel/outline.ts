@@ -88,7 +88,7 @@ export function checkOutline(whole: BoardFile, facts: PanelFacts, settings: Pane
   const out = new Findings(fab, "built");
   const { chords, box } = boardOutline(panel);
   if (!box) {
-    out.add("F-outline", "No outline", "The panel has no outline on Edge.Cuts.");
+    out.add(PIECES, "No outline", "The panel has no outline on Edge.Cuts.");
     return out.all;
   }
   const { rings } = closedRings(joinLooseEnds(chords));
@@ -125,9 +125,8 @@ export function checkPieces(panel: BoardFile): FabFinding[] {
   return out.all;
 }
 
-/** Whether `checkPieces` looks for it. */
-export const isOfPieces = ({ rule, short = "" }: FabFinding): boolean =>
-  rule === "F-outline" && /^(?:Outline not closed|Panel in \d+ pieces)$/.test(short);
+/** The rule of all that `checkPieces` finds. */
+export const PIECES = "F-pieces";
 
 // The plan
 
@@ -345,7 +344,7 @@ function tellApart(out: Findings, rings: readonly Ring[], copies: readonly Copy[
   const pieces = rings.filter((ring) => around(ring) % 2 === 0).map((ring) => grow(boxOf(ring), SIDE));
   if (pieces.length === 1) return;
   if (pieces.length === 0) {
-    out.add("F-outline", "Outline not closed", "The panel’s outline on Edge.Cuts is not closed: a fab can’t mill it.");
+    out.add(PIECES, "Outline not closed", "The panel’s outline on Edge.Cuts is not closed: a fab can’t mill it.");
     return;
   }
   const areaOf = ({ x1, y1, x2, y2 }: Box) => (x2 - x1) * (y2 - y1);
@@ -356,7 +355,7 @@ function tellApart(out: Findings, rings: readonly Ring[], copies: readonly Copy[
     .sort(([a = RAIL], [b = RAIL]) => a - b)
     .map((boards) => (boards.length > 0 ? boardNames(boards) : "a rail"));
   const text = `The panel’s outline makes ${pieces.length} pieces${names.length > 0 ? `: ${firstOf(names, 8)}` : ""}.`;
-  out.add("F-outline", `Panel in ${pieces.length} pieces`, text);
+  out.add(PIECES, `Panel in ${pieces.length} pieces`, text);
 }
 
 /** Scored boards come apart only where a V-cut runs along the side by which each is joined to something. */

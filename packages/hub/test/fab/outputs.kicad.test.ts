@@ -199,7 +199,7 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
   const panels = await made.hub.panels();
   vi.spyOn(panels, "file").mockResolvedValue(built);
   const sourceSha = (await panels.board(made.projectId)).src.sha;
-  const apart = veskFinding("F-outline", "built", "error", "The panel’s outline makes 2 pieces.", "Panel in 2 pieces");
+  const apart = veskFinding("F-pieces", "built", "error", "The panel’s outline makes 2 pieces.", "Panel in 2 pieces");
   const lost = veskFinding("F-copies", "built", "error", "Parts missing from copies: R1.");
   const plot = (status: object, request: object = {}) => {
     const saved = { buildId: "B1", sourceSha, files: ["saved.kicad_pcb"], errors: [apart, lost] };

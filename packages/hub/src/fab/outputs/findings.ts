@@ -6,7 +6,7 @@ import { sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
-import { isOfPieces } from "../../panel/outline.js";
+import { PIECES } from "../../panel/outline.js";
 import type { Fab } from "../registry.js";
 import { fewOf, finding, firstOf, hasRule, veskFinding } from "../rules.js";
 import { FAB_PATH } from "../settings.js";
@@ -30,7 +30,7 @@ export function editedPanel(checked: boolean): FabFinding {
 /** An error that the panel was saved with. It is still one unless its like was looked for again: `checked` is for DRC. */
 export const errorBeforeEdits = (error: FabFinding, checked: boolean): FabFinding => ({
   ...error,
-  severity: isOfPieces(error) || (checked && error.stage === "drc") ? "warning" : "error",
+  severity: error.rule === PIECES || (checked && error.stage === "drc") ? "warning" : "error",
   text: `Before the panel was edited: ${error.text}`,
 });
 
