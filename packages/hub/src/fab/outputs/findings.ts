@@ -40,8 +40,8 @@ export const panelOpen = (panel: string): FabFinding =>
     "F-kicad",
     "outputs",
     "warning",
-    `KiCad has ${panel} open: changes that are not saved there are not in these files. Save them in KiCad, then make the files again.`,
-    "Panel open in KiCad · save, rewrite",
+    `KiCad has ${panel} open: changes that are not saved there are not in these files. Save and close it in KiCad, then make the files again.`,
+    "Panel open in KiCad · save, close, rewrite",
   );
 
 export const OLDER_PANEL = veskFinding(
