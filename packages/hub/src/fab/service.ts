@@ -14,7 +14,7 @@ import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { z } from "zod";
 import type { BoardReading } from "../panel/reading.js";
 import { readPanelFile } from "../panel/settings.js";
-import { panelSha } from "../panel/source.js";
+import { plottedSha } from "../panel/source.js";
 import { unnumberedParts } from "./assembly/parts.js";
 import { checked } from "./entry.js";
 import { orderNotes } from "./notes.js";
@@ -137,7 +137,7 @@ export class FabOutputs {
           fab,
           bare: profile.profile.assembly.type === "none",
           sourceSha: isExact ? last.sourceSha : ((saved ? panel.saved!.sourceSha : reading?.src.sha) ?? null),
-          plottedSha: saved && (await panelSha(saved.file)),
+          plottedSha: saved && (await plottedSha(saved.file)),
           buildId: saved?.buildId ?? (panel?.buildCurrent ? panel.lastBuild!.id : null),
         }),
       filesChanged: last?.changed ?? others,

@@ -37,14 +37,8 @@ export async function sourceHashes(
   return withBoard(pcb, await hashFile(pcb));
 }
 
-/**
- * Of what a saved panel is plotted from. KiCad also writes the project file of a board that is only looked at, and a
- * panel's texts have their variables filled in.
- */
-export async function panelSha(pcb: string): Promise<string> {
-  const rules = await hashFile(pcb.replace(/pcb$/, "dru")).catch(nullIfMissing);
-  return sha256(`${await hashFile(pcb)}:${rules ?? "-"}`);
-}
+/** The `sha` of any board, such as a saved panel, by its path. */
+export const plottedSha = async (pcb: string): Promise<string> => (await withBoard(pcb, await hashFile(pcb))).sha;
 
 function boardPath(root: string, { pcb }: Pick<Design, "pcb">): string {
   if (pcb === null) throw new Error(NO_BOARD);

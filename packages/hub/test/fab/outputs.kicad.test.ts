@@ -265,6 +265,11 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
   // KiCad writes the project file of a board that is only looked at.
   writeFileSync(join(made.root, "saved.kicad_pro"), "{}");
   expect(await read("B1")).not.toContain("Order files stale");
+  const wider = { net_settings: { classes: [{ name: "Default", clearance: 0.5 }] } };
+  writeFileSync(join(made.root, "saved.kicad_pro"), JSON.stringify(wider));
+  expect(await read("B1")).toContain("Order files stale");
+  rmSync(join(made.root, "saved.kicad_pro"));
+  expect(await read("B1")).not.toContain("Order files stale");
   appendFileSync(join(made.root, "saved.kicad_pcb"), "\n");
   expect(await read("B1")).toContain("Order files stale");
 

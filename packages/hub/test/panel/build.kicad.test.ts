@@ -16,6 +16,7 @@ import { kikitPath } from "../../../../testing/kikit.mjs";
 import { KICAD, KICADS } from "../../../../testing/register.js";
 import { chat, chatOf } from "../mcp/chat.js";
 
+import { plottedSha } from "@gavrovesk/hub/panel/source";
 const KIKIT = await kikitPath();
 const PERSON = { kind: "person" } as const;
 
@@ -152,6 +153,11 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
 function milledArea(panel: string): number {
   const plain = join(scratch("plain"), "panel.kicad_pcb");
   const script = `
+  const panel = join(root, "panel/ecc83-pp-panel.kicad_pcb");
+  const plotted = await plottedSha(panel);
+  pcbnew("pcbnew.LoadBoard(sys.argv[1]); pcbnew.GetSettingsManager().SaveProject(); print(1)", panel);
+  expect(await plottedSha(panel)).toBe(plotted);
+
 board = pcbnew.LoadBoard(sys.argv[1])
 for line in list(board.GetDrawings()):
     if line.GetLayer() == pcbnew.Edge_Cuts and line.GetWidth() > pcbnew.FromMM(0.2): board.Delete(line)

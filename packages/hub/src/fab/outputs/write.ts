@@ -11,7 +11,7 @@ import { type FileWrite, writeFiles } from "../../design/write.js";
 import { copyFile, hashFile, namesIn, nullIfMissing, readFile, scratchRm, sha256 } from "../../files.js";
 import { type Kicad, ofMajor } from "../../kicad/register.js";
 import { recheckPanel } from "../../panel/recheck.js";
-import { NO_BOARD, panelSha, sourceHashes } from "../../panel/source.js";
+import { NO_BOARD, plottedSha } from "../../panel/source.js";
 import { named } from "../../threads.js";
 import { countFindings, veskFinding } from "../rules.js";
 import { FAB_PATH, fabSettingsOf, readSettingsFile } from "../settings.js";
@@ -135,7 +135,7 @@ export async function writeOrderFiles(
       answer,
       fab: fab.id,
       buildId: source.buildId,
-      sourceSha: source.sourceSha ?? made.sourceSha,
+      sourceSha: source.sourceSha ?? made.plottedSha,
       files: hashes(files),
       plottedSha: made.plottedSha,
       bare,
@@ -242,13 +242,9 @@ async function make(
       for (const kind of ["pro", "dru"]) {
         await copyFile(source.replace(/pcb$/, kind), board.replace(/pcb$/, kind)).catch(nullIfMissing);
       }
-      const shas = {
-        sourceSha: (await sourceHashes(dirname(board), { pcb: basename(board) })).sha,
-        plottedSha: await panelSha(board),
-      };
-      return { unsaved, shas };
+      return { unsaved, sha: await plottedSha(board) };
     };
-    const { unsaved, shas } = await host.exclusive(projectId, copy, "reading the board for the order files");
+    const { unsaved, sha } = await host.exclusive(projectId, copy, "reading the board for the order files");
     const order = await fabThread.call(JOBS, named<typeof readOrder>("readOrder"), [board, asked]);
     const kicad = await plotterFor(order.major, host);
     if (!kicad) throw new Error("No KiCad found: kicad-cli makes the Gerbers. Install KiCad 9 or later.");
@@ -275,7 +271,7 @@ async function make(
     const read = async (path: string): Promise<OrderFile> => ({ path, data: await readFile(join(scratch, path)) });
     return {
       order,
-      ...shas,
+      plottedSha: sha,
       findings: [...(unsaved ? [UNSAVED] : []), ...findings],
       files: [
         await read(zip),

@@ -17,7 +17,7 @@ export interface WrittenOrder {
   /** The hashes of the zip, the BOM and the placements, by their paths in the project. */
   files: Record<string, string>;
   // Older versions kept none of these.
-  /** The hash of the board that was plotted, and of its rules. */
+  /** The hash of the files of the board that was plotted. */
   plottedSha?: string;
   /** For bare boards, whose findings ask for less. */
   bare?: boolean;
