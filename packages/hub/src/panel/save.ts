@@ -9,7 +9,7 @@ import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelBuild, SavedPanel } from "@gavrovesk/protocol/wire/panel";
 import { type FileWrite, writeFiles } from "../design/write.js";
 import type { Actor } from "../fab/outputs/host.js";
-import { hashFile, namesIn, nullIfMissing, readFile, readTextOrNull, sha256 } from "../files.js";
+import { exists, hashFile, namesIn, nullIfMissing, readFile, readTextOrNull, sha256 } from "../files.js";
 import { buildFile } from "./cache.js";
 import type { BoardReading } from "./reading.js";
 import { panelName } from "./settings.js";
@@ -121,9 +121,17 @@ async function lookAt(root: string, folder: string, last: SavedPanel | null): Pr
   );
 }
 
+const boardOf = (saved: SavedPanel | null) => saved?.files.find((file) => file.endsWith(ENDINGS.pcb));
+
+/** Null when somebody has removed its board. */
+export async function stillThere(root: string, saved: SavedPanel | null): Promise<SavedPanel | null> {
+  const pcb = boardOf(saved);
+  return pcb && (await exists(join(root, pcb))) ? saved : null;
+}
+
 /** Whether somebody has changed the saved panel's board. */
 export async function isEdited(root: string, saved: SavedPanel | null): Promise<boolean> {
-  const pcb = saved?.files.find((file) => file.endsWith(ENDINGS.pcb));
+  const pcb = boardOf(saved);
   const written = pcb && saved?.hashes?.[pcb];
   return Boolean(written) && ![written, null].includes(await hashFile(join(root, pcb!)).catch(nullIfMissing));
 }

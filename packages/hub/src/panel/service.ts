@@ -3,6 +3,7 @@
 
 import { mkdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import type { EventBody } from "@gavrovesk/protocol/events";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { messageOf } from "@gavrovesk/protocol/text";
@@ -24,7 +25,7 @@ import { installKikit } from "./kikit/install.js";
 import { findKikit, type KikitLookup, NO_KICAD } from "./kikit.js";
 import { planPanel } from "./plan.js";
 import type { BoardReading, readBoard } from "./reading.js";
-import { isEdited, panelFolder, type SaveOptions, saveBuild, trusted } from "./save.js";
+import { isEdited, panelFolder, type SaveOptions, saveBuild, stillThere, trusted } from "./save.js";
 import { applyPatch, defaultSettings, patchSchema, readPanelFile, writePanelFile } from "./settings.js";
 import { sourceHashes } from "./source.js";
 
@@ -104,11 +105,12 @@ export class PanelService {
   /** A board that can't be read has no plan, and is no failure. */
   async status(projectId: string): Promise<PanelStatus> {
     const { board, planError } = await this.#boardIfAny(projectId);
-    const [{ root, settings, defaults, saved, fab }, kikit, builds] = await Promise.all([
+    const [{ root, settings, defaults, saved: last, fab }, kikit, builds] = await Promise.all([
       this.#stored(projectId, board),
       this.#findKikit(board?.fab.kicad ?? NEWEST_KICAD),
       this.builds(projectId),
     ]);
+    const saved = await stillThere(root, last);
     const boardSha = board?.src.sha ?? null;
     const isCurrent = (build: PanelBuild) =>
       build.sourceSha === boardSha &&
@@ -125,6 +127,7 @@ export class PanelService {
       lastBuild: current ?? builds[0] ?? null,
       saved,
       stale: saved !== null && saved.sourceSha !== boardSha,
+      otherSettings: saved?.made !== undefined && !isDeepStrictEqual(saved.made.settings, settings),
       edited: await isEdited(root, saved),
       buildCurrent: current !== undefined,
       building: this.#running.has(projectId),

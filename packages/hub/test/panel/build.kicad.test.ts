@@ -1,12 +1,22 @@
 // Panels from the tools to the order files, with the real KiKit and KiCad's own refill, DRC, picture and plots.
 
 import { spawnSync } from "node:child_process";
-import { appendFileSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { writeBuild } from "@gavrovesk/hub/panel/cache";
 import { panelFacts } from "@gavrovesk/hub/panel/facts";
 import { findKikit, KIKIT_LOCK, KIKIT_PIN, type KikitHost, kikitHosts } from "@gavrovesk/hub/panel/kikit";
 import { installKikit } from "@gavrovesk/hub/panel/kikit/install";
+import { plottedSha } from "@gavrovesk/hub/panel/source";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { childrenOf, parseCst } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
@@ -16,7 +26,6 @@ import { kikitPath } from "../../../../testing/kikit.mjs";
 import { KICAD, KICADS } from "../../../../testing/register.js";
 import { chat, chatOf } from "../mcp/chat.js";
 
-import { plottedSha } from "@gavrovesk/hub/panel/source";
 const KIKIT = await kikitPath();
 const PERSON = { kind: "person" } as const;
 
@@ -84,7 +93,8 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   await call("panel_set", other);
   expect(await call("panel_build", { save: true })).toContain("Saved into panel/: other.kicad_pcb, other.kicad_pro, ");
   await call("panel_set", { ...a, name: null });
-  expect(await panels.status(projectId)).toMatchObject({ buildCurrent: true, lastBuild: { id: first!.id } });
+  const returned = { buildCurrent: true, lastBuild: { id: first!.id }, otherSettings: true };
+  expect(await panels.status(projectId)).toMatchObject(returned);
   const [one, two] = await Promise.all([panels.build(projectId, null), panels.build(projectId, null)]);
   expect([one.id, two]).toEqual([first!.id, one]);
 
@@ -106,7 +116,7 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
     "panel/ holds KiCad files Vesk did not write: mine.kicad_sch.",
   );
   await panels.save(projectId, PERSON, { force: true, overwrite: true });
-  expect((await panels.status(projectId)).saved?.buildId).toBe(first!.id);
+  expect(await panels.status(projectId)).toMatchObject({ saved: { buildId: first!.id }, otherSettings: false });
   expect(
     readdirSync(join(root, "panel"))
       .filter((name) => !name.endsWith("dru"))
@@ -143,21 +153,23 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   expect(rows.map((row) => row.split(",")[0]).sort()).toEqual(refs.flatMap((ref) => [`${ref}_1`, `${ref}_2`]));
   expect(refs.filter((ref) => across.get(`${ref}_1`)! < across.get(`${ref}_2`)!)).toEqual(refs);
 
+  const panel = join(root, "panel/ecc83-pp-panel.kicad_pcb");
+  const plotted = await plottedSha(panel);
+  pcbnew("pcbnew.LoadBoard(sys.argv[1]); pcbnew.GetSettingsManager().SaveProject(); print(1)", panel);
+  expect(await plottedSha(panel)).toBe(plotted);
+
   appendFileSync(pcb, "\n");
   expect(await call("panel_get")).toMatch(/OUT OF DATE: the board changed since.*older than the board or settings/s);
   expect(await call("fab_outputs", { target: "panel" })).toContain("✗ The saved panel is out of date");
   await expect(panels.save(projectId, PERSON)).rejects.toThrow("The board changed since this build");
+  rmSync(panel);
+  expect(await call("panel_get")).toContain("Saved: no panel in panel/ yet.");
 });
 
 /** Of the boards and rails, in mm², as KiCad finds it without the V-cuts, which KiKit draws wider than edges. */
 function milledArea(panel: string): number {
   const plain = join(scratch("plain"), "panel.kicad_pcb");
   const script = `
-  const panel = join(root, "panel/ecc83-pp-panel.kicad_pcb");
-  const plotted = await plottedSha(panel);
-  pcbnew("pcbnew.LoadBoard(sys.argv[1]); pcbnew.GetSettingsManager().SaveProject(); print(1)", panel);
-  expect(await plottedSha(panel)).toBe(plotted);
-
 board = pcbnew.LoadBoard(sys.argv[1])
 for line in list(board.GetDrawings()):
     if line.GetLayer() == pcbnew.Edge_Cuts and line.GetWidth() > pcbnew.FromMM(0.2): board.Delete(line)

@@ -105,9 +105,12 @@ export interface PanelStatus {
   kikit: KikitStatus;
   /** The newest that is current, else the newest of all. */
   lastBuild: PanelBuild | null;
+  /** Null also when somebody has removed its board. */
   saved: SavedPanel | null;
   /** The board has changed since the saved panel was built. */
   stale: boolean;
+  /** The saved panel was built with other settings than these. */
+  otherSettings: boolean;
   /** Somebody has changed the saved panel's board itself. */
   edited: boolean;
   /** That build is of the board, the settings and the fab as they are now, and was checked by this Vesk. */

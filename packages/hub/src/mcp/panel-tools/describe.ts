@@ -24,7 +24,9 @@ const WHERE = { vesk: "Vesk’s install", env: "GAVROVESK_KIKIT_PATH", kicad: "i
 export function describeStatus(status: PanelStatus): string {
   const { settings, plan, kikit, saved, lastBuild } = status;
   const savedBoards = saved?.files.filter((file) => file.endsWith(".kicad_pcb")).join(", ");
-  const age = status.stale ? "OUT OF DATE: the board changed since; rebuild and save" : "up to date with the board";
+  const age = status.stale
+    ? "OUT OF DATE: the board changed since; rebuild and save"
+    : `up to date with the board${status.otherSettings ? ", but built with other settings than these" : ""}`;
   const match = status.buildCurrent
     ? "matches the board and settings"
     : "older than the board or settings, or of another version of Vesk";

@@ -221,7 +221,13 @@ function useBuilder(projectId: string, { run }: Work) {
   };
 }
 
+function savedTrouble({ stale, edited, otherSettings }: PanelStatus): string | null {
+  if (edited && !stale) return "Saved panel changed since Vesk built it";
+  return stale || otherSettings ? "Saved panel out of date: rebuild and save" : null;
+}
+
 function Progress({ busy, status }: { busy: Work["busy"]; status: PanelStatus | null }) {
+  const trouble = status && savedTrouble(status);
   return (
     <>
       {(busy || status?.building) && (
@@ -231,16 +237,7 @@ function Progress({ busy, status }: { busy: Work["busy"]; status: PanelStatus | 
         </span>
       )}
       {status?.saved && (
-        <span
-          className={status.stale || status.edited ? "badge warn" : "badge ok"}
-          title={
-            status.stale
-              ? "Saved panel out of date: rebuild and save"
-              : status.edited
-                ? "Saved panel changed since Vesk built it"
-                : "Saved panel up to date"
-          }
-        >
+        <span className={trouble ? "badge warn" : "badge ok"} title={trouble ?? "Saved panel up to date"}>
           Saved
         </span>
       )}
