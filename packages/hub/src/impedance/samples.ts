@@ -123,25 +123,26 @@ function references({ copper, layers, planes }: Surroundings, cut: Cut, launch: 
   for (const [side, beyond] of Object.entries(sides)) {
     const [adjacent] = beyond;
     if (adjacent === undefined) continue;
-    const plane = beyond.find((layer) => planes.covers(layer, [cut.at]));
-    const net = plane && planes.netAt(plane, cut.at);
-    if (plane) found.refs.push(plane);
-    if (net && !isGround(net)) found.supplies.push(`${plane} (${net})`);
-    if (plane === adjacent) {
-      const margin = cut.w / 2 + NEAR * heightBetween(layers, own, copper.indexOf(plane));
-      found.narrow ||= !planes.covers(plane, [...bothSides(cut, cut.w / 2), ...bothSides(cut, margin)]);
+    const layer = beyond.find((each) => planes.references(each)?.holds(cut.at));
+    const plane = layer ? planes.references(layer) : null;
+    const net = plane?.netAt(cut.at);
+    if (layer) found.refs.push(layer);
+    if (net && !isGround(net)) found.supplies.push(`${layer} (${net})`);
+    if (plane && layer === adjacent) {
+      const margin = cut.w / 2 + NEAR * heightBetween(layers, own, copper.indexOf(layer));
+      found.narrow ||= ![...bothSides(cut, cut.w / 2), ...bothSides(cut, margin)].every(plane.holds);
       // The slit between two planes may lie between two samples.
-      const left = before?.layer === cut.layer && planes.netAt(plane, before.at);
+      const left = before?.layer === cut.layer && plane.netAt(before.at);
       if (!launch && left && left !== net)
         found.problem = {
           fault: "void",
-          text: `crosses from ${left} to ${net} in ${plane}'s plane at ${place(cut.at)}`,
+          text: `crosses from ${left} to ${net} in ${layer}'s plane at ${place(cut.at)}`,
         };
     } else if (!launch)
-      found.problem = plane
+      found.problem = layer
         ? {
             fault: "void",
-            text: `crosses a void in ${adjacent}'s plane at ${place(cut.at)} (its reference falls to ${plane})`,
+            text: `crosses a void in ${adjacent}'s plane at ${place(cut.at)} (its reference falls to ${layer})`,
           }
         : { fault: "no-plane", text: `has no reference plane ${side} it at ${place(cut.at)}` };
   }
@@ -150,7 +151,9 @@ function references({ copper, layers, planes }: Surroundings, cut: Cut, launch: 
 
 /** A side is 1 along the normal and -1 against it. */
 function groundGap({ planes }: Surroundings, { at, normal: [nx, ny], layer, w }: Cut, sides: readonly number[]) {
-  const gap = Math.min(...sides.map((side) => planes.ray(layer, at, [nx * side, ny * side], (NEAR + 0.5) * w))) - w / 2;
+  const ground = planes.grounds(layer);
+  if (!ground) return null;
+  const gap = Math.min(...sides.map((side) => ground.edgeAlong(at, [nx * side, ny * side], (NEAR + 0.5) * w))) - w / 2;
   return gap <= NEAR * w ? gap : null;
 }
 

@@ -12,7 +12,7 @@ import type { ControlledLine, LineReport, SectionReport } from "@gavrovesk/proto
 import type { LayoutFacts } from "../layout/context.js";
 import type { LayoutRecord } from "../layout/model.js";
 import { controlledLines, type LineClass, linesOfNets } from "./lines.js";
-import { Planes } from "./planes.js";
+import { planesRound } from "./planes.js";
 import { inSteps, runsBy } from "./runs.js";
 import { type LineSample, NEAR, type Surroundings, samplesOf } from "./samples.js";
 
@@ -72,7 +72,7 @@ export function traceLines(board: BoardFile, rows: readonly LineClass[], choice:
   const around = {
     copper: copperLayers(board.layers.copper),
     layers: calcLayers(stackup) ?? null,
-    planes: new Planes(board),
+    planes: planesRound(board),
   };
   return { stackup, lines: lines.map((line) => traceLine(board, around, line)) };
 }

@@ -68,6 +68,12 @@ describe("the check of routed lines", () => {
       ["A has no reference plane below it at 0.38, 0."],
     ],
     [
+      "a supply that shares its layer with ground",
+      [EDGE, LINE, filled("GND", "In1.Cu", "", -5, -5, 25, -1), filled("+3V3", "In1.Cu", "", -5, -0.9, 25, 2.6)],
+      ["microstrip In1.Cu"],
+      [],
+    ],
+    [
       "a slit under one of its edges",
       [LINE, filled("GND", "In1.Cu", "", -5, -5, 25, 0.1), filled("GND", "In1.Cu", "", -5, 0.2, 25, 5)],
       ["microstrip In1.Cu"],

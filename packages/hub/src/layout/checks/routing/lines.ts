@@ -15,7 +15,7 @@ import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, spot, targetText } from "../words.js";
 import { type Lands, landsOf } from "./lands.js";
 import { along, copperOf, isFast, lengthOf, type NetCopper, type Routed, type Seg, samples } from "./nets.js";
-import { isGround, isPlane, isReference, type Plane, planesOf, referenceLayers } from "./planes.js";
+import { isGround, isPlane, type Plane, planesOf, referenceLayers, referencesOf } from "./planes.js";
 
 // In mm.
 const STEP = 0.5;
@@ -49,7 +49,7 @@ export function impedances(out: Verdicts, routed: Routed) {
   if (controlled.length === 0) return out.skip("LW-602", "No controlled tracks.");
   const stack = tlineStack(board);
   if (!stack) out.skip("LW-602", "The board has no stackup to solve on; the planes under the lines are checked.");
-  const references = planesOf(board, (net, layer) => isReference(board, net, layer));
+  const references = referencesOf(board);
   const grounds = planesOf(board, isGround);
 
   const handled = new Set<string>();
@@ -200,7 +200,7 @@ export function pairSkews(out: Verdicts, { layout, nets }: Routed) {
 
 export function planeEdges(out: Verdicts, { board, layout, nets, layers }: Routed) {
   const { margin } = rule("LW-613").params;
-  const references = planesOf(board, (net, layer) => isReference(board, net, layer));
+  const references = referencesOf(board);
   // Where no plane was meant to be, a pour's edges are no faults of the lines.
   const isMeant = (layer: string) =>
     isPlane(board, layer) ||

@@ -2,7 +2,7 @@
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { boxHolds, fillHolds, someEdge } from "@gavrovesk/kicad/spatial";
+import { boxHolds, fillHolds, rayToEdge, someEdge } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
 import { zones } from "@gavrovesk/kicad/zones";
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
@@ -20,35 +20,31 @@ interface MainFill {
   net: string;
   /** How much of the board it fills; 0 of a board without an outline. */
   share: number;
-  /** Whether supplies fill half of an inner layer or more, be it one or several side by side. */
+  /** Whether it is an inner layer that ground and supplies fill half of, together. An outer one only fills what its tracks leave. */
+  isPlane: boolean;
+  /** Whether it is a plane without ground making one alone, in which a supply would be an island. */
   isSupplied: boolean;
 }
 
 /** By layer, the net that fills most of it; of a supply layer the greatest supply. */
 export const mainFills = once((board: BoardFile): ReadonlyMap<string, MainFill> => {
   const area = outlineArea(board);
-  const shareOf = (filled: number) => (area ? filled / area : 0);
+  const shareOf = (fills: readonly [net: string, mm2: number][]) =>
+    area ? sum(fills.map(([, mm2]) => mm2)) / area : 0;
+  const isHalf = (fills: readonly [net: string, mm2: number][]) => shareOf(fills) >= rule("LW-202").params.plane;
   return new Map(
     usesOf(board).flatMap(({ layer, fills }) => {
-      const supplies = [...fills].filter(([net]) => net !== "" && !isGround(net));
-      const isSupplied = layer.startsWith("In") && isHalf(shareOf(sum(supplies.map(([, mm2]) => mm2))));
-      const [net, filled] = greatest(isSupplied ? supplies : fills, ([, mm2]) => mm2) ?? [];
-      return net ? [[layer, { net, share: shareOf(filled!), isSupplied }] as const] : [];
+      const named = [...fills].filter(([net]) => net !== "");
+      const isPlane = layer.startsWith("In") && isHalf(named);
+      const isSupplied = isPlane && !isHalf(named.filter(([net]) => isGround(net)));
+      const counting = isSupplied ? named.filter(([net]) => !isGround(net)) : named;
+      const main = greatest(counting, ([, mm2]) => mm2);
+      return main ? [[layer, { net: main[0], share: shareOf([main]), isPlane, isSupplied }] as const] : [];
     }),
   );
 });
 
-const isHalf = (share: number) => share >= rule("LW-202").params.plane;
-
-/** Whether ground or supplies fill half of an inner layer or more. An outer layer's pour only fills what its tracks leave. */
-export function isPlane(board: BoardFile, layer: string): boolean {
-  const main = mainFills(board).get(layer);
-  return main !== undefined && layer.startsWith("In") && (main.isSupplied || isHalf(main.share));
-}
-
-/** Whether signals may take a net's fills on a layer for their reference. A supply does as well as ground, whatever its name. */
-export const isReference = (board: BoardFile, net: string, layer: string): boolean =>
-  isGround(net) || mainFills(board).get(layer)?.isSupplied === true;
+export const isPlane = (board: BoardFile, layer: string): boolean => mainFills(board).get(layer)?.isPlane === true;
 
 /** The fills of some nets on one layer. */
 export interface Plane {
@@ -57,6 +53,8 @@ export interface Plane {
   netAt(point: Point): string | null;
   /** The distance to the nearest edge of the copper; infinite when none is within `reach` mm. */
   edgeFrom(point: Point, reach: number): number;
+  /** The same along a unit direction only. */
+  edgeAlong(point: Point, direction: Point, reach: number): number;
 }
 
 const pours = (board: BoardFile) => zones(board).filter(({ keepout, teardrop, net }) => !keepout && !teardrop && net);
@@ -79,21 +77,30 @@ export function planesOf(
   };
 }
 
+/** Each layer's plane that signals may take for their reference. A supply does as well as ground, whatever its name. */
+export const referencesOf = (board: BoardFile): ((layer: string) => Plane | null) =>
+  planesOf(board, (net, layer) => isGround(net) || mainFills(board).get(layer)?.isSupplied === true);
+
 function planeOf(fills: readonly { net: string; polygon: Point[]; box: Box }[]): Plane | null {
   if (fills.length === 0) return null;
   const at = (point: Point) => fills.find(({ polygon, box }) => boxHolds(box, point) && fillHolds(polygon, point));
+  const nearest = (within: Box, reach: number, distanceTo: (a: Point, b: Point) => number) => {
+    let least = Number.POSITIVE_INFINITY;
+    const measure = (a: Point, b: Point) => {
+      least = Math.min(least, distanceTo(a, b));
+      return false;
+    };
+    for (const { polygon, box } of fills) if (boxesMeet(box, within)) someEdge(polygon, within, measure);
+    return least <= reach ? least : Number.POSITIVE_INFINITY;
+  };
   return {
     holds: (point) => at(point) !== undefined,
     netAt: (point) => at(point)?.net ?? null,
-    edgeFrom(point, reach) {
-      const round = grow(boxOf([point]), reach);
-      let least = Number.POSITIVE_INFINITY;
-      const measure = (a: Point, b: Point) => {
-        least = Math.min(least, segmentDistance(point, a, b));
-        return false;
-      };
-      for (const { polygon, box } of fills) if (boxesMeet(box, round)) someEdge(polygon, round, measure);
-      return least <= reach ? least : Number.POSITIVE_INFINITY;
+    edgeFrom: (point, reach) =>
+      nearest(grow(boxOf([point]), reach), reach, (a, b) => segmentDistance(point, a, b)),
+    edgeAlong(point, [ux, uy], reach) {
+      const way = boxOf([point, [point[0] + ux * reach, point[1] + uy * reach]]);
+      return nearest(way, reach, (a, b) => rayToEdge(point, [ux, uy], reach, a, b));
     },
   };
 }
