@@ -22,6 +22,7 @@ export function lineFindings(traced: TracedLine): ImpedanceFinding[] {
           narrowPlane(traced),
           overSupply(traced),
           ...stretchesOf(line, report.sections).map((section) => sectionFinding(line, section)),
+          ...traced.partnerFaults.map((fault) => partnerFinding(line, fault)),
           ...launchFindings(traced),
           ...report.stubs.map((stub) => stubNote(line, stub)),
           ...traced.partnerStubs.map((stub) => stubNote(line, stub, line.pair![1])),
@@ -78,6 +79,16 @@ function sectionFinding(line: ControlledLine, section: SectionReport): Said | nu
     at,
   );
 }
+
+const partnerFinding = (
+  { label, pair }: ControlledLine,
+  { text, fault, at }: TracedLine["partnerFaults"][number],
+): Said => ({
+  severity: "error",
+  text: `${label}: ${pair![1]} ${text}.`,
+  fault,
+  at,
+});
 
 const launchFindings = ({ report: { line, launches }, ends }: TracedLine) =>
   ends.map(({ name, at, width, ref }, i) => {

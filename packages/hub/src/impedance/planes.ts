@@ -2,7 +2,6 @@
 // how far apart the layers lie.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import type { Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import { type Plane, planesOf, referencesOf } from "../layout/checks/routing/planes.js";
 import { GROUND } from "../layout/classify/names.js";

@@ -8,6 +8,7 @@ import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import type { PlaneProblem } from "@gavrovesk/protocol/wire/impedance";
 import { isGround } from "../layout/checks/routing/planes.js";
 import { heightBetween, type Planes } from "./planes.js";
+import { runsBy } from "./runs.js";
 import { place } from "./words.js";
 
 export interface LineSample {
@@ -43,6 +44,8 @@ const LEAST_STEPS = 8;
 const LAUNCH = 1.5;
 /** Copper beside a track counts up to so many widths away, and a plane must reach so many heights past its edges. */
 export const NEAR = 3;
+/** A pair's tracks lose their plane at the same slot when they do so nearer to each other, in mm. */
+const SAME_FAULT = 2;
 
 /** Across the track at one place. */
 interface Cut {
@@ -71,6 +74,25 @@ export function samplesOf(around: Surroundings, route: NetRoute, partner: NetRou
       g: groundGap(around, cut, sides),
       s,
     };
+  });
+}
+
+/** Where a pair's other track loses its plane while the first one, which was sampled, has its own. */
+export function partnerFaults(
+  around: Surroundings,
+  route: NetRoute,
+  partner: NetRoute,
+  samples: readonly LineSample[],
+) {
+  const told = samples.filter(({ problem }) => problem !== null);
+  const walked = [...cuts(partner)].map((cut, i, all) => {
+    const launch = [route, partner].some((one) => isLaunch(one, cut));
+    return { at: cut.at, problem: references(around, cut, launch, all[i - 1]).problem };
+  });
+  return runsBy(walked, ({ problem }) => String(problem !== null)).flatMap((run) => {
+    const { at, problem } = run[0]!;
+    const isTold = run.some((one) => told.some((other) => distance(one.at, other.at) < SAME_FAULT));
+    return problem && !isTold ? { ...problem, at } : [];
   });
 }
 

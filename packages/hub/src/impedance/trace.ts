@@ -14,7 +14,7 @@ import type { LayoutRecord } from "../layout/model.js";
 import { controlledLines, type LineClass, linesOfNets } from "./lines.js";
 import { planesRound } from "./planes.js";
 import { inSteps, runsBy } from "./runs.js";
-import { type LineSample, NEAR, type Surroundings, samplesOf } from "./samples.js";
+import { type LineSample, NEAR, partnerFaults, type Surroundings, samplesOf } from "./samples.js";
 
 export interface TracedBoard {
   stackup: BoardStackup;
@@ -31,6 +31,8 @@ export interface TracedLine {
   /** The supplies whose planes are its reference, as "In2.Cu (+5V)". */
   supplies: string[];
   partnerStubs: NetStub[];
+  /** Where only the pair's other track loses its plane. */
+  partnerFaults: ReturnType<typeof partnerFaults>;
 }
 
 export interface EndPad {
@@ -108,6 +110,7 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
     narrow: narrow[0] ? { length: stepsOf(narrow), at: narrow[0].at } : null,
     supplies: unique(samples.flatMap((sample) => (sample.launch ? [] : sample.supplies))),
     partnerStubs: partner?.stubs ?? [],
+    partnerFaults: routed && partner?.ends ? partnerFaults(around, route, partner, samples) : [],
   };
 }
 

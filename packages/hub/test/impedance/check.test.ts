@@ -166,6 +166,17 @@ describe("the check of routed lines", () => {
     expect([solves > 0, (await measure(items, options)).solves]).toEqual([true, 0]);
   });
 
+  it("sees a void under the pair's other track, and one under both once", async () => {
+    const pair = [STACKUP, LINE, track("B", "0 0.5", "20 0.5", { width: 0.3 })];
+    const errors = async (...planes: string[]) =>
+      (await measure([...pair, ...planes], { row: USB, ohms: 90 })).findings.flatMap(({ severity, text }) =>
+        severity === "error" ? text : [],
+      );
+    const beside = [filled("GND", "In1.Cu", "", -5, -5, 25, 0.3), plane("In1.Cu", -5, 10), plane("In1.Cu", 11)];
+    expect(await errors(...beside)).toEqual(["A/B: B has no reference plane below it at 10.13, 0.5."]);
+    expect(await errors(...beside.slice(1))).toEqual(["A/B has no reference plane below it at 10.13, 0."]);
+  });
+
   it("notes that a supply is the reference", async () => {
     const { findings } = await measure([EDGE, STACKUP, LINE, plane("In1.Cu", -5, 25, "+3V3")]);
     expect(findings).toMatchObject([

@@ -77,6 +77,13 @@ describe("A controlled line", () => {
     });
   });
 
+  it("needs its plane under both tracks of a pair", () => {
+    const pair = [track("DN", "0 0", "10 0", { width: 0.27 }), track("DP", "0 0.42", "10 0.42", { width: 0.27 })];
+    expect(said([USB], filled("GND", "In1.Cu", "", -5, -5, 15, 0.3), ...pair)).toEqual([
+      "error DP/DN: DP/DN crosses a void in In1.Cu's plane at 0, 0.42.",
+    ]);
+  });
+
   it("is not held to a pair's target when it is in no pair", () => {
     expect(said([{ ...USB, nets: ["RF"] }], PLANE, line(0.35))).toEqual([
       "warning RF: RF is in no pair of usb, whose target is differential; it is not measured.",

@@ -60,10 +60,12 @@ export function impedances(out: Verdicts, routed: Routed) {
     for (const name of pair ?? []) handled.add(name);
     const partner = pair && copperOf(board, pair[0] === net.name ? pair[1] : pair[0]);
     const label = pair?.join("/") ?? net.name;
-    const sections = sectionsOf(net.segs, landsOf(board, ...(pair ?? [net.name])));
+    const lands = landsOf(board, ...(pair ?? [net.name]));
+    const sections = sectionsOf(net.segs, lands);
 
     let found: Fault | Measured[] | null = null;
-    for (const section of sections) found ??= lostReference(section, layers, references);
+    for (const section of [...sections, ...sectionsOf(partner?.segs ?? [], lands)])
+      found ??= lostReference(section, layers, references);
     // The first track of a pair is written before there is a gap to measure.
     if (!found && partner?.segs.length === 0)
       out.skip("LW-602", `${label}: ${partner.name} has no tracks yet; the planes under ${net.name} are checked.`);

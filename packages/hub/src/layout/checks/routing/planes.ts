@@ -96,8 +96,7 @@ function planeOf(fills: readonly { net: string; polygon: Point[]; box: Box }[]):
   return {
     holds: (point) => at(point) !== undefined,
     netAt: (point) => at(point)?.net ?? null,
-    edgeFrom: (point, reach) =>
-      nearest(grow(boxOf([point]), reach), reach, (a, b) => segmentDistance(point, a, b)),
+    edgeFrom: (point, reach) => nearest(grow(boxOf([point]), reach), reach, (a, b) => segmentDistance(point, a, b)),
     edgeAlong(point, [ux, uy], reach) {
       const way = boxOf([point, [point[0] + ux * reach, point[1] + uy * reach]]);
       return nearest(way, reach, (a, b) => rayToEdge(point, [ux, uy], reach, a, b));
