@@ -4,37 +4,55 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { expect, it } from "vitest";
 import { boardOf, filled, part } from "../../../kicad/test/copper.js";
 
+const line = (net: string, ...points: Point[]): RoutedConnection => ({
+  ...{ net, from: "U1.1", to: "U2.1", length: 1, vias: 0 },
+  path: [{ layer: "F.Cu", points }],
+});
+const ground = (...fills: string[]) =>
+  boardOf(
+    '(gr_rect (start -5 -10) (end 25 10) (layer "Edge.Cuts"))',
+    ...[part("J1", "0 0", ["GND", "0 0"]), part("J2", "20 0", ["GND", "0 0"])],
+    ...fills,
+  );
+const whole = ground(filled("GND", "F.Cu", "all", -5, -10, 25, 10));
+const halves = ground(filled("GND", "F.Cu", "left", -5, -10, 8, 10), filled("GND", "F.Cu", "right", 12, -10, 25, 10));
+const none = { routed: [], failed: [], ripped: 0, states: 0 };
+const specOf = (nets: string[]): RouteStepSpec => ({
+  ...{ nets, layers: ["F.Cu"], viaBudget: null, refs: [] },
+  ...{ geometry: new Map(), direction: new Map(), cost: { bend: 0, via: 0, against: 1 } },
+});
+
 it("takes out only the route that cuts a plane apart, and looks for no way round one that is everywhere", async () => {
-  const line = (net: string, ...points: Point[]): RoutedConnection => ({
-    ...{ net, from: "U1.1", to: "U2.1", length: 1, vias: 0 },
-    path: [{ layer: "F.Cu", points }],
-  });
   // The short one lies nearer to both halves than the one that parts them.
   const routed = [line("SHORT", [7, 0], [9, 0]), line("LONG", [10, -10], [10, 10])];
-  const ground = (...fills: string[]) =>
-    boardOf(
-      '(gr_rect (start -5 -10) (end 25 10) (layer "Edge.Cuts"))',
-      ...[part("J1", "0 0", ["GND", "0 0"]), part("J2", "20 0", ["GND", "0 0"])],
-      ...fills,
-    );
-  const whole = ground(filled("GND", "F.Cu", "all", -5, -10, 25, 10));
-  const halves = ground(filled("GND", "F.Cu", "left", -5, -10, 8, 10), filled("GND", "F.Cu", "right", 12, -10, 25, 10));
-  const none = { routed: [], failed: [], ripped: 0, states: 0 };
-  const spec: RouteStepSpec = {
-    ...{ nets: ["SHORT", "LONG"], layers: ["F.Cu"], viaBudget: null, refs: [] },
-    ...{ geometry: new Map(), direction: new Map(), cost: { bend: 0, via: 0, against: 1 } },
-  };
   let searches = 0;
-  const result = await routeWhole(whole, spec, {
+  const result = await routeWhole(whole, specOf(["SHORT", "LONG"]), {
     route: async (_, { cutOff }) => {
       if (cutOff) return none;
       searches++;
       return { ...none, routed };
     },
     draw: async (routes) => (routes.includes(routed[1]!) ? halves : whole),
-    specOf: (nets) => ({ ...spec, nets }),
+    specOf,
   });
   expect(result.routed).toEqual([routed[0]]);
   expect(result.failed).toMatchObject([{ net: "LONG", why: expect.stringMatching(/^its way cuts GND apart at J/) }]);
   expect(searches).toBe(1);
+});
+
+it("has KiCad fill a limited number of boards, however many routes cut a plane apart", async () => {
+  const nets = Array.from({ length: 64 }, (_, i) => `N${i}`);
+  const routed = nets.map((net, i) => line(net, [9 + i / 32, -10], [9 + i / 32, 10]));
+  let boards = 0;
+  const result = await routeWhole(whole, specOf(nets), {
+    route: async (_, { cutOff }) => (cutOff ? none : { ...none, routed }),
+    draw: async () => {
+      boards++;
+      return halves;
+    },
+    specOf,
+  });
+  expect(boards).toBeLessThan(40);
+  expect([result.routed.length, result.failed.length]).toEqual([0, 64]);
+  expect(result.failed[0]!.why).toMatch(/^its way, or one near it, cuts GND apart at J/);
 });

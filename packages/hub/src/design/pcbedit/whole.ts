@@ -35,17 +35,34 @@ export interface WholeStep extends RouteStepResult {
 
 /** How often the router is asked for what is still open. */
 const ROUNDS = 3;
+/** After so many boards KiCad is asked for no more than an end needs: it fills a large one in a minute. */
+const BOARDS = 30;
+
+interface Counted extends Tools {
+  isSpent(): boolean;
+}
+
+function counted(tools: Tools): Counted {
+  let drawn = 0;
+  const draw = (routes: RoutedConnection[]) => {
+    drawn++;
+    return tools.draw(routes);
+  };
+  return { ...tools, draw, isSpent: () => drawn >= BOARDS };
+}
 
 /** `start` is filled. */
-export async function routeWhole(start: BoardFile, spec: RouteStepSpec, tools: Tools): Promise<WholeStep> {
+export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: Tools): Promise<WholeStep> {
+  const tools = counted(given);
   const all: RouteStepResult = { routed: [], failed: [], ripped: 0, states: 0 };
   const reasons = new Map<string, string>();
   const spared = new Set<string>();
   let now = start;
   let rejoined: RoutedConnection[] = [];
   let { nets } = spec;
-  for (let round = 1; round <= ROUNDS && nets.length > 0; round++) {
-    const found = await tools.route(now, { ...spec, nets, ...(spared.size > 0 && { spared: [...spared] }) });
+  for (let round = 1; round <= ROUNDS && nets.length > 0 && !tools.isSpent(); round++) {
+    const avoided = [...spared];
+    const found = await tools.route(now, { ...spec, nets, ...(avoided.length > 0 && { spared: avoided }) });
     all.ripped += found.ripped;
     all.states += found.states;
     all.failed = [...all.failed.filter(({ net }) => !nets.includes(net)), ...found.failed];
@@ -59,7 +76,8 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, tools: T
     rejoined = whole.rejoined;
     for (const { route, net, why } of whole.out) {
       reasons.set(nameOf(route), why);
-      if (coversAll(start, net, spec.layers)) all.failed.push(failedOf(route, why));
+      const wentRound = avoided.includes(net) && found.routed.includes(route);
+      if (wentRound || coversAll(start, net, spec.layers)) all.failed.push(failedOf(route, why));
       else spared.add(net);
     }
     const open = openOn(now, spec);
@@ -101,6 +119,11 @@ interface Removed {
   why: string;
 }
 
+interface Suspect extends Pick<Removed, "route" | "net"> {
+  /** A pad that was cut off. */
+  pad: string | undefined;
+}
+
 /** Some routes on the board, and what they cut apart there for good. */
 interface Drawn {
   board: BoardFile;
@@ -114,10 +137,10 @@ async function withoutCuts(
   start: BoardFile,
   routes: readonly RoutedConnection[],
   spec: RouteStepSpec,
-  tools: Tools,
+  tools: Counted,
 ): Promise<Drawn & { out: Removed[] }> {
   const draw = (kept: RoutedConnection[]) => drawn(start, kept, spec, tools);
-  const out: Removed[] = [];
+  const out: Suspect[] = [];
   let now = await draw([...routes]);
   // Most pieces hang on one route. Where they don't, more go each time, so that this ends soon.
   for (let most = 1; now.cuts.length > 0; most *= 2) {
@@ -126,18 +149,23 @@ async function withoutCuts(
       for (const route of routes.slice(0, most).flatMap((each) => withPartner(now.kept, each))) {
         if (gone.has(route)) continue;
         gone.add(route);
-        const where = pads.length > 0 ? ` at ${pads[0]}` : "";
-        const way = spec.nets.includes(net) ? "no via fits there" : `a step that names ${net}, too, joins it again`;
-        const why = `its way cuts ${net} apart${where}; ${way}`;
-        out.push({ route, net, why });
+        out.push({ route, net, pad: pads[0] });
       }
     // A track that ended on one of them would end on nothing.
     for (const route of gone) for (const other of now.kept) if (endsOn(other, route)) gone.add(other);
     now = await draw(now.kept.filter((route) => !gone.has(route)));
   }
   const units = out.map(({ route }) => route).filter(({ coupled }) => coupled === undefined);
-  now = await withBack(now, units, routes, draw);
-  return { ...now, out: out.filter(({ route }) => !now.kept.includes(route)) };
+  now = await withBack(now, units, routes, draw, tools.isSpent);
+  const cuts = tools.isSpent() ? "its way, or one near it, cuts" : "its way cuts";
+  const removed = out
+    .filter(({ route }) => !now.kept.includes(route))
+    .map(({ route, net, pad }) => {
+      const where = pad === undefined ? "" : ` at ${pad}`;
+      const way = spec.nets.includes(net) ? "no via fits there" : `a step that names ${net}, too, joins it again`;
+      return { route, net, why: `${cuts} ${net} apart${where}; ${way}` };
+    });
+  return { ...now, out: removed };
 }
 
 /** Puts those routes back that cut nothing apart: they went because they lay near one that did. */
@@ -146,13 +174,15 @@ async function withBack(
   out: readonly RoutedConnection[],
   order: readonly RoutedConnection[],
   draw: (kept: RoutedConnection[]) => Promise<Drawn>,
+  isSpent: () => boolean,
 ): Promise<Drawn> {
   if (out.length < 2) return now;
   const middle = Math.ceil(out.length / 2);
   for (const half of [out.slice(0, middle), out.slice(middle)]) {
+    if (isSpent()) break;
     const back = new Set([...now.kept, ...half.flatMap((route) => withPartner(order, route))]);
     const tried = await draw(order.filter((route) => back.has(route)));
-    now = tried.cuts.length === 0 ? tried : await withBack(now, half, order, draw);
+    now = tried.cuts.length === 0 ? tried : await withBack(now, half, order, draw, isSpent);
   }
   return now;
 }
