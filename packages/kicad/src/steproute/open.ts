@@ -151,7 +151,9 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane, i
     above.add(piece.items);
     const plane = way.fills.flatMap(({ layers, poly }) => [...layers].map((layer) => ({ layer, polygon: poly })));
     const a = padEnd(board, way.pad.id, way.pad.at);
-    open.push({ net, a, length: 0, plane, vias: sizeOf(spec, net).vias ?? 1 });
+    // Only a new area asks for all that its current needs.
+    const vias = spec.cutOff ? 1 : (sizeOf(spec, net).vias ?? 1);
+    open.push({ net, a, length: 0, plane, vias });
   }
   const apart = islands.filter((items) => !above.has(items) && items.some(({ id }) => isPlane(id)));
   open.push(...links(board, spec, net, islands, linksBetween(net, apart)));
