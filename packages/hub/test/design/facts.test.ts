@@ -1,5 +1,5 @@
 import { type DrcDelta, didLine, FACTS_MAX, factsLines } from "@gavrovesk/hub/design/pcbedit/facts";
-import { freshFindings, itemNet, newFaults, newOpens } from "@gavrovesk/hub/design/pcbedit/findings";
+import { freshFindings, itemNet, newFaults, newOpens, wholeOpens } from "@gavrovesk/hub/design/pcbedit/findings";
 import { routingFacts, stepsOnBoard } from "@gavrovesk/hub/design/pcbedit/steps";
 import { type ClassRow, emptyLayout, type LayoutRecord, type RoutingStep } from "@gavrovesk/hub/layout/model";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
@@ -23,6 +23,19 @@ describe("What KiCad finds after an edit", () => {
     const fresh = finding("silk_overlap", ["d"]);
     expect(freshFindings([old], [turned, turned, excluded, fresh, fresh])).toEqual([fresh]);
     expect(newFaults([], [old, fresh, { ...old, source: "erc" }])).toEqual([old]);
+  });
+
+  it("tells of all open connections unless its list is full or leaves them out", () => {
+    const ignored = JSON.stringify({
+      board: { design_settings: { rule_severities: { unconnected_items: "ignore" } } },
+    });
+    const listed = (count: number) => Array.from({ length: count }, () => open("Pad 1 [A] of R1"));
+    expect(wholeOpens(listed(498), "{}")).toHaveLength(498);
+    expect([wholeOpens(listed(499), "{}"), wholeOpens([], ignored), wholeOpens(null, null)]).toEqual([
+      null,
+      null,
+      null,
+    ]);
   });
 
   it("names connections that opened elsewhere", () => {
@@ -93,7 +106,7 @@ describe("Steps of the routing plan", () => {
   );
   const written = { segments: 1, vias: 0, layers: ["F.Cu"] };
   const judge = (layout: LayoutRecord, nets: string[], on = board, after: Finding[] | null = null) => {
-    const edit = { layout, board: on, before: null, after, written };
+    const edit = { layout, start: null, board: on, before: null, after, written };
     const { lines, ...verdict } = routingFacts(edit, new Set(nets));
     return { ...verdict, summary: lines.map(({ text }) => text) };
   };
@@ -141,6 +154,27 @@ describe("Steps of the routing plan", () => {
     expect(opens(null)).toEqual([2, 2, 1]);
     expect(opens(found)).toEqual([2, 2, 1]);
     expect(opens([])).toEqual([0, 0, 0]);
+  });
+
+  it("tell no progress where another part's connection was drawn", () => {
+    const parts = [
+      part("U1", "0 0", ["GND", "0 0"]),
+      part("U2", "10 0", ["GND", "0 0"]),
+      part("U3", "20 0", ["GND", "0 0"]),
+    ];
+    const start = boardOf(...parts, track("GND", "0 0", "10 0"));
+    const on = boardOf(...parts, track("GND", "0 0", "10 0"), track("GND", "10 0", "20 0"));
+    const classes = [{ kind: "ground", nets: ["GND"] } as unknown as ClassRow];
+    const before = [open("Pad 1 [GND] of U2 on F.Cu", "Pad 1 [GND] of U3 on F.Cu")];
+    const opens = (...refs: string[]) => {
+      const layout = { ...plan(step("RS-1", ["GND"], { refs })), classes };
+      const { routing } = routingFacts({ layout, start, board: on, before, after: [], written }, new Set(["GND"]));
+      return routing[0]!.unconnected;
+    };
+    expect([opens("U1"), opens("U3")]).toEqual([
+      [0, 0],
+      [1, 0],
+    ]);
   });
 
   it("that share a net tell its broken rules once", () => {

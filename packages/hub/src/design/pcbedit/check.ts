@@ -15,7 +15,7 @@ import { isKind } from "../pcbops.js";
 import { replaceFile } from "../sheets.js";
 import type { PcbEditDone, PcbEditStep } from "../types.js";
 import { type DrcDelta, didLine, factsLines, planeAreas } from "./facts.js";
-import { findingKey, freshFindings, newOpens, REFUSING } from "./findings.js";
+import { findingKey, freshFindings, newOpens, REFUSING, wholeOpens } from "./findings.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { type Edited, partsOf, refuse, type Start } from "./operations.js";
 import { lostPlanes, readBack, readZones } from "./readback.js";
@@ -195,9 +195,10 @@ function judgeRouting({ job, edited, step }: Checking, board: BoardFile, delta: 
   } = routingFacts(
     {
       layout: job.layout,
+      start: edited.start,
       board,
-      before: delta?.before ?? job.before,
-      after: delta?.after ?? null,
+      before: wholeOpens(delta?.before ?? job.before, edited.project),
+      after: wholeOpens(delta?.after ?? null, edited.project),
       written: edited,
     },
     edited.nets,
@@ -210,7 +211,8 @@ function judgeRouting({ job, edited, step }: Checking, board: BoardFile, delta: 
   return lines;
 }
 
-function moveSteps({ job: { layout }, step }: Checking, board: BoardFile, found: readonly Finding[] | null): void {
+function moveSteps({ job, edited, step }: Checking, board: BoardFile, after: readonly Finding[] | null): void {
   const told = new Set([step.routing ?? [], step.also ?? []].flat().map(({ id }) => id));
-  step.moves = stepsOnBoard(layout, board, found).filter(({ id }) => !told.has(id));
+  const found = wholeOpens(after, edited.project);
+  step.moves = stepsOnBoard(job.layout, board, found).filter(({ id }) => !told.has(id));
 }

@@ -40,6 +40,25 @@ export function newFaults(before: readonly Finding[], after: readonly Finding[])
   return freshFindings(drc(before), drc(after)).filter(({ type }) => REFUSING.has(type));
 }
 
+/** The most open connections that KiCad 9 and 10 list. */
+const LISTED = 499;
+
+/** KiCad's findings where they name every open connection; null when its list is full, or the project has them ignored. */
+export function wholeOpens(found: readonly Finding[] | null, project: string | null): readonly Finding[] | null {
+  const listed = found?.filter(({ source }) => source === "unconnected").length ?? 0;
+  return listed >= LISTED || ignoresOpens(project) ? null : found;
+}
+
+function ignoresOpens(project: string | null): boolean {
+  try {
+    const severities = JSON.parse(project ?? "")?.board?.design_settings?.rule_severities;
+    return severities?.unconnected_items === "ignore";
+  } catch {
+    // KiCad takes its own severities for a project that it can't read.
+    return false;
+  }
+}
+
 /** The connections that are still to be made. */
 export const openFindings = (findings: readonly Finding[]): Finding[] =>
   findings.filter(({ source, excluded }) => source === "unconnected" && !excluded);

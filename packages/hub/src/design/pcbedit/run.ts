@@ -99,7 +99,10 @@ async function tryRouting(job: EditJob, edited: Edited, board: BoardFile, step: 
       checks.push(`Zones refilled by KiCad ${major} for the checks: ${plural(filled.zones, "zone")}.`);
     }
   }
-  const routing = routingFacts({ layout, board: checked, before: null, after: null, written: edited }, nets);
+  const routing = routingFacts(
+    { layout, start: null, board: checked, before: null, after: null, written: edited },
+    nets,
+  );
   if (routing.refuse !== null) refuse(routing.refuse);
   step.routing = routing.routing[0] ?? null;
   checks.push(...routing.lines.map(({ text }) => text));

@@ -43,6 +43,8 @@ const VIA_BUDGET = "LW-604";
 /** A board that an edit changed. */
 export interface EditedBoard {
   layout: LayoutRecord;
+  /** As the edit began; null when nobody asks for the earlier counts. */
+  start: BoardFile | null;
   board: BoardFile;
   /** What KiCad found before and after the edit, where it was asked. */
   before: readonly Finding[] | null;
@@ -68,14 +70,13 @@ export function routingFacts(edit: EditedBoard, targets: ReadonlySet<string>): S
 
 /** @param told what was said of earlier steps' nets: steps may share some, and each thing is said once */
 function stepFacts(
-  { layout, board, before, after, written }: EditedBoard,
+  { layout, start, board, before, after, written }: EditedBoard,
   step: RoutingStep,
   told: Set<string>,
 ): StepVerdict<RoutingStepFacts> {
   const { id, title, kind } = step;
-  const openIn = openCounter(layout, board, step.nets);
-  const had = before && openIn(step, before);
-  const has = openIn(step, after);
+  const had = before && openCounter(layout, start ?? board, step.nets)(step, before);
+  const has = openCounter(layout, board, step.nets)(step, after);
 
   const { done, hits, measured, missing, short } = judge(layout, board, step, has);
   const blocking = hits.filter(isLostImpedance);

@@ -1,9 +1,14 @@
 // Keeps the layout plan's routing steps true to a board that was changed by other means than an edit.
 
+import { join } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { Author } from "@gavrovesk/protocol/events";
+import type { Design, Finding } from "@gavrovesk/protocol/kicad/reports";
+import { openFindings, wholeOpens } from "../../design/pcbedit/findings.js";
 import type { StepMove } from "../../design/types.js";
+import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
+import { knownChecks } from "../../kicad/checks.js";
 import type { LayoutRecord } from "../../layout/model.js";
 
 /** Moves the layout plan's routing steps to what the project's board holds; answers the steps moved. */
@@ -14,11 +19,29 @@ export async function followBoard(hub: Hub, projectId: string, by: Author = { ki
   const layout = await hub.layout();
   const plan = (await layout.peek(projectId)).layout;
   if (plan.steps.every(({ state }) => state === "deferred")) return [];
-  const moves = await hub.walk().askBoard({ root: found.root, file: pcb }, import.meta.url, movesOn, [plan]);
+  const opens = await knownOpens(hub, projectId, found);
+  const moves = await hub.walk().askBoard({ root: found.root, file: pcb }, import.meta.url, movesOn, [plan, opens]);
   if (moves.length > 0) await layout.boardSteps(projectId, moves, { by, threadId: null, turnId: null });
   return moves.map(({ id }) => id);
 }
 
+/** The open connections that KiCad has found on the board as it is; null when it was not asked. An edit goes by them, too. */
+async function knownOpens(
+  hub: Hub,
+  projectId: string,
+  { root, design }: { root: string; design: Design },
+): Promise<readonly Finding[] | null> {
+  const { kicad: major } = await hub.walk().format(projectId);
+  const kicad = await hub.walk().kicadFor(major === null ? null : Number(major));
+  const drc = kicad && (await knownChecks(root, design, kicad)).drc;
+  if (!drc || drc.problems.length > 0) return null;
+  const opens = wholeOpens(drc.findings, await readTextOrNull(join(root, design.pro)));
+  return opens && openFindings(opens);
+}
+
 /** Runs in the walk's thread. */
-export const movesOn = async (board: BoardFile, plan: LayoutRecord): Promise<StepMove[]> =>
-  (await import("../../design/pcbedit/steps.js")).stepsOnBoard(plan, board);
+export const movesOn = async (
+  board: BoardFile,
+  plan: LayoutRecord,
+  opens: readonly Finding[] | null,
+): Promise<StepMove[]> => (await import("../../design/pcbedit/steps.js")).stepsOnBoard(plan, board, opens);
