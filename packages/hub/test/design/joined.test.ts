@@ -206,6 +206,27 @@ test.each<[string, string[], Case]>([
       asked: "parted VCC: C1.1 (VCC) and U1.1 (GND)",
     },
   ],
+  [
+    "a wire between new pins bends on a net, and one of them lies on a free pin",
+    ["VCC C1.1 U1.1 J1.1 R8.1 R9.1"],
+    {
+      landed: on("R9.1", "J1.1"),
+      links: [["unconnected-(R8.1)", "unconnected-(R9.1)"]],
+      unasked: "VCC (C1.1) and R8.1 and R9.1",
+    },
+  ],
+  [
+    "two nets meet whose pins were all replaced",
+    ["GND R8.1 R9.1"],
+    {
+      edit: (nets) => {
+        for (const ref of ["C1", "U1"]) nets.move(ref);
+        nets.put("R8.1", "VCC");
+        nets.put("R9.1", "GND");
+      },
+      unasked: "VCC (R8.1) and GND (R9.1)",
+    },
+  ],
   ["two pins change places", ["VCC C1.2 U1.1", "GND C1.1 U1.2"], { edit: (nets) => nets.move("C1") }],
 ])("a net changes by accident or on purpose: %s", (_, after, { landed = [], links = [], edit, asked, unasked }) => {
   const nets = new NetsNow(pinNets(before));

@@ -84,11 +84,16 @@ export function judgeNets(
     const now = is.get(beside);
     if (newName !== undefined && now !== undefined) note(joined, now, newName, pin);
   }
-  // the pins that were connected stand for the net that was asked for, where that is new
-  const names = new Set([...was.values()].map(lastPart));
+  // the pins that were connected stand for the net that was asked for, where that is new or has lost its own
+  const held = new Set([...was].flatMap(([pin, net]) => (nets.stays(pin) ? lastPart(net) : [])));
+  const fresh = new Map<string, string>();
   for (const [pin, now] of is) {
     const asked = nets.stays(pin) && !nets.hasJoined(was.get(pin) ?? "") ? undefined : nets.netOf(pin);
-    if (typeof asked === "string" && !names.has(lastPart(asked))) note(joined, now, asked, pin);
+    if (typeof asked !== "string" || held.has(lastPart(asked))) continue;
+    // one call can give its name in full, and without its sheet
+    const net = fresh.get(lastPart(asked)) ?? asked;
+    fresh.set(lastPart(asked), net);
+    note(joined, now, net, pin);
   }
 
   const flagged = flaggedPins(before);
@@ -107,7 +112,10 @@ export function judgeNets(
   const isLinked = (net: string) => links().some((link) => link.has(net));
   // a part may lie on a net with all that is wired to it and has none
   const isLaid = (net: string) =>
-    isUnconnected(net) && landed.some((one) => one.net === net || chainOf(net, links()).reached.has(ownNet(one.pin)));
+    isUnconnected(net) &&
+    landed.some(
+      (one) => one.net === net || (!isUnconnected(one.net ?? "") && chainOf(net, links()).reached.has(ownNet(one.pin))),
+    );
   for (const [net, group] of joined) {
     if (group.size < 2) continue;
     // to connect one pin of an unnamed net connects them all, and a power symbol names it
@@ -127,9 +135,11 @@ export function judgeNets(
     }
     for (const old of group.keys()) met.add(old);
     const landing = landed.find((one) => one.net !== undefined && group.has(one.net));
-    const why = landing ? `, as ${landing.pin} lies on ${landing.on}` : "";
+    const [why, remedy] = landing
+      ? [`, as ${landing.pin} lies on ${landing.on}`, "; if not, place it elsewhere"]
+      : ["", ""];
     verdict.unasked.push(
-      `this joins ${tell(counted)}${why}; to join them on purpose, draw one wire for each pair, from one to the other, in a call of its own`,
+      `this joins ${tell(counted)}${why}; to join them on purpose, draw one wire for each pair, from one to the other, in a call of its own${remedy}`,
     );
   }
   for (const { pin, old, others } of joinedFlags(before, after)) {
@@ -211,11 +221,11 @@ function joinedFlags(before: Netlist, after: Netlist): { pin: string; old: strin
   const flagged = flaggedPins(before);
   return after.nets.flatMap(({ nodes }) => {
     const pins = nodes.map(({ ref, pin }) => `${ref}.${pin}`);
-    const marked = pins.find((pin) => flagged.has(pin));
-    if (marked === undefined) return [];
-    const old = flagged.get(marked)!;
-    const others = pins.filter((pin) => flagged.get(pin) !== old);
-    return others.length === 0 ? [] : { pin: marked, old, others };
+    const marked = new Map(pins.flatMap((pin) => (flagged.has(pin) ? [[flagged.get(pin)!, pin] as const] : [])));
+    return [...marked].flatMap(([old, pin]) => {
+      const others = pins.filter((other) => flagged.get(other) !== old);
+      return others.length === 0 ? [] : { pin, old, others };
+    });
   });
 }
 
