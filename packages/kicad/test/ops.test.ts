@@ -363,6 +363,13 @@ test("a pin that is connected to a known member of a bus leads nowhere else", ()
   const connect: SheetOp[] = [place({ ref: "R1" }), { op: "connect", net: "/D1", pins: ["R1.1"] }];
   const links = run("root.kicad_sch", [connect], { "U1.1": "/D1" }, drawn).links();
   expect(links.map((link) => [link.has("/D1"), link.has(null)])).toEqual([[true, false]]);
+
+  const label: SheetOp = { op: "label", name: "D1", at: [60, 60] };
+  const isOpen = (calls: SheetOp[][]) =>
+    run("root.kicad_sch", calls, { "R1.1": "/D1" }, drawn)
+      .links()
+      .some((link) => link.has(null));
+  expect([isOpen([[label]]), isOpen([[place({ ref: "R1", at: [30, 23.81] })], [label]])]).toEqual([true, false]);
 });
 
 test("a junction or a no-connect flag is drawn once", () => {

@@ -162,6 +162,7 @@ describe.concurrent("one edit", () => {
     const remove = (target: string): SheetOp => ({ op: "delete", target });
     const lead = wire([665.48, 54.61], [665.48, 62.23]);
     const down = wire([652.78, 54.61], [652.78, 60.96]);
+    const local: SheetOp = { op: "label", name: "RAIL", at: [708.66, 44.45] };
     const cases: [SheetOp[], RegExp | null][] = [
       [[wire([652.78, 54.61], [640.08, 54.61], [630.0, 54.61])], /^this joins .*GND .*Net-\(R90/],
       [[wire([640.08, 44.45], [700.0, 44.45])], /^The label SIG_A at \(690\.88, 44\.45\) would lie on several wires/],
@@ -183,6 +184,12 @@ describe.concurrent("one edit", () => {
       [[wire([665.48, 46.99], [678.18, 46.99])], null],
       [[part("new", 665.48, 66.04), connect("new.1", "GND"), lead], null],
       [[down, power("GND", 652.78, 60.96)], null],
+      [[power("VCC", 652.78, 54.61), power("GND", 665.48, 54.61)], /^this joins (?=.*VCC)(?=.*GND)/],
+      [[ground(first), { op: "set_fields", target: second, fields: { Value: "+9V" } }], /^this joins .*GND/],
+      [[local, remove(first), remove(second), power("GND", 703.58, 44.45)], null],
+      [[{ op: "disconnect", pin: "R901.1" }, wire([640.08, 46.99], [652.78, 46.99])], null],
+      [[{ op: "disconnect", pin: "R901.1" }, power("GND", 640.08, 46.99)], null],
+      [[{ op: "disconnect", pin: "R901.1" }, wire([652.78, 46.99], [640.08, 46.99], [640.08, 40])], /R901\.1 is still/],
       [[{ op: "label", name: "SIG_A", at: [659.13, 54.61] }], null],
     ];
     const failures: unknown[] = [];

@@ -41,7 +41,7 @@ export interface Call {
   readonly links: (() => Link)[];
   readonly summary: string[];
   readonly placed: PlacedPart[];
-  readonly promises: Promised[];
+  promises: Promised[];
   /** The sheet as the operations so far have made it. To read it draws what waits. */
   sheet: SheetFile;
   /** New parts, which are drawn in one step: a sheet is read anew after each. */

@@ -8,7 +8,7 @@ import { overlaps } from "../swap/paths.js";
 import { indexOf, type Label, type PlacedPin, type Wire } from "../swap/sheetindex.js";
 import { type Call, pinIds, spot } from "./call.js";
 import { isUnnamed } from "./nets.js";
-import { hasLostName, netAt, netText, noteDrawn, tellerAt, wasGlobal } from "./trace.js";
+import { hasLostName, hasOtherName, netAt, netText, noteDrawn, tellerAt, wasGlobal } from "./trace.js";
 import type { Landing } from "./types.js";
 import { onSegment } from "./wiring.js";
 
@@ -50,7 +50,8 @@ export function landings(call: Call): Landing[] {
 function supplyAt(call: Call, path: string, { symbol, pin }: PlacedPin): Partial<Landing> {
   const net = netAt(call, path, pin.at, { leftOut: symbol });
   const name = netText(properties(symbol).get("Value") ?? "");
-  const names = net === undefined || isUnnamed(net) || hasLostName(call, path, pin.at, net, name);
+  const isNameless = net === undefined || isUnnamed(net) || hasLostName(call, path, pin.at, net, name);
+  const names = isNameless && !hasOtherName(call, path, pin.at, name);
   return {
     ...(names && { names }),
     ...(!wasGlobal(call, name) && { newName: name, beside: tellerAt(call, path, pin.at) }),

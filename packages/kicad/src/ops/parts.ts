@@ -31,7 +31,7 @@ import {
 } from "./call.js";
 import { embeddable, placedSymbol, savedTurn } from "./embed.js";
 import { fieldValue, nextRef } from "./numbering.js";
-import { noteDrawn, noteMove } from "./trace.js";
+import { noteMove } from "./trace.js";
 import type { MoveOp, PlaceOp, SetFieldsOp, SetFlagsOp } from "./types.js";
 
 const NO_REFERENCE_FIELD = "Change references by annotating, not as a field.";
@@ -193,9 +193,6 @@ export function setFields(call: Call, op: SetFieldsOp): void {
   const where = changeUnits(call, op.target, (edit, sym, { sheet }) => {
     if ("Value" in op.fields && isPower(sheet, sym)) {
       const points = symbolPins(sym, sheet.placedLib(sym)!).map(({ at }) => at);
-      const formerly = properties(sym).get("Value") ?? "";
-      if (op.fields.Value !== formerly)
-        noteDrawn(call, points, { name: op.fields.Value ?? "", isGlobal: true, formerly });
       noteMove(call, sym, sheet.file);
       call.drawn.push(...points);
     }

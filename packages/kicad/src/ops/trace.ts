@@ -2,6 +2,7 @@
 // its names, so a label's text says little: wires, labels and the ports between sheets are followed to the nearest pin.
 // Buses are not followed.
 
+import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import { lastPart } from "@gavrovesk/protocol/text";
 import { hasMember } from "../buses.js";
 import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
@@ -43,11 +44,21 @@ export function currentNet(call: Call, found: FoundPin): string | undefined {
 }
 
 /** Whether the call deleted all that named a net at a spot, a new symbol's own name not counted. */
-export const hasLostName = (call: Call, path: string, at: SheetPoint, net: string, own?: string): boolean =>
-  call.nets.isCut(net) &&
-  !isUnnamed(net) &&
-  [...reachedFrom(call, { file: call.sheet.file, path, spots: [at] })].every(
-    (found) => "id" in found || ("name" in found && found.name === own),
+export function hasLostName(call: Call, path: string, at: SheetPoint, net: string, own?: string): boolean {
+  if (!call.nets.isCut(net) || isUnnamed(net)) return false;
+  const files = [...call.project.sheets.keys()];
+  // a local label gives no name for all sheets, unless it leads to one
+  const isHeldBy = (label: string) =>
+    net.startsWith("/") || label === net || files.some((file) => isOnBus(call, label, file));
+  return [...reachedFrom(call, { file: call.sheet.file, path, spots: [at] })].every(
+    (found) => "id" in found || ("name" in found ? found.name === own : !isHeldBy(found.label)),
+  );
+}
+
+/** Whether another net's name is at the spot of a power symbol: a symbol names a net, and only what is drawn joins two. */
+export const hasOtherName = (call: Call, path: string, at: SheetPoint, own: string): boolean =>
+  [...reachedFrom(call, { file: call.sheet.file, path, spots: [at] })].some(
+    (found) => "name" in found && found.name !== own && (found.symbol !== undefined || wasGlobal(call, found.name)),
   );
 
 /** Whether nothing but its own symbol is at a pin's point. */
@@ -129,12 +140,11 @@ interface Naming {
   isGlobal: boolean;
   /** The net that it is known to stand for. */
   net?: string | undefined;
-  /** The name that it had before: where something else still says that one, the two are joined by accident. */
-  formerly?: string;
 }
 
 /** Notes what an item joins that is about to be drawn: the nets at some spots, and that of its own name. */
 export function noteDrawn(call: Call, spots: readonly SheetPoint[], naming?: Naming): void {
+  takeBackOpen(call, spots);
   // followed only when nets were joined, on the sheet as it is now
   const now = { ...call };
   const { file } = now.sheet;
@@ -152,9 +162,6 @@ export function noteDrawn(call: Call, spots: readonly SheetPoint[], naming?: Nam
   };
   for (const path of call.paths)
     call.links.push(() => {
-      if (naming?.formerly !== undefined)
-        for (const found of reachedFrom(call, { file, path, spots: [...spots] }))
-          if ("name" in found && found.name === netText(naming.formerly)) return new Set();
       const link = new Set(spots.flatMap((at) => endAt(path, at)));
       if (!naming) return link;
       if (naming.net !== undefined) {
@@ -164,9 +171,26 @@ export function noteDrawn(call: Call, spots: readonly SheetPoint[], naming?: Nam
       }
       const text = netText(naming.name);
       const own = { names: naming.isGlobal ? [text] : [], labels: [text], pins: [] };
-      for (const net of isGlobalNet(call.nets.before, text) ? [text] : linked(own)) link.add(net);
+      // where a label of that name has a pin, it leads to no net that only KiCad could tell
+      const isTold = labelsNamed(now, text).some((twin) => netAt(now, path, twin.at) !== undefined);
+      for (const net of isGlobalNet(call.nets.before, text) ? [text] : linked(own))
+        if (net !== null || !isTold) link.add(net);
       return link;
     });
+}
+
+/** Takes back the promise that a pin is free, as something is drawn to it now. One that is marked as such stays so. */
+function takeBackOpen(call: Call, spots: readonly SheetPoint[]): void {
+  if (!call.promises.some(({ expectation }) => expectation.kind === "pin-unconnected")) return;
+  const { pinsAt, noConnectsAt } = indexOf(call.sheet);
+  const pins = spots.map(key).flatMap((at) => (noConnectsAt.has(at) ? [] : (pinsAt.get(at) ?? [])));
+  call.promises = call.promises.filter(
+    ({ expectation, uuid }) =>
+      expectation.kind !== "pin-unconnected" ||
+      !pins.some(
+        ({ owner, pin }) => owner === uuid && [pin.number, ...pinNumbers(pin.number)].includes(expectation.pin),
+      ),
+  );
 }
 
 /** The pins of parts at a point of the call's sheet that the call placed or moved there. */
