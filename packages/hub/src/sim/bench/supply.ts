@@ -23,7 +23,9 @@ export function unpowered(circuit: BenchCircuit, voltsOn: (net: string) => numbe
   const at = (net: string) => (net === circuit.ground ? 0 : (voltsOn(net) ?? Number.NaN));
   return supplied(circuit).flatMap((element) => {
     const nets = supplyNets(element);
-    const between = Math.max(...nets.map(at)) - Math.min(...nets.map(at));
+    // KiCad's symbols make all but one of several ground pins passive, so the ground need not look like a supply.
+    const volts = element.nets.filter((net) => nets.includes(net) || net === circuit.ground).map(at);
+    const between = Math.max(...volts) - Math.min(...volts);
     if (!(between < LEAST_VOLTS)) return [];
     const named = firstFew(nets, NETS_SHOWN, ", ");
     return [`${element.ref} is off: there is no voltage between its supply pins (${named})`];
