@@ -12,6 +12,7 @@ import { projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { drcProblems } from "../kicad/checks.js";
 import { majorOf, NO_KICAD_CLI } from "../kicad/register.js";
+import type { LayoutRecord } from "../layout/model.js";
 import type { LayoutFacts } from "../layout/walk.js";
 import { logFailure, requireThread } from "./core.js";
 import { draftFolder } from "./drafts/folder.js";
@@ -219,7 +220,7 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
     await draftChanged(hub, threadId, draft, { kind: "pcb", ops: done.ops }, done.summary);
     return { outcome: done, kept };
   }
-  await moveRoutingSteps(hub, projectId, threadId, done);
+  await moveRoutingSteps(hub, projectId, threadId, layout, done);
   hub.commit({
     type: "DesignEdited",
     projectId,
@@ -294,6 +295,7 @@ async function moveRoutingSteps(
   hub: Hub,
   projectId: string,
   threadId: string | null,
+  judged: LayoutRecord,
   { step: { routing, also = [], moves = [] } }: PcbEditDone,
 ): Promise<void> {
   const served = [...(routing ? [routing] : []), ...also].map(({ id, state }) => ({ id, state }));
@@ -302,7 +304,7 @@ async function moveRoutingSteps(
   const by = threadId === null ? ({ kind: "person" } as const) : ({ kind: "agent", threadId } as const);
   await hub
     .layout()
-    .then((layout) => layout.boardSteps(projectId, all, { by, threadId: null, turnId: null }))
+    .then((layout) => layout.boardSteps(projectId, all, judged, { by, threadId: null, turnId: null }))
     .catch(logFailure("Following an edit in the board's routing steps"));
 }
 

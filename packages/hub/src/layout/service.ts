@@ -12,7 +12,7 @@ import { DocumentService, ifKnown } from "../docstore/service.js";
 import { type ChangeContext, type DocumentStoreHost, PERSON_CONTEXT, type TurnHook } from "../docstore.js";
 import type { FootprintPlace } from "./edges.js";
 import { classWidth } from "./ipc.js";
-import { putItem, waiversIn } from "./model/items.js";
+import { putItem, sameContent, waiversIn } from "./model/items.js";
 import { findItem, type LayoutEntry, type LayoutItem, type LayoutRecord } from "./model.js";
 import { resolveFixed, resolveRegions } from "./ops/shorthand.js";
 import { applyLayoutOps, phaseOfRule } from "./ops.js";
@@ -150,8 +150,16 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
     };
   }
 
-  /** Sets routing steps' states from the board, as one revision; null when none moved. */
-  boardSteps(projectId: string, moves: readonly StepMove[], context: ChangeContext): Promise<{ rev: number } | null> {
+  /**
+   * Sets routing steps' states from the board, as one revision; null when none moved. `judged` is the plan that the board
+   * was held against: a step that has changed since is not known to be done.
+   */
+  boardSteps(
+    projectId: string,
+    moves: readonly StepMove[],
+    judged: LayoutRecord,
+    context: ChangeContext,
+  ): Promise<{ rev: number } | null> {
     return this.store.change<never, { rev: number } | null>(
       projectId,
       context,
@@ -160,8 +168,9 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
       },
       (doc, rev, at, current) => {
         for (const { id, state } of moves) {
-          const step = doc.steps.find((each) => each.id === id);
-          if (step && step.state !== "deferred") step.state = state;
+          const [step, before] = [doc, judged].map(({ steps }) => steps.find((each) => each.id === id));
+          if (!step || step.state === "deferred") continue;
+          if (state === "active" || (before && sameContent("step", before, step))) step.state = state;
         }
         const changes = this.store.restamp(current.doc, doc, { rev, at, by: context.by });
         return { ok: true, doc, changes, result: (saved) => (changes.length > 0 ? { rev: saved } : null) };

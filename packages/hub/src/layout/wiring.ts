@@ -7,7 +7,7 @@ import type { LayoutMethods } from "@gavrovesk/protocol/wire/layout";
 import { PERSON_CONTEXT } from "../docstore/types.js";
 import { revision, text } from "../handlers/params.js";
 import { logFailure } from "../hub/core.js";
-import { followBoard } from "../hub/edits/follow.js";
+import { followPlan } from "../hub/edits/follow.js";
 import { fabOf } from "../hub/services.js";
 import { documentHost, type Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
@@ -61,7 +61,7 @@ function hostOf(hub: Hub): LayoutServiceHost {
 function followRevision(hub: Hub, { projectId, source, by }: Extract<EventBody, { type: "LayoutChanged" }>): void {
   if (source === "board" || by.kind === "agent") return;
   const failed = logFailure("Following the board in a changed layout plan");
-  hub.outside(async () => followBoard(hub, projectId)).catch((error) => (hub.closed ? null : failed(error)));
+  hub.outside(() => followPlan(hub, projectId)).catch((error) => (hub.closed ? null : failed(error)));
 }
 
 /** Every board edit needs the walk, so it is loaded with the hub; the rules are loaded in its thread only. */

@@ -8,9 +8,10 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { listed } from "@gavrovesk/protocol/text";
 import type { McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
-import { followBoard } from "../hub/edits/follow.js";
+import { followPlan } from "../hub/edits/follow.js";
 import { layoutEditInput } from "../layout/model/opshapes.js";
 import { findItem, itemsOf, type LayoutRecord } from "../layout/model.js";
+import { within } from "../within.js";
 import { bullets, fail, lines, text, warningLines } from "./answers.js";
 import { byAgent, projectOf } from "./design.js";
 import { checksView, groupCheck } from "./layout-tools/checks.js";
@@ -124,10 +125,14 @@ const layoutEdit = tool(
   },
 );
 
+/** Another chat's board edit may take minutes. The steps then follow after it, and the answer is silent on them. */
+const EDIT_WAIT_MS = 20_000;
+
 /** Sets the steps to what the project's board holds of the changed plan, and answers those that turn out to be there. */
 async function stepsHeld({ hub, threadId }: ToolContext, projectId: string): Promise<string[]> {
   // a board that can't be read holds none
-  const moved = await followBoard(hub, projectId, { kind: "agent", threadId }).catch((): string[] => []);
+  const following = followPlan(hub, projectId, { kind: "agent", threadId }).catch((): string[] => []);
+  const moved = (await within(following, EDIT_WAIT_MS)) ?? [];
   if (moved.length === 0) return [];
   const { steps } = (await (await hub.layout()).peek(projectId)).layout;
   return steps.flatMap(({ id, state }) => (state === "done" && moved.includes(id) ? id : []));

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { draftChanged } from "@gavrovesk/hub/hub/drafts/record";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { boardOf, part, track } from "../../../kicad/test/copper.js";
 import { chat, chatOf } from "../mcp/chat.js";
 import { OUTLINE } from "./checked.js";
@@ -94,7 +94,8 @@ it("undoes a turn but for a row whose net has moved on, and takes a step's state
   expect(await call("layout_edit", { ops: [{ op: "remove", id: "feed" }, step] })).toBe(
     "Layout rev 2: added RS-2; removed feed.",
   );
-  await layout.boardSteps(projectId, [{ id: "RS-2", state: "done" }], PERSON_CONTEXT);
+  const done = { id: "RS-2", state: "done" } as const;
+  await layout.boardSteps(projectId, [done], (await layout.peek(projectId)).layout, PERSON_CONTEXT);
   await hub.interrupt(threadId);
   await stage.turns(threadId, 1);
   await layout.edit(projectId, [row("other", "ANT")], PERSON_CONTEXT);
@@ -104,7 +105,8 @@ it("undoes a turn but for a row whose net has moved on, and takes a step's state
     skipped: [{ id: "feed", why: "ANT is in other now; a net is in one row" }],
   });
 
-  const move = () => layout.boardSteps(projectId, [{ id: "RS-1", state: "active" }], PERSON_CONTEXT);
+  const { layout: now } = await layout.peek(projectId);
+  const move = () => layout.boardSteps(projectId, [{ id: "RS-1", state: "active" }], now, PERSON_CONTEXT);
   expect([await move(), await move()]).toEqual([{ rev: 6 }, null]);
   const file = join(root, ".gavrovesk/layout.json");
   writeFileSync(file, readFileSync(file, "utf8").replace('"active"', '"done"'));
@@ -130,8 +132,18 @@ it("has the steps follow the board after every revision of the plan", async () =
   await layout.edit(projectId, [step("A")], PERSON_CONTEXT);
   await expect.poll(states).toEqual(["done"]);
   const first = (await layout.head(projectId))!;
-  await layout.edit(projectId, [{ ...step("A", "B"), id: "RS-1" }], PERSON_CONTEXT);
+  const { layout: judged } = await layout.peek(projectId);
+  const asked = vi.spyOn(hub, "designOrNull");
+  const edit = async () => {
+    await layout.edit(projectId, [{ ...step("A", "B"), id: "RS-1" }], PERSON_CONTEXT);
+    expect(asked, "an edit may be changing the board").not.toHaveBeenCalled();
+  };
+  await hub.exclusive(projectId, edit);
   await expect.poll(states).toEqual(["active"]);
+  expect(
+    await layout.boardSteps(projectId, [{ id: "RS-1", state: "done" }], judged, PERSON_CONTEXT),
+    "it was done with the nets that it had",
+  ).toBeNull();
   await layout.restore(projectId, first);
   await expect.poll(states).toEqual(["done"]);
 });

@@ -11,7 +11,14 @@ import type { Hub } from "../../hub.js";
 import { knownChecks } from "../../kicad/checks.js";
 import type { LayoutRecord } from "../../layout/model.js";
 
-/** Moves the layout plan's routing steps to what the project's board holds; answers the steps moved. */
+/** Follows the board in a plan that has changed, once no edit of the design is under way: that edit may change the board. */
+export const followPlan = (hub: Hub, projectId: string, by?: Author): Promise<string[]> =>
+  hub.exclusive(projectId, () => followBoard(hub, projectId, by), "following the board in a changed layout plan");
+
+/**
+ * Moves the layout plan's routing steps to what the project's board holds; answers the steps moved. For a caller that
+ * holds the project's section.
+ */
 export async function followBoard(hub: Hub, projectId: string, by: Author = { kind: "person" }): Promise<string[]> {
   const found = await hub.designOrNull(projectId);
   const pcb = found?.design.pcb;
@@ -21,7 +28,7 @@ export async function followBoard(hub: Hub, projectId: string, by: Author = { ki
   if (plan.steps.every(({ state }) => state === "deferred")) return [];
   const opens = await knownOpens(hub, projectId, found);
   const moves = await hub.walk().askBoard({ root: found.root, file: pcb }, import.meta.url, movesOn, [plan, opens]);
-  if (moves.length > 0) await layout.boardSteps(projectId, moves, { by, threadId: null, turnId: null });
+  if (moves.length > 0) await layout.boardSteps(projectId, moves, plan, { by, threadId: null, turnId: null });
   return moves.map(({ id }) => id);
 }
 
