@@ -72,6 +72,18 @@ describe("A phase's check", () => {
 });
 
 describe("Ready", () => {
+  it("tells of a part's next pad on another net, though one was waived", () => {
+    const findings = [1, 2].map((pad) => finding("parity", "net_conflict", [`Pad ${pad} [A] of J6 on F.Cu`]));
+    const said = (more: Partial<LayoutDecision>) => {
+      const waiver = item<LayoutDecision>({ kind: "waiver", rule: "LW-003", ...more });
+      return check("ready", { checks: { findings, problems: [] } }, { decisions: [waiver] }).said(3);
+    };
+    expect(said({ target: "net_conflict", names: ["J6.1"] })).toEqual([
+      "error net_conflict: net_conflict: net_conflict (Pad 2 [A] of J6 on F.Cu)",
+    ]);
+    expect(said({ target: "J6" })).toEqual([]);
+  });
+
   it("tells ERC's errors by type, parity by part, and footprints that do not load", () => {
     const findings = [
       finding("erc", "pin_to_pin", ["Symbol U1 Pin 2"], { file: "amp.kicad_sch" }),

@@ -11,7 +11,7 @@ import { joined, labelled, percent, plural } from "@gavrovesk/protocol/text";
 import { fittedRefs, type LayoutFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
-import { drcOf, ercOf, findingAt, findingRef, findingText, parityOf, severityOf } from "./reports.js";
+import { drcOf, ercOf, findingAt, findingPad, findingRef, findingText, parityOf, severityOf } from "./reports.js";
 import { courtyardsOf, outlineOf, partsOf } from "./survey.js";
 import { RANK, tellOnce, type Verdicts } from "./verdicts.js";
 import { NO_BOARD } from "./words.js";
@@ -89,9 +89,10 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
     const { type, description } = finding;
     const [, own, wanted] = MISMATCH.exec(description) ?? [];
     const isRenamed = own !== undefined && isSameFootprint(own, wanted!);
-    const name = findingRef(finding) ?? `${type} ${i + 1}`;
+    const part = findingRef(finding);
+    const name = findingPad(finding) ?? part ?? `${type} ${i + 1}`;
     // Among a hundred footprints from a renamed library nobody would see the one that is another footprint.
-    return { finding, isRenamed, name, at: findingAt(finding), cause: isRenamed ? `${type} (library)` : type };
+    return { finding, isRenamed, name, part, at: findingAt(finding), cause: isRenamed ? `${type} (library)` : type };
   });
   for (const [cause, all] of groupBy(named, (each) => each.cause))
     tellOnce(

@@ -102,6 +102,12 @@ export function findingRef({ items }: Finding): string | undefined {
   return items.map(({ description }) => NAMED.exec(description)?.[1] ?? refIn(description)).find(Boolean);
 }
 
+/** The pad that a finding is about, as "U3.1". */
+export function findingPad({ items: [first] }: Finding): string | undefined {
+  const [, pad, ref] = /[Pp]ad (\S+)(?: \[.*\])? of ([^\s,]+)/.exec(first?.description ?? "") ?? [];
+  return ref && `${ref}.${pad}`;
+}
+
 export const findingText = ({ description, items }: Finding): string =>
   description + bracketed(items.map((item) => item.description).join(", "));
 

@@ -58,6 +58,8 @@ export function judged(check: (out: Verdicts) => void): PhaseResult {
 /** One of the things or places in which a rule finds the same cause, by the name that a waiver of it alone has. */
 export interface Instance {
   name: string;
+  /** The part that it belongs to: a waiver of that holds for it too. */
+  part?: string | undefined;
   at?: Point | null;
 }
 
@@ -76,7 +78,7 @@ export function tellOnce<Each extends Instance>(
   const waivers = decisions.filter(({ rule, status }) => rule === id && status !== "superseded");
   const waived = new Set(waivers.map(({ target }) => target));
   const known = new Set(waivers.flatMap(({ target, names = [] }) => (target === cause ? names : [])));
-  const all = found.filter(({ name }) => !waived.has(name));
+  const all = found.filter(({ name, part = name }) => !waived.has(name) && !waived.has(part));
   const added = all.filter(({ name }) => !known.has(name));
   const left = added.length > 0 ? added : all;
   if (left.length === 0) return;
