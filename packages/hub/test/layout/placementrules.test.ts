@@ -4,7 +4,7 @@ import { namedStep } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { describe, expect, it } from "vitest";
-import { boardOf, part, track, via } from "../../../kicad/test/copper.js";
+import { boardOf, filled, part, track, via } from "../../../kicad/test/copper.js";
 import { check, factsOf, finding, item, OUTLINE, ohms, planOf, row } from "./checked.js";
 import { GADGET, netlistOf } from "./circuit.js";
 
@@ -63,6 +63,22 @@ describe("Anchors", () => {
     expect(
       check("anchors", { netlist, board: routed }, { classes: [rows[0]!, row("quiet", "analog", ["SS"])] }).said(405),
     ).toEqual(["warning switch nodes: SS is 2.8 mm from switch-node copper (5 mm at least)."]);
+  });
+
+  it("hear no switch node through ground, but for its vias", () => {
+    const netlist = netlistOf({ SW: "U1.1:SW L1.1", REF: "U2.1:VREF C2.1" });
+    const rows = [row("sw", "switching", ["SW"]), row("quiet", "analog", ["REF"])];
+    const said = (x: number, ...more: string[]) => {
+      const parts = [part("U1", "0 0", ["SW", "0 0"]), part("U2", "40 0", ["REF", "0 0"])];
+      const back = [via("REF", "40 0"), track("REF", "40 0", "0 0", { layer: "B.Cu" })];
+      const board = boardOf(...parts, ...back, filled("GND", "In1.Cu", "", x, -9, 60, 9), ...more);
+      return check("anchors", { netlist, board }, { classes: rows }).said(405);
+    };
+    expect(said(-9)).toEqual([]);
+    expect(said(3)).toEqual(["warning switch nodes: REF is 0.0 mm from switch-node copper (5 mm at least)."]);
+    expect(said(-9, via("SW", "0 2"))).toEqual([
+      "warning switch nodes: REF is 1.6 mm from switch-node copper (5 mm at least).",
+    ]);
   });
 
   it("do not pass feeds and crystals whose parts are not on the board", () => {

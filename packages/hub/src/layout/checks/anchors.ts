@@ -20,7 +20,7 @@ import { powerChain } from "../powerchain.js";
 import { apart, isSupply, pinsOfPart } from "../roles/topology.js";
 import { anchorCandidates } from "../roles.js";
 import { rule } from "../rules.js";
-import { copperGap, netCopper, padDisc, type Stroke, trackPieces } from "./copper.js";
+import { copperGap, inPieces, netCopper, openGap, padDisc, type Stroke, trackPieces } from "./copper.js";
 import { feedbackNets, netsOfKind, type PlacementFacts, placementFacts, type Row, relationWeights } from "./placed.js";
 import { frequenciesIn, wavelength } from "./radio.js";
 import { courtyardsOf, outlineOf, partsOf } from "./survey.js";
@@ -31,8 +31,6 @@ import { figure, lacking, some, tenths } from "./words.js";
 const FEED_PERMITTIVITY = 3.3;
 /** At so many steps a link of the power chain is tried against the regions. */
 const LINK_STEPS = 20;
-/** In mm. */
-const PIECE = 1;
 const WHERE = /\b(?:centre|center|middle|left|right|top|bottom)\b/i;
 
 interface Scene extends PlacementFacts {
@@ -164,7 +162,8 @@ function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
   const { board, rows, crystals, t } = scene;
   const switching = netsOfKind(rows, "switching");
   if (switching.length === 0) return out.skip("LW-405", "No switch nodes.");
-  if (netCopper(board, switching).length === 0) return out.skip("LW-405", "The converters are not on the board yet.");
+  const hot = netCopper(board, switching);
+  if (hot.length === 0) return out.skip("LW-405", "The converters are not on the board yet.");
   const { min } = rule("LW-405").params;
   const feedback = new Set(feedbackNets(scene));
   const analog = netsOfKind(rows, "analog").filter((net) => !feedback.has(net));
@@ -174,16 +173,15 @@ function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
     const [copper, ics] = [netCopper(board, [net]), icsOn(net)];
     const gaps = switching.map((node) => {
       const shared = icsOn(node).filter((ref) => ics.includes(ref));
-      return copperGap(netCopper(board, [node]), awayFrom(board, shared, copper, min));
+      return openGap(board, netCopper(board, [node]), awayFrom(board, shared, copper, min), min);
     });
     return Math.min(...gaps);
   };
-  const hot = netCopper(board, switching);
   const near = [
     ...analog.sort(plainOrder).map((net) => ({ name: net, gap: gapOf(net) })),
     ...crystals.map((ref) => ({
       name: ref,
-      gap: copperGap(hot, partsOf(board).get(ref)?.pads.map(padDisc) ?? []),
+      gap: openGap(board, hot, partsOf(board).get(ref)?.pads.map(padDisc) ?? [], min),
     })),
   ]
     .filter(({ gap }) => gap < min)
@@ -209,12 +207,6 @@ function awayFrom(board: BoardFile, refs: readonly string[], copper: readonly St
   });
   if (round.length === 0) return [...copper];
   return copper.flatMap(inPieces).filter(({ a, b }) => !round.some((box) => boxHolds(box, a) || boxHolds(box, b)));
-}
-
-function inPieces({ a, b, r }: Stroke): Stroke[] {
-  const count = Math.max(1, Math.ceil(distance(a, b) / PIECE));
-  const at = (i: number): Point => [a[0] + ((b[0] - a[0]) * i) / count, a[1] + ((b[1] - a[1]) * i) / count];
-  return Array.from({ length: count }, (_, i) => ({ a: at(i), b: at(i + 1), r }));
 }
 
 function asTheBriefSays(out: Verdicts, { board, brief }: Scene) {

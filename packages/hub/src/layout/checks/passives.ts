@@ -9,7 +9,7 @@ import type { LayoutRecord } from "../model.js";
 import { apart, pinsOfPart } from "../roles/topology.js";
 import { netsOf, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
-import { copperGap, netCopper } from "./copper.js";
+import { copperGap, netCopper, openGap } from "./copper.js";
 import { feedbackNets, nearest, netsOfKind, type PlacementFacts, padOn, pinName } from "./placed.js";
 import { copperByNet, partsOf } from "./survey.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
@@ -184,8 +184,9 @@ function feedbackFromSwitch(out: Verdicts, scene: Scene) {
   if (switching.length === 0) return out.skip("LW-508", "No switch nodes.");
   if (quiet.length === 0) return out.skip("LW-508", "No feedback pins.");
   const { min } = rule("LW-508").params;
-  const gap = copperGap(netCopper(scene.board, quiet), netCopper(scene.board, switching));
-  if (!Number.isFinite(gap)) out.skip("LW-508", "The converters are not on the board yet.");
+  const [loud, heard] = [netCopper(scene.board, switching), netCopper(scene.board, quiet)];
+  const gap = openGap(scene.board, loud, heard, min);
+  if (loud.length === 0 || heard.length === 0) out.skip("LW-508", "The converters are not on the board yet.");
   else if (gap < min)
     out.hit(
       "LW-508",
@@ -193,7 +194,10 @@ function feedbackFromSwitch(out: Verdicts, scene: Scene) {
       `Feedback copper is ${gap.toFixed(2)} mm from switch-node copper (${min} mm at least).`,
       { missed: [gap, min] },
     );
-  else out.fact("Feedback to switch node", tenths(gap));
+  else {
+    const above = copperGap(loud, heard);
+    out.fact("Feedback to switch node", above < min ? "a ground plane between them" : tenths(above));
+  }
 }
 
 function loadCaps(out: Verdicts, scene: Scene) {
