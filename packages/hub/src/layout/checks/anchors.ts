@@ -118,7 +118,7 @@ function crystalsAtPins(out: Verdicts, { t, pad, crystals }: Scene) {
     // An oscillator shares its supply with ICs that it does not clock.
     const at = pad(ref, pin);
     const ics = t.isGround(net) || isSupply(t, net) ? [] : t.on(net).filter((other) => /^(?:U|IC)\d/.test(other.ref));
-    const ic = greatest(ics, (other) => -apart(at, pad(other.ref, other.pin))) ?? ics[0];
+    const ic = greatest(ics, (other) => -apart(at, pad(other.ref, other.pin)));
     const d = apart(at, ic && pad(ic.ref, ic.pin));
     if (!ic) continue;
     if (!Number.isFinite(d)) absent.add(at ? ic.ref : ref);

@@ -1,7 +1,7 @@
 // Whether each passive stands at the pin that it serves (LW-503 to LW-510, LW-512). What is not on the board is passed over.
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
-import { greatest, groupBy, sortedNames } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { SWITCH_PIN } from "../classify.js";
@@ -77,20 +77,21 @@ interface Served {
  * beside the pin, and on whichever side. A rail's capacitors may be still to place.
  */
 export function supplyPins(scene: PlacementFacts): Served[] {
-  const { t, pad } = scene;
+  const { t, pad, decoupling } = scene;
   const capsOn = (rail: string) =>
-    sortedNames(t.on(rail).map(({ ref }) => ref)).filter(
-      (ref) => /^C\d/.test(ref) && netsOf(t, ref).some((net) => t.isGround(net)),
-    );
-  return scene.decoupling.flatMap(({ pin, net }) => {
+    sortedNames(t.on(rail).map(({ ref }) => ref))
+      .filter((ref) => /^C\d/.test(ref) && netsOf(t, ref).some((net) => t.isGround(net)))
+      .map((cap) => ({ cap, place: padOn(scene, cap, rail) }));
+  // A rail may feed hundreds of pins.
+  const caps = new Map(unique(decoupling.map(({ net }) => net)).map((rail) => [rail, capsOn(rail)]));
+  return decoupling.flatMap(({ pin, net }) => {
     const at = pad(pin.ref, pin.pin);
     if (!at) return [];
     const served = { name: pinName(pin), lead: pinText(pin), net, at };
-    const caps = capsOn(net);
-    if (caps.length === 0) return { ...served, cap: null, d: Number.POSITIVE_INFINITY };
-    const placed = caps.map((cap) => ({ cap, d: apart(at, padOn(scene, cap, net)) }));
-    const near = greatest(placed, ({ d }) => -d)!;
-    return Number.isFinite(near.d) ? { ...served, ...near } : [];
+    const near = greatest(caps.get(net)!, ({ place }) => -apart(at, place));
+    if (!near) return { ...served, cap: null, d: Number.POSITIVE_INFINITY };
+    const d = apart(at, near.place);
+    return Number.isFinite(d) ? { ...served, cap: near.cap, d } : [];
   });
 }
 
