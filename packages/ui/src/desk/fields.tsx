@@ -95,12 +95,10 @@ export function useRemovals(kind: string, there: readonly string[] | null): void
 
 interface TypedText {
   text: string;
-  /** What the field held when the typing began. */
-  was: string;
+  /** What the field held when the typing began, and each text since that was on its way when it was typed over. */
+  was: readonly string[];
   /** It is on its way: what would use it waits for that. */
   sent?: boolean;
-  /** Another text was on its way when this one was typed. */
-  overtakes?: boolean | undefined;
 }
 
 type SetTypedText = Typed<TypedText | null>["set"];
@@ -129,7 +127,7 @@ export function useAddition(label: string, send: (text: string) => Promise<boole
   const text = typed?.text.trim();
   return {
     value: typed?.text ?? "",
-    set: (text: string) => set(text ? { text, was: "" } : null),
+    set: (text: string) => set(text ? { text, was: [] } : null),
     add: async () => {
       if (typed && text && !typed.sent) await sendTyped(typed, set, () => send(text));
     },
@@ -139,13 +137,16 @@ export function useAddition(label: string, send: (text: string) => Promise<boole
 type CommitTextFieldProps = Omit<TextFieldProps, "onChange"> & {
   /** What is wrong with a text that is not even to be sent. */
   check?(text: string): string | null;
-  /** Answers false when the text was refused. */
-  onChange(text: string, was: string): unknown;
+  /**
+   * Answers false when the text was refused.
+   * @param was what the person has changed it from: the field's value, and texts on their way, which may yet be refused
+   */
+  onChange(text: string, was: readonly string[]): unknown;
 };
 
 /**
- * Tells its trimmed text when it is left or at Enter, and what the field held when the typing began. What was typed stays
- * until it is saved, whatever arrives meanwhile; then the field shows `value` again.
+ * Tells its trimmed text when it is left or at Enter. What was typed stays until it is saved, whatever arrives meanwhile;
+ * then the field shows `value` again.
  */
 export function CommitTextField({ value, check, onChange, ...field }: CommitTextFieldProps) {
   const faultOf = (typed: TypedText) => check?.(typed.text.trim());
@@ -158,7 +159,8 @@ export function CommitTextField({ value, check, onChange, ...field }: CommitText
   const commit = async () => {
     setTyping(false);
     if (!typed || typed.sent) return;
-    const { was, overtakes } = typed;
+    const { was } = typed;
+    const overtakes = was.length > 1;
     const text = typed.text.trim();
     const refuse = () => {
       throw new Error(reasonOf(typed)!);
@@ -173,11 +175,7 @@ export function CommitTextField({ value, check, onChange, ...field }: CommitText
   };
   const type = (text: string) => {
     setTyping(true);
-    setTyped((now) => ({
-      text,
-      was: now && !now.sent ? now.was : value,
-      overtakes: now?.sent || now?.overtakes,
-    }));
+    setTyped((now) => ({ text, was: now ? (now.sent ? [...now.was, now.text] : now.was) : [value] }));
   };
   return (
     <TextField

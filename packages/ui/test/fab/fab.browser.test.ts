@@ -7,6 +7,7 @@ import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
 import { rounds } from "../../../../testing/kicad.js";
 import { kikitPath } from "../../../../testing/kikit.mjs";
+import { enter, holdBack, release } from "../analysis/page.js";
 
 const WITH_KIKIT = { GAVROVESK_KIKIT_PATH: await kikitPath() };
 
@@ -130,6 +131,15 @@ test("order files are written with what was just typed, and never after it was r
   await field(page, "Footprint").fill("/QF/");
   await button(page, "Add").click();
   await expect.poll(async () => (await outputs()).rotations).toEqual({ Mine: 180, Agents: 90, "/QF/": 180 });
+
+  // Typed over while it is on its way, a list is still as the person left it.
+  await holdBack(page, "fab.set");
+  for (const list of ["C1, C2", "C1, C3"]) await enter(field(page, "Leave off"), list);
+  await release(page);
+  await idle(page);
+  await expect.poll(async () => (await outputs()).leaveOff).toEqual(["C1", "C3"]);
+  await enter(field(page, "Leave off"), "");
+  await expect.poll(async () => (await outputs()).leaveOff).toEqual([]);
 
   // One that is typed and not added would be missing in the files.
   await field(page, "Footprint").fill("R");

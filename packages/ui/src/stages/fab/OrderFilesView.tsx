@@ -54,8 +54,11 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
   };
   // These two are sent whole, so they are made from what is saved when their turn comes: an agent adds to them too.
   const saved = async () => (await client.request("fab.get", { projectId })).outputs;
-  const saveLeaveOff = (text: string, was: string) =>
-    work.save(async () => set({ leaveOff: changedList(splitLinks(was), splitLinks(text), (await saved()).leaveOff) }));
+  const saveLeaveOff = (text: string, was: readonly string[]) =>
+    work.save(async () => {
+      const laidOver = (theirs: string[], was: string) => changedList(splitLinks(was), splitLinks(text), theirs);
+      await set({ leaveOff: was.reduce(laidOver, (await saved()).leaveOff) });
+    });
   const saveRotation = (footprint: string, degrees: number | null) =>
     work.save(async () => {
       const rotations = new Map(Object.entries((await saved()).rotations));
