@@ -163,6 +163,10 @@ describe.concurrent("one edit", () => {
     const lead = wire([665.48, 54.61], [665.48, 62.23]);
     const down = wire([652.78, 54.61], [652.78, 60.96]);
     const local: SheetOp = { op: "label", name: "RAIL", at: [708.66, 44.45] };
+    const row = [
+      ...[720.09, 730.25, 740.41].map((x, i) => part(`row${i}`, x, 80.01)),
+      wire([720.09, 76.2], [730.25, 76.2], [740.41, 76.2]),
+    ];
     const cases: [SheetOp[], RegExp | null][] = [
       [[wire([652.78, 54.61], [640.08, 54.61], [630.0, 54.61])], /^this joins .*GND .*Net-\(R90/],
       [[wire([640.08, 44.45], [700.0, 44.45])], /^The label SIG_A at \(690\.88, 44\.45\) would lie on several wires/],
@@ -189,6 +193,8 @@ describe.concurrent("one edit", () => {
       [[local, remove(first), remove(second), power("GND", 703.58, 44.45)], null],
       [[{ op: "disconnect", pin: "R901.1" }, wire([640.08, 46.99], [652.78, 46.99])], null],
       [[{ op: "disconnect", pin: "R901.1" }, power("GND", 640.08, 46.99)], null],
+      [[{ op: "disconnect", pin: "R901.1" }, wire([629.92, 46.99], [640.08, 46.99], [652.78, 46.99])], null],
+      [[...row, wire([730.25, 76.2], [730.25, 54.61], [703.58, 54.61])], null],
       [[{ op: "disconnect", pin: "R901.1" }, wire([652.78, 46.99], [640.08, 46.99], [640.08, 40])], /R901\.1 is still/],
       [[{ op: "label", name: "SIG_A", at: [659.13, 54.61] }], null],
     ];

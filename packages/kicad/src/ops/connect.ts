@@ -1,4 +1,5 @@
-// The operation that puts pins on a net, by labels or, as the sheet itself does, by power symbols. Which text joins that net on this sheet is for `way.ts` to find.
+// The operation that puts pins on a net, by labels or, as the sheet itself does, by power symbols. Which text joins that
+// net on this sheet is for `way.ts` to find.
 
 import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import { lastPart } from "@gavrovesk/protocol/text";

@@ -7,7 +7,7 @@ import { key, pieces, type SheetFile, type SheetPoint } from "../schematic.js";
 import { isGlobalNet } from "../sheetitems.js";
 import { indexOf } from "../swap/sheetindex.js";
 import { type Call, findPin, promiseOpen, spot } from "./call.js";
-import { labelsNamed, netAt, netText, noteDrawn } from "./trace.js";
+import { isCrossed, labelsNamed, netAt, netText, noteDrawn } from "./trace.js";
 import type { JunctionOp, LabelOp, NoConnectOp, WireOp } from "./types.js";
 import {
   draw,
@@ -75,9 +75,15 @@ export function noConnect(call: Call, op: NoConnectOp): void {
 }
 
 /** Whether a point is that of a pin without a net, which is there to be wired: a row of them is often wired in one go. */
-const isFree = (call: Call, at: SheetPoint): boolean =>
-  !indexOf(call.sheet).noConnectsAt.has(key(at)) &&
-  call.paths.every((path) => netAt(call, path, at)?.startsWith("unconnected-"));
+function isFree(call: Call, at: SheetPoint): boolean {
+  const there = call.sheet.connectionPoints().get(key(at)) ?? [];
+  // the netlist knows nothing of a pin that the call brought or freed
+  const isBare = there.length > 0 && there.every((what) => /^pin [^#]/.test(what)) && !isCrossed(call, at);
+  return (
+    !indexOf(call.sheet).noConnectsAt.has(key(at)) &&
+    call.paths.every((path) => netAt(call, path, at)?.startsWith("unconnected-") ?? isBare)
+  );
+}
 
 /** The wires that pass over a point without ending there. */
 function passingAt(sheet: SheetFile, point: SheetPoint): StraightWire[] {

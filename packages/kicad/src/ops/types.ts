@@ -177,9 +177,8 @@ export interface Landing {
 
 /**
  * The nets that one drawn item joins at the points for which it was drawn: by their names before the call, or the text of
- * a label that leads to no pin; a pin that the call brought or freed, or that tells a
- * piece of a net that was cut, is a net of its own, `ownNet`. Null is one that only
- * KiCad can follow.
+ * a label that leads to no pin; a pin that the call brought or freed, or that tells a piece of a net that was cut, is a net
+ * of its own, `ownNet`. Null is one that only KiCad can follow.
  */
 export type Link = ReadonlySet<string | null>;
 
