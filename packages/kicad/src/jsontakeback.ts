@@ -44,6 +44,7 @@ function without(now: string, before: string, after: string, line: string): stri
       else left.set(key, taken);
     }
   }
+  if (left.size === nows.size && [...left].every(([key, json]) => nows.get(key) === json)) return now;
   const names = [nows, olds, news].flatMap((values) => namesIn(parsed(values)));
   const lacked = lacking(nows, names);
   if (lacking(left, names).some((name) => !lacked.includes(name))) return null;

@@ -245,13 +245,16 @@ async function changeOnly(
   if (unsaved !== null && !since.includes(unsaved)) since.push(unsaved);
 
   const mixed: FileWrite[] = [];
+  const apart = new Set<string>();
   for (const path of step ? [] : own.filter((path) => /\.kicad_p(?:cb|ro)$/.test(path) && path !== unsaved)) {
     const theirs = others.filter((other) => other.path === path);
     if (theirs.some(({ too }) => too) || (theirs.length === 0 && !since.includes(path))) continue;
-    const write = await fileWithout(hub, projectId, path, steps);
-    if (write) mixed.push(write);
+    const writes = await fileWithout(hub, projectId, path, steps);
+    if (!writes) continue;
+    apart.add(path);
+    mixed.push(...writes);
   }
-  const files = own.filter((path) => !mixed.some((write) => write.path === path));
+  const files = own.filter((path) => !apart.has(path));
 
   const refusal = refusalOf(request);
   const theirs = others.filter(({ path }) => files.includes(path));
@@ -280,16 +283,17 @@ async function changeOnly(
 }
 
 /**
- * The write that takes a change out of a board or a project file and leaves what others did to it. Schematic edits in
- * several chats all carry values onto the one board, and KiCad completes the project file of a board that is only looked
- * at: none could ever be undone otherwise. Null when the change did more than that.
+ * The write that takes a change out of a board or a project file and leaves what others did to it; none when nothing of
+ * the change is left there. Schematic edits in several chats all carry values onto the one board, and KiCad completes the
+ * project file of a board that is only looked at: none could ever be undone otherwise. Null when the change did more than
+ * that.
  */
 async function fileWithout(
   hub: Hub,
   projectId: string,
   path: string,
   steps: Extent["steps"],
-): Promise<FileWrite | null> {
+): Promise<FileWrite[] | null> {
   const spans: { from: string | null; to: string }[] = [];
   for (const { from, to, files } of steps) {
     const last = spans.at(-1);
@@ -312,7 +316,8 @@ async function fileWithout(
         ? null
         : await withoutChange(path.endsWith(".kicad_pro") ? "pro" : "pcb", data, before, after);
   }
-  return data === null ? null : { path, data, expect: now!.hash };
+  if (data === null) return null;
+  return data === now!.text ? [] : [{ path, data, expect: now!.hash }];
 }
 
 // By an agent

@@ -92,6 +92,20 @@ it("counts what is saved while a restore is recorded for nobody's but the person
   expect(before).not.toHaveProperty("c.kicad_sch");
 });
 
+it("writes nothing for a change that somebody has taken back since", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId, root } = scene;
+  const versions: string[] = [];
+  for (const text of ['{"a": 1}', '{"a": 2}']) {
+    put(scene, { "amp.kicad_pro": text });
+    versions.push((await hub.createCheckpoint(projectId, text)).commit);
+  }
+  put(scene, { "amp.kicad_pro": '{"a": 1, "b": 1}' });
+  const [first, after] = versions as [string, string];
+  expect(await hub.restore(projectId, first, { after, undo: true })).toMatchObject({ ok: true, files: [] });
+  expect(design(root)["amp.kicad_pro"]).toBe('{"a": 1, "b": 1}');
+});
+
 it("refuses a restore that would run into others, and says which files KiCad holds", async () => {
   const scene = await stage({ ...waits, kicadRunning: async () => true });
   const { hub, projectId, root } = scene;
