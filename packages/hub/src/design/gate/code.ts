@@ -192,20 +192,41 @@ function withoutChildren(code: string, steps: Steps): string {
 const LISTS =
   /\bPath\(\s*(?:(["'])([^"'\n]{0,200})\1)?\s*\)\.(?:r?glob|iterdir|walk)\b|(?:(?<!\bast\.)\bwalk|\b(?:listdir|scandir|readdir(?:Sync)?|Dir\.(?:entries|children)|Find\.find)|(?<![.\w])find)\s*\(\s*(?:(["'])([^"'\n]{0,200})\3)?|(?<!\bglob)\.(?:rglob|iterdir|glob)\s*\(/g;
 
-/** What compares or matches names. A name elsewhere, such as that of a file to open, limits no search. */
-const COMPARES = /ends_?with|suffix|ext|glob|match|test|include|\bin\b|[=!]=/i;
+/** What takes a file by its name, or asks for what only a path has. */
+const OF_FILE =
+  /\b(?:open|Path|path\.join|path\.resolve|(?:read|write|append)File(?:Sync)?|os\.\w+|unlink(?:Sync)?|rm(?:Sync)?)\s*\((?=([^()\n]{1,200}))|\b(\w{1,60})\.(?:read_text|write_text|read_bytes|write_bytes|open|unlink|rename|name|is_file)\b/g;
+
+/**
+ * Where code asks for names: for their endings or patterns, or by a comparison with a file that it goes through. Other
+ * texts, such as a part's value that it looks for in the files, limit no search.
+ */
+function askedIn(code: string): RegExp {
+  const files = new Set([...code.matchAll(OF_FILE)].flatMap(([, args, name]) => name ?? args!.split(/\W+/)));
+  const own = ["ext", ...loopNames(code).filter((name) => files.has(name))].join("|");
+  const file = String.raw`(?:\b(?:${own})(?:\.(?:name|stem))?|\.suffix|\b(?:splitext|extname)\([^()\n]{0,100}\)(?:\[-?1\])?)(?:\.(?:lower|toLowerCase)\(\))?`;
+  const text = String.raw`"[^"\n]{1,200}"|'[^'\n]{1,200}'`;
+  const compared = String.raw`\s*(?:[=!]==?|(?:\bnot\s+)?\bin\b)\s*`;
+  return new RegExp(
+    [
+      String.raw`\b(?:ends?_?with\??|r?glob|fnmatch\w*|(?:${own})\.(?:includes|match))\s*\(((?:[^()\n]|\([^()\n]{0,200}\)){1,200})`,
+      String.raw`(?<!\bfor\s)${file}${compared}([([{][^)\]}\n]{1,200}|${text})`,
+      String.raw`(${text})${compared}${file}(?![\w.([])`,
+    ].join("|"),
+    "gi",
+  );
+}
 
 /** The names that a script asks for: `f.endswith(".txt")`, or `if not f.endswith(".txt"): continue`. */
 function namesAsked(code: string): string[] {
   const lines = code.split(/[\n;]/);
+  const asked = askedIn(code);
   return lines.flatMap((line, i) => {
     const whole = /:\s*$/.test(line) ? `${line} ${lines[i + 1] ?? ""}` : line;
     const skips = /\b(?:continue|next|return)\s*$/.test(whole);
-    const tests = line
-      .split(/\b(?:and|or)\b|&&|\|\|/)
-      .filter((test) => COMPARES.test(test) && /\bnot\b|!/.test(test) === skips);
-    return tests.flatMap((test) =>
-      [...test.matchAll(/["']\*{0,2}\/?(\*?[\w-]{0,60}\.\w[\w*]{0,20})["']/g)].map(([, name]) => name!),
+    const tests = line.split(/\b(?:and|or)\b|&&|\|\|/).filter((test) => /\bnot\b|!/.test(test) === skips);
+    const texts = tests.flatMap((test) => [...test.matchAll(asked)].map(([, a, b, c]) => (a ?? b ?? c)!));
+    return texts.flatMap((text) =>
+      [...text.matchAll(/["']\*{0,2}\/?(\*?[\w-]{0,60}\.\w[\w*]{0,20})["']/g)].map(([, name]) => name!),
     );
   });
 }
@@ -229,16 +250,22 @@ const DEEDS: readonly (readonly [Deed, RegExp])[] = [
   ["edits", /\b(?:write_text|write_bytes|writeFile|truncate|appendFile)(?:Sync)?\s*\(/],
 ];
 
-/** What code does to the files that it goes through one by one. */
-function deedsOf(code: string): Deed[] {
+/** The variables of a code's loops, and those made of them. */
+function loopNames(code: string): string[] {
   const loops =
     /\bfor\s*\(?\s*(?:const|let|var|my)?\s*\$?([\w\s,]{1,80}?)\s+(?:in|of)\b|\b(\w{1,60})\s*\)?\s*=>|\|(\w{1,60})\|/g;
   const names = new Set([...code.matchAll(loops)].flatMap(([, a, b, c]) => (a ?? b ?? c ?? "").split(/[\s,]+/)));
   for (const [, name, value] of code.matchAll(/\b(\w{1,60})\s*=\s*([^=\n;]{1,200})/g))
     if (/join|Path|resolve/.test(value!) && value!.split(/\W+/).some((word) => names.has(word))) names.add(name!);
   names.delete("");
-  if (names.size === 0) return [];
-  const one = new RegExp(`\\b(?:${[...names].slice(0, 50).join("|")})\\b`);
+  return [...names].slice(0, 50);
+}
+
+/** What code does to the files that it goes through one by one. */
+function deedsOf(code: string): Deed[] {
+  const names = loopNames(code);
+  if (names.length === 0) return [];
+  const one = new RegExp(`\\b(?:${names.join("|")})\\b`);
   const ofOne = (call: RegExp, argument = one) =>
     callHolds(code, call, argument) || new RegExp(`${one.source}\\.${call.source}`).test(code);
   const deeds = DEEDS.filter(([, call]) => ofOne(call)).map(([deed]) => deed);

@@ -97,6 +97,8 @@ const NO_COMMAND = wordSet("for select case esac done fi in");
 const CHANGES_FOLDER = wordSet("cd chdir pushd popd set-location push-location pop-location sl");
 
 const SHELLS = wordSet("sh bash zsh dash ksh fish");
+/** Their options that take the next word, also at the end of joined ones: `-euo pipefail`. */
+const SHELL_VALUE = /^(?:[-+][a-zA-Z]*[oO]|--(?:rcfile|init-file))$/;
 const POWERSHELLS = wordSet("pwsh powershell");
 
 /** Programs that change what is in the files they are given. */
@@ -520,22 +522,24 @@ class Reading implements Steps {
     this.write(targets, name);
   }
 
-  private shell({ name, args, plain, input, xargs }: Command): undefined {
-    const option = args.findIndex((arg) => /^-[a-zA-Z]*c[a-zA-Z]*$/.test(arg));
-    let text: string | null | undefined;
-    let given: readonly string[] = [];
-    if (option >= 0 && args[option + 1] !== undefined) {
-      text = args[option + 1];
-      given = args.slice(option + 3);
+  private shell({ name, args, input, xargs }: Command): undefined {
+    let start = 0;
+    while (/^[-+]/.test(args[start] ?? "")) start += SHELL_VALUE.test(args[start]!) ? 2 : 1;
+    const [first, ...rest] = args.slice(start);
+    const isText = args.slice(0, start).some((arg) => /^-[a-zA-Z]*c[a-zA-Z]*$/.test(arg));
+    let text: string | undefined;
+    let passed: readonly string[] = [];
+    if (isText && first !== undefined) {
+      text = first;
+      passed = rest.slice(1);
     } else if (input) {
       text = input;
     } else {
-      const [script] = plain;
-      text = script === undefined ? undefined : this.script(script);
-      given = plain.slice(1);
-      if (text === null || text === undefined) return this.unlisted(script === undefined ? name : `${name} ${script}`);
+      text = first === undefined ? undefined : this.script(first);
+      passed = rest;
+      if (text === undefined) return this.unlisted(first === undefined ? name : `${name} ${first}`);
     }
-    const writes = this.read(withArguments(text!, given), "sh");
+    const writes = this.read(withArguments(text, passed), "sh");
     if (xargs && [...writes.files, ...writes.removed].some(isPlaceholder))
       this.unseen(`xargs ${name}`, writes.removed.length > 0 ? "removes" : "edits", this.piped());
     mergeWrites(this.writes, writes);

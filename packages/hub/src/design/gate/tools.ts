@@ -49,12 +49,14 @@ const GIT_LISTS = new Map<string, (args: readonly string[]) => boolean>([
 const GIT_REWRITES = wordSet(
   "checkout restore reset stash apply am cherry-pick revert merge rebase pull switch clean mv rm bisect",
 );
-/** Where they don't rewrite files, these write in git's own folder only. */
+/** Where they don't rewrite files, these write in git's own folder only, or something new. */
 const GIT_OWN =
   wordSet(`add stage commit push fetch tag branch remote config notes stash gc prune repack pack-refs reflog update-ref
-  update-index symbolic-ref hash-object maintenance`);
+  update-index symbolic-ref hash-object maintenance archive bundle format-patch init clone worktree`);
+const LFS_OWN = wordSet("push fetch track untrack install uninstall lock unlock locks logs prune");
 const GIT_DRY_RUNS = wordSet("clean add rm mv prune push");
-const STASH_REWRITES = wordSet("push save pop apply branch");
+/** The first words after `git stash` with which it leaves the files alone. */
+const STASH_KEEPS = wordSet("drop clear create store");
 const GIT_VALUES = wordSet("-C -c --git-dir --work-tree --namespace --exec-path --config-env");
 /** Options before the subcommand that run nothing. */
 const GIT_OPTIONS =
@@ -84,15 +86,16 @@ const git: Rule = ({ args }, steps) => {
   // The project's private history may be named as the repository, by the option or by the variable.
   const repositories = [...steps.text.matchAll(/\bGIT_DIR=["']?([^\s;"']+)/g)].map(([, path]) => path);
   steps.write([...repositories, ...given(args.slice(0, i), GIT_VALUES).values("--git-dir")], by);
-  const action = rest.find((arg) => !arg.startsWith("-"));
-  const rewrites = GIT_REWRITES.has(subcommand) && (subcommand !== "stash" || !action || STASH_REWRITES.has(action));
+  const [action = ""] = rest;
+  const rewrites = GIT_REWRITES.has(subcommand) && !(subcommand === "stash" && STASH_KEEPS.has(action));
+  const leaves = GIT_OWN.has(subcommand) || (subcommand === "lfs" && LFS_OWN.has(action));
   if (rewrites) steps.wholesale(by);
   const cleans = subcommand === "clean";
   const takesNewFiles = cleans ? has("-d") : subcommand === "stash" && has("-u", "-a", "--include-untracked", "--all");
   const from = cleans && files.length > 0 ? files.map((file) => posix.join(folder, file)) : [folder];
   const pruned = [".git", ...(has("-X") ? [] : values("-e", "--exclude")).map((name) => name.replace(/^\/|\/$/g, ""))];
   if (takesNewFiles) steps.unseen(by, "removes", steps.search([searchOf(from, { pruned })]));
-  steps.write([folder], by, { exports: !rewrites && GIT_OWN.has(subcommand) });
+  steps.write([folder], by, { exports: !rewrites && leaves });
 };
 
 // ---- KiCad ----
