@@ -1,39 +1,58 @@
 // The way that power takes through a design: entry, protection, regulator, its coil, and the first of its loads.
 
 import { sortedNames } from "@gavrovesk/protocol/lists";
+import { CONVERTER_INPUT } from "./classify/names.js";
 import { isSupply, type NetTopology, netsOf, pinsOfPart } from "./roles/topology.js";
 
-const PIN_IN = /^(?:VIN|IN|PVIN|VCC_IN|VBAT_IN)\d*$/i;
 const PIN_OUT = /^(?:VOUT|OUT|SW|LX|VO|PH)\d*$/i;
-/** A path of more parts than this is not followed further. */
-const LONGEST_PATH = 5;
+/** A way over more parts than this is not followed further. */
+const LONGEST_WAY = 5;
 const MOST_LOADS = 3;
+
+/** A part that passes power on, and the net behind it. */
+export interface Stretch {
+  ref: string;
+  net: string;
+}
+
+/** The nets that are reached from one over the stretches that begin on each, with the shortest way to every one of them. */
+export function powerWays(start: string, onwards: (net: string) => readonly Stretch[]): Map<string, Stretch[]> {
+  const ways = new Map<string, Stretch[]>([[start, []]]);
+  // A map's iteration takes in what is added meanwhile, so this is the search's queue.
+  for (const [net, way] of ways) {
+    if (way.length >= LONGEST_WAY) continue;
+    for (const next of onwards(net)) if (!ways.has(next.net)) ways.set(next.net, [...way, next]);
+  }
+  return ways;
+}
 
 /** The longest chain from a connector or battery through a regulator, the first of equal ones; empty without any. */
 export function powerChain(t: NetTopology): string[] {
   const parts = sortedNames(t.parts.keys());
   const regulators = parts.filter(
-    (ref) => /^(?:U|IC|PS)\d/.test(ref) && netsAt(t, ref, PIN_IN).length > 0 && netsAt(t, ref, PIN_OUT).length > 0,
+    (ref) =>
+      /^(?:U|IC|PS)\d/.test(ref) && netsAt(t, ref, CONVERTER_INPUT).length > 0 && netsAt(t, ref, PIN_OUT).length > 0,
   );
-  const inputs = regulators.map((ref) => ({ ref, nets: netsAt(t, ref, PIN_IN) }));
+  const regulatorOn = new Map(
+    regulators.toReversed().flatMap((ref) => netsAt(t, ref, CONVERTER_INPUT).map((net) => [net, ref] as const)),
+  );
   const isInLine = (ref: string) =>
     /^(?:F|D|FB|L|R|Q)\d/.test(ref) || (/^U\d/.test(ref) && !regulators.includes(ref) && liveNets(t, ref).length <= 4);
   const inLine = new Set(parts.filter(isInLine));
 
+  const onwards = (net: string) =>
+    regulatorOn.has(net)
+      ? []
+      : refsOn(t, net, (ref) => inLine.has(ref)).flatMap((ref) => liveNets(t, ref).map((next) => ({ ref, net: next })));
+
   let best: string[] = [];
   for (const entry of parts.filter((ref) => /^(?:J|P|CN|BT)\d/.test(ref))) {
     for (const start of liveNets(t, entry).filter((net) => isSupply(t, net))) {
-      // A map's iteration takes in what is added meanwhile, so this is the search's queue.
-      const paths = new Map([[start, [entry]]]);
-      for (const [net, path] of paths) {
-        const regulator = inputs.find(({ ref, nets }) => nets.includes(net) && !path.includes(ref));
-        if (regulator) {
-          const chain = [...path, regulator.ref, ...behind(t, regulator.ref)];
-          if (chain.length > best.length) best = chain;
-        } else if (path.length <= LONGEST_PATH) {
-          for (const ref of refsOn(t, net, (ref) => inLine.has(ref) && !path.includes(ref)))
-            for (const next of liveNets(t, ref)) if (!paths.has(next)) paths.set(next, [...path, ref]);
-        }
+      for (const [net, way] of powerWays(start, onwards)) {
+        const regulator = regulatorOn.get(net);
+        if (regulator === undefined) continue;
+        const chain = [entry, ...way.map(({ ref }) => ref), regulator, ...behind(t, regulator)];
+        if (chain.length > best.length) best = chain;
       }
     }
   }

@@ -128,7 +128,9 @@ describe("proposed classes", () => {
     const netlist = netlistOf(
       {
         "Net-(J1-Pin_1)": "J1.1 F1.1 D5.1",
-        "Net-(D4-A)": "F1.2 D4.2:A C1.1 R4.1",
+        "Net-(D4-A)": "F1.2 D4.2:A C1.1 R4.1 L1.1",
+        "Net-(D7-A)": "L1.2 D7.2:A",
+        "Net-(U3-VI)": "D7.1:K U3.1:VI:power_in",
         "Net-(U2-PA2)": "R4.2 R5.1 U2.5:PA2",
         "Net-(U1-VIN)": "D4.1:K U1.1:VIN:power_in D2.1:K Q2.1:S D3.1 D6.1:K",
         "Net-(J2-Pin_1)": "J2.1 Q1.3:D D2.2:A",
@@ -150,10 +152,12 @@ describe("proposed classes", () => {
     ).toEqual([
       "high +5V: supply pins U2.3 VCC",
       "medium Net-(D4-A): on the way J1 → F1 → D4 → U1",
+      "high Net-(D7-A): on the way J1 → F1 → L1 → D7 → U3",
       "high Net-(J1-Pin_1): on the way J1 → F1 → D4 → U1",
       "low Net-(J2-Pin_1): Q1 switches it to J2; confirm its current",
       "low Net-(J3-Pin_1): on the way J3 → Q2 → U1; confirm its current",
       "high Net-(U1-VIN): supply pins U1.1 VIN",
+      "high Net-(U3-VI): supply pins U3.1 VI",
     ]);
   });
 

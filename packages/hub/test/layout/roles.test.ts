@@ -33,6 +33,12 @@ describe("what parts are for", () => {
 
   it("finds the power chain and the anchors", () => {
     expect(powerChain(t)).toEqual(["J1", "F1", "U2", "L1", "U1", "U3"]);
+    const linear = netlistOf({
+      "+9V": "J1.1 D1.2:A",
+      "Net-(D1-K)": "D1.1:K U1.1:VI:power_in",
+      "+5V": "U1.3:VO U2.1:VCC",
+    });
+    expect(powerChain(modelsOf(linear).t)).toEqual(["J1", "D1", "U1", "U2"]);
     expect(anchorCandidates(t, roles).map(({ ref }) => ref)).toEqual(["F1", "L1", "U1", "U2", "U3", "Y1"]);
   });
 

@@ -3,16 +3,14 @@
 
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
+import { powerWays } from "../powerchain.js";
 import { isFerrite, isFuse, isInductor, isLed, isRes, isTvs } from "../roles/parts.js";
 import type { Claim } from "./claims.js";
-import { isIc, pinFn, prefixOf } from "./names.js";
+import { CONVERTER_INPUT, isIc, pinFn, prefixOf } from "./names.js";
 
 export type Feed = Pick<Claim, "confidence" | "why">;
 
-const CONVERTER_INPUT = /^(?:P?VIN|IN|VI|VCC_IN|VBAT_IN)\d*$/i;
 const TRANSISTOR_ENDS = /^(?:[DSCE]\d*|DRAIN|SOURCE|COLLECTOR|EMITTER)$/i;
-/** A path of more parts than this is not followed further. */
-const LONGEST = 5;
 
 /** Of the nets that count as signals so far, those that carry power. */
 export function feeds(
@@ -65,32 +63,28 @@ export function feeds(
       found.set(name, { confidence: "low", why: `${switching.ref} switches it to ${terminal}; confirm its current` });
   }
 
+  const outputs = new Set(found.keys());
+  const isOnWay = (pin: NetlistNode, next: string) =>
+    !outputs.has(next) && ["signal", "power"].includes(kindOf(next)!) && !(isSemiconductor(pin) && isHeard(next));
+  /** Against the current, towards what feeds a converter. */
+  const upstream = (net: string) =>
+    byNet
+      .get(net)!
+      .flatMap((pin) => behind(pin).flatMap((next) => (isOnWay(pin, next) ? { ref: pin.ref, net: next } : [])));
   for (const { name: start, nodes } of nets) {
     const input = nodes.find((node) => isIc(node.ref) && CONVERTER_INPUT.test(pinFn(node)));
     if (!input || kindOf(start) !== "power") continue;
-    const paths = new Map([[start, [] as { ref: string; net: string }[]]]);
-    // A map's iteration takes in what is added meanwhile, so this is the search's queue.
-    for (const [net, path] of paths) {
+    for (const [net, way] of powerWays(start, upstream)) {
       const terminal = terminalOn(net);
-      if (terminal)
-        for (const { net: along } of path) {
-          if (kindOf(along) !== "signal" || found.has(along)) continue;
-          const through = path.map(({ ref }) => ref).reverse();
-          const switched = through.find((ref) => prefixOf(ref) === "Q");
-          const why = `on the way ${[terminal, ...through, input.ref].join(" → ")}`;
-          const confidence = isHeard(along) || isMeasured(along) ? "medium" : "high";
-          found.set(along, switched ? { confidence: "low", why: `${why}; confirm its current` } : { confidence, why });
-        }
-      if (path.length >= LONGEST) continue;
-      for (const pin of byNet.get(net)!)
-        for (const next of behind(pin))
-          if (
-            !paths.has(next) &&
-            !found.has(next) &&
-            ["signal", "power"].includes(kindOf(next)!) &&
-            !(isSemiconductor(pin) && isHeard(next))
-          )
-            paths.set(next, [...path, { ref: pin.ref, net: next }]);
+      if (!terminal) continue;
+      const through = way.map(({ ref }) => ref).reverse();
+      const why = `on the way ${[terminal, ...through, input.ref].join(" → ")}`;
+      const isSwitched = through.some((ref) => prefixOf(ref) === "Q");
+      for (const { net: along } of way) {
+        if (kindOf(along) !== "signal" || found.has(along)) continue;
+        const confidence = isHeard(along) || isMeasured(along) ? "medium" : "high";
+        found.set(along, isSwitched ? { confidence: "low", why: `${why}; confirm its current` } : { confidence, why });
+      }
     }
   }
   return found;
