@@ -17,6 +17,7 @@ import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { boxOfShape, type Obstacle, obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { once } from "@gavrovesk/kicad/util";
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
+import { sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -378,8 +379,9 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
   const parts = partsOf(board);
   const part = parts.footprints.find(({ reference }) => reference === ref);
   if (!part) throw new Error(`No footprint ${ref} on the board.`);
-  const pin = anchorPad(parts, anchor)?.pad;
-  if (!pin) throw new Error(`No pad ${anchor} on the board; name the anchor as REF.PIN (U9.6).`);
+  const served = anchorPad(parts, anchor);
+  if (!served) throw new Error(`No pad ${anchor} on the board; name the anchor as REF.PIN (U9.6).`);
+  const { pad: pin } = served;
   const own = part.pads.find(({ net }) => net !== undefined && net === pin.net);
   if (!own) throw new Error(`${ref} has no pad on ${anchor}'s net (${pin.net ?? "no net"}).`);
   const outline = boardOutline(board).box;
@@ -403,15 +405,14 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
   }[side];
 
   const isOnBoard = boardTest(board, part);
-  const ties = tiesOf(parts, part, own, pin.at, outline);
-  const returns = returnsOf(parts, part, own, anchor);
+  const ties = [...tiesOf(parts, part, own, pin.at, outline), ...returnsOf(served, part, own)];
   let slot: (PartSpot & { score: number }) | undefined;
   for (const rotation of ROTATIONS) {
     const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
     const ownBox = boxOf(boxCorners(box).map(turned));
     const blockers = [...beside, ...behind(ownBox, turned)];
     const [padX, padY] = turned(own.at);
-    const tied = ties.map(({ from, to }) => ({ from: turned(from), to }));
+    const tied = ties.map((tie) => ({ ...tie, from: turned(tie.from) }));
     // Neighbouring steps are mostly blocked by the same box.
     let blocker: Blocker | undefined;
     for (const [i, j] of offsets()) {
@@ -424,12 +425,8 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
       if (blocker && overlaps(here, blocker.box, blocker.gap)) continue;
       blocker = blockers.find((other) => overlaps(here, other.box, other.gap));
       if (blocker || !isOnBoard(here)) continue;
-      const lines = tied.reduce((sum, { from: [x, y], to }) => sum + distance([at[0] + x, at[1] + y], to), 0);
-      const back = returns.reduce((sum, { from, to }) => {
-        const [x, y] = turned(from);
-        return sum + distance([at[0] + x, at[1] + y], to);
-      }, 0);
-      const score = away + TIE_WEIGHT * lines + RETURN_WEIGHT * back;
+      const lines = tied.map(({ from: [x, y], to, weight }) => weight * distance([at[0] + x, at[1] + y], to));
+      const score = away + sum(lines);
       if (!slot || score < slot.score - SLACK) slot = { at, rotation, distance: round3(away), score };
       break;
     }
@@ -452,25 +449,19 @@ function tiesOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Po
     const others = footprints.filter((footprint) => footprint !== part).flatMap(onNet);
     if (others.length + onNet(part).length > TIE_PADS) return [];
     const to = nearest(pin, others.map(({ at }) => at).filter(isOnBoard));
-    return to ? { from: pad.at, to } : [];
+    return to ? { from: pad.at, to, weight: TIE_WEIGHT } : [];
   });
 }
 
 /** Where the other pads of a part with two go on the part that it serves. */
-function returnsOf(parts: Parts, part: FootprintInfo, own: object, anchor: string) {
-  const { owner, pad: pin } = anchorPad(parts, anchor)!;
-  if (part.pads.length !== 2) return [];
-  return part.pads.flatMap((pad) => {
-    const there = owner.pads.filter(({ net }) => net !== undefined && net !== pin.net && net === pad.net);
-    const to =
-      pad === own
-        ? undefined
-        : nearest(
-            pin.at,
-            there.map(({ at }) => at),
-          );
-    return to ? { from: pad.at, to } : [];
-  });
+function returnsOf({ owner, pad: pin }: NonNullable<ReturnType<typeof anchorPad>>, part: FootprintInfo, own: object) {
+  const other = part.pads.find((pad) => pad !== own);
+  if (part.pads.length !== 2 || !other) return [];
+  const there = owner.pads.flatMap(({ net, at }) =>
+    net !== undefined && net !== pin.net && net === other.net ? [at] : [],
+  );
+  const to = nearest(pin.at, there);
+  return to ? [{ from: other.at, to, weight: RETURN_WEIGHT }] : [];
 }
 
 const nearest = (from: Point, points: readonly Point[]): Point | undefined =>

@@ -1,6 +1,7 @@
 // Tells each net's kind. The passes run in a fixed order and a net belongs to the first that claims it. A KiCad class of
-// the design's own keeps its nets, but does not say what they are: a class Power may hold rails and a ground. Some patterns are tested on a pin's whole function and some on each of its
-// uses (`fnMatches`): VCC/NC is no supply, while RF/GPIO is an RF pin.
+// the design's own keeps its nets, but does not say what they are: a class Power may hold rails and a ground. Some
+// patterns are tested on a pin's whole function and some on each of its uses (`fnMatches`): VCC/NC is no supply, while
+// RF/GPIO is an RF pin.
 
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";

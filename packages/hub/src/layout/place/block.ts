@@ -107,12 +107,16 @@ function shortestLoop(
 ): Placed {
   const measured = (placed: Placed) => {
     const last = placed.ops.findLastIndex(({ ref }) => loop.refs.has(ref));
-    return { placed, ...lengthsOn(tryOut(board, placed.ops.slice(0, last + 1), box, avoid).board, loop) };
+    return {
+      placed,
+      spilt: placed.spilt ?? 0,
+      ...lengthsOn(tryOut(board, placed.ops.slice(0, last + 1), box, avoid).board, loop),
+    };
   };
   let best = measured(plan());
   const own = best.placed.ops.find(({ ref }) => ref === loop.ic);
   // No turn helps where there is hardly any room at all.
-  const hasRoom = (best.placed.spilt ?? 0) < areaOf(box);
+  const hasRoom = best.spilt < areaOf(box);
   const ways =
     own && hasRoom && board.text.length < LARGE
       ? ROTATIONS.flatMap((turn): Way[] => [{ turn }, { turn, coilLater: true }])
@@ -120,8 +124,7 @@ function shortestLoop(
   for (const way of ways) {
     if (own?.op === "place" && own.rotation === way.turn && !way.coilLater) continue;
     const other = measured(plan(way));
-    const [a, b] = [other, best].map(({ placed }) => [placed.spilt ?? 0, Number(placed.cramped)]);
-    const worse = a![0]! - b![0]! || a![1]! - b![1]!;
+    const worse = other.spilt - best.spilt || Number(other.placed.cramped) - Number(best.placed.cramped);
     if (worse < 0 || (worse === 0 && other.loop + other.node < best.loop + best.node - WORTH)) best = other;
   }
   return best.placed;
