@@ -330,7 +330,9 @@ it("refuses an Undo after which a reference is used twice, or a part's library l
     writeFileSync(join(scene.root, file), text(scene, file).replaceAll(from, to));
   const version = async () => (await hub.createCheckpoint(projectId, "")).commit;
   const library = "own.kicad_sym";
+  replace(AMP, '"C202"', '"C?"');
   const versions = [await version()];
+  replace(AMP, '"C?"', '"C202"');
   replace(AMP, '"C201"', '"C901"');
   versions.push(await version());
   writeFileSync(join(scene.root, library), text(scene, "complex_hierarchy.kicad_sym"));
@@ -344,6 +346,7 @@ it("refuses an Undo after which a reference is used twice, or a part's library l
   await expect(undo(1)).rejects.toThrow(/^Not undone. U10\d still uses own:ICL7660$/);
   replace(ROOT, '"C201"', '"C101"');
   replace(ROOT, "own:", "complex_hierarchy:");
+  replace(ROOT, '"C102"', '"C?"');
   save(scene, ROOT);
   for (const change of [0, 1]) expect(await undo(change)).toMatchObject({ ok: true, files: { length: 1 } });
   expect(existsSync(join(scene.root, library))).toBe(false);

@@ -31,7 +31,8 @@ export async function faultAfter(
 
   const [before, after] = lists.map(({ parts }) => parts) as [NetlistPart[], NetlistPart[]];
   const already = usedTwice(before);
-  const twice = usedTwice(after).filter((ref) => !already.includes(ref));
+  // "R?" still waits for its number
+  const twice = usedTwice(after).filter((ref) => !already.includes(ref) && !ref.endsWith("?"));
   if (twice.length > 0) return `${someFiles(twice)} would be used twice`;
 
   const there = await history.tree(version);
