@@ -29,6 +29,8 @@ export interface EditorBoard {
    * file. Fails with a sentence that says that nothing was written.
    */
   read(): Promise<{ text: string; expect: string; unsaved: boolean }>;
+  /** Whether the editor still holds what it held then: a search may give the person minutes to go on. Fails like `read`. */
+  holds(): Promise<boolean>;
   /** Records KiCad's unsaved work as a version of its own, once per change; null when there is none. */
   keep(): Promise<string | null>;
 }
@@ -98,6 +100,8 @@ export interface PcbEditInput extends EditBase, Partial<Omit<KicadHolds, "openIn
   signal?: AbortSignal;
   /** Only answer the board's text. */
   memory?: boolean;
+  /** SHA-256 of the board file that the operations were worked out on; another one refuses them. */
+  boardSha?: string | null;
   /** That of a converter which the operations place. */
   hotLoop?: HotLoop;
 }

@@ -7,7 +7,7 @@ import { recordOf } from "@gavrovesk/protocol/json";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { refused } from "../design/refused.js";
-import type { PcbEditDone, PcbEditInput, PcbOp, SchEditInput } from "../design/types.js";
+import type { EditorBoard, PcbEditDone, PcbEditInput, PcbOp, SchEditInput } from "../design/types.js";
 import { projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { drcProblems } from "../kicad/checks.js";
@@ -17,7 +17,7 @@ import type { LayoutFacts } from "../layout/walk.js";
 import { logFailure, requireThread } from "./core.js";
 import { draftFolder } from "./drafts/folder.js";
 import { draftChanged, draftEdited } from "./drafts/record.js";
-import { withoutRegions, withoutRouteSteps } from "./edits/expand.js";
+import { workedOut } from "./edits/expand.js";
 import { mayWrite, PLAN_REFUSALS, runningTurn } from "./gate.js";
 import { heldBeforeWriting, waitsForKicad } from "./held.js";
 import * as pipelines from "./pipelines.js";
@@ -186,28 +186,26 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
     ...(threadId !== null && { report: true }),
     ...(signal && { signal }),
   };
-  const { layout } = input;
-  const regions = await withoutRegions(asked, survey, layout);
-  if ("error" in regions) return unkept(regions);
-  const routes = await withoutRouteSteps(regions.ops, input);
-  if ("error" in routes) return unkept(routes);
-  const { ops } = routes;
-  if (regions.hotLoop) input.hotLoop = regions.hotLoop;
-
+  const change = async (given: typeof input, editor: EditorBoard | null) => {
+    const worked = await workedOut(asked, survey, given, editor);
+    if ("error" in worked) return worked;
+    const result = await pipelines.changeBoard(worked.input);
+    return result.ok ? { ...result, notes: [...worked.notes, ...(result.measured ?? [])] } : result;
+  };
   const { result, kicad, kept } =
     draft || !apply
-      ? { result: await pipelines.changeBoard({ ...input, ops }), kicad: null, kept: null }
+      ? { result: await change(input, null), kicad: null, kept: null }
       : await changeThroughKicad(
           hub,
           projectId,
           threadId,
           held,
-          (_held, heldNow, board) => pipelines.changeBoard({ ...input, ops, heldNow, ...(board && { board }) }),
+          (_held, heldNow, board) => change({ ...input, heldNow, ...(board && { board }) }, board),
           (outcome) => (outcome.ok && outcome.applied ? outcome.files : []),
         );
   if (!result.ok) return unkept(result);
-  const notes = [...regions.notes, ...routes.notes, ...(result.measured ?? [])];
-  const done = { ...result, summary: [...result.summary, ...notes], keep: notes };
+  const { notes, ...changed } = result;
+  const done = { ...changed, summary: [...changed.summary, ...notes], keep: notes };
   if (!done.applied || done.files.length === 0) return unkept(done);
   if (kicad !== null) {
     done.summary.push(kicad);
@@ -220,7 +218,7 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
     await draftChanged(hub, threadId, draft, { kind: "pcb", ops: done.ops }, done.summary);
     return { outcome: done, kept };
   }
-  await moveRoutingSteps(hub, projectId, threadId, layout, done);
+  await moveRoutingSteps(hub, projectId, threadId, input.layout, done);
   hub.commit({
     type: "DesignEdited",
     projectId,

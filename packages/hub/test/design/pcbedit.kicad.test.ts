@@ -231,6 +231,10 @@ test("writes a person's change only when KiCad finds no new fault in it", async 
     ok: false,
     error: `Not done: KiCad opened ${pcb} while this step ran. Nothing was written; repeat the call.`,
   });
+  expect(await edit(off, { before, boardSha: sha256("another board") })).toEqual({
+    ok: false,
+    error: "Not done: the board changed while this step was worked out. Nothing was written; repeat the call.",
+  });
   const saved = async () => {
     appendFileSync(join(root, pcb), "\n");
     return [];

@@ -240,6 +240,26 @@ it("has the router draw a step on the board that the earlier operations leave, u
   expect(hub.searches.size).toBe(0);
 });
 
+it("has the router draw on the board as KiCad holds it, and refuses what it found once the person went on there", async () => {
+  const { hub, projectId } = await ready();
+  const threadId = hub.createThread(projectId);
+  await hub.send(threadId, "Go.");
+  const holds = vi.fn(async () => true);
+  const board = { read: async () => ({ text: BOARD, expect: "", unsaved: false }), keep: async () => null, holds };
+  vi.spyOn(editor, "throughKicad").mockImplementation(async (_hub, _projectId, held, run) => ({
+    result: await run(held, async () => [], board),
+    kicad: null,
+    kept: null,
+  }));
+  drawRouteStep.mockResolvedValue({ ok: true, ops: [{ op: "track" }] as PcbOp[], notes: [] });
+  const route = () => hub.editPcb(projectId, { threadId, ops: [{ op: "route_step", nets: ["A"] }], apply: true });
+  expect(await route()).toMatchObject({ ok: true });
+  expect([drawRouteStep, changeBoard].map((each) => each.mock.lastCall![0].board)).toEqual([board, board]);
+  holds.mockResolvedValue(false);
+  expect(await route()).toMatchObject({ ok: false, error: expect.stringContaining("the board changed in KiCad") });
+  expect(changeBoard).toHaveBeenCalledTimes(1);
+});
+
 it("makes a KiCad project where there is none, and a plain step of it", async () => {
   const scene = await ready();
   const { hub, projectId, root } = scene;

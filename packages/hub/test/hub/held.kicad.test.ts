@@ -117,13 +117,18 @@ it("has an agent's board edit judged on the editor's unsaved copy, and stages it
   const at = (ref: string) => new BoardFile(PCB, saved()).footprint(ref)!.at;
   const [x, y] = at("C2");
 
-  const move = [{ op: "move", ref: "C2", by: [0, 1], tracks: "remove" }];
-  const done = await hub.editPcb(projectId, { threadId, ops: move, apply: true });
+  const nets = new BoardFile(PCB, saved()).footprint("C2")!.pads.flatMap(({ net }) => net ?? []);
+  const ops = [
+    { op: "move", ref: "C2", by: [0, 1], tracks: "remove" },
+    { op: "route_step", nets },
+  ];
+  const done = await hub.editPcb(projectId, { threadId, ops, apply: true });
   expect(done).toMatchObject({ ok: true, files: [PCB], summary: expect.arrayContaining([RELOADED]) });
   expect(at("C2")).toEqual([x, y + 1]);
   expect(part(saved(), "R4")).toEqual(turned);
   expect(sameBoard(await linked.api.boardCopy(linked.board), saved())).toBe(true);
-  expect(scene.events("PcbEdited")).toMatchObject([{ threadId, readback: true, ops: [{ target: "move C2" }] }]);
+  expect(scene.events("PcbEdited")).toMatchObject([{ threadId, readback: true }]);
+  expect(scene.events("PcbEdited")[0]!.ops[0]).toMatchObject({ target: "move C2" });
 
   const staged = hub.createThread(projectId, { mode: "review" });
   expect(

@@ -127,7 +127,11 @@ it("keeps the board of KiCad's editor when it restores through it", async () => 
   const { hub, projectId, root } = scene;
   const { first, second, before } = await changedOnce(scene);
   put(scene, { "~amp.kicad_pcb.lck": "{}" });
-  const board = { read: async () => ({ text: "moved", expect: "", unsaved: true }), keep: async () => first };
+  const board = {
+    read: async () => ({ text: "moved", expect: "", unsaved: true }),
+    keep: async () => first,
+    holds: async () => true,
+  };
   vi.spyOn(editor, "throughKicad").mockImplementation(async (_hub, _projectId, held, run) => ({
     result: await run(
       held.filter((file) => file !== "amp.kicad_pcb"),

@@ -39,11 +39,13 @@ export interface Start {
   fromEditor: boolean;
 }
 
-export async function readStart({ root, design, ops, open }: EditJob, hub: HubCalls): Promise<Start> {
+export async function readStart({ root, design, ops, open, boardSha }: EditJob, hub: HubCalls): Promise<Start> {
   const [project, board] = await Promise.all([
     readText(root, design.pro),
     design.pcb === null ? null : readText(root, design.pcb),
   ]);
+  if (boardSha && board?.hash !== boardSha)
+    refuse("Not done: the board changed while this step was worked out. Nothing was written; repeat the call.");
   const asks = open && board !== null && ops.some((op) => !isKind(op, "project"));
   const copy = asks ? await hub.openBoard() : null;
   return copy === null

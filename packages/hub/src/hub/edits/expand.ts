@@ -4,7 +4,7 @@
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { isKind } from "../../design/pcbops/table.js";
 import type { OpsByKind, PcbOp, RouteStepOp } from "../../design/pcbops/types.js";
-import type { PcbEditInput } from "../../design/types.js";
+import type { EditorBoard, PcbEditInput } from "../../design/types.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import type * as expansion from "../../layout/place/expansion.js";
 import type * as place from "../../layout/place.js";
@@ -17,12 +17,36 @@ type Expanded = expansion.Expanded | Refused;
 
 const notDone = (why: string): Refused => ({ ok: false, error: `Not done: ${why}` });
 
+/**
+ * The edit with plain operations in place of those, and what there is to say of them. They are worked out on the board that
+ * the edit then changes, with KiCad's unsaved work; should somebody change it meanwhile, the edit is refused.
+ */
+export async function workedOut(
+  asked: readonly PcbOp[],
+  survey: Survey,
+  given: Omit<PcbEditInput, "ops">,
+  editor: EditorBoard | null,
+): Promise<{ input: PcbEditInput; notes: string[] } | Refused> {
+  if (!asked.some((op) => isKind(op, "whole"))) return { input: { ...given, ops: asked }, notes: [] };
+  const open = await editor?.read();
+  const seen = open?.unsaved ? await survey.withBoard(open.text) : survey;
+  const regions = await withoutRegions(asked, seen, given.layout);
+  if ("error" in regions) return regions;
+  const { hotLoop } = regions;
+  const input = { ...given, boardSha: survey.facts.boardSha, ...(hotLoop && { hotLoop }) };
+  const routes = await withoutRouteSteps(regions.ops, input);
+  if ("error" in routes) return routes;
+  if (editor && !(await editor.holds()))
+    return notDone("the board changed in KiCad while this step was worked out. Nothing was written; repeat the call.");
+  return { input: { ...input, ops: routes.ops }, notes: [...regions.notes, ...routes.notes] };
+}
+
 const PLACE = import.meta.resolve("../../layout/place.js");
 
 type RegionOp = Exclude<OpsByKind["whole"], RouteStepOp>;
 const isRegionOp = (op: PcbOp): op is RegionOp => isKind(op, "whole") && op.op !== "route_step";
 
-export async function withoutRegions(asked: readonly PcbOp[], survey: Survey, layout: LayoutRecord): Promise<Expanded> {
+async function withoutRegions(asked: readonly PcbOp[], survey: Survey, layout: LayoutRecord): Promise<Expanded> {
   if (!asked.some(isRegionOp)) return { ops: [...asked], notes: [] };
   const ops: PcbOp[] = [];
   const notes: string[] = [];
@@ -57,7 +81,7 @@ function expand(call: RegionOp, survey: Survey, layout: LayoutRecord): Promise<e
   }
 }
 
-export async function withoutRouteSteps(asked: readonly PcbOp[], input: Omit<PcbEditInput, "ops">): Promise<Expanded> {
+async function withoutRouteSteps(asked: readonly PcbOp[], input: Omit<PcbEditInput, "ops">): Promise<Expanded> {
   const ops: PcbOp[] = [];
   const notes: string[] = [];
   for (const call of asked) {

@@ -140,6 +140,14 @@ class EditorChange implements EditorBoard {
     return { text: unsaved ? copy : disk, expect: hash, unsaved };
   }
 
+  async holds(): Promise<boolean> {
+    const { copy } = await this.#look();
+    const now = await whileBusy(() => this.#copy(), 10).catch((error) => {
+      throw new Error(`${linkError(error)} Nothing was written.`);
+    });
+    return sameBoard(now, copy);
+  }
+
   keep(): Promise<string | null> {
     this.#keeping ??= (async () => {
       const { copy, state } = await this.#agreed();

@@ -13,7 +13,8 @@ import type { LayoutFacts } from "../context.js";
 import type { FootprintPlace } from "../edges.js";
 import type { Floorplan } from "../floorplan.js";
 import { emptyLayout, type LayoutRecord } from "../model.js";
-import type { BoardText } from "./board.js";
+import { BoardText } from "./board.js";
+import { shaOf, shared } from "./bytes.js";
 import { factsOf, type Gathering } from "./facts.js";
 import type { BoardFormat } from "./project.js";
 import type * as studies from "./studies.js";
@@ -115,6 +116,13 @@ export class Survey {
     this.facts = factsOf(gathering);
     this.#gathering = gathering;
     this.#thread = thread;
+  }
+
+  /** The same design with the board as KiCad's editor holds it. */
+  async withBoard(text: string): Promise<Survey> {
+    const data = await shared(Buffer.from(text));
+    const board = new BoardText(this.facts.design.pcb!, data, await shaOf(data));
+    return new Survey({ ...this.#gathering, text: board }, this.#thread, this.#measure);
   }
 
   walkFacts(): Promise<WalkFacts> {
