@@ -15,7 +15,7 @@ import { type FileWrite, inside, PartialWriteError, writeFiles } from "../design
 import { copyFile, nullIfMissing, readHashed, readOrNull } from "../files.js";
 import { briefChain, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
-import { requireProject, requireThread, runningChat, shortId } from "./core.js";
+import { logFailure, requireProject, requireThread, runningChat, shortId } from "./core.js";
 import { followBoard } from "./edits/follow.js";
 import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
@@ -191,7 +191,8 @@ export async function restoreNow(
     throw new UnrecordedRestore(error, plan.files);
   }
   await record(after, written);
-  if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb"))) await followBoard(hub, projectId).catch(() => {});
+  if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb")))
+    await followBoard(hub, projectId).catch(logFailure("Following a restored board in its routing steps"));
   return { ok: true, files: plan.files, before, after, ...left };
 }
 

@@ -326,28 +326,38 @@ it.each(["Two", "the person in KiCad"])(
 it("refuses an Undo after which a reference is used twice, or a part's library lacks it", async () => {
   const scene = await demo();
   const { hub, projectId } = scene;
-  const replace = (file: string, from: string, to: string) =>
-    writeFileSync(join(scene.root, file), text(scene, file).replaceAll(from, to));
+  const write = (file: string, data: string) => writeFileSync(join(scene.root, file), data);
+  const replace = (file: string, from: string, to: string) => write(file, text(scene, file).replaceAll(from, to));
   const version = async () => (await hub.createCheckpoint(projectId, "")).commit;
-  const library = "own.kicad_sym";
-  replace(AMP, '"C202"', '"C?"');
+  const [library, amp2] = ["parts.kicad_sym", "amp2.kicad_sch"];
+  write(amp2, text(scene, AMP));
+  write(ROOT, text(scene, ROOT).replace(`"${AMP}"`, `"${amp2}"`));
+  replace(AMP, '"C302"', '"C?"');
   const versions = [await version()];
-  replace(AMP, '"C?"', '"C202"');
-  replace(AMP, '"C201"', '"C901"');
+  replace(AMP, '"C?"', '"C302"');
+  for (const ref of ["C301", "U301"]) replace(AMP, `"${ref}"`, `"${ref[0]}901"`);
   versions.push(await version());
-  writeFileSync(join(scene.root, library), text(scene, "complex_hierarchy.kicad_sym"));
+  write(library, text(scene, "complex_hierarchy.kicad_sym"));
+  versions.push(await version());
+  replace(TABLE, "(version 7)", `(version 7) (lib (name "own")(type "KiCad")(uri "\${KIPRJMOD}/${library}"))`);
   versions.push(await version());
   const undo = (change: number) =>
     hub.restore(projectId, versions[change]!, { after: versions[change + 1], undo: true });
 
-  replace(ROOT, '"C101"', '"C201"');
-  await expect(undo(0)).rejects.toThrow("Not undone. C201 would be used twice");
+  // U201 and U301 have two units each
+  for (const [file, theirs, taken] of [
+    [ROOT, "C101", "C301"],
+    [amp2, "U201", "U301"],
+  ] as const) {
+    replace(file, `"${theirs}"`, `"${taken}"`);
+    await expect(undo(0)).rejects.toThrow(`Not undone. ${taken} would be used twice`);
+    replace(file, `"${taken}"`, `"${theirs}"`);
+  }
   replace(ROOT, "complex_hierarchy:ICL7660", "own:ICL7660");
-  await expect(undo(1)).rejects.toThrow(/^Not undone. U10\d still uses own:ICL7660$/);
-  replace(ROOT, '"C201"', '"C101"');
+  for (const change of [1, 2]) await expect(undo(change)).rejects.toThrow(/^Not undone. U10\d still uses own:ICL7660$/);
   replace(ROOT, "own:", "complex_hierarchy:");
   replace(ROOT, '"C102"', '"C?"');
   save(scene, ROOT);
-  for (const change of [0, 1]) expect(await undo(change)).toMatchObject({ ok: true, files: { length: 1 } });
+  for (const change of [0, 2, 1]) expect(await undo(change)).toMatchObject({ ok: true, files: { length: 1 } });
   expect(existsSync(join(scene.root, library))).toBe(false);
 });

@@ -2,37 +2,48 @@
 
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { type FileWrite, writeFiles } from "../../design/write.js";
 import type { Hub } from "../../hub.js";
+import type { Kicad } from "../../kicad/register.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
 import * as pipelines from "../pipelines.js";
 import { needKicad } from "../services.js";
 import type { NetlistEffect } from "../types.js";
+import { usedTwice } from "./references.js";
 
-/**
- * KiCad's netlist of a recorded version, or of what some writes make of it; an empty one for none, or when it lacks the
- * schematic.
- */
-export async function netlistAt(
+/** Gives a recorded version, or what some writes make of it, as a project folder that KiCad may write to. */
+export async function inVersion<T>(
   hub: Hub,
   projectId: string,
-  commit: string | null,
-  sch: string,
-  writes: readonly FileWrite[] = [],
-): Promise<Netlist> {
-  const nothing: Netlist = { parts: [], nets: [] };
-  if (commit === null) return nothing;
-  const kicad = await needKicad(hub);
-  return inScratchFolder(kicad, "gavrovesk-check-", async (dir) => {
+  commit: string,
+  writes: readonly FileWrite[],
+  use: (root: string) => Promise<T>,
+): Promise<T> {
+  return inScratchFolder(await needKicad(hub), "gavrovesk-check-", async (dir) => {
     const root = await hub.history(projectId).materialize(commit, dir);
     // the hashes are those of the project's own files
     await writeFiles(
       root,
       writes.map(({ expect, ...write }) => write),
     );
-    return existsSync(join(root, sch)) ? pipelines.netlistOf(kicad, root, sch) : nothing;
+    return use(root);
   });
+}
+
+/** A schematic as KiCad reads it. */
+export interface Drawn extends Netlist {
+  /** The references that more than one part has. */
+  twice: readonly string[];
+}
+
+const NOTHING: Drawn = { parts: [], nets: [], twice: [] };
+
+/** The schematic in a folder of `inVersion`; an empty one when it is not there. */
+export async function drawnIn(kicad: Kicad, root: string, design: Design): Promise<Drawn> {
+  const { sch } = design;
+  if (sch === null || !existsSync(join(root, sch))) return NOTHING;
+  return { ...(await pipelines.netlistOf(kicad, root, sch)), twice: await usedTwice(root, design) };
 }
 
 /** What going from one version to the other does in KiCad's netlist; null when KiCad can't tell. */
@@ -42,20 +53,18 @@ export async function changeOf(
   from: string | null,
   to: string,
 ): Promise<NetlistEffect | null> {
-  const found = (await hub.kicad()) ? await hub.designOrNull(projectId) : null;
-  const sch = found?.design.sch;
-  if (!sch) return null;
-  const [before, after] = await Promise.all([from, to].map((version) => netlistAt(hub, projectId, version, sch)));
+  const kicad = await hub.kicad();
+  const design = kicad && (await hub.designOrNull(projectId))?.design;
+  if (!kicad || !design?.sch) return null;
+  const drawn = async (version: string | null) =>
+    version === null ? NOTHING : inVersion(hub, projectId, version, [], (root) => drawnIn(kicad, root, design));
+  const [before, after] = await Promise.all([drawn(from), drawn(to)]);
   return {
-    lines: new Set([...pipelines.connectionChanges(before!, after!), ...pipelines.partChanges(before!, after!)]),
-    duplicates: usedTwice(after!.parts),
+    lines: new Set([...pipelines.connectionChanges(before, after), ...pipelines.partChanges(before, after)]),
+    duplicates: newlyTwice(before, after),
   };
 }
 
-/** The references that more than one part has. */
-export function usedTwice(parts: Netlist["parts"]): string[] {
-  const seen = new Set<string>();
-  const twice = new Set<string>();
-  for (const { ref } of parts) (seen.has(ref) ? twice : seen).add(ref);
-  return [...twice];
-}
+/** The references that became those of a further part. "R?" still waits for its number. */
+export const newlyTwice = (before: Drawn, after: Drawn): string[] =>
+  after.twice.filter((ref) => !before.twice.includes(ref) && !ref.endsWith("?"));
