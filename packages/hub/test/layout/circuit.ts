@@ -27,8 +27,9 @@ export function modelsOf(netlist: Netlist, schematic: SchematicProject | null = 
   const { classes: rows, nets } = proposeClasses({ netlist });
   const netsOf = (...kinds: string[]) => new Set(rows.flatMap((row) => (kinds.includes(row.kind) ? row.nets : [])));
   const t = topology(netlist, netsOf("ground"), netsOf("power", "switching"));
-  const roles = passiveRoles(t);
-  const decoupling = assignDecoupling(t, roles, schematicPlaces(schematic), () => null);
+  const places = schematicPlaces(schematic);
+  const roles = passiveRoles(t, () => null, places);
+  const decoupling = assignDecoupling(t, roles, places, () => null);
   return { rows, nets, t, roles, decoupling, model: boardModel({ netlist, t, roles, rows, decoupling }) };
 }
 

@@ -1,6 +1,12 @@
 import { boardModel } from "@gavrovesk/hub/layout/blocks";
 import { powerChain } from "@gavrovesk/hub/layout/powerchain";
-import { anchorCandidates, assignDecoupling, farads, type SchematicPlace } from "@gavrovesk/hub/layout/roles";
+import {
+  anchorCandidates,
+  assignDecoupling,
+  farads,
+  passiveRoles,
+  type SchematicPlace,
+} from "@gavrovesk/hub/layout/roles";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { describe, expect, it } from "vitest";
 import { GADGET, modelsOf, netlistOf } from "./circuit.js";
@@ -40,6 +46,27 @@ describe("what parts are for", () => {
     });
     expect(powerChain(modelsOf(linear).t)).toEqual(["J1", "D1", "U1", "U2"]);
     expect(anchorCandidates(t, roles).map(({ ref }) => ref)).toEqual(["F1", "L1", "U1", "U2", "U3", "Y1"]);
+  });
+
+  it("gives an input capacitor to the converter that it is drawn beside, whatever the input is called", () => {
+    const { t } = modelsOf(
+      netlistOf({
+        "+5V": "U1.1:V_{IN}_1:power_in U2.1:VI:input U3.1:VCC_IN U4.1:VDD:power_in C1.1 C2.1 C3.1 C4.1",
+        SW1: "U1.2:SW L1.1",
+        SW2: "U2.2:LX L2.1",
+        SW3: "U3.2:SW L3.1",
+        GND: "C1.2 C2.2 C3.2 C4.2",
+      }),
+    );
+    const drawn = ["U1", "U2", "U3", "U4"].flatMap((ref, i): [string, SchematicPlace][] => {
+      const place = (x: number) => ({ sheet: "a#", at: [x, 0] as [number, number], pins: new Map() });
+      return [
+        [ref, place(50 * i)],
+        [`C${i + 1}`, place(50 * i + 9)],
+      ];
+    });
+    const served = passiveRoles(t, undefined, new Map(drawn)).map(({ role, anchor }) => `${role} ${anchor?.ref}`);
+    expect(served).toEqual(["hot-loop U1", "hot-loop U2", "hot-loop U3", "decoupling undefined"]);
   });
 
   it.each([

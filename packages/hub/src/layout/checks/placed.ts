@@ -87,8 +87,9 @@ export function placementFacts(
     new Set(netsOfKind(rows, "power", "high-current", "switching")),
   );
   const pad = board ? padAt(board) : () => null;
-  const roles = withOverrides(passiveRoles(t, pad), overrides, t);
-  const decoupling = assignDecoupling(t, roles, schematicPlaces(facts.schematic), pad);
+  const places = schematicPlaces(facts.schematic);
+  const roles = withOverrides(passiveRoles(t, pad, places), overrides, t);
+  const decoupling = assignDecoupling(t, roles, places, pad);
   for (const { ref, anchor } of overrides) {
     const role = roles.find((each) => each.ref === ref);
     if (anchor && role) reassign(decoupling, role);

@@ -25,9 +25,10 @@ const IC: ReadonlySet<string> = new Set(["U", "IC", "MOD", "M"]);
 
 export const isIc = (ref: string): boolean => IC.has(prefixOf(ref));
 
-/** A pin's function, without the pin's number that KiCad 10 appends to it: FB of FB_3. */
+/** A pin's function, without the pin's number that KiCad 10 appends to it, and in plain letters: FB of FB_3, VIN of V_{IN}. */
 export function pinFn({ fn, pin }: Pick<NetlistNode, "fn" | "pin">): string {
-  return fn?.endsWith(`_${pin}`) ? fn.slice(0, -pin.length - 1) : (fn ?? "");
+  const named = fn?.endsWith(`_${pin}`) ? fn.slice(0, -pin.length - 1) : (fn ?? "");
+  return named.replace(/[_^]\{([^{}]*)\}/g, "$1");
 }
 
 /** Whether one of the uses of a pin matches; EN/UVLO has two. */

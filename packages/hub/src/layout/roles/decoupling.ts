@@ -1,20 +1,10 @@
-// Which capacitor decouples which supply pin. On one rail they are all alike to the netlist, so the schematic decides:
-// a capacitor belongs to the IC that it is drawn beside.
+// Which capacitor decouples which supply pin.
 
-import { instanceRefs, pointAt, properties, type SchematicProject, symbolPins } from "@gavrovesk/kicad/schematic";
-import { greatest, groupBy, sortedNames } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import type { Point } from "@gavrovesk/protocol/point";
+import { drawnApart, placedApart, type SchematicPlaces, servedBy } from "./drawn.js";
 import type { PassiveRole } from "./passives.js";
-import { apart, type NetTopology, nearerFirst, type PadLookup, type PinRef, pinsOfPart } from "./topology.js";
-
-export interface SchematicPlace {
-  /** The sheet's file, "#" and the instance path of its use. */
-  sheet: string;
-  at: Point;
-  /** Where each pin connects on the sheet. */
-  pins: ReadonlyMap<string, Point>;
-}
+import { type NetTopology, nearerFirst, type PadLookup, type PinRef } from "./topology.js";
 
 export interface DecouplingAssignment {
   pin: PinRef;
@@ -22,30 +12,11 @@ export interface DecouplingAssignment {
   caps: string[];
 }
 
-/** By reference; the first symbol that carries one counts. */
-export function schematicPlaces(project: SchematicProject | null): Map<string, SchematicPlace> {
-  const places = new Map<string, SchematicPlace>();
-  for (const [file, sheet] of project?.sheets ?? []) {
-    for (const symbol of sheet.symbols()) {
-      const { x, y } = pointAt(symbol);
-      const lib = sheet.placedLib(symbol);
-      const pins = new Map(
-        (lib ? symbolPins(symbol, lib) : []).map(({ number, at }): [string, Point] => [number, [at.x, at.y]]),
-      );
-      const uses = [...instanceRefs(symbol), { reference: properties(symbol).get("Reference") ?? "", path: "" }];
-      for (const { reference, path } of uses)
-        if (reference !== "" && !places.has(reference))
-          places.set(reference, { sheet: `${file}#${path}`, at: [x, y], pins });
-    }
-  }
-  return places;
-}
-
 /** One entry for each supply pin of a net that has decoupling capacitors. One capacitor may serve several pins. */
 export function assignDecoupling(
   t: NetTopology,
   roles: readonly PassiveRole[],
-  places: ReadonlyMap<string, SchematicPlace>,
+  places: SchematicPlaces,
   pad: PadLookup,
 ): DecouplingAssignment[] {
   const capsByNet = groupBy(
@@ -54,26 +25,14 @@ export function assignDecoupling(
   );
   const pinsByNet = groupBy(t.supplyPins, ({ ref, pin }) => t.pinsOf.get(ref)!.get(pin)!.net);
 
-  const onSheet = ({ ref, pin }: PinRef, cap: string) => {
-    const [ic, own] = [places.get(ref), places.get(cap)];
-    return apart(ic?.pins.get(pin) ?? ic?.at, own?.sheet === ic?.sheet ? own?.at : null);
-  };
+  const onSheet = (pin: PinRef, cap: string) => drawnApart(places, pin, cap);
+  const onBoard = (pin: PinRef, cap: string) => placedApart(t, pad, pin, cap);
 
   return sortedNames(pinsByNet.keys()).flatMap((net) => {
     const pins = pinsByNet.get(net)!;
     const caps = sortedNames((capsByNet.get(net) ?? []).map(({ ref }) => ref));
     if (caps.length === 0) return [];
-    const onBoard = ({ ref, pin }: PinRef, cap: string) => {
-      const own = pinsOfPart(t, cap).find((each) => each.net === net);
-      return apart(pad(ref, pin), own && pad(cap, own.pin));
-    };
-    const ownerOf = (cap: string) => {
-      if (places.has(cap)) return nearestPart(pins, (pin) => onSheet(pin, cap));
-      const sheet = t.parts.get(cap)?.sheetName;
-      const beside = pins.filter(({ ref }) => sheet && sheet !== "/" && t.parts.get(ref)!.sheetName === sheet);
-      return nearestPart(beside.length > 0 ? beside : pins, (pin) => onBoard(pin, cap));
-    };
-    const owned = groupBy(caps, ownerOf);
+    const owned = groupBy(caps, (cap) => servedBy(t, places, pad, pins, cap)?.ref);
     const given = new Set<string>();
     const assigned = pins.map((pin) => {
       const ranked = (owned.get(pin.ref) ?? [])
@@ -112,10 +71,4 @@ function withSpares(
     taken.add(cap);
   }
   return assigned.map((one) => (served.has(one) ? { ...one, caps: [served.get(one)!] } : one));
-}
-
-/** The part of the nearest pin; none when no distance is known. */
-function nearestPart(pins: readonly PinRef[], away: (pin: PinRef) => number): string | undefined {
-  const nearest = greatest(pins, (pin) => -away(pin));
-  return nearest && Number.isFinite(away(nearest)) ? nearest.ref : undefined;
 }

@@ -3,11 +3,11 @@
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { isIc, prefixOf, SWITCH_PIN } from "../classify/names.js";
+import { CONVERTER_INPUT, isIc, prefixOf, SWITCH_PIN } from "../classify/names.js";
 import type { PassiveOverride } from "../model.js";
+import { placedApart, type SchematicPlaces, servedBy } from "./drawn.js";
 import { farads, isCap, isConnector, isCrystal, isFerrite, isInductor, isLed, isRes, isTvs } from "./parts.js";
 import {
-  apart,
   isSupply,
   type NetPin,
   type NetTopology,
@@ -33,16 +33,20 @@ type Circuit = ReturnType<typeof circuitOf>;
 
 const BULK_ABOVE = 1e-6 + 1e-12;
 
-/** In reference order. `pad` helps to tell which of several converters an input capacitor belongs to. */
-export function passiveRoles(t: NetTopology, pad: PadLookup = () => null): PassiveRole[] {
-  const circuit = circuitOf(t, pad);
+/** In reference order. Where a capacitor is drawn, else where it lies, tells whether it is a converter's, and which one's. */
+export function passiveRoles(
+  t: NetTopology,
+  pad: PadLookup = () => null,
+  places: SchematicPlaces = new Map(),
+): PassiveRole[] {
+  const circuit = circuitOf(t, pad, places);
   return sortedNames(t.pinsOf.keys()).flatMap((ref) => {
     const role = roleOf(circuit, t.parts.get(ref)!, netsOf(t, ref));
     return role ? { ref, ...role } : [];
   });
 }
 
-function circuitOf(t: NetTopology, pad: PadLookup) {
+function circuitOf(t: NetTopology, pad: PadLookup, places: SchematicPlaces) {
   const pinsWhere = (is: (part: NetlistPart) => boolean) => {
     const pins = [...t.pinsOf.keys()].filter((ref) => is(t.parts.get(ref)!)).flatMap((ref) => pinsOfPart(t, ref));
     const byNet = groupBy(pins, ({ net }) => net);
@@ -56,6 +60,8 @@ function circuitOf(t: NetTopology, pad: PadLookup) {
   return {
     t,
     pad,
+    places,
+    supplyPins: groupBy(t.supplyPins, ({ ref, pin }) => t.pinsOf.get(ref)!.get(pin)!.net),
     ics,
     icPin,
     isSwitchNet,
@@ -120,15 +126,23 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
 
 const isInLine = (t: NetTopology, nets: string[]) => nets.length >= 2 && !nets.slice(0, 2).some(t.isGround);
 
-/** The converter's input pin on a rail: one on the capacitor's sheet, then the nearest on the board. */
-function converterInput({ t, pad, ics, isSwitchNet }: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
+/**
+ * The input pin of the converter that a capacitor on its rail is for: the one that it is drawn beside. Undrawn, it is a
+ * converter's whatever else is on the rail: of one on its sheet, then of the nearest on the board.
+ */
+function converterInput(circuit: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
+  const { t, pad, places, supplyPins, ics, isSwitchNet } = circuit;
+  const inputs = ics(rail).filter(({ ref, fn }) => CONVERTER_INPUT.test(fn) && netsOf(t, ref).some(isSwitchNet));
+  if (inputs.length > 0 && places.has(cap.ref)) {
+    const served = servedBy(t, places, pad, supplyPins.get(rail)!, cap.ref);
+    return inputs.find(({ ref }) => ref === served?.ref);
+  }
   const sheetOf = (part: NetlistPart) => part.sheetName ?? part.sheet;
   const isElsewhere = ({ ref }: NetPin) => Number(!sheetOf(cap) || sheetOf(t.parts.get(ref)!) !== sheetOf(cap));
-  const own = pinsOfPart(t, cap.ref).find(({ net }) => net === rail)!;
-  const away = ({ ref, pin }: NetPin) => apart(pad(own.ref, own.pin), pad(ref, pin));
-  return ics(rail)
-    .filter(({ ref, fn }) => /^(?:VIN|PVIN|IN)$/i.test(fn) && netsOf(t, ref).some(isSwitchNet))
-    .sort((a, b) => isElsewhere(a) - isElsewhere(b) || nearerFirst(away(a), away(b)) || naturalOrder(a.ref, b.ref))[0];
+  const away = (pin: NetPin) => placedApart(t, pad, pin, cap.ref);
+  return inputs.sort(
+    (a, b) => isElsewhere(a) - isElsewhere(b) || nearerFirst(away(a), away(b)) || naturalOrder(a.ref, b.ref),
+  )[0];
 }
 
 /** Ferrites too. */

@@ -4,7 +4,7 @@ import type { Netlist, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kica
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { GROUND, isIc, ownName, pinFn } from "../classify/names.js";
+import { CONVERTER_INPUT, GROUND, isIc, ownName, pinFn } from "../classify/names.js";
 
 export interface PinRef {
   ref: string;
@@ -36,7 +36,7 @@ export interface NetTopology {
 /** Where a pin's pad lies on the board. */
 export type PadLookup = (ref: string, pin: string) => Point | null;
 
-const SUPPLY = /^(?:[AD]?VDD|IOVDD|VCC|P?VIN|VIO|VBAT|VREG|VBUS|V_?REF|VPP|V\+)|^IN(?:\d*|_\w+)$|^VS(?:\d*|[-+_]\w*)$/i;
+const SUPPLY = /^(?:[AD]?VDD|IOVDD|VCC|P?VIN|VIO|VBAT|VREG|VBUS|V_?REF|VPP|V\+)|^IN_\w+$|^VS(?:\d*|[-+_]\w*)$/i;
 const NOT_SUPPLY = /^(?:EN|ENABLE|FB|ADJ|SHDN|UVLO|PG|PGOOD|NC)$/i;
 
 export function topology(
@@ -56,10 +56,9 @@ export function topology(
   const pins = [...pinsOf.values()].flatMap((own) => [...own.values()]);
   const byNet = groupBy(pins, ({ net }) => net);
   const isGround = (net: string) => ground.has(net) || GROUND.test(ownName(net));
-  const supplies = pins.filter(
-    ({ ref, fn, net, node }) =>
-      isIc(ref) && !isGround(net) && !NOT_SUPPLY.test(fn) && (node.type === "power_in" || SUPPLY.test(fn)),
-  );
+  const isSupplyPin = ({ fn, node }: NetPin) =>
+    !NOT_SUPPLY.test(fn) && (node.type === "power_in" || SUPPLY.test(fn) || CONVERTER_INPUT.test(fn));
+  const supplies = pins.filter((pin) => isIc(pin.ref) && !isGround(pin.net) && isSupplyPin(pin));
   return {
     parts,
     pinsOf,

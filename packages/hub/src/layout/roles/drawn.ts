@@ -1,0 +1,67 @@
+// Whose capacitor is it? On one rail they are all alike to the netlist, so the schematic decides: a capacitor belongs to
+// the IC that it is drawn beside.
+
+import { instanceRefs, pointAt, properties, type SchematicProject, symbolPins } from "@gavrovesk/kicad/schematic";
+import { greatest } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
+import { apart, type NetTopology, type PadLookup, type PinRef, pinsOfPart } from "./topology.js";
+
+export interface SchematicPlace {
+  /** The sheet's file, "#" and the instance path of its use. */
+  sheet: string;
+  at: Point;
+  /** Where each pin connects on the sheet. */
+  pins: ReadonlyMap<string, Point>;
+}
+
+export type SchematicPlaces = ReadonlyMap<string, SchematicPlace>;
+
+/** By reference; the first symbol that carries one counts. */
+export function schematicPlaces(project: SchematicProject | null): Map<string, SchematicPlace> {
+  const places = new Map<string, SchematicPlace>();
+  for (const [file, sheet] of project?.sheets ?? []) {
+    for (const symbol of sheet.symbols()) {
+      const { x, y } = pointAt(symbol);
+      const lib = sheet.placedLib(symbol);
+      const pins = new Map(
+        (lib ? symbolPins(symbol, lib) : []).map(({ number, at }): [string, Point] => [number, [at.x, at.y]]),
+      );
+      const uses = [...instanceRefs(symbol), { reference: properties(symbol).get("Reference") ?? "", path: "" }];
+      for (const { reference, path } of uses)
+        if (reference !== "" && !places.has(reference))
+          places.set(reference, { sheet: `${file}#${path}`, at: [x, y], pins });
+    }
+  }
+  return places;
+}
+
+/** From a pin to a capacitor on their sheet; infinite when they share none. */
+export function drawnApart(places: SchematicPlaces, { ref, pin }: PinRef, cap: string): number {
+  const [ic, own] = [places.get(ref), places.get(cap)];
+  return apart(ic?.pins.get(pin) ?? ic?.at, own?.sheet === ic?.sheet ? own?.at : null);
+}
+
+/** From a pin to a capacitor's pad on its net, on the board. */
+export function placedApart(t: NetTopology, pad: PadLookup, { ref, pin }: PinRef, cap: string): number {
+  const net = t.pinsOf.get(ref)?.get(pin)?.net;
+  const own = pinsOfPart(t, cap).find((each) => each.net === net);
+  return apart(pad(ref, pin), own && pad(cap, own.pin));
+}
+
+/** Which of a rail's pins a capacitor stands by; none when no distance is known. */
+export function servedBy(
+  t: NetTopology,
+  places: SchematicPlaces,
+  pad: PadLookup,
+  pins: readonly PinRef[],
+  cap: string,
+): PinRef | undefined {
+  const nearestPin = (among: readonly PinRef[], away: (pin: PinRef) => number) => {
+    const nearest = greatest(among, (pin) => -away(pin));
+    return nearest && Number.isFinite(away(nearest)) ? nearest : undefined;
+  };
+  if (places.has(cap)) return nearestPin(pins, (pin) => drawnApart(places, pin, cap));
+  const sheet = t.parts.get(cap)?.sheetName;
+  const beside = pins.filter(({ ref }) => sheet && sheet !== "/" && t.parts.get(ref)!.sheetName === sheet);
+  return nearestPin(beside.length > 0 ? beside : pins, (pin) => placedApart(t, pad, pin, cap));
+}
