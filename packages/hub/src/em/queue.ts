@@ -82,7 +82,7 @@ export class EmQueue {
       this.#running.delete(projectId);
       this.#afterCheck();
     });
-    const stage = "Waiting for another check to finish";
+    const stage = this.#waitsFor();
     const running: RunningCheck = {
       key,
       net: label,
@@ -159,6 +159,12 @@ export class EmQueue {
 
   close(): void {
     for (const { abort } of [...this.#running.values(), ...this.#estimating]) abort.abort();
+  }
+
+  /** What stands before a check that is queued now. */
+  #waitsFor(): string {
+    if (this.#running.size > 0) return "Waiting for another check to finish";
+    return this.#estimating.size > 0 ? "Waiting for a plan's mesh to finish" : "Reading the board";
   }
 
   #attach(handle: RunHandle, setupId: string | null | undefined): void {

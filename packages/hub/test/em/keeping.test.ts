@@ -41,6 +41,7 @@ test("an equal check is joined, another of the project is refused, and other pro
     "A",
     check("one", () => first.promise),
   );
+  expect(queue.running("A")?.stage).toBe("Reading the board");
   const joined = queue.check("A", check("one", never, { setupId: "RF-2" }));
   expect(queue.progress("A")).toMatchObject([{ setupId: "RF-2" }]);
   await expect(queue.check("A", check("two", never))).rejects.toThrow(
