@@ -5,7 +5,6 @@ export {
   type EmArm,
   emAntennaModel,
   findPad,
-  radiatesByBody,
 } from "./em/antenna.js";
 export { type EmFeedSpec, emFeedModel, emLeftCopper, farEdge, outerEdge, type PadEdge } from "./em/feed.js";
 export type { StackPly } from "./em/frame.js";

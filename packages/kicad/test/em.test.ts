@@ -209,9 +209,16 @@ test("an antenna in tracks has its board, its port down to the plane and an arm 
   expect(antennaOf(monopole, { net: "ANT", margin: 2 }).leftOut).toContain("The board more than 2 mm from the antenna");
 });
 
-/** A chip antenna behind a series part L1, which the net FEED leads to. */
+/** With an antenna drawn in its footprint. */
+const printed = (footprint: string) =>
+  footprint.replace(/\)$/, ' (fp_line (start 0 0) (end 9 0) (stroke (width 0.5)) (layer "F.Cu")))');
+
+/** A printed antenna behind a series part L1, which the net FEED leads to. */
 const chip = [
-  ...[part("AE1", "18 10", ["ANT", "0 0"], ["GND", "0 2"]), part("L1", "14 10", ["FEED", "-1 0"], ["ANT", "1 0"])],
+  ...[
+    printed(part("AE1", "18 10", ["ANT", "0 0"], ["GND", "0 2"])),
+    part("L1", "14 10", ["FEED", "-1 0"], ["ANT", "1 0"]),
+  ],
   ...[
     track("ANT", "15 10", "18 10"),
     track("FEED", "13 10", "8 10"),
@@ -222,7 +229,7 @@ const chip = [
 
 test("pads without a number, and more of one number, leave the feed pad clear", () => {
   const antenna = part("AE1", "18 10", ["ANT", "0 0"], ["ANT", "1 0"], ["", "2 0"]);
-  const renumbered = antenna.replace('(pad "2"', '(pad "1"').replace('(pad "3"', '(pad ""');
+  const renumbered = printed(antenna).replace('(pad "2"', '(pad "1"').replace('(pad "3"', '(pad ""');
   expect(antennaOf([renumbered, plane("B.Cu")], { footprint: "AE1" }).feed).toBe("AE1.1");
 });
 
@@ -233,7 +240,7 @@ test("without its matching part a footprint antenna is fed at that part's pad", 
   const open = antennaOf(chip, { footprint: "AE1", feed: "L1.2", omit: ["L1", "L1"] });
   expect(open.match).toEqual({ omit: ["L1"], port: "L1.2", net: "ANT", dropped: ["FEED"] });
   expect([...new Set(open.copper.map(({ source, role }) => `${source} ${role}`))]).toEqual([
-    ...["track signal", "AE1.1 signal", "AE1.2 signal", "L1.2 signal", "zone plane ground"],
+    ...["track signal", "AE1.1 signal", "AE1.2 signal", "AE1 drawing signal", "L1.2 signal", "zone plane ground"],
   ]);
   expect(open.left[0]).toBe(
     "The matching parts L1, open: the model is the antenna as the network sees it, with the port at L1.2; the copper on FEED is left out",
@@ -255,6 +262,16 @@ test.each([
   ["There is no pad AE1.9 on the board.", { net: "ANT", feed: "AE1.9" }],
 ])("an antenna is refused: %s", (message, spec) => {
   expect(() => antennaOf(chip, spec)).toThrow(message);
+});
+
+test("a part that radiates by its body is refused, also at the end of its net", () => {
+  const ceramic = chip.map((item) =>
+    item.replace(/ \(fp_line.*/, ' (descr "2.4 GHz, 1 dBi, https://maker.example/at.pdf"))'),
+  );
+  for (const spec of [{ footprint: "AE1" }, { net: "ANT", feed: "L1.2" }])
+    expect(() => antennaOf(ceramic, spec)).toThrow(
+      /^AE1 is only pads .* as its maker's drawing shows \(https:\/\/maker\.example\/at\.pdf\), and find/,
+    );
 });
 
 test("an arm can't be shortened away, and an antenna needs ground under its port", () => {

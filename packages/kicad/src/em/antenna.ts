@@ -14,7 +14,7 @@ import {
   type PadInfo,
   padShape,
 } from "../board.js";
-import { childrenOf, glance } from "../cst.js";
+import { childrenOf, firstOf, glance } from "../cst.js";
 import { boxOf } from "../geometry.js";
 import { clipPolygon, pointIn, type Ring, ringBox, signedArea, strokeRing } from "../polyclip.js";
 import { arcPoints, type CopperItem, copperItems, openEnds } from "../route/copper.js";
@@ -128,6 +128,7 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   if (spec.footprint !== undefined) needFootprint(board, spec.footprint);
   const match = matchOf(board, spec);
   const members = membersOf(board, spec, match);
+  refuseBodies(board, spec, members);
   const { pads, arm, isGround } = members;
   const all = copperLayers(board.layers.copper);
   const rings = antennaRings(board, spec, members);
@@ -273,22 +274,6 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   };
 }
 
-/** A footprint with nothing but pads far shorter than a wave: what radiates is the part's body, which no model here holds. */
-export function radiatesByBody({
-  antenna,
-  copper,
-  band,
-}: Pick<EmAntennaModel, "antenna" | "copper" | "band">): boolean {
-  if (!("footprint" in antenna)) return false;
-  const [pads, drawing] = [`${antenna.footprint}.`, `${antenna.footprint} drawing`];
-  const own = copper.filter(({ source }) => source === drawing || source.startsWith(pads));
-  if (own.length === 0) return false;
-  return own.every(({ source, outer }) => {
-    const { x1, y1, x2, y2 } = ringBox(outer);
-    return source !== drawing && Math.max(x2 - x1, y2 - y1) < quarterWave(band.start) / 6;
-  });
-}
-
 /** How many references are listed before the rest is counted. */
 const NAMED = 6;
 
@@ -409,17 +394,54 @@ function antennaRings(board: BoardFile, { footprint }: EmAntennaSpec, members: M
     const source = nameOf(pad);
     for (const layer of pad.layers) for (const ring of padRings(pad.shape)) found.push({ ring, layer, source });
   }
-  if (footprint !== undefined) {
-    const { node, at, angle } = board.footprint(footprint)!;
-    for (const { item, layer } of drawings(board, glance(node), new Set(copperLayers(board.layers.copper)))) {
-      for (const ring of drawingRings(item))
-        found.push({ ring: ring.map((point) => onBoard(at, angle, point)), layer, source: "drawing" });
-    }
-  }
+  if (footprint !== undefined) found.push(...drawnCopper(board, board.footprint(footprint)!));
   for (const { fills } of members.zones.filter(isOnNet))
     for (const [layer, polygons] of fills) for (const ring of polygons) found.push({ ring, layer, source: "zone" });
   return found;
 }
+
+function drawnCopper(board: BoardFile, { node, at, angle }: FootprintInfo): AntennaRing[] {
+  const found = drawings(board, glance(node), new Set(copperLayers(board.layers.copper)));
+  return found.flatMap(({ item, layer }) =>
+    drawingRings(item).map((ring) => ({
+      ring: ring.map((point) => onBoard(at, angle, point)),
+      layer,
+      source: "drawing",
+    })),
+  );
+}
+
+const ANTENNA_PART = /^(?:AE|ANT)\d/i;
+
+/**
+ * Refuses an antenna with nothing but pads far shorter than a wave: what radiates is the part's body, which no model here
+ * holds. Such a part may also sit at the end of the named net.
+ */
+function refuseBodies(board: BoardFile, { footprint, band }: EmAntennaSpec, { pads }: Members): void {
+  const refs =
+    footprint !== undefined ? [footprint] : pads.map(({ ref }) => ref).filter((ref) => ANTENNA_PART.test(ref));
+  for (const ref of new Set(refs)) {
+    const part = board.footprint(ref)!;
+    const own = pads.filter((pad) => pad.ref === ref).flatMap(({ shape }) => padRings(shape));
+    const isShort = [...own, ...drawnCopper(board, part).map(({ ring }) => ring)].every((ring) => {
+      const { x1, y1, x2, y2 } = ringBox(ring);
+      return Math.max(x2 - x1, y2 - y1) < quarterWave(band.start) / 6;
+    });
+    if (own.length === 0 || !isShort) continue;
+    const drawing = sheetOf(part);
+    throw new EmModelError(
+      `${ref} is only pads on the board: its body radiates, and the model holds only copper, so it cannot be analyzed. ` +
+        `Lay it out, with its keepout, as its maker's drawing shows${drawing && ` (${drawing})`}, ` +
+        "and find its matching network by a measurement on the board.",
+    );
+  }
+}
+
+/** Where a part's datasheet is; KiCad's footprints name it in their description. */
+const sheetOf = ({ node, properties }: FootprintInfo): string =>
+  [properties.get("Datasheet"), firstOf(glance(node), "descr")].flatMap(
+    (text) => /https?:\S+/.exec(text ?? "") ?? [],
+  )[0] ?? "";
 
 /** The pad that REF.PIN names: the first of that number on the first footprint of that reference. */
 export function findPad(

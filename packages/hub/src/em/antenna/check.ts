@@ -1,7 +1,7 @@
 // How well an antenna is matched across its band and how it radiates, on its board in free space. It is solved on two
 // meshes, and how far its resonance moves between them is how far the answer can be trusted.
 
-import { EmModelError, emToBoard, radiatesByBody } from "@gavrovesk/kicad/em";
+import { emToBoard } from "@gavrovesk/kicad/em";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { antennaStatus } from "@gavrovesk/protocol/sim";
 import { messageOf } from "@gavrovesk/protocol/text";
@@ -37,7 +37,6 @@ export async function antennaCheck(
   const began = Date.now();
   context.track.step("model");
   const model = await board.ask("antennaModel", request);
-  if (radiatesByBody(model)) throw new EmModelError(`${bodyNote(nameOf(model.antenna))}.`);
   const { coarse, fine, notes } = await solveMeshes(runnable(model), context);
   const { result } = fine ?? coarse;
   const farfield = farFieldOf(result);
@@ -92,9 +91,6 @@ export async function antennaCheck(
   };
 }
 
-const bodyNote = (antenna: string) =>
-  `${antenna} is only pads on the board: its body radiates, and the model holds only copper, so it cannot be analyzed. Take its impedance from a measurement on the board or from its maker`;
-
 /** What the analysis would model, drawn, and about what it would cost. */
 export async function antennaPlan(
   board: SavedBoard,
@@ -105,7 +101,6 @@ export async function antennaPlan(
   const { box, arm, layers } = model;
   const [port] = model.ports;
   const { shapes, vertices, vias, area } = model.stats;
-  const isBody = radiatesByBody(model);
   const under = layers.find(({ z }) => Math.abs(z - port.bottom) < 1e-6);
   return {
     kind: "antenna",
@@ -124,9 +119,9 @@ export async function antennaPlan(
     copper: { shapes, vertices, vias, area },
     keepout: model.keepout,
     arm: arm && { length: arm.length, end: emToBoard(model, arm.tip), reach: arm.reach, along: armAlong(arm) },
-    estimate: isBody ? null : await estimate(runnable(model), options),
+    estimate: await estimate(runnable(model), options),
     limitGb: gigabytes(options.limitBytes),
-    notes: [...(isBody ? [bodyNote(nameOf(model.antenna))] : []), ...notesOf(model)],
+    notes: notesOf(model),
     left: model.left,
     install: options.install,
     overlay,
