@@ -60,6 +60,8 @@ it("counts an element's loss by its own Q first", () => {
   const coil: MatchElement = { kind: "L", topology: "series", value: 100 / (2 * Math.PI * F) };
   const seen = networkZin([coil, { ...coil, q: 10 }], { re: 50, im: 0 }, F, { qL: 50 });
   expect(seen).toEqual({ re: near(62), im: near(200) });
+  const { delivered } = response([coil, { ...coil, q: 10 }], () => ({ re: 50, im: 0 }), [F], 50, { qL: 50 });
+  expect(delivered).toEqual([near(100 ** 2 / (112 ** 2 + 200 ** 2))]);
 });
 
 it("rounds to preferred values, and finds a better set than the nearest", () => {
@@ -72,7 +74,7 @@ it("rounds to preferred values, and finds a better set than the nearest", () => 
     searchRounded(elements, { L: "E12" }, () => load, [F]),
   );
   expect(rounded.map(({ tried }) => tried)).toEqual([9, 9, 9, 9]);
-  expect(rounded.some(({ worstMag, nearestWorstMag }) => worstMag < nearestWorstMag)).toBe(true);
+  expect(rounded.some(({ delivered, nearestDelivered }) => delivered > nearestDelivered)).toBe(true);
 });
 
 it("reads a load between its samples, and finds the edges of its band", () => {

@@ -15,7 +15,7 @@ import { named, offThread } from "../threads.js";
 import { impedanceAt } from "./antenna/read.js";
 import type { SavedBoard } from "./board.js";
 import { type PartSource, type Shelf, settle } from "./match/parts.js";
-import { type Bench, currentNetwork, fitToSlots, judge, labelOf, solutionsAt, Z0 } from "./match/solutions.js";
+import { type Bench, byPower, currentNetwork, fitToSlots, judge, labelOf, solutionsAt, Z0 } from "./match/solutions.js";
 import { type readSchematics, sourcingFields } from "./match/sourcing.js";
 import { centreOf } from "./requests.js";
 
@@ -65,7 +65,7 @@ export async function matchAnalysis(
   });
   const f = linspace(sweep.start, sweep.stop, POINTS.smith);
   const solutions = fitted
-    .sort((a, b) => a.worstMag - b.worstMag)
+    .sort(byPower)
     .slice(0, SOLUTIONS_KEPT)
     .map(({ type, ideal, at, elements }): MatchSolution => {
       const { load: antenna, matched } = smithTraces(elements, bench.load, f, Z0, bench.loss);
@@ -82,6 +82,8 @@ export async function matchAnalysis(
   const notes: string[] = [];
   if (before.worst <= -10)
     notes.push(`The antenna alone is at ${before.worst} dB at worst in the band: it needs no matching network.`);
+  else if (solutions[0] && solutions[0].after.delivered! <= before.delivered!)
+    notes.push("No network brings the antenna more power than it gets alone: the parts lose what the match wins.");
   if (found.length === 0)
     notes.push(why.length > 0 ? `No L, π or T solution: ${why.join("; ")}.` : "No solution for this load.");
   else if (solutions.length === 0) notes.push("No solution fits the parts the board has.");

@@ -4,7 +4,7 @@ import { feedSections } from "@gavrovesk/hub/em/feed/sections";
 import { antennaKeepout } from "@gavrovesk/hub/em/keepout";
 import { findNetwork } from "@gavrovesk/hub/em/match/network";
 import { type KnownPart, type Shelf, settle } from "@gavrovesk/hub/em/match/parts";
-import { currentNetwork } from "@gavrovesk/hub/em/match/solutions";
+import { byPower, currentNetwork } from "@gavrovesk/hub/em/match/solutions";
 import { formatValue, parseValue } from "@gavrovesk/hub/em/match/values";
 import { antennaModel, feedModel } from "@gavrovesk/hub/em/models";
 import { type DrawnShape, drawShapes } from "@gavrovesk/hub/em/view";
@@ -142,6 +142,17 @@ test("the values that a board has are read, unless they make no network", () => 
     { kind: "C", topology: "shunt", value: 1e-12 },
   ]);
   expect(currentNetwork([slot("L1", "series", "3n3", true)])).toBeNull();
+});
+
+test("networks are ranked by the power that they bring, and by their parts where that is the same", () => {
+  const network = (dB: number, parts: number) => ({
+    ...{ delivered: 10 ** (dB / 10), nearestDelivered: 0, tried: 1 },
+    elements: Array.from({ length: parts }, () => ({ kind: "L", topology: "series", value: 1e-9 }) as const),
+  });
+  const ranked = [network(-1.14, 3), network(-0.76, 3), network(-0.78, 2)].sort(byPower);
+  expect(ranked.map(({ elements, delivered }) => `${elements.length} ${delivered.toFixed(2)}`)).toEqual([
+    ...["2 0.84", "3 0.84", "3 0.77"],
+  ]);
 });
 
 test("a solution takes known parts, and leaves no number of the old part behind", () => {

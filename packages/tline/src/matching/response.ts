@@ -1,8 +1,8 @@
 // A network on a load over many frequencies, and the figures by which that response is judged.
 
 import type { BandStats, MatchElement, MatchTraces } from "@gavrovesk/protocol/matching";
-import { type ElementLoss, gammaToZ, networkZin, returnLossDb, Z0, zToGamma } from "./chain.js";
-import { abs, type Complex, complex } from "./complex.js";
+import { abcdZin, type ElementLoss, gammaToZ, networkAbcd, returnLossDb, Z0, zToGamma } from "./chain.js";
+import { abs, add, type Complex, complex, mul } from "./complex.js";
 
 /** A load's impedance at a frequency. */
 export type LoadModel = (f: number) => Complex;
@@ -21,6 +21,8 @@ export interface MatchResponse {
   mag: number[];
   /** The return loss in dB. */
   rl: number[];
+  /** The share of what the source can give that reaches the load. */
+  delivered: number[];
 }
 
 export function response(
@@ -30,13 +32,21 @@ export function response(
   z0 = Z0,
   loss?: ElementLoss,
 ): MatchResponse {
-  const s11 = frequencies.map((f) => zToGamma(networkZin(network, load(f), f, loss), z0));
+  const seen = frequencies.map((f) => {
+    const chain = networkAbcd(network, f, loss);
+    const [a, b, c, d] = chain;
+    const z = load(f);
+    // The source's voltage for each ampere in the load
+    const volts = abs(add(add(mul(a, z), b), mul(complex(z0), add(mul(c, z), d))));
+    return { s11: zToGamma(abcdZin(chain, z), z0), delivered: (4 * z0 * z.re) / volts ** 2 };
+  });
+  const s11 = seen.map((each) => each.s11);
   const mag = s11.map(abs);
-  return { f: [...frequencies], s11, mag, rl: mag.map(returnLossDb) };
+  return { f: [...frequencies], s11, mag, rl: mag.map(returnLossDb), delivered: seen.map((each) => each.delivered) };
 }
 
 /** The threshold is a return loss in dB. */
-export function bandStats({ f, mag, rl }: MatchResponse, threshold = 10): BandStats {
+export function bandStats({ f, mag, rl }: Omit<MatchResponse, "delivered">, threshold = 10): BandStats {
   if (f.length === 0) throw new Error("empty response");
   const worst = rl.reduce((at, value, i) => (value < rl[at]! ? i : at), 0);
   const best = rl.reduce((at, value, i) => (value > rl[at]! ? i : at), 0);

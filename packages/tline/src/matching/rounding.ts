@@ -26,10 +26,10 @@ export interface PreferredNeighbours {
 
 export interface RoundedNetwork {
   elements: MatchElement[];
-  /** The largest |Γ| over the frequencies. */
-  worstMag: number;
+  /** The least share of the source's power that reaches the load, over the frequencies. */
+  delivered: number;
   /** The same with the nearest values. */
-  nearestWorstMag: number;
+  nearestDelivered: number;
   /** How many sets of values were rated. */
   tried: number;
 }
@@ -49,15 +49,16 @@ export function searchRounded(
   );
   const rated = (values: number[]) => {
     const elements = network.map((element, i) => ({ ...element, value: values[i]! }));
-    return { elements, worstMag: Math.max(...response(elements, load, frequencies, z0, loss).mag) };
+    // Not by reflection: lossy parts hide a mismatch, since what they take does not come back.
+    return { elements, delivered: Math.min(...response(elements, load, frequencies, z0, loss).delivered) };
   };
   const sets = around.reduce<number[][]>(
     (heads, { below, above }) => heads.flatMap((head) => [...new Set([below, above])].map((value) => [...head, value])),
     [[]],
   );
   const nearest = rated(around.map((values) => values.nearest));
-  const best = sets.map(rated).reduce((kept, next) => (next.worstMag < kept.worstMag ? next : kept), nearest);
-  return { ...best, nearestWorstMag: nearest.worstMag, tried: sets.length + 1 };
+  const best = sets.map(rated).reduce((kept, next) => (next.delivered > kept.delivered ? next : kept), nearest);
+  return { ...best, nearestDelivered: nearest.delivered, tried: sets.length + 1 };
 }
 
 export function neighbours(value: number, series: ESeries): PreferredNeighbours {

@@ -10,6 +10,7 @@ import {
   type LoadModel,
   lNetworks,
   piNetworks,
+  type RoundedNetwork,
   response,
   tNetworks,
 } from "@gavrovesk/tline/matching";
@@ -59,12 +60,22 @@ export function solutionsAt(load: Complex, f: number): { found: Candidate[]; why
 }
 
 export function judge(network: readonly MatchElement[], { load, band, sweep, loss }: Bench): MatchJudgement {
-  const worst = Math.max(1e-6, ...response(network, load, band, Z0, loss).mag);
+  const { mag, delivered } = response(network, load, band, Z0, loss);
+  const worst = Math.max(1e-6, ...mag);
   const { bandwidth } = bandStats(response(network, load, sweep, Z0, loss), 10);
   return {
     worst: rounded(20 * Math.log10(worst), 2),
+    delivered: rounded(powerDb(Math.min(...delivered)), 2),
     bandwidth: bandwidth && { start: bandwidth.lo, stop: bandwidth.hi },
   };
+}
+
+const powerDb = (share: number): number => 10 * Math.log10(Math.max(1e-12, share));
+
+/** Sorts the network first that brings the antenna most power. Under a tenth of a dB fewer parts count for more. */
+export function byPower(a: RoundedNetwork, b: RoundedNetwork): number {
+  const tenths = ({ delivered }: RoundedNetwork) => Math.round(10 * powerDb(delivered));
+  return tenths(b) - tenths(a) || a.elements.length - b.elements.length || b.delivered - a.delivered;
 }
 
 /** The slot of each element, the earliest that can be; null when they don't all find one in their order. */

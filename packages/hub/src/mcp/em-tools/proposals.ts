@@ -51,7 +51,7 @@ export function describeMatch(result: MatchResult, row: number): string {
   const { slots } = network;
   return parts([
     `# Matching ${result.antenna} (feed ${network.antennaNet}) for ${bandName(band)}: network ${slots.map(({ ref, topology, kind }) => `${ref} ${topology} ${kind}`).join(", ")}`,
-    `The antenna as the network sees it (${slots.map(({ ref }) => ref).join(", ")} left out, port at ${network.port}): ${zText(zant)} at ${mhz(zant.f)}. Source side ${network.sourceNet}${bracketed(network.sourcePads.join(", "))}. Components Q: inductors ${q.inductor}, capacitors ${q.capacitor} at ${mhz(q.at)}; values rounded to E24 (capacitors) and E12 (inductors) for the best S11 over the band.`,
+    `The antenna as the network sees it (${slots.map(({ ref }) => ref).join(", ")} left out, port at ${network.port}): ${zText(zant)} at ${mhz(zant.f)}. Source side ${network.sourceNet}${bracketed(network.sourcePads.join(", "))}. Components Q: inductors ${q.inductor}, capacitors ${q.capacitor} at ${mhz(q.at)}; values rounded to E24 (capacitors) and E12 (inductors) for the most power to the antenna over the band.`,
     networkTable(result),
     ...chosen(result, row),
     skipped.length > 0 &&
@@ -85,10 +85,17 @@ function armText({ arm, reach: { longest, shortest }, slope }: TuneResult): stri
 }
 
 function networkTable({ band, network, before, current, solutions }: MatchResult): string {
-  const judged = ({ worst, bandwidth }: MatchJudgement) => [dB(worst), bwText(bandwidth)];
+  const judged = ({ delivered, worst, bandwidth }: MatchJudgement) => [
+    delivered === undefined ? "—" : dB(delivered),
+    dB(worst),
+    bwText(bandwidth),
+  ];
   const now = network.slots.map(({ ref, value, dnp }) => `${ref} ${dnp ? "not fitted" : value || "—"}`).join(", ");
   return table(
-    ["Network", "Values (source → antenna)", "Parts", `Worst S11 in ${band.name || "the band"}`, "−10 dB bandwidth"],
+    [
+      ...["Network", "Values (source → antenna)", "Parts", "Power to the antenna, at least"],
+      ...[`Worst S11 in ${band.name || "the band"}`, "−10 dB bandwidth"],
+    ],
     [
       ["Antenna alone", "—", "—", ...judged(before)],
       ...(current ? [["As fitted now", now, "—", ...judged(current)]] : []),

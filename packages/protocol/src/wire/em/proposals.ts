@@ -92,9 +92,12 @@ export interface MatchNetwork {
   sourcePads: string[];
 }
 
-/** The worst S11 in the band, and where S11 stays at or under −10 dB. */
 export interface MatchJudgement {
+  /** The worst S11 in the band. */
   worst: number;
+  /** The least power in the band that reaches the antenna, in dB of what the source offers. Older kept results lack it. */
+  delivered?: number;
+  /** Where S11 stays at or under −10 dB. */
   bandwidth: FrequencySpan | null;
 }
 

@@ -112,7 +112,7 @@ export function MatchSolutions({
   if (m.solutions.length === 0) return <p className="faint">No solution</p>;
   return (
     <div className="list" role="listbox" aria-label="Solutions">
-      {matchRows(m).map(({ form, db, bw, values, parts }, at) => (
+      {matchRows(m).map(({ form, power, db, bw, values, parts }, at) => (
         <button
           key={`${form} ${values}`}
           type="button"
@@ -122,6 +122,7 @@ export function MatchSolutions({
           onClick={() => onChoose(at)}
         >
           <span className="cut">{form}</span>
+          <span title="Power that reaches the antenna">{power}</span>
           <span>{db}</span>
           <span className="muted">{bw}</span>
           <span className="small">{values}</span>

@@ -2,6 +2,7 @@
 
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { RfStatus } from "@gavrovesk/protocol/sim";
+import { percent } from "@gavrovesk/protocol/text";
 import type {
   AntennaResult,
   Bandwidth,
@@ -150,9 +151,10 @@ export const matchFigures = ({ zant, before, current, q }: MatchResult): Figure[
 
 export const matchRows = ({ solutions }: MatchResult) =>
   solutions.map((solution) => {
-    const { worst, bandwidth } = solution.after;
+    const { delivered, worst, bandwidth } = solution.after;
     return {
       form: solution.topology.split(":")[0]!,
+      power: delivered === undefined ? "" : percent(10 ** (delivered / 10)),
       db: levelText(worst),
       bw: bandwidth ? `${Math.round((bandwidth.stop - bandwidth.start) / 1e6)} MHz` : "—",
       values: solution.settings.map(({ ref, text }) => `${ref} ${text}`).join(" · "),
