@@ -270,7 +270,7 @@ export class AcpDriver implements Driver {
         this.lost = false;
         conn.ready = true;
         this.needsContext = true;
-        this.tell({ type: "session", sessionId: opened });
+        this.tell({ type: "session", sessionId: opened, ...(sessionId !== null && { forgot: true }) });
         this.takeOptions(conn, configOptions, models);
         return opened;
       }),

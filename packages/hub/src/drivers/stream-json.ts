@@ -30,6 +30,8 @@ export class StreamJsonDriver implements Driver {
   private lines = new StreamLines();
   /** The process was asked to resume a session and has not said yet that it did. */
   private resuming = false;
+  /** It was started without the chat's session, which an earlier one did not know. */
+  private forgot = false;
   private sessionId: string | null;
   private inTurn = false;
   private interrupting = false;
@@ -126,6 +128,7 @@ export class StreamJsonDriver implements Driver {
     this.procChoice = choice;
     this.lines = new StreamLines(this.harness.label);
     this.resuming = sessionId !== null;
+    this.forgot = sessionId !== this.sessionId;
   }
 
   private writeMessage(): void {
@@ -174,8 +177,11 @@ export class StreamJsonDriver implements Driver {
 
   private emit(event: DriverEvent): void {
     let reported = event;
-    if (event.type === "session") this.sessionId = event.sessionId;
-    else if (event.type === "text.delta") this.partial += event.text;
+    if (event.type === "session") {
+      this.sessionId = event.sessionId;
+      if (this.forgot) reported = { ...event, forgot: true };
+      this.forgot = false;
+    } else if (event.type === "text.delta") this.partial += event.text;
     else if (event.type === "text" || event.type === "tool.start") this.partial = "";
     else if (event.type === "turn.end") {
       if (!this.inTurn) return;

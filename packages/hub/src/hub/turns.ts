@@ -10,7 +10,7 @@ import { chooseStart, isModelRef, type ModelRef, turnChoice } from "@gavrovesk/p
 import type { MessageContext, ThreadMode } from "@gavrovesk/protocol/events";
 import { CodedError } from "@gavrovesk/protocol/failure";
 import { activityWords, applyTodos, MODEL_WAIT, sameTodos } from "@gavrovesk/protocol/progress";
-import { entryOf, isThreadAnchor, isThreadMode } from "@gavrovesk/protocol/state";
+import { entryOf, isThreadAnchor, isThreadMode, type ThreadState } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { DriverEvent, Harness, TurnOptions } from "../drivers/types.js";
 import { threadChain } from "../history.js";
@@ -441,6 +441,10 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
     case "session":
       if (event.sessionId !== thread?.sessionId)
         commitOrKeep(hub, { type: "SessionBound", threadId, sessionId: event.sessionId });
+      if (event.forgot && thread && hasAnswered(thread)) {
+        const text = `${agentName(hub, thread)} lost its session: it knows nothing from before your last message.`;
+        addNotice(hub, threadId, text);
+      }
       return;
     case "text.delta":
       hub.replies.add(threadId, event.text);
@@ -453,7 +457,7 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
       const { text } = event;
       // Every program of the chat says it again.
       if (!thread?.items.some((item) => item.kind === "notice" && item.text === text))
-        commitOrKeep(hub, { type: "GateNotice", threadId, kind: "outside", text, files: [] });
+        addNotice(hub, threadId, text);
       return;
     }
     case "options":
@@ -500,6 +504,12 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
       return turnEnded(hub, threadId, live, event);
   }
 }
+
+const addNotice = (hub: Hub, threadId: string, text: string): void =>
+  commitOrKeep(hub, { type: "GateNotice", threadId, kind: "outside", text, files: [] });
+
+const hasAnswered = ({ items }: ThreadState): boolean =>
+  items.some((item) => item.kind === "tool" || (item.kind === "message" && item.role === "assistant"));
 
 async function turnEnded(
   hub: Hub,

@@ -104,7 +104,10 @@ describe.each(DRIVERS)("%s", (name) => {
     expect(await lost.turn()).toMatchObject({ status: "completed" });
     await lost.driver.stop();
     expect(textsOf(lost.events)).toEqual(["One."]);
+    expect(lost.events.find((event) => event.type === "session")).toMatchObject({ forgot: true });
     expect(lost.events.find((event) => event.type === "session")!.sessionId).not.toBe(sessionId);
+    const others = [...first.events, ...later.events].filter((event) => event.type === "session");
+    expect(others.filter(({ forgot }) => forgot)).toEqual([]);
   });
 
   test("a program that can't be started, or stops for a reason of its own", async () => {

@@ -301,6 +301,20 @@ describe.each(["stream-json", "acp"] as const)("a chat's %s program", (driver) =
     expect(scene.events("SessionBound")).toHaveLength(1);
     expect(scene.heard()).toHaveLength(2);
   });
+
+  it("tells each time that it has lost its session, and with it what stands in the chat", async () => {
+    const scene = await stage({ driver, agentIdleMs: 50 });
+    const { hub, projectId, sessions } = scene;
+    const threadId = hub.createThread(projectId);
+    for (const [at, text] of ["One.", "Two.", "Three."].entries()) {
+      await hub.send(threadId, text);
+      await scene.turns(threadId, at + 1);
+      await eventually(() => expect(hub.live.size).toBe(0));
+      rmSync(sessions, { recursive: true });
+    }
+    const lost = "Stand-in lost its session: it knows nothing from before your last message.";
+    expect(scene.events("GateNotice").map(({ text }) => text)).toEqual([lost, lost]);
+  });
 });
 
 it("says once in a chat what each of its programs has to say of how it runs", async () => {
