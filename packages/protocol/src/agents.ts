@@ -212,10 +212,11 @@ export function chooseStart(
 ): ChatStart | undefined {
   const ready = starts.filter(({ signedOut }) => !signedOut);
   const unasked = ready.length > 0 ? ready : starts;
+  // A program that was picked alone may have listed its models since.
+  const pickedAlone = starts.find(({ agent }) => aloneKey(agent) === wishes.picked)?.agent;
   return (
     starts.find((start) => startKey(start) === wishes.picked) ??
-    // A program that was picked alone may have listed its models since.
-    starts.find(({ agent }) => aloneKey(agent) === wishes.picked) ??
+    startIn(starts, pickedAlone, wishes) ??
     defaultStart(ready, wishes) ??
     startIn(unasked, wishes.last, wishes) ??
     startIn(unasked, unasked[0]?.agent, wishes)

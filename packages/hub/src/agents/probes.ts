@@ -223,9 +223,10 @@ export class AgentConnections {
     const template = templateFor(agent);
     const { check, models, signIn } = statusOf(template);
 
-    const version = await run(["--version"]);
-    if (version.ok) connection.version = parseVersion(version.out);
-    else complain(version.out);
+    // An unknown command with arguments may only be what runs the agent, such as "node".
+    const version = template || agent.args.length === 0 ? await run(["--version"]) : null;
+    if (version?.ok) connection.version = parseVersion(version.out);
+    else if (version) complain(version.out);
     connection.signInCommand = filled(template?.signIn) ?? null;
     connection.canSignIn = signIn !== undefined;
 

@@ -84,7 +84,7 @@ export class AgentProcess {
       await orLater(closed, DRAIN_MS);
       child.stdout!.destroy();
       child.stderr!.destroy();
-      listener.exit(`${harness.command} exited (${signal ?? code}) ${this.errors.trim()}`.trim());
+      listener.exit(`${harness.command} exited (${signal ?? code}) ${lastWords(this.errors)}`.trim());
     });
   }
 
@@ -156,6 +156,13 @@ function orLater(done: Promise<void>, ms: number): Promise<void> {
       resolve();
     });
   });
+}
+
+/** What a program printed as it died. A crash tells where before it tells why; the person reads the first line. */
+function lastWords(errors: string): string {
+  const text = errors.trim();
+  const why = /^(?:Traceback| {4}at )/m.test(text) && text.match(/^[\w.]+(?: \[\w+\])?: .+$/gm)?.at(-1);
+  return why && !text.startsWith(why) ? `${why}\n${text}` : text;
 }
 
 /** Lines end at "\n" only: Node's own reader also ends them at U+2028, which JSON texts may hold. */

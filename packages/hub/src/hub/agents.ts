@@ -58,6 +58,9 @@ export function addAgent(hub: Hub, input: Parameters<AgentStore["add"]>[0]): Age
   const { id, template } = state.agents.at(-1)!;
   // An agent of this name that was removed may have run another program.
   if (template === null) hub.agentStore.forget(id);
+  const { agents, ...settings } = hub.agentStore.get();
+  const { hidden, ...entry } = entryOf(agents, id) ?? {};
+  if (hidden) hub.writeAgentSettings({ ...settings, agents: { ...agents, [id]: entry } });
   return state;
 }
 
@@ -231,7 +234,7 @@ export function providers(hub: Hub): ProviderService {
     agents: () => hub.agents.state().agents,
     offered: () => hub.agentStore.state().offered,
     settings: () => hub.agentStore.get(),
-    addAgent: (template) => hub.agents.add({ template }).agents.at(-1)!.id,
+    addAgent: (template) => addAgent(hub, { template }).agents.at(-1)!.id,
     dir: hub.opts.dataDir ?? null,
     ...(hub.opts.endpointsEnv && { endpointsEnv: hub.opts.endpointsEnv }),
   });

@@ -456,8 +456,7 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
     case "notice": {
       const { text } = event;
       // Every program of the chat says it again.
-      if (!thread?.items.some((item) => item.kind === "notice" && item.text === text))
-        addNotice(hub, threadId, text);
+      if (!thread?.items.some((item) => item.kind === "notice" && item.text === text)) addNotice(hub, threadId, text);
       return;
     }
     case "options":

@@ -43,6 +43,13 @@ test("programs tell their version, their sign-in and their models", async () => 
   expect(gemini).toMatchObject({ installed: false, path: null, version: null, signInCommand: null, error: null });
 });
 
+test("an agent that another program runs does not have that program's version", async () => {
+  const own = (id: string, ...args: string[]) => ({ ...agents("gemini")[0]!, id, command: "node", args });
+  const probes = new AgentConnections(() => [own("direct"), own("run", "agent.js")]);
+  const versions = (await probes.connections()).map(({ version }) => version);
+  expect(versions).toEqual([process.versions.node, null]);
+});
+
 test("a program may end with a failure to say that it is signed out", async () => {
   const run = async (_: string, [first]: readonly string[]) =>
     first === "--version" ? { ok: true, out: "2.13.0" } : { ok: false, out: "Not logged in" };

@@ -130,6 +130,13 @@ test.each<Choosing>([
     usual: OPUS,
   },
   {
+    when: "a program has signed in since it was picked, and has a usual model for the mode",
+    templates: ["opencode", "claude"],
+    offered: [...CLAUDE, ...OPENCODE.slice(1)],
+    chosen: CLAUDE[1],
+    picked: "agent claude",
+  },
+  {
     when: "a program lists another model before the one that it runs with",
     templates: ["claude", "codex"],
     offered: [...CLAUDE, "codex: Mini", "codex: Large"],

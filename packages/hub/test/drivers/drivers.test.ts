@@ -119,6 +119,10 @@ describe.each(DRIVERS)("%s", (name) => {
     expect((await nowhere.turn()).error).toBe("Could not start Stand-in: there is no folder /no/such/folder");
     const broken = chat(name, { command: program("echo 'No licence.' >&2; exit 3") });
     expect((await broken.turn()).error).toMatch(/agent exited \(3\) No licence\.$/);
+    const crashing = chat(name, { command: program("exec node /no/such/agent.js") });
+    expect((await crashing.turn()).error).toMatch(
+      /agent exited \(1\) Error: Cannot find module '\/no\/such\/agent.js'\n/,
+    );
 
     const { driver, turn } = chat(name, { script: { turns: [[{ fail: "Overloaded." }], [{ stop: "max_tokens" }]] } });
     expect(await turn()).toEqual({ type: "turn.end", status: "failed", error: "Overloaded." });

@@ -92,7 +92,7 @@ it("offers an agent's own models beside those that its program lists", async () 
   expect(hub.agentStore.state().offered["stand-in"]!.options).toHaveLength(2);
 });
 
-it("forgets the models of a program when its agent runs another", async () => {
+it("forgets the models of a program when its agent runs another, and that it was hidden when it is added again", async () => {
   const { hub } = await stage({ watch: false });
   hub.removeAgent("stand-in");
   const add = () => hub.addAgent({ custom: { label: "Own", command: "sh" } });
@@ -111,6 +111,8 @@ it("forgets the models of a program when its agent runs another", async () => {
   hub.updateAgent("own", { args: ["-x"] });
   expect(now()).toEqual(["Own"]);
   expect(await models()).toEqual(["M"]);
+  hub.writeAgentSettings({ agents: { own: { hidden: true } } });
+  expect(now()).toEqual([]);
   hub.removeAgent("own");
   add();
   expect(now()).toEqual(["Own"]);

@@ -14,10 +14,11 @@ export function ChatDock({ thread, onStop }: { thread: ThreadState; onStop(): vo
   const { items = [], turnId } = thread.todos ?? {};
   // A list from an earlier turn shows only while something of it is left to do.
   const live = turnId === thread.runningTurn ? items.length > 0 : items.some(({ status }) => status !== "completed");
+  const connected = useSnapshot((snapshot) => snapshot.connected);
   return (
     <div className="dock">
       {live && <TodoDock todos={items} />}
-      <LiveActivity thread={thread} onStop={onStop} />
+      {connected ? <LiveActivity thread={thread} onStop={onStop} /> : <NotConnected />}
     </div>
   );
 }
@@ -39,6 +40,16 @@ function TodoDock({ todos }: { todos: readonly TodoItem[] }) {
       </button>
       {open && <TodoList todos={todos} running />}
     </>
+  );
+}
+
+/** Nobody knows what the agent does, or whether it still runs. */
+function NotConnected() {
+  return (
+    <div className="live">
+      <span className="dot hollow" />
+      <span className="cut">Not connected</span>
+    </div>
   );
 }
 

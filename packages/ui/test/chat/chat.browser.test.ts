@@ -290,6 +290,7 @@ test("the page comes back by itself after the hub was killed in a turn, with eve
   await page.getByText("It needs 10 µF").waitFor();
   await killHub();
   await page.getByText("Connecting…").waitFor();
+  await page.locator(".dock").getByText("Not connected", { exact: true }).waitFor();
   await say(page, "Second");
   await page.getByRole("alert").getByText("Not connected to the hub.").waitFor();
   expect(await composer(page).inputValue()).toBe("Second");
