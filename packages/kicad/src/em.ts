@@ -1,6 +1,7 @@
 // Electromagnetic models cut out of a board: RF feeds and antennas.
 export {
   armReach,
+  canRadiate,
   type EmAntennaSpec,
   type EmArm,
   emAntennaModel,
@@ -33,6 +34,7 @@ export {
 } from "./em/model.js";
 export {
   type CopperSource,
+  coveredCells,
   drawingRings,
   GRAPHIC,
   inShape,

@@ -1,31 +1,36 @@
-// The rule area that keeps vias and poured copper away from an antenna. It ends at the feed pad on the side that the
-// antenna is fed from, since the port and a shorting stub need the ground there.
+// The rule area that keeps vias and poured copper away from an antenna. On the side that the antenna is fed from it ends
+// where the ground under the feed line does, or else at the feed pad: the port and a shorting stub need the ground there.
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { type EmAntennaModel, emToBoard, findPad } from "@gavrovesk/kicad/em";
 import { boxOf, ruleAreas } from "@gavrovesk/kicad/geometry";
-import type { Box } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { AntennaRequest, AntennaResult, KeepoutProposal } from "@gavrovesk/protocol/wire/em";
+import { type PastGround, pastGround } from "./keepout/ground.js";
 import { nameOf } from "./view.js";
 
 /** IPC-7351's courtyard excess, in mm. */
 export const KEEPOUT_MARGIN = 0.25;
 const SMALLEST = 0.1;
+/** The ground that a feed line needs on both its sides, in heights over it. */
+const LINE_REACH = 3;
+/** In mm. A line crosses a slanting edge over its own width, which is no arm over the ground. */
+const SLANT = 0.5;
 
 /** The 2.4 GHz ISM band, for an antenna of which nothing is known. */
 const USUAL = { sweep: { start: 2.2e9, stop: 2.7e9 }, band: { start: 2.4e9, stop: 2.4835e9 } };
 
 /** Null when no area is left beside the feed. */
 export function antennaKeepout(board: BoardFile, model: EmAntennaModel): KeepoutProposal | null {
-  const extent = boardExtent(model);
-  const m = KEEPOUT_MARGIN;
-  const grown = { x1: extent.x1 - m, y1: extent.y1 - m, x2: extent.x2 + m, y2: extent.y2 + m };
-  const { x1, y1, x2, y2 } = endedAtFeed(grown, board, model);
+  const past = pastGround(board, model);
+  const corners = past
+    ? besideLine(past, model)
+    : boxCorners(endedAtFeed(grow(boardExtent(model), KEEPOUT_MARGIN), board, model));
+  const { x1, y1, x2, y2 } = boxOf(corners);
   if (!(x2 - x1 > SMALLEST && y2 - y1 > SMALLEST)) return null;
-  const corner = (x: number, y: number): Point => [rounded(x, 3), rounded(y, 3)];
-  const outline = [corner(x1, y1), corner(x2, y1), corner(x2, y2), corner(x1, y2)];
+  const outline = corners.map(([x, y]): Point => [rounded(x, 3), rounded(y, 3)]);
   const name = keepoutName(nameOf(model.antenna));
   const layers = copperLayers(board.layers.copper);
   return {
@@ -60,6 +65,29 @@ export function boardExtent(model: Pick<EmAntennaModel, "origin" | "extent">): B
 
 /** The direction in which an arm grows, on the board, whose y runs the other way. */
 export const armAlong = ({ along: [x, y] }: { along: Point }): Point => [rounded(x, 3), rounded(-y, 3)];
+
+/** Up to the ground's edge; where an arm comes back over the ground, that is cleared too, but for the ground of the line. */
+function besideLine({ antenna, line, side, edge }: PastGround, { ports: [port] }: EmAntennaModel): Point[] {
+  const box = grow(antenna, KEEPOUT_MARGIN);
+  const isLast = side === "x2" || side === "y2";
+  if ((antenna[side] - edge) * (isLast ? 1 : -1) < SLANT) return boxCorners({ ...box, [side]: edge });
+  const kept = grow(line, LINE_REACH * Math.abs(port.top - port.bottom));
+  const upright = side === "y1" || side === "y2";
+  // Along the fed side, and away from it
+  const [low, high] = upright ? [box.x1, box.x2] : [box.y1, box.y2];
+  const [from, to] = upright ? [kept.x1, kept.x2] : [kept.y1, kept.y2];
+  const far = box[({ x1: "x2", x2: "x1", y1: "y2", y2: "y1" } as const)[side]];
+  const near = box[side];
+  const corners: Point[] = [
+    [low, far],
+    [high, far],
+  ];
+  if (to < high) corners.push([high, near], [to, near], [to, edge]);
+  else corners.push([high, edge]);
+  if (from > low) corners.push([from, edge], [from, near], [low, near]);
+  else corners.push([low, edge]);
+  return upright ? corners : corners.map(([along, away]): Point => [away, along]);
+}
 
 function endedAtFeed(box: Box, board: BoardFile, model: EmAntennaModel): Box {
   const pad = findPad(board, model.feed)?.pad;

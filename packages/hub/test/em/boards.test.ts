@@ -66,6 +66,21 @@ test.each([
   expect([keepout.name, keepout.outline[0], keepout.outline[2]]).toEqual(["KO_ANT", [x1, y1], [x2, y2]]);
 });
 
+test("a keepout leaves the ground under the feed line, and clears it under an arm that comes back over it", () => {
+  const arm = (...points: string[]) => {
+    const tracks = points.slice(1).map((to, i) => track("/ANT", points[i]!, to, { width: 0.4 }));
+    const ground = filled("GND", "In1.Cu", "plane", 0, 8, 40, 20);
+    const items = [...BOARD.slice(0, 2), ground, part("U1", "10 14", ["/ANT", "0 0"]), ...tracks];
+    const board = boardOf(...items);
+    const keepout = antennaKeepout(board, antennaModel(board, { kind: "antenna", net: "/ANT", sweep, band: sweep }))!;
+    return keepout.outline.map((point) => point.map((mm) => Math.round(10 * mm) / 10).join(" "));
+  };
+  expect(arm("10 14", "10 4", "30 4")).toEqual(["9.6 3.6", "30.5 3.6", "30.5 8", "9.6 8"]);
+  expect(arm("10 14", "10 4", "30 4", "30 12")).toEqual([
+    ...["9.6 3.6", "30.5 3.6", "30.5 12.5", "11.1 12.5", "11.1 8", "9.6 8"],
+  ]);
+});
+
 test("copper over the budget keeps the signal first, then the largest", () => {
   const disc = (role: DrawnShape["role"], radius: number) => ({
     layer: "F.Cu",

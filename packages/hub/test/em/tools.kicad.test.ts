@@ -136,16 +136,28 @@ test("an antenna is analysed and tuned, and its arm and keepout are written", as
   expect(await ask("sim.list")).toMatchObject([{ last: { status: "ok" }, tune: { last: { status: "stale" } } }]);
   expect(Math.abs((await status()).antennas[0]!.resonance.f - 2440e6)).toBeLessThanOrEqual(6.1e6);
 
-  const groundUnderArm = (refill: string) =>
+  /** Under the feed line and under the arm. */
+  const ground = (change = "") =>
     pcbnew(
-      `board = pcbnew.LoadBoard(sys.argv[1])\n${refill}
-ground = next(zone for zone in board.Zones() if not zone.GetIsRuleArea())
-print([ground.HitTestFilledArea(pcbnew.In1_Cu, pcbnew.VECTOR2I(118_000_000, y)) for y in (111_000_000, 115_000_000)])`,
+      `board = pcbnew.LoadBoard(sys.argv[1])
+at = lambda x, y: pcbnew.VECTOR2I(pcbnew.FromMM(x), pcbnew.FromMM(y))
+${change}
+pcbnew.ZONE_FILLER(board).Fill(board.Zones())
+pcbnew.SaveBoard(sys.argv[1], board, True)
+poured = [zone for zone in board.Zones() if not zone.GetIsRuleArea()]
+covers = lambda layer, place: any(zone.IsOnLayer(layer) and zone.HitTestFilledArea(layer, place) for zone in poured)
+print(covers(pcbnew.In1_Cu, at(118, 111)), covers(pcbnew.B_Cu, at(124, 104)))`,
       board,
     ).trim();
-  expect(groundUnderArm("")).toBe("[True, True]");
+  const underArm = `zone = pcbnew.ZONE(board)
+zone.SetLayer(pcbnew.B_Cu); zone.SetNet(board.FindNet("GND")); zone.SetIslandRemovalMode(pcbnew.ISLAND_REMOVAL_MODE_NEVER)
+zone.Outline().NewOutline()
+for corner in [(120, 101), (133, 101), (133, 121), (120, 121)]:
+    zone.Outline().Append(at(*corner))
+board.Add(zone)`;
+  expect(ground(underArm)).toBe("True True");
   expect(await ask("design.apply", { source: { kind: "keepout", id: "/ANT" } })).toMatchObject({ ok: true });
-  expect(groundUnderArm("pcbnew.ZONE_FILLER(board).Fill(board.Zones())")).toBe("[False, True]");
+  expect(ground()).toBe("True False");
   expect(await ask("em.antennaPlan", { antenna: { net: "/ANT" }, quick: true })).toMatchObject({
     estimate: null,
     addKeepout: { name: "KO_ANT", exists: true },

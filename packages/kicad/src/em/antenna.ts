@@ -54,6 +54,7 @@ import {
 } from "./model.js";
 import {
   type CopperSource,
+  coveredCells,
   drawingRings,
   drawings,
   inShape,
@@ -411,6 +412,10 @@ function drawnCopper(board: BoardFile, { node, at, angle }: FootprintInfo): Ante
   );
 }
 
+/** Whether copper of this size is not far shorter than a wave. */
+export const canRadiate = ({ x1, y1, x2, y2 }: Box, { start }: Pick<EmBand, "start">): boolean =>
+  Math.max(x2 - x1, y2 - y1) >= quarterWave(start) / 6;
+
 const ANTENNA_PART = /^(?:AE|ANT)\d/i;
 
 /**
@@ -423,11 +428,8 @@ function refuseBodies(board: BoardFile, { footprint, band }: EmAntennaSpec, { pa
   for (const ref of new Set(refs)) {
     const part = board.footprint(ref)!;
     const own = pads.filter((pad) => pad.ref === ref).flatMap(({ shape }) => padRings(shape));
-    const isShort = [...own, ...drawnCopper(board, part).map(({ ring }) => ring)].every((ring) => {
-      const { x1, y1, x2, y2 } = ringBox(ring);
-      return Math.max(x2 - x1, y2 - y1) < quarterWave(band.start) / 6;
-    });
-    if (own.length === 0 || !isShort) continue;
+    const rings = [...own, ...drawnCopper(board, part).map(({ ring }) => ring)];
+    if (own.length === 0 || rings.some((ring) => canRadiate(ringBox(ring), band))) continue;
     const drawing = sheetOf(part);
     throw new EmModelError(
       `${ref} is only pads on the board: its body radiates, and the model holds only copper, so it cannot be analyzed. ` +
@@ -581,39 +583,12 @@ function keepoutNote({ x1, y1, x2, y2 }: Box, keepout: EmAntennaModel["keepout"]
 
 const CELL = 0.05;
 
-/** The antenna's own copper in mm²: the cells whose centres it covers, since its shapes overlap. */
-function signalArea({ x1, y1, x2, y2 }: Box, layers: ReadonlySet<string>, shapes: readonly EmShape[]): number {
-  const centres = (from: number, to: number) => Math.max(0, Math.ceil((to - from) / CELL - 0.5));
-  const rows = centres(y1, y2);
+/** The antenna's own copper in mm²: by cells, since its shapes overlap. */
+function signalArea(extent: Box, layers: ReadonlySet<string>, shapes: readonly EmShape[]): number {
   let cells = 0;
   for (const layer of layers) {
-    const own = shapes
-      .filter((shape) => shape.role === "signal" && shape.layer === layer)
-      .map(({ outer, holes }) => ({ rings: [outer, ...holes], box: ringBox(outer) }));
-    for (let i = 0; i < centres(x1, x2); i++) {
-      const x = x1 + (i + 0.5) * CELL;
-      const covered = new Uint8Array(rows);
-      for (const { rings, box } of own) {
-        if (x < box.x1 || x > box.x2) continue;
-        // Between its first and second crossing the column is inside, and so on.
-        const crossings = rings.flatMap((ring) => crossingsAt(x, ring)).sort((a, b) => a - b);
-        for (let k = 0; k + 1 < crossings.length; k += 2)
-          covered.fill(1, centres(y1, crossings[k]!), centres(y1, crossings[k + 1]!));
-      }
-      cells += covered.reduce((sum, cell) => sum + cell, 0);
-    }
+    const own = shapes.filter((shape) => shape.role === "signal" && shape.layer === layer);
+    for (const column of coveredCells(extent, CELL, own)) cells += column.reduce((sum, cell) => sum + cell, 0);
   }
   return Math.round(cells * CELL * CELL * 100) / 100;
-}
-
-/** Where a ring crosses a vertical line. */
-function crossingsAt(x: number, ring: Ring): number[] {
-  const found: number[] = [];
-  let before = ring[ring.length - 1]!;
-  for (const next of ring) {
-    if (before[0] > x !== next[0] > x)
-      found.push(before[1] + ((x - before[0]) * (next[1] - before[1])) / (next[0] - before[0]));
-    before = next;
-  }
-  return found;
 }

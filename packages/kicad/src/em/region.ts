@@ -236,3 +236,34 @@ export function ringGap(point: Point, ring: Ring): number {
   }
   return least;
 }
+
+/** A grid over a box, by columns: 1 for each cell whose centre some shape covers. */
+export function coveredCells({ x1, y1, x2, y2 }: Box, cell: number, shapes: readonly PolygonWithHoles[]): Uint8Array[] {
+  const centres = (from: number, to: number) => Math.max(0, Math.ceil((to - from) / cell - 0.5));
+  const rows = centres(y1, y2);
+  const drawn = shapes.map(({ outer, holes }) => ({ rings: [outer, ...holes], box: ringBox(outer) }));
+  return Array.from({ length: centres(x1, x2) }, (_, i) => {
+    const x = x1 + (i + 0.5) * cell;
+    const covered = new Uint8Array(rows);
+    for (const { rings, box } of drawn) {
+      if (x < box.x1 || x > box.x2) continue;
+      // Between its first and second crossing the column is inside, and so on.
+      const crossings = rings.flatMap((ring) => crossingsAt(x, ring)).sort((a, b) => a - b);
+      for (let k = 0; k + 1 < crossings.length; k += 2)
+        covered.fill(1, centres(y1, crossings[k]!), centres(y1, crossings[k + 1]!));
+    }
+    return covered;
+  });
+}
+
+/** Where a ring crosses a vertical line. */
+function crossingsAt(x: number, ring: Ring): number[] {
+  const found: number[] = [];
+  let before = ring[ring.length - 1]!;
+  for (const next of ring) {
+    if (before[0] > x !== next[0] > x)
+      found.push(before[1] + ((x - before[0]) * (next[1] - before[1])) / (next[0] - before[0]));
+    before = next;
+  }
+  return found;
+}
