@@ -15,7 +15,7 @@ import { disc, segmentSegment, segmentShape, shapeGap } from "./route/distance.j
 import { boardDrawings } from "./route/drawings.js";
 import { padsOf, ringlessOn } from "./route/pads.js";
 import { EVERY_LAYER, fillHolds, SpatialIndex, someEdge } from "./spatial.js";
-import { type ZoneInfo, zones } from "./zones.js";
+import { zones } from "./zones.js";
 
 /** How far a track's end may be from other copper and not dangle, in mm. */
 export const EPS = 0.001;
@@ -59,6 +59,10 @@ export interface TrackItem extends Solid {
 export interface FillItem extends Item {
   kind: "fill";
   poly: Point[];
+  /** All that its zone fills on this layer. */
+  zone: readonly Point[][];
+  /** It widens a track's end, and is no pour. */
+  teardrop: boolean;
 }
 
 /** A shape that is drawn with a net. */
@@ -87,6 +91,12 @@ export interface UnroutedLink {
   length: number;
 }
 
+/** A pour that reaches nothing of its net: `a` and `from` are the pad nearest to it. */
+export interface FloatingPour extends UnroutedLink {
+  layer: string;
+  polygon: Point[];
+}
+
 /** A track end or a via that meets nothing else of its net. */
 export interface DanglingEnd {
   net: string;
@@ -99,6 +109,8 @@ export interface ConnectivityReport {
   unrouted: UnroutedLink[];
   /** From each piece of copper that reaches no pad to the nearest one: KiCad counts them as open, too. */
   stray: UnroutedLink[];
+  /** KiCad counts none of them as open, but a plane that floats shields and carries nothing. */
+  floating: FloatingPour[];
   dangling: DanglingEnd[];
 }
 
@@ -107,7 +119,7 @@ const netOrder = new Intl.Collator("en").compare;
 
 /** What the copper of some nets joins, or of all nets. */
 export function connectivity(board: BoardFile, nets?: Iterable<string>): ConnectivityReport {
-  const report: ConnectivityReport = { islands: new Map(), unrouted: [], stray: [], dangling: [] };
+  const report: ConnectivityReport = { islands: new Map(), unrouted: [], stray: [], floating: [], dangling: [] };
   const byNet = itemsByNet(board, nets && new Set(nets));
   for (const net of [...byNet.keys()].sort(netOrder)) {
     const { islands, dangling } = joined(byNet.get(net)!);
@@ -117,6 +129,7 @@ export function connectivity(board: BoardFile, nets?: Iterable<string>): Connect
     );
     report.unrouted.push(...missingLinks(net, islands.map(padsIn)));
     report.stray.push(...strayLinks(net, islands));
+    report.floating.push(...floatingPours(net, islands));
     report.dangling.push(...dangling);
   }
   return report;
@@ -125,6 +138,15 @@ export function connectivity(board: BoardFile, nets?: Iterable<string>): Connect
 /** The copper of some nets in the groups that touch together. */
 export const islandsByNet = (board: BoardFile, nets: Iterable<string>): Map<string, NetItem[][]> =>
   new Map([...itemsByNet(board, new Set(nets))].map(([net, items]) => [net, joined(items).islands]));
+
+/** The pours of some nets that float. On most boards none does, which takes far less to see than what the copper joins. */
+export const floatingOn = (board: BoardFile, nets: Iterable<string>): FloatingPour[] =>
+  [...itemsByNet(board, new Set(nets))].flatMap(([net, items]) => {
+    const solid = items.filter(({ kind }) => kind !== "fill");
+    const isReached = (fills: FillItem[]) => solid.some((item) => fills.some((fill) => touch(item, fill)));
+    const zones = [...groupBy(items.filter(isPour), zoneOf).values()];
+    return zones.every(isReached) ? [] : floatingPours(net, joined(items).islands);
+  });
 
 /** The links that a net lacks between some of its islands. */
 export const linksBetween = (net: string, islands: readonly NetItem[][]): UnroutedLink[] =>
@@ -170,20 +192,26 @@ export function itemsByNet(board: BoardFile, only?: ReadonlySet<string>): Map<st
   for (const [i, { net, layer, box, shape }] of boardDrawings(board).entries())
     if (wanted(net)) add({ kind: "shape", id: `shape${i + 1}`, net, layers: new Set([layer]), box, shape });
   for (const zone of zones(board)) {
-    const { net } = zone;
+    const { net, teardrop } = zone;
     if (!wanted(net) || zone.keepout) continue;
-    const name = fillName(zone);
+    const name = `zone:${zone.name || zone.uuid.slice(0, 8)}`;
     for (const [layer, polygons] of zone.fills) {
       const layers = new Set([layer]);
       for (const [i, poly] of polygons.entries())
-        add({ kind: "fill", id: `${name}@${layer}#${i}`, net, layers, box: boxOf(poly), poly });
+        add({
+          kind: "fill",
+          id: `${name}@${layer}#${i}`,
+          net,
+          layers,
+          box: boxOf(poly),
+          poly,
+          zone: polygons,
+          teardrop,
+        });
     }
   }
   return byNet;
 }
-
-/** What the ids of a zone's fills begin with, up to the "@". */
-export const fillName = ({ name, uuid }: ZoneInfo): string => `zone:${name || uuid.slice(0, 8)}`;
 
 // Touching
 
@@ -331,6 +359,36 @@ function missingLinks(net: string, islands: readonly (readonly PadItem[])[]): Un
     open = open.filter((other) => other !== island);
   }
   return links;
+}
+
+/** A smaller part of its zone's largest fill is a crumb, which KiCad removes once the others reach a pad. */
+const CRUMB = 0.1;
+
+/**
+ * The pours that reach nothing, of zones that reach nothing on their layer: of any other zone KiCad leaves only those that
+ * it is set to keep.
+ */
+export function floatingPours(net: string, islands: readonly NetItem[][]): FloatingPour[] {
+  const lone = islands.filter((items): items is FillItem[] => items.every(isPour));
+  const pads = lone.length > 0 ? islands.flatMap(padsIn) : [];
+  if (pads.length === 0) return [];
+  const reached = new Set(islands.flatMap((items) => (items.every(isPour) ? [] : items.filter(isPour).map(zoneOf))));
+  const areaOf = ({ poly }: FillItem) => polygonArea(poly);
+  const floating = lone.map((fills) => greatest(fills, areaOf)!).filter((fill) => !reached.has(zoneOf(fill)));
+  return [...groupBy(floating, zoneOf).values()].flatMap((fills) => {
+    const least = CRUMB * Math.max(...fills.map(areaOf));
+    return fills.filter((fill) => areaOf(fill) >= least).map((fill) => pourLink(net, fill, pads));
+  });
+}
+
+export const isPour = (item: NetItem): item is FillItem => item.kind === "fill" && !item.teardrop;
+const zoneOf = ({ zone }: FillItem) => zone;
+
+function pourLink(net: string, { id, layers, poly, box }: FillItem, pads: readonly PadItem[]): FloatingPour {
+  const off = ({ at }: PadItem) => (fillHolds(poly, at) ? 0 : lineDist(at, [...poly, poly[0]!]));
+  const near = greatest(pads, (pad) => -off(pad))!;
+  const link = { net, a: near.id, b: id, from: near.at, to: centreOf(box), length: round3(off(near)) };
+  return { ...link, layer: [...layers][0]!, polygon: poly };
 }
 
 /** A lone fill is none: KiCad leaves those out that a zone is set to keep. */

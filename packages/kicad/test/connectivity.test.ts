@@ -1,6 +1,6 @@
-import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { connectivity, floatingOn } from "@gavrovesk/kicad/connectivity";
 import { expect, test } from "vitest";
-import { boardOf, filled, part, THROUGH, track, via } from "./copper.js";
+import { boardOf, corners, filled, part, THROUGH, track, via } from "./copper.js";
 
 /** What the net "A" of a board is joined to, what it lacks and what hangs loose. */
 function read(...items: string[]) {
@@ -88,8 +88,19 @@ test("copper that reaches no pad lacks a link to the nearest one", () => {
   expect(stray).toEqual([{ net: "A", a: "via2", b: "J2.1", from: [6, 0], to: [9, 0], length: 3 }]);
 });
 
+test("a pour floats that reaches no pad, but no crumb of it, and no scrap of one that does", () => {
+  const apart = (layer: string) => `(filled_polygon (layer "${layer}") ${corners(25, 0, 26, 1)}))`;
+  const low = filled("A", "B.Cu", "low", 0, 0, 20, 9).replace(/\)$/, apart("B.Cu"));
+  const top = filled("A", "F.Cu", "top", -1, -1, 1, 1).replace(/\)$/, apart("F.Cu"));
+  const board = boardOf(pad("J1", "0 0"), pad("J2", "9 0"), low, top);
+  const { floating, unrouted } = connectivity(board);
+  expect(unrouted).toMatchObject([{ a: "J1.1", b: "J2.1" }]);
+  expect(floating).toMatchObject([{ net: "A", layer: "B.Cu", a: "J1.1", b: "zone:low@B.Cu#0", length: 0 }]);
+  expect(floatingOn(board, ["A"])).toEqual(floating);
+});
+
 test("all nets are read unless some are named", () => {
   const board = boardOf(part("U1", "0 0", ["N10", "0 0"], ["N9", "2 0"], ["", "4 0"], ["constructor", "6 0"]));
   expect([...connectivity(board).islands.keys()]).toEqual(["constructor", "N10", "N9"]);
-  expect(connectivity(board, [])).toEqual({ islands: new Map(), unrouted: [], stray: [], dangling: [] });
+  expect(connectivity(board, [])).toEqual({ islands: new Map(), unrouted: [], stray: [], floating: [], dangling: [] });
 });

@@ -1,5 +1,12 @@
 // The router's searches, each in a thread of its own, and the plan that says what they route and when.
 
 export { layersFor, type PlannedStep, proposePlan } from "./connectpool/plan.js";
-export { activeStep, planesDone, type StepProgress, stepParts, stepProgress } from "./connectpool/progress.js";
+export {
+  activeStep,
+  ownLinks,
+  planesDone,
+  type StepProgress,
+  stepParts,
+  stepProgress,
+} from "./connectpool/progress.js";
 export { connectOffLoop, routeOffLoop } from "./connectpool/threads.js";

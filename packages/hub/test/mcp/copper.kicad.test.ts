@@ -89,7 +89,7 @@ async function ownBoard(pads: Record<string, [net: string, at: string, kind?: st
   await edit({ op: "outline", shape: "rect", origin: [0, 0], size: [40, 20] });
   const open = async () => {
     const { findings } = await runChecks(stage.root, { pro: "supply.kicad_pro", sch: null, pcb }, KICAD);
-    return findings.filter(({ source }) => source === "unconnected");
+    return findings.filter(({ source, type }) => source === "unconnected" || type === "isolated_copper");
   };
   return { call, edit, open };
 }
@@ -110,6 +110,19 @@ test("a step draws no route that cuts another net's supply area apart, and says 
   expect(above).toContain("1 of 2 connections drawn");
   expect(above).toMatch(/Not drawn: A U1\.1 → U2\.1: its way cuts VIN apart at J[12]\.1; a step that names VIN, too/);
   expect(await edit({ op: "route_step", nets: ["A"] })).toContain("1 of 1 connection drawn");
+  expect(await open()).toEqual([]);
+});
+
+test("a step is not done while a ground pour of its net floats, which KiCad counts as no open connection", async () => {
+  const { call, edit, open } = await ownBoard({ J1: ["GND", "5 10"], J2: ["GND", "35 10"] });
+  const step = { op: "step", title: "Ground", kind: "signals", nets: ["GND"], reason: "for the test" };
+  await call("layout_edit", { ops: [step] });
+  const below = { ...area("GND", ["B.Cu"], [0, 0], [40, 20]), name: "below" };
+  const poured = await edit(area("GND", ["F.Cu"], [0, 0], [40, 20]), below);
+  expect(poured).toContain("RS-1 active: 1 connection open.");
+  expect(await open()).toMatchObject([{ type: "isolated_copper" }]);
+  const drawn = await edit({ op: "route_step", step: "RS-1" });
+  expect(drawn).toMatch(/RS-1 done\..*1 of 1 connection drawn/s);
   expect(await open()).toEqual([]);
 });
 

@@ -7,9 +7,11 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import type { BoardFile } from "../board.js";
 import {
   connectivity,
+  type FillItem,
   filledArea,
-  fillName,
+  floatingPours,
   islandsByNet,
+  isPour,
   linksBetween,
   type NetItem,
   type PadItem,
@@ -86,11 +88,10 @@ const takes = (spec: RouteStepSpec, { a, b }: UnroutedLink) => serves(spec, a) |
 
 /** The step's open connections, the shortest first. */
 export function connections(board: BoardFile, spec: RouteStepSpec, planes: Planes): StepConnection[] {
-  const isPlane = planeTest(board);
   const open = [...islandsByNet(board, spec.nets)].flatMap(([net, islands]) => {
     const plane = planes.get(net);
     return plane
-      ? toPlane(board, spec, { net, islands, plane, isPlane })
+      ? toPlane(board, spec, { net, islands, plane })
       : links(board, spec, net, islands, linksBetween(net, islands));
   });
   const wanted = spec.cutOff ? open.filter(({ b }) => !b) : open;
@@ -130,18 +131,21 @@ interface PlaneNet {
   net: string;
   islands: NetItem[][];
   plane: Plane;
-  isPlane(id: string): boolean;
 }
 
 /** What joins a net to its plane, and the plane's own pieces to each other. */
-function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane, isPlane }: PlaneNet): StepConnection[] {
+function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }: PlaneNet): StepConnection[] {
   const open: StepConnection[] = [];
+  // Only a new area asks for all that its current needs.
+  const vias = () => (spec.cutOff ? 1 : (sizeOf(spec, net).vias ?? 1));
   // A via joins those pieces that lie over the largest one, tracks the others.
-  const [main, ...smaller] = piecesOf(islands, isPlane);
+  const floating = floatingPours(net, islands);
+  const floats = ({ fills }: Piece) => fills.some(({ poly }) => floating.some(({ polygon }) => polygon === poly));
+  // What reaches nothing and does not float is a scrap, for which KiCad asks no link.
+  const [main, ...smaller] = piecesOf(islands).filter((piece) => !piece.items.every(isPour) || floats(piece));
   const above = new Set<NetItem[]>();
   for (const piece of smaller) {
-    if (isScrap(piece.items, islands)) continue;
-    // A pour may have no pads: the other's lead to it.
+    if (floats(piece)) continue;
     const ways = [[piece, main!] as const, [main!, piece] as const];
     const [way] = ways.flatMap(([{ pads }, { fills }]) => {
       const pad = pads.find(({ id, at }) => serves(spec, id) && fills.some(({ poly }) => fillHolds(poly, at)));
@@ -150,19 +154,17 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane, i
     if (!way) continue;
     above.add(piece.items);
     const plane = way.fills.flatMap(({ layers, poly }) => [...layers].map((layer) => ({ layer, polygon: poly })));
-    const a = padEnd(board, way.pad.id, way.pad.at);
-    // Only a new area asks for all that its current needs.
-    const vias = spec.cutOff ? 1 : (sizeOf(spec, net).vias ?? 1);
-    open.push({ net, a, length: 0, plane, vias });
+    open.push({ net, a: padEnd(board, way.pad.id, way.pad.at), length: 0, plane, vias: vias() });
   }
-  const apart = islands.filter((items) => !above.has(items) && items.some(({ id }) => isPlane(id)));
+  const apart = islands.filter((items) => !above.has(items) && items.some(isPour));
   open.push(...links(board, spec, net, islands, linksBetween(net, apart)));
   // A name does not tell a pad: a push button has two of each number.
-  for (const items of islands) {
-    if (items.some(({ id }) => isPlane(id))) continue;
-    const pads = items.filter((item) => item.kind === "pad").filter(({ id }) => serves(spec, id));
-    const [pad] = pads.sort((one, other) => naturalOrder(one.id, other.id));
-    if (!pad) continue;
+  const bare = islands.flatMap((items) => {
+    const pads = items.some(isPour) ? [] : items.filter((item) => item.kind === "pad");
+    const [pad] = pads.filter(({ id }) => serves(spec, id)).sort((one, other) => naturalOrder(one.id, other.id));
+    return pad ? { pad, items } : [];
+  });
+  for (const { pad, items } of bare) {
     const a = padEnd(board, pad.id, pad.at);
     const capacitor = sizeOf(spec, net).decoupled && !spec.cutOff ? capacitorBeside(islands, items, pad) : undefined;
     const b = capacitor
@@ -171,14 +173,16 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane, i
     const length = b ? round3(distance(pad.at, b.at)) : 0;
     open.push({ net, a, ...(b && { b }), length, ...(capacitor && { orDrop: true }) });
   }
+  // What drops to the largest piece joins it, too.
+  const isJoined = above.size + bare.length > 0;
+  for (const { a, from, layer, polygon } of spec.cutOff ? [] : floating) {
+    if (!serves(spec, a) || (isJoined && main!.fills.some(({ poly }) => poly === polygon))) continue;
+    const plane = [{ layer, polygon }];
+    const b = farFill(net, from, plane, spec.layers);
+    const length = b ? round3(distance(from, b.at)) : 0;
+    open.push({ net, a: padEnd(board, a, from), ...(b && { b }), length, plane, vias: vias() });
+  }
   return open;
-}
-
-/** Whether a piece is a fill by itself, whose zone has others on that layer. KiCad asks for no link to it. */
-function isScrap(items: readonly NetItem[], islands: readonly NetItem[][]): boolean {
-  const [fill, ...others] = items;
-  const zoneOf = ({ id }: NetItem) => id.slice(0, id.lastIndexOf("#"));
-  return others.length === 0 && islands.flat().some((item) => item !== fill && zoneOf(item) === zoneOf(fill!));
 }
 
 /** How far a supply pin's own capacitor may lie from it, in mm. */
@@ -192,22 +196,23 @@ function capacitorBeside(islands: readonly NetItem[][], own: readonly NetItem[],
   return greatest(near, (pad) => -distance(pad.at, at));
 }
 
+interface Piece {
+  items: NetItem[];
+  fills: FillItem[];
+  pads: PadItem[];
+  area: number;
+}
+
 /** The pieces of a net's plane with the pads on them, the largest first. */
-function piecesOf(islands: readonly NetItem[][], isPlane: (id: string) => boolean) {
+function piecesOf(islands: readonly NetItem[][]): Piece[] {
   return islands
     .map((items) => {
-      const fills = items.filter((item) => item.kind === "fill").filter(({ id }) => isPlane(id));
+      const fills = items.filter(isPour);
       const pads = items.filter((item) => item.kind === "pad");
       return { items, fills, pads, area: filledArea(fills) };
     })
     .filter(({ fills }) => fills.length > 0)
     .sort((one, other) => other.area - one.area);
-}
-
-/** Tells the ids of planes' fills. A teardrop is a zone, too, and joins nothing to a plane. */
-function planeTest(board: BoardFile): (id: string) => boolean {
-  const names = new Set(zones(board).flatMap((zone) => (zone.teardrop ? [] : fillName(zone))));
-  return (id) => id.startsWith("zone:") && names.has(id.slice(0, id.lastIndexOf("@")));
 }
 
 /** The links of the step's pairs whose two tracks join the same two parts, the shortest first. */

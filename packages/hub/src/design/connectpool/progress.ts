@@ -84,19 +84,25 @@ function supplyNets({ layers, classes }: LayoutRecord) {
   return { shared, grounds };
 }
 
-/** `known` is the connectivity of nets that include the step's; without the layout a step serves just the parts it names. */
+/** Tells the links that are a step's to draw; without the layout it serves just the parts that it names. */
+export function ownLinks(board: BoardFile, step: StepNets, layout?: LayoutRecord): (link: UnroutedLink) => boolean {
+  const { nets, refs } = step;
+  const parts = layout ? stepParts(board, layout, step) : refs.length > 0 ? new Set(refs) : null;
+  const counts = (pad: string) => parts === null || parts.has(pad.slice(0, pad.lastIndexOf(".")));
+  return ({ net, a, b }) => nets.includes(net) && (counts(a) || counts(b));
+}
+
+/** `known` is the connectivity of nets that include the step's. */
 export function stepProgress(
   board: BoardFile,
   step: Pick<RoutingStep, "id" | "nets" | "refs" | "viaBudget">,
   known?: ConnectivityReport,
   layout?: LayoutRecord,
 ): StepProgress {
-  const { id, nets, refs, viaBudget } = step;
-  const { unrouted, stray, islands } = known ?? connectivity(board, nets);
-  const parts = layout ? stepParts(board, layout, step) : refs.length > 0 ? new Set(refs) : null;
-  const counts = (pad: string) => parts === null || parts.has(pad.slice(0, pad.lastIndexOf(".")));
-  const isOwn = ({ net, a, b }: UnroutedLink) => nets.includes(net) && (counts(a) || counts(b));
-  const drawable = unrouted.filter(isOwn);
+  const { id, nets, viaBudget } = step;
+  const { unrouted, stray, floating, islands } = known ?? connectivity(board, nets);
+  const isOwn = ownLinks(board, step, layout);
+  const drawable = [...unrouted, ...floating].filter(isOwn);
   const open = [...drawable, ...stray.filter(isOwn)].map(({ net, from, to }) => ({ net, from, to }));
 
   const vias = copperItems(board).flatMap(({ kind, net, points }) =>

@@ -2,7 +2,7 @@
 // the board tells otherwise than the plan.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { type ConnectivityReport, connectivity } from "@gavrovesk/kicad/connectivity";
+import { type ConnectivityReport, connectivity, type FloatingPour, floatingOn } from "@gavrovesk/kicad/connectivity";
 import type { RoutingStepFacts } from "@gavrovesk/protocol/events";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
@@ -12,7 +12,7 @@ import { plainOrder } from "@gavrovesk/protocol/order";
 import { checkRouting, measurable } from "../../layout/checks/routing.js";
 import { waiversIn } from "../../layout/model/items.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
-import { planesDone, stepProgress } from "../connectpool.js";
+import { ownLinks, planesDone, stepProgress } from "../connectpool.js";
 import type { StepMove } from "../types.js";
 import { openCounts } from "./findings.js";
 
@@ -126,22 +126,27 @@ function stepFacts(
 
 /**
  * Counts the open connections of steps that have some of these nets. How many a net has is KiCad's word, where it was
- * asked; which parts they are at is the copper's: KiCad may name no more than a via and an area.
+ * asked, and one for each pour that floats, of which KiCad only warns; which parts they are at is the copper's: KiCad may
+ * name no more than a via and an area.
  */
 function openCounter(layout: LayoutRecord, board: BoardFile, nets: Iterable<string>) {
   let read: ConnectivityReport | undefined;
+  let floating: FloatingPour[] | undefined;
   const on = (links: readonly { net: string }[], net: string) => links.filter((link) => link.net === net).length;
   return (step: RoutingStep, found: readonly Finding[] | null): number => {
     const counts = found && openCounts(found);
     const told = counts && step.nets.map((net) => ({ net, count: counts.get(unescapeNet(net)) ?? 0 }));
-    if (told && (step.refs.length === 0 || told.every(({ count }) => count === 0)))
-      return sum(told.map(({ count }) => count));
+    if (!told) return stepProgress(board, step, (read ??= connectivity(board, nets)), layout).unconnected;
+    const isOwn = ownLinks(board, step, layout);
+    floating ??= floatingOn(board, nets);
+    const pours = floating.filter(isOwn).length;
+    if (step.refs.length === 0 || told.every(({ count }) => count === 0))
+      return pours + sum(told.map(({ count }) => count));
     read ??= connectivity(board, nets);
-    const { open } = stepProgress(board, step, read, layout);
-    if (!told) return open.length;
     const all = [...read.unrouted, ...read.stray];
+    const own = all.filter(isOwn);
     // What KiCad finds beyond the copper's reading may be at any part.
-    return sum(told.map(({ net, count }) => Math.min(count, on(open, net) + Math.max(0, count - on(all, net)))));
+    return pours + sum(told.map(({ net, count }) => Math.min(count, on(own, net) + Math.max(0, count - on(all, net)))));
   };
 }
 

@@ -79,7 +79,8 @@ export async function readOrder(
 function openConnections(board: BoardFile): string[] {
   const unfilled = zones(board).filter(({ keepout, fills }) => !keepout && [...fills.values()].flat().length === 0);
   const unknown = new Set(unfilled.map(({ net }) => net));
-  return connectivity(board).unrouted.flatMap(({ net }) => (unknown.has(net) ? [] : net));
+  const { unrouted, floating } = connectivity(board);
+  return [...unrouted, ...floating].flatMap(({ net }) => (unknown.has(net) ? [] : net));
 }
 
 export async function zipFiles(folder: string, names: string[], archive: string): Promise<void> {

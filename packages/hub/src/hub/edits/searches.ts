@@ -39,8 +39,8 @@ const textHash = once((board: BoardFile) => createHash("sha256").update(board.te
 
 function trial(board: BoardFile, { layout, project, classes }: CopperRules, net: string | null) {
   const layers = signalLayers(board, layout);
-  const open = connectivity(board, net === null ? undefined : [net]).unrouted;
-  const nets = [...new Set(open.map((link) => link.net))];
+  const { unrouted, floating } = connectivity(board, net === null ? undefined : [net]);
+  const nets = [...new Set([...unrouted, ...floating].map((link) => link.net))];
   const settings = copperSettings(layout, project, classes);
   const { spec, rules } = stepSpec(namedStep(nets, layers, null), layout, settings, board);
   const clearances = [null, ...board.netNames()].map((name) => rules.clearance(name));

@@ -318,7 +318,9 @@ export function copper(board: BoardFile, net: string | null): string {
 
 /** `findings` is null when KiCad's DRC did not run. */
 export function unrouted(board: BoardFile, net: string | null, findings: readonly Finding[] | null): string {
-  const missing = connectivity(board, net === null ? undefined : [net]).unrouted;
+  const { unrouted, floating } = connectivity(board, net === null ? undefined : [net]);
+  const pours = floating.map((pour) => ({ ...pour, b: `its area on ${pour.layer}, which reaches nothing` }));
+  const missing = [...unrouted, ...pours];
   const open = findings?.filter(
     ({ source, description, items }) =>
       source === "unconnected" &&
