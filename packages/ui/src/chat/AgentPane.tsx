@@ -17,12 +17,12 @@ import { useChatChoice } from "./choice.js";
 import type { AgentPaneProps } from "./inputs.js";
 import { NoAgent } from "./NoAgent.js";
 import { PaneComposer } from "./PaneComposer.js";
-import { useSending } from "./sending.js";
+import { COMPOSER, useSending } from "./sending.js";
 import { LimitBadge, UsageMeter } from "./usage.js";
 
 export function AgentPane(pane: AgentPaneProps) {
   const { project, thread, actions, follow } = pane;
-  const sending = useSending("composer", thread);
+  const sending = useSending(COMPOSER, thread);
   const choice = useChatChoice(pane);
   const { dropping, dropZone } = useDrop(pane.onDrop);
   const [listShown, setListShown] = useState(false);

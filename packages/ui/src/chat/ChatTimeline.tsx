@@ -3,7 +3,6 @@
 
 import type { ProjectState, ThreadState } from "@gavrovesk/protocol/state";
 import { type ComponentType, memo, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { useTyped } from "../desk.js";
 import { Boundary, Icon, Spinner, useNow, useOnChange } from "../kit.js";
 import { type ResumeState, resumeState } from "../lib/turns.js";
 import type { ChatActions } from "../shell/actions.js";
@@ -49,10 +48,6 @@ export const ChatTimeline = memo(function ChatTimeline({ sending, pinned, onResu
     resume?.ending.kind !== "completed" || (resume.open.length > 0 && now - thread.updatedAt >= AWAY_MS);
   const summary = unfinished ? resume : null;
 
-  // What is typed about staged changes goes with them.
-  const request = useTyped<string | null>(`changes needed ${thread.id}`, null);
-  useOnChange(Boolean(thread.draft), () => thread.draft || request.done());
-
   const { view, rows, spacer, sticking, toEnd, onScroll } = useStickToEnd();
   useOnChange(pinned, toEnd);
 
@@ -87,7 +82,9 @@ export const ChatTimeline = memo(function ChatTimeline({ sending, pinned, onResu
         ))}
         <StreamingReply threadId={thread.id} />
         {thread.runningTurn && <TurnResults {...chat} turnId={thread.runningTurn} endedAt={null} />}
-        {thread.draft && <StagedChangesCard draft={thread.draft} typed={request} running={running} actions={actions} />}
+        {thread.draft && (
+          <StagedChangesCard threadId={thread.id} draft={thread.draft} running={running} actions={actions} />
+        )}
         {sending && (
           <UserMessage said={sending} look="sending">
             <span className="row small faint">

@@ -4,7 +4,7 @@
 import type { ThreadState } from "@gavrovesk/protocol/state";
 import { joined } from "@gavrovesk/protocol/text";
 import { useMemo, useState } from "react";
-import { useKept, useTyped } from "../desk.js";
+import { type Desk, useKept, useTyped } from "../desk.js";
 import { useStable } from "../kit.js";
 import { isUserMessage } from "./timeline/entries.js";
 
@@ -26,12 +26,19 @@ interface Pending extends Message {
 
 export type Sending = ReturnType<typeof useSending>;
 
+/** The agent pane's composer. */
+export const COMPOSER = "composer";
+
+/** What waits behind the text in a composer, until that is sent or removed. */
+const asideOf = (subject: string): string => `${subject} aside`;
+
 /** @param subject the composer, whose text waits there while another project or part shows */
 export function useSending(subject: string, thread: ThreadState | null) {
-  const { value: text, set: setText } = useTyped(subject, "");
+  const { value: text, set: setText, open } = useTyped(subject, "");
   const [instructions, setInstructions] = useKept<Instructions | null>(`${subject} instructions`, null);
-  // The question that a view has put into the composer, and what the person was typing there.
-  const [offered, setOffered] = useKept<{ text: string; aside: string } | null>(`${subject} question`, null);
+  // The question that a view has put into the composer.
+  const [offered, setOffered] = useKept<string | null>(`${subject} question`, null);
+  const { value: aside, set: setAside } = useTyped(asideOf(subject), "");
   const [sent, setSent] = useState<Pending | null>(null);
   const [sends, setSends] = useState(0);
   const said = useMemo(() => thread?.items.filter(isUserMessage).length ?? 0, [thread?.items]);
@@ -41,8 +48,8 @@ export function useSending(subject: string, thread: ThreadState | null) {
   if (sent && ownChat && said > sent.base) setSent(null);
 
   /**
-   * Answers whether it went. If not, what was typed comes back, unless the person has typed on. A `label` leaves the
-   * instructions out.
+   * Answers whether it went. If not, what was typed comes back, or waits behind what the person has typed since. A `label`
+   * leaves the instructions out.
    */
   async function send(typed: string, label: string | undefined, deliver: (message: Message) => Promise<boolean>) {
     const used = label ? null : instructions;
@@ -57,24 +64,30 @@ export function useSending(subject: string, thread: ThreadState | null) {
       if (!label) bringBack();
       return true;
     }
-    setText((now) => now || typed);
-    setInstructions((now) => now ?? used);
+    let typedOn = false;
+    setText((now) => {
+      typedOn = now !== "";
+      return now || typed;
+    });
+    if (!typedOn) setInstructions((now) => now ?? used);
+    else if (!label) setAside((now) => lines(now, typed));
     return false;
   }
 
   /** Puts a question into the composer. What was typed there comes back once the question is sent or removed. */
   function offer({ text: question, label }: Message): void {
     const next = label || question;
-    const untouched = text === offered?.text;
-    setOffered({ text: next, aside: untouched ? offered.aside : lines(offered?.aside, text) });
+    if (text !== offered) setAside(lines(aside, text));
+    setOffered(next);
     setInstructions(label ? { label, text: question } : null);
-    setText(next);
+    open(next);
   }
 
   const bringBack = useStable(() => {
-    if (!offered) return;
     setOffered(null);
-    setText((now) => lines(offered.aside, now));
+    if (!aside) return;
+    setAside("");
+    setText((now) => lines(aside, now));
   });
   const type = (text: string) => {
     setText(text);
@@ -83,6 +96,12 @@ export function useSending(subject: string, thread: ThreadState | null) {
 
   const shown = sent && ownChat && !sent.queueing ? sent : null;
   return { text, setText, type, instructions, setInstructions, busy: sent !== null, shown, sends, send, offer };
+}
+
+/** For a text that has lost its place. What is typed in the composer goes first. */
+export function bringToComposer(desk: Desk, text: string): void {
+  const subject = desk.read(COMPOSER)?.value ? asideOf(COMPOSER) : COMPOSER;
+  desk.keep(subject, lines(desk.read(subject)?.value as string | undefined, text), true);
 }
 
 const lines = (...texts: (string | undefined)[]): string => joined(texts, "\n");

@@ -50,7 +50,7 @@ export class Desk {
 
   /** @param typed it is lost unless the person sends it or gives it up */
   keep(subject: string, value: unknown, typed: boolean, field: FieldText | null = null): void {
-    this.#put(subject, { value, typed, field });
+    this.#put(subject, { value, typed: typed && value !== "", field });
   }
 
   drop(subject: string): void {
@@ -115,7 +115,13 @@ export class Desk {
     return [...this.#shown].some((view) => view.spot === spot && this.#values.get(view.subject)?.typed);
   }
 
-  /** The same of all views, also of those that don't show. */
+  /** What was typed where no view shows it. */
+  unseen(): [subject: string, value: unknown][] {
+    const isUnseen = ([subject, { typed }]: [string, Entry]) => typed && !this.shows(subject);
+    return [...this.#values].filter(isUnseen).map(([subject, { value }]) => [subject, value]);
+  }
+
+  /** Whether any view has such, also of those that don't show. */
   hasUnsent(): boolean {
     return [...this.#values.values()].some(({ typed }) => typed);
   }

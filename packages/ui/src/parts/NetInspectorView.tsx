@@ -47,16 +47,12 @@ export function NetInspectorView({ project, name, chat, onAskAbout, onPlot, onSh
             <p className="faint">Not found</p>
           )}
         </div>
-        {net && (
-          <>
-            <NetFacts index={index} net={net} />
-            <InspectorComments
-              project={project}
-              on={{ net: name }}
-              onAsk={(text, label) => onAskAbout(label ?? short, text)}
-            />
-          </>
-        )}
+        {net && <NetFacts index={index} net={net} />}
+        <InspectorComments
+          project={project}
+          on={{ net: name }}
+          onAsk={(text, label) => onAskAbout(label ?? short, text)}
+        />
       </div>
       {chat}
     </>

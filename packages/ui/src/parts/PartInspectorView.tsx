@@ -63,12 +63,15 @@ export function PartInspectorView(props: PartInspectorProps) {
           <>
             <Properties info={shown} />
             <PartPinsTable info={shown} />
-            <InspectorComments
-              project={project}
-              on={{ ref: partRef }}
-              onAsk={(text, label) => onAskAbout(label ?? partRef, text)}
-            />
           </>
+        )}
+        {/* Also of a part that has gone: somebody may be writing about it. */}
+        {(shown || !loading) && (
+          <InspectorComments
+            project={project}
+            on={{ ref: partRef }}
+            onAsk={(text, label) => onAskAbout(label ?? partRef, text)}
+          />
         )}
       </div>
       {chat}

@@ -33,6 +33,7 @@ import { SidebarRail } from "./SidebarRail.js";
 import { StageArea } from "./StageArea.js";
 import { LockedScreen } from "./signin/LockedScreen.js";
 import { type Shell, useShell } from "./state.js";
+import { useStrays } from "./strays.js";
 import { Toast } from "./toast.js";
 import { UpdatedNotice } from "./UpdatedNotice.js";
 import { Welcome } from "./Welcome.js";
@@ -46,6 +47,7 @@ export function App() {
   useAgentPointer(shell);
   useUnfoldForDrafts(shell);
   useReportedView(shell);
+  useStrays(shell);
   useOnChange("", watchPresses);
   useLeaveQuestion(shell.hasUnsent);
   const desk = useDeskContext(shell);

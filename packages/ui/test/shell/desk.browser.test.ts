@@ -1,5 +1,7 @@
 // What a person has in hand stays: through other stages and projects, and when an agent points at something else.
 
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
@@ -140,6 +142,41 @@ test("views, texts and questions are as they were left, and an agent's pointer o
   expect(question.type()).toBe("beforeunload");
   await question.dismiss();
   expect(await message(page, "Chat about U1").inputValue()).toBe("Does it need a pull");
+});
+
+test("texts about a part that has gone, or whose side chat has moved, go on in the composer", async () => {
+  const script = { turns: [[{ say: "It pulls up." }]] };
+  const { page, root } = await openWorkbench({ demo: "pic_programmer", stage: "parts", script });
+  const main = page.getByRole("main");
+  const composer = message(page, "Agent");
+  const inspect = (part: string) => main.getByRole("button", { name: part, exact: true }).first().click();
+  const comment = main.getByRole("textbox", { name: "Comment", exact: true });
+  const asksBeforeLeaving = () => page.evaluate(() => !dispatchEvent(new Event("beforeunload", { cancelable: true })));
+
+  await inspect("R2");
+  await main.getByRole("button", { name: "Explain", exact: true }).click();
+  // Nobody has typed the question that waits there.
+  await expect.poll(() => message(page, "Chat about R2").inputValue()).toBe("Explain R2");
+  expect(await asksBeforeLeaving()).toBe(false);
+  await page.keyboard.press("Enter");
+  await page.getByText("It pulls up.").waitFor();
+  await message(page, "Chat about R2").fill("To which voltage?");
+  await main.getByRole("button", { name: "Open in Chats", exact: true }).click();
+  await expect.poll(() => composer.inputValue()).toBe("To which voltage?");
+  await page.getByRole("button", { name: "New chat", exact: true }).click();
+
+  await comment.fill("Too hot");
+  for (const file of ["kicad_pcb", "kicad_sch"].map((type) => join(root, `pic_programmer.${type}`)))
+    writeFileSync(file, readFileSync(file, "utf8").replaceAll('"R2"', '"R992"'));
+  await drawer(page, "Inspector").getByText("Not found", { exact: true }).waitFor();
+  await comment.fill("Too hot here");
+  await inspect("R992");
+  expect([await comment.inputValue(), await composer.inputValue()]).toEqual(["", "To which voltage?"]);
+  await composer.fill("");
+  await expect.poll(() => composer.inputValue()).toBe("R2: Too hot here");
+  expect(await asksBeforeLeaving()).toBe(true);
+  await composer.fill("");
+  expect(await asksBeforeLeaving()).toBe(false);
 });
 
 test("half-filled forms of the Brief stay when an agent points elsewhere and others change the items", async () => {

@@ -1,7 +1,7 @@
 import { readDraftBlock } from "@gavrovesk/protocol/recorded";
 import type { DraftState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
-import type { Typed } from "../../desk.js";
+import { useTyped } from "../../desk.js";
 import { CardLine, Spinner, takeFocus } from "../../kit.js";
 import { BLOCK_LABELS, GIT_STATUS_WORDS, linesOf } from "../../lib/text.js";
 import type { ChatActions } from "../../shell/actions.js";
@@ -9,18 +9,19 @@ import { CardButton } from "./CardButton.js";
 
 /** Changes that wait for the person's approval, or for KiCad to let go of their files. */
 export function StagedChangesCard({
+  threadId,
   draft,
-  typed: { value: request, set: setRequest, open },
   running,
   actions: { drafts },
 }: {
+  threadId: string;
   draft: DraftState;
-  /** What the person asks to have changed; null while that box is closed. */
-  typed: Typed<string | null>;
   running: boolean;
   actions: ChatActions;
 }) {
   const { files, held } = draft;
+  // What the person asks to have changed; null while that box is closed.
+  const { value: request, set: setRequest, open } = useTyped<string | null>(`changes needed ${threadId}`, null);
 
   const status = running
     ? "Agent running"
