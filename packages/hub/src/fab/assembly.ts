@@ -6,6 +6,8 @@ export {
   type AssemblyResult,
   assemblyFiles,
   type BomLine,
+  boughtSha,
   type PlacementRow,
   padCentre,
+  partNumber,
 } from "./assembly/parts.js";

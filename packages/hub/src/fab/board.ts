@@ -40,6 +40,15 @@ export async function designStackup(root: string, { pcb }: Design, fab: StackupO
 export const assembled = (footprints: readonly FootprintInfo[]): FootprintInfo[] =>
   footprints.filter((footprint) => !isKikitFeature(footprint) && isFitted(footprint) && !isBare(footprint));
 
+/** An assembled part. */
+export interface FittedPart {
+  ref: string;
+  fields: ReadonlyMap<string, string>;
+}
+
+export const fittedParts = (footprints: readonly FootprintInfo[]): FittedPart[] =>
+  assembled(footprints).map(({ reference: ref, properties: fields }) => ({ ref, fields }));
+
 /** A surface-mount part without solder paste is nothing to assemble: a fiducial, a test point or a solder jumper. */
 export const isBare = (footprint: FootprintInfo): boolean =>
   fabAttributes(footprint).type === "smd" &&

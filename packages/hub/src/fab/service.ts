@@ -15,7 +15,7 @@ import { z } from "zod";
 import type { BoardReading } from "../panel/reading.js";
 import { readPanelFile } from "../panel/settings.js";
 import { plottedSha } from "../panel/source.js";
-import { unnumberedParts } from "./assembly/parts.js";
+import { boughtSha } from "./assembly.js";
 import { checked } from "./entry.js";
 import { orderNotes } from "./notes.js";
 import type { Actor, FabOutputsOptions } from "./outputs/host.js";
@@ -111,7 +111,7 @@ export class FabOutputs {
     const fab = fabOf(profile.fab.id);
     const last = await lastWritten(this.#host.dataDir, projectId, target, root);
     const saved = panel && (await savedPanel(root, panel, asked ?? lastTaken(panel, last)));
-    const build = panel && (await orderedPanel(panel, saved, fab));
+    const build = panel && (await orderedPanel(panel, saved, fab, reading?.src.rules));
     const isLast = panel?.buildCurrent && build?.buildId === panel.lastBuild!.id && !build.edited;
     const planned = (saved && judgedNow(panel!, reading?.facts, fab)) ?? panel?.plan?.findings;
     // Older versions compared every byte.
@@ -126,7 +126,6 @@ export class FabOutputs {
       profile,
       board: reading?.facts ?? null,
       markers: reading?.markers ?? [],
-      unnumbered: unnumberedParts(reading?.parts ?? [], fab, outputs.leaveOff),
       panel,
       build,
       panelFindings: (isLast ? panel.lastBuild!.findings : planned) ?? [],
@@ -137,6 +136,7 @@ export class FabOutputs {
           fab,
           bare: profile.profile.assembly.type === "none",
           sourceSha: isExact ? last.sourceSha : ((saved ? panel.saved!.sourceSha : reading?.src.sha) ?? null),
+          boughtSha: reading && !(saved && panel!.stale) ? boughtSha(reading.parts, fab) : null,
           plottedSha: saved && (await plottedSha(saved.file)),
           buildId: saved?.buildId ?? (panel?.buildCurrent ? panel.lastBuild!.id : null),
         }),

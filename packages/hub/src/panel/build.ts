@@ -27,7 +27,7 @@ import { planPanel } from "./plan.js";
 import { bareLengths, hasFullTabs, kikitPreset, type Preset, unknownKeys } from "./preset.js";
 import type { BoardReading } from "./reading.js";
 import { panelName } from "./settings.js";
-import { sourceHashes } from "./source.js";
+import { exactSha } from "./source.js";
 
 export const JOBS = import.meta.resolve("./jobs.js");
 
@@ -82,12 +82,12 @@ export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
       tabsPlugin: plugin ? { code: `${join(folder, "vesk_tabs.py")}.${plugin}`, arg: join(folder, "tabs.json") } : null,
       refillZones: false,
     });
-  const made = { sourceSha: board.src.sha, settings, fab: fab.id };
+  const { sha: sourceSha, exact, rules } = board.src;
+  const made = { sourceSha, settings, fab: fab.id };
   const versions = { kikit: kikit.version, kicad: kicad.version, vesk: VESK };
   // Another Vesk may finish a panel in another way, and find other faults in it.
   const code = sha256(await readFile(dataPath("vesk_tabs.py")));
   // DRC goes by more of the project file than the panel does.
-  const { exact } = board.src;
   const all = { ...made, exact, preset: presetFor("<build>"), tabs, ...versions, code };
   const key = sha256(JSON.stringify(all)).slice(0, 24);
   const known = await reused(cacheDir, key);
@@ -104,6 +104,7 @@ export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
     ok: false,
     ...made,
     ...versions,
+    rules,
     ...blank,
     files: { preset: "preset.json" },
   };
@@ -133,12 +134,12 @@ async function reused(cacheDir: string, key: string): Promise<PanelBuild | null>
 }
 
 /** Answers the path of the board's copy, which is the very board that was planned for. */
-async function copySource({ src, design }: BoardReading, folder: string): Promise<string> {
+async function copySource({ src }: BoardReading, folder: string): Promise<string> {
   const copies = join(folder, "src");
   for (const sub of [copies, join(folder, "out")]) await mkdir(sub, { recursive: true });
   for (const file of [src.pcb, src.pro, src.dru]) if (file) await copyFile(file, join(copies, basename(file)));
-  if ((await sourceHashes(copies, { ...design, pcb: basename(src.pcb) })).exact === src.exact)
-    return join(copies, basename(src.pcb));
+  const copy = join(copies, basename(src.pcb));
+  if ((await exactSha(copy)) === src.exact) return copy;
   await rm(folder, scratchRm());
   throw new Error("The board changed as the build began: build the panel again.");
 }

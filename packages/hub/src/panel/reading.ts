@@ -1,15 +1,15 @@
 // All that the profile, the panel and the order notes need of a board, read in one go. It runs in a thread.
 
 import { basename } from "node:path";
-import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
-import { boxOf, fabAttributes, footprintChords } from "@gavrovesk/kicad/geometry";
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { boxOf, footprintChords } from "@gavrovesk/kicad/geometry";
 import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { BoardFab } from "@gavrovesk/protocol/wire/fab";
-import { assembled, boardFab } from "../fab/board.js";
+import { assembled, boardFab, type FittedPart, fittedParts } from "../fab/board.js";
 import { type PanelFacts, panelFacts } from "./facts.js";
-import { type SourceFiles, sourceFiles } from "./source.js";
+import { boardPath, readSource, type SourceFiles } from "./source.js";
 
 export interface BoardReading {
   root: string;
@@ -25,16 +25,14 @@ export interface BoardReading {
   bottom: string[];
   /** The references that each copy on a panel must have: not those of drawings beside the board, such as a logo. */
   copied: string[];
-  /** The assembled ones. */
-  parts: { ref: string; fields: ReadonlyMap<string, string>; inBom: boolean }[];
+  parts: FittedPart[];
   /** Those of the markers asked for that its text holds. */
   markers: string[];
 }
 
 /** `markers` are regular expressions, matched without regard to case. */
 export async function readBoard(root: string, design: Design, markers: string[]): Promise<BoardReading> {
-  const { text, ...src } = await sourceFiles(root, design);
-  const board = new BoardFile(basename(src.pcb), text);
+  const { src, board, text } = await readSource(boardPath(root, design));
   const footprints = board.footprints();
   const fitted = assembled(footprints);
   const { facts, factsError } = factsOf(board, basename(src.pcb, ".kicad_pcb"));
@@ -51,10 +49,7 @@ export async function readBoard(root: string, design: Design, markers: string[])
     copied: footprints
       .filter((footprint) => footprint.pads.length > 0 || (facts && boxesMeet(drawnBox(board, footprint), facts.box)))
       .map(({ reference }) => reference),
-    parts: fitted.map((footprint) => {
-      const { reference: ref, properties: fields } = footprint;
-      return { ref, fields, inBom: !fabAttributes(footprint).excludeFromBom };
-    }),
+    parts: fittedParts(footprints),
     markers: markers.filter((marker) => new RegExp(marker, "i").test(text)),
   };
 }

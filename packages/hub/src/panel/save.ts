@@ -13,6 +13,8 @@ import { exists, hashFile, namesIn, nullIfMissing, readFile, readTextOrNull, sha
 import { buildFile } from "./cache.js";
 import type { BoardReading } from "./reading.js";
 import { panelName } from "./settings.js";
+import { sameRules } from "./source/project.js";
+import { plottedSha } from "./source.js";
 
 const ENDINGS = { pcb: ".kicad_pcb", pro: ".kicad_pro", dru: ".kicad_dru", resolved: ".kikit.json" };
 const KICAD_FILE = /\.kicad_(?:pcb|pro|sch|dru|prl)$/;
@@ -92,7 +94,8 @@ export async function saveBuild(builds: readonly PanelBuild[], saving: Saving): 
     files,
     hashes: Object.fromEntries(writes.map(({ path, data }) => [path, sha256(data!)])),
     errors: build.findings.filter(isError),
-    made: { settings: build.settings, summary: build.summary },
+    plotted: await plottedSha(buildFile(cacheDir, build, "pcb")!),
+    made: { settings: build.settings, summary: build.summary, rules: build.rules },
   };
 }
 
@@ -108,6 +111,8 @@ interface FoundFile {
 }
 
 async function lookAt(root: string, folder: string, last: SavedPanel | null): Promise<FoundFile[]> {
+  // KiCad writes the project file of a board that was only looked at.
+  const work = (await isEdited(root, last)) ? KICAD_FILE : DRAWN_FILE;
   const names = (await namesIn(join(root, folder))).sort(plainOrder);
   return Promise.all(
     names.map(async (name) => {
@@ -115,8 +120,8 @@ async function lookAt(root: string, folder: string, last: SavedPanel | null): Pr
       if (!last?.files.includes(path)) return { path, hash: null, ours: false, asWritten: false };
       const hash = await hashFile(join(root, path)).catch(() => null);
       const asWritten = hash !== null && hash === last.hashes?.[path];
-      // KiCad writes the project file of a board that was only looked at. Older versions kept no hashes.
-      return { path, hash, ours: asWritten || !last.hashes || !DRAWN_FILE.test(path), asWritten };
+      // Older versions kept no hashes.
+      return { path, hash, ours: asWritten || !last.hashes || !work.test(path), asWritten };
     }),
   );
 }
@@ -129,11 +134,13 @@ export async function stillThere(root: string, saved: SavedPanel | null): Promis
   return pcb && (await exists(join(root, pcb))) ? saved : null;
 }
 
-/** Whether somebody has changed the saved panel's board. */
+/** Whether somebody has changed the saved panel's board, or what its zones are filled by. */
 export async function isEdited(root: string, saved: SavedPanel | null): Promise<boolean> {
   const pcb = boardOf(saved);
-  const written = pcb && saved?.hashes?.[pcb];
-  return Boolean(written) && ![written, null].includes(await hashFile(join(root, pcb!)).catch(nullIfMissing));
+  if (!pcb) return false;
+  // Older versions kept the board's own hash alone.
+  const [written, hashOf] = saved!.plotted ? [saved!.plotted, plottedSha] : [saved!.hashes?.[pcb], hashFile];
+  return written !== undefined && ![written, null].includes(await hashOf(join(root, pcb)).catch(nullIfMissing));
 }
 
 function savable(builds: readonly PanelBuild[], { buildId, board, by, force }: Saving): PanelBuild {
@@ -142,6 +149,8 @@ function savable(builds: readonly PanelBuild[], { buildId, board, by, force }: S
   if (!build.ok || !build.files.pcb) throw new Error("That build did not produce a usable panel.");
   if (build.sourceSha !== board.src.sha)
     throw new Error("The board changed since this build: rebuild the panel first.");
+  if (!sameRules(build.rules, board.src.rules))
+    throw new Error("The design rules changed since this build: rebuild the panel first.");
   const errors = build.findings.filter(isError).map(({ text }) => text);
   if (errors.length === 0 || (by.kind === "person" && force)) return build;
   throw new Error(buildErrorsRefusal(errors, by.kind === "person"));

@@ -27,7 +27,8 @@ import { planPanel } from "./plan.js";
 import type { BoardReading, readBoard } from "./reading.js";
 import { isEdited, panelFolder, type SaveOptions, saveBuild, stillThere, trusted } from "./save.js";
 import { applyPatch, defaultSettings, patchSchema, readPanelFile, writePanelFile } from "./settings.js";
-import { sourceHashes } from "./source.js";
+import { sameRules } from "./source/project.js";
+import { boardPath, exactSha } from "./source.js";
 
 const READING = new URL("./reading.js", import.meta.url).href;
 
@@ -80,7 +81,7 @@ export class PanelService {
   async board(projectId: string): Promise<BoardReading> {
     const { root, design } = await this.#options.design(projectId);
     const keyOf = (exact: string) => JSON.stringify([root, design, exact]);
-    const key = keyOf((await sourceHashes(root, design)).exact);
+    const key = keyOf(await exactSha(boardPath(root, design)));
     const known = this.#readings.get(projectId);
     if (known?.key === key) return known.reading;
 
@@ -111,13 +112,15 @@ export class PanelService {
       this.builds(projectId),
     ]);
     const saved = await stillThere(root, last);
-    const boardSha = board?.src.sha ?? null;
+    const { sha: boardSha = null, rules } = board?.src ?? {};
     const isCurrent = (build: PanelBuild) =>
       build.sourceSha === boardSha &&
       JSON.stringify(build.settings) === JSON.stringify(settings) &&
       (build.fab ?? LEGACY_FAB) === fab.id &&
+      sameRules(build.rules, rules) &&
       build.vesk === VESK;
     const current = builds.find(isCurrent);
+    const made = saved?.made;
     return {
       settings,
       defaults,
@@ -127,7 +130,8 @@ export class PanelService {
       lastBuild: current ?? builds[0] ?? null,
       saved,
       stale: saved !== null && saved.sourceSha !== boardSha,
-      otherSettings: saved?.made !== undefined && !isDeepStrictEqual(saved.made.settings, settings),
+      otherSettings:
+        made !== undefined && !(isDeepStrictEqual(made.settings, settings) && sameRules(made.rules, rules)),
       edited: await isEdited(root, saved),
       buildCurrent: current !== undefined,
       building: this.#running.has(projectId),

@@ -112,8 +112,16 @@ const savedSchema = z.looseObject({
   files: z.array(z.string()),
   hashes: z.record(z.string(), z.string()).optional(),
   errors: z.array(findingSchema).optional(),
+  plotted: z.string().optional(),
   // What can't be used is measured again.
-  made: z.object({ settings: settingsSchema, summary: summarySchema.nullable() }).optional().catch(undefined),
+  made: z
+    .object({
+      settings: settingsSchema,
+      summary: summarySchema.nullable(),
+      rules: z.record(z.string(), z.string()).optional(),
+    })
+    .optional()
+    .catch(undefined),
 });
 
 export async function readPanelFile(root: string, board: BoardSize | null, fab: Fab): Promise<PanelFile> {

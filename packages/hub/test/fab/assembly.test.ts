@@ -200,7 +200,6 @@ describe("the order notes", () => {
     profile: { profile: { ...seed, quantity: 20, impedance: true }, board: null, findings: [] },
     board: { name: "amp", width: 30.004, height: 20 },
     markers: ["JLCJLCJLCJLC"],
-    unnumbered: ["R2", "C1"],
     panel: null,
     build: null,
     panelFindings: [],
@@ -257,7 +256,7 @@ Before ordering
     const made = { id: "B2", at: 0, key: "", kikit: "1.8.1", kicad: "9.0.0", seconds: 1, drc: null, log: null };
     const lastBuild: PanelBuild = { ...made, ok: true, sourceSha: "a", settings, summary, findings, files: {} };
     const panel = { settings, plan: null, lastBuild, buildCurrent: true, boardSha: "a" };
-    const build = { buildId: "B1", sourceSha: "a", summary, settings, saved: true, edited: false };
+    const build = { buildId: "B1", sourceSha: "a", summary, settings, saved: true, edited: false, otherRules: false };
     const { lines, confirm, missing } = orderNotes({
       ...input,
       target: "panel",
@@ -276,8 +275,5 @@ Before ordering
       text: "The order files and these notes are of the saved panel (build B1), not of build B2. Save that build to order it.",
       short: "Last build not saved",
     });
-    expect(missing.at(-1)!.text).toMatch(
-      /^Not assembled, no LCSC part number: C1, R2\. .* takes the fields along when it is built\.$/,
-    );
   });
 });

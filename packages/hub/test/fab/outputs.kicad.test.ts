@@ -2,14 +2,14 @@
 // GAVROVESK_ROUNDS=4 takes both boards to both fabs.
 
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { basename, join } from "node:path";
+import { join } from "node:path";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { veskFinding } from "@gavrovesk/hub/fab/rules";
 import { hashFile } from "@gavrovesk/hub/files";
 import { handlers } from "@gavrovesk/hub/handlers";
 import { parseCsv } from "@gavrovesk/hub/kicad/bom";
 import { defaultSettings } from "@gavrovesk/hub/panel/settings";
-import { sourceHashes } from "@gavrovesk/hub/panel/source";
+import { readSource } from "@gavrovesk/hub/panel/source";
 import { childrenOf, listsNamed, parseCst } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import type { OrderFilesResult, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
@@ -54,6 +54,16 @@ for part in board.GetFootprints():
 ends = [at(p) for d in board.GetDrawings() if d.GetLayer() == pcbnew.Edge_Cuts for p in (d.GetStart(), d.GetEnd())]
 filled = sum(z.GetFilledPolysList(l).Area() for z in board.Zones() if not z.GetIsRuleArea() for l in z.GetLayerSet().CuStack()) / 1e12
 print(json.dumps(dict(copper=board.GetCopperLayerCount(), holes=holes, centred=centred, ends=ends, filled=filled)))
+`;
+
+/** Gives each part a number as the update from the schematic does. */
+const NUMBERED = `
+board = pcbnew.LoadBoard(sys.argv[1])
+for part in board.GetFootprints():
+    part.SetField("LCSC", "C123")
+    part.GetFieldByName("LCSC").SetVisible(False)
+board.Save(sys.argv[1])
+print(1)
 `;
 
 const boxOf = (points: number[][]) =>
@@ -391,11 +401,11 @@ test("files are stale when their board was saved while KiCad plotted it", async 
   expect(await todos(made, "board")).toContain("Order files stale");
 });
 
-test("a board that KiCad only looked at is as it was, and one with another clearance is not", async () => {
+test("a board that KiCad only looked at, or gave part numbers, is as it was, and one with another clearance is not", async () => {
   const made = await stage(demo("ecc83"));
   const board = await boardOf(made);
   const pro = board.replace(/pcb$/, "pro");
-  const hashes = () => sourceHashes(made.root, { pcb: basename(board) });
+  const hashes = async () => (await readSource(board)).src;
   const project = JSON.parse(readFileSync(pro, "utf8"));
   const [usual] = project.net_settings.classes;
   const { priority, ...older } = usual;
@@ -406,9 +416,24 @@ test("a board that KiCad only looked at is as it was, and one with another clear
   pcbnew("pcbnew.LoadBoard(sys.argv[1]); pcbnew.GetSettingsManager().SaveProject(); print(1)", board);
   const seen = await hashes();
   expect([seen.sha, seen.exact !== before.exact]).toEqual([before.sha, true]);
+
+  pcbnew("b = pcbnew.LoadBoard(sys.argv[1]); b.Save(sys.argv[1]); print(1)", board);
+  const { sha } = await hashes();
+  pcbnew(NUMBERED, board);
+  expect(readFileSync(board, "utf8")).toContain('"C123"');
+  expect((await hashes()).sha).toBe(sha);
+  // Where a text shows them, other numbers are other silkscreen.
+  const numbered = readFileSync(board, "utf8");
+  const shown = numbered.replace('(property "Value" "', "$&$" + "{LCSC}");
+  writeFileSync(board, shown);
+  const first = await hashes();
+  writeFileSync(board, shown.replaceAll("C123", "C124"));
+  expect((await hashes()).sha).not.toBe(first.sha);
+  writeFileSync(board, numbered);
+
   const text = readFileSync(pro, "utf8");
   writeFileSync(pro, text.replace(/"clearance": 0\.4/, '"clearance": 0.5'));
-  expect((await hashes()).sha).not.toBe(seen.sha);
+  expect((await hashes()).sha).not.toBe(sha);
 });
 
 test("an agent's order files are a preview unless its chat may write", async () => {

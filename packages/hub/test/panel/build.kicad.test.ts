@@ -153,13 +153,35 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   expect(rows.map((row) => row.split(",")[0]).sort()).toEqual(refs.flatMap((ref) => [`${ref}_1`, `${ref}_2`]));
   expect(refs.filter((ref) => across.get(`${ref}_1`)! < across.get(`${ref}_2`)!)).toEqual(refs);
 
+  // Other part numbers ask for other order files, but for no other panel.
+  const todos = async () => (await (await hub.fab()).notes(projectId, "panel")).missing.map(({ text }) => text);
+  const current = { stale: false, otherSettings: false, buildCurrent: true };
+  writeFileSync(pcb, readFileSync(pcb, "utf8").replaceAll('"MPN" "X"', '"MPN" "Y"'));
+  expect(await panels.status(projectId)).toMatchObject(current);
+  expect(await todos()).toContain("Order files: written before the part numbers’ last change; write them again.");
+  await call("fab_outputs", { target: "panel", folder: "order" });
+  const bom = readFileSync(join(root, "order/ecc83-pp-panel-bom.csv"), "utf8");
+  expect(new Set(bom.match(/\b[XY]\b/g))).toEqual(new Set("Y"));
+
+  // What DRC found holds for the rules that it went by.
+  const pro = pcb.replace(/pcb$/, "pro");
+  const project = readFileSync(pro, "utf8");
+  writeFileSync(pro, project.replace(/"silk_overlap": "\w+"/, '"silk_overlap": "ignore"'));
+  expect(await panels.status(projectId)).toMatchObject({ stale: false, otherSettings: true, buildCurrent: false });
+  expect(await todos()).toContain(`The design rules changed since panel build ${first!.id}. Rebuild the panel.`);
+  await expect(panels.save(projectId, PERSON)).rejects.toThrow("The design rules changed since this build");
+  writeFileSync(pro, project);
+  expect(await panels.status(projectId)).toMatchObject(current);
+
   const panel = join(root, "panel/ecc83-pp-panel.kicad_pcb");
   const plotted = await plottedSha(panel);
   pcbnew("pcbnew.LoadBoard(sys.argv[1]); pcbnew.GetSettingsManager().SaveProject(); print(1)", panel);
   expect(await plottedSha(panel)).toBe(plotted);
 
   appendFileSync(pcb, "\n");
-  expect(await call("panel_get")).toMatch(/OUT OF DATE: the board changed since.*older than the board or settings/s);
+  expect(await call("panel_get")).toMatch(
+    /OUT OF DATE: the board changed since.*older than the board, its design rules or/s,
+  );
   expect(await call("fab_outputs", { target: "panel" })).toContain("✗ The saved panel is out of date");
   await expect(panels.save(projectId, PERSON)).rejects.toThrow("The board changed since this build");
   rmSync(panel);

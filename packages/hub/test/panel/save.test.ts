@@ -21,9 +21,10 @@ function panels() {
     src: { pcb: "amp.kicad_pcb", sha: "S" },
   };
   mkdirSync(join(cacheDir, "B"));
-  for (const kind of ["pcb", "pro"]) writeFileSync(join(cacheDir, "B", kind), kind);
+  writeFileSync(join(cacheDir, "B/panel.kicad_pcb"), "pcb");
+  writeFileSync(join(cacheDir, "B/panel.kicad_pro"), "{}");
   const save = (last: SavedPanel | null, { name = null as string | null, overwrite = false } = {}) => {
-    const files = { pcb: "pcb", pro: "pro" };
+    const files = { pcb: "panel.kicad_pcb", pro: "panel.kicad_pro" };
     const settings = { ...defaultSettings(null, fabOf()), name };
     const build = { id: "B", ok: true, sourceSha: "S", findings: [APART], settings, summary: null, files };
     const openInKicad = async () => [];
@@ -55,9 +56,16 @@ test("a saved panel that somebody went on with is theirs, and goes into the tras
   expect([trashed(), await isEdited(root, again)]).toEqual([[], false]);
 
   // KiCad writes the project file of a board that is only looked at.
-  appendFileSync(join(folder, "amp-panel.kicad_pro"), " seen");
+  writeFileSync(join(folder, "amp-panel.kicad_pro"), '{"seen": 1}');
   const seen = await save(again);
-  expect(trashed()).toEqual(["amp-panel.kicad_pro: pro seen"]);
+  expect(trashed()).toEqual(['amp-panel.kicad_pro: {"seen": 1}']);
+
+  // Zones are filled by its clearances.
+  const wider = { net_settings: { classes: [{ name: "Default", clearance: 0.5 }] } };
+  writeFileSync(join(folder, "amp-panel.kicad_pro"), JSON.stringify(wider));
+  expect(await isEdited(root, seen)).toBe(true);
+  await expect(save(seen)).rejects.toThrow("Vesk did not write: amp-panel.kicad_pro (changed since it was saved).");
+  writeFileSync(join(folder, "amp-panel.kicad_pro"), "{}");
 
   appendFileSync(join(folder, "amp-panel.kicad_pcb"), " edited");
   expect(await isEdited(root, seen)).toBe(true);
@@ -79,8 +87,8 @@ test("a saved panel that somebody went on with is theirs, and goes into the tras
 
 test("a panel that an older version saved, without hashes, is replaced and kept in the trash", async () => {
   const { root, save, trashed } = panels();
-  const { hashes, errors, ...old } = await save(null);
+  const { hashes, errors, plotted, ...old } = await save(null);
   expect([Object.keys(hashes!).length, errors, await isEdited(root, old)]).toEqual([2, [APART], false]);
   await save(old);
-  expect(trashed()).toEqual(["amp-panel.kicad_pcb: pcb", "amp-panel.kicad_pro: pro"]);
+  expect(trashed()).toEqual(["amp-panel.kicad_pcb: pcb", "amp-panel.kicad_pro: {}"]);
 });

@@ -91,8 +91,10 @@ export interface SavedPanel {
   /** The hash of each as it was written, and the errors that it was saved in spite of. Older versions kept neither. */
   hashes?: Record<string, string>;
   errors?: FabFinding[];
-  /** What its build was made with, and measured on it. Older versions did not keep it. */
-  made?: Pick<PanelBuild, "settings" | "summary">;
+  /** The hash of what is plotted and filled by, as it was written. Older versions did not keep it. */
+  plotted?: string;
+  /** What its build was made with and checked by, and measured on it. Older versions did not keep it. */
+  made?: Pick<PanelBuild, "settings" | "summary" | "rules">;
 }
 
 export interface PanelStatus {
@@ -109,11 +111,11 @@ export interface PanelStatus {
   saved: SavedPanel | null;
   /** The board has changed since the saved panel was built. */
   stale: boolean;
-  /** The saved panel was built with other settings than these. */
+  /** The saved panel was built with other settings than these, or checked by other design rules. */
   otherSettings: boolean;
-  /** Somebody has changed the saved panel's board itself. */
+  /** Somebody has changed the saved panel's board itself, or its clearances. */
   edited: boolean;
-  /** That build is of the board, the settings and the fab as they are now, and was checked by this Vesk. */
+  /** That build is of the board, its rules, the settings and the fab as they are now, and was checked by this Vesk. */
   buildCurrent: boolean;
   building: boolean;
   boardSha: string | null;
@@ -195,7 +197,11 @@ export interface PanelBuild {
   fab?: string;
   /** The Vesk that finished and checked it. */
   vesk?: string;
+  rules?: DrcRules;
 }
+
+/** What DRC went by: the board's design rules, its severities and its classes' sizes, by their names. */
+export type DrcRules = Record<string, string>;
 
 export interface PanelDrc {
   errors: number;

@@ -42,7 +42,7 @@ export function assemblyFindings({ placed, lines, unnumbered, misnamed }: Sorted
   ];
 }
 
-export function withoutNumber(refs: string[], fab: Fab): FabFinding[] {
+function withoutNumber(refs: string[], fab: Fab): FabFinding[] {
   if (refs.length === 0) return [];
   const label = sourcingLabel(fab);
   const what = fab.sourcing.by === "distributor" ? `${label} part number` : label;

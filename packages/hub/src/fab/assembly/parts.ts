@@ -4,15 +4,15 @@
 import { type FootprintInfo, norm180, norm360 } from "@gavrovesk/kicad/board";
 import { boxOf, fabAttributes } from "@gavrovesk/kicad/geometry";
 import { distributorPart, MANUFACTURER_FIELD_NAMES, mpnOf } from "@gavrovesk/protocol/fabs";
-import { naturalOrder } from "@gavrovesk/protocol/order";
+import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import type { FabFinding, OrderFilesResult, RotationUse } from "@gavrovesk/protocol/wire/fab";
+import { sha256 } from "../../files.js";
 import { isKikitFeature, panelCopies } from "../../panel/copies.js";
 import { padBoxes } from "../../panel/facts.js";
-import type { BoardReading } from "../../panel/reading.js";
-import { assembled, isBare } from "../board.js";
+import { assembled, type FittedPart, isBare } from "../board.js";
 import type { Fab } from "../registry.js";
 import { correctionFor, footprintName, PART_FIELD, type RotationRule } from "../rotations.js";
 import { assemblyFindings, type PlacedPart } from "./findings.js";
@@ -106,14 +106,24 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
   };
 }
 
-/** The references of a board's assembled parts that this fab can't buy. */
-export const unnumberedParts = (parts: BoardReading["parts"], fab: Fab, leaveOff: readonly string[]): string[] =>
-  parts.flatMap(({ ref, fields, inBom }) =>
-    inBom && REF.test(ref) && !leaveOff.includes(ref) && partNumber(fields, fab) === "" ? ref : [],
-  );
+/** Over all that order files take from the fields of parts. Parts of one reference count once, as on a panel. */
+export function boughtSha(parts: readonly FittedPart[], fab: Fab): string {
+  const bought = parts.map(({ ref, fields }) => {
+    const turns = fab.outputs.rotations.fields.map((name) => fields.get(name) ?? "");
+    return JSON.stringify([
+      ref,
+      partNumber(fields, fab),
+      distributorPart(fields, "LCSC"),
+      mpnOf(fields),
+      makerOf(fields),
+      ...turns,
+    ]);
+  });
+  return sha256([...new Set(bought)].sort(plainOrder).join("\n"));
+}
 
 /** The number that the fab buys a part by, or an empty text. */
-const partNumber = (fields: ReadonlyMap<string, string>, { sourcing }: Fab): string =>
+export const partNumber = (fields: ReadonlyMap<string, string>, { sourcing }: Fab): string =>
   sourcing.by === "distributor" ? distributorPart(fields, sourcing.distributor) : mpnOf(fields);
 
 /** Where a machine puts the part: a footprint's origin is often its first pin. */
@@ -140,7 +150,8 @@ function excluded(footprint: FootprintInfo): LeftOffReason | undefined {
 function byLine(placed: readonly PlacedPart[], fab: Fab): PlacedPart[][] {
   const lines = new Map<string, PlacedPart[]>();
   for (const one of placed) {
-    const key = fab.sourcing.by === "mpn" ? `${one.part}\n${manufacturerOf(one.footprint).toLowerCase()}` : one.part;
+    const key =
+      fab.sourcing.by === "mpn" ? `${one.part}\n${makerOf(one.footprint.properties).toLowerCase()}` : one.part;
     if (!lines.has(key)) lines.set(key, []);
     lines.get(key)!.push(one);
   }
@@ -156,7 +167,7 @@ function bomLine(parts: readonly PlacedPart[]): BomLine {
     part,
     lcsc: distributorPart(footprint.properties, "LCSC"),
     mpn: mpnOf(footprint.properties),
-    manufacturer: manufacturerOf(footprint),
+    manufacturer: makerOf(footprint.properties),
   };
 }
 
@@ -190,7 +201,7 @@ function rotationUses(placed: readonly PlacedPart[]): RotationUse[] {
   return [...uses.values()];
 }
 
-const manufacturerOf = ({ properties }: FootprintInfo): string =>
-  MANUFACTURER_FIELD_NAMES.map((name) => properties.get(name)?.trim()).find((maker) => maker && maker !== "~") ?? "";
+const makerOf = (fields: ReadonlyMap<string, string>): string =>
+  MANUFACTURER_FIELD_NAMES.map((name) => fields.get(name)?.trim()).find((maker) => maker && maker !== "~") ?? "";
 
 const sortedBy = <T>(list: T[], key: (item: T) => string): T[] => list.sort((a, b) => naturalOrder(key(a), key(b)));

@@ -24,6 +24,8 @@ export interface MeasuredPanel {
   saved: boolean;
   /** Since it was saved. */
   edited: boolean;
+  /** The board has other design rules than those that it was checked by. */
+  otherRules: boolean;
 }
 
 export interface NotesInput {
@@ -34,8 +36,6 @@ export interface NotesInput {
   board: { name: string; width: number; height: number } | null;
   /** The fabs' markers that the board's text holds. */
   markers: readonly string[];
-  /** The references of the board's assembled parts that the fab can't buy. */
-  unnumbered: readonly string[];
   /** For the panel target. */
   panel: Pick<PanelStatus, "settings" | "plan" | "lastBuild" | "buildCurrent" | "boardSha"> | null;
   build: MeasuredPanel | null;

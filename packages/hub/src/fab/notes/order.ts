@@ -1,9 +1,7 @@
 // Fills in the order form from top to bottom, and writes the notes as text.
 
 import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
-import { sortedNames } from "@gavrovesk/protocol/lists";
 import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
-import { withoutNumber } from "../assembly/findings.js";
 import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
 import { answer, answerSize, type Form, type NotesInput, place, todo } from "./form.js";
@@ -61,10 +59,6 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
   if (build && assembly.type !== "none") panelTooling(form, build);
   if (build) panelContents(form, build);
   orderFiles(form, input);
-  // A panel takes the parts' fields along when it is built. Good order files tell of them by themselves.
-  if (panel && assembly.type !== "none" && (input.filesFault || !input.written))
-    for (const { text, short } of withoutNumber(sortedNames(input.unnumbered), fab))
-      todo(form, `${text} The panel takes the fields along when it is built.`, short!);
 
   const confirm = rulesToConfirm(fab, input.panelFindings, target === "panel" && assembly.type !== "none");
   form.missing.push(...input.profile.findings.flatMap(asAction));

@@ -34,6 +34,16 @@ export const errorBeforeEdits = (error: FabFinding, checked: boolean): FabFindin
   text: `Before the panel was edited: ${error.text}`,
 });
 
+/** Of an edited panel, on which somebody may have meant the others. */
+export const otherNumbers = (refs: readonly string[]): FabFinding =>
+  veskFinding(
+    "F-outputs",
+    "outputs",
+    "warning",
+    `The panel has other part numbers than the board: ${firstOf(refs)}. These files have the board’s.`,
+    `Numbers are the board’s: ${fewOf(refs)}`,
+  );
+
 /** Nobody but KiCad knows whether it holds unsaved changes. */
 export const panelOpen = (panel: string): FabFinding =>
   veskFinding(

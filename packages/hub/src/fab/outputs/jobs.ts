@@ -1,16 +1,19 @@
 // The parts of making order files that take too long for the hub's own thread.
 
 import { writeFile } from "node:fs/promises";
-import { basename, join } from "node:path";
-import { BoardFile } from "@gavrovesk/kicad/board";
+import { join } from "node:path";
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { zones } from "@gavrovesk/kicad/zones";
+import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import type { RotationSource } from "@gavrovesk/protocol/orderfiles";
 import type { OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { readFile } from "../../files.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { isPanelBoard } from "../../panel/copies.js";
-import { type AssemblyResult, assemblyFiles, bomCsv, cplCsv } from "../assembly.js";
+import { readSource } from "../../panel/source.js";
+import { type AssemblyResult, assemblyFiles, bomCsv, boughtSha, cplCsv, partNumber } from "../assembly.js";
+import { type FittedPart, fittedParts } from "../board.js";
 import type { Fab } from "../registry.js";
 import { pluginTable, rulesFrom, tryRules } from "../rotations.js";
 import { zip } from "../zip.js";
@@ -21,17 +24,24 @@ export interface OrderAsked {
   leaveOff: string[];
   /** The first go before the later ones. */
   corrections: { from: RotationSource; degrees: Record<string, number> }[];
+  /** The board's, whose fields a panel's parts take: they may be newer than the panel. */
+  parts: FittedPart[] | null;
   /** Where this machine's KiCads keep the person's plugins, by version. */
   kicadData: string[];
 }
 
 export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
+  /** The hashes of the board's files and of what is bought by. */
+  sha: string;
+  boughtSha: string;
   /** The KiCad that wrote the board. */
   major: number;
   copperLayers: number;
   hasZones: boolean;
   /** Its nets are named by copy. */
   panel: boolean;
+  /** Those whose part number is the board's in place of the panel's own. */
+  renumbered: string[];
   /** Of all its footprints. */
   refs: string[];
   /** The net of each connection that is not routed. A panel's are not looked for. */
@@ -45,11 +55,13 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
 /** Reads the board that is to be plotted, and makes its assembly files. */
 export async function readOrder(
   file: string,
-  { fab, target, leaveOff, corrections, kicadData }: OrderAsked,
+  { fab, target, leaveOff, corrections, parts, kicadData }: OrderAsked,
 ): Promise<OrderReading> {
-  const text = await readFile(file, "utf8");
-  const board = new BoardFile(basename(file), text);
-  const footprints = board.footprints();
+  const { src, board, text } = await readSource(file);
+  const own = board.footprints();
+  const footprints = withFields(own, parts ?? []);
+  const numberOf = ({ properties }: FootprintInfo) => partNumber(properties, fab);
+  const renumbered = own.filter((one, i) => numberOf(one) !== "" && numberOf(one) !== numberOf(footprints[i]!));
   const major = boardMajor(board);
   const panel = target === "panel" && isPanelBoard(footprints);
   const table = await pluginTable(fab, major, kicadData);
@@ -62,17 +74,29 @@ export async function readOrder(
   const { bom, cpl, ...rest } = assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules, fab });
   return {
     ...rest,
+    sha: src.sha,
+    boughtSha: boughtSha(parts ?? fittedParts(footprints), fab),
     major,
     copperLayers: board.layers.copper,
     // Also those that were never filled, which hold no trace of a fill.
     hasZones: /\(zone\s/.test(text),
     panel,
+    renumbered: sortedNames(new Set(renumbered.map(({ reference }) => reference))),
     refs: footprints.map(({ reference }) => reference),
     open: target === "board" ? openConnections(board) : [],
     table: table !== null,
     bom: { csv: bomCsv(bom, fab), lines: bom.length },
     cpl: { csv: cplCsv(cpl, fab), rows: cpl.length },
   };
+}
+
+/** Those whose references `parts` has once, with the fields that they have there. */
+function withFields(footprints: readonly FootprintInfo[], parts: readonly FittedPart[]): FootprintInfo[] {
+  const known = groupBy(parts, ({ ref }) => ref);
+  return footprints.map((footprint) => {
+    const [part, another] = known.get(footprint.reference) ?? [];
+    return part && !another ? { ...footprint, properties: part.fields } : footprint;
+  });
 }
 
 /** A zone without a fill gets one when it is plotted, so nothing can be said of its net. */

@@ -2,10 +2,11 @@
 // the rules of another fab.
 
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
-import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
+import type { DrcRules, PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import type { PanelFacts } from "../../panel/facts.js";
 import type { measurePanel } from "../../panel/jobs.js";
 import { planPanel } from "../../panel/plan.js";
+import { sameRules } from "../../panel/source/project.js";
 import { named } from "../../threads.js";
 import type { MeasuredPanel } from "../notes/form.js";
 import type { Fab } from "../registry.js";
@@ -18,16 +19,18 @@ export async function orderedPanel(
   status: PanelStatus,
   saved: { file: string } | null,
   fab: Fab,
+  rules: DrcRules | undefined,
 ): Promise<MeasuredPanel | null> {
   const { lastBuild } = status;
   if (!saved) {
     if (!lastBuild?.ok || !lastBuild.summary) return null;
     const { id: buildId, sourceSha, summary, settings } = lastBuild;
-    return { buildId, sourceSha, summary, settings, saved: false, edited: false };
+    const otherRules = !sameRules(lastBuild.rules, rules);
+    return { buildId, sourceSha, summary, settings, saved: false, edited: false, otherRules };
   }
   const { buildId, sourceSha } = status.saved!;
   const made = madeOf(status);
-  const of = { buildId, sourceSha, saved: true, edited: status.edited };
+  const of = { buildId, sourceSha, saved: true, edited: status.edited, otherRules: !sameRules(made?.rules, rules) };
   if (made?.summary && !status.edited) return { ...of, summary: made.summary, settings: made.settings };
   const args = [saved.file, status.settings, fab] as const;
   const summary = await fabThread.call(PANEL_JOBS, named<typeof measurePanel>("measurePanel"), [...args]);

@@ -26,6 +26,7 @@ import {
   notOnBoard,
   OLDER_PANEL,
   orderFindings,
+  otherNumbers,
   otherPlots,
   panelOpen,
   UNSAVED,
@@ -88,15 +89,17 @@ export async function writeOrderFiles(
   ];
   // KiCad exports it while the board is plotted. Without one, the schematic is not compared.
   const exporting = design.sch === null ? null : host.netlist(root, design.sch).catch(() => null);
+  const ofBoard = target === "panel" ? await host.panels.board(projectId) : null;
   const { order, files, plotted, ...made } = await make(host, projectId, source, {
     fab,
     target,
+    parts: ofBoard && ofBoard.src.sha === source.sourceSha ? ofBoard.parts : null,
     leaveOff,
     corrections,
     kicadData: (await host.kicads.all()).map(({ data }) => dirname(data)),
   });
   const netlist = await exporting;
-  const refs = target === "panel" ? (await host.panels.board(projectId)).refs : order.refs;
+  const { refs } = ofBoard ?? order;
   const findings = [
     ...source.findings,
     ...(stored.broken ? [BROKEN_SETTINGS] : []),
@@ -135,7 +138,8 @@ export async function writeOrderFiles(
       answer,
       fab: fab.id,
       buildId: source.buildId,
-      sourceSha: source.sourceSha ?? made.plottedSha,
+      sourceSha: source.sourceSha ?? order.sha,
+      boughtSha: order.boughtSha,
       files: hashes(files),
       plottedSha: made.plottedSha,
       bare,
@@ -265,6 +269,7 @@ async function make(
       });
       const before = beforeEdits.map((error) => errorBeforeEdits(error, checked));
       findings.push(...[...before, editedPanel(checked), ...errors].map(ofOutputs));
+      if (order.renumbered.length > 0) findings.push(otherNumbers(order.renumbered));
     }
     const [zip, bom, cpl] = orderFileNames(source);
     await fabThread.call(JOBS, named<typeof zipFiles>("zipFiles"), [out, names, join(scratch, zip)]);

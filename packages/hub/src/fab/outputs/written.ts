@@ -19,6 +19,8 @@ export interface WrittenOrder {
   // Older versions kept none of these.
   /** The hash of the files of the board that was plotted. */
   plottedSha?: string;
+  /** The hash of what their parts are bought by. */
+  boughtSha?: string;
   /** For bare boards, whose findings ask for less. */
   bare?: boolean;
   /** The hash of the board's files when a saved panel was plotted, which may have been of older ones. */
@@ -32,6 +34,8 @@ export interface OrderNow {
   fab: Fab;
   bare: boolean;
   sourceSha: string | null;
+  /** Null for a panel that keeps its own part numbers, since the board has changed. */
+  boughtSha: string | null;
   /** Null unless the panel that is saved would be plotted. */
   plottedSha: string | null;
   /** That of the panel. */
@@ -72,5 +76,8 @@ export function faultOf(written: WrittenOrder, now: OrderNow): string | null {
   if (written.sourceSha !== now.sourceSha) return "written before the board’s last change";
   if (now.buildId !== null && written.buildId !== now.buildId) return `written before panel build ${now.buildId}`;
   if (now.plottedSha !== null && plottedSha !== now.plottedSha) return "written before the saved panel’s last change";
-  return bare === now.bare ? null : `written for ${bare ? "bare" : "assembled"} boards`;
+  if (bare !== now.bare) return `written for ${bare ? "bare" : "assembled"} boards`;
+  const { boughtSha = now.boughtSha } = written;
+  if (bare || now.boughtSha === null || boughtSha === now.boughtSha) return null;
+  return "written before the part numbers’ last change";
 }

@@ -26,10 +26,10 @@ export function describeStatus(status: PanelStatus): string {
   const savedBoards = saved?.files.filter((file) => file.endsWith(".kicad_pcb")).join(", ");
   const age = status.stale
     ? "OUT OF DATE: the board changed since; rebuild and save"
-    : `up to date with the board${status.otherSettings ? ", but built with other settings than these" : ""}`;
+    : `up to date with the board${status.otherSettings ? ", but built with other settings or design rules than these" : ""}`;
   const match = status.buildCurrent
     ? "matches the board and settings"
-    : "older than the board or settings, or of another version of Vesk";
+    : "older than the board, its design rules or the settings, or of another version of Vesk";
   const head = [
     `# Panel${status.defaults ? " (Vesk’s defaults; nothing set yet)" : ""}`,
     plan ? planLine(plan) : `No plan: ${(status.planError ?? "no board").replace(/\.$/, "")}.`,

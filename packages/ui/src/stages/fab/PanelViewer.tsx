@@ -37,7 +37,7 @@ export function PanelViewer({ freshness, ...shown }: BuildProps & { freshness: F
       title: files.preview ? "The top, rendered by KiCad" : "KiCad could not render this build",
     },
   ] as const;
-  const changed = freshness === "board-changed" ? "board" : "panel settings or Vesk";
+  const changed = freshness === "board-changed" ? "board" : "panel settings, design rules or Vesk";
   return (
     <div className="viewer panel-viewer">
       <Boundary key={`${id} ${view}`}>
