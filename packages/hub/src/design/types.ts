@@ -102,8 +102,8 @@ export interface PcbEditInput extends EditBase, Partial<Omit<KicadHolds, "openIn
   memory?: boolean;
   /** SHA-256 of the board file that the operations were worked out on; another one refuses them. */
   boardSha?: string | null;
-  /** That of a converter which the operations place. */
-  hotLoop?: HotLoop;
+  /** Those of the converters which the operations place. */
+  hotLoops?: readonly HotLoop[];
 }
 
 export interface StepMove {
@@ -132,7 +132,7 @@ export interface PcbEditDone {
    * they do the same.
    */
   ops: readonly PcbOp[];
-  /** What was measured of `hotLoop` on the edited board. */
+  /** What was measured of `hotLoops` on the edited board. */
   measured?: string[];
   /** The board's text; only with `memory`. */
   board?: string;

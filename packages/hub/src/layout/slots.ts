@@ -64,8 +64,8 @@ export interface SpotOptions extends Pick<SlotOptions, "gap" | "ignore"> {
   onBoard?: boolean;
   /** Further areas that the part keeps out of. */
   avoid?: readonly Box[];
-  /** The rotations to try, when not all. */
-  turns?: readonly number[] | undefined;
+  /** A box that is to be free together with the part's own, as the part lies now: others will stand there. */
+  company?: Box;
   /** Takes the spot that leaves most of the region's length free, whatever pulls. */
   pack?: boolean;
 }
@@ -241,7 +241,7 @@ function keepoutsFor(board: BoardFile, footprints: FootprintInfo[], own: string)
 }
 
 /** A box that a part keeps off by a gap. */
-interface Blocker {
+export interface Blocker {
   box: Box;
   gap: number;
 }
@@ -269,6 +269,19 @@ function fromOtherSide(part: FootprintInfo, others: readonly Extent[], gap: numb
   };
 }
 
+/** What keeps others off a part's side of the board as it stands, but for some parts. */
+export function inTheWay(board: BoardFile, ref: string, ignore: ReadonlySet<string>, gap: number): Blocker[] {
+  const { part, others, keepouts } = roomFor(board, ref, PLACE_ANYWAY);
+  const there = others.filter((other) => !ignore.has(other.ref));
+  const behind = new Set(there.flatMap(({ side, footprint }) => (side === part.side ? [] : footprint)));
+  return [
+    ...[...there.flatMap(({ side, box }) => (side === part.side ? box : [])), ...[...behind].flatMap(drilledPads)].map(
+      (box) => ({ box, gap }),
+    ),
+    ...keepouts.map((box) => ({ box, gap: 0 })),
+  ];
+}
+
 const isDrilled = ({ type }: { type: string }) => type === "thru_hole" || type === "np_thru_hole";
 
 function drilledPads(part: FootprintInfo): Box[] {
@@ -283,7 +296,7 @@ const gapOf = ({ gap = 0.3 }: { gap?: number | undefined }) => Math.min(1, Math.
  * The grid points, row by row, where a part's box lies in a region and clear of the blockers. `box` is relative to the
  * part's position.
  */
-function* clearPlaces(box: Box, region: Box, step: number, blockers: readonly Blocker[]): Generator<Point> {
+export function* clearPlaces(box: Box, region: Box, step: number, blockers: readonly Blocker[]): Generator<Point> {
   const first = (low: number, side: number) => Math.ceil((low - side - SLACK) / step);
   const last = (high: number, side: number) => Math.floor((high - side + SLACK) / step);
   const end = last(region.x2, box.x2);
@@ -483,8 +496,9 @@ export function spotFor(
   options: SpotOptions = {},
 ): PartSpot | null {
   const gap = gapOf(options);
-  const { ignore, channel, avoid = [], pack } = options;
-  const { part, box, others, keepouts } = roomFor(board, ref, PLACE_ANYWAY);
+  const { ignore, channel, avoid = [], pack, company } = options;
+  const { part, box: own, others, keepouts } = roomFor(board, ref, PLACE_ANYWAY);
+  const box = company ? boxOf([own, company].flatMap(boxCorners)) : own;
   const widest = Math.max(gap, channel?.gap ?? 0);
   const near = others.filter((other) => !ignore?.has(other.ref) && overlaps(other.box, region, widest));
   const beside: Blocker[] = near
@@ -497,7 +511,7 @@ export function spotFor(
   const centre: Point = [(region.x1 + region.x2) / 2, (region.y1 + region.y2) / 2];
   const isOnBoard = options.onBoard ? boardTest(board, part) : () => true;
   let best: (PartSpot & { cost: number }) | undefined;
-  for (const rotation of options.turns ?? ROTATIONS) {
+  for (const rotation of ROTATIONS) {
     const angle = rotation - part.angle;
     const turned = (point: Point) => turn(offset(part.at, point), angle);
     const ownBox = boxOf(boxCorners(box).map(turned));

@@ -42,9 +42,9 @@ it("places the key part, then what must be nearest to its pins, block after bloc
   expect(said).toMatchInlineSnapshot(`
     [
       "place U2",
-      "place_near L1 U2.2",
-      "place_near C1 U2.1",
-      "place_near D1 U2.2",
+      "place C1",
+      "place L1",
+      "place D1",
       "place_near C2 U2.3",
       "place_near R1 U2.4 e",
       "place_near R2 U2.4 e",
@@ -79,47 +79,65 @@ it("places a converter's smallest input capacitor nearest to its pins", () => {
   const parts = netlist.parts.map(({ ref }, i) => part(ref, `${i * 20} 60`, ...pads(ref)));
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u2"] })];
   const made = madeBy(blockOps(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf({ regions }), [], "r"));
-  expect(made.ops.flatMap(({ ref, anchor }) => (/^[CD]/.test(String(ref)) ? `${ref} ${anchor}` : []))).toEqual([
-    "C2 U2.1",
-    "C1 U2.1",
-    "D1 U2.2",
-  ]);
+  const order = made.ops.flatMap(({ op, ref }) => (/^[CD]/.test(String(ref)) ? `${op} ${ref}` : []));
+  expect(order).toEqual(["place C2", "place D1", "place_near C1"]);
 });
 
-it("turns a converter so that its hot loop is short, whichever way its region lies", () => {
-  const nets = {
-    VIN: "U2.2:VIN:power_in C1.1 C2.1 J1.1",
-    SW: "U2.8:SW:output L1.1 C3.2",
-    BOOT: "U2.7:BOOT C3.1",
-    VCC: "U2.6:VCC:power_out C4.1",
-    FB: "U2.5:FB:input R1.1 R2.1",
-    GND: "U2.1:GND:power_in C1.2 C2.2 C4.2 C5.2 R2.2 J1.2",
-    VOUT: "L1.2 C5.1 R1.2 J1.3",
-  };
-  const netlist = netlistOf(nets, { C1: { value: "100n" }, C2: { value: "22u" } });
-  const netOf = (ref: string, pin: number) =>
-    netlist.nets.find(({ nodes }) => nodes.some((node) => node.ref === ref && node.pin === String(pin)))?.name ?? "";
-  const so8 = Array.from({ length: 8 }, (_, i) => (i < 4 ? [-2.5, 1.27 * i - 1.9] : [2.5, 1.9 - 1.27 * (i - 4)]));
-  const parts = netlist.parts.map(({ ref }, i) => {
-    const reach = ref === "L1" ? 2.4 : 0.8;
-    const at = ref === "U2" ? so8 : [-reach, reach, 3 * reach].map((x) => [x, 0]).slice(0, ref === "J1" ? 3 : 2);
-    return part(ref, `${i * 20} 60`, ...at.map((xy, k): [string, string] => [netOf(ref, k + 1), xy.join(" ")]));
-  });
-  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
-  for (const box of [
-    [20, 10, 36, 22],
-    [20, 10, 32, 26],
-  ] as LayoutRegion["box"][]) {
-    const regions = [item<LayoutRegion>({ id: "r", name: "Buck", box, blocks: ["u2"] })];
-    const made = blockOps(design, planOf({ regions }), [], "r") as Expanded;
-    const { board } = tryOut(design.board!, made.ops as SpotOp[], fromBox(box), []);
-    const [, loop, node] = /^Hot loop (\S+) mm, SW (\S+) mm\.$/
-      .exec(hotLoopNotes(board, made.hotLoop!)[0]!)!
-      .map(Number);
-    expect(loop).toBeLessThan(6);
-    expect(node).toBeLessThan(3);
-  }
+/** A buck converter in an SO-8 with its parts, whose numbers begin with its own. */
+const buck = (n: number) => ({
+  [`VIN${n}`]: `U${n}.2:VIN:power_in C${n}1.1 C${n}2.1`,
+  [`SW${n}`]: `U${n}.8:SW:output L${n}1.1 C${n}3.2`,
+  [`BOOT${n}`]: `U${n}.7:BOOT C${n}3.1`,
+  [`VCC${n}`]: `U${n}.6:VCC:power_out C${n}4.1`,
+  [`FB${n}`]: `U${n}.5:FB:input R${n}1.1 R${n}2.1`,
+  [`VOUT${n}`]: `L${n}1.2 C${n}5.1 R${n}1.2`,
+  GND: `U${n}.1:GND:power_in C${n}1.2 C${n}2.2 C${n}4.2 C${n}5.2 R${n}2.2`,
 });
+
+it.each([
+  ["a wide region", [1], [20, 10, 36, 22]],
+  ["a high region", [1], [20, 10, 32, 26]],
+  ["a region with another one", [1, 2], [15, 8, 45, 24]],
+  ["a sheet with another one", [1, 2], [15, 8, 45, 24], "/Power/"],
+] as [string, number[], LayoutRegion["box"], string?][])(
+  "gives a converter a short hot loop in %s",
+  (_, numbers, box, sheetName) => {
+    const nets: Record<string, string> = { VIN1: "J1.1", GND: "J1.2" };
+    for (const n of numbers)
+      for (const [net, pins] of Object.entries(buck(n))) nets[net] = `${nets[net] ?? ""} ${pins}`.trim();
+    const refs = [...new Set(Object.values(nets).flatMap((pins) => pins.match(/\b[UCLR]\d+(?=\.)/g) ?? []))];
+    const value = (ref: string) => (/^C\d1$/.test(ref) ? "100n" : "22u");
+    const netlist = netlistOf(
+      nets,
+      Object.fromEntries(refs.map((ref) => [ref, { value: value(ref), ...(sheetName && { sheetName }) }])),
+    );
+    const netOf = (ref: string, pin: number) =>
+      netlist.nets.find(({ nodes }) => nodes.some((node) => node.ref === ref && node.pin === String(pin)))?.name ?? "";
+    const so8 = Array.from({ length: 8 }, (_, i) => (i < 4 ? [-2.5, 1.27 * i - 1.9] : [2.5, 1.9 - 1.27 * (i - 4)]));
+    const parts = netlist.parts.map(({ ref }, i) => {
+      const reach = ref.startsWith("L") ? 2.4 : 0.8;
+      const at = ref.startsWith("U") ? so8 : [-reach, reach].map((x) => [x, 0]);
+      return part(ref, `${i * 20} 60`, ...at.map((xy, k): [string, string] => [netOf(ref, k + 1), xy.join(" ")]));
+    });
+    const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+    const { blocks } = modelFrom(design, planOf(), [])!;
+    const own = blocks.filter((block) => block.refs.some((ref) => ref.startsWith("U"))).map(({ id }) => id);
+    expect(own).toHaveLength(sheetName ? 1 : numbers.length);
+    const regions = [item<LayoutRegion>({ id: "r", name: "Buck", box, blocks: own })];
+    const made = blockOps(design, planOf({ regions }), [], "r") as Expanded;
+    const { board, outside } = tryOut(design.board!, made.ops as SpotOp[], fromBox(box), []);
+    expect(outside).toEqual([]);
+    const notes = hotLoopNotes(board, made.hotLoops!);
+    expect(notes.map((note) => note.replace(/[\d.]+ mm/g, "…"))).toEqual(
+      numbers.length === 1 ? ["Hot loop …, SW …."] : ["U1: hot loop …, SW ….", "U2: hot loop …, SW …."],
+    );
+    for (const note of notes) {
+      const [loop, node] = note.match(/[\d.]+(?= mm)/g)!.map(Number);
+      expect(loop).toBeLessThan(5);
+      expect(node).toBeLessThan(3);
+    }
+  },
+);
 
 it.each([
   ["a buck converter's", { VOUT: "L1.2 C2.1" }, "U2-C1 U2-C1"],
@@ -132,9 +150,9 @@ it.each([
     Object.entries({ VOUT: "", ...nets }).map(([net, pins]) => [net, `${pins} ${more[net] ?? ""}`.trim()]),
   );
   const t = topology(netlistOf(all, { C1: { value: "1u" }, C2: { value: "10u" } }));
-  const { loop, output } = hotLoopOf({ t, roles: passiveRoles(t) }, "U2", ["C1", "C2"])!;
+  const { loop, refs } = hotLoopOf({ t, roles: passiveRoles(t) }, "U2", ["C1", "C2"])!;
   expect(loop.map(({ from, to }) => `${from.ref}-${to.ref}`).join(" ")).toBe(way);
-  expect(output?.ref).toBe(way.includes("C2") ? "C2" : undefined);
+  expect(refs.has("C2")).toBe(way.includes("C2"));
   expect(loop.flatMap(({ from, to }) => [from.pads.length, to.pads.length])).not.toContain(0);
 });
 

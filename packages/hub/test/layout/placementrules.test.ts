@@ -160,6 +160,22 @@ describe("Placement", () => {
     ]);
   });
 
+  it("takes a converter's input pins for one", () => {
+    const netlist = netlistOf({
+      VIN: "U1.1:VIN:power_in U1.2:VIN C1.1 C2.1",
+      SW: "U1.3:SW L1.1",
+      GND: "C1.2 C2.2",
+    });
+    const board = boardOf(
+      OUTLINE,
+      part("U1", "20 20", ["VIN", "0 0"], ["VIN", "8 0"], ["SW", "4 0"]),
+      part("C1", "20 22", ["VIN", "0 0"], ["GND", "0 2"]),
+      part("C2", "28 24", ["VIN", "0 0"], ["GND", "0 2"]),
+      part("L1", "24 17", ["SW", "0 0"]),
+    );
+    expect(check("placement", { netlist, board }).said(505)).toEqual([]);
+  });
+
   it("holds each passive to the pin that it serves", () => {
     const converter = { U2: "10 10", C1: "14 10", C2: "10 15", D1: "10 4", L1: "20 10", R2: "4 10" };
     const mcu = {

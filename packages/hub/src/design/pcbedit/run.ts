@@ -46,7 +46,7 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
     warnings,
     step,
     ops,
-    ...(job.hotLoop && edited.board && { measured: hotLoopNotes(edited.board, job.hotLoop) }),
+    ...(job.hotLoops && edited.board && { measured: hotLoopNotes(edited.board, job.hotLoops) }),
   } as const;
   if (job.memory)
     return { result: { ...done, summary: summary(), ...(edited.board && { board: edited.board.text }) }, writes: [] };

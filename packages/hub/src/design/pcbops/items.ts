@@ -193,9 +193,9 @@ const slotBy = (board: BoardFile, { ref, anchor, gap, side, within, ignore }: Pl
   });
 
 /** In the region with room for the block's channel, else without, else anywhere on the board. */
-function spotIn(board: BoardFile, { ref, within, pulls, ignore: ignored, channel, turns }: PlaceInOp) {
+function spotIn(board: BoardFile, { ref, within, pulls, ignore: ignored, channel }: PlaceInOp) {
   const region = boxFrom(within);
-  const options = { ignore: new Set(ignored), turns };
+  const options = { ignore: new Set(ignored) };
   const spot =
     (channel &&
       spotFor(board, ref, region, pulls, { ...options, channel: { gap: channel.gap, own: new Set(channel.own) } })) ??

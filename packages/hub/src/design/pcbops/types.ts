@@ -165,8 +165,6 @@ export interface PlaceInOp extends PlacingOp {
   ignore: string[];
   /** The gap that the block keeps from the parts of others. */
   channel?: { gap: number; own: string[] };
-  /** The rotations that it may have, when not all. */
-  turns?: number[];
 }
 
 interface ArrangeOp {

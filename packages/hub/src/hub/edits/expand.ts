@@ -32,8 +32,8 @@ export async function workedOut(
   const seen = open?.unsaved ? await survey.withBoard(open.text) : survey;
   const regions = await withoutRegions(asked, seen, given.layout);
   if ("error" in regions) return regions;
-  const { hotLoop } = regions;
-  const input = { ...given, boardSha: survey.facts.boardSha, ...(hotLoop && { hotLoop }) };
+  const { hotLoops } = regions;
+  const input = { ...given, boardSha: survey.facts.boardSha, ...(hotLoops && { hotLoops }) };
   const routes = await withoutRouteSteps(regions.ops, input);
   if ("error" in routes) return routes;
   if (editor && !(await editor.holds()))
@@ -50,7 +50,7 @@ async function withoutRegions(asked: readonly PcbOp[], survey: Survey, layout: L
   if (!asked.some(isRegionOp)) return { ops: [...asked], notes: [] };
   const ops: PcbOp[] = [];
   const notes: string[] = [];
-  let measured: Pick<expansion.Expanded, "hotLoop"> = {};
+  let measured: Pick<expansion.Expanded, "hotLoops"> = {};
   for (const call of asked) {
     if (!isRegionOp(call)) {
       ops.push(call);
@@ -58,8 +58,8 @@ async function withoutRegions(asked: readonly PcbOp[], survey: Survey, layout: L
     }
     const made = await expand(call, survey, layout);
     if (typeof made === "string") return { ok: false, error: made };
-    const { hotLoop } = made;
-    if (hotLoop) measured = { hotLoop };
+    const { hotLoops } = made;
+    if (hotLoops) measured = { hotLoops };
     const tracks = "tracks" in call ? call.tracks : undefined;
     for (const op of made.ops) ops.push(tracks !== undefined && isKind(op, "part") ? { ...op, tracks } : op);
     notes.push(...made.notes);

@@ -137,11 +137,14 @@ function groundVias(out: Verdicts, { board, t, roles, pad }: Scene) {
 function inputCaps(out: Verdicts, scene: Scene) {
   const { pass, warn } = rule("LW-505").params;
   const caps = serving(scene, "hot-loop").filter(({ ref, near }) => ref.startsWith("C") && near);
-  const byPin = groupBy(caps, ({ anchor }) => pinName(anchor));
-  for (const name of sortedNames(byPin.keys())) {
-    const group = byPin.get(name)!;
-    const { anchor, pin } = group[0]!;
-    const d = Math.min(...group.map(({ near }) => near!.d));
+  // A converter may have several pins at its input.
+  const byInput = groupBy(caps, ({ anchor, net }) => `${anchor.ref} ${net}`);
+  for (const name of sortedNames(byInput.keys())) {
+    const group = byInput.get(name)!;
+    const { anchor, pin, net } = group[0]!;
+    const inputs = pinsOfPart(scene.t, anchor.ref).filter((other) => other.net === net && other.fn === anchor.fn);
+    const caps = group.map(({ ref }) => padOn(scene, ref, net));
+    const d = Math.min(...inputs.flatMap((input) => caps.map((cap) => apart(scene.pad(input.ref, input.pin), cap))));
     const text = `${anchor.ref}'s input cap is ${tenths(d)} from VIN`;
     if (d > warn) out.hit("LW-505", anchor.ref, `${text} (${warn} mm at most).`, { at: pin });
     else if (d > pass) out.hit("LW-505", anchor.ref, `${text}.`, { at: pin, severity: "info" });

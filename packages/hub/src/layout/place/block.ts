@@ -1,11 +1,12 @@
-// Places a region's blocks in the order in which a designer does: the key part, then what must be nearest to its pins.
+// Places a region's blocks in the order in which a designer does: the cores of its converters, the key part, then what must
+// be nearest to its pins.
 // The operations run one after another, so a part is found by a later one where an earlier one put it.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
-import { areaOf, type Box, centreOf } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -19,10 +20,21 @@ import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { isSupply, pinsOfPart } from "../roles/topology.js";
 import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
-import { type PartSpot, type Pull, padAfter, ROTATIONS, spotFor } from "../slots.js";
+import { inTheWay, type Pull, padAfter, spotFor } from "../slots.js";
+import { CORE_GAP, coreOf, movedCore } from "./core.js";
 import { type Expansion, needsDesign } from "./expansion.js";
-import { type HotLoop, hotLoopOf, lengthsOn } from "./hotloop.js";
-import { areaOfPart, isTight, packBulky, placeOp, type SpotOp, type Trial, tryOut, turnsOf } from "./trial.js";
+import { type HotLoop, hotLoopOf } from "./hotloop.js";
+import {
+  areaOfPart,
+  isTight,
+  packBulky,
+  placeOp,
+  type Spot,
+  type SpotOp,
+  type Trial,
+  tryOut,
+  withPart,
+} from "./trial.js";
 
 type Compass = "n" | "e" | "s" | "w";
 
@@ -50,23 +62,26 @@ export function blockOps(
     return `Not done: region ${id} names ${unknown.join(", ")}, which the design has no block for (layout_get section blocks).`;
   const members = region.blocks.map((block) => blocks.get(block)!);
   const shared = placementFacts(facts, layout, proposal);
-  const key = members[0]!.anchor;
   const refs = members.flatMap((block) => block.refs);
-  const hotLoop = key === null ? null : hotLoopOf(shared, key, refs);
-  const planned = (way: Way) => () => new Placing(board, layout, region, members, model, shared, way, hotLoop);
-  const plain = planned({})().run();
+  const hotLoops = sortedNames(refs.filter(isIc)).flatMap((ic) => hotLoopOf(shared, ic, refs) ?? []);
+  const placing = () => new Placing(board, layout, region, members, model, shared);
+  const plain = placing().run();
   // A copy that reaches over its region's edge would be repeated onto its neighbour.
   const isCopy = members.some(({ copies }) => copies !== null);
   const avoid = layout.regions.filter((other) => isCopy || other !== region).map(({ box }) => fromBox(box));
-  const measured = hotLoop && { hotLoop };
+  const measured = hotLoops.length > 0 && { hotLoops };
   try {
-    const plan = (way: Way = {}) => {
-      const placing = planned(way);
-      const turns = new Map(key !== null && way.turn !== undefined ? [[key, way.turn]] : []);
-      const first = way.turn === undefined ? plain : placing().run();
-      return fitted(board, region, avoid, turns, first, (packed) => placing().run(packed));
-    };
-    const { ops, notes } = hotLoop ? shortestLoop(board, fromBox(region.box), avoid, hotLoop, plan) : plan();
+    const plan = (cores: Spots) => fitted(board, region, avoid, cores, (settled) => placing().run(settled));
+    const cores = placing().cores(hotLoops);
+    let best = plan(cores);
+    if (cores.size > 0 && best.spilt > 0) {
+      const atOneEnd = plan(placing().cores(hotLoops, true));
+      if (atOneEnd.spilt < best.spilt) best = atOneEnd;
+      // A core that is torn apart is as bad as one outside.
+      const torn = plan(new Map());
+      if (torn.spilt + sum([...cores.keys()].map((ref) => areaOfPart(board, ref))) < best.spilt) best = torn;
+    }
+    const { ops, notes } = best;
     return { ops, notes, ...measured };
   } catch (error) {
     // The call's earlier operations may yet make room; if not, the edit itself refuses with this sentence.
@@ -78,88 +93,45 @@ export function blockOps(
 interface Placed {
   ops: SpotOp[];
   notes: string[];
-  /** Whether the key part stands closer to other blocks than it should. */
-  cramped: boolean;
-  /** The area of the parts that found no room in the region, in mm². */
-  spilt?: number;
 }
 
-/** One of the ways to place a converter. */
-interface Way {
-  /** The key part's rotation, when it is settled. */
-  turn?: number;
-  /** Whether the smallest input capacitor and the catch diode get their places before the coil. */
-  coilLater?: boolean;
-}
+type Spots = ReadonlyMap<string, Spot>;
 
-/** Each part that is tried out has the board read again; of a board with more characters only the first way is tried. */
-const LARGE = 8e6;
-/** Another way than the first is worth taking for so many mm less. */
-const WORTH = 0.3;
-
-/** Plans a converter in each turn of its key part, and keeps the plan with the shortest hot loop and switch node. */
-function shortestLoop(
-  board: BoardFile,
-  box: Box,
-  avoid: readonly Box[],
-  loop: HotLoop,
-  plan: (way?: Way) => Placed,
-): Placed {
-  const measured = (placed: Placed) => {
-    const last = placed.ops.findLastIndex(({ ref }) => loop.refs.has(ref));
-    return {
-      placed,
-      spilt: placed.spilt ?? 0,
-      ...lengthsOn(tryOut(board, placed.ops.slice(0, last + 1), box, avoid).board, loop),
-    };
-  };
-  let best = measured(plan());
-  const own = best.placed.ops.find(({ ref }) => ref === loop.ic);
-  // No turn helps where there is hardly any room at all.
-  const hasRoom = best.spilt < areaOf(box);
-  const ways =
-    own && hasRoom && board.text.length < LARGE
-      ? ROTATIONS.flatMap((turn): Way[] => [{ turn }, { turn, coilLater: true }])
-      : [];
-  for (const way of ways) {
-    if (own?.op === "place" && own.rotation === way.turn && !way.coilLater) continue;
-    const other = measured(plan(way));
-    const worse = other.spilt - best.spilt || Number(other.placed.cramped) - Number(best.placed.cramped);
-    if (worse < 0 || (worse === 0 && other.loop + other.node < best.loop + best.node - WORTH)) best = other;
-  }
-  return best.placed;
-}
-
-/** The designer's order as long as it fits the region; else the large parts first, if that leaves less outside. */
+/**
+ * The designer's order as long as it fits the region; else the large parts first, if that leaves less outside. `spilt` is
+ * the area of the parts that found no room, in mm².
+ */
 function fitted(
   board: BoardFile,
   { name, box: corners }: LayoutRegion,
   avoid: readonly Box[],
-  turns: ReadonlyMap<string, number>,
-  plain: Placed,
-  after: (packed: ReadonlyMap<string, PartSpot>) => Placed,
-): Placed {
+  cores: Spots,
+  after: (settled: Spots) => Placed,
+): Placed & { spilt: number } {
   const box = fromBox(corners);
+  const plain = after(cores);
   const refs = plain.ops.map(({ ref }) => ref);
-  if (!isTight(board, refs, box)) return plain;
-  const tried = ({ ops, notes, cramped }: Placed) => ({ ...tryOut(board, ops, box, avoid), notes, cramped });
+  if (!isTight(board, refs, box)) return { ...plain, spilt: 0 };
+  const tried = ({ ops, notes }: Placed) => ({ ...tryOut(board, ops, box, avoid), notes });
   const spilt = ({ outside }: Trial) => sum(outside.map((ref) => areaOfPart(board, ref)));
 
   let best = tried(plain);
+  const isFree = (ref: string) => !cores.has(ref);
+  const begun = [...cores].reduce((made, [ref, spot]) => withPart(made, ref, spot), board);
   // The key part stays free to take the middle as long as it can: its small parts need room on all its sides.
   for (const first of [best.outside, refs]) {
-    const packed = best.outside.length > 0 && packBulky(board, first, refs, box, turns);
+    const packed = best.outside.length > 0 && packBulky(begun, first.filter(isFree), refs.filter(isFree), box);
     if (!packed || packed.size === 0) continue;
-    const other = tried(after(packed));
+    const other = tried(after(new Map([...cores, ...packed])));
     other.notes.push(`${name} is tight: ${[...packed.keys()].join(", ")} went in first, packed from one end.`);
     if (spilt(other) < spilt(best)) best = other;
   }
-  const { ops, notes, outside, cramped } = best;
+  const { ops, notes, outside } = best;
   if (outside.length > 0)
     notes.push(
       `${outside.join(", ")} found no room in ${name} and ${outside.length === 1 ? "lies" : "lie"} outside it; give the region more room and place it again.`,
     );
-  return { ops, notes, cramped, spilt: spilt(best) };
+  return { ops, notes, spilt: spilt(best) };
 }
 
 /** On which side of a point a pin lies. */
@@ -180,8 +152,7 @@ class Placing {
   readonly #toPlace: Set<string>;
   readonly #done = new Set<string>();
   /** Only of parts given their place here is it known before the operations run. */
-  readonly #planned = new Map<string, PartSpot>();
-  #cramped = false;
+  readonly #planned = new Map<string, Spot>();
 
   constructor(
     private readonly board: BoardFile,
@@ -190,8 +161,6 @@ class Placing {
     private readonly members: readonly BoardBlock[],
     private readonly model: BoardModel,
     private readonly shared: PlacementFacts,
-    private readonly way: Way,
-    private readonly hotLoop: HotLoop | null,
   ) {
     this.#footprints = partsOf(board);
     this.#outline = boardOutline(board).box;
@@ -201,10 +170,62 @@ class Placing {
     this.#toPlace = new Set(this.#refs.filter((ref) => this.#footprints.has(ref) && !staying.has(ref)));
   }
 
-  /** `packed` has the parts whose places are settled beforehand. */
-  run(packed: ReadonlyMap<string, PartSpot> = new Map()): Placed {
+  /**
+   * Where the converters' cores go, each with its share of the region round it, or packed at one end; none where there is no
+   * room for it whole.
+   */
+  cores(loops: readonly HotLoop[], pack = false): Spots {
+    const settled = new Map<string, Spot>();
+    let board = this.board;
+    for (const loop of loops) {
+      const core = this.#coreIn(board, loop, pack);
+      for (const [ref, spot] of core ?? []) {
+        settled.set(ref, spot);
+        this.#done.add(ref);
+        board = withPart(board, ref, spot);
+      }
+    }
+    return settled;
+  }
+
+  #coreIn(start: BoardFile, loop: HotLoop, pack: boolean): Spots | undefined {
+    const ic = this.#footprints.get(loop.ic);
+    const others = [...loop.refs].filter((ref) => ref !== loop.ic);
+    if (!ic || !others.every((ref) => this.#waits(ref))) return;
+    const ignore = new Set(this.#waiting());
+    if (!this.#waits(loop.ic) || this.#keepsPlace(loop.ic)) {
+      ignore.delete(loop.ic);
+      const core = coreOf(start, loop, inTheWay(start, loop.ic, ignore, CORE_GAP), this.#box);
+      core?.spots.delete(loop.ic);
+      return core?.spots;
+    }
+    const board = ic.angle % 90 === 0 ? start : withPart(start, loop.ic, { at: ic.at, rotation: 0 });
+    const core = coreOf(board, loop);
+    if (!core) return;
+    const share = areaOf(this.#box) / sum(this.#refs.map((ref) => areaOfPart(board, ref)));
+    const own = new Set(this.members.find(({ refs }) => refs.includes(loop.ic))!.refs);
+    const channel = { gap: rule("LW-517").params.channel, own };
+    for (const part of pack ? [0] : [1, 0.5, 0]) {
+      const company = grow(core.box, marginFor(core.box, 1 + part * (share - 1)));
+      const options = { ignore, company, pack };
+      const pulls = this.#pullsFor(loop.ic);
+      const spot =
+        spotFor(board, loop.ic, this.#box, pulls, { ...options, channel }) ??
+        spotFor(board, loop.ic, this.#box, pulls, options);
+      if (spot) return movedCore(core, board.footprint(loop.ic)!, spot);
+    }
+    return;
+  }
+
+  /** Whether it is the region's key part, and lies inside already. */
+  #keepsPlace(ref: string): boolean {
+    return ref === this.members[0]!.anchor && boxHolds(this.#box, this.#footprints.get(ref)!.at);
+  }
+
+  /** `settled` has the parts whose places are known beforehand. */
+  run(settled: Spots = new Map()): Placed {
     const notes = this.#notes;
-    for (const [ref, spot] of packed) this.#put(ref, spot);
+    for (const [ref, spot] of settled) this.#put(ref, spot);
     for (const ref of this.#refs)
       if (!this.#footprints.has(ref)) notes.push(`${ref} is not on the board; sync brings it.`);
     for (const [i, block] of this.members.entries()) {
@@ -216,7 +237,7 @@ class Placing {
     const staying = this.#refs.filter((ref) => this.#footprints.has(ref) && !this.#toPlace.has(ref));
     const where = staying.length === 1 ? "stays where it is" : "stay where they are";
     if (staying.length > 0) notes.push(`${staying.join(", ")} ${where} (fixed or at an edge).`);
-    return { ops: this.#ops, notes, cramped: this.#cramped };
+    return { ops: this.#ops, notes };
   }
 
   #placeKey(ref: string, block: BoardBlock, first: boolean): void {
@@ -224,42 +245,32 @@ class Placing {
     const box = this.#box;
     const gap = rule("LW-517").params.channel;
     const pulls = this.#pullsFor(ref);
-    if (first && boxHolds(box, this.#footprints.get(ref)!.at)) {
+    if (this.#keepsPlace(ref)) {
       this.#done.add(ref);
       this.#notes.push(`${ref} stays where it is, inside ${name}.`);
       return;
     }
     // Our board does not show what is placed before it, so its spot is searched for when its turn comes.
     if (!first || this.#ops.length > 0) {
-      const turns = first ? turnsOf(this.way.turn) : undefined;
-      this.#add({
-        op: "place_in",
-        ref,
-        pulls,
-        channel: { gap, own: sortedNames(block.refs) },
-        ...(turns && { turns }),
-      });
+      this.#add({ op: "place_in", ref, pulls, channel: { gap, own: sortedNames(block.refs) } });
       return;
     }
     const ignore = new Set(this.#waiting());
-    const options = { ignore, turns: turnsOf(this.way.turn) };
-    const clear = spotFor(this.board, ref, box, pulls, { ...options, channel: { gap, own: new Set(block.refs) } });
-    const spot = clear ?? spotFor(this.board, ref, box, pulls, options);
+    const clear = spotFor(this.board, ref, box, pulls, { ignore, channel: { gap, own: new Set(block.refs) } });
+    const spot = clear ?? spotFor(this.board, ref, box, pulls, { ignore });
     if (!spot) {
       const size = [box.x2 - box.x1, box.y2 - box.y1].map((side) => Number(side.toFixed(1))).join(" × ");
       this.#notes.push(`${ref} has no room in ${name} (${size} mm); place it by hand or give the region more room.`);
       return;
     }
-    if (!clear) {
-      this.#cramped = true;
+    if (!clear)
       this.#notes.push(
         `${ref} has no room in ${name} ${gap} mm clear of the other blocks' parts (LW-517); placed closer.`,
       );
-    }
     this.#put(ref, spot);
   }
 
-  #put(ref: string, spot: PartSpot): void {
+  #put(ref: string, spot: Spot): void {
     this.#ops.push(placeOp(ref, spot));
     this.#planned.set(ref, spot);
     this.#done.add(ref);
@@ -286,14 +297,7 @@ class Placing {
     const capacity = (ref: string) => (prefixOf(ref) === "C" && farads(t.parts.get(ref)?.value ?? "")) || 1;
 
     const hot = serving("hot-loop").sort((a, b) => capacity(a.ref) - capacity(b.ref));
-    const { output } = this.hotLoop ?? {};
-    const placeLoop = () => {
-      place([...(output ? [] : hot.slice(0, 1)), ...hot.filter(({ ref }) => prefixOf(ref) === "D")]);
-      if (output && own.has(output.ref)) this.#emit(output.ref, output.pin);
-    };
-    if (this.way.coilLater) placeLoop();
     for (const ref of lettered("L")) atIcPin(ref, isSwitchPin);
-    if (output) placeLoop();
     place(hot);
     atAnchors("bootstrap");
     for (const { pin, caps } of decoupling.filter((each) => own.has(each.pin.ref)))
@@ -319,6 +323,8 @@ class Placing {
   /** Places a part by the pin that it serves, else by its strongest partner, else anywhere in the region. */
   #emit(ref: string, served?: PinRef | null, side?: Compass): void {
     if (!this.#waits(ref)) return;
+    // What it serves comes first: a block may hold several ICs.
+    if (served && served.ref !== ref && isIc(served.ref)) this.#emit(served.ref);
     const kept = served && this.#canAnchor(served) ? served : undefined;
     const anchor = kept ?? this.#partner(ref, false) ?? this.#partner(ref, true);
     if (anchor)
@@ -395,6 +401,12 @@ class Placing {
   #waiting(): string[] {
     return [...this.#toPlace].filter((ref) => !this.#done.has(ref));
   }
+}
+
+/** How far out a box's sides go until it covers `times` its area. */
+function marginFor({ x1, y1, x2, y2 }: Box, times: number): number {
+  const half = (x2 - x1 + y2 - y1) / 4;
+  return Math.sqrt(half * half + (Math.max(1, times) - 1) * 0.25 * (x2 - x1) * (y2 - y1)) - half;
 }
 
 const isSwitchPin = ({ fn }: PinRef): boolean => SWITCH_PIN.test(fn);

@@ -10,7 +10,7 @@ export interface Expanded {
   ops: PcbOp[];
   notes: string[];
   /** To be measured once everything is in its place. */
-  hotLoop?: HotLoop;
+  hotLoops?: HotLoop[];
 }
 
 export const needsDesign = (op: string): string => `Not done: ${op} needs the board and the schematic’s netlist.`;

@@ -5,11 +5,11 @@ import { greatest } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import type { PlacementFacts } from "../checks.js";
 import { prefixOf, SWITCH_PIN } from "../classify.js";
-import { netsOf, type PinRef, pinRef, pinsOfPart } from "../roles/topology.js";
+import { netsOf, pinsOfPart } from "../roles/topology.js";
 import { farads } from "../roles.js";
 
 /** A stretch between two parts: from a pad of one to the nearest pad of the other, each by its number. */
-interface Link {
+export interface Link {
   from: { ref: string; pads: string[] };
   to: { ref: string; pads: string[] };
 }
@@ -20,8 +20,8 @@ export interface HotLoop {
   refs: ReadonlySet<string>;
   loop: Link[];
   coil: Link;
-  /** A boost converter's output capacitor, and the pin that it serves. */
-  output?: { ref: string; pin: PinRef };
+  /** From the IC's ground to the capacitor's, where the loop runs through a diode instead. */
+  ground?: Link;
 }
 
 const OUTPUT_PIN = /^(?:P?V?OUT\d*|VO)$/i;
@@ -68,13 +68,12 @@ export function hotLoopOf(
   // The diode joins the switch node to ground in a buck converter, and to the output in a boost converter.
   const [toCap, toDiode] = output === undefined ? [isRail, t.isGround] : [t.isGround, isRail];
   const back = diode === undefined ? [link(ic, cap, toDiode)] : [link(ic, diode, isNode), link(diode, cap, toDiode)];
-  const outputPin = pinsOfPart(t, diode ?? ic).find(({ net }) => net === output);
   return {
     ic,
     refs: new Set([ic, coil.ref, cap, ...(diode === undefined ? [] : [diode])]),
     loop: [link(ic, cap, toCap), ...back],
     coil: link(ic, coil.ref, isNode),
-    ...(outputPin && { output: { ref: cap, pin: pinRef(outputPin) } }),
+    ...(diode !== undefined && output === undefined && { ground: link(ic, cap, t.isGround) }),
   };
 }
 
@@ -86,8 +85,12 @@ export function lengthsOn(board: BoardFile, { loop, coil }: HotLoop): { loop: nu
   return { loop: loop.reduce((all, each) => all + lengthOf(each), 0), node: lengthOf(coil) };
 }
 
-/** What to say of it; nothing while one of its parts is not on the board. */
-export function hotLoopNotes(board: BoardFile, hot: HotLoop): string[] {
-  const { loop, node } = lengthsOn(board, hot);
-  return Number.isFinite(loop + node) ? [`Hot loop ${loop.toFixed(1)} mm, SW ${node.toFixed(1)} mm.`] : [];
+/** What to say of a region's converters; nothing of one while a part of it is not on the board. */
+export function hotLoopNotes(board: BoardFile, loops: readonly HotLoop[]): string[] {
+  return loops.flatMap((each) => {
+    const { loop, node } = lengthsOn(board, each);
+    if (!Number.isFinite(loop + node)) return [];
+    const lengths = `ot loop ${loop.toFixed(1)} mm, SW ${node.toFixed(1)} mm.`;
+    return loops.length > 1 ? `${each.ic}: h${lengths}` : `H${lengths}`;
+  });
 }

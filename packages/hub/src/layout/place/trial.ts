@@ -14,7 +14,7 @@ import { boxTaken, holds, type PartSpot, pullTo, spotFor } from "../slots.js";
 
 /** What puts one part somewhere: a place that is settled, or a search for one. */
 export type SpotOp = (PlaceOp & Spot) | PlaceNearOp | PlaceInOp;
-type Spot = Pick<PartSpot, "at" | "rotation">;
+export type Spot = Pick<PartSpot, "at" | "rotation">;
 
 export interface Trial {
   ops: SpotOp[];
@@ -61,21 +61,20 @@ export function tryOut(start: BoardFile, asked: readonly SpotOp[], region: Box, 
 
 /**
  * Places for the large ones of some parts, the largest first, as close to one end of the region as they go. The parts
- * that are `waiting` for their places are in nobody's way; `turns` has the rotations that are settled.
+ * that are `waiting` for their places are in nobody's way.
  */
 export function packBulky(
   start: BoardFile,
   refs: readonly string[],
   waiting: readonly string[],
   region: Box,
-  turns: ReadonlyMap<string, number>,
 ): Map<string, PartSpot> {
   const area = (ref: string) => areaOfPart(start, ref);
   const ignore = new Set(waiting);
   const packed = new Map<string, PartSpot>();
   let board = start;
   for (const ref of refs.filter((each) => area(each) >= BULKY * areaOf(region)).sort((a, b) => area(b) - area(a))) {
-    const spot = spotFor(board, ref, region, [], { ignore, pack: true, turns: turnsOf(turns.get(ref)) });
+    const spot = spotFor(board, ref, region, [], { ignore, pack: true });
     if (!spot) continue;
     packed.set(ref, spot);
     ignore.delete(ref);
@@ -84,11 +83,10 @@ export function packBulky(
   return packed;
 }
 
-export const turnsOf = (turn: number | undefined): number[] | undefined => (turn === undefined ? undefined : [turn]);
-
 export const placeOp = (ref: string, { at, rotation }: Spot) => ({ op: "place" as const, ref, at, rotation });
 
-const withPart = (board: BoardFile, ref: string, spot: Spot) =>
+/** The board with a part in another place. */
+export const withPart = (board: BoardFile, ref: string, spot: Spot) =>
   new BoardFile(board.file, editItems(board, [placeOp(ref, spot)], {}).text);
 
 function spotBeside(board: BoardFile, op: PlaceNearOp | PlaceInOp, region: Box, avoid: readonly Box[]) {
