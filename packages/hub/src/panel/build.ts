@@ -35,11 +35,8 @@ const LIMIT_MS = { python: 900_000, drc: 600_000, render: 300_000 };
 const GRACE_MS = 5000;
 const PLAIN = "plain";
 
-/** Debian's KiCad 10 calls `next` of its iterators, which they lack: without it, it can't list a board's drawings. */
-const KIKIT_PY = `import runpy, pcbnew
-if not hasattr(pcbnew.SwigPyIterator, "next"):
-    pcbnew.SwigPyIterator.next = pcbnew.SwigPyIterator.__next__
-runpy.run_module("kikit.ui", run_name="__main__", alter_sys=True)`;
+/** Ours, which run in KiKit's Python. */
+const SCRIPTS = ["vesk_kikit.py", "vesk_tabs.py"] as const;
 
 export interface BuildStep {
   /** From 1. */
@@ -86,7 +83,7 @@ export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
   const made = { sourceSha, settings, fab: fab.id };
   const versions = { kikit: kikit.version, kicad: kicad.version, vesk: VESK };
   // Another Vesk may finish a panel in another way, and find other faults in it.
-  const code = sha256(await readFile(dataPath("vesk_tabs.py")));
+  const code = await Promise.all(SCRIPTS.map(async (name) => sha256(await readFile(dataPath(name)))));
   // DRC goes by more of the project file than the panel does.
   const all = { ...made, exact, preset: presetFor("<build>"), tabs, ...versions, code };
   const key = sha256(JSON.stringify(all)).slice(0, 24);
@@ -156,7 +153,7 @@ async function writePreset({ folder, record, kikit }: Build, preset: Preset, tab
   }
   replaceJson(join(folder, "preset.json"), preset);
   // Read and written, since a packaged application keeps its data in an archive.
-  await writeFile(join(folder, "vesk_tabs.py"), await readFile(dataPath("vesk_tabs.py")));
+  for (const name of SCRIPTS) await writeFile(join(folder, name), await readFile(dataPath(name)));
   if (tabs) replaceJson(join(folder, "tabs.json"), tabs);
   return true;
 }
@@ -204,8 +201,7 @@ async function panelize(build: Build): Promise<boolean> {
   const [preset, resolved] = [join(folder, "preset.json"), join(folder, "resolved.json")];
   const { code, signal, stdout, stderr } = await python(
     build,
-    "-c",
-    KIKIT_PY,
+    "vesk_kikit.py",
     "panelize",
     "-p",
     preset,

@@ -211,10 +211,12 @@ test("boards that are scored keep the notches in their edges", async () => {
   ].map((corner) => corner.join(" "));
   const edge = (from: string, to: string) =>
     `(gr_line (start ${from}) (end ${to}) (stroke (width 0.1) (type solid)) (layer "Edge.Cuts"))`;
+  // KiCad closes a gap of some µm, and so must KiKit.
+  const near = corners[0]!.replace("140", "140.006");
   const notch = corners.slice(1).map((corner, i) => edge(corners[i]!, corner));
   const board = readFileSync(pcb, "utf8")
     .replace("(start 173.355 90.17)\n\t\t(end 121.285 90.17)", `(start 173.355 90.17)\n\t\t(end ${corners[3]})`)
-    .replace(/\)\s*$/, `${notch.join("")}${edge(corners[0]!, "121.285 90.17")})`);
+    .replace(/\)\s*$/, `${notch.join("")}${edge(near, "121.285 90.17")})`);
   writeFileSync(pcb, board);
   const layout = { layout: { rows: 1, cols: 2 }, cuts: { type: "vcut" }, rails: { type: "left-right" } };
   await call("panel_set", { ...layout, fiducials: { hoffset: 2.5, voffset: 8 } });

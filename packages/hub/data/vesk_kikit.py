@@ -1,0 +1,43 @@
+"""Starts KiKit, mended where it fails on boards that KiCad takes for good."""
+
+import runpy
+
+import pcbnew
+
+# Debian's KiCad 10 calls `next` of its iterators, which they lack: without it, it can't list a board's drawings.
+if not hasattr(pcbnew.SwigPyIterator, "next"):
+    pcbnew.SwigPyIterator.next = pcbnew.SwigPyIterator.__next__
+
+from kikit import substrate
+
+# The widest gap in an outline that KiCad closes, in nm.
+GAP = 10_000
+
+extract_rings = substrate.extractRings
+
+
+def closed_rings(shapes):
+    """KiKit takes two ends for one only where both round to the same 100 nm, so loose ones are moved onto each other."""
+    ends = {}
+    for shape in shapes:
+        if shape.GetShape() in (pcbnew.SHAPE_T_SEGMENT, pcbnew.SHAPE_T_ARC, pcbnew.SHAPE_T_BEZIER):
+            for end, move in ((shape.GetStart(), shape.SetStart), (shape.GetEnd(), shape.SetEnd)):
+                ends.setdefault(substrate.roundPoint(end), []).append((end.x, end.y, shape, move))
+    loose = [at[0] for at in ends.values() if len(at) == 1]
+    gaps = [
+        ((a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2, i, j)
+        for i, a in enumerate(loose)
+        for j, b in enumerate(loose[:i])
+        if a[2] is not b[2]
+    ]
+    joined = set()
+    for square, i, j in sorted(gaps):
+        if square <= GAP**2 and not joined & {i, j}:
+            joined |= {i, j}
+            x, y, _, _ = loose[j]
+            loose[i][3](pcbnew.VECTOR2I(x, y))
+    return extract_rings(shapes)
+
+
+substrate.extractRings = closed_rings
+runpy.run_module("kikit.ui", run_name="__main__", alter_sys=True)
