@@ -8,6 +8,7 @@ import {
   copperLayers,
   expandLayers,
   type FootprintInfo,
+  type PadInfo,
   padShape,
   writtenLayers,
 } from "@gavrovesk/kicad/board";
@@ -123,16 +124,17 @@ const PAD_MARGIN = 0.5;
 const BODY_MARGIN = 0.25;
 const PAD_GROUP = 10;
 
-/** The box round a part's pads, each as large as the file gives it, whichever way it is turned. */
-export function padBox({ pads, at }: Pick<FootprintInfo, "pads" | "at">): Box {
-  if (pads.length === 0) return boxOf([at]);
-  return boxOf(
-    pads.flatMap(({ at: [x, y], size: [w, h] }): Point[] => [
-      [x - w / 2, y - h / 2],
-      [x + w / 2, y + h / 2],
-    ]),
-  );
+/** A pad's extent on the board; that of a pad at an odd angle is large enough for any. */
+export function padExtent({ at: [x, y], angle, size }: Pick<PadInfo, "at" | "angle" | "size">): Box {
+  const turned = ((Math.round(angle) % 180) + 180) % 180;
+  const diagonal = Math.hypot(...size);
+  const [width, height] = turned === 0 ? size : turned === 90 ? [size[1], size[0]] : [diagonal, diagonal];
+  return { x1: x - width / 2, y1: y - height / 2, x2: x + width / 2, y2: y + height / 2 };
 }
+
+/** The box round a part's pads. */
+export const padBox = ({ pads, at }: Pick<FootprintInfo, "pads" | "at">): Box =>
+  pads.length === 0 ? boxOf([at]) : boxOf(pads.map(padExtent).flatMap(boxCorners));
 
 /** Pads in clusters: each lies within 10 mm of another one of its cluster. */
 export function padGroups(pads: FootprintInfo["pads"]): FootprintInfo["pads"][] {

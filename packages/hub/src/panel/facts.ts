@@ -19,6 +19,7 @@ import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round2, round3, round4 } from "@gavrovesk/protocol/rounding";
 import type { BoardEdge } from "@gavrovesk/protocol/wire/panel";
+import { padExtent } from "../layout/slots.js";
 import { boardMajor } from "../layout/walk/project.js";
 import { isKikitFeature } from "./copies.js";
 
@@ -218,18 +219,12 @@ export function isFitted(footprint: FootprintInfo): boolean {
   return type !== "other" && !dnp && !excludeFromPos && !boardOnly;
 }
 
-/** Each pad's extent on the board; that of a pad at an odd angle is large enough for any. */
-export function padBoxes({ pads }: FootprintInfo): { box: Box; copper: boolean }[] {
-  return pads.map(({ at: [x, y], angle, size, layers, type }) => {
-    const turn = ((Math.round(angle) % 180) + 180) % 180;
-    const diagonal = Math.hypot(...size);
-    const [width, height] = turn === 0 ? size : turn === 90 ? [size[1], size[0]] : [diagonal, diagonal];
-    return {
-      box: { x1: x - width / 2, y1: y - height / 2, x2: x + width / 2, y2: y + height / 2 },
-      copper: type !== "np_thru_hole" && layers.some((layer) => layer.endsWith(".Cu")),
-    };
-  });
-}
+/** Each pad's extent on the board. */
+export const padBoxes = ({ pads }: FootprintInfo): { box: Box; copper: boolean }[] =>
+  pads.map((pad) => ({
+    box: padExtent(pad),
+    copper: pad.type !== "np_thru_hole" && pad.layers.some((layer) => layer.endsWith(".Cu")),
+  }));
 
 const overhangAt = (items: readonly NearEdgeItem[], edge: Edge): EdgeOverhang =>
   overhangOf(items.filter((item) => item.edge === edge));

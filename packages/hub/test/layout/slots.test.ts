@@ -155,6 +155,8 @@ describe("Places for one part", () => {
       { x1: 39, y1: 34, x2: 41, y2: 36 },
       { x1: 49, y1: 34, x2: 51, y2: 36 },
     ]);
+    const turned = part("L1", "20 20", ["A", "0 0 90"]).replace("(size 1 1)", "(size 4 1)");
+    expect(extents(boardOf(turned))[0]!.box).toEqual({ x1: 19, y1: 17.5, x2: 21, y2: 22.5 });
   });
 
   it("in rows and columns", () => {
