@@ -38,7 +38,7 @@ import type { Hub } from "../hub.js";
 import { canonical, canonicalTarget, relativeIn } from "../paths.js";
 import { alive, logFailure, quiet, requireThread } from "./core.js";
 import { allHeld } from "./held/files.js";
-import { snapshot } from "./steps.js";
+import { beforeWrite, snapshot } from "./steps.js";
 import { fileFault } from "./texts.js";
 import type { GateRefusal, HookAnswer } from "./types.js";
 
@@ -380,11 +380,8 @@ export async function mayWrite(hub: Hub, threadId: string | null, running: strin
   if (running !== null && runningTurn !== running) return "Not done: the run was stopped.";
   if (quiet(hub, thread)) return null;
   const baseless = runningTurn !== null && entryOf(thread.turns, runningTurn)?.base === null;
-  // What happened before this write is a step of its own.
-  await snapshot(hub, id, null);
-  const failure = hub.historyErrors.get(id);
-  if (failure !== undefined) return `Not done: Undo is not recording (${failure}). Nothing was written.`;
-  if (!baseless) return null;
+  const refusal = await beforeWrite(hub, id);
+  if (refusal !== null || !baseless) return refusal;
   const history = hub.history(projectId);
   const commit = await history.begin(threadChain(id)).catch(() => null);
   if (commit === null)

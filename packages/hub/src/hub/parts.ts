@@ -14,7 +14,7 @@ import { draftChanged } from "./drafts/record.js";
 import { mayWrite, PLAN_REFUSALS } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import * as pipelines from "./pipelines.js";
-import { ownStep } from "./steps.js";
+import { ownStep, writeFor } from "./steps.js";
 import type { MadeFiles } from "./types.js";
 
 export { applyDesign } from "./parts/apply.js";
@@ -119,7 +119,7 @@ async function save(
     await writeFiles(root, writes);
     await draftChanged(hub, threadId, draft, { kind: "part", partId, overwrite }, summary);
   } else {
-    await hub.writers.noting(threadId, root, () => writeFiles(root, writes));
+    await writeFor(hub, projectId, threadId, () => writeFiles(root, writes));
     hub.commit({ type: "DesignEdited", projectId, threadId, files, summary });
     await ownStep(hub, threadId, [], null);
     hub.services.library.made?.outdate();

@@ -13,7 +13,7 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import { boardCounts } from "../design/counts.js";
 import { isDesignFile } from "../design/gate.js";
 import { readFile } from "../files.js";
-import { threadChain } from "../history.js";
+import { projectChain, threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { drcProblems } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
@@ -112,6 +112,37 @@ export function rememberOwn(hub: Hub, threadId: string, { commit, others }: Step
   hub.ownSteps.set(threadId, own.set(commit, about));
 }
 
+/** Records what happened before a write for a chat as a step of its own. Answers the sentence that refuses the write, or null. */
+export async function beforeWrite(hub: Hub, threadId: string): Promise<string | null> {
+  await snapshot(hub, threadId, null);
+  const failure = hub.historyErrors.get(threadId);
+  return failure === undefined ? null : `Not done: Undo is not recording (${failure}). Nothing was written.`;
+}
+
+/**
+ * Runs a change of the project's files for a chat, or for the person. It is at work for seconds before it writes, and
+ * reads some files late: what others save meanwhile is recorded apart, or it would pass for the change's own and go with
+ * its Undo. `onFound` is told the version just before a write of the person's.
+ */
+export function writeFor<T>(
+  hub: Hub,
+  projectId: string,
+  threadId: string | null,
+  change: () => Promise<T>,
+  onFound: (version: string | null) => void = () => {},
+): Promise<T> {
+  const before = async () => {
+    const refusal = threadId === null ? null : await beforeWrite(hub, threadId);
+    if (refusal !== null) throw new Error(refusal);
+    if (threadId !== null) return;
+    const chain = projectChain(projectId);
+    await hub.history(projectId).capture(chain, null, "before a change");
+    onFound(await hub.history(projectId).head(chain));
+  };
+  const { root } = requireProject(hub, projectId);
+  return hub.writers.noting(threadId, root, change, () => hub.outside(before));
+}
+
 /**
  * Runs a change of the project folder for a chat, or for the person, through KiCad's board editor if that holds the
  * board. `wrote` names the files that the change wrote.
@@ -124,15 +155,19 @@ export async function changeThroughKicad<Result>(
   run: ThroughKicad<Result>,
   wrote: (result: Result) => readonly string[],
 ): Promise<KicadOutcome<Result>> {
-  const { root } = requireProject(hub, projectId);
   const pcb = (await hub.designOrNull(projectId))?.design.pcb;
-  return throughKicad(
+  let found: string | null = null;
+  const onFound = (version: string | null) => {
+    found = version;
+  };
+  const outcome = await throughKicad(
     hub,
     projectId,
     held,
-    (...kicad) => hub.writers.noting(threadId, root, () => run(...kicad)),
+    (...kicad) => writeFor(hub, projectId, threadId, () => run(...kicad), onFound),
     (result) => wrote(result).some((path) => path === pcb),
   );
+  return { ...outcome, kept: outcome.kept ?? found };
 }
 
 // The board as KiCad held it

@@ -302,7 +302,7 @@ export interface KicadOutcome<Result> {
   kicad: string | null;
   /** The same for a client to decide by; only beside a sentence. */
   reload?: ReloadOutcome;
-  /** The version that kept KiCad's unsaved board just before the change. */
+  /** The version that kept KiCad's unsaved board just before the change; for the person's any version just before it. */
   kept: string | null;
 }
 

@@ -33,6 +33,13 @@ const text = ({ root }: Stage, file: string) => readFileSync(join(root, file), "
 /** What the person does in KiCad or an editor. */
 const save = (scene: Stage, file: string) => writeFileSync(join(scene.root, file), `${text(scene, file)}\n`);
 
+/** Saves after the next change by a tool has begun, and before it reads the design. */
+const saveMeanwhile = (scene: Stage, file: string) =>
+  vi.spyOn(scene.hub, "openInKicad").mockImplementationOnce(async () => {
+    save(scene, file);
+    return [];
+  });
+
 const files = ({ root }: Stage) =>
   Object.fromEntries(
     readdirSync(root, { withFileTypes: true })
@@ -125,12 +132,17 @@ it.each([
   ["Two by hand", "its own hand"],
   ["Two by hand", "a tool"],
   ["somebody else", "a tool"],
+  ["somebody else", "a tool at work"],
 ])("refuses to take back a file that %s changed as well, after the chat did with %s", async (who, how) => {
   const scene = await demo();
   const { hub, projectId } = scene;
   const one = await working(scene, "One");
   const byHand = { tool_name: "Edit", tool_input: { file_path: AMP }, tool_use_id: "by-hand" };
-  if (how === "a tool") await hub.editSchematic(projectId, { threadId: one.threadId, sheet: AMP, ops: wire(12.7) });
+  if (how === "a tool at work") saveMeanwhile(scene, AMP);
+  if (how.startsWith("a tool"))
+    expect(await hub.editSchematic(projectId, { threadId: one.threadId, sheet: AMP, ops: wire(12.7) })).toMatchObject({
+      ok: true,
+    });
   else {
     await hub.beforeTool(one.threadId, byHand);
     save(scene, AMP);
@@ -145,7 +157,7 @@ it.each([
     const two = await working(scene, "Two");
     await hub.editSchematic(projectId, { threadId: two.threadId, sheet: AMP, ops: wire(25.4) });
     await two.stop();
-  } else save(scene, AMP);
+  } else if (how !== "a tool at work") save(scene, AMP);
   if (how.endsWith("again")) save(scene, AMP);
   await hub.toolHook(one.threadId, byHand);
   const { to, after } = await one.stop();
@@ -155,6 +167,19 @@ it.each([
     `Not undone. Also changed by ${by}: ${AMP}`,
   );
   expect(files(scene)).toEqual(end);
+});
+
+it("takes back a part that the person replaced, and not what was saved while that was at work", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const start = files(scene);
+  saveMeanwhile(scene, AMP);
+  const swapped = await hub.swapPart(projectId, null, { ref: "R201", value: "1" }, true);
+  if (!swapped.ok) throw new Error(swapped.error);
+  expect(await hub.restore(projectId, swapped.before!, { after: swapped.after!, undo: true })).toMatchObject({
+    ok: true,
+  });
+  expect(files(scene)).toEqual({ ...start, [AMP]: `${start[AMP]}\n` });
 });
 
 it.each(["stream-json", "acp"] as const)(
