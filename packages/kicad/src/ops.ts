@@ -10,11 +10,12 @@ import { remove } from "./ops/delete.js";
 import { disconnect } from "./ops/disconnect.js";
 import { junction, label, noConnect, wire } from "./ops/drawing.js";
 import { landings, looksJoined, refuseOverlaps, refuseSharedLabels } from "./ops/landing.js";
+import { bendsOf, broughtSupplies, linksOf, suppliesOf, takeBackOpen } from "./ops/links.js";
 import { NetsNow } from "./ops/nets.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
 import { inFewSteps } from "./ops/order.js";
 import { move, place, setFields, setFlags } from "./ops/parts.js";
-import type { Link, SheetEditContext, SheetEditResult, SheetOp } from "./ops/types.js";
+import type { SheetEditContext, SheetEditResult, SheetOp } from "./ops/types.js";
 import { draw } from "./ops/wiring.js";
 import { firstAtom, type SchematicProject, SheetFile } from "./schematic.js";
 import { sheetSyntax } from "./sheetitems.js";
@@ -52,7 +53,6 @@ export function editSheet(
     used: project.usedRefs(),
     nets: new NetsNow(context.pinNets ?? new Map()),
     drawn: [],
-    links: [],
     summary: [],
     placed: [],
     promises: [],
@@ -84,6 +84,10 @@ export function editSheet(
   refuseOverlaps(call);
   refuseSharedLabels(call);
   const landed = landings(call);
+  takeBackOpen(
+    call,
+    broughtSupplies(call).map(({ pin }) => pin.at),
+  );
   // a power symbol is put on a pin to name its net
   const told = landed.filter(({ pin }) => !pin.startsWith("#"));
   if (told.length > 0) call.summary.push(told.map(({ pin, on }) => `${pin} lies on ${on}`).join(", "));
@@ -93,7 +97,6 @@ export function editSheet(
       `not joined at ${passed.join(", ")}: that is the middle of a wire; add a junction there to join it, ` +
         "or end wires elsewhere, as KiCad’s editor can join them there later",
     );
-  let links: Link[] | undefined;
   const changed = [call.sheet, ...call.elsewhere.values()].filter((now) => now.text !== project.sheet(now.file).text);
   return {
     files: new Map(changed.map((now) => [now.file, now.text])),
@@ -102,7 +105,9 @@ export function editSheet(
     expect: expectations(call, numbering.refs),
     nets: call.nets,
     landed,
-    links: () => (links ??= call.links.map((link) => link())),
+    supplies: suppliesOf(call),
+    links: () => linksOf(call),
+    bends: () => bendsOf(call),
     warnings: [],
   };
 }

@@ -1,5 +1,6 @@
-import { judgeNets, pinNets } from "@gavrovesk/hub/design/schedit/changes";
-import type { Landing } from "@gavrovesk/kicad/ops";
+import { pinNets } from "@gavrovesk/hub/design/schedit/changes";
+import { judgeNets } from "@gavrovesk/hub/design/schedit/verdict";
+import type { Landing, Supply } from "@gavrovesk/kicad/ops";
 import { NetsNow } from "@gavrovesk/kicad/ops/nets";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { expect, test } from "vitest";
@@ -28,8 +29,13 @@ const on = (pin: string, other: string): Landing[] => [{ pin, on: other, net: pi
 const SHORT = "GND C1.1 U1.1 C1.2 U1.2 R9.1";
 const VCC_GND = "VCC (C1.1) and GND (C1.2)";
 
+const supply = (name: string, beside: string, more = {}): Supply[] => [
+  { pin: "#PWR1.1", name, isNew: name === "+5V", clashes: false, beside, ...more },
+];
+
 interface Case {
   landed?: Landing[];
+  supplies?: Supply[];
   /** The nets that each drawn item joins. */
   links?: (string | null)[][];
   edit?: (nets: NetsNow) => void;
@@ -79,16 +85,22 @@ test.each<[string, string[], Case]>([
   [
     "a new supply's symbol lies on a rail",
     ["VCC C1.1 U1.1"],
+    { landed: on("#PWR1.1", "C1.1"), supplies: supply("+5V", "C1.1"), unasked: "VCC (C1.1) and +5V (#PWR1.1)" },
+  ],
+  [
+    "the same at the end of a wire",
+    ["VCC C1.1 U1.1"],
     {
-      landed: [{ ...on("#PWR1.1", "C1.1")[0]!, newName: "+5V", beside: "C1.1" }],
-      unasked: "VCC (C1.1) and +5V (#PWR1.1)",
+      supplies: supply("+5V", "C1.1", { clashes: true }),
+      links: [["VCC"]],
+      unasked: "VCC (C1.1) and +5V (#PWR1.1), as #PWR1.1 names it +5V",
     },
   ],
   [
     "a rail whose last name was deleted gets another one",
     ["GND C1.1 U1.1 C1.2 U1.2"],
     {
-      landed: [{ ...on("#PWR1.1", "C1.1")[0]!, names: true }],
+      landed: on("#PWR1.1", "C1.1"),
       links: [["unconnected-(C1.1)", "GND"]],
       edit: (nets) => nets.cut("VCC"),
       asked: `joined ${VCC_GND}`,
@@ -103,9 +115,9 @@ test.each<[string, string[], Case]>([
     "a new supply's symbol names a net that a wire shorts",
     ["VCC C1.1 U1.1 D1.1 R3.1"],
     {
-      landed: [{ ...on("#PWR1.1", "D1.1")[0]!, names: true, newName: "+5V", beside: "D1.1" }],
+      supplies: supply("+5V", "D1.1"),
       links: [["Net-(D1-K)", "+5V"]],
-      unasked: "VCC (C1.1) and +5V (#PWR1.1)",
+      unasked: "VCC (C1.1) and Net-(D1-K) (D1.1) and +5V (#PWR1.1)",
     },
   ],
   [
@@ -139,7 +151,7 @@ test.each<[string, string[], Case]>([
   [
     "a power symbol names a net",
     ["GND D1.1 R3.1 C1.2 U1.2"],
-    { landed: [{ ...on("#PWR1.1", "D1.1")[0]!, names: true }] },
+    { landed: on("#PWR1.1", "D1.1"), links: [["Net-(D1-K)", "GND"]] },
   ],
   ["a part connects a free pin", ["GND J1.1 C1.2 U1.2 R9.1"], { landed: on("R9.1", "J1.1") }],
   ["a net falls apart", ["VCC C1.1", "Net-(U1-A) U1.1"], { unasked: "C1.1 (VCC) and U1.1 (Net-(U1-A))" }],
@@ -228,14 +240,23 @@ test.each<[string, string[], Case]>([
     },
   ],
   ["two pins change places", ["VCC C1.2 U1.1", "GND C1.1 U1.2"], { edit: (nets) => nets.move("C1") }],
-])("a net changes by accident or on purpose: %s", (_, after, { landed = [], links = [], edit, asked, unasked }) => {
-  const nets = new NetsNow(pinNets(before));
-  edit?.(nets);
-  const told = (sentence: string | undefined) => (sentence === undefined ? [] : [expect.stringContaining(sentence)]);
-  expect(
-    judgeNets(before, netlist(...after), { nets, landed, links: () => links.map((link) => new Set(link)) }),
-  ).toEqual({
-    asked: told(asked),
-    unasked: told(unasked),
-  });
-});
+])(
+  "a net changes by accident or on purpose: %s",
+  (_, after, { landed = [], supplies = [], links = [], edit, asked, unasked }) => {
+    const nets = new NetsNow(pinNets(before));
+    edit?.(nets);
+    const told = (sentence: string | undefined) => (sentence === undefined ? [] : [expect.stringContaining(sentence)]);
+    expect(
+      judgeNets(before, netlist(...after), {
+        nets,
+        landed,
+        supplies,
+        links: () => links.map((link) => new Set(link)),
+        bends: () => [],
+      }),
+    ).toEqual({
+      asked: told(asked),
+      unasked: told(unasked),
+    });
+  },
+);

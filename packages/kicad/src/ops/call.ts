@@ -14,14 +14,14 @@ import {
   properties,
   type SchematicProject,
   SheetFile,
-  type SheetPoint,
   type SymbolPin,
   symbolPins,
   uuidOf,
 } from "../schematic.js";
 import { refuseNewer, refuseOlder, type Syntax } from "../versions.js";
+import type { Drawn } from "./links.js";
 import type { NetsNow } from "./nets.js";
-import type { EditExpectation, Link, PlacedPart, SheetEditContext } from "./types.js";
+import type { EditExpectation, PlacedPart, SheetEditContext } from "./types.js";
 import type { Drawing } from "./wiring.js";
 
 export interface Call {
@@ -36,15 +36,14 @@ export interface Call {
   /** References in use anywhere in the project, those handed out in this call included. */
   readonly used: Set<string>;
   readonly nets: NetsNow;
-  /** Points of this sheet at which the call drew what joins nets on purpose, and what it joined. */
-  readonly drawn: SheetPoint[];
-  readonly links: (() => Link)[];
+  /** What the call drew on this sheet to join nets, and the pins that it connected. */
+  readonly drawn: Drawn[];
   readonly summary: string[];
   readonly placed: PlacedPart[];
   promises: Promised[];
   /** The sheet as the operations so far have made it. To read it draws what waits. */
   sheet: SheetFile;
-  /** New parts, which are drawn in one step: a sheet is read anew after each. */
+  /** New parts, wires and labels, which are drawn in one step: a sheet is read anew after each. */
   readonly waiting: Drawing[];
   /** The sheet's own copies of the library symbols that were placed, by "Lib:Name". */
   readonly embedded: Map<string, CstList>;

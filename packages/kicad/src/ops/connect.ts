@@ -20,9 +20,10 @@ import {
   splitGiven,
   stackOf,
 } from "./call.js";
+import { noteDrawn } from "./links.js";
 import { isUnnamed } from "./nets.js";
 import { embedPower, isAlike, powerDrawing, powerFor } from "./power.js";
-import { currentNet, isAlone, isCrossed, isLoose, labelsNamed, noteDrawn } from "./trace.js";
+import { currentNet, isAlone, isCrossed, isLoose, labelsNamed } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { wayTo } from "./way.js";
 import { type Drawing, draw, labelDrawing, removeItems, wireDrawing } from "./wiring.js";
@@ -31,7 +32,6 @@ export function connect(call: Call, op: ConnectOp): void {
   const way = wayTo(call, op);
   const { name, global, formerly, anchor } = way;
   const label = labelFor(call, name, global);
-  const twins = labelsNamed(call, name).map(({ at }) => at);
   const power = global && !op.global ? powerFor(call, name, way.path) : undefined;
   const isTheNet = (net: string) =>
     net === formerly || net === name || (!formerly?.startsWith("/") && lastPart(net) === name);
@@ -70,7 +70,7 @@ export function connect(call: Call, op: ConnectOp): void {
         const notAlone = way.unsure && { notAlone: true as const };
         promise(call, sym, { kind: "pin-on-net", ref, pin: refAndPin(its)[1], net: name, ...notAlone }, way);
       }
-    if (!isNamed) noteDrawn(call, [pin.at, ...twins], { name, isGlobal: global, net: formerly });
+    if (!isNamed) noteDrawn(call, { kind: "pin", points: [pin.at], naming: { name, isGlobal: global, net: formerly } });
     if (!isNamed || isAstray) noteMoved(call, found, formerly ?? name);
     if (isNamed && !isAstray && text !== anchor) call.summary.push(`${id} was already on ${name}`);
     else labelPin(call, found, plan);

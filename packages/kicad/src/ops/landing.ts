@@ -2,29 +2,24 @@
 // them there, whether that was meant or not.
 
 import { EditError } from "../errors.js";
-import { key, properties, refAt, type SheetPoint } from "../schematic.js";
+import { key, refAt, type SheetPoint } from "../schematic.js";
 import { strandAt } from "../swap/connections.js";
 import { overlaps } from "../swap/paths.js";
 import { indexOf, type Label, type PlacedPin, type Wire } from "../swap/sheetindex.js";
 import { type Call, pinIds, spot } from "./call.js";
-import { isUnnamed } from "./nets.js";
-import { hasLostName, hasOtherName, netAt, netText, noteDrawn, tellerAt, wasGlobal } from "./trace.js";
+import { arrived, bareOf, placeOf, placesOf } from "./links.js";
+import { netAt } from "./trace.js";
 import type { Landing } from "./types.js";
 import { onSegment } from "./wiring.js";
 
 export function landings(call: Call): Landing[] {
   const [was, now] = [indexOf(call.project.sheet(call.sheet.file)), indexOf(call.sheet)];
-  const stayed = new Set(was.pins.map(placeOf));
+  const stayed = placesOf(call.project.sheet(call.sheet.file));
   const idOf = ({ symbol, pin }: PlacedPin, path: string) => pinIds(call, refAt(symbol, path), pin)[0]!;
   const there = new Set(now.pins.filter((placed) => stayed.has(placeOf(placed))));
 
-  const came = arrived(call);
-  const isSupply = ({ power, pin }: PlacedPin) => power && pin.type === "power_in";
-  for (const placed of came.filter(isSupply))
-    if (call.paths.some((path) => supplyAt(call, path, placed).names))
-      noteDrawn(call, [placed.pin.at], { name: properties(placed.symbol).get("Value") ?? "", isGlobal: true });
   // a power symbol lies on the part whose pin it names, not the other way round
-  return came
+  return arrived(call)
     .sort((a, b) => Number(a.power) - Number(b.power))
     .flatMap((placed) => {
       const at = key(placed.pin.at);
@@ -35,40 +30,12 @@ export function landings(call: Call): Landing[] {
       const port = now.sheetPinsAt.get(at)?.[0];
       const bus = now.buses.some(([a, b]) => onSegment(at, a, b)) ? "a bus" : undefined;
       const drawn = label ? `the label ${label.name}` : port ? `the sheet pin ${port}` : wire ? "a wire" : bus;
-      return call.paths.flatMap((path) => {
-        const net = netAt(call, path, placed.pin.at, { leftOut: placed.symbol });
-        // a power symbol also names an unnamed net that a new wire leads to it
-        const isOnNew = placed.power && net !== undefined && isUnnamed(net);
-        if (!other && !drawn && !isOnNew) return [];
-        const supply = isSupply(placed) ? supplyAt(call, path, placed) : {};
-        return { pin: idOf(placed, path), on: other ? idOf(other, path) : (drawn ?? "a wire"), net, ...supply };
+      if (!other && !drawn) return [];
+      return call.paths.map((path) => {
+        const on = other ? idOf(other, path) : drawn!;
+        return { pin: idOf(placed, path), on, net: netAt(bareOf(call), path, placed.pin.at) };
       });
     });
-}
-
-/** What the name of a power symbol means to the net that it lies on. */
-function supplyAt(call: Call, path: string, { symbol, pin }: PlacedPin): Partial<Landing> {
-  const net = netAt(call, path, pin.at, { leftOut: symbol });
-  const name = netText(properties(symbol).get("Value") ?? "");
-  const isNameless = net === undefined || isUnnamed(net) || hasLostName(call, path, pin.at, net, name);
-  const names = isNameless && !hasOtherName(call, path, pin.at, name);
-  return {
-    ...(names && { names }),
-    ...(!wasGlobal(call, name) && { newName: name, beside: tellerAt(call, path, pin.at) }),
-  };
-}
-
-/** What a pin is at which place: a power symbol with another value is another one. */
-const placeOf = ({ owner, pin, power, symbol }: PlacedPin) =>
-  `${owner} ${pin.number} ${key(pin.at)} ${power ? properties(symbol).get("Value") : ""}`;
-
-/** The pins of parts that the call placed or moved. */
-function arrived(call: Call): PlacedPin[] {
-  const { pins } = indexOf(call.project.sheet(call.sheet.file));
-  const stayed = new Set(pins.map(placeOf));
-  // `connect` puts power symbols on pins as it puts labels
-  const asked = new Set([...pins.map(({ owner }) => owner), ...call.placed.map(({ uuid }) => uuid)]);
-  return indexOf(call.sheet).pins.filter((placed) => asked.has(placed.owner) && !stayed.has(placeOf(placed)));
 }
 
 /**
@@ -87,7 +54,8 @@ export function looksJoined(call: Call): SheetPoint[] {
       if (isPassed && !labelsAt.has(there)) spots.set(there, at);
     }
   };
-  look([...arrived(call).map(({ pin }) => pin.at), ...call.drawn], wires);
+  const drawn = call.drawn.flatMap(({ kind, points }) => (kind === "pin" ? [] : points));
+  look([...arrived(call).map(({ pin }) => pin.at), ...drawn], wires);
   if (fresh.length > 0)
     look(
       pins.map(({ pin }) => pin.at),

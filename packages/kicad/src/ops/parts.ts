@@ -12,7 +12,6 @@ import {
   ownRefs,
   pointAt,
   properties,
-  symbolPins,
   unitAndStyle,
 } from "../schematic.js";
 import { hiddenField, insertLibSymbol, moveItem, sheetSyntax } from "../sheetitems.js";
@@ -191,11 +190,7 @@ const STANDARD = ["Value", "Footprint", "Datasheet", "Description"];
 
 export function setFields(call: Call, op: SetFieldsOp): void {
   const where = changeUnits(call, op.target, (edit, sym, { sheet }) => {
-    if ("Value" in op.fields && isPower(sheet, sym)) {
-      const points = symbolPins(sym, sheet.placedLib(sym)!).map(({ at }) => at);
-      noteMove(call, sym, sheet.file);
-      call.drawn.push(...points);
-    }
+    if ("Value" in op.fields && isPower(sheet, sym)) noteMove(call, sym, sheet.file);
     const fields = new Map(childrenOf(sym, "property").map((field) => [fieldName(field), field]));
     const last = childrenOf(sym, "property").at(-1);
     for (const [name, value] of Object.entries(op.fields)) {

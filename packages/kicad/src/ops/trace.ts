@@ -2,7 +2,6 @@
 // its names, so a label's text says little: wires, labels and the ports between sheets are followed to the nearest pin.
 // Buses are not followed.
 
-import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import { lastPart } from "@gavrovesk/protocol/text";
 import { hasMember } from "../buses.js";
 import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
@@ -19,9 +18,9 @@ import {
 } from "../schematic.js";
 import { isGlobalNet } from "../sheetitems.js";
 import { joinedWith } from "../swap/connections.js";
-import { indexOf, isPower, joinsItself, type Label, type PlacedPin } from "../swap/sheetindex.js";
+import { indexOf, isPower, joinsItself, type Label } from "../swap/sheetindex.js";
 import { type Call, type FoundPin, ownEntries, pinIds, sheetNow, stackOf } from "./call.js";
-import { isUnnamed, ownNet, WHERE_IT_LIES } from "./nets.js";
+import { isUnnamed, WHERE_IT_LIES } from "./nets.js";
 import { onSegment, textOfLabel } from "./wiring.js";
 
 /** A label's text as KiCad's netlist spells it: a slash in it is not one between sheets. */
@@ -54,12 +53,6 @@ export function hasLostName(call: Call, path: string, at: SheetPoint, net: strin
     (found) => "id" in found || ("name" in found ? found.name === own : !isHeldBy(found.label)),
   );
 }
-
-/** Whether another net's name is at the spot of a power symbol: a symbol names a net, and only what is drawn joins two. */
-export const hasOtherName = (call: Call, path: string, at: SheetPoint, own: string): boolean =>
-  [...reachedFrom(call, { file: call.sheet.file, path, spots: [at] })].some(
-    (found) => "name" in found && found.name !== own && (found.symbol !== undefined || wasGlobal(call, found.name)),
-  );
 
 /** Whether nothing but its own symbol is at a pin's point. */
 export function isAlone(call: Call, found: FoundPin): boolean {
@@ -95,22 +88,18 @@ function isOwnName(call: Call, found: FoundPin, net: string | undefined): boolea
  * The net, by its name before the call, at a spot of one use of a sheet: that of the nearest pin that is still on its
  * net, those of the symbol `leftOut` not counted, else the one that a power symbol or a global label names.
  */
-export function netAt(
-  call: Call,
-  path: string,
-  at: SheetPoint,
-  { file = call.sheet.file, leftOut }: { file?: string; leftOut?: CstList } = {},
-): string | undefined {
-  return netOrNames(call, { file, path, spots: [at] }, leftOut).net;
+export const netAt = (call: Call, path: string, at: SheetPoint, where: Where = {}): string | undefined =>
+  liesAt(call, path, at, where).net;
+
+interface Where {
+  file?: string;
+  leftOut?: CstList;
 }
 
-/** The nearest pin, as REF.PIN, by which `netAt` tells the net. */
-export const tellerAt = (call: Call, path: string, at: SheetPoint): string | undefined =>
-  netOrNames(call, { file: call.sheet.file, path, spots: [at] }).teller;
-
-interface Lies {
+/** What is at a spot. */
+export interface Lies {
   net?: string | undefined;
-  /** The pin that tells the net. */
+  /** The nearest pin, as REF.PIN, which tells the net. */
   teller?: string;
   /** Where there is no net: the names of global ones there, and the texts of other labels. */
   names: string[];
@@ -119,9 +108,14 @@ interface Lies {
   pins: string[];
 }
 
-function netOrNames(call: Call, from: Reach, leftOut?: CstList): Lies {
+export function liesAt(
+  call: Call,
+  path: string,
+  at: SheetPoint,
+  { file = call.sheet.file, leftOut }: Where = {},
+): Lies {
   const [names, labels, pins]: [string[], string[], string[]] = [[], [], []];
-  for (const found of reachedFrom(call, from)) {
+  for (const found of reachedFrom(call, { file, path, spots: [at] })) {
     if ("symbol" in found && found.symbol === leftOut) continue;
     if ("id" in found) {
       if (call.nets.stays(found.id))
@@ -133,90 +127,11 @@ function netOrNames(call: Call, from: Reach, leftOut?: CstList): Lies {
   return { net: names.find((name) => isGlobalNet(call.nets.before, name)), names, labels, pins };
 }
 
-/** What an item that is drawn puts on a net. */
-interface Naming {
-  name: string;
-  /** Whether it names the net on all sheets. */
-  isGlobal: boolean;
-  /** The net that it is known to stand for. */
-  net?: string | undefined;
-}
-
-/** Notes what an item joins that is about to be drawn: the nets at some spots, and that of its own name. */
-export function noteDrawn(call: Call, spots: readonly SheetPoint[], naming?: Naming): void {
-  takeBackOpen(call, spots);
-  // followed only when nets were joined, on the sheet as it is now
-  const now = { ...call };
-  const { file } = now.sheet;
-  const linked = ({ net, teller, names, labels, pins }: Lies): (string | null)[] => {
-    const own = pins.map(ownNet);
-    // only the pin tells which piece of a net this is that was cut
-    if (net !== undefined) return [teller !== undefined && call.nets.isCut(net) ? ownNet(teller) : net, ...own];
-    const isElsewhere = names.some((name) => wasGlobal(call, name)) || labels.some((label) => isOnBus(now, label));
-    return [...names, ...labels, ...own, ...(isElsewhere ? [null] : [])];
-  };
-  // what ends at a part that came in this call is meant for that, not for what the part lies on
-  const endAt = (path: string, at: SheetPoint) => {
-    const came = arrivedAt(now, at).map(({ symbol, pin }) => ownNet(pinIds(call, refAt(symbol, path), pin)[0]!));
-    return came.length > 0 ? came : linked(netOrNames(now, { file, path, spots: [at] }));
-  };
-  for (const path of call.paths)
-    call.links.push(() => {
-      const link = new Set(spots.flatMap((at) => endAt(path, at)));
-      if (!naming) return link;
-      if (naming.net !== undefined) {
-        // the labels of that name lead to it, also where only KiCad can follow
-        link.delete(null);
-        return link.add(naming.net);
-      }
-      const text = netText(naming.name);
-      const own = { names: naming.isGlobal ? [text] : [], labels: [text], pins: [] };
-      // where a label of that name has a pin, it leads to no net that only KiCad could tell
-      const isTold = labelsNamed(now, text).some((twin) => netAt(now, path, twin.at) !== undefined);
-      for (const net of isGlobalNet(call.nets.before, text) ? [text] : linked(own))
-        if (net !== null || !isTold) link.add(net);
-      return link;
-    });
-}
-
-/** Takes back the promise that a pin is free, as something is drawn to it now. One that is marked as such stays so. */
-function takeBackOpen(call: Call, spots: readonly SheetPoint[]): void {
-  if (!call.promises.some(({ expectation }) => expectation.kind === "pin-unconnected")) return;
-  const { pinsAt, noConnectsAt } = indexOf(call.sheet);
-  const pins = spots.map(key).flatMap((at) => (noConnectsAt.has(at) ? [] : (pinsAt.get(at) ?? [])));
-  call.promises = call.promises.filter(
-    ({ expectation, uuid }) =>
-      expectation.kind !== "pin-unconnected" ||
-      !pins.some(
-        ({ owner, pin }) => owner === uuid && [pin.number, ...pinNumbers(pin.number)].includes(expectation.pin),
-      ),
-  );
-}
-
-/** The pins of parts at a point of the call's sheet that the call placed or moved there. */
-function arrivedAt({ project, sheet }: Call, at: SheetPoint): PlacedPin[] {
-  const there = key(at);
-  const before = indexOf(project.sheet(sheet.file)).pinsAt.get(there) ?? [];
-  return (indexOf(sheet).pinsAt.get(there) ?? []).filter(
-    ({ power, owner, pin }) => !power && !before.some((was) => was.owner === owner && was.pin.number === pin.number),
-  );
-}
-
-/** Whether a label or power symbol of all sheets had a name before the call. KiCad may call its net otherwise. */
-export const wasGlobal = ({ project }: Call, name: string): boolean =>
-  [...project.sheets.values()].some((sheet) => {
-    const { labels, pins } = indexOf(sheet);
-    return (
-      labels.some((label) => label.kind === "global_label" && netText(label.name) === name) ||
-      pins.some(({ power, symbol }) => power && netText(properties(symbol).get("Value") ?? "") === name)
-    );
-  });
-
 /** Notes that what held the sheet together at some spots is being removed. */
 export function noteCut(call: Call, spots: readonly SheetPoint[], file = call.sheet.file): void {
   for (const path of call.project.instancePaths(file))
     for (const at of spots) {
-      const { net, labels } = netOrNames(call, { file, path, spots: [at] });
+      const { net, labels } = liesAt(call, path, at, { file });
       const nets = net === undefined ? labels.flatMap((label) => netsOfBus(call, { file, path }, label)) : [net];
       for (const each of nets) call.nets.cut(each);
     }

@@ -167,18 +167,31 @@ export interface Landing {
   on: string;
   /** The net there, by its name before the call. */
   net?: string | undefined;
-  /** A power symbol that gives a net its name, as that has none, or has lost its last one in this call. */
-  names?: boolean;
-  /** The name that a power symbol brings, where it is new to the design. */
-  newName?: string;
+}
+
+/** The symbol of a supply that came in the call. */
+export interface Supply {
+  /** Its pin, as REF.PIN. */
+  pin: string;
+  name: string;
+  /** Whether the design had no such supply. */
+  isNew: boolean;
+  /** Whether it names nothing, as what it is on has a name already. */
+  clashes: boolean;
   /** A pin that it is joined with. */
   beside?: string | undefined;
+}
+
+/** Where a new wire bends on what it may not mean, with a pin (REF.PIN) that it joins there. */
+export interface Bend {
+  at: string;
+  pin: string;
 }
 
 /**
  * The nets that one drawn item joins at the points for which it was drawn: by their names before the call, or the text of
  * a label that leads to no pin; a pin that the call brought or freed, or that tells a piece of a net that was cut, is a net
- * of its own, `ownNet`. Null is one that only KiCad can follow.
+ * of its own, `ownNet`, and so is a point. Null is one that only KiCad can follow.
  */
 export type Link = ReadonlySet<string | null>;
 
@@ -191,7 +204,9 @@ export interface SheetEditResult {
   /** Which nets the call has connected, parted and left alone. */
   nets: Pick<NetsNow, "stays" | "netOf" | "hasJoined" | "isCut">;
   landed: Landing[];
-  /** What the wires, labels and junctions join that the call drew. */
+  supplies: Supply[];
+  /** What the wires, labels, junctions and supplies join that the call drew. */
   links: () => readonly Link[];
+  bends: () => readonly Bend[];
   warnings: string[];
 }

@@ -51,6 +51,12 @@ export function onSegment(pointKey: string, a: SheetPoint, b: SheetPoint): boole
   );
 }
 
+/** The wires that pass over a point without ending there. */
+export function passingAt(sheet: SheetFile, point: SheetPoint): StraightWire[] {
+  const there = key(point);
+  return wiresOf(sheet).filter(({ a, b }) => key(a) !== there && key(b) !== there && onSegment(there, a, b));
+}
+
 /** A new item, to be drawn with others in one step. */
 export interface Drawing {
   kind: string;

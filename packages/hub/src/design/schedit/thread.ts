@@ -20,8 +20,9 @@ import {
   type SymbolOffer,
   takeSymbol,
 } from "../sheets.js";
-import { checkExpectations, judgeNets, netChanges, pinNets } from "./changes.js";
+import { checkExpectations, netChanges, pinNets } from "./changes.js";
 import { followOn } from "./follow.js";
+import { judgeNets } from "./verdict.js";
 
 export interface SheetJob {
   copy: DesignCopy;

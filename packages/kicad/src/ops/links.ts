@@ -1,0 +1,252 @@
+// Tells which nets the call joins on purpose: those at the ends of its wires, under its labels and junctions, and those that
+// its supplies name. A wire also joins what lies where it bends, and that may be an accident. So what lies at a point is read
+// from the finished sheet without what the call drew, and the order of the operations doesn't count.
+
+import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
+import { TextEdit } from "../edit.js";
+import { key, pieces, properties, refAt, SheetFile, type SheetPoint } from "../schematic.js";
+import { isGlobalNet } from "../sheetitems.js";
+import { joinedWith } from "../swap/connections.js";
+import { indexOf, type PlacedPin, type Wire } from "../swap/sheetindex.js";
+import { once } from "../util.js";
+import { type Call, pinIds, spot } from "./call.js";
+import { isUnnamed, ownNet } from "./nets.js";
+import { hasLostName, isOnBus, type Lies, labelsNamed, liesAt, netText, reachedFrom } from "./trace.js";
+import type { Bend, Link, Supply } from "./types.js";
+import { onSegment, passingAt } from "./wiring.js";
+
+/** What an operation drew to join nets, or the net on which it put a pin. */
+export interface Drawn {
+  kind: "wire" | "label" | "junction" | "pin";
+  points: readonly SheetPoint[];
+  naming?: Naming;
+}
+
+/** What an item that is drawn puts on a net. */
+interface Naming {
+  name: string;
+  /** Whether it names the net on all sheets. */
+  isGlobal: boolean;
+  /** The net that it is known to stand for. */
+  net?: string | undefined;
+}
+
+/** Notes what is about to be drawn. */
+export function noteDrawn(call: Call, drawn: Drawn): void {
+  call.drawn.push(drawn);
+  const { kind, points } = drawn;
+  takeBackOpen(call, kind === "wire" ? points.filter((_, i) => !isBend(points, i)) : points);
+}
+
+/** Takes back the promise that a pin is free, as something is drawn to it now. One that is marked as such stays so. */
+export function takeBackOpen(call: Call, spots: readonly SheetPoint[]): void {
+  if (!call.promises.some(({ expectation }) => expectation.kind === "pin-unconnected")) return;
+  const { pinsAt, noConnectsAt } = indexOf(call.sheet);
+  const pins = spots.map(key).flatMap((at) => (noConnectsAt.has(at) ? [] : (pinsAt.get(at) ?? [])));
+  call.promises = call.promises.filter(
+    ({ expectation, uuid }) =>
+      expectation.kind !== "pin-unconnected" ||
+      !pins.some(
+        ({ owner, pin }) => owner === uuid && [pin.number, ...pinNumbers(pin.number)].includes(expectation.pin),
+      ),
+  );
+}
+
+// What follows is asked once all operations are done.
+
+/** What every item joins that the call drew, and every supply that it brought. */
+export const linksOf = once((call: Call): Link[] =>
+  call.paths.flatMap((path) => [
+    ...call.drawn.map((drawn) => linkOf(call, path, drawn)),
+    ...broughtSupplies(call).map((placed) => supplyLink(call, path, placed)),
+  ]),
+);
+
+function linkOf(call: Call, path: string, drawn: Drawn): Link {
+  const points = drawn.kind === "wire" ? meantPoints(call, path, drawn.points) : drawn.points;
+  const link = new Set(points.flatMap((at) => meantAt(call, path, at)));
+  const { kind, naming } = drawn;
+  if (!naming) return link;
+  const bare = bareOf(call);
+  const passing = kind === "label" ? points.flatMap((at) => passingAt(bare.sheet, at)) : [];
+  for (const net of passing.flatMap(({ a }) => netsOf(call, liesAt(bare, path, a)))) link.add(net);
+  if (naming.net !== undefined) {
+    // the labels of that name lead to it, also where only KiCad can follow
+    link.delete(null);
+    return link.add(naming.net);
+  }
+  const text = netText(naming.name);
+  const twins = labelsNamed(bare, text).map(({ at }) => liesAt(bare, path, at));
+  // where a label of that name has a pin, it leads to no net that only KiCad could tell
+  const isTold = twins.some(({ net }) => net !== undefined);
+  for (const net of [...twins.flatMap((lies) => netsOf(call, lies)), ...netsNamed(call, text, naming.isGlobal)])
+    if (net !== null || !isTold) link.add(net);
+  return link;
+}
+
+/**
+ * Where a wire joins what is there on purpose. Beside its ends that is where a label or junction of the call stands on it,
+ * where it goes straight on through pins that are there to be wired, and where another wire or a supply of the call ends on it
+ * and nothing else is.
+ */
+function meantPoints(call: Call, path: string, points: readonly SheetPoint[]): SheetPoint[] {
+  const bare = bareOf(call);
+  const wires = call.drawn.filter(({ kind }) => kind === "wire");
+  const ends = [
+    ...wires.flatMap((wire) => [wire.points[0]!, wire.points.at(-1)!]),
+    ...broughtSupplies(call).map(({ pin }) => pin.at),
+  ].map(key);
+  const isMeant = (at: SheetPoint, i: number) =>
+    i === 0 ||
+    i === points.length - 1 ||
+    (!isBend(points, i) && isFree(bare, path, at)) ||
+    (ends.includes(key(at)) && !bare.sheet.connectionPoints().has(key(at)));
+  const joints = call.drawn.flatMap((drawn) => (["label", "junction"].includes(drawn.kind) ? drawn.points : []));
+  const isOn = (at: SheetPoint) => pieces(points).some(([a, b]) => onSegment(key(at), a, b));
+  return [...points.filter(isMeant), ...joints.filter(isOn)];
+}
+
+const isBend = (points: readonly SheetPoint[], i: number): boolean =>
+  i > 0 && i < points.length - 1 && !onSegment(key(points[i]!), points[i - 1]!, points[i + 1]!);
+
+/** Whether the pins at a point are there to be wired: those that the call brought, freed or connected, and free ones. */
+function isFree(call: Call, path: string, at: SheetPoint): boolean {
+  const { pinsAt, noConnectsAt } = indexOf(call.sheet);
+  const pins = pinsAt.get(key(at)) ?? [];
+  const isOpen = (id: string) => !call.nets.stays(id) || call.nets.before.get(id)!.startsWith("unconnected-");
+  return (
+    pins.length > 0 &&
+    !noConnectsAt.has(key(at)) &&
+    pins.every(({ symbol, power, pin }) => !power && pinIds(call, refAt(symbol, path), pin).every(isOpen))
+  );
+}
+
+/** Where the call's wires meet something that they may not mean. */
+export const bendsOf = once((call: Call): Bend[] =>
+  call.paths.flatMap((path) =>
+    call.drawn.flatMap(({ kind, points }) => {
+      if (kind !== "wire") return [];
+      const meant = meantPoints(call, path, points);
+      return points.flatMap((at) => {
+        const pin = meant.includes(at) ? undefined : pinsFrom(bareOf(call), path, at)[0];
+        return pin === undefined ? [] : { at: spot([at.x, at.y]), pin };
+      });
+    }),
+  ),
+);
+
+/** The nets that an item means which the call draws to a point, and the point itself, by which such items hang together. */
+function meantAt(call: Call, path: string, at: SheetPoint): (string | null)[] {
+  const bare = bareOf(call);
+  // what ends at a part that came in this call is meant for that, not for what the part lies on
+  const came = (indexOf(bare.sheet).pinsAt.get(key(at)) ?? []).filter((placed) => !placed.power && isNew(call, placed));
+  if (came.length > 0)
+    return [placeNet(key(at)), ...came.map(({ symbol, pin }) => ownNet(pinIds(call, refAt(symbol, path), pin)[0]!))];
+  const lies = liesAt(bare, path, at);
+  const places = lies.net === undefined ? [...joinedWith(bare.sheet, [at])] : [key(at)];
+  return [...places.map(placeNet), ...netsOf(call, lies)];
+}
+
+const placeNet = (at: string) => ownNet(`at ${at}`);
+
+function netsOf(call: Call, { net, teller, names, labels, pins }: Lies): (string | null)[] {
+  const own = pins.map(ownNet);
+  // only the pin tells which piece of a net this is that was cut
+  if (net !== undefined) return [teller !== undefined && call.nets.isCut(net) ? ownNet(teller) : net, ...own];
+  const isElsewhere = names.some((name) => wasGlobal(call, name)) || labels.some((label) => isOnBus(call, label));
+  return [...names, ...labels, ...own, ...(isElsewhere ? [null] : [])];
+}
+
+const netsNamed = (call: Call, text: string, isGlobal: boolean): (string | null)[] =>
+  isGlobalNet(call.nets.before, text)
+    ? [text]
+    : netsOf(call, { names: isGlobal ? [text] : [], labels: [text], pins: [] });
+
+/** A supply's symbol names what it stands on or is wired to, where that has no name yet: it joins no two. */
+function supplyLink(call: Call, path: string, { symbol, pin }: PlacedPin): Link {
+  const name = suppliedBy(symbol);
+  const bare = bareOf(call);
+  const lies = liesAt(bare, path, pin.at);
+  const isNameless = lies.net === undefined || isUnnamed(lies.net) || hasLostName(bare, path, pin.at, lies.net, name);
+  if (!isNameless || hasOtherName(call, path, pin.at, name)) return new Set();
+  return new Set([...meantAt(call, path, pin.at), ...netsOf(call, lies), ...netsNamed(call, name, true)]);
+}
+
+/** The supplies that the call brought, in each use of the sheet. */
+export const suppliesOf = (call: Call): Supply[] =>
+  broughtSupplies(call).flatMap((placed) =>
+    call.paths.map((path) => {
+      const { symbol, pin } = placed;
+      const name = suppliedBy(symbol);
+      return {
+        pin: `${refAt(symbol, path)}.${pin.number}`,
+        name,
+        isNew: !wasGlobal(call, name),
+        clashes: supplyLink(call, path, placed).size === 0,
+        beside: pinsFrom(call, path, pin.at)[0],
+      };
+    }),
+  );
+
+/** The pins that are joined with a point, the nearest first. */
+const pinsFrom = (call: Call, path: string, at: SheetPoint): string[] =>
+  [...reachedFrom(call, { file: call.sheet.file, path, spots: [at] })].flatMap((found) =>
+    "id" in found ? found.id : [],
+  );
+
+/** The symbols of supplies that the call placed, moved or renamed. */
+export const broughtSupplies = once((call: Call): PlacedPin[] => arrived(call).filter(isSupply));
+
+const isSupply = ({ power, pin }: PlacedPin) => power && pin.type === "power_in";
+
+const suppliedBy = (symbol: PlacedPin["symbol"]) => netText(properties(symbol).get("Value") ?? "");
+
+/** Whether what a supply's symbol is on or wired to has another global name. */
+const hasOtherName = (call: Call, path: string, at: SheetPoint, own: string): boolean =>
+  [...reachedFrom(call, { file: call.sheet.file, path, spots: [at] })].some(
+    (found) => "name" in found && found.name !== own && (found.symbol !== undefined || wasGlobal(call, found.name)),
+  );
+
+/** Whether a label or power symbol of all sheets had a name before the call. KiCad may call its net otherwise. */
+const wasGlobal = ({ project }: Call, name: string): boolean =>
+  [...project.sheets.values()].some((sheet) => {
+    const { labels, pins } = indexOf(sheet);
+    return (
+      labels.some((label) => label.kind === "global_label" && netText(label.name) === name) ||
+      pins.some(({ power, symbol }) => power && suppliedBy(symbol) === name)
+    );
+  });
+
+/** The pins of parts that the call placed or moved. `connect` puts power symbols on pins as it puts labels. */
+export function arrived(call: Call): PlacedPin[] {
+  const { pins } = indexOf(call.project.sheet(call.sheet.file));
+  const asked = new Set([...pins.map(({ owner }) => owner), ...call.placed.map(({ uuid }) => uuid)]);
+  return indexOf(call.sheet).pins.filter((placed) => asked.has(placed.owner) && isNew(call, placed));
+}
+
+const isNew = ({ project, sheet }: Call, placed: PlacedPin): boolean =>
+  !placesOf(project.sheet(sheet.file)).has(placeOf(placed));
+
+/** What a pin is at which place: a power symbol with another value is another one. */
+export const placeOf = ({ owner, pin, power, symbol }: PlacedPin) =>
+  `${owner} ${pin.number} ${key(pin.at)} ${power ? properties(symbol).get("Value") : ""}`;
+
+export const placesOf = once((sheet: SheetFile): ReadonlySet<string> => new Set(indexOf(sheet).pins.map(placeOf)));
+
+/** The call on the finished sheet without the wires, labels and supplies that it brought. */
+export const bareOf = once((call: Call): Call => {
+  const { sheet, project } = call;
+  const [was, now] = [indexOf(project.sheet(sheet.file)), indexOf(sheet)];
+  const old = new Set([...was.wires.map(({ uuid }) => uuid), ...was.labels.map(({ id }) => id)]);
+  const drawn = call.drawn.flatMap(({ kind, points }) => (kind === "wire" ? pieces(points) : []));
+  const isDrawn = ({ a, b }: Wire) => drawn.some(([from, to]) => [a, b].every((end) => onSegment(key(end), from, to)));
+  const gone = new Set([
+    ...now.wires.filter((wire) => !old.has(wire.uuid) && isDrawn(wire)).map(({ node }) => node),
+    ...now.labels.filter(({ id }) => !old.has(id)).map(({ node }) => node),
+    ...now.pins.filter((placed) => isSupply(placed) && isNew(call, placed)).map(({ symbol }) => symbol),
+  ]);
+  if (gone.size === 0) return call;
+  const edit = new TextEdit(sheet.text);
+  for (const item of gone) edit.remove(item);
+  return { ...call, sheet: new SheetFile(sheet.file, edit.apply()) };
+});
