@@ -347,6 +347,10 @@ export function edgeMark(board: BoardFile, footprint: FootprintInfo): { a: Point
   return null;
 }
 
+/** Whether its footprint says that a part is made to stand at the board's edge, whatever it is. */
+export const isForEdge = (board: BoardFile, footprint: FootprintInfo): boolean =>
+  /right_?angle|edge/i.test(footprint.libId) || edgeMark(board, footprint) !== null;
+
 /**
  * Where a part goes so that its courtyard, or its own mark of the board's edge, lies `inset` inside a side and its centre
  * `along` from the side's start. Throws a sentence when it can't be placed so.

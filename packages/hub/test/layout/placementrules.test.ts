@@ -227,6 +227,10 @@ describe("Placement", () => {
       "info board: 1 part is on the back: R5.",
       expect.stringContaining("Weighted ratsnest: 80 mm"),
     ]);
+    const mark =
+      '(fp_text user "PCB Edge" (at 0 0) (layer "Dwgs.User")) (fp_line (start -1 0) (end 1 0) (layer "Dwgs.User"))';
+    const marked = facts.board.text.replace(/("Reference" "U3"\))/, `$1 ${mark}`);
+    expect(check("placement", { ...facts, board: new BoardFile("b", marked) }, { classes }).said(502)).toEqual([]);
     const decisions = [item<LayoutDecision>({ phase: "placement", title: "Parts on both sides", text: "" })];
     expect(check("placement", facts, { decisions }).said(511)).toEqual([]);
   });

@@ -43,6 +43,9 @@ describe("A controlled line", () => {
     const supply = (width: number) => [OUTLINE, filled("VEE", "In1.Cu", "", -5, -5, width, 40), line(0.35)];
     expect(said([RF], ...supply(60))).toEqual([]);
     expect(said([RF], ...supply(15))).toEqual(["error RF: RF has no reference plane under it on In1.Cu."]);
+    const besideGround = (width: number) => [...supply(width), filled("GND", "In1.Cu", "", -5, 41, 60, 80)];
+    expect(said([RF], ...besideGround(15))).toEqual([]);
+    expect(said([RF], ...besideGround(0)).join()).toContain("crosses a void in In1.Cu's plane");
     const split = (at: number) => [
       ...[OUTLINE, line(0.35), filled("VEE", "In1.Cu", "", -5, -5, at, 40)],
       filled("VCC", "In1.Cu", "", at + 0.1, -5, 60, 40),
@@ -154,6 +157,7 @@ describe("The rules on routed copper", () => {
     [613, "near the plane's edge", [pair], [OUTLINE, PLANE, part("J1", "0 9.5", ["DP", "0 0"]), track("DP", "0 9.5", "8 9.5")], "warning In1.Cu: 1 fast net runs within 2 mm of an edge or a void of In1.Cu's plane: DP at 3.5, 9.5."],
     [613, "the hole round its own via", [pair], [OUTLINE, PLANE.replace(corners(-10, -10, 60, 10), HOLED), via("DP", "5 0"), track("DP", "5 0", "30 0")]],
     [613, "the same hole without the via", [pair], [OUTLINE, PLANE.replaceAll(corners(-10, -10, 60, 10), HOLED), track("DP", "5 0", "30 0")], "warning In1.Cu: 1 fast net runs within 2 mm of an edge or a void of In1.Cu's plane: DP at 5, 0."],
+    [613, "across the slit between two planes", [pair], [OUTLINE, filled("GND", "In1.Cu", "", -10, -10, 5.2, 80), filled("+5V", "In1.Cu", "", 5.3, -10, 60, 80), track("DP", "0 9", "10 9")], "warning In1.Cu: 1 fast net runs within 2 mm of an edge or a void of In1.Cu's plane: DP at 5.5, 9."],
     [613, "no plane next to it", [pair], [OUTLINE, track("DP", "0 0", "8 0")], "skipped: No plane next to F.Cu."],
     [613, "no classes", [], FEED, "skipped: No class table yet: adopt Vesk’s proposal."],
   ])("LW-%i: %s", (number, _, classes, items, ...expected) => {

@@ -9,7 +9,7 @@ import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { firstFew, joined, listed, plural } from "@gavrovesk/protocol/text";
 import { fabOfFacts, type LayoutFacts } from "../context.js";
-import { type EdgeCandidate, edgeMark, type OutlineLoops, overhangs } from "../edges.js";
+import { type EdgeCandidate, isForEdge, type OutlineLoops, overhangs } from "../edges.js";
 import type { EdgeItem, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { edgePartsOf } from "./floor.js";
@@ -149,15 +149,16 @@ function toOutline(board: BoardFile, { x1, y1, x2, y2 }: Box): number {
   );
 }
 
-const FROM_SIDE = /horizontal|right_?angle|edge/i;
+/** A resistor that lies flat is called so too. */
+const FLAT = /horizontal/i;
 /** Their names tell it only when they stand upright. */
 const SIDEWAYS = /^(?!.*vertical).*(?:usb|hdmi|rj\d\d|barrel_?jack)/i;
 
-/** Whether a plug or a finger comes to a part from beside the board: an upright header may stand anywhere. */
+/** Whether a plug or a finger comes to an edge part from beside the board: an upright header may stand anywhere. */
 function isUsedFromSide(board: BoardFile, ref: string): boolean {
   const part = partsOf(board).get(ref);
   if (!part) return false;
-  if (FROM_SIDE.test(part.libId) || edgeMark(board, part) !== null) return true;
+  if (FLAT.test(part.libId) || isForEdge(board, part)) return true;
   // A socket reaches far beyond its pads, so without a courtyard nobody knows where it ends.
   return SIDEWAYS.test(part.libId) && yardsOf(board).has(ref);
 }

@@ -13,6 +13,7 @@ import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { WEIGHT } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
+import { isForEdge } from "../edges.js";
 import { onBoard } from "../floorplan/boxes.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
@@ -82,8 +83,7 @@ function backFromEdge(out: Verdicts, board: BoardFile, outline: Box, { t }: Plac
     if (!t.parts.has(ref) || atEdge.has(ref) || !boxesMeet(box, outline)) continue;
     const d = Math.min(box.x1 - outline.x1, outline.x2 - box.x2, box.y1 - outline.y1, outline.y2 - box.y2);
     least = Math.min(least, d);
-    const isMeantFor = /EdgePin|Right_?Angle/i.test(partsOf(board).get(ref)?.libId ?? "");
-    if (d < min - 1e-6 && !isMeantFor) near.push({ name: ref, d, at: centreOf(box) });
+    if (d < min - 1e-6 && !isForEdge(board, partsOf(board).get(ref)!)) near.push({ name: ref, d, at: centreOf(box) });
   }
   near.sort((a, b) => a.d - b.d);
   const told = (left: typeof near) => left.map(({ name, d }) => `${name} ${d.toFixed(2)} mm`);

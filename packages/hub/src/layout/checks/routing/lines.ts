@@ -111,16 +111,21 @@ function lostReference({ layer, points }: Section, layers: readonly string[], pl
       return missing(`beside it on ${reference} (a line on an inner layer is a stripline: a plane on each side)`);
     const at = points.find((point) => !plane.holds(point));
     if (at) return { text: `crosses a void in ${reference}'s plane at ${spot(at)}`, at };
-    // The slit between two planes may lie between two points.
-    const nets = points.map(plane.netAt);
-    const next = nets.findIndex((net, i) => i > 0 && net !== nets[i - 1]);
+    const next = points.findIndex((point, i) => isPastSlit(plane, points[i - 1], point));
     if (next > 0) {
-      const text = `crosses from ${nets[next - 1]} to ${nets[next]} in ${reference}'s plane at ${spot(points[next]!)}`;
-      return { text, at: points[next]! };
+      const [from, to] = [points[next - 1]!, points[next]!].map(plane.netAt);
+      return {
+        text: `crosses from ${from} to ${to} in ${reference}'s plane at ${spot(points[next]!)}`,
+        at: points[next]!,
+      };
     }
   }
   return null;
 }
+
+/** The slit between two planes may lie between two points of a line. */
+const isPastSlit = (plane: Plane, before: Point | undefined, point: Point): boolean =>
+  before !== undefined && plane.holds(before) && plane.holds(point) && plane.netAt(before) !== plane.netAt(point);
 
 interface Measured {
   z: number;
@@ -217,7 +222,9 @@ export function planeEdges(out: Verdicts, { board, layout, nets, layers }: Route
       const layer = referenceLayers(layers, seg.layer).find((each) => isMeant(each) && references(each));
       if (!layer) without.add(seg.layer);
       if (!layer || seg.length === 0) continue;
-      const isNear = (point: Point) => isFree(point) && isNearEdge(references(layer)!, lands, seg, point, margin);
+      const plane = references(layer)!;
+      const isNear = (point: Point, i: number, points: Point[]) =>
+        isFree(point) && (isNearEdge(plane, lands, seg, point, margin) || isPastSlit(plane, points[i - 1], point));
       const at = samples(seg, STEP).find(isNear);
       if (!at) continue;
       found.push({ name, at, layer });

@@ -22,9 +22,12 @@ interface MainFill {
   share: number;
   /** Whether it is an inner layer that ground and supplies fill half of, together. An outer one only fills what its tracks leave. */
   isPlane: boolean;
-  /** Whether it is a plane without ground making one alone, in which a supply would be an island. */
-  isSupplied: boolean;
+  /** Those that a line may take for its reference there. */
+  supplies: ReadonlySet<string>;
 }
+
+/** Where ground alone makes the plane, a supply that fills less of the board is an island in it. */
+const ISLAND = 0.1;
 
 /** By layer, the net that fills most of it; of a supply layer the greatest supply. */
 export const mainFills = once((board: BoardFile): ReadonlyMap<string, MainFill> => {
@@ -35,11 +38,13 @@ export const mainFills = once((board: BoardFile): ReadonlyMap<string, MainFill> 
   return new Map(
     usesOf(board).flatMap(({ layer, fills }) => {
       const named = [...fills].filter(([net]) => net !== "");
+      const [grounds, others] = [named.filter(([net]) => isGround(net)), named.filter(([net]) => !isGround(net))];
       const isPlane = layer.startsWith("In") && isHalf(named);
-      const isSupplied = isPlane && !isHalf(named.filter(([net]) => isGround(net)));
-      const counting = isSupplied ? named.filter(([net]) => !isGround(net)) : named;
-      const main = greatest(counting, ([, mm2]) => mm2);
-      return main ? [[layer, { net: main[0], share: shareOf([main]), isPlane, isSupplied }] as const] : [];
+      const isSupplied = isPlane && !isHalf(grounds);
+      const main = greatest(isSupplied ? others : named, ([, mm2]) => mm2);
+      const supplies = others.filter((fill) => isSupplied || (isPlane && shareOf([fill]) >= ISLAND));
+      const known = { share: main ? shareOf([main]) : 0, isPlane, supplies: new Set(supplies.map(([net]) => net)) };
+      return main ? [[layer, { net: main[0], ...known }] as const] : [];
     }),
   );
 });
@@ -79,7 +84,7 @@ export function planesOf(
 
 /** Each layer's plane that signals may take for their reference. A supply does as well as ground, whatever its name. */
 export const referencesOf = (board: BoardFile): ((layer: string) => Plane | null) =>
-  planesOf(board, (net, layer) => isGround(net) || mainFills(board).get(layer)?.isSupplied === true);
+  planesOf(board, (net, layer) => isGround(net) || mainFills(board).get(layer)?.supplies.has(net) === true);
 
 function planeOf(fills: readonly { net: string; polygon: Point[]; box: Box }[]): Plane | null {
   if (fills.length === 0) return null;
