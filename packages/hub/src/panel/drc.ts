@@ -1,7 +1,7 @@
 // Sorts KiCad's DRC of a panel into three heaps: what the panel's own features cause, what the board has by itself, and
 // what is new.
 
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import type { FabFinding, FabSeverity } from "@gavrovesk/protocol/wire/fab";
 import type { PanelDrc } from "@gavrovesk/protocol/wire/panel";
@@ -21,6 +21,8 @@ export interface DrcEntry {
 }
 
 const PANEL_ITEM = /KiKit_(?:MB|TO|FID)_/;
+const FIDUCIAL = /KiKit_FID_/;
+const BITE = /KiKit_MB_/;
 const LOST_LINKS = "footprint library links the copies lose outside the project";
 
 const WHY: ReadonlyMap<string, string> = new Map([
@@ -31,7 +33,6 @@ const WHY: ReadonlyMap<string, string> = new Map([
 ]);
 
 const OF_FEATURES = [
-  "solder_mask_bridge",
   "silk_overlap",
   "silk_over_copper",
   "silk_edge_clearance",
@@ -48,10 +49,11 @@ export function classifyDrc(
 ): { drc: PanelDrc; findings: FabFinding[] } {
   const live = liveEntries(panel);
   const expected = new Set(live.filter((entry) => isExpected(entry, fitted)));
+  const bites = new Set(live.filter(isBitten));
   const own = byKind(board ? liveEntries(board) : []);
   const [inherited, fresh]: [string[], string[]] = [[], []];
   let severity: FabSeverity = "warning";
-  for (const [kind, entries] of byKind(live.filter((entry) => !expected.has(entry)))) {
+  for (const [kind, entries] of byKind(live.filter((entry) => !expected.has(entry) && !bites.has(entry)))) {
     const type = [...byType(entries).keys()].join(" or ");
     const more = entries.length - (own.get(kind)?.length ?? 0) * copies;
     const grave = entries.some(isError) && !OF_OVERHANGS.includes(type);
@@ -71,6 +73,11 @@ export function classifyDrc(
       `From the board itself, once per copy: ${firstOf(inherited, 8)}.`,
       `Board DRC ×copies: ${fewOf(inherited)}`,
     );
+  if (bites.size > 0) {
+    const what = sortedNames(new Set([...bites].flatMap(copperOf)));
+    const text = `Mouse bites are drilled into copper, or too near to it: ${firstOf(what, 8)}. Place the tabs elsewhere.`;
+    tell("error", text, `Mouse bites in copper: ${fewOf(what)}`);
+  }
   if (fresh.length > 0) tell(severity, `New in the panel: ${firstOf(fresh, 8)}.`, `New: ${fewOf(fresh)}`);
 
   const errors = live.filter(isError).length;
@@ -98,9 +105,22 @@ const othersOf = ({ items = [] }: DrcEntry) =>
     .filter(({ description }) => !PANEL_ITEM.test(description))
     .map(({ description }) => /Footprint (\S+)/.exec(description)?.[1]);
 
+/** KiCad tells of a hole in a pad by its mask alone. */
+const isBitten = ({ type, items = [] }: DrcEntry) =>
+  (type === "solder_mask_bridge" || type === "hole_clearance") &&
+  items.some(({ description }) => BITE.test(description));
+
+/** The parts whose pads an entry names, or that it is a track, a via or a zone. */
+const copperOf = ({ items = [] }: DrcEntry) =>
+  items.flatMap(({ description }) => {
+    if (PANEL_ITEM.test(description)) return [];
+    return /.* of (\S+)/.exec(description)?.[1] ?? description.split(" ")[0]!.toLowerCase();
+  });
+
 function isExpected(entry: DrcEntry, fitted: ReadonlySet<string>): boolean {
   const { type, items = [] } = entry;
   if (WHY.get(type) === LOST_LINKS) return true;
+  if (type === "solder_mask_bridge") return items.some(({ description }) => FIDUCIAL.test(description));
   if (!items.some(({ description }) => PANEL_ITEM.test(description))) return false;
   return type === "npth_inside_courtyard" ? !fitted.has(othersOf(entry)[0] ?? "") : OF_FEATURES.includes(type);
 }
