@@ -49,7 +49,7 @@ export function editSheet(
     uuid: context.uuid ?? randomUuid,
     syntax: sheetSyntax(sheet),
     paths,
-    handles: new Map(context.formerly),
+    handles: new Map(),
     used: project.usedRefs(),
     nets: new NetsNow(context.pinNets ?? new Map()),
     drawn: [],

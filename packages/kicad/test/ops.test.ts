@@ -1,8 +1,8 @@
 import { parseCst } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { format, toForm } from "@gavrovesk/kicad/format";
-import { editSheet, embeddable, renameSymbol, type SheetOp } from "@gavrovesk/kicad/ops";
-import { SchematicProject } from "@gavrovesk/kicad/schematic";
+import { annotate, editSheet, embeddable, renameSymbol, type SheetOp } from "@gavrovesk/kicad/ops";
+import { SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
 import { joinedWith } from "@gavrovesk/kicad/swap/connections";
 import { describe, expect, test } from "vitest";
 
@@ -505,6 +505,14 @@ test("a derived symbol is written out, and a renamed copy's units follow its nam
     '"R_0_1"',
     '"R_1_1"',
   ]);
+});
+
+test("units without a number make up whole parts", () => {
+  const units = [1, 2, 1, 2, 1].map((unit, i) => place({ lib: "T:DUAL", ref: `U${10 + i}`, unit, at: [50 * i, 50] }));
+  const { sheet } = run("root.kicad_sch", [units]);
+  const unnumbered = new SheetFile(sheet.file, sheet.text.replace(/"U1\d"/g, '"U?"'));
+  const { refs } = annotate(unnumbered, ["/root"], new Set(["U2"]));
+  expect([...refs.values()].flat().sort()).toEqual(["U1", "U1", "U3", "U3", "U4"]);
 });
 
 test("instance paths follow sheet files as KiCad does, and a sheet draws nothing within itself", () => {

@@ -245,9 +245,15 @@ describe.concurrent("one edit", () => {
       ok: false,
       failed: [expect.stringMatching(/^this joins .*SIG_A .*R903\.2 lies on/)],
     });
-    const { summary } = done(await edit(null, [{ op: "set_fields", target: "R?", fields: { Value: "4k7" } }]));
-    expect(summary).toEqual(expect.arrayContaining(["set Value on R?", "annotated 2 references"]));
+    const change = (target: string): SheetOp => ({ op: "set_fields", target, fields: { Value: "4k7" } });
+    expect(told(await edit(null, [change("R?")]))).toMatch(
+      /^2 parts on .* are called R\?\. Number them first, with annotate/,
+    );
+    const { summary } = done(await edit(null, [{ op: "annotate" }]));
+    expect(summary).toContain("annotated 2 references");
     expect(read(design.sch!)).not.toContain('"R?"');
+    writeFileSync(join(root, design.sch!), read(design.sch!).replace(/"R1"/g, '"R?"'));
+    expect(done(await edit(null, [change("R?")])).summary).toContain("set Value on R?");
   });
 
   it("keeps a net in the class that a flag on the wire of a freed or replaced pin gives it", async () => {

@@ -152,10 +152,20 @@ function symbolsNow(call: Call): SymbolsNow {
   return found;
 }
 
+/** A target by the reference that it has got for this call, where it had none: several parts can be called R?. */
+export function numberedName(call: Call, target: string): string {
+  const refs = call.handles.has(target) ? undefined : call.context.formerly?.get(target);
+  if (refs && refs.size > 1)
+    throw new EditError(
+      `${refs.size} parts on ${call.sheet.file} are called ${target}. Number them first, with annotate in a call of its own.`,
+    );
+  return refs ? [...refs][0]! : target;
+}
+
 /** The placed symbol that a handle, a uuid or a reference names; of a part with several units the first in the file. */
 export function lookUpSymbol(call: Call, target: string): CstList | undefined {
   const { byUuid, byRef } = symbolsNow(call);
-  return byUuid.get(call.handles.get(target) ?? target) ?? byRef.get(target)?.[0];
+  return byUuid.get(call.handles.get(target) ?? target) ?? byRef.get(numberedName(call, target))?.[0];
 }
 
 export function findSymbol(call: Call, target: string): CstList {
@@ -202,7 +212,7 @@ const hasNumber = ({ number }: SymbolPin, wanted: string) => number === wanted |
 function unitsOf(call: Call, target: string): readonly CstList[] {
   const { byUuid, byRef } = symbolsNow(call);
   const handle = call.handles.get(target);
-  if (handle === undefined) return byRef.get(target) ?? [];
+  if (handle === undefined) return byRef.get(numberedName(call, target)) ?? [];
   const sym = byUuid.get(handle);
   return sym ? [sym] : [];
 }

@@ -7,7 +7,17 @@ import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { firstAtom, key, ownRefs, pointAt, type SymbolPin, symbolPins, wirePoints } from "../schematic.js";
 import { isPower } from "../swap/sheetindex.js";
-import { alsoOn, type Call, commit, lookUpSymbol, promise, sheetNow, spot, unitsEverywhere } from "./call.js";
+import {
+  alsoOn,
+  type Call,
+  commit,
+  lookUpSymbol,
+  numberedName,
+  promise,
+  sheetNow,
+  spot,
+  unitsEverywhere,
+} from "./call.js";
 import { standingOn, type Taken, takeWire } from "./disconnect.js";
 import { noteCut, noteMove } from "./trace.js";
 import type { DeleteOp } from "./types.js";
@@ -15,7 +25,7 @@ import { DRAWN, drawnAt, isLabel, onSegment, pointOf, removeItems, textOfLabel, 
 
 export function remove(call: Call, op: DeleteOp): void {
   if (op.at) removeAt(call, op.at, op.only);
-  else if (op.target) removeTarget(call, op.target);
+  else if (op.target) removeTarget(call, numberedName(call, op.target));
   else throw new EditError("delete needs target or at.");
 }
 

@@ -15,12 +15,13 @@ export interface Numbering {
 }
 
 /**
- * Numbers the references that end in "?", in file order. `paths` are the sheet's instance paths: entries under other
+ * Numbers the references that end in "?", in file order, and units that make up a part alike. `paths` are the sheet's instance paths: entries under other
  * paths belong to other projects. `used` gains every reference handed out.
  */
 export function annotate(sheet: SheetFile, paths: readonly string[], used: Set<string>): Numbering {
   const edit = new TextEdit(sheet.text);
   const refs = new Map<string, string[]>();
+  const numberFor = numbersByUnit(used);
   let count = 0;
   for (const sym of sheet.symbols()) {
     const own: string[] = [];
@@ -32,7 +33,7 @@ export function annotate(sheet: SheetFile, paths: readonly string[], used: Set<s
       const list = child(entry, "reference");
       let reference = atomsOf(list)[0] ?? "";
       if (list && reference.endsWith("?")) {
-        reference = nextRef(reference.replace(/\?+$/, ""), used);
+        reference = numberFor(sym, entry, reference.replace(/\?+$/, ""));
         edit.replaceList(list, L("reference", str(reference)));
         first ??= reference;
         count++;
@@ -44,6 +45,25 @@ export function annotate(sheet: SheetFile, paths: readonly string[], used: Set<s
     if (own.length > 0) refs.set(firstAtom(sym, "uuid"), own);
   }
   return { text: edit.apply(), count, refs };
+}
+
+/** Hands out numbers so that a unit joins the first part of its kind that has got one here and lacks that unit. */
+function numbersByUnit(used: Set<string>) {
+  const parts = new Map<string, { reference: string; units: Set<string> }[]>();
+  return (sym: CstList, use: CstList, prefix: string): string => {
+    const unit = atomsOf(child(use, "unit") ?? child(sym, "unit"))[0] ?? "1";
+    const values = ["Value", "Footprint"].map((name) => fieldValue(sym, name)?.value);
+    const kind = JSON.stringify([prefix, atomsOf(use)[0], embeddedName(sym), ...values]);
+    const alike = parts.get(kind) ?? [];
+    const lacking = alike.find(({ units }) => !units.has(unit));
+    if (lacking) {
+      lacking.units.add(unit);
+      return lacking.reference;
+    }
+    const reference = nextRef(prefix, used);
+    parts.set(kind, [...alike, { reference, units: new Set([unit]) }]);
+    return reference;
+  };
 }
 
 /** The lowest free reference with this prefix; it counts as used at once. */

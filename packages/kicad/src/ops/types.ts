@@ -112,8 +112,8 @@ export interface SheetEditContext {
   library: ReadonlyMap<string, LibrarySymbolText>;
   /** REF.PIN to the name of its net, as KiCad's netlist has it before the edit. */
   pinNets?: ReadonlyMap<string, string>;
-  /** Further names of placed parts, with their uuids: the references that they had before they were numbered. */
-  formerly?: ReadonlyMap<string, string>;
+  /** Names that parts had before they were numbered for this call, each with the references of those that had it. */
+  formerly?: ReadonlyMap<string, ReadonlySet<string>>;
   uuid?: () => string;
 }
 

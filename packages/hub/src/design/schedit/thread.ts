@@ -88,16 +88,18 @@ async function numberFirst(
   { copy, sheet }: SheetJob,
   project: SchematicProject,
   hub: { exportNetlist(): Promise<NetlistExport> },
-): Promise<{ netlist: Netlist; count: number; formerly: Map<string, string> } | null> {
+): Promise<{ netlist: Netlist; count: number; formerly: Map<string, Set<string>> } | null> {
   const drawn = project.sheet(sheet);
   const paths = project.instancePaths(sheet);
   if (!/\(reference "[^"]*\?"/.test(drawn.text)) return null;
-  const { text, count } = annotate(drawn, paths, project.usedRefs());
+  const { text, count, refs } = annotate(drawn, paths, project.usedRefs());
   if (count === 0) return null;
-  const formerly = new Map<string, string>();
-  for (const symbol of drawn.symbols())
-    for (const ref of ownRefs(symbol, paths))
-      if (ref.endsWith("?") && !formerly.has(ref)) formerly.set(ref, uuidOf(symbol));
+  const formerly = new Map<string, Set<string>>();
+  for (const symbol of drawn.symbols()) {
+    const name = ownRefs(symbol, paths).find((ref) => ref.endsWith("?"));
+    const [now] = refs.get(uuidOf(symbol)) ?? [];
+    if (name !== undefined && now !== undefined) formerly.set(name, (formerly.get(name) ?? new Set()).add(now));
+  }
   project.sheets.set(sheet, new SheetFile(sheet, text));
   await replaceFile(join(copy.folder, sheet), text);
   return { netlist: await readNetlist(await hub.exportNetlist()), count, formerly };
@@ -107,7 +109,7 @@ function applyOps(
   { sheet, ops, offers }: SheetJob,
   project: SchematicProject,
   netlist: Netlist,
-  formerly?: ReadonlyMap<string, string>,
+  formerly?: ReadonlyMap<string, ReadonlySet<string>>,
 ): SheetEditResult | { refused: string } {
   const library = new Map();
   const notes: string[] = [];
