@@ -6,23 +6,31 @@ import { useEffect } from "react";
 import { bringToComposer } from "../chat/sending.js";
 import { useOnChange } from "../kit.js";
 import { anchorKey } from "../lib/anchors.js";
+import { selectionAnchor } from "./selection.js";
 import type { Shell } from "./state.js";
 
 /** The subjects of texts that end with what they are about. */
 const ABOUT = /^(comment|side chat|replace|changes needed) (?:net )?(.+?)(?: aside| by .+)?$/;
 
-export function useStrays({ desk, place: { thread, threads }, design: { index } }: Shell): void {
+export function useStrays(shell: Shell): void {
+  const { desk, place, design, selection, sideChat } = shell;
+  const { thread, threads } = place;
+  const { index } = design;
   // A part that is on the board alone is in no index: only what has been in one can have gone from it.
   const known = desk.own("known names", () => new Set<string>());
   useOnChange(index, () => {
     for (const name of [...(index?.parts.keys() ?? []), ...(index?.nets.keys() ?? [])]) known.add(name);
   });
-  const subjectOfChat = thread?.anchor && anchorKey(thread.anchor);
   const hasGone = (name: string) =>
     index !== null && known.has(name) && !index.parts.has(name) && !index.nets.has(name);
+  // Its inspector is there again with the stage.
+  const inspected = selection.target && anchorKey(selectionAnchor(selection.target));
+  const inPane = thread?.anchor && anchorKey(thread.anchor);
+  const beside = sideChat.current && anchorKey(sideChat.current.anchor);
   const isStray = (kind: string, about: string): boolean => {
     if (kind === "changes needed") return threads.some(({ id, draft }) => id === about && !draft);
-    return hasGone(about) || (kind === "side chat" && about === subjectOfChat);
+    if (kind === "side chat" && about === inPane && about !== beside) return true;
+    return about !== inspected && hasGone(about);
   };
 
   useEffect(() => {
@@ -30,7 +38,7 @@ export function useStrays({ desk, place: { thread, threads }, design: { index } 
       const [, kind, about] = ABOUT.exec(subject) ?? [];
       if (!kind || !about || !isStray(kind, about)) continue;
       desk.drop(subject);
-      const isClear = kind === "changes needed" || about === subjectOfChat;
+      const isClear = kind === "changes needed" || about === inPane;
       if (isText(value)) bringToComposer(desk, isClear ? value : `${about}: ${value}`);
     }
   });

@@ -7,6 +7,7 @@ import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
 import { copyOf } from "../../../../testing/kicad.js";
+import { mayLeave } from "../analysis/page.js";
 import { camera, openDesign, sharp } from "../design/page.js";
 
 const stage = (page: Page, name: string) =>
@@ -151,13 +152,12 @@ test("texts about a part that has gone, or whose side chat has moved, go on in t
   const composer = message(page, "Agent");
   const inspect = (part: string) => main.getByRole("button", { name: part, exact: true }).first().click();
   const comment = main.getByRole("textbox", { name: "Comment", exact: true });
-  const asksBeforeLeaving = () => page.evaluate(() => !dispatchEvent(new Event("beforeunload", { cancelable: true })));
 
   await inspect("R2");
   await main.getByRole("button", { name: "Explain", exact: true }).click();
   // Nobody has typed the question that waits there.
   await expect.poll(() => message(page, "Chat about R2").inputValue()).toBe("Explain R2");
-  expect(await asksBeforeLeaving()).toBe(false);
+  expect(await mayLeave(page)).toBe(true);
   await page.keyboard.press("Enter");
   await page.getByText("It pulls up.").waitFor();
   await message(page, "Chat about R2").fill("To which voltage?");
@@ -170,13 +170,16 @@ test("texts about a part that has gone, or whose side chat has moved, go on in t
     writeFileSync(file, readFileSync(file, "utf8").replaceAll('"R2"', '"R992"'));
   await drawer(page, "Inspector").getByText("Not found", { exact: true }).waitFor();
   await comment.fill("Too hot here");
+  await stage(page, "Review").click();
+  await stage(page, "Parts").click();
+  expect(await comment.inputValue()).toBe("Too hot here");
   await inspect("R992");
   expect([await comment.inputValue(), await composer.inputValue()]).toEqual(["", "To which voltage?"]);
   await composer.fill("");
   await expect.poll(() => composer.inputValue()).toBe("R2: Too hot here");
-  expect(await asksBeforeLeaving()).toBe(true);
+  expect(await mayLeave(page)).toBe(false);
   await composer.fill("");
-  expect(await asksBeforeLeaving()).toBe(false);
+  expect(await mayLeave(page)).toBe(true);
 });
 
 test("half-filled forms of the Brief stay when an agent points elsewhere and others change the items", async () => {
