@@ -37,6 +37,16 @@ test("names are compared without their markup", () => {
   expect(clashes.map(([a, b]) => clash(a!, b!))).toEqual([false, true, true, false]);
 });
 
+test("a pin is known by its short name too, at its own number alone", () => {
+  const olds = pins("1 VIN power_in", "2 GND", "3 VOUT power_out");
+  expect(plan(olds, pins("1 IN power_in", "2 GND", "3 OUT power_out")).carry).toEqual([
+    "1→1 number and name",
+    "2→2 number and name",
+    "3→3 number and name",
+  ]);
+  expect(plan(olds, pins("3 IN power_in", "2 GND", "1 OUT power_out")).dropped).toEqual(["1", "3"]);
+});
+
 test("the same symbol keeps its pins", () => {
   const same = pins("1 VDD", "2 GND", "3 ~", "10 10");
   expect(plan(same, same)).toEqual({

@@ -6,6 +6,7 @@ import { splitId } from "@gavrovesk/protocol/kicad/libid";
 import { messageOf, wildcards } from "@gavrovesk/protocol/text";
 import type { FootprintHit, IndexProgress, SymbolHit, UsedHit } from "@gavrovesk/protocol/wire/library";
 import { openFile } from "../files.js";
+import { canonical, relativeIn } from "../paths.js";
 import { named, offThread, tellHub } from "../threads.js";
 import { newBrake, pull } from "./index/brake.js";
 import type { refreshLibraries, refreshUsed } from "./index/refresh.js";
@@ -130,13 +131,14 @@ export class LibraryIndex implements IndexedSymbols {
 
   // Earlier boards
 
-  searchUsed(query: string, limit = 20): UsedHit[] {
-    return used.groupUsed(this.#offered((db) => used.partsByText(db, query))).slice(0, limit);
+  /** Parts below `own`, the folder of the project that asks, are on no earlier board. */
+  searchUsed(query: string, limit = 20, own: string | null = null): UsedHit[] {
+    return used.groupUsed(this.#offered((db) => used.partsByText(db, query), own)).slice(0, limit);
   }
 
   /** By what a part's symbol says that it does: "step-down" finds regulators described as buck. */
-  searchUsedByFunction(query: string, limit = 20): UsedHit[] {
-    const hits = used.groupUsed(this.#offered((db) => used.partsByFunction(db, query)));
+  searchUsedByFunction(query: string, limit = 20, own: string | null = null): UsedHit[] {
+    const hits = used.groupUsed(this.#offered((db) => used.partsByFunction(db, query), own));
     return hits.slice(0, limit).map((hit) => ({ ...hit, matchedBy: "function" }));
   }
 
@@ -165,8 +167,12 @@ export class LibraryIndex implements IndexedSymbols {
     return this.#read((db) => used.shapesOf(db, fpid), []);
   }
 
-  #offered<Row extends { folder: string }>(rows: (db: Db) => Row[]): Row[] {
-    return this.#read(rows, []).filter(({ folder }) => !this.#exclude.some((glob) => glob.test(folder)));
+  #offered<Row extends { folder: string; path: string }>(rows: (db: Db) => Row[], own: string | null = null): Row[] {
+    const root = own && canonical(own);
+    return this.#read(rows, []).filter(
+      ({ folder, path }) =>
+        !this.#exclude.some((glob) => glob.test(folder)) && (!root || relativeIn(root, path) === null),
+    );
   }
 
   #pathOf(table: "symbols" | "footprints", lib: string, name: string): string | null {

@@ -71,14 +71,14 @@ export class LibraryService {
     this.#saves++;
   }
 
-  /** Answers at once, from the index as it stands. */
-  async search(query: string, netlist: Netlist | null, limit = 12): Promise<LibrarySearch> {
+  /** Answers at once, from the index as it stands. `own` is the folder of the project that asks. */
+  async search(query: string, netlist: Netlist | null, limit = 12, own: string | null = null): Promise<LibrarySearch> {
     // A failure is told in the index's progress.
     (await this.#begin()).ended.catch(() => {});
     const { index } = this;
-    const named = index.searchUsed(query, limit);
+    const named = index.searchUsed(query, limit, own);
     const keys = new Set(named.map(partKey));
-    const described = index.searchUsedByFunction(query, limit).filter((hit) => !keys.has(partKey(hit)));
+    const described = index.searchUsedByFunction(query, limit, own).filter((hit) => !keys.has(partKey(hit)));
     return {
       inDesign: partsHolding(netlist?.parts ?? [], query.trim().toLowerCase()).slice(0, limit),
       used: [...named, ...described].slice(0, limit),

@@ -46,6 +46,7 @@ export const libraryWiring: Wiring<LibraryService, Omit<LibraryMethods, "part.in
         text(query),
         await netlistOf(hub, maybeText(projectId)),
         Math.min(Math.max(Math.floor(Number(limit ?? 12)) || 1, 1), 100),
+        projectId ? hub.requireProject(text(projectId)).root : null,
       );
     },
     "library.status": async ({ projectId }) => {

@@ -214,6 +214,7 @@ it("learns the parts of earlier boards", async () => {
     { folder: "Amp", refs: ["U1"], at: 1000 },
   ];
   expect((await made.search("c77", null)).used).toMatchObject([{ libId: "Old:TPS1", mpn: "TPS1DR", uses }]);
+  expect((await made.search("c77", null, 12, roots[0]!)).used).toMatchObject([{ uses: [{ folder: "Lamp" }] }]);
   expect((await made.search("BUCK", null)).used).toMatchObject([{ matchedBy: "function", uses }]);
   expect((await made.search("1k", null)).used).toMatchObject([{ uses: [{ refs: ["R2", "R10", "R101"] }] }]);
   for (const query of ["GND", "Backup", " "]) expect((await made.search(query, null)).used).toEqual([]);

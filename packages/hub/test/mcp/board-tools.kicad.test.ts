@@ -91,6 +91,16 @@ it("tells every part, pad, track and pour of a board as KiCad has them", async (
     expect(Math.abs(sum - area), layer).toBeLessThan(0.01 * area + told.length);
   }
 
+  const edges = await ask("edges");
+  const [width, height] = /^Board (\S+) × (\S+) mm/.exec(edges)!.slice(1).map(Number);
+  // Counted from the middle, no part would reach beyond half a side.
+  const ends = rowsOf(edges).map(([edge, , along]) => {
+    const side = /top|bottom/.test(edge!) ? width! : height!;
+    return along!.split(" to ").map((at) => Number(at) / side);
+  });
+  expect(Math.min(...ends.flat())).toBeGreaterThan(-0.1);
+  expect(Math.max(...ends.flat())).toBeGreaterThan(0.9);
+
   const known = truth.parts.filter(({ ref }) => truth.parts.filter((part) => part.ref === ref).length === 1);
   expect(known.length).toBeGreaterThan(20);
   let attached = 0;

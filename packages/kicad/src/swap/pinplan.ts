@@ -49,6 +49,9 @@ export function pinName(name: string): string {
     .toLowerCase();
 }
 
+/** VIN and IN are two names of one thing, as VOUT and OUT are. */
+const plainName = (name: string): string => pinName(name).replace(/^v(?=(?:in|out)$)/, "");
+
 /** Whether a pin's name says nothing, so that only its number can match it. */
 export const blank = (pin: LibraryPin): boolean => pin.name === "" || pin.name === "~" || pin.name === pin.number;
 
@@ -165,6 +168,13 @@ export function planPins(
     const matches = named(news, name);
     if (matches.length !== 1 || named(olds, name).length !== 1 || taken.has(matches[0]!)) continue;
     carry(from, matches[0]!, "name");
+  }
+
+  for (const from of free()) {
+    if (blank(from)) continue;
+    const isTwin = (pin: LibraryPin) => pin.number === from.number && plainName(pin.name) === plainName(from.name);
+    const to = news.find((pin) => !taken.has(pin) && isTwin(pin));
+    if (to) carry(from, to, "number and name");
   }
 
   // Several old pins of one name, such as GND, are one connection when they are on one net.

@@ -2,9 +2,10 @@
 // of them. Texts pass between it and the hub in files of the scratch folder.
 
 import { join } from "node:path";
+import { parseCst } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { annotate, editSheet, type PlacedPart, type SheetEditResult, type SheetOp } from "@gavrovesk/kicad/ops";
-import { ownRefs, type SchematicProject, SheetFile, uuidOf } from "@gavrovesk/kicad/schematic";
+import { ownRefs, properties, type SchematicProject, SheetFile, uuidOf } from "@gavrovesk/kicad/schematic";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
 import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
@@ -105,6 +106,14 @@ async function numberFirst(
   return { netlist: await readNetlist(await hub.exportNetlist()), count, formerly };
 }
 
+const USUAL_FIELDS: ReadonlySet<string> = new Set(["Reference", "Value", "Footprint", "Datasheet", "Description"]);
+
+/** What a library symbol says of one part, such as a part number of the house's own. */
+const ownFields = (symbol: string): string[] =>
+  [...properties(parseCst(symbol))].flatMap(([name, value]) =>
+    value === "" || USUAL_FIELDS.has(name) || name.startsWith("ki_") ? [] : `${name} ${value}`,
+  );
+
 function applyOps(
   { sheet, ops, offers }: SheetJob,
   project: SchematicProject,
@@ -117,7 +126,10 @@ function applyOps(
     const found = takeSymbol(id, offer, project);
     if (!found) continue;
     library.set(id, found.symbol);
-    if (found.from !== undefined) notes.push(`Placed from the copy on ${found.from}; no installed library has ${id}.`);
+    if (found.from === undefined) continue;
+    const own = ownFields(found.symbol.text);
+    const along = own.length > 0 ? ` It brings its fields along: ${own.join(", ")}.` : "";
+    notes.push(`Placed from the copy on ${found.from}; no installed library has ${id}.${along}`);
   }
   try {
     const edited = editSheet(project, sheet, ops, {

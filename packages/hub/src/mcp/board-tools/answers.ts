@@ -19,11 +19,12 @@ import { once } from "@gavrovesk/kicad/util";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
 import { type Box, grow } from "@gavrovesk/protocol/box";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import type { BoardSide } from "../../layout/model.js";
 import { boardMajor } from "../../layout/walk/project.js";
-import { EDGES, NEAR, panelFacts } from "../../panel/facts.js";
+import { EDGES, NEAR, panelFacts, runsAcross } from "../../panel/facts.js";
 import { lines } from "../answers.js";
 import { findNet, table } from "../design.js";
 import { capped, mm, place, segLength } from "./tables.js";
@@ -110,23 +111,25 @@ const fillOf = ({ area }: ZoneInfo, unit = "") =>
 
 export function edges(board: BoardFile): string {
   const { width, height, items, overhang } = panelFactsOf(board);
+  const parts = items.filter(({ kind }) => kind !== "copper");
+  const copper = [...groupBy(items, ({ edge }) => edge)].flatMap(([edge, all]) => {
+    const depths = all.flatMap(({ kind, depth }) => (kind === "copper" ? depth : []));
+    return depths.length > 0 ? `${edge} ${depths.length} (the nearest ${mm(Math.min(...depths))} mm inside)` : [];
+  });
   const past = EDGES.filter((edge) => overhang[edge].mm > 0).map(
     (edge) => `${edge} ${mm(overhang[edge].mm)} mm (${overhang[edge].refs.join(", ")})`,
   );
   return [
-    `Board ${mm(width)} × ${mm(height)} mm. Within ${NEAR} mm of an edge (positions along it from the board's center):`,
+    `Board ${mm(width)} × ${mm(height)} mm. Parts within ${NEAR} mm of an edge, and how far inside it; along counts as pcb_edit edge does, top and bottom from the left, left and right from the top:`,
     capped(
-      ["Edge", "Kind", "Ref", "What", "Along", "Depth"],
-      items.map(({ edge, kind, ref, what, from, to, depth }) => [
-        edge,
-        kind,
-        ref ?? "—",
-        what,
-        `${mm(from)} to ${mm(to)}`,
-        mm(depth),
-      ]),
+      ["Edge", "Part", "Along", "Inside"],
+      parts.map(({ edge, ref, from, to, depth }) => {
+        const start = (runsAcross(edge) ? width : height) / 2;
+        return [edge, ref ?? "—", `${mm(from + start)} to ${mm(to + start)}`, mm(depth)];
+      }),
       "board_get near",
     ),
+    `Pads, tracks and vias there: ${copper.join("; ") || "none"}.`,
     `Overhangs: ${past.join("; ") || "none"}.`,
   ].join("\n");
 }

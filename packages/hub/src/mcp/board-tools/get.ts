@@ -64,7 +64,7 @@ export const boardGetInput = z.object({
     .min(1)
     .max(8)
     .optional()
-    .describe("picture: the layers (default F.Cu, B.Cu, Edge.Cuts)"),
+    .describe("picture: the layers (default F.Cu, B.Cu, Edge.Cuts; with fills only the side of ref, else the front)"),
   fills: z.boolean().optional().describe("picture: draw the pours too"),
   since: z.string().max(64).optional().describe("changes: a version of this chat, as a write printed it"),
   types: z.array(z.string().max(60)).max(20).optional().describe("findings: the DRC types to keep"),
@@ -224,7 +224,10 @@ async function pictureOf(call: Call): Promise<CallToolResult> {
   const { chat, input, board, look } = call;
   const kicad = await chat.hub.walk().kicadFor(look.major);
   if (!kicad) return fail("A picture needs kicad-cli, and Vesk could not find it.");
-  const { ref = null, r = 5, layers = ["F.Cu", "B.Cu", "Edge.Cuts"], fills = false } = input;
+  const { ref = null, r = 5, fills = false } = input;
+  // Pours of both sides would hide each other.
+  const copper = fills ? [look.side === "back" ? "B.Cu" : "F.Cu"] : ["F.Cu", "B.Cu"];
+  const layers = input.layers ?? [...copper, "Edge.Cuts"];
   const box = await ask(call, answers.pictureArea, { box: input.box ?? null, ref, at: pointOf(input), r });
   const { png, pxPerMm } = await orNotDone(boardPicture({ kicad, board, layers, box, fills }));
   const area = `x ${mm(box.x1)} to ${mm(box.x2)}, y ${mm(box.y1)} to ${mm(box.y2)} mm; ${mm(pxPerMm, 1)} px per mm`;

@@ -1,10 +1,11 @@
 // `library_search`.
 
+import { basename } from "node:path";
 import { bracketed, joined } from "@gavrovesk/protocol/text";
 import type { FootprintHit, SymbolHit, UsedHit } from "@gavrovesk/protocol/wire/library";
 import { z } from "zod";
 import { text } from "../answers.js";
-import { netlist, partLine, table } from "../design.js";
+import { netlist, partLine, projectOf, table } from "../design.js";
 import { READS, tool } from "../registry.js";
 import { freshLibrary } from "./fresh.js";
 
@@ -21,10 +22,12 @@ export const librarySearch = tool(
     annotations: READS,
   },
   async (chat, { query, limit = 10 }) => {
+    const { liveRoot } = projectOf(chat);
     const [library, design] = await Promise.all([freshLibrary(chat.hub), netlist(chat).catch(() => null)]);
-    const { progress, inDesign, used, symbols, footprints } = await library.search(query, design, limit);
+    const { progress, inDesign, used, symbols, footprints } = await library.search(query, design, limit, liveRoot);
     const copies = library.index
       .searchUsedSymbols(query, 5)
+      .filter(({ folder }) => folder !== basename(liveRoot))
       .map(({ libId, pins, folder }) => [libId, `${pins}`, folder]);
     const sections = [
       progress.state === "indexing" &&

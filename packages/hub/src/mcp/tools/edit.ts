@@ -116,6 +116,10 @@ export const partSwap = tool(
   async (chat, { apply, ...request }) => {
     const { projectId } = await designOf(chat);
     const done = await chat.hub.swapPart(projectId, chat.threadId, request, apply);
+    if (!done.ok && !apply && done.swap)
+      return text(
+        `Plan for replacing ${request.ref} (nothing written). As it stands it can’t be carried out:\n${describeSwap(done.swap)}`,
+      );
     if (!done.ok) {
       const hint = done.unknownSymbol ? "Find one with library_search." : "";
       return fail(lines([done.error, hint, ...bullets(done.failed ?? []), done.swap ? describeSwap(done.swap) : ""]));
