@@ -32,6 +32,8 @@ export interface SymbolPin {
   /** As written: KiCad 9 writes "~" for none. */
   name: string;
   type: string;
+  /** The unit that draws it; 0 when all do. */
+  unit: number;
   /** Where it connects, from the place of its unit while that isn't turned; y grows downward, as on a sheet. */
   at: Point;
 }
@@ -84,16 +86,14 @@ export function symbolTextPins(...texts: string[]): SymbolPin[] {
 /** Each number once, however many units and body styles draw it. */
 function pinsOf(symbol: SexprList): SymbolPin[] {
   const pins = new Map<string, SymbolPin>();
-  for (const pin of children(symbol, "symbol").flatMap((unit) => children(unit, "pin"))) {
-    const number = atoms(child(pin, "number"))[0] ?? "";
-    const [x = 0, y = 0] = atoms(child(pin, "at")).map(Number);
-    if (!pins.has(number))
-      pins.set(number, {
-        number,
-        name: atoms(child(pin, "name"))[0] ?? "",
-        type: atoms(pin)[0] ?? "",
-        at: [x, 0 - y],
-      });
+  for (const drawing of children(symbol, "symbol")) {
+    const unit = Number(/_(\d+)_\d+$/.exec(atoms(drawing)[0] ?? "")?.[1] ?? 0);
+    for (const pin of children(drawing, "pin")) {
+      const number = atoms(child(pin, "number"))[0] ?? "";
+      const [x = 0, y = 0] = atoms(child(pin, "at")).map(Number);
+      const [name = "", type = ""] = [atoms(child(pin, "name"))[0], atoms(pin)[0]];
+      if (!pins.has(number)) pins.set(number, { number, name, type, unit, at: [x, 0 - y] });
+    }
   }
   return [...pins.values()];
 }

@@ -124,7 +124,7 @@ test("an earlier board's parts are found, placed and checked for the Brief, as i
     /Not installed; pads.*Pads: 9 · through-hole/s,
   );
   expect(await call("library_get", { kind: "symbol", id: "74xx:74HC00" })).toMatch(
-    /^# 74xx:74HC00 \(derived from .*14 pins/s,
+    /^# 74xx:74HC00 \(derived from .*14 pins.*\n\| 4 \|[^\n]*\| input \| 2 \|/s,
   );
   expect(await call("library_get", { kind: "footprint", id: "R" })).toBe("✗ Give the id as Library:Name.");
   expect(await call("library_get", { kind: "footprint", id: "A:B" })).toMatch(/^✗ No footprint A:B in the installed/);

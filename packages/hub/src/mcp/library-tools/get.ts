@@ -64,13 +64,17 @@ async function describeSymbol(id: string, libraries: DesignLibraries, index: Lib
         labelled("Default footprint: ", scan.footprint),
         labelled("Footprint filters: ", scan.fpFilters),
       ];
-  const pins = symbolTextPins(own, ...(installed?.ancestors ?? [])).map(({ number, name, type, at }) => [
+  const pins = symbolTextPins(own, ...(installed?.ancestors ?? []));
+  const hasUnits = pins.some(({ unit }) => unit > 1);
+  const rows = pins.map(({ number, name, type, unit, at }) => [
     number,
     name,
     type,
+    ...(hasUnits ? [unit === 0 ? "all" : String(unit)] : []),
     at.join(", "),
   ]);
-  return [...head, `${pins.length} pins`, "", table(["Pin", "Name", "Type", "At"], pins), "", AT].join("\n");
+  const columns = ["Pin", "Name", "Type", ...(hasUnits ? ["Unit"] : []), "At"];
+  return [...head, `${pins.length} pins`, "", table(columns, rows), "", AT].join("\n");
 }
 
 async function describeFootprint(id: string, libraries: DesignLibraries, index: LibraryIndex): Promise<string | null> {
