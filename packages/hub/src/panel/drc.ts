@@ -78,6 +78,15 @@ export function classifyDrc(
     const text = `Mouse bites are drilled into copper, or too near to it: ${firstOf(what, 8)}. Place the tabs elsewhere.`;
     tell("error", text, `Mouse bites in copper: ${fewOf(what)}`);
   }
+  const full = [...byType(allEntries(panel))]
+    .filter(([type, all]) => all.length >= mostOf(type) && all.some((entry) => isError(entry) && !expected.has(entry)))
+    .map(([type]) => type);
+  if (full.length > 0)
+    tell(
+      "warning",
+      `KiCad lists only so many faults of a type, so new ones may be missing: ${firstOf(full, 8)}. Mend the board’s own first.`,
+      `DRC list full: ${fewOf(full)}`,
+    );
   if (fresh.length > 0) tell(severity, `New in the panel: ${firstOf(fresh, 8)}.`, `New: ${fewOf(fresh)}`);
 
   const errors = live.filter(isError).length;
@@ -90,8 +99,13 @@ const OF_OVERHANGS = ["courtyards_overlap", "silk_overlap", "silk_over_copper"];
 
 const isError = ({ severity }: DrcEntry) => severity === "error";
 
-const liveEntries = ({ violations = [], unconnected_items: open = [] }: DrcReport) =>
-  [...violations, ...open].filter((entry) => !entry.excluded && (isError(entry) || entry.severity === "warning"));
+/** How many of a type KiCad 9 and 10 list at most. */
+const mostOf = (type: string) => (type === "clearance" || type === "unconnected_items" ? 499 : 199);
+
+const allEntries = ({ violations = [], unconnected_items: open = [] }: DrcReport) => [...violations, ...open];
+
+const liveEntries = (report: DrcReport) =>
+  allEntries(report).filter((entry) => !entry.excluded && (isError(entry) || entry.severity === "warning"));
 
 /** KiCad 10 tells of copper that touches by either, and of one copy otherwise than of the next. */
 const byKind = (entries: readonly DrcEntry[]) =>

@@ -356,4 +356,8 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
     "error Mouse bites are drilled into copper, or too near to it: BUS1, track. Place the tabs elsewhere.",
     "error New in the panel: npth_inside_courtyard ×1, clearance or shorting_items ×1.",
   ]);
+
+  const widths = Array.from({ length: 199 }, () => entry("track_width"));
+  const cut = classifyDrc({ violations: widths }, { violations: widths.slice(100) }, 4, new Set());
+  expect(cut.findings.at(-1)!.text).toMatch(/^KiCad lists only so many .* missing: track_width\./);
 });
