@@ -49,6 +49,12 @@ test.each<[string, string[], Partial<RouteStepSpec>, object]>([
   ["below a wall", [EDGE, ...TWO, wall(5, -10, 10)], {}, { routed: ["U1.1 U2.1 2"] }],
   ["below a wall over its budget", [EDGE, ...TWO, wall(5, -10, 10)], { viaBudget: 1 }, { routed: ["U1.1 U2.1 2"] }],
   ["no vias", [EDGE, ...TWO, wall(5, -10, 10)], { viaBudget: 0 }, { routed: [], why: ["no path in a 16 mm corridor"] }],
+  [
+    "through a gap that just fits",
+    [EDGE, ...TWO, wall(5, -10, -0.4), wall(5, 0.4, 10)],
+    { viaBudget: 0 },
+    { routed: ["U1.1 U2.1 0"] },
+  ],
   ["no outline", TWO, {}, { why: ["U1.1 is not on the board yet"] }],
   ["no such layer", [EDGE, ...TWO], { layers: ["B.Cu"] }, { why: ["U1.1 has no copper on the step's layers (B.Cu)"] }],
   ["other parts", [EDGE, ...TWO], { refs: ["U3"] }, { routed: [], why: [] }],
@@ -62,6 +68,14 @@ test("a wide track ends on a pad between close neighbours, as VBUS does at a USB
   const geometry = new Map([["A", { width: 0.9, via: { size: 0.6, drill: 0.3 } }]]);
   const { routed } = routeStep(board(EDGE, socket, TWO[1]!), step(["A"], { geometry }), rules);
   expect(routed).toMatchObject([{ length: 10, vias: 0 }]);
+});
+
+test("a track that comes too near to a neighbour in the middle of its pad ends beside it", () => {
+  const file = board(EDGE, part("U1", 0, 0, ["A", 0, 0, "1", 1], ["B", -0.75, 0, "2", 0.4, 1]), TWO[1]!);
+  const size = { width: 0.9, via: { size: 0.6, drill: 0.3 } };
+  const [route] = routeStep(file, step(["A"], { geometry: new Map([["A", size]]) }), rules).routed;
+  const { segments } = buildTrack(file, { ...route!, from: route!.onto!.from!, ...size });
+  expect(segments).toMatchObject([{ from: [0.05, 0], to: [10, 0] }]);
 });
 
 test("pads off their plane drop to it by a via", () => {

@@ -15,7 +15,6 @@ import { DIRS, fmt, mmOf, octant, roundPoint } from "./points.js";
 import {
   Goal,
   Grid,
-  mayStep,
   maySwing,
   NO_DIRECTION,
   octile,
@@ -23,6 +22,7 @@ import {
   type SearchEnd,
   type Searched,
   States,
+  Steps,
   Surroundings,
   stepLength,
 } from "./search.js";
@@ -159,8 +159,7 @@ function search({ guide, half, box, grid: pitch, track, to, around, budget, time
     [Math.floor((box.x1 - x0) / pitch) - 2, Math.floor((box.y1 - y0) / pitch) - 2],
     [Math.ceil((box.x2 - x0) / pitch) + 1, Math.ceil((box.y2 - y0) / pitch) + 1],
   );
-  const hasRoom = around.freeFrom([guide[0]!, to.at]);
-  const isFree = grid.test((point) => boxHolds(box, point) && toLine(point, guide) <= half && hasRoom(point));
+  const steps = new Steps(grid, around, (point) => boxHolds(box, point) && toLine(point, guide) <= half);
   const estimate = ([x, y]: Point) => octile(goal.at[0] - x, goal.at[1] - y);
 
   const states = new States(grid.size * 9);
@@ -188,7 +187,7 @@ function search({ guide, half, box, grid: pitch, track, to, around, budget, time
 
     const cost = states.cost(state);
     for (let next = 0; next < 8; next++) {
-      if (!maySwing(direction, next) || !mayStep(isFree, i, j, next)) continue;
+      if (!maySwing(direction, next) || !steps.may(i, j, next)) continue;
       const [dx, dy] = DIRS[next]!;
       const point = grid.point(i + dx, j + dy);
       const stray = Math.max(0, toLine(point, guide) - track.width) / Math.max(half, pitch);

@@ -24,12 +24,19 @@ export const NO_DIRECTION = 8;
 
 /** The grid's cells lie up to this part of its pitch, half a cell's diagonal, from the path that runs through them. */
 export const SLACK = 0.71;
-/** In mm: how far a track runs straight out of a pad that leaves it no slack, and how exactly. */
-const WAY_OUT = 1.5;
-const ON_AXIS = 1e-6;
+/** In mm: KiCad's own unit. */
+const ROUNDED = 1e-6;
+
+/** A track does not fit, fits with its clearance alone, or with the grid's slack besides. */
+type Fit = 0 | 1 | 2;
+const BLOCKED = 0;
+const TIGHT = 1;
+export const ROOMY = 2;
 
 /** An end within this many grid steps can be joined. */
 export const NEAR_END = 1.5;
+/** So far before a pad, in mm, a track may turn onto the line through its middle, on which no cells may lie. */
+const RUN_IN = 0.75;
 const SAME = 1e-9;
 
 /** The track that is searched. */
@@ -78,34 +85,32 @@ export class Surroundings {
     return needFrom(net, obstacle, rules) + width / 2 + SLACK * this.grid;
   }
 
-  isFree(point: Point): boolean {
-    return !this.#index.some(point, EVERY_LAYER, (kept) => shapeDistance(kept.shape, point) < kept.distance);
-  }
-
-  /**
-   * Tells the free cells of a track that ends at these pads' centres. Between close neighbours it can have its clearance
-   * and still not the slack that cells ask for; from a pad it may run straight out. The grid begins at one of the pads,
-   * so the way out of the other one lies up to half a step beside its axis.
-   */
-  freeFrom(pads: readonly Point[]): (point: Point) => boolean {
-    const leadsOut = (pad: Point, point: Point) =>
-      Math.min(Math.abs(point[0] - pad[0]), Math.abs(point[1] - pad[1])) < this.grid / 2 + ON_AXIS &&
-      distance(pad, point) <= WAY_OUT &&
-      this.isClear(point, point) &&
-      this.isClear(pad, point);
-    return (point) => this.isFree(point) || pads.some((pad) => leadsOut(pad, point));
+  /** How a track that runs through a point fits. */
+  fit(point: Point): Fit {
+    let fit: Fit = ROOMY;
+    const isBlocked = this.#index.some(point, EVERY_LAYER, (kept) => {
+      const off = shapeDistance(kept.shape, point);
+      if (off < kept.distance) fit = TIGHT;
+      return off < this.#exactly(kept);
+    });
+    return isBlocked ? BLOCKED : fit;
   }
 
   /** Whether a straight piece of the track keeps its exact clearances. */
   isClear(a: Point, b: Point): boolean {
     return this.#index
       .query(boxOf([a, b]), EVERY_LAYER)
-      .every((kept) => segmentShape(a, b, kept.shape) >= kept.distance - SLACK * this.grid);
+      .every((kept) => segmentShape(a, b, kept.shape) >= this.#exactly(kept));
+  }
+
+  /** What a track keeps from an obstacle without the grid's slack. */
+  #exactly(kept: Kept): number {
+    return kept.distance - SLACK * this.grid - ROUNDED;
   }
 }
 
 /** More room than this beside a pad changes nothing. */
-const ROOMY = 0.1;
+const AMPLE = 0.1;
 
 /** Half the gap between a pad and its nearest neighbour of another net, less what a track between them needs. */
 export function roomAt(
@@ -114,7 +119,7 @@ export function roomAt(
   { net, width, rules }: Searched,
   layers: readonly string[],
 ): number {
-  const look = Math.max(LEAST_REACH, 2 * (rules.clearance(net) + ROOMY) + width);
+  const look = Math.max(LEAST_REACH, 2 * (rules.clearance(net) + AMPLE) + width);
   const box = grow(boxOfShape(shape), look);
   let gap = Number.POSITIVE_INFINITY;
   for (const layer of layers) {
@@ -140,7 +145,14 @@ export class Goal {
     this.at = at;
     this.#shape = shape;
     this.#near = NEAR_END * pitch;
-    this.#box = grow(boxOf([at], shape && boxOfShape(shape)), this.#near);
+    this.#box = grow(boxOf([at], shape && boxOfShape(shape)), shape ? Math.max(this.#near, RUN_IN) : this.#near);
+  }
+
+  /** Whether a cell lies beside one of the lines on which tracks run into the end. */
+  #isBesideLine([x, y]: Point): boolean {
+    const [dx, dy] = [Math.abs(x - this.at[0]), Math.abs(y - this.at[1])];
+    const aside = Math.min(dx, dy, Math.abs(dx - dy));
+    return aside > SAME && aside <= this.#near;
   }
 
   /**
@@ -150,7 +162,8 @@ export class Goal {
   join(cell: Point, direction: number, around: Surroundings): Point[] | null {
     if (!boxHolds(this.#box, cell)) return null;
     const off = distance(cell, this.at);
-    if (off > this.#near && !(this.#shape && shapeDistance(this.#shape, cell) === 0)) return null;
+    if (off > this.#near && !(this.#shape && (this.#isBesideLine(cell) || shapeDistance(this.#shape, cell) === 0)))
+      return null;
     if (off <= SAME) return [];
     for (const diagonalFirst of [true, false]) {
       const bend = knee(cell, this.at, diagonalFirst);
@@ -182,13 +195,6 @@ export function octile(dx: number, dy: number): number {
 
 /** The length of a step in a direction, in cells. */
 export const stepLength = (direction: number): number => (direction % 2 === 1 ? Math.SQRT2 : 1);
-
-/** Whether a way may step into a direction's next cell. A diagonal step passes beside one blocked cell, not between two. */
-export function mayStep(isFree: (i: number, j: number) => boolean, i: number, j: number, direction: number): boolean {
-  const step = DIRS[direction]!;
-  const [i2, j2] = [i + step[0], j + step[1]];
-  return isFree(i2, j2) && (direction % 2 === 0 || isFree(i2, j) || isFree(i, j2));
-}
 
 /** The cells of a search, counted from its start: cell (0, 0) is exactly there. */
 export class Grid {
@@ -224,16 +230,64 @@ export class Grid {
     return [number - row * this.#columns + this.from[0], row + this.from[1]];
   }
 
-  /** A test of cells that asks once for each, and never for one outside the grid. */
-  test(passes: (point: Point) => boolean): (i: number, j: number) => boolean {
+  /** A small number for each cell that is asked for once, and 0 outside the grid. */
+  reading<T extends number>(read: (point: Point) => T): (i: number, j: number) => T | 0 {
     const answers = new Uint8Array(this.size);
     const [i0, j0] = this.from;
     return (i, j) => {
-      if (i < i0 || j < j0 || i >= i0 + this.#columns || j >= j0 + this.#rows) return false;
+      if (i < i0 || j < j0 || i >= i0 + this.#columns || j >= j0 + this.#rows) return 0;
       const cell = this.number(i, j);
-      if (answers[cell] === 0) answers[cell] = passes(this.point(i, j)) ? 1 : 2;
-      return answers[cell] === 1;
+      if (answers[cell] === 0) answers[cell] = read(this.point(i, j)) + 1;
+      return (answers[cell]! - 1) as T;
     };
+  }
+
+  /** A test of cells, which none outside the grid passes. */
+  test(passes: (point: Point) => boolean): (i: number, j: number) => boolean {
+    const read = this.reading((point) => (passes(point) ? 1 : 0));
+    return (i, j) => read(i, j) === 1;
+  }
+}
+
+/**
+ * The steps that a track may take from cell to cell. Between roomy cells any is clear; where the track only just fits, each
+ * is measured, so that it passes wherever its clearances allow.
+ */
+export class Steps {
+  readonly #fit: (i: number, j: number) => Fit;
+  /** Two bits for each cell and each of the directions 0 to 3: whether it was measured, and whether it is clear. */
+  readonly #measured: Uint8Array;
+
+  constructor(
+    private readonly grid: Grid,
+    private readonly around: Surroundings,
+    within: (point: Point) => boolean = () => true,
+  ) {
+    this.#fit = grid.reading((point): Fit => (within(point) ? around.fit(point) : BLOCKED));
+    this.#measured = new Uint8Array(grid.size);
+  }
+
+  isFree(i: number, j: number): boolean {
+    return this.#fit(i, j) !== BLOCKED;
+  }
+
+  may(i: number, j: number, direction: number): boolean {
+    const [dx, dy] = DIRS[direction]!;
+    const next = this.#fit(i + dx, j + dy);
+    if (next === BLOCKED) return false;
+    if (next === ROOMY && this.#fit(i, j) === ROOMY) return true;
+    return direction < 4 ? this.#isClear(i, j, direction) : this.#isClear(i + dx, j + dy, direction - 4);
+  }
+
+  #isClear(i: number, j: number, direction: number): boolean {
+    const cell = this.grid.number(i, j);
+    const known = 1 << (2 * direction);
+    if (!(this.#measured[cell]! & known)) {
+      const [dx, dy] = DIRS[direction]!;
+      const isClear = this.around.isClear(this.grid.point(i, j), this.grid.point(i + dx, j + dy));
+      this.#measured[cell]! |= isClear ? 3 * known : known;
+    }
+    return (this.#measured[cell]! & (2 * known)) !== 0;
   }
 }
 

@@ -162,7 +162,7 @@ function snapEnd(board: BoardFile, spec: TrackSpec, which: "first" | "last", lay
   const { net } = spec;
   const point = mmOf(end);
   if (!namesPad(named)) {
-    // An end on the middle of a via or track, or in a zone, needs no other copper.
+    // An end on the middle of a via or track, on a pad's copper or in a zone needs no other copper.
     if (named !== undefined && isMiddle(board, net, layer, point, named)) return { at: end };
     if (named === "zone" && isInZone(board, net, layer, point)) return { at: end };
     return { at: toPoint(ownCopperAt(board, net, layer, point, named === "via") ?? point) };
@@ -187,12 +187,16 @@ function snapEnd(board: BoardFile, spec: TrackSpec, which: "first" | "last", lay
 const ROUNDED = 2e-6;
 
 function isMiddle(board: BoardFile, net: string, layer: string, point: Point, named: string): boolean {
-  const items = copperItems(board).filter((item) => item.net === net && item.layers.includes(layer));
-  return items.some((item) =>
-    item.kind === "via"
-      ? distance(item.points[0]!, point) <= ROUNDED
-      : named === "zone" && toItem(point, item) <= ROUNDED,
-  );
+  const isOn = (item: { net: string | null; layers: readonly string[] }) =>
+    item.net === net && item.layers.includes(layer);
+  if (named === "zone" && padsOf(board).some((pad) => isOn(pad) && shapeDistance(pad.shape, point) === 0)) return true;
+  return copperItems(board)
+    .filter(isOn)
+    .some((item) =>
+      item.kind === "via"
+        ? distance(item.points[0]!, point) <= ROUNDED
+        : named === "zone" && toItem(point, item) <= ROUNDED,
+    );
 }
 
 const isInZone = (board: BoardFile, net: string, layer: string, point: Point) =>

@@ -2,11 +2,13 @@
 
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { type BoardFile, copperLayers } from "../board.js";
+import { type BoardFile, copperLayers, shapeDistance } from "../board.js";
 import { type NetItem, shared } from "../connectivity.js";
-import { disc } from "../route/distance.js";
+import { boxOfShape, disc } from "../route/distance.js";
+import type { Obstacles } from "../route/obstacles.js";
 import { padByName } from "../route/pads.js";
 import { roundPoint } from "../route/points.js";
+import { type Searched, Surroundings } from "../route/search.js";
 import { fillHolds } from "../spatial.js";
 import type { ConnectionEnd, Plane } from "./types.js";
 
@@ -17,6 +19,37 @@ export function padEnd(board: BoardFile, name: string, at: Point): ConnectionEnd
   } catch {
     return { name, at, layers: copperLayers(board.layers.copper) };
   }
+}
+
+/** How closely a pad is looked over for a place to end on, in mm. */
+const LOOK = 0.05;
+
+/** An end on that part of its pad where a track has its clearances, which is not always the middle. */
+export function onClearPart(
+  end: ConnectionEnd,
+  obstacles: Obstacles,
+  track: Searched,
+  layers: readonly string[],
+): ConnectionEnd {
+  const { at, shape, onto } = end;
+  if (!shape || onto) return end;
+  const box = boxOfShape(shape);
+  const around = layers
+    .filter((layer) => end.layers.includes(layer))
+    .map((layer) => new Surroundings(obstacles, track, box, layer, LOOK));
+  const isClear = (point: Point) => around.some((on) => on.isClear(point, point));
+  if (around.length === 0 || isClear(at)) return end;
+  const steps = (from: number, to: number, middle: number) =>
+    Array.from(
+      { length: Math.floor((to - from) / LOOK) },
+      (_, i) => middle + (Math.ceil((from - middle) / LOOK) + i) * LOOK,
+    );
+  const places = steps(box.x1, box.x2, at[0]).flatMap((x) =>
+    steps(box.y1, box.y2, at[1]).map((y) => roundPoint([x, y])),
+  );
+  const clear = places.filter((point) => shapeDistance(shape, point) === 0 && isClear(point));
+  const best = greatest(clear, (point) => -distance(point, at));
+  return best ? { ...end, at: best, onto: "zone" } : end;
 }
 
 /** How much nearer than the pads other copper has to be, in mm. */

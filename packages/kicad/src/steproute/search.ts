@@ -4,7 +4,7 @@
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round6 } from "@gavrovesk/protocol/rounding";
-import { shapeDistance } from "../board.js";
+import { type CopperShape, shapeDistance } from "../board.js";
 import { boxOf } from "../geometry.js";
 import { straightIn } from "../route/connect.js";
 import { Heap } from "../route/heap.js";
@@ -26,13 +26,14 @@ import { DIRS, roundPoint } from "../route/points.js";
 import {
   Goal,
   Grid,
-  mayStep,
   maySwing,
   NEAR_END,
   NO_DIRECTION,
   octile,
+  ROOMY,
   roomAt,
   States,
+  Steps,
   Surroundings,
   stepLength,
 } from "../route/search.js";
@@ -59,6 +60,8 @@ const OFF_CENTRE = 0.25;
 const CUT = 4;
 /** The same once an earlier way has cut an area in two. */
 const CUT_AGAIN = 20;
+/** How much longer the way on counts than it is where a way crosses other routes. */
+const HASTE = 2;
 /** How much dearer vias are when a way has too many. */
 const DEAR = 10;
 const SAME = 1e-9;
@@ -87,7 +90,9 @@ export function route(
     return found;
   };
   const pitches = pitchesFor(obstacles, connection, spec, rules);
-  for (const field of CORRIDORS.flatMap((corridor) => pitches.map((pitch) => ({ ...corridor, pitch })))) {
+  // In a narrow one a way would cross other routes before it goes round them.
+  const corridors = connection.crossing ? CORRIDORS.slice(-1) : CORRIDORS;
+  for (const field of corridors.flatMap((corridor) => pitches.map((pitch) => ({ ...corridor, pitch })))) {
     result = attempt(field, 1);
     if (!result.ok) continue;
     if (spec.viaBudget !== null && result.vias > spec.viaBudget) {
@@ -128,10 +133,11 @@ export function search(
   if (!b && !plane) return refuse(`${net} has no plane to drop to`);
 
   const field = fieldOf(obstacles, connection, spec, rules, width, corridor, pitch, plane);
-  const { grid, around, isFree, cuts, viaOk, dropOk, goal } = field;
-  /** What the way on from a cell costs at least. */
+  const { grid, around, steps, cuts, prices, viaPrice, viaOk, dropOk, goal } = field;
+  /** What the way on from a cell costs at least; more where other routes make it dear, or the search would look everywhere. */
+  const haste = connection.crossing ? HASTE : 1;
   const estimate = (i: number, j: number) =>
-    goal ? octile(goal.at[0] - a.at[0] - i * pitch, goal.at[1] - a.at[1] - j * pitch) : 0;
+    goal ? haste * octile(goal.at[0] - a.at[0] - i * pitch, goal.at[1] - a.at[1] - j * pitch) : 0;
 
   // A state is a cell on a layer, the direction that led into it and the straight moves since the last bend.
   const runSteps = minRun === undefined ? 0 : Math.ceil(minRun / pitch - SAME);
@@ -145,7 +151,7 @@ export function search(
     return { run: state - entered * runs, direction: entered - on * 9, layer: on - cell * layers.length, cell };
   };
 
-  if (goal && endDir !== undefined && !hasWayIn(grid, isFree[0]!, goal.at, endDir, runSteps)) {
+  if (goal && endDir !== undefined && !hasWayIn(grid, steps[0]!, goal.at, endDir, runSteps)) {
     const near = inTheWay(obstacles, { ...connection, a: b!, b: undefined }, layers, field.box);
     return refuse(`the way to ${b!.name} is blocked`, near);
   }
@@ -179,7 +185,7 @@ export function search(
 
   /** What ends the way at a state: nothing, or the knee before its end. */
   const finish = (i: number, j: number, layer: number, direction: number, run: number): Point[] | null => {
-    if (!goal) return direction !== NO_DIRECTION && viaOk(i, j) && dropOk(i, j) ? [] : null;
+    if (!goal) return direction !== NO_DIRECTION && viaOk(i, j) && dropOk(i, j) && viaPrice(i, j) === 0 ? [] : null;
     if (minRun !== undefined && endDir !== undefined)
       return direction === endDir && run >= runSteps && distance(grid.point(i, j), goal.at) <= NEAR_END * pitch
         ? []
@@ -215,18 +221,19 @@ export function search(
 
     for (let next = 0; next < 8; next++) {
       const bends = direction !== NO_DIRECTION && next !== direction;
-      if (!maySwing(direction, next) || (bends && run < runSteps) || !mayStep(isFree[layer]!, i, j, next)) continue;
+      if (!maySwing(direction, next) || (bends && run < runSteps) || !steps[layer]!.may(i, j, next)) continue;
       const step = DIRS[next]!;
       const [i2, j2] = [i + step[0], j + step[1]];
-      const length = stepCosts[layer]![next]! * (cuts[layer]?.(i2, j2) ? cut : 1);
+      const length = stepCosts[layer]![next]! * ((cuts[layer]?.(i2, j2) ? cut : 1) + prices[layer]!(i2, j2));
       const total = spent + length + (bends ? cost.bend : 0);
       const straight = Math.min(bends ? 1 : run + 1, runSteps);
       enter(stateAt(i2, j2, layer, next, straight), total, state, i2, j2);
     }
     if (spec.viaBudget === 0 || layers.length < 2 || direction === NO_DIRECTION || !viaOk(i, j)) continue;
     for (let other = 0; other < layers.length; other++) {
-      if (other === layer || !isFree[other]!(i, j)) continue;
-      enter(stateAt(i, j, other, NO_DIRECTION, 0), spent + cost.via * viaPenalty, state, i, j);
+      if (other === layer || !steps[other]!.isFree(i, j)) continue;
+      const through = sizeOf(spec, net).via.size * viaPrice(i, j);
+      enter(stateAt(i, j, other, NO_DIRECTION, 0), spent + cost.via * viaPenalty + through, state, i, j);
     }
   }
 
@@ -242,7 +249,7 @@ export function search(
 /** What a search sees of the board: its cells, and which of them a track or a via may use. */
 function fieldOf(
   obstacles: Obstacles,
-  { net, a, b, own = [], apartFrom = [] }: StepConnection,
+  { net, a, b, own = [], apartFrom = [], crossing = [] }: StepConnection,
   spec: RouteStepSpec,
   rules: ClearanceRules,
   width: number,
@@ -262,15 +269,29 @@ function fieldOf(
   );
   const around = layers.map((layer) => new Surroundings(obstacles, track, box, layer, pitch));
   const apart = sizeOf(spec, net).via.size + rules.clearance(net) - SAME;
+  const pricesOn = (on: readonly string[], half: number) => {
+    const index = new SpatialIndex<{ shape: CopperShape; keep: number; price: number }>(1);
+    for (const { copper, price } of crossing)
+      for (const { obstacle, layers } of copper) {
+        if (!obstacle.blocks.tracks || !layers.some((layer) => layer === EVERY_LAYER || on.includes(layer))) continue;
+        const keep = needFrom(net, obstacle, rules) + half;
+        index.add({ shape: obstacle.shape, keep, price }, grow(obstacle.box, keep), [EVERY_LAYER]);
+      }
+    return (point: Point) => {
+      let most = 0;
+      index.some(point, EVERY_LAYER, ({ shape, keep, price }) => {
+        if (price > most && shapeDistance(shape, point) < keep) most = price;
+        return false;
+      });
+      return most;
+    };
+  };
   const places = new ViaPlaces(obstacles, net, sizeOf(spec, net).via, rules, grow(box, pitch));
   return {
     box,
     grid,
     around,
-    isFree: around.map((on, layer) => {
-      const pads = [a, b].flatMap((end) => (end?.shape && end.layers.includes(layers[layer]!) ? [end.at] : []));
-      return grid.test(on.freeFrom(pads));
-    }),
+    steps: around.map((on) => new Steps(grid, on)),
     /** Whether a track there would cut another net's area. */
     cuts: layers.map((layer) => {
       const areas = (spec.areas ?? []).filter(
@@ -280,6 +301,9 @@ function fieldOf(
         ? grid.test((point) => areas.some((area) => boxHolds(area.box, point) && fillHolds(area.polygon, point)))
         : undefined;
     }),
+    /** How much longer the way counts where it crosses routes, and what a via there does. */
+    prices: layers.map((layer) => grid.reading(pricesOn([layer], width / 2))),
+    viaPrice: grid.reading(pricesOn(layers, sizeOf(spec, net).via.size / 2)),
     viaOk: grid.test((point) => places.isFree(point)),
     dropOk: grid.test(
       (point) =>
@@ -293,13 +317,7 @@ function fieldOf(
 }
 
 /** Whether any straight run of so many steps in a direction leads to an end. One that begins at the start may be shorter. */
-function hasWayIn(
-  grid: Grid,
-  isFree: (i: number, j: number) => boolean,
-  [x, y]: Point,
-  direction: number,
-  steps: number,
-): boolean {
+function hasWayIn(grid: Grid, cells: Steps, [x, y]: Point, direction: number, steps: number): boolean {
   const [dx, dy] = DIRS[direction]!;
   const [x0, y0] = grid.point(0, 0);
   const [i0, j0] = [Math.round((x - x0) / grid.pitch), Math.round((y - y0) / grid.pitch)];
@@ -307,7 +325,7 @@ function hasWayIn(
     for (let back = 0; back <= steps; back++) {
       const [k, l] = [i - back * dx, j - back * dy];
       if (k === 0 && l === 0) return true;
-      if (!isFree(k, l)) return false;
+      if (!cells.isFree(k, l)) return false;
     }
     return true;
   };
@@ -331,7 +349,7 @@ export function pitchesFor(
   const usual = Math.min(0.25, Math.max(0.1, Math.floor(width / 0.2 + SAME) / 20));
   // A track too wide to pass between two pads may still end on one of them, if the grid's slack leaves it the room.
   const fits = (at: Point, layer: string, pitch: number) =>
-    new Surroundings(obstacles, track, boxOf([at]), layer, pitch).isFree(at);
+    new Surroundings(obstacles, track, boxOf([at]), layer, pitch).fit(at) === ROOMY;
   const squeezed = pads.some(({ at, layers: on }) =>
     layers.some((layer) => on.includes(layer) && !fits(at, layer, usual) && fits(at, layer, FINE_PITCH)),
   );

@@ -1,28 +1,52 @@
 // Draws what a routing step lacks on the board: its coupled pairs, then the other connections, the shortest first. One that
 // finds no way may take up the step's routes in its way, once, if all of them can be drawn again after it.
 
-import { type Box, grow } from "@gavrovesk/protocol/box";
-import type { Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
-import { boardOutline, boxOf } from "../geometry.js";
-import { type ClearanceRules, Obstacles, obstacles } from "../route/obstacles.js";
-import { boxHolds } from "../spatial.js";
+import { boardOutline } from "../geometry.js";
+import {
+  type ClearanceRules,
+  clearanceHits,
+  type NewCopper,
+  Obstacles,
+  obstacles,
+  type Placed,
+} from "../route/obstacles.js";
+import { onClearPart } from "./ends.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
 import { routePair } from "./pair.js";
-import { asObstacles, CORRIDORS, legsOf, route, sizeOf } from "./search.js";
-import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec, StepConnection } from "./types.js";
+import { asObstacles, legsOf, route, sizeOf } from "./search.js";
+import type {
+  FailedConnection,
+  RoutedConnection,
+  RouteStepResult,
+  RouteStepSpec,
+  SearchResult,
+  StepConnection,
+} from "./types.js";
+
+type Found = Extract<SearchResult, { ok: true }>;
 
 /** The most states of a search that has something to fall back on. */
 const SHORT_WAY = 20_000;
+/** How much longer a way counts where it crosses a route that was not taken up before. */
+const PRICE = 2;
+const MOST_PRICE = 240;
+/** How many routes one connection may have drawn, itself among them. */
+const MOST_TRIES = 20;
 
 export function routeStep(board: BoardFile, given: RouteStepSpec, rules: ClearanceRules): RouteStepResult {
   const outline = boardOutline(board).box;
   const spec = { ...given, areas: areasOn(board, outline, given.spared) };
   const planesOf = planes(board, spec.nets);
   const pairs = pairConnections(board, spec, planesOf);
-  const open = connections(board, spec, planesOf).filter(
-    (connection) => !pairs.some((pair) => covers(pair, connection)),
-  );
+  const open = connections(board, spec, planesOf)
+    .filter((connection) => !pairs.some((pair) => covers(pair, connection)))
+    .map((connection): StepConnection => {
+      const { net, a, b } = connection;
+      const track = { net, width: sizeOf(spec, net).width, rules };
+      const [from, to] = [a, b].map((end) => end && onClearPart(end, obstacles(board), track, spec.layers));
+      return { ...connection, a: from!, ...(to && { b: to }) };
+    });
   const failed: FailedConnection[] = [];
   let states = 0;
   let ripped = 0;
@@ -45,60 +69,83 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
   /** What is drawn, by its place in the order of work. */
   let drawn = new Map<number, RoutedConnection>();
   let around = over(fixed, [], spec);
+  const search = (connection: StepConnection, more: Partial<RouteStepSpec> = {}, on = around) => {
+    const plane = connection.plane ?? planesOf.get(connection.net);
+    const found = route(on, connection, { ...spec, ...more }, rules, outline, plane);
+    states += found.states;
+    return found;
+  };
   const draw = (i: number) => {
     let connection = open[i]!;
-    const search = (more: Partial<RouteStepSpec> = {}) => {
-      const plane = connection.plane ?? planesOf.get(connection.net);
-      const found = route(around, connection, { ...spec, ...more }, rules, outline, plane);
-      states += found.states;
-      return found;
-    };
-    let found = search(connection.orDrop ? { viaBudget: 0, budget: SHORT_WAY } : {});
+    let found = search(connection, connection.orDrop ? { viaBudget: 0, budget: SHORT_WAY } : {});
     if (connection.orDrop && !(found.ok && found.length <= 2 * connection.length)) {
-      connection = { net: connection.net, a: connection.a, length: 0 };
-      found = search();
+      connection = dropOf(connection);
+      found = search(connection);
     }
-    const { net, a, b } = connection;
-    if (!found.ok) return found;
-    const { path, length, vias, drop } = found;
+    if (found.ok) place(i, connection, found);
+    return found;
+  };
+  /** Draws a connection as it was found. */
+  const place = (i: number, connection: StepConnection, { path, length, vias, drop }: Found) => {
+    const { net, a, b, vias: wanted = 1 } = connection;
     const onto = { ...(a.onto && { from: a.onto }), ...(b?.onto && { to: b.onto }) };
     const ends = { from: a.name, to: b?.name ?? "", ...((a.onto || b?.onto) && { onto }) };
     const done: RoutedConnection = { net, ...ends, path, length, vias, ...(drop && { drop }) };
     drawn.set(i, done);
     add(around, done, spec);
-    const { vias: wanted = 1 } = connection;
-    if (drop && wanted > 1) {
-      done.more = [];
-      while (done.more.length < wanted - 1) {
-        connection = { ...connection, apartFrom: [drop, ...done.more.map((each) => each.drop)] };
-        const next = search({ budget: SHORT_WAY });
-        if (!next.ok || !next.drop) break;
-        const way = { path: next.path, drop: next.drop };
-        done.more.push(way);
-        done.vias += next.vias;
-        add(around, { net, ...way }, spec);
-      }
-      if (done.more.length < wanted - 1) done.wanted = wanted;
+    if (!drop || wanted <= 1) return;
+    done.more = [];
+    while (done.more.length < wanted - 1) {
+      const apartFrom = [drop, ...done.more.map((each) => each.drop)];
+      const next = search({ ...connection, apartFrom }, { budget: SHORT_WAY });
+      if (!next.ok || !next.drop) break;
+      const way = { path: next.path, drop: next.drop };
+      done.more.push(way);
+      done.vias += next.vias;
+      add(around, { net, ...way }, spec);
     }
-    return found;
+    if (done.more.length < wanted - 1) done.wanted = wanted;
   };
   const inOrder = () => [...drawn].sort(([i], [j]) => i - j);
 
-  /** Draws a connection in place of what lies in its way, and that again after it; or leaves all as it was. */
+  /**
+   * Draws a connection across the routes in its way. They are drawn again after it, and may cross others in turn, each time
+   * at a higher price; or all stays as it was.
+   */
   const takeUp = (i: number): boolean => {
-    const way = wayOf(open[i]!);
-    const blocking = inOrder().filter(([, { net, path }]) => net !== open[i]!.net && passes(path, way));
-    if (blocking.length === 0) return false;
+    if (inOrder().every(([, { net }]) => net === open[i]!.net)) return false;
     const before = { drawn, around };
     drawn = new Map(drawn);
-    for (const [j] of blocking) drawn.delete(j);
-    around = over(
-      fixed,
-      inOrder().map(([, done]) => done),
-      spec,
-    );
-    if ([i, ...blocking.map(([j]) => j)].every((j) => draw(j).ok)) {
-      ripped += blocking.length;
+    const taken = new Map<number, number>();
+    const waiting = [i];
+    for (let tries = 0; waiting.length > 0 && tries < MOST_TRIES; tries++) {
+      const j = waiting[0]!;
+      const connection = open[j]!.orDrop ? dropOf(open[j]!) : open[j]!;
+      const others = inOrder().filter(([, { net }]) => net !== connection.net);
+      const own = inOrder().flatMap(([, done]) => (done.net === connection.net ? done : []));
+      const crossing = others.map(([k, done]) => ({
+        copper: copperOf(done, spec),
+        price: Math.min(MOST_PRICE, PRICE * 2 ** (taken.get(k) ?? 0)),
+      }));
+      const found = search({ ...connection, crossing }, {}, over(fixed, own, spec));
+      if (!found.ok) break;
+      waiting.shift();
+      for (const [k, done] of others) {
+        if (!crosses(connection.net, found, done, spec, rules)) continue;
+        drawn.delete(k);
+        taken.set(k, (taken.get(k) ?? 0) + 1);
+        waiting.push(k);
+      }
+      around = over(
+        fixed,
+        inOrder().map(([, done]) => done),
+        spec,
+      );
+      place(j, connection, found);
+    }
+    if (waiting.length === 0) {
+      taken.delete(i);
+      ripped += taken.size;
       return true;
     }
     ({ drawn, around } = before);
@@ -121,12 +168,29 @@ const covers = ({ nets, a, b }: PairConnection, connection: StepConnection) =>
     return nets[i] === connection.net && ends.includes(a[i]) && ends.includes(b[i]);
   });
 
-/** The box that the widest search of a connection looks at. */
-const wayOf = ({ a, b }: StepConnection): Box =>
-  grow(boxOf(b ? [a.at, b.at] : [a.at]), CORRIDORS[CORRIDORS.length - 1]!.corridor);
+/** What is left of a connection that leads to a capacitor, or else to the plane. */
+const dropOf = ({ net, a }: StepConnection): StepConnection => ({ net, a, length: 0 });
 
-const passes = (path: RoutedConnection["path"], box: Box) =>
-  path.some((step) => ("via" in step ? [step.via] : step.points).some((point: Point) => boxHolds(box, point)));
+/** Whether a way comes too close to a route. */
+function crosses(
+  net: string,
+  found: Found,
+  done: RoutedConnection,
+  spec: RouteStepSpec,
+  rules: ClearanceRules,
+): boolean {
+  const { width, via } = sizeOf(spec, net);
+  const copper = legsOf(found).flatMap((leg): NewCopper[] =>
+    "via" in leg
+      ? [{ kind: "via", net, at: leg.via, ...via }]
+      : leg.points
+          .slice(1)
+          .map((to, i) => ({ kind: "segment", net, layer: leg.layer, from: leg.points[i]!, to, width })),
+  );
+  const route = new Obstacles();
+  for (const { obstacle, layers } of copperOf(done, spec)) route.add(obstacle, layers);
+  return clearanceHits(route, copper, rules).length > 0;
+}
 
 /** The obstacles with some routes on top. Pairs have a width of their own. */
 function over(under: Obstacles, routes: readonly RoutedConnection[], spec: RouteStepSpec, width?: number): Obstacles {
@@ -135,14 +199,11 @@ function over(under: Obstacles, routes: readonly RoutedConnection[], spec: Route
   return all;
 }
 
-function add(
-  to: Obstacles,
-  route: Pick<RoutedConnection, "net" | "path" | "drop" | "more">,
-  spec: RouteStepSpec,
-  width?: number,
-): void {
-  const { net } = route;
-  const size = sizeOf(spec, net);
-  for (const { obstacle, layers } of asObstacles(net, legsOf(route), width ?? size.width, size.via))
-    to.add(obstacle, layers);
+function add(to: Obstacles, route: Copper, spec: RouteStepSpec, width?: number): void {
+  for (const { obstacle, layers } of copperOf(route, spec, width)) to.add(obstacle, layers);
 }
+
+type Copper = Pick<RoutedConnection, "net" | "path" | "drop" | "more">;
+
+const copperOf = (route: Copper, spec: RouteStepSpec, width = sizeOf(spec, route.net).width): Placed[] =>
+  asObstacles(route.net, legsOf(route), width, sizeOf(spec, route.net).via);

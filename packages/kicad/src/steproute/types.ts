@@ -3,6 +3,7 @@
 import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { CopperShape } from "../board.js";
+import type { Placed } from "../route/obstacles.js";
 import type { RouteLeg, ViaSize } from "../route/tracks.js";
 
 /** One step of the routing plan. */
@@ -77,6 +78,8 @@ export interface StepConnection {
   vias?: number;
   /** Vias from which a drop's keeps its clearance, as if they were another net's. */
   apartFrom?: readonly Point[];
+  /** Routes that its way may cross, since they can be drawn again. */
+  crossing?: readonly Crossing[];
   /** Whether it is drawn only where a short track on one layer does, and else its start drops to the plane. */
   orDrop?: boolean;
   /** Nets whose copper is not in the way. */
@@ -89,6 +92,12 @@ export interface StepConnection {
   endDir?: number;
   /** The least length of every straight run, in mm. */
   minRun?: number;
+}
+
+export interface Crossing {
+  copper: readonly Placed[];
+  /** How much longer a way counts where it crosses the route, a whole number below 250. */
+  price: number;
 }
 
 /** The filled polygons of a net's zones, on every layer. */
