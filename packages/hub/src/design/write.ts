@@ -83,11 +83,8 @@ export const writeCheck = new AsyncLocalStorage<
   (root: string, paths: string[], writes: readonly FileWrite[]) => void
 >();
 
-/** Told of every write made within its context: before a file is looked at, and as soon as all are in place. */
-export const writeWitness = new AsyncLocalStorage<{
-  before(root: string): Promise<void>;
-  after(root: string, paths: string[]): Promise<void>;
-}>();
+/** Told of every write made within its context as soon as the files are in place. */
+export const writeWitness = new AsyncLocalStorage<(root: string, paths: string[]) => Promise<void>>();
 
 interface Planned {
   write: FileWrite;
@@ -113,7 +110,6 @@ export async function writeFiles(
     writes.map((write) => write.path),
     writes,
   );
-  await writeWitness.getStore()?.before(root);
   const trash = new Trash(options.trashRoot ?? trashOf(root));
   const realRoot = await realpath(root);
 
@@ -144,7 +140,7 @@ export async function writeFiles(
     throw left.length > 0 ? new PartialWriteError(error, left) : error;
   }
 
-  await writeWitness.getStore()?.after(
+  await writeWitness.getStore()?.(
     root,
     writes.map((write) => write.path),
   );

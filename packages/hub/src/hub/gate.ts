@@ -205,8 +205,12 @@ const BEFORE_MS = 10_000;
  */
 export async function beforeHandEdit(hub: Hub, threadId: string, callId: string | null): Promise<void> {
   if (callId === null || !hub.writers.isAnnounced(threadId, callId)) return;
-  const recorded = snapshot(hub, threadId, null).then(() => !hub.historyErrors.has(threadId));
-  if (!(await Promise.race([recorded, wait(BEFORE_MS, false, { ref: false })]))) return;
+  const record = async () => {
+    // What is saved while a version is being recorded is not in it.
+    if (await snapshot(hub, threadId, null)) await snapshot(hub, threadId, null);
+    return !hub.historyErrors.has(threadId);
+  };
+  if (!(await Promise.race([record(), wait(BEFORE_MS, false, { ref: false })]))) return;
   const { projectId } = requireThread(hub, threadId);
   begin(hub, projectId, threadId, callId, new Set(await allHeld(hub, projectId)));
 }

@@ -14,7 +14,7 @@ import { draftChanged } from "./drafts/record.js";
 import { mayWrite, PLAN_REFUSALS } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import * as pipelines from "./pipelines.js";
-import { ownStep, writeFor } from "./steps.js";
+import { beforeWrite, ownStep } from "./steps.js";
 import type { MadeFiles } from "./types.js";
 
 export { applyDesign } from "./parts/apply.js";
@@ -107,6 +107,8 @@ async function save(
   const root = draft?.root ?? requireProject(hub, projectId).root;
   const { writes, symbol, footprint } = await pipelines.savePlan(root, part, overwrite);
   const files = writes.map(({ path }) => path);
+  const late = draft ? null : await beforeWrite(hub, threadId);
+  if (late !== null) throw new Error(late);
   const held = draft ? [] : await kicadHolds(hub, projectId, files);
   if (held.length > 0)
     throw new Error(
@@ -119,7 +121,7 @@ async function save(
     await writeFiles(root, writes);
     await draftChanged(hub, threadId, draft, { kind: "part", partId, overwrite }, summary);
   } else {
-    await writeFor(hub, projectId, threadId, () => writeFiles(root, writes));
+    await hub.writers.noting(threadId, root, () => writeFiles(root, writes));
     hub.commit({ type: "DesignEdited", projectId, threadId, files, summary });
     await ownStep(hub, threadId, [], null);
     hub.services.library.made?.outdate();

@@ -12,13 +12,14 @@ import { entryOf, type ProjectState, type Step, type ThreadState } from "@gavrov
 import { messageOf } from "@gavrovesk/protocol/text";
 import { boardCounts } from "../design/counts.js";
 import { isDesignFile } from "../design/gate.js";
+import type { HeldNow } from "../design/types.js";
 import { readFile } from "../files.js";
 import { projectChain, threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { drcProblems } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
 import { threadHarness } from "./agents.js";
-import { commitOrKeep, quiet, requireProject, requireThread } from "./core.js";
+import { commitOrKeep, logFailure, quiet, requireProject, requireThread } from "./core.js";
 import { AS_HELD, throughKicad } from "./held/editor.js";
 import { allHeld } from "./held/files.js";
 import { itemChanges } from "./texts.js";
@@ -120,30 +121,6 @@ export async function beforeWrite(hub: Hub, threadId: string): Promise<string | 
 }
 
 /**
- * Runs a change of the project's files for a chat, or for the person. It is at work for seconds before it writes, and
- * reads some files late: what others save meanwhile is recorded apart, or it would pass for the change's own and go with
- * its Undo. `onFound` is told the version just before a write of the person's.
- */
-export function writeFor<T>(
-  hub: Hub,
-  projectId: string,
-  threadId: string | null,
-  change: () => Promise<T>,
-  onFound: (version: string | null) => void = () => {},
-): Promise<T> {
-  const before = async () => {
-    const refusal = threadId === null ? null : await beforeWrite(hub, threadId);
-    if (refusal !== null) throw new Error(refusal);
-    if (threadId !== null) return;
-    const chain = projectChain(projectId);
-    await hub.history(projectId).capture(chain, null, "before a change");
-    onFound(await hub.history(projectId).head(chain));
-  };
-  const { root } = requireProject(hub, projectId);
-  return hub.writers.noting(threadId, root, change, () => hub.outside(before));
-}
-
-/**
  * Runs a change of the project folder for a chat, or for the person, through KiCad's board editor if that holds the
  * board. `wrote` names the files that the change wrote.
  */
@@ -155,19 +132,43 @@ export async function changeThroughKicad<Result>(
   run: ThroughKicad<Result>,
   wrote: (result: Result) => readonly string[],
 ): Promise<KicadOutcome<Result>> {
+  const { root } = requireProject(hub, projectId);
   const pcb = (await hub.designOrNull(projectId))?.design.pcb;
   let found: string | null = null;
-  const onFound = (version: string | null) => {
-    found = version;
-  };
+  // A change is at work for seconds, and reads some files late. What others saved meanwhile is recorded apart, or it would
+  // pass for the change's own and go with its Undo; and before KiCad is asked, which may open a file while that goes on.
+  const recordedFirst =
+    (heldNow: HeldNow): HeldNow =>
+    async (files) => {
+      found = await recordBefore(hub, projectId, threadId);
+      return heldNow(files);
+    };
   const outcome = await throughKicad(
     hub,
     projectId,
     held,
-    (...kicad) => writeFor(hub, projectId, threadId, () => run(...kicad), onFound),
+    (beyond, heldNow, board) => hub.writers.noting(threadId, root, () => run(beyond, recordedFirst(heldNow), board)),
     (result) => wrote(result).some((path) => path === pcb),
   );
   return { ...outcome, kept: outcome.kept ?? found };
+}
+
+/** Records the design just before a write, and answers the version for the person, whose changes belong to no chat. */
+async function recordBefore(hub: Hub, projectId: string, threadId: string | null): Promise<string | null> {
+  if (threadId !== null) {
+    const refusal = await beforeWrite(hub, threadId);
+    if (refusal !== null) throw new Error(refusal);
+    return null;
+  }
+  const history = hub.history(projectId);
+  const chain = projectChain(projectId);
+  try {
+    await history.capture(chain, null, "before a change");
+    return await history.head(chain);
+  } catch (error) {
+    logFailure("Recording the design before a change")(error);
+    return null;
+  }
 }
 
 // The board as KiCad held it

@@ -66,28 +66,17 @@ export class Writers {
   readonly #byHand = new Map<string, Pick<Left, "as"> & { by: string }>();
   #places = 0;
 
-  /** Runs a change of the hub's and remembers what it writes in the project. `before` runs just before it writes. */
-  noting<T>(
-    by: string | null,
-    project: string,
-    change: () => Promise<T>,
-    before: () => Promise<void> = async () => {},
-  ): Promise<T> {
-    const witness = {
-      before: async (root: string) => {
-        // The rest are scratch copies.
-        if (root === project) await before();
-      },
-      after: async (root: string, paths: string[]) => {
-        if (root !== project) return;
-        for (const path of paths) {
-          const file = join(root, path);
-          this.#left.set(keyOf(file), { by, as: await found(file), place: ++this.#places });
-          if (by !== null) this.#fresh.set(by, (this.#fresh.get(by) ?? new Set()).add(keyOf(file)));
-        }
-      },
-    };
-    return writeWitness.run(witness, change);
+  /** Runs a change of the hub's and remembers what it writes in the project. */
+  noting<T>(by: string | null, project: string, change: () => Promise<T>): Promise<T> {
+    return writeWitness.run(async (root, paths) => {
+      // The rest are scratch copies.
+      if (root !== project) return;
+      for (const path of paths) {
+        const file = join(root, path);
+        this.#left.set(keyOf(file), { by, as: await found(file), place: ++this.#places });
+        if (by !== null) this.#fresh.set(by, (this.#fresh.get(by) ?? new Set()).add(keyOf(file)));
+      }
+    }, change);
   }
 
   /** An agent is going to write by hand. What changes before the call begins is somebody else's. */

@@ -145,6 +145,22 @@ it("keeps what the person saved during a step out of the agent's own restore", a
   }
 });
 
+it("asks KiCad what it has open only once the person's save during a step is recorded", async () => {
+  const scene = await ready({ kicadRunning: async () => true });
+  const { hub, projectId, root } = scene;
+  const threadId = hub.createThread(projectId);
+  await hub.send(threadId, "Go.");
+  editSchematic.mockImplementation(async ({ heldNow }: SchEditInput) => {
+    writeFileSync(join(root, "amp.kicad_pcb"), "saved");
+    hub.subscribe((message) => {
+      const recorded = message.kind === "event" && message.event.type === "StepRecorded";
+      if (recorded) writeFileSync(join(root, "~amp.kicad_sch.lck"), "{}");
+    });
+    return { ok: false, error: (await heldNow!(["amp.kicad_sch"])).join() };
+  });
+  expect(await hub.editSchematic(projectId, { threadId, ops: [] })).toMatchObject({ error: "amp.kicad_sch" });
+});
+
 it("makes a staged change in the chat's draft", async () => {
   const scene = await ready();
   const { hub, projectId, root } = scene;

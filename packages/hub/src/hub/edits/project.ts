@@ -11,7 +11,7 @@ import { logFailure, requireProject } from "../core.js";
 import { mayWrite, PLAN_REFUSALS, runningTurn } from "../gate.js";
 import { makeNewProject } from "../pipelines.js";
 import { needKicad } from "../services.js";
-import { rememberOwn, snapshot, writeFor } from "../steps.js";
+import { rememberOwn, snapshot } from "../steps.js";
 
 export async function createProject(
   hub: Hub,
@@ -55,7 +55,7 @@ async function create(
     date,
   });
   const writes = made.files.map((file) => ({ ...file, expect: null }));
-  await writeFor(hub, projectId, threadId, () => writeFiles(root, writes));
+  await hub.writers.noting(threadId, root, () => writeFiles(root, writes));
   const files = made.files.map(({ path }) => path);
   const summary = `new project ${files.join(", ")} (KiCad ${made.format} format, ${made.layers} copper layers)`;
   hub.commit({ type: "DesignEdited", projectId, threadId, files, summary: [summary] });
