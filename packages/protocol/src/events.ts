@@ -262,6 +262,8 @@ export interface EventFields {
     benchId: string;
     benchName: string;
     run: SimRunSummary;
+    /** A run of the bench that began later has ended before it, and stays the last one. */
+    overtaken?: true;
   };
   ThermalRan: { projectId: string; threadId: string; turnId: string | null; run: ThermalRun };
   EmRan: {

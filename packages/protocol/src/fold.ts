@@ -438,7 +438,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         state,
         event,
         "sim",
-        (card) => ({ ...card, runs: copies.with(card.runs, benchId, run) }),
+        (card) => (event.overtaken ? card : { ...card, runs: copies.with(card.runs, benchId, run) }),
         copies,
       );
       if (!threadId) return next;

@@ -75,6 +75,9 @@ export class SimService {
   readonly #host: SimServiceHost;
   readonly #circuits: Circuits;
   readonly #underWay = new Set<UnderWay>();
+  /** How many runs have begun; and by project and bench, the place among them of the one whose result is the last. */
+  #begun = 0;
+  readonly #last = new Map<string, number>();
   /** By chat, folder and bench. */
   readonly #left = new Map<string, LeftRun>();
   readonly #closing = new AbortController();
@@ -202,6 +205,7 @@ export class SimService {
     { threadId, turnId }: ChangeContext,
     options: RunOptions & { root?: string },
   ): Promise<SimRunSummary> {
+    const began = ++this.#begun;
     const bench = await this.bench(projectId, benchId);
     const signal = this.#untilClosed(options.signal);
     const progress = this.runs.start(projectId, "circuit", benchId, STEPS);
@@ -224,11 +228,24 @@ export class SimService {
       ok = summary.ok;
       const ran = { projectId, threadId, turnId, benchId, benchName: bench.name, run: capped(summary) };
       // A run that was stopped leaves the last one standing.
-      if (!(ok ? this.#closing.signal : signal).aborted) this.#host.commit({ type: "SimRan", ...ran });
+      if (!(ok ? this.#closing.signal : signal).aborted)
+        this.#host.commit({
+          type: "SimRan",
+          ...ran,
+          ...(this.#isOvertaken(projectId, benchId, began) && { overtaken: true }),
+        });
       return summary;
     } finally {
       progress.end(ok);
     }
+  }
+
+  /** Whether a run that began later has ended already. Else this one is the bench's last. */
+  #isOvertaken(projectId: string, benchId: string, began: number): boolean {
+    const key = `${projectId}\n${benchId}`;
+    if (began < (this.#last.get(key) ?? 0)) return true;
+    this.#last.set(key, began);
+    return false;
   }
 
   /** The person's run, which takes the place of their earlier one of this bench. */

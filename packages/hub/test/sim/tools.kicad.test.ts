@@ -175,6 +175,20 @@ it("says why a bench did not run, and records nothing of one that is stopped", a
   expect(await ask(id, 5000)).toMatchObject({ ok: false, error: "cancelled" });
   expect(stage.events("SimRan")).toHaveLength(3);
   expect(sim.running(projectId)).toEqual([]);
+
+  // One that ends after a later one is not the last.
+  const quick = { elements: [source("VIN", "/in", "1")], analysis: { kind: "op" as const } };
+  const { id: overtaken } = await run({ scope: LOW_PASS, ...quick });
+  const change = (patch: Partial<BenchFields>) =>
+    call("sim_bench_edit", { ops: [{ op: "set", id: overtaken, patch }] });
+  await change({ ...endless, options: { timeout: 1 } });
+  expect(await ask(overtaken, 1)).toBeNull();
+  await solving();
+  await change(quick);
+  expect(await sim.start(projectId, overtaken, PERSON_CONTEXT)).toMatchObject({ ok: true });
+  await eventually(() => expect(sim.running(projectId)).toEqual([]));
+  expect(stage.events("SimRan").at(-1)).toMatchObject({ run: { ok: false }, overtaken: true });
+  expect(sim.lastRun(projectId, overtaken)).toMatchObject({ ok: true });
 });
 
 it("names the part whose model is in no file", async () => {
