@@ -540,3 +540,52 @@ it("joins by a wire only what lies at its two ends", { timeout: 3_600_000 }, asy
     }
   }
 });
+
+it("joins what wires, supplies and labels lead to, in whatever order they are drawn", {
+  timeout: 3_600_000,
+}, async () => {
+  const next = random(3);
+  const pick = <T>(list: readonly T[]): T => list[Math.floor(next() * list.length)]!;
+  const { root, design, edit, read } = await open("ecc83");
+  const text = read(design.sch!);
+  for (let i = 0; i < rounds(3); i++) {
+    const places = new Map<string, [number, number]>();
+    const ops = [1, 2, 3, 4].map((n): SheetOp[] => {
+      const x = 609.6 + 12.7 * n;
+      places.set(`R90${n}.1`, [x - 3.81, 50.8]).set(`R90${n}.2`, [x + 3.81, 50.8]);
+      return [{ op: "place", lib: "Device:R", at: [x, 50.8], rotation: 90, ref: `R90${n}` }];
+    });
+    const pins = [...places.keys()];
+    const nets = new Map(pins.map((pin) => [pin, pin]));
+    // each wire runs at a height of its own, so that no two bend at one point
+    const wire = (lane: number, pin: string, ...to: [number, number][]): SheetOp => {
+      const [x, y] = places.get(pin)!;
+      const down = y + 2.54 * (lane + 1);
+      return { op: "wire", points: [[x, y], [x, down], [to[0]?.[0] ?? 604.52, down], ...to] };
+    };
+    for (const lane of [0, 1, 2, 3]) {
+      const [a, b] = [pick(pins), pick(pins)];
+      const [was, is] = [nets.get(a), nets.get(b)!];
+      if (a === b) continue;
+      ops.push([wire(lane, a, places.get(b)!)]);
+      for (const [pin, net] of nets) if (net === was) nets.set(pin, is);
+    }
+    const [grounded, named] = [pick(pins), pick(pins)];
+    ops.push([wire(4, grounded)], [{ op: "place", lib: "power:GND", at: [604.52, 63.5] }]);
+    ops.push([wire(5, named)], [{ op: "label", name: "SIG", at: [604.52, 66.04] }]);
+
+    const mixed = ops.map((some) => [next(), some] as const).sort(([a], [b]) => a - b);
+    const { changes } = done(
+      await edit(
+        null,
+        mixed.flatMap(([, some]) => some),
+      ),
+    );
+    const told = new Map(changes.map((line) => line.split(" added on ") as [string, string]));
+    const together = (of: ReadonlyMap<string, string>) =>
+      pins.map((pin) => pins.filter((other) => of.get(other) === of.get(pin)).join(" "));
+    expect(together(told), JSON.stringify(mixed)).toEqual(together(nets));
+    expect(told.get(grounded)).toBe("GND");
+    writeFileSync(join(root, design.sch!), text);
+  }
+});
