@@ -122,7 +122,8 @@ const othersOf = ({ items = [] }: DrcEntry) =>
 /** KiCad tells of a hole in a pad by its mask alone. */
 const isBitten = ({ type, items = [] }: DrcEntry) =>
   (type === "solder_mask_bridge" || type === "hole_clearance") &&
-  items.some(({ description }) => BITE.test(description));
+  items.some(({ description }) => BITE.test(description)) &&
+  !items.every(({ description }) => PANEL_ITEM.test(description));
 
 /** The parts whose pads an entry names, or that it is a track, a via or a zone. */
 const copperOf = ({ items = [] }: DrcEntry) =>

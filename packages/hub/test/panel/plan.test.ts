@@ -342,6 +342,7 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
     hole("J1"),
     entry("missing_courtyard", "Footprint KiKit_TO_1"),
     entry("solder_mask_bridge", "NPTH pad of KiKit_MB_1_1", "Pad 37 [Board_1-/DB3] of BUS1 on F.Cu"),
+    entry("solder_mask_bridge", "NPTH pad of KiKit_MB_1_1", "Pad 1 of KiKit_FID_T_1 on F.Cu"),
     entry("hole_clearance", "Track [Board_0-GND] on F.Cu, length 1 mm", "NPTH pad of KiKit_MB_1_2"),
     ...own,
     ...short,
@@ -349,9 +350,9 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
     { ...entry("x"), excluded: true },
   ];
   const { drc, findings } = classifyDrc({ violations }, { violations: own }, 2, new Set(["J1"]));
-  expect(drc).toMatchObject({ errors: 10, warnings: 0, expected: 2 });
+  expect(drc).toMatchObject({ errors: 11, warnings: 0, expected: 3 });
   expect(findings.map(({ severity, text }) => `${severity} ${text}`)).toEqual([
-    "info From the panel's own features, expected: npth_inside_courtyard ×1 (tab holes inside the courtyards of parts that are not fitted: H1); missing_courtyard ×1 (KiKit features).",
+    "info From the panel's own features, expected: npth_inside_courtyard ×1 (tab holes inside the courtyards of parts that are not fitted: H1); missing_courtyard ×1 (KiKit features); solder_mask_bridge ×1 (fiducial openings).",
     "warning From the board itself, once per copy: track_width ×2.",
     "error Mouse bites are drilled into copper, or too near to it: BUS1, track. Place the tabs elsewhere.",
     "error New in the panel: npth_inside_courtyard ×1, clearance or shorting_items ×1.",
