@@ -14,7 +14,7 @@ import { buildFile } from "./cache.js";
 import type { BoardReading } from "./reading.js";
 import { panelName } from "./settings.js";
 import { sameRules } from "./source/project.js";
-import { plottedSha } from "./source.js";
+import { panelSha } from "./source.js";
 
 const ENDINGS = { pcb: ".kicad_pcb", pro: ".kicad_pro", dru: ".kicad_dru", resolved: ".kikit.json" };
 const KICAD_FILE = /\.kicad_(?:pcb|pro|sch|dru|prl)$/;
@@ -94,7 +94,7 @@ export async function saveBuild(builds: readonly PanelBuild[], saving: Saving): 
     files,
     hashes: Object.fromEntries(writes.map(({ path, data }) => [path, sha256(data!)])),
     errors: build.findings.filter(isError),
-    plotted: await plottedSha(buildFile(cacheDir, build, "pcb")!),
+    plotted: await panelSha(buildFile(cacheDir, build, "pcb")!),
     made: { settings: build.settings, summary: build.summary, rules: build.rules },
   };
 }
@@ -139,7 +139,7 @@ export async function isEdited(root: string, saved: SavedPanel | null): Promise<
   const pcb = boardOf(saved);
   if (!pcb) return false;
   // Older versions kept the board's own hash alone.
-  const [written, hashOf] = saved!.plotted ? [saved!.plotted, plottedSha] : [saved!.hashes?.[pcb], hashFile];
+  const [written, hashOf] = saved!.plotted ? [saved!.plotted, panelSha] : [saved!.hashes?.[pcb], hashFile];
   return written !== undefined && ![written, null].includes(await hashOf(join(root, pcb)).catch(nullIfMissing));
 }
 

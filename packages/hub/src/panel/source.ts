@@ -2,14 +2,15 @@
 // out what nothing draws: what KiCad writes into the project file of a board that is only looked at, and part numbers,
 // which the order files take from the board itself.
 
-import { createHash } from "node:crypto";
 import { basename, join } from "node:path";
-import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
+import { BoardFile } from "@gavrovesk/kicad/board";
 import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import type { DrcRules } from "@gavrovesk/protocol/wire/panel";
+import { fabThread } from "../fab/thread.js";
 import { hashFile, readHashed, readTextOrNull, sha256 } from "../files.js";
+import { named } from "../threads.js";
 import { drcRules, plotSettings } from "./source/project.js";
 
 /** The paths are absolute. */
@@ -42,7 +43,7 @@ export async function readSource(pcb: string): Promise<{ src: SourceFiles; board
     pcb,
     pro: project === null ? null : pcb.replace(/pcb$/, "pro"),
     dru: rules === null ? null : pcb.replace(/pcb$/, "dru"),
-    sha: drawnSha(shaWithoutFields(board, text, beside), beside),
+    sha: hashOver(drawnSha(board, text, beside), sha256(plotSettings(project)), beside),
     exact: exactOver(hash, beside),
     rules: drcRules(project),
   };
@@ -52,8 +53,21 @@ export async function readSource(pcb: string): Promise<{ src: SourceFiles; board
 /** The `exact` of a board's files, for which a large board need not be in memory. */
 export const exactSha = async (pcb: string): Promise<string> => exactOver(await hashFile(pcb), await filesBeside(pcb));
 
-/** What is plotted of a saved panel, with all fields of its parts. */
-export const plottedSha = async (pcb: string): Promise<string> => drawnSha(await hashFile(pcb), await filesBeside(pcb));
+export const readSha = async (pcb: string): Promise<string> => (await readSource(pcb)).src.sha;
+
+/** By the path. */
+const known = new Map<string, { exact: string; sha: string }>();
+
+/** The `sha` of a panel's files, which are read again only when they have changed. */
+export async function panelSha(pcb: string): Promise<string> {
+  const exact = await exactSha(pcb);
+  const last = known.get(pcb);
+  if (last?.exact === exact) return last.sha;
+  // One that can't be read is not as Vesk wrote it.
+  const sha = await fabThread.call(import.meta.url, named<typeof readSha>("readSha"), [pcb]).catch(() => exact);
+  known.set(pcb, { exact, sha });
+  return sha;
+}
 
 /** The texts of the project file and of the design rules. */
 interface Beside {
@@ -69,26 +83,30 @@ async function filesBeside(pcb: string): Promise<Beside> {
 const hashOver = (board: string, project: string, { rules }: Beside) =>
   sha256(`${board}:${project}:${rules === null ? "-" : sha256(rules)}`);
 
-const drawnSha = (board: string, beside: Beside) => hashOver(board, sha256(plotSettings(beside.project)), beside);
-
 const exactOver = (board: string, beside: Beside) =>
   hashOver(board, beside.project === null ? "-" : sha256(beside.project), beside);
 
 /** Design rules that may tell parts by their fields. */
 const BY_FIELDS = /getField|ComponentClass/i;
 
-/** The hash of the board without its parts' hidden fields, but for those that a text or a rule may go by. */
-function shaWithoutFields(board: BoardFile, text: string, { project, rules }: Beside): string {
-  const hash = createHash("sha256");
+/** The hash of the board's items without its parts' hidden fields, but for those that a text or a rule may go by. */
+function drawnSha(board: BoardFile, text: string, { project, rules }: Beside): string {
   const bytes = Buffer.from(text);
-  let at = 0;
-  for (const field of BY_FIELDS.test(rules ?? "") ? [] : hiddenFields(board, namedFields(text, project ?? ""))) {
-    let end = field.start;
-    while (bytes[end - 1]! <= 0x20) end--;
-    hash.update(bytes.subarray(at, end));
-    at = field.end;
-  }
-  return hash.update(bytes.subarray(at)).digest("hex");
+  const hidden = BY_FIELDS.test(rules ?? "") ? new Map() : hiddenFields(board, namedFields(text, project ?? ""));
+  const items = board.root.items.map(({ start, end }) => {
+    const pieces: Buffer[] = [];
+    let at = start;
+    for (const field of hidden.get(start) ?? []) {
+      let last = field.start;
+      while (bytes[last - 1]! <= 0x20) last--;
+      pieces.push(bytes.subarray(at, last));
+      at = field.end;
+    }
+    const rest = bytes.subarray(at, end);
+    return sha256(pieces.length > 0 ? Buffer.concat([...pieces, rest]) : rest);
+  });
+  // KiCad 10 saves the same items in another order.
+  return sha256(items.sort().join());
 }
 
 /** In capitals, as in ${MPN} and ${R1:MPN}. */
@@ -97,17 +115,17 @@ const namedFields = (...texts: string[]): Set<string> =>
     texts.flatMap((text) => [...text.matchAll(/\$\{(?:[^}:]*:)?([^}]*)\}/g)].map(([, name]) => name!.toUpperCase())),
   );
 
-/** Of parts that can be told by their references, as the order files of a panel tell them. */
-function hiddenFields(board: BoardFile, named: ReadonlySet<string>): CstList[] {
+/** By the start of their part. Only of parts that their references tell apart, as the order files of a panel need it. */
+function hiddenFields(board: BoardFile, named: ReadonlySet<string>): Map<number, CstList[]> {
   const byRef = groupBy(board.footprints(), ({ reference }) => reference);
-  const single = ({ reference }: FootprintInfo) => byRef.get(reference)!.length === 1;
-  return board
-    .footprints()
-    .filter(single)
-    .flatMap(({ node }) => childrenOf(glance(node), "property"))
-    .filter((field) => {
-      const name = atomsOf(field)[0] ?? "";
-      if (name === "Reference" || name === "Value" || named.has(name.toUpperCase())) return false;
-      return firstOf(field, "hide") === "yes" || !child(field, "layer");
-    });
+  const isHidden = (field: CstList) => {
+    const name = atomsOf(field)[0] ?? "";
+    if (name === "Reference" || name === "Value" || named.has(name.toUpperCase())) return false;
+    return firstOf(field, "hide") === "yes" || !child(field, "layer");
+  };
+  return new Map(
+    [...byRef.values()].flatMap(([part, another]) =>
+      another ? [] : [[part!.node.start, childrenOf(glance(part!.node), "property").filter(isHidden)]],
+    ),
+  );
 }

@@ -76,7 +76,7 @@ export function tellTabs(out: Findings, { layout, rails }: PanelSettings, tabs: 
       out.add(
         "F-tabs",
         `${plural(count, "tab")} on ${boardNames(loose)} · min 2`,
-        `${words} on ${boardNames(loose)}: a board needs two to hold. Try fixed tabs, narrower tabs, or another layout.`,
+        `${words} on ${boardNames(loose)}: a board needs two to hold. Try other rails, another layout, or narrower tabs nearer to the parts.`,
       );
   }
   const hanging = boards((places) => places.length > 1 && inOneHalf(places));

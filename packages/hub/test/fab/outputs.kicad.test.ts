@@ -1,7 +1,7 @@
 // Order files of KiCad's demos, read back independently and compared with what KiCad says of the board.
 // GAVROVESK_ROUNDS=4 takes both boards to both fabs.
 
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { veskFinding } from "@gavrovesk/hub/fab/rules";
@@ -56,12 +56,17 @@ filled = sum(z.GetFilledPolysList(l).Area() for z in board.Zones() if not z.GetI
 print(json.dumps(dict(copper=board.GetCopperLayerCount(), holes=holes, centred=centred, ends=ends, filled=filled)))
 `;
 
+/** A change that KiCad saves. */
+const thicken = (board: string) =>
+  writeFileSync(board, readFileSync(board, "utf8").replace(/\(thickness [\d.]+/, "$&1"));
+
 /** Gives each part a number as the update from the schematic does. */
 const NUMBERED = `
 board = pcbnew.LoadBoard(sys.argv[1])
 for part in board.GetFootprints():
     part.SetField("LCSC", "C123")
-    part.GetFieldByName("LCSC").SetVisible(False)
+    fields = part.GetFields()
+    next(fields[i] for i in range(len(fields)) if fields[i].GetName() == "LCSC").SetVisible(False)
 board.Save(sys.argv[1])
 print(1)
 `;
@@ -280,12 +285,12 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
   expect(await read("B1")).toContain("Order files stale");
   rmSync(join(made.root, "saved.kicad_pro"));
   expect(await read("B1")).not.toContain("Order files stale");
-  appendFileSync(join(made.root, "saved.kicad_pcb"), "\n");
+  thicken(join(made.root, "saved.kicad_pcb"));
   expect(await read("B1")).toContain("Order files stale");
 
   // Files of an edited panel that the board has left behind count only if they were asked for since.
   await plot({ buildCurrent: true, edited: true, boardSha: sourceSha });
-  appendFileSync(await boardOf(made), "\n");
+  thicken(await boardOf(made));
   const behind = { stale: true, edited: true, buildCurrent: false };
   const boardSha = (await panels.board(made.projectId)).src.sha;
   expect(await read("B1", { ...behind, boardSha })).toContain("Order files stale");
@@ -394,7 +399,7 @@ test("files are stale when their board was saved while KiCad plotted it", async 
   await write(made);
   expect(await todos(made, "board")).not.toContain("Order files stale");
   const saving = join(scratch("cli"), "kicad-cli");
-  const script = `#!/bin/sh\n[ "$3" = drill ] && echo >> "${await boardOf(made)}"\nexec /usr/bin/kicad-cli "$@"\n`;
+  const script = `#!/bin/sh\n[ "$3" = drill ] && sed -i "s/(thickness 1/&1/" "${await boardOf(made)}"\nexec /usr/bin/kicad-cli "$@"\n`;
   writeFileSync(saving, script, { mode: 0o755 });
   vi.stubEnv("GAVROVESK_KICAD_CLI", saving);
   await write(made);

@@ -1,22 +1,13 @@
 // Panels from the tools to the order files, with the real KiKit and KiCad's own refill, DRC, picture and plots.
 
 import { spawnSync } from "node:child_process";
-import {
-  appendFileSync,
-  cpSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { writeBuild } from "@gavrovesk/hub/panel/cache";
 import { panelFacts } from "@gavrovesk/hub/panel/facts";
 import { findKikit, KIKIT_LOCK, KIKIT_PIN, type KikitHost, kikitHosts } from "@gavrovesk/hub/panel/kikit";
 import { installKikit } from "@gavrovesk/hub/panel/kikit/install";
-import { plottedSha } from "@gavrovesk/hub/panel/source";
+import { panelSha } from "@gavrovesk/hub/panel/source";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { childrenOf, parseCst } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
@@ -174,11 +165,11 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   expect(await panels.status(projectId)).toMatchObject(current);
 
   const panel = join(root, "panel/ecc83-pp-panel.kicad_pcb");
-  const plotted = await plottedSha(panel);
-  pcbnew("pcbnew.LoadBoard(sys.argv[1]); pcbnew.GetSettingsManager().SaveProject(); print(1)", panel);
-  expect(await plottedSha(panel)).toBe(plotted);
+  const plotted = await panelSha(panel);
+  pcbnew("pcbnew.LoadBoard(sys.argv[1]).Save(sys.argv[1]); pcbnew.GetSettingsManager().SaveProject(); print(1)", panel);
+  expect(await panelSha(panel)).toBe(plotted);
 
-  appendFileSync(pcb, "\n");
+  writeFileSync(pcb, readFileSync(pcb, "utf8").replace("(thickness 1", "$&1"));
   expect(await call("panel_get")).toMatch(
     /OUT OF DATE: the board changed since.*older than the board, its design rules or/s,
   );

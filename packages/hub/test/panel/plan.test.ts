@@ -244,7 +244,7 @@ describe("the outline of two boards with a slot, 2 mm apart", () => {
     [
       "has one tab",
       [OUTER.replace("12,9 10,9", "12,3 10,3")],
-      "Only 1 tab on boards 1 and 2: a board needs two to hold. Try fixed tabs, narrower tabs, or another layout.",
+      "Only 1 tab on boards 1 and 2: a board needs two to hold. Try other rails, another layout, or narrower tabs nearer to the parts.",
     ],
     [
       "is in two pieces",

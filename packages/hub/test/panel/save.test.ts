@@ -1,6 +1,6 @@
 // Whose the files in the panel's folder are, and that nobody's work is lost there.
 
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { veskFinding } from "@gavrovesk/hub/fab/rules";
@@ -21,7 +21,7 @@ function panels() {
     src: { pcb: "amp.kicad_pcb", sha: "S" },
   };
   mkdirSync(join(cacheDir, "B"));
-  writeFileSync(join(cacheDir, "B/panel.kicad_pcb"), "pcb");
+  writeFileSync(join(cacheDir, "B/panel.kicad_pcb"), "(kicad_pcb)");
   writeFileSync(join(cacheDir, "B/panel.kicad_pro"), "{}");
   const save = (last: SavedPanel | null, { name = null as string | null, overwrite = false } = {}) => {
     const files = { pcb: "panel.kicad_pcb", pro: "panel.kicad_pro" };
@@ -67,7 +67,7 @@ test("a saved panel that somebody went on with is theirs, and goes into the tras
   await expect(save(seen)).rejects.toThrow("Vesk did not write: amp-panel.kicad_pro (changed since it was saved).");
   writeFileSync(join(folder, "amp-panel.kicad_pro"), "{}");
 
-  appendFileSync(join(folder, "amp-panel.kicad_pcb"), " edited");
+  writeFileSync(join(folder, "amp-panel.kicad_pcb"), "(kicad_pcb (edited))");
   expect(await isEdited(root, seen)).toBe(true);
   for (const name of [null, "other"])
     await expect(save(seen, { name })).rejects.toThrow(
@@ -82,7 +82,7 @@ test("a saved panel that somebody went on with is theirs, and goes into the tras
   ]);
   await save(other, { overwrite: true });
   expect(readdirSync(folder)).toEqual(["amp-panel.kicad_pcb", "amp-panel.kicad_pro"]);
-  expect(trashed()).toContain("amp-panel.kicad_pcb: pcb edited");
+  expect(trashed()).toContain("amp-panel.kicad_pcb: (kicad_pcb (edited))");
 });
 
 test("a panel that an older version saved, without hashes, is replaced and kept in the trash", async () => {
@@ -90,5 +90,5 @@ test("a panel that an older version saved, without hashes, is replaced and kept 
   const { hashes, errors, plotted, ...old } = await save(null);
   expect([Object.keys(hashes!).length, errors, await isEdited(root, old)]).toEqual([2, [APART], false]);
   await save(old);
-  expect(trashed()).toEqual(["amp-panel.kicad_pcb: pcb", "amp-panel.kicad_pro: {}"]);
+  expect(trashed()).toEqual(["amp-panel.kicad_pcb: (kicad_pcb)", "amp-panel.kicad_pro: {}"]);
 });

@@ -11,7 +11,7 @@ import { type FileWrite, writeFiles } from "../../design/write.js";
 import { copyFile, hashFile, namesIn, nullIfMissing, readFile, scratchRm, sha256 } from "../../files.js";
 import { type Kicad, ofMajor } from "../../kicad/register.js";
 import { recheckPanel } from "../../panel/recheck.js";
-import { NO_BOARD, plottedSha } from "../../panel/source.js";
+import { NO_BOARD } from "../../panel/source.js";
 import { named } from "../../threads.js";
 import { countFindings, veskFinding } from "../rules.js";
 import { FAB_PATH, fabSettingsOf, readSettingsFile } from "../settings.js";
@@ -139,9 +139,9 @@ export async function writeOrderFiles(
       fab: fab.id,
       buildId: source.buildId,
       sourceSha: source.sourceSha ?? order.sha,
+      plottedSha: order.sha,
       boughtSha: order.boughtSha,
       files: hashes(files),
-      plottedSha: made.plottedSha,
       bare,
       boardSha: source.boardSha,
       ours: { ...kept, ...hashes(all) },
@@ -246,9 +246,9 @@ async function make(
       for (const kind of ["pro", "dru"]) {
         await copyFile(source.replace(/pcb$/, kind), board.replace(/pcb$/, kind)).catch(nullIfMissing);
       }
-      return { unsaved, sha: await plottedSha(board) };
+      return unsaved;
     };
-    const { unsaved, sha } = await host.exclusive(projectId, copy, "reading the board for the order files");
+    const unsaved = await host.exclusive(projectId, copy, "reading the board for the order files");
     const order = await fabThread.call(JOBS, named<typeof readOrder>("readOrder"), [board, asked]);
     const kicad = await plotterFor(order.major, host);
     if (!kicad) throw new Error("No KiCad found: kicad-cli makes the Gerbers. Install KiCad 9 or later.");
@@ -276,7 +276,6 @@ async function make(
     const read = async (path: string): Promise<OrderFile> => ({ path, data: await readFile(join(scratch, path)) });
     return {
       order,
-      plottedSha: sha,
       findings: [...(unsaved ? [UNSAVED] : []), ...findings],
       files: [
         await read(zip),
