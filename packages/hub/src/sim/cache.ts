@@ -26,7 +26,8 @@ const READER = new URL("./cache/read.js", import.meta.url).href;
  */
 export function runId({ lib, codemodels, behavior, deck, vectors, all, noise }: SimJob, wanted: Wanted): string {
   const job = { lib, codemodels: codemodels.length, behavior, deck, vectors, all, noise };
-  return shortHash(JSON.stringify({ job, probes: wanted.probes, names: [...wanted.names], input: wanted.input }));
+  const { probes, names, input, supplies } = wanted;
+  return shortHash(JSON.stringify({ job, probes, names: [...names], input, supplies }));
 }
 
 export const shortHash = (text: string): string => sha256(text).slice(0, 24);

@@ -4,7 +4,7 @@ import { lacks } from "@gavrovesk/hub/sim/bench/lacks";
 import { netFinder } from "@gavrovesk/hub/sim/bench/nets";
 import { exclusions, resolve } from "@gavrovesk/hub/sim/bench/resolve";
 import { engineWarnings } from "@gavrovesk/hub/sim/bench/run";
-import { unpowered } from "@gavrovesk/hub/sim/bench/supply";
+import { suppliesOf, supplyVolts, unpowered } from "@gavrovesk/hub/sim/bench/supply";
 import { sourceValue, withDc } from "@gavrovesk/hub/sim/bench/values";
 import { writeDeck } from "@gavrovesk/hub/sim/bench/write";
 import { modelHealth } from "@gavrovesk/hub/sim/health";
@@ -255,7 +255,7 @@ it("doubts every M that is read as milli in Hz or Ω", () => {
   ]);
 });
 
-it("calls no part off whose two supplies are alike", () => {
+it("calls no part off whose two supplies are alike", async () => {
   const pins = { "/A": ["power_in"], "/a": ["power_in"], "/GND": ["power_in", "passive"] };
   const nets = Object.entries(pins).map(([name, types]) => {
     const nodes = types.map((type, i) => ({ ref: "U1", pin: name + i, fn: null, type }));
@@ -264,8 +264,11 @@ it("calls no part off whose two supplies are alike", () => {
   const shifter = { ...netlist, nets };
   const one = { ...design, netlist: shifter, circuit: readCircuit("XU1 /A /a GND shifter", shifter) };
   const { of } = render({ elements: [VIN, { ...VIN, id: "VIO", pos: "/a" }] }, null, one);
-  expect(unpowered(of, () => 3.3)).toEqual([]);
-  expect(unpowered(of, () => 0)).toEqual(["U1 is off: there is no voltage between its supply pins (/A, /a)"]);
+  const supplies = suppliesOf(of);
+  const off = async (...volts: number[]) =>
+    unpowered(supplies, await supplyVolts(supplies, () => Float64Array.from(volts)));
+  expect([await off(3.3), await off(0, -3.3)]).toEqual([[], []]);
+  expect(await off(0, 0)).toEqual(["U1 is off: there is no voltage between its supply pins (/A, /a)"]);
 });
 
 it("tells of a MOSFET without its body diode", () => {

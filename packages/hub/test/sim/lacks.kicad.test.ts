@@ -12,8 +12,11 @@ type Fields = Partial<BenchFields>;
 
 const OP: Fields = { analysis: { kind: "op" } };
 const AC: Fields = { analysis: { kind: "ac", sweep: "dec", points: 5, start: "1", stop: "1Meg" } };
+const TRAN: Fields = { analysis: { kind: "tran", step: "10u", stop: "3m" } };
 const WITHOUT_U1: Fields = { ...OP, scope: { sheets: [], parts: ["R1", "R2", "C1", "C2", "V1"] } };
 const source = (value: string) => ({ id: "VIN", kind: "V", pos: "/lowpass", neg: "GND", value }) as const;
+/** VDD and VSS. */
+const supplies = (value: string) => ["V2", "V3"].map((ref) => ({ ref, value }));
 const load = (value: string) => ({ id: "RLOAD", kind: "R", pos: "VDD", neg: "GND", value }) as const;
 
 const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields, RegExp][]][] = [
@@ -66,15 +69,14 @@ const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields,
         /: ran .*\nWarning: U1 has no supply on VDD and VSS: nothing in this bench drives that\./s,
       ],
       [
-        {
-          ...AC,
-          overrides: [
-            { ref: "V2", value: "dc 0" },
-            { ref: "V3", value: "dc 0" },
-          ],
-        },
+        { ...AC, overrides: supplies("dc 0") },
         /: ran .*\nWarning: U1 is off: there is no voltage between its supply pins \(VDD, VSS\)/s,
       ],
+      [
+        { ...TRAN, overrides: supplies("dc 0") },
+        /: ran .*\nWarning: U1 is off: there is no voltage between its supply pins \(VDD, VSS\)/s,
+      ],
+      [{ ...TRAN, overrides: supplies("pwl(0 0 1m 0 2m 5)") }, /: ran · (?!.*Warning)/s],
       [AC, /: ran · (?!.*Warning)/s],
       [{ ...OP, elements: [load("1M")] }, /: ran .*\nWarning: RLOAD: “1M” is 1 mΩ here; write 1Meg/s],
       [
@@ -99,10 +101,12 @@ it("tells that a bench's fault may be mended once the missing file is back", asy
 
 it("tells a thermal case of a part without a supply", async () => {
   const { call, stage } = await chat({ design: join(DEMOS, "simulation/sallen_key"), kicads: KICADS }, "plan");
-  const overrides = ["V2", "V3"].map((ref) => ({ ref, value: "dc 0" }));
-  await call("sim_bench_edit", { ops: [{ op: "add", bench: { name: "Try", ...OP, overrides } }] });
-  const { left } = await (await stage.hub.sim()).benchPower(stage.projectId, "SB-1");
-  expect(left).toContain("SB-1: U1 is off: there is no voltage between its supply pins (VDD, VSS)");
+  const overrides = supplies("dc 0");
+  for (const [i, kind] of [OP, TRAN].entries()) {
+    await call("sim_bench_edit", { ops: [{ op: "add", bench: { name: "Try", ...kind, overrides } }] });
+    const { left } = await (await stage.hub.sim()).benchPower(stage.projectId, `SB-${i + 1}`);
+    expect(left).toContain(`SB-${i + 1}: U1 is off: there is no voltage between its supply pins (VDD, VSS)`);
+  }
 });
 
 it.each(DESIGNS)("says what the benches of sallen_key lack %s", async (_name, spoil, benches) => {

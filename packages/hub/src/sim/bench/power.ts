@@ -10,7 +10,7 @@ import { modelsOf } from "../sources.js";
 import { integral } from "../traces.js";
 import { type DeckElement, exclusions, LEFT_OUT } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
-import { unpowered } from "./supply.js";
+import { suppliesOf, supplyVolts, unpowered } from "./supply.js";
 
 export interface BenchPower {
   parts: { ref: string; watts: number }[];
@@ -54,8 +54,8 @@ export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): 
   const absent = exclusions(prepared.circuit).filter(({ why }) => why === NO_MODEL || why === LEFT_OUT);
   const more = absent.length > NAMED ? ` and ${absent.length - NAMED} more` : "";
   const sources = powers.filter(({ watts }) => watts <= -MIN_POWER);
-  const voltsOn = (net: string) => series(`v(${prepared.circuit.nodes.get(net)})`)?.[0];
-  const doubts = [...prepared.doubts, ...(transient ? [] : unpowered(prepared.circuit, voltsOn))];
+  const supplies = suppliesOf(prepared.circuit);
+  const doubts = [...prepared.doubts, ...unpowered(supplies, await supplyVolts(supplies, series))];
   const left = [
     benchPowerNote(id, transient),
     ...doubts.map((doubt) => `${id}: ${doubt}`),

@@ -1,5 +1,6 @@
 // All that a bench needs to become jobs for ngspice: the design's circuit, its models and the simulator.
 
+import { unique } from "@gavrovesk/protocol/lists";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import type { RunCache } from "../cache.js";
 import type { CircuitEntry } from "../design.js";
@@ -9,7 +10,9 @@ import type { ModelledDesign } from "../models.js";
 import { filesNow } from "../sources.js";
 import { fatalText, type Inlined, inlineIncludes, type ModelPlaces, THE_CIRCUIT } from "../spice/includes.js";
 import { type Lacks, lacks } from "./lacks.js";
+import { GROUND_VECTOR } from "./probes.js";
 import { type BenchCircuit, type ResolveOptions, resolve } from "./resolve.js";
+import { suppliesOf } from "./supply.js";
 import { writeDeck } from "./write.js";
 
 export interface Rig extends CircuitEntry, ModelledDesign {
@@ -35,7 +38,11 @@ export const timeoutMsOf = ({ options }: Bench): number =>
   Math.min(options.timeout ?? DEFAULT_TIMEOUT, MAX_TIMEOUT) * 1000;
 
 export async function prepare(rig: Rig, bench: Bench, options: ResolveOptions): Promise<Prepared> {
-  const circuit = resolve(rig, bench, options);
+  const resolved = resolve(rig, bench, options);
+  // Only a transient's own run tells whether its supply ever comes.
+  const fed = bench.analysis.kind === "tran" ? suppliesOf(resolved).flatMap(({ vectors }) => vectors) : [];
+  const saves = unique([...resolved.saves, ...fed.filter((vector) => vector !== GROUND_VECTOR)]);
+  const circuit = { ...resolved, saves };
   const { errors, ...told } = lacks(circuit);
   // Without a result there is none to doubt: what stands alone may do so for want of the part that is refused.
   const refused = async (error: string, read: readonly string[] = []): Promise<Prepared> => {

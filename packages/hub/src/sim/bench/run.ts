@@ -1,6 +1,6 @@
 // One run of a bench, or one for each value of its sweep, from the deck to the summary.
 
-import type { Bench } from "@gavrovesk/protocol/sim/document";
+import type { AnalysisKind, Bench } from "@gavrovesk/protocol/sim/document";
 import type { Judged, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { sha256 } from "../../files.js";
 import type { RunIndex, Wanted } from "../cache/keep.js";
@@ -11,10 +11,9 @@ import { modelsOf } from "../sources.js";
 import { genericParts, strayNodes } from "../spice/circuit.js";
 import type { Inlined } from "../spice/includes.js";
 import { explained } from "./lacks.js";
-import { probeKey } from "./probes.js";
 import { type BenchCircuit, exclusions, isInDeck, noiseSource, OUT_OF_SCOPE, probesOf } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
-import { supplied, unpowered } from "./supply.js";
+import { suppliesOf, unpowered } from "./supply.js";
 
 export type RunOptions = Omit<EngineOptions, "timeoutMs">;
 
@@ -115,14 +114,25 @@ async function solve(rig: Rig, bench: Bench, value: string | null, options: RunO
   const { job, models } = prepared;
   const names = new Map([...circuit.nodes].map(([net, node]) => [node, `V(${net})`]));
   const input = noiseSource(circuit)?.letter === "I" ? "A" : undefined;
-  const wanted: Wanted = { probes: probesOf(circuit), analysis: bench.analysis.kind, names, input };
+  const { kind } = bench.analysis;
+  const supplies = ownVoltages(kind) ? suppliesOf(circuit) : [];
+  const wanted: Wanted = {
+    probes: probesOf(circuit),
+    analysis: kind,
+    names,
+    input,
+    ...(supplies.length > 0 && { supplies }),
+  };
   const run = runId(job, wanted);
   const index = await rig.cache.cachedOrRun(run, job, wanted, { ...options, timeoutMs: timeoutMsOf(bench) });
   if (!index.ok) return { ...unmeasured, run, index, models, error: explained(circuit, job, index) };
   return { ...unmeasured, run, index, models, ok: true, error: null };
 }
 
-/** A transient's supply may come later, and a DC sweep's is 0 V at one of its points, so neither is judged. */
+/** Those analyses that solve the voltages as they are. */
+const ownVoltages = (kind: AnalysisKind): boolean => kind === "op" || kind === "tran";
+
+/** A DC sweep's supply may be 0 V at one of its points, so it is not judged. */
 async function withoutPower(
   rig: Rig,
   bench: Bench,
@@ -131,12 +141,11 @@ async function withoutPower(
   solved: Outcome,
 ): Promise<string[]> {
   const { kind } = bench.analysis;
-  if (kind === "tran" || kind === "dc" || supplied(solved.circuit).length === 0) return [];
+  const supplies = kind === "dc" ? [] : suppliesOf(solved.circuit);
+  if (supplies.length === 0) return [];
   const still: Bench = { ...bench, analysis: { kind: "op" }, probes: [], measures: [], checks: [] };
-  const { run, index, circuit } = kind === "op" ? solved : await solve(rig, still, value, options);
-  const samples = index?.ok ? await rig.cache.samples(run).catch(() => null) : null; // pruned since
-  const volts = new Map(samples?.series.map(({ name, values }) => [probeKey(name), values[0]!]));
-  return unpowered(circuit, (net) => volts.get(probeKey(`V(${net})`)));
+  const { index } = ownVoltages(kind) ? solved : await solve(rig, still, value, options);
+  return unpowered(supplies, index?.supplies ?? []);
 }
 
 const blankSummary = (bench: Bench, engine: string, at: number): SimRunSummary => ({

@@ -1,33 +1,77 @@
-// Whether a bench's parts have a voltage between their supply pins, which only ngspice can tell.
+// Whether a bench's parts ever have a voltage between their supply pins, which only ngspice can tell.
 
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { unfed } from "./lacks.js";
+import { GROUND_VECTOR } from "./probes.js";
 import { type BenchCircuit, type DeckElement, isInDeck } from "./resolve.js";
 
 /** No part runs on less. */
 const LEAST_VOLTS = 0.1;
 const NETS_SHOWN = 3;
 
-const supplyNets = ({ nets, takes = [] }: DeckElement): string[] => [
-  ...new Set(nets.filter((_, i) => takes[i] === "power")),
-];
+/** Where a part takes its supply. */
+export interface Supply {
+  ref: string;
+  nets: string[];
+  /** ngspice's for these nets, and for the ground if the part is on it. */
+  vectors: string[];
+}
 
-/** The parts whose models have two supply pins or more. What nothing feeds was said already. */
-export function supplied(circuit: BenchCircuit): DeckElement[] {
+const supplyNets = ({ nets, takes = [] }: DeckElement): string[] => unique(nets.filter((_, i) => takes[i] === "power"));
+
+/** Those of the parts whose models have two supply pins or more. What nothing feeds was said already. */
+export function suppliesOf(circuit: BenchCircuit): Supply[] {
+  const { elements, ground, nodes } = circuit;
   const unfedNets = unfed(circuit);
-  return circuit.elements.filter((one) => isInDeck(one) && supplyNets(one).length > 1 && unfedNets(one).length === 0);
+  const vector = (net: string) => (net === ground ? GROUND_VECTOR : `v(${nodes.get(net)})`);
+  return elements
+    .filter((one) => isInDeck(one) && supplyNets(one).length > 1 && unfedNets(one).length === 0)
+    .map((element) => {
+      const nets = supplyNets(element);
+      // KiCad's symbols make all but one of several ground pins passive, so the ground need not look like a supply.
+      const taken = element.nets.filter((net) => nets.includes(net) || net === ground);
+      return { ref: element.ref, nets, vectors: unique(taken).map(vector) };
+    });
 }
 
-/** `voltsOn` tells a net's voltage at an operating point. */
-export function unpowered(circuit: BenchCircuit, voltsOn: (net: string) => number | undefined): string[] {
-  const at = (net: string) => (net === circuit.ground ? 0 : (voltsOn(net) ?? Number.NaN));
-  return supplied(circuit).flatMap((element) => {
-    const nets = supplyNets(element);
-    // KiCad's symbols make all but one of several ground pins passive, so the ground need not look like a supply.
-    const volts = element.nets.filter((net) => nets.includes(net) || net === circuit.ground).map(at);
-    const between = Math.max(...volts) - Math.min(...volts);
-    if (!(between < LEAST_VOLTS)) return [];
-    const named = firstFew(nets, NETS_SHOWN, ", ");
-    return [`${element.ref} is off: there is no voltage between its supply pins (${named})`];
-  });
+type Find = (vector: string) => Float64Array | undefined;
+
+/**
+ * The highest voltage that each supply had at any moment of a run; null when it was not kept.
+ * @param find a vector's values by its name
+ */
+export async function supplyVolts(supplies: readonly Supply[], find: Find): Promise<(number | null)[]> {
+  const volts = new Map<string, number | null>();
+  for (const { vectors } of supplies) {
+    if (volts.has(vectors.join())) continue;
+    volts.set(vectors.join(), highestBetween(vectors, find));
+    await nextTurn(); // a transient may have millions of points
+  }
+  return supplies.map(({ vectors }) => volts.get(vectors.join())!);
 }
+
+function highestBetween(vectors: readonly string[], find: Find): number | null {
+  const kept = vectors.filter((name) => name !== GROUND_VECTOR).map(find);
+  if (!kept.every((values) => values !== undefined)) return null;
+  const isGrounded = kept.length < vectors.length;
+  let highest = 0;
+  for (let i = 0; i < (kept[0]?.length ?? 0); i++) {
+    let low = isGrounded ? 0 : kept[0]![i]!;
+    let high = low;
+    for (const values of kept) {
+      low = Math.min(low, values[i]!);
+      high = Math.max(high, values[i]!);
+    }
+    highest = Math.max(highest, high - low);
+  }
+  return highest;
+}
+
+/** @param volts what `supplyVolts` tells of them */
+export const unpowered = (supplies: readonly Supply[], volts: readonly (number | null)[]): string[] =>
+  supplies.flatMap(({ ref, nets }, i) => {
+    if ((volts[i] ?? LEAST_VOLTS) >= LEAST_VOLTS) return [];
+    return [`${ref} is off: there is no voltage between its supply pins (${firstFew(nets, NETS_SHOWN, ", ")})`];
+  });

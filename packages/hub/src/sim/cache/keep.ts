@@ -5,6 +5,7 @@ import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { AnalysisKind } from "@gavrovesk/protocol/sim/document";
 import { type BenchProbe, GROUND_VECTOR, probeKey } from "../bench/probes.js";
+import { type Supply, supplyVolts } from "../bench/supply.js";
 import { type EngineReply, type EngineVector, vectorFinder } from "../engine/run.js";
 
 export const INDEX_FILE = "index.json";
@@ -23,6 +24,8 @@ export interface RunIndex {
   ms: number;
   /** Vectors that ngspice did not have, and the probes that needed them. */
   missing: string[];
+  /** What `supplyVolts` told of those that were asked for. */
+  supplies?: (number | null)[];
   /** Not stored. */
   cached?: true;
 }
@@ -44,6 +47,7 @@ export interface Wanted {
   names: ReadonlyMap<string, string>;
   /** Of a noise analysis whose input is a current source: what its input noise is in. */
   input?: "V" | "A" | undefined;
+  supplies?: readonly Supply[];
 }
 
 /** A series' values are `plus` less `minus`; what is absent is the ground. */
@@ -65,6 +69,8 @@ export async function keep(folder: string, reply: EngineReply, wanted: Wanted): 
   const index: RunIndex = { x: null, series: [], version, output, ok, error, unread, ms, missing: [...reply.missing] };
   if (!ok) return index;
 
+  const find = vectorFinder(reply);
+  if (wanted.supplies) index.supplies = await supplyVolts(wanted.supplies, (name) => find(name)?.re);
   const length = scale?.re.length ?? 1;
   const log = wanted.analysis === "ac" || wanted.analysis === "noise";
   index.x = scale && { name: scale.name, unit: scaleUnit(scale.name), length, offset: 0, log };
