@@ -74,7 +74,7 @@ export function blockOps(
     const plan = (cores: Spots) => fitted(board, region, avoid, cores, (settled) => placing().run(settled));
     const cores = placing().cores(hotLoops);
     let best = plan(cores);
-    if (cores.size > 0 && best.spilt > 0) {
+    if (cores.size > 0 && best.spilt > 0 && board.text.length < LARGE) {
       const atOneEnd = plan(placing().cores(hotLoops, true));
       if (atOneEnd.spilt < best.spilt) best = atOneEnd;
       // A core that is torn apart is as bad as one outside.
@@ -89,6 +89,9 @@ export function blockOps(
     throw error;
   }
 }
+
+/** Each part that is tried out has the board read again; of a board with more characters only one plan is tried. */
+const LARGE = 8e6;
 
 interface Placed {
   ops: SpotOp[];
@@ -117,10 +120,10 @@ function fitted(
 
   let best = tried(plain);
   const isFree = (ref: string) => !cores.has(ref);
-  const begun = [...cores].reduce((made, [ref, spot]) => withPart(made, ref, spot), board);
+  const begun = best.outside.length > 0 && [...cores].reduce((made, [ref, spot]) => withPart(made, ref, spot), board);
   // The key part stays free to take the middle as long as it can: its small parts need room on all its sides.
   for (const first of [best.outside, refs]) {
-    const packed = best.outside.length > 0 && packBulky(begun, first.filter(isFree), refs.filter(isFree), box);
+    const packed = begun && best.outside.length > 0 && packBulky(begun, first.filter(isFree), refs.filter(isFree), box);
     if (!packed || packed.size === 0) continue;
     const other = tried(after(new Map([...cores, ...packed])));
     other.notes.push(`${name} is tight: ${[...packed.keys()].join(", ")} went in first, packed from one end.`);
