@@ -348,12 +348,18 @@ export function offsets(): readonly [i: number, j: number][] {
   return steps;
 }
 
+/** In its region, a part goes to another side of its pin than the wished one where that is so far off, in mm. */
+const FAR = 5;
+
 /** The nearest legal slot for a part beside a pin; in its region when one is given, as long as there is room. */
 export function placeNear(board: BoardFile, ref: string, anchor: string, options: SlotOptions = {}): PartSpot {
-  const { within, ignore, gap } = options;
+  const { within, ignore, gap, side: wished } = options;
   if (!within) return slotNear(board, ref, anchor, options);
   try {
-    return slotNear(board, ref, anchor, options);
+    const slot = slotNear(board, ref, anchor, options);
+    if (!wished || slot.distance <= FAR) return slot;
+    const nearest = slotNear(board, ref, anchor, { ...options, side: "auto" });
+    return nearest.distance <= FAR ? nearest : slot;
   } catch (failure) {
     const pull = pullTo(board, ref, anchor);
     const kept = { ...(ignore && { ignore }) };

@@ -102,6 +102,22 @@ describe("Places for one part", () => {
     expect(() => placeNear(...request)).toThrow(new Error(reason));
   });
 
+  it("on the wished side of a pin, unless a block has a much nearer one", () => {
+    const wall = part("K1", "12 20", ["X", "0 0"]).replace(
+      /\)$/,
+      '(fp_rect (start -4 -15) (end 6.6 15) (layer "F.CrtYd")))',
+    );
+    const walled = boardOf(
+      edge,
+      part("U1", "20 20", ["VCC", "-2 0"], ["GND", "2 0"]),
+      wall,
+      chip("C1", "50 30", "VCC", "GND"),
+    );
+    const away = (more: object) => placeNear(walled, "C1", "U1.1", { side: "w", ...more }).distance;
+    expect(away({})).toBeGreaterThan(5);
+    expect(away({ within: { x1: 2, y1: 2, x2: 58, y2: 38 } })).toBeLessThan(5);
+  });
+
   it("in a region, else as near to it as the board allows", () => {
     const region = { x1: 30, y1: 10, x2: 40, y2: 20 };
     expect(spotFor(board, "R1", region, [])).toMatchObject({ at: [35, 15], rotation: 0, distance: 0 });
