@@ -18,8 +18,6 @@ import { panelSha } from "./source.js";
 
 const ENDINGS = { pcb: ".kicad_pcb", pro: ".kicad_pro", dru: ".kicad_dru", resolved: ".kikit.json" };
 const KICAD_FILE = /\.kicad_(?:pcb|pro|sch|dru|prl)$/;
-/** Where a person's own work on a panel lies. */
-const DRAWN_FILE = /\.kicad_(?:pcb|dru)$/;
 const EXCLUDES = ".gavrovesk/history-exclude";
 const EXCLUDES_HEAD = "# Panel rebuilt from the board by Vesk";
 
@@ -111,8 +109,7 @@ interface FoundFile {
 }
 
 async function lookAt(root: string, folder: string, last: SavedPanel | null): Promise<FoundFile[]> {
-  // KiCad writes the project file of a board that was only looked at.
-  const work = (await isEdited(root, last)) ? KICAD_FILE : DRAWN_FILE;
+  const edited = await isEdited(root, last);
   const names = (await namesIn(join(root, folder))).sort(plainOrder);
   return Promise.all(
     names.map(async (name) => {
@@ -120,8 +117,8 @@ async function lookAt(root: string, folder: string, last: SavedPanel | null): Pr
       if (!last?.files.includes(path)) return { path, hash: null, ours: false, asWritten: false };
       const hash = await hashFile(join(root, path)).catch(() => null);
       const asWritten = hash !== null && hash === last.hashes?.[path];
-      // Older versions kept no hashes.
-      return { path, hash, ours: asWritten || !last.hashes || !work.test(path), asWritten };
+      // KiCad writes anew what was only looked at.
+      return { path, hash, ours: asWritten || !edited || !KICAD_FILE.test(path), asWritten };
     }),
   );
 }

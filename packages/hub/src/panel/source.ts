@@ -86,13 +86,15 @@ const hashOver = (board: string, project: string, { rules }: Beside) =>
 const exactOver = (board: string, beside: Beside) =>
   hashOver(board, beside.project === null ? "-" : sha256(beside.project), beside);
 
+const NONE: ReadonlyMap<number, CstList[]> = new Map();
+
 /** Design rules that may tell parts by their fields. */
 const BY_FIELDS = /getField|ComponentClass/i;
 
 /** The hash of the board's items without its parts' hidden fields, but for those that a text or a rule may go by. */
 function drawnSha(board: BoardFile, text: string, { project, rules }: Beside): string {
   const bytes = Buffer.from(text);
-  const hidden = BY_FIELDS.test(rules ?? "") ? new Map() : hiddenFields(board, namedFields(text, project ?? ""));
+  const hidden = BY_FIELDS.test(rules ?? "") ? NONE : hiddenFields(board, namedFields(text, project ?? ""));
   const items = board.root.items.map(({ start, end }) => {
     const pieces: Buffer[] = [];
     let at = start;
