@@ -2,7 +2,7 @@
 
 import { type FormEvent, useMemo, useState } from "react";
 import { useTyped } from "../desk.js";
-import { IconButton, Notice, Segmented, Spinner } from "../kit.js";
+import { IconButton, Notice, Segmented, Spinner, takeFocus } from "../kit.js";
 import { filterHistory, type HistoryGroup, nextVersionName } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
 import { projectHistoryEntries } from "./entries.js";
@@ -110,8 +110,7 @@ function NameForm({ fork, text, onText, onSubmit, onCancel }: NameFormProps) {
     >
       <input
         className="input"
-        // biome-ignore lint/a11y/noAutofocus: the person has just asked for this field
-        autoFocus
+        ref={takeFocus}
         aria-label={fork ? "New revision folder" : "Version name"}
         placeholder={fork ? "Folder name" : "Name"}
         value={text}

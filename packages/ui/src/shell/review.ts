@@ -1,5 +1,6 @@
 // What is known of the design's checks, on every stage: the rail counts the problems.
 
+import type { LayoutStatus } from "@gavrovesk/protocol/layout/status";
 import { useMemo } from "react";
 import { useAsk, useSnapshot } from "../client.js";
 import { type Desk, useKeptOn } from "../desk.js";
@@ -41,5 +42,14 @@ export function useReview({ projectId }: Place, { design, versions }: ProjectDes
     return answer.layout.classes.length > 0 ? answer.status.checks : beforeClasses(answer.status.checks);
   }, [answer, plan.loading]);
 
-  return { checks, layout, asking: known.loading };
+  /** Whether the layout rules are known to find nothing there any more that could be waived. */
+  const isSettled = (rule: string, target: string) => answer !== null && isClear(answer.status.checks, rule, target);
+
+  return { checks, layout, isSettled, asking: known.loading };
+}
+
+function isClear(checks: LayoutStatus["checks"], rule: string, target: string): boolean {
+  const check = Object.values(checks).find(({ rules }) => rules.includes(rule));
+  if (!check || check.skipped.some((one) => one.rule === rule)) return false;
+  return !check.hits.some((hit) => hit.rule === rule && hit.target === target && hit.waived === null);
 }

@@ -12,8 +12,11 @@ import type { Shell } from "./state.js";
 /** The subjects of texts that end with what they are about. */
 const ABOUT = /^(comment|side chat|replace|changes needed) (?:net )?(.+?)(?: aside| by .+)?$/;
 
+/** A reason to waive what a layout rule finds at a target. */
+const WAIVER = /^waiver (\S+) (.+)$/;
+
 export function useStrays(shell: Shell): void {
-  const { desk, place, design, selection, sideChat } = shell;
+  const { desk, place, design, selection, sideChat, review } = shell;
   const { thread, threads } = place;
   const { index } = design;
   // A part that is on the board alone is in no index: only what has been in one can have gone from it.
@@ -35,6 +38,9 @@ export function useStrays(shell: Shell): void {
 
   useEffect(() => {
     for (const [subject, value] of desk.unseen()) {
+      const [, rule, target] = WAIVER.exec(subject) ?? [];
+      // It stays in case the finding comes back, but nobody misses it.
+      if (rule && target && review.isSettled(rule, target)) desk.keep(subject, value, false);
       const [, kind, about] = ABOUT.exec(subject) ?? [];
       if (!kind || !about || !isStray(kind, about)) continue;
       desk.drop(subject);

@@ -145,13 +145,15 @@ test("a planned net is saved as that net, whatever an agent did to the plan mean
     expect(await mayLeave(page)).toBe(pins !== "R2.1");
   }
   await field(page, "Pins").fill("R2.1; U1.3,U1.3");
+  // The form of another net takes its place from neither.
+  await button(row(page, "LED"), "Edit").click();
+  await field(page, "Pins").last().fill("R1.1");
   await setNets(second, { ...third, pins: ["R9.1", "R1.7", "C1.1"], note: "Moved" }, fourth);
   await page.getByText("1 of 3 done").waitFor();
-  await button(page, "Save").click();
+  await button(page, "Save").first().click();
   await expect.poll(nets).toEqual([second, { ...third, pins: ["U1.3", "C1.1"], note: "Moved" }, fourth]);
 
-  await button(row(page, "LED"), "Edit").click();
-  await field(page, "Pins").fill("R1.1");
+  await button(row(page, "BIAS"), "Edit").waitFor();
   await setNets(second);
   await button(page, "Save").click();
   await page.getByRole("alert").getByText("LED is no longer in the plan.").waitFor();

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
 import { copyOf, kicadCli, scratch } from "../../../../testing/kicad.js";
 import { schematicPins } from "../../src/lib/kicad-text.js";
-import { holdBack, release } from "../analysis/page.js";
+import { holdBack, mayLeave, release } from "../analysis/page.js";
 import { markedAt, near } from "../design/page.js";
 
 const SHEET = "pic_programmer.kicad_sch";
@@ -38,7 +38,12 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   const [cli, started] = [join(scratch(), "kicad-cli"), join(scratch(), "started")];
   writeFileSync(cli, `#!/bin/sh\necho "$*" >> ${started}\nexec kicad-cli "$@"\n`, { mode: 0o755 });
   const env = { GAVROVESK_KICAD_CLI: cli };
-  const { page, killHub, startHub } = await openWorkbench({ root, stage: "review&debug", restarts: true, env });
+  const { page, ask, projectId, killHub, startHub } = await openWorkbench({
+    root,
+    stage: "review&debug",
+    restarts: true,
+    env,
+  });
   await button(page, "Run checks").last().click();
   await group(page, "ERC").getByRole("button").first().waitFor();
   expect(await group(page, "ERC").locator(".badge").innerText()).toBe(`${erc.length}`);
@@ -65,6 +70,17 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   await look(page, "review-checks");
   await button(page, "Remove waiver").first().click();
   await tab(page, `Errors ${errors}`).waitFor();
+
+  // A reason that is being typed waits for its finding, but nobody misses it while that is waived by somebody else.
+  await rules.getByRole("button", { name: "Waive…" }).first().click();
+  await page.getByLabel("Reason").fill("Soldered");
+  expect(await mayLeave(page)).toBe(false);
+  const [rule = "", target = ""] = (await rules.locator(".waivable .cut").nth(1).innerText()).split(" ");
+  const { id } = await ask("layout.waive", { projectId, rule, target, reason: "By hand" });
+  await expect.poll(() => mayLeave(page)).toBe(true);
+  await ask("layout.edit", { projectId, ops: [{ op: "remove", id }] });
+  await expect.poll(() => page.getByLabel("Reason").inputValue()).toBe("Soldered");
+  await page.keyboard.press("Escape");
 
   // Each row leads to its pin on the sheet, and the results are still there afterwards.
   const pins = schematicPins(readFileSync(join(root, SHEET), "utf8")).filter(({ ref }) => ref === "J1");

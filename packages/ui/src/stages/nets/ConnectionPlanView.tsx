@@ -27,6 +27,8 @@ import { netByAlias } from "../../lib/design-index.js";
 import { libName, splitLinks } from "../../lib/text.js";
 import { indexOfNet, PLAN_STATE_LABELS, plannedPinTitle, planPrompt, withNet } from "./plan.js";
 
+const keyOf = (net: PlannedNet | null): string => JSON.stringify(net);
+
 const STATE_TONES = { done: "ok", joined: "warn", partial: "warn", todo: null };
 
 export function ConnectionPlanView(props: { projectId: string; version: string; onAsk(text: string): void }) {
@@ -34,48 +36,57 @@ export function ConnectionPlanView(props: { projectId: string; version: string; 
   const client = useClient();
   const asked = useAsk("plan.get", { projectId }, { version });
   const saving = useWork("planned nets");
-  /** `was` is the net as it was loaded; null for a new one. */
-  const [editing, setEditing] = useKept<{ was: PlannedNet | null } | null>("planned net", null);
+  /** The nets that are being edited, as they were loaded; null for a new one. */
+  const [edited, setEdited] = useKept<readonly (PlannedNet | null)[]>("planned nets edited", []);
   if (!asked.answer) return asked.error ? <ErrorNotice error={asked.error} /> : <Loading />;
 
   const { plan, status } = asked.answer;
+  const close = (was: PlannedNet | null) => setEdited((all) => all.filter((one) => one !== was));
   const change = (was: PlannedNet | null, now: PlannedNet | null) =>
     saving.save(async () => {
       const next = withNet((await client.request("plan.get", { projectId })).plan, was, now);
       const { status } = await client.request("plan.set", { projectId, plan: next });
       asked.setAnswer({ plan: next, status });
-      if (now) setEditing(null);
+      if (now) close(was);
     });
-  const edit = (editing: { was: PlannedNet | null } | null) => {
+  const edit = (was: PlannedNet | null) => {
     saving.setError(null);
-    setEditing(editing);
+    setEdited((all) => (all.some((one) => keyOf(one) === keyOf(was)) ? all : [...all, was]));
   };
 
-  const rows = status.nets.map((net, at) => (
-    <PlannedNetRow
-      // biome-ignore lint/suspicious/noArrayIndexKey: two planned nets may have one name
-      key={at}
-      net={net}
-      busy={saving.busy !== null}
-      onEdit={() => edit({ was: plan.nets[at]! })}
-      onRemove={() => change(plan.nets[at]!, null)}
-    />
-  ));
-  if (editing) {
-    // It keeps its key, and so its text, wherever its net moves. Without a net it is the first row.
-    const { was } = editing;
-    const at = was ? indexOfNet(plan.nets, was) : -1;
-    const editor = (
-      <PlannedNetEditor
-        key={JSON.stringify(was)}
-        initial={was}
-        busy={saving.busy !== null}
-        onSave={(net) => change(was, net)}
-        onCancel={() => edit(null)}
-      />
-    );
-    rows.splice(Math.max(at, 0), at < 0 ? 0 : 1, editor);
-  }
+  // An editor keeps its key, and so its text, wherever its net moves. Those without a net are the first rows.
+  const editorsAt = (at: number) =>
+    edited
+      .filter((was) => (was ? indexOfNet(plan.nets, was) : -1) === at)
+      .map((was) => (
+        <PlannedNetEditor
+          key={keyOf(was)}
+          initial={was}
+          busy={saving.busy !== null}
+          onSave={(net) => change(was, net)}
+          onCancel={() => {
+            saving.setError(null);
+            close(was);
+          }}
+        />
+      ));
+  const rows = [
+    ...editorsAt(-1),
+    ...status.nets.flatMap((net, at) => {
+      const editors = editorsAt(at);
+      if (editors.length > 0) return editors;
+      return (
+        <PlannedNetRow
+          // biome-ignore lint/suspicious/noArrayIndexKey: two planned nets may have one name
+          key={at}
+          net={net}
+          busy={saving.busy !== null}
+          onEdit={() => edit(plan.nets[at]!)}
+          onRemove={() => change(plan.nets[at]!, null)}
+        />
+      );
+    }),
+  ];
   const prompt = planPrompt(status);
   return (
     <>
@@ -87,7 +98,7 @@ export function ConnectionPlanView(props: { projectId: string; version: string; 
         )}
         <div className="end">
           {prompt && <AgentButton onClick={() => onAsk(prompt)} />}
-          <button type="button" className="button" onClick={() => edit({ was: null })}>
+          <button type="button" className="button" onClick={() => edit(null)}>
             <Icon c="add" />
             Add
           </button>
@@ -231,7 +242,7 @@ interface PlannedNetEditorProps {
 }
 
 function PlannedNetEditor({ initial, busy, onSave, onCancel }: PlannedNetEditorProps) {
-  const form = useTyped(`planned net ${JSON.stringify(initial)}`, {
+  const form = useTyped(`planned net ${keyOf(initial)}`, {
     name: initial?.name ?? "",
     note: initial?.note ?? "",
     pins: initial?.pins.join(", ") ?? "",

@@ -14,6 +14,7 @@ import {
   Segmented,
   SeverityIcon,
   Spinner,
+  takeFocus,
   useGrowingList,
 } from "../../kit.js";
 import { dateTimeText, linesOf } from "../../lib/text.js";
@@ -249,8 +250,7 @@ function WaiveBox({ rule, target, busy, onClose, onWaive }: WaiveBoxProps) {
         className="input"
         aria-label="Reason"
         placeholder="Reason"
-        // biome-ignore lint/a11y/noAutofocus: the person has just asked for this field
-        autoFocus
+        ref={takeFocus}
         value={reason.value}
         onChange={(event) => reason.set(event.target.value)}
         onKeyDown={(event) => {
