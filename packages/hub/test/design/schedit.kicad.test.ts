@@ -153,10 +153,12 @@ describe.concurrent("one edit", () => {
         connect("R906.1", "VCC"),
         power("VCC", 713.74, 44.45),
         wire([703.58, 44.45], [713.74, 44.45]),
+        power("+3V3", 609.6, 160.02),
+        power("+12V", 619.76, 160.02),
       ]),
     );
     const text = read(design.sch!);
-    const second = base.placed.at(-1)!.refs[0]!;
+    const second = base.placed.find(({ handle }) => handle === "VCC")!.refs[0]!;
     const first = /"Reference" "(#PWR\d+)"\s+\(at 703\.58 /.exec(text)![1]!;
     const ground = (target: string): SheetOp => ({ op: "set_fields", target, fields: { Value: "GND" } });
     const remove = (target: string): SheetOp => ({ op: "delete", target });
@@ -210,6 +212,10 @@ describe.concurrent("one edit", () => {
       ],
       [[wire([640.08, 46.99], [630, 46.99]), power("+9V", 630, 46.99)], /^this joins VCC .* and \+9V/],
       [[part("new", 640.08, 100.33), power("+9V", 640.08, 96.52), power("+12V", 640.08, 96.52)], /\+9V .*\+12V/],
+      [
+        [wire([609.6, 160.02], [619.76, 160.02], [619.76, 170.18], [678.18, 170.18], [678.18, 54.61])],
+        /^this joins (?=.*\+3V3)(?=.*\+12V)/,
+      ],
       // a wire that ends on one drawn later
       [
         [

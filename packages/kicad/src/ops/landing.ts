@@ -8,7 +8,7 @@ import { overlaps } from "../swap/paths.js";
 import { indexOf, type Label, type PlacedPin, type Wire } from "../swap/sheetindex.js";
 import { type Call, pinIds, spot } from "./call.js";
 import { arrived, bareOf, placeOf, placesOf } from "./links.js";
-import { netAt } from "./trace.js";
+import { liesAt } from "./trace.js";
 import type { Landing } from "./types.js";
 import { onSegment } from "./wiring.js";
 
@@ -33,7 +33,8 @@ export function landings(call: Call): Landing[] {
       if (!other && !drawn) return [];
       return call.paths.map((path) => {
         const on = other ? idOf(other, path) : drawn!;
-        return { pin: idOf(placed, path), on, net: netAt(bareOf(call), path, placed.pin.at) };
+        const { net, names } = liesAt(bareOf(call), path, placed.pin.at);
+        return { pin: idOf(placed, path), on, net: net ?? names[0] };
       });
     });
 }

@@ -153,8 +153,8 @@ function netsOf(call: Call, { net, teller, names, labels, pins }: Lies): (string
   const own = pins.map(ownNet);
   // only the pin tells which piece of a net this is that was cut
   if (net !== undefined) return [teller !== undefined && call.nets.isCut(net) ? ownNet(teller) : net, ...own];
-  const isElsewhere = names.some((name) => wasGlobal(call, name)) || labels.some((label) => isOnBus(call, label));
-  return [...names, ...labels, ...own, ...(isElsewhere ? [null] : [])];
+  const isElsewhere = labels.some((label) => isOnBus(call, label));
+  return [...names.map((name) => netNamed(call, name) ?? name), ...labels, ...own, ...(isElsewhere ? [null] : [])];
 }
 
 const netsNamed = (call: Call, text: string, isGlobal: boolean): (string | null)[] =>
@@ -172,27 +172,59 @@ function supplyLink(call: Call, path: string, { symbol, pin }: PlacedPin): Link 
   return new Set([...meantAt(call, path, pin.at), ...netsOf(call, lies), ...netsNamed(call, name, true)]);
 }
 
-/** The supplies that the call brought, in each use of the sheet. */
-export const suppliesOf = (call: Call): Supply[] =>
-  broughtSupplies(call).flatMap((placed) =>
-    call.paths.map((path) => {
-      const { symbol, pin } = placed;
-      const name = suppliedBy(symbol);
-      return {
-        pin: `${refAt(symbol, path)}.${pin.number}`,
-        name,
-        isNew: !wasGlobal(call, name),
-        clashes: supplyLink(call, path, placed).size === 0,
-        beside: pinsFrom(call, path, pin.at)[0],
-      };
-    }),
-  );
+/** The supplies that the call brought, and those that had no pins, in each use of the sheet. */
+export function suppliesOf(call: Call): Supply[] {
+  const brought = new Set(broughtSupplies(call));
+  return indexOf(call.sheet).pins.flatMap((placed) => {
+    const { symbol, pin } = placed;
+    if (!isSupply(placed)) return [];
+    const name = suppliedBy(symbol);
+    const isNew = netNamed(call, name) === undefined;
+    if (!isNew && !brought.has(placed)) return [];
+    return call.paths.map((path) => ({
+      pin: `${refAt(symbol, path)}.${pin.number}`,
+      name,
+      isNew,
+      clashes: brought.has(placed) && supplyLink(call, path, placed).size === 0,
+      beside: pinsFrom(call, path, pin.at)[0],
+    }));
+  });
+}
 
 /** The pins that are joined with a point, the nearest first. */
-const pinsFrom = (call: Call, path: string, at: SheetPoint): string[] =>
-  [...reachedFrom(call, { file: call.sheet.file, path, spots: [at] })].flatMap((found) =>
-    "id" in found ? found.id : [],
-  );
+const pinsFrom = (call: Call, path: string, at: SheetPoint, file = call.sheet.file): string[] =>
+  [...reachedFrom(call, { file, path, spots: [at] })].flatMap((found) => ("id" in found ? found.id : []));
+
+/** The net on which a supply or a global label had pins before the call. KiCad may call it otherwise. */
+function netNamed(call: Call, name: string): string | undefined {
+  const known = netsByName(call);
+  if (!known.has(name)) known.set(name, findNamed(call, name));
+  return known.get(name);
+}
+
+const netsByName = once((_: Call) => new Map<string, string | undefined>());
+
+function findNamed(call: Call, name: string): string | undefined {
+  const { project, nets } = call;
+  if (isGlobalNet(nets.before, name)) return name;
+  const then: Call = { ...call, sheet: project.sheet(call.sheet.file), elsewhere: new Map() };
+  for (const [file, sheet] of project.sheets)
+    for (const at of placesNamed(sheet, name))
+      for (const path of project.instancePaths(file)) {
+        const pin = pinsFrom(then, path, at, file).find((id) => nets.before.has(id));
+        if (pin !== undefined) return nets.before.get(pin);
+      }
+  return undefined;
+}
+
+/** Where a sheet's global labels and power symbols of a name are. */
+function placesNamed(sheet: SheetFile, name: string): SheetPoint[] {
+  const { labels, pins } = indexOf(sheet);
+  return [
+    ...labels.filter((label) => label.kind === "global_label" && netText(label.name) === name).map(({ at }) => at),
+    ...pins.filter(({ power, symbol }) => power && suppliedBy(symbol) === name).map(({ pin }) => pin.at),
+  ];
+}
 
 /** The symbols of supplies that the call placed, moved or renamed. */
 export const broughtSupplies = once((call: Call): PlacedPin[] => arrived(call).filter(isSupply));
@@ -207,15 +239,9 @@ const hasOtherName = (call: Call, path: string, at: SheetPoint, own: string): bo
     (found) => "name" in found && found.name !== own && (found.symbol !== undefined || wasGlobal(call, found.name)),
   );
 
-/** Whether a label or power symbol of all sheets had a name before the call. KiCad may call its net otherwise. */
+/** Whether a label or power symbol of all sheets had a name before the call. */
 const wasGlobal = ({ project }: Call, name: string): boolean =>
-  [...project.sheets.values()].some((sheet) => {
-    const { labels, pins } = indexOf(sheet);
-    return (
-      labels.some((label) => label.kind === "global_label" && netText(label.name) === name) ||
-      pins.some(({ power, symbol }) => power && suppliedBy(symbol) === name)
-    );
-  });
+  [...project.sheets.values()].some((sheet) => placesNamed(sheet, name).length > 0);
 
 /** The pins of parts that the call placed or moved. `connect` puts power symbols on pins as it puts labels. */
 export function arrived(call: Call): PlacedPin[] {

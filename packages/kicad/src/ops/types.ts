@@ -169,12 +169,12 @@ export interface Landing {
   net?: string | undefined;
 }
 
-/** The symbol of a supply that came in the call. */
+/** The symbol of a supply that came in the call, or had no pins before it. */
 export interface Supply {
   /** Its pin, as REF.PIN. */
   pin: string;
   name: string;
-  /** Whether the design had no such supply. */
+  /** Whether no pin of the design had that supply. */
   isNew: boolean;
   /** Whether it names nothing, as what it is on has a name already. */
   clashes: boolean;
