@@ -11,7 +11,7 @@ import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { refused } from "../design/refused.js";
 import { planRestore, type RestorePlan } from "../design/restore.js";
 import type { EditorBoard } from "../design/types.js";
-import { type FileWrite, inside, PartialWriteError, writeFiles } from "../design/write.js";
+import { ConflictError, type FileWrite, inside, PartialWriteError, writeFiles } from "../design/write.js";
 import { copyFile, nullIfMissing, readHashed, readOrNull } from "../files.js";
 import { briefChain, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
@@ -132,6 +132,12 @@ export async function restoreNow(
   let before = await history.head(chain);
   const change =
     request.after === undefined ? null : await changeOnly(hub, projectId, to, before, request, viaKicad, board);
+  // What was saved since is in the mixed files' new texts, and would pass for this change's own.
+  const saved = change && change.mixed.length > 0 ? await history.capture(chain, null, "before restore") : null;
+  if (saved) {
+    const paths = saved.files.map(({ path }) => path);
+    throw new ConflictError(paths, "Changed on disk during restore (nothing was restored; try again)");
+  }
   const left = {
     ...(change && change.left.length > 0 && { left: change.left }),
     ...(change && change.unsure.length > 0 && { unsure: change.unsure }),

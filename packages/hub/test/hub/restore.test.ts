@@ -106,6 +106,31 @@ it("writes nothing for a change that somebody has taken back since", async () =>
   expect(design(root)["amp.kicad_pro"]).toBe('{"a": 1, "b": 1}');
 });
 
+it("takes no setting back that is saved while an Undo works on the project file", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId, root } = scene;
+  const versions: string[] = [];
+  for (const text of ['{"a": 1}', '{"a": 2}']) {
+    put(scene, { "amp.kicad_pro": text });
+    versions.push((await hub.createCheckpoint(projectId, text)).commit);
+  }
+  const [first, after] = versions as [string, string];
+  put(scene, { "amp.kicad_pro": '{"a": 2, "b": 1}' });
+  const history = hub.history(projectId);
+  const capture = history.capture.bind(history);
+  vi.spyOn(history, "capture").mockImplementationOnce(async (...args) => {
+    const step = await capture(...args);
+    put(scene, { "amp.kicad_pro": '{"a": 2, "b": 1, "c": 1}' });
+    return step;
+  });
+  const undo = () => hub.restore(projectId, first, { after, undo: true });
+  await expect(undo()).rejects.toThrow("Changed on disk during restore (nothing was restored; try again)");
+  const undone = await undo();
+  if (!undone.ok) throw new Error();
+  expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });
+  expect(JSON.parse(String(design(root)["amp.kicad_pro"]))).toEqual({ a: 2, b: 1, c: 1 });
+});
+
 it("refuses a restore that would run into others, and says which files KiCad holds", async () => {
   const scene = await stage({ ...waits, kicadRunning: async () => true });
   const { hub, projectId, root } = scene;
