@@ -40,13 +40,13 @@ export async function designStackup(root: string, { pcb }: Design, fab: StackupO
 export const assembled = (footprints: readonly FootprintInfo[]): FootprintInfo[] =>
   footprints.filter((footprint) => !isKikitFeature(footprint) && isFitted(footprint) && !isBare(footprint));
 
-/** An assembled part. */
-export interface FittedPart {
+/** An assembled part, and what it is bought by. */
+export interface BoughtPart {
   ref: string;
   fields: ReadonlyMap<string, string>;
 }
 
-export const fittedParts = (footprints: readonly FootprintInfo[]): FittedPart[] =>
+export const boughtParts = (footprints: readonly FootprintInfo[]): BoughtPart[] =>
   assembled(footprints).map(({ reference: ref, properties: fields }) => ({ ref, fields }));
 
 /** A surface-mount part without solder paste is nothing to assemble: a fiducial, a test point or a solder jumper. */

@@ -7,7 +7,7 @@ import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { BoardFab } from "@gavrovesk/protocol/wire/fab";
-import { assembled, boardFab, type FittedPart, fittedParts } from "../fab/board.js";
+import { assembled, type BoughtPart, boardFab, boughtParts } from "../fab/board.js";
 import { type PanelFacts, panelFacts } from "./facts.js";
 import { boardPath, readSource, type SourceFiles } from "./source.js";
 
@@ -25,7 +25,7 @@ export interface BoardReading {
   bottom: string[];
   /** The references that each copy on a panel must have: not those of drawings beside the board, such as a logo. */
   copied: string[];
-  parts: FittedPart[];
+  parts: BoughtPart[];
   /** Those of the markers asked for that its text holds. */
   markers: string[];
 }
@@ -49,7 +49,7 @@ export async function readBoard(root: string, design: Design, markers: string[])
     copied: footprints
       .filter((footprint) => footprint.pads.length > 0 || (facts && boxesMeet(drawnBox(board, footprint), facts.box)))
       .map(({ reference }) => reference),
-    parts: fittedParts(footprints),
+    parts: boughtParts(footprints),
     markers: markers.filter((marker) => new RegExp(marker, "i").test(text)),
   };
 }

@@ -12,7 +12,7 @@ import type { FabFinding, OrderFilesResult, RotationUse } from "@gavrovesk/proto
 import { sha256 } from "../../files.js";
 import { isKikitFeature, panelCopies } from "../../panel/copies.js";
 import { padBoxes } from "../../panel/facts.js";
-import { assembled, type FittedPart, isBare } from "../board.js";
+import { assembled, type BoughtPart, isBare } from "../board.js";
 import type { Fab } from "../registry.js";
 import { correctionFor, footprintName, PART_FIELD, type RotationRule } from "../rotations.js";
 import { assemblyFindings, type PlacedPart } from "./findings.js";
@@ -107,7 +107,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
 }
 
 /** Over all that order files take from the fields of parts. Parts of one reference count once, as on a panel. */
-export function boughtSha(parts: readonly FittedPart[], fab: Fab): string {
+export function boughtSha(parts: readonly BoughtPart[], fab: Fab): string {
   const bought = parts.map(({ ref, fields }) => {
     const turns = fab.outputs.rotations.fields.map((name) => fields.get(name) ?? "");
     return JSON.stringify([

@@ -13,7 +13,7 @@ import { boardMajor } from "../../layout/walk/project.js";
 import { isPanelBoard } from "../../panel/copies.js";
 import { readSource } from "../../panel/source.js";
 import { type AssemblyResult, assemblyFiles, bomCsv, boughtSha, cplCsv, partNumber } from "../assembly.js";
-import { type FittedPart, fittedParts } from "../board.js";
+import { type BoughtPart, boughtParts } from "../board.js";
 import type { Fab } from "../registry.js";
 import { pluginTable, rulesFrom, tryRules } from "../rotations.js";
 import { zip } from "../zip.js";
@@ -25,7 +25,7 @@ export interface OrderAsked {
   /** The first go before the later ones. */
   corrections: { from: RotationSource; degrees: Record<string, number> }[];
   /** The board's, whose fields a panel's parts take: they may be newer than the panel. */
-  parts: FittedPart[] | null;
+  parts: BoughtPart[] | null;
   /** Where this machine's KiCads keep the person's plugins, by version. */
   kicadData: string[];
 }
@@ -75,7 +75,7 @@ export async function readOrder(
   return {
     ...rest,
     sha: src.sha,
-    boughtSha: boughtSha(parts ?? fittedParts(footprints), fab),
+    boughtSha: boughtSha(parts ?? boughtParts(footprints), fab),
     major,
     copperLayers: board.layers.copper,
     // Also those that were never filled, which hold no trace of a fill.
@@ -91,7 +91,7 @@ export async function readOrder(
 }
 
 /** Those whose references `parts` has once, with the fields that they have there. */
-function withFields(footprints: readonly FootprintInfo[], parts: readonly FittedPart[]): FootprintInfo[] {
+function withFields(footprints: readonly FootprintInfo[], parts: readonly BoughtPart[]): FootprintInfo[] {
   const known = groupBy(parts, ({ ref }) => ref);
   return footprints.map((footprint) => {
     const [part, another] = known.get(footprint.reference) ?? [];
