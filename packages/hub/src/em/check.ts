@@ -53,6 +53,9 @@ export interface MemoryLine {
 
 const QUICK_MESH_MS = 180_000;
 
+/** How long an agent's call waits for the solver: the agent gives up after a minute. */
+export const patienceMs = (): number => Number(process.env.GAVROVESK_EM_WAIT_MS) || 50_000;
+
 export const neededGb = ({ base, perKtet }: MemoryLine, tets: number): number => base + (perKtet * tets) / 1000;
 
 export const maxTetsFor = (limitBytes: number, { base, perKtet }: MemoryLine): number =>
@@ -84,9 +87,10 @@ export async function meshSize(model: RunnableModel, options: PlanOptions): Prom
     if (tets > 0) return;
     // With room for one tetrahedron the runner meshes, says how many there are, and stops.
     const job = { limitBytes, maxTets: 1, timeoutMs: QUICK_MESH_MS, signal };
-    const failure = await runEmJob(env, runsDir, estimateOf(model), job).catch((error: unknown) => error);
-    if (!failedAs(failure, "too-large")) return;
-    tets = countOf(failure.detail.tets);
+    await runEmJob(env, runsDir, estimateOf(model), job).catch((error: unknown) => {
+      if (!failedAs(error, "too-large")) throw error;
+      tets = countOf(error.detail.tets);
+    });
     // A size that could not be kept is meshed again next time.
     await writeFile(estimateFile(env, runsDir, model), JSON.stringify({ tets })).catch(() => {});
   });
@@ -112,11 +116,11 @@ export const told =
     if (words) onStage(`${label}: ${words}`);
   };
 
-/** For a job that is one of many within a step: only its memory shows. */
+/** For a job that is one of many within a step: only its memory shows, and that the solver compiles itself. */
 export function memoryOnly({ track }: CheckContext, step: string): (event: EmEvent) => void {
   const follow = track.events({ mesh: step });
   return (event) => {
-    if (event.event === "memory") follow(event);
+    if (event.event === "memory" || event.event === "exit" || event.stage === "compile") follow(event);
   };
 }
 

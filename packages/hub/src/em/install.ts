@@ -16,9 +16,9 @@ import { writeScripts } from "./scripts.js";
 
 export interface EmLock {
   emerge: string;
-  /** In words, for the person. */
-  download: string;
-  size: string;
+  /** In words, for the person, by platform; with the Python. */
+  download: Record<string, string>;
+  size: Record<string, string>;
   /** A platform without a build is not supported. */
   python: { version: string; builds: Record<string, { file: string; sha256: string; size: number }> };
   /** Why, by platform. */
@@ -37,7 +37,7 @@ export interface InstallOptions {
 export const EM_LOCK: EmLock = JSON.parse(readFileSync(dataPath("em/lock.json"), "utf8"));
 
 const MINUTE = 60_000;
-const ROOM_GB = 2.5;
+const ROOM_GB = 5;
 /** Of the install folder's path. Windows takes 260 characters, and the packages' own paths are long. */
 const DEEP = 100;
 const VERSION = "import importlib.metadata; print(importlib.metadata.version('emerge'))";
@@ -151,7 +151,7 @@ async function installPackages(
 ): Promise<void> {
   const made = await uv(5, "venv", "--python", base, "--relocatable", "--no-python-downloads", "--quiet", venv);
   succeed(made, "Making the solver's Python environment");
-  onProgress?.(`Installing EMerge ${lock.emerge} and its packages (${lock.download})`);
+  onProgress?.(`Installing EMerge ${lock.emerge} and its packages (${lock.download[platformKey()]})`);
   const requirements = join(work, "requirements.txt");
   await writeFile(requirements, lock.requirements);
   // Only built wheels whose digests are in the lock: nothing is resolved, and no package's own set-up code runs.
@@ -199,8 +199,8 @@ const statusOf = (
 ): EmStatus => ({
   state,
   version: lock.emerge,
-  download: `Python ${lock.python.version} and EMerge ${lock.emerge} with the packages it needs (numpy, scipy, gmsh, vtk and others), ${lock.download}`,
-  size: lock.size,
+  download: `Python ${lock.python.version} and EMerge ${lock.emerge} with the packages it needs (numpy, scipy, gmsh, vtk and others), ${lock.download[platformKey()] ?? ""}`,
+  size: lock.size[platformKey()] ?? "",
   error,
   platform: platformKey(),
   source,

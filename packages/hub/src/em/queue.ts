@@ -1,10 +1,12 @@
 // The machine's one queue of EM work: checks, the quick meshes of plans, and the pruning of job folders. No two solvers
 // ever run side by side. A project has one check at most, waiting or running, which an equal request joins.
 
+import { lowerFirst, messageOf } from "@gavrovesk/protocol/text";
 import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs";
 import { type RunHandle, Runs, type TellRun } from "../sim/runs.js";
 import { outside } from "../threads/thread.js";
-import type { CheckContext, PlanOptions } from "./check.js";
+import { within } from "../within.js";
+import { type CheckContext, type PlanOptions, withoutStop } from "./check.js";
 import { stopped } from "./job.js";
 import { EM_STEPS, EmTrack } from "./track.js";
 
@@ -69,6 +71,8 @@ export class EmQueue {
         (found) => this.#attach(handle, found),
         () => {},
       );
+    // It makes its own mesh, and would wait for theirs.
+    for (const estimate of this.#estimating) estimate.abort.abort();
     const abort = new AbortController();
     const onStage = (stage: string) => {
       running.stage = stage;
@@ -102,19 +106,30 @@ export class EmQueue {
     return job;
   }
 
-  /** Where one plan's quick meshes run. They never wait behind a check, which takes minutes: the plan is `busy` then. */
-  estimates(projectId: string): { slot: PlanOptions["slot"]; busy: boolean } {
-    const plan = {
-      busy: false,
-      slot: async (mesh: (signal: AbortSignal) => Promise<unknown>) => {
+  /**
+   * Where one plan's quick meshes run. They never wait behind a check, which takes minutes, and the plan waits only so
+   * long for them while they go on. `why` then says why it has no estimate.
+   */
+  estimates(projectId: string, waitMs: number): { slot: PlanOptions["slot"]; why: string | null } {
+    const plan: ReturnType<EmQueue["estimates"]> = {
+      why: null,
+      slot: async (mesh) => {
         if (this.#running.size > 0) {
-          plan.busy = true;
+          plan.why = "a check is running";
           return;
         }
         const estimate = { projectId, abort: new AbortController() };
         const { signal } = estimate.abort;
         this.#estimating.add(estimate);
-        await this.inTurn(async () => signal.aborted || mesh(signal)).finally(() => this.#estimating.delete(estimate));
+        plan.why = "the mesh is still being made, ask again in a minute";
+        const made = this.inTurn(async () => signal.aborted || mesh(signal)).then(
+          () => (plan.why = null),
+          (error: unknown) => (plan.why = withoutStop(lowerFirst(messageOf(error)))),
+        );
+        await within(
+          made.finally(() => this.#estimating.delete(estimate)),
+          waitMs,
+        );
       },
     };
     return plan;

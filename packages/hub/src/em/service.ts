@@ -36,7 +36,7 @@ import type { TellRun } from "../sim/runs.js";
 import { KeptThread } from "../threads.js";
 import { antennaCheck, antennaPlan } from "./antenna/check.js";
 import { SavedBoard } from "./board.js";
-import type { CheckContext, PlanOptions } from "./check.js";
+import { type CheckContext, type PlanOptions, patienceMs } from "./check.js";
 import { feedCheck, feedPlan } from "./feed/check.js";
 import type { FeedContext } from "./feed/lines.js";
 import { fieldPng, runUrl } from "./field.js";
@@ -83,8 +83,6 @@ export interface PlanHow {
 
 type Antenna = { footprint: string } | { net: string };
 
-const PLAN_BUSY = "No estimate: a check is running";
-
 export class EmService implements KeptResults {
   readonly #host: EmServiceOptions;
   readonly #solver: EmSolver;
@@ -94,10 +92,10 @@ export class EmService implements KeptResults {
 
   constructor(host: EmServiceOptions) {
     this.#host = host;
-    this.#solver = new EmSolver(host.dataDir, host.consent);
     this.#store = new EmStore(join(host.dataDir, "em"));
     // Folders that could not be pruned only take room until the next check.
     this.#queue = new EmQueue(host.run, () => this.prune().catch(() => {}));
+    this.#solver = new EmSolver(host.dataDir, host.consent, (work) => this.#queue.inTurn(work));
   }
 
   // The solver
@@ -346,7 +344,7 @@ export class EmService implements KeptResults {
   ): Promise<Plan> {
     const board = await this.board(projectId);
     const { status, env } = await this.#solver.find();
-    const estimates = this.#queue.estimates(projectId);
+    const estimates = this.#queue.estimates(projectId, patienceMs());
     const made = await plan(board, {
       env: quick ? null : env,
       runsDir: this.#store.runsDir,
@@ -355,7 +353,9 @@ export class EmService implements KeptResults {
       slot: estimates.slot,
       cachedOnly: cached,
     });
-    return estimates.busy && !made.estimate ? { ...made, notes: [...made.notes, PLAN_BUSY] } : made;
+    return estimates.why && !made.estimate
+      ? { ...made, notes: [...made.notes, `No estimate: ${estimates.why}`] }
+      : made;
   }
 
   #check<Result>(

@@ -3,8 +3,9 @@
 
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { EmStatus } from "@gavrovesk/protocol/wire/em";
-import { findEm, installEm } from "./install.js";
+import { findEm, type InstallOptions, installEm } from "./install.js";
 import type { EmEnv } from "./job.js";
+import { prepareEm } from "./prepare.js";
 
 export interface Consent {
   given(): boolean;
@@ -33,12 +34,14 @@ export class EmConsent extends Error {
 type Progress = (words: string) => void;
 
 export class EmSolver {
-  #installing: Promise<void> | null = null;
+  #installing: Promise<EmEnv | null> | null = null;
   #installError: string | null = null;
 
   constructor(
     private readonly dataDir: string,
     private readonly consent: Consent,
+    /** Has solves wait for each other. */
+    private readonly inTurn: (work: () => Promise<void>) => Promise<void>,
   ) {}
 
   async find(): Promise<{ status: EmStatus; env: EmEnv | null }> {
@@ -54,38 +57,45 @@ export class EmSolver {
     return env;
   }
 
+  /** Ends with the solver prepared; once that has begun, the solver can be used, and a stop leaves it as it is. */
   async install(onProgress?: Progress, signal?: AbortSignal): Promise<EmStatus> {
     try {
       this.consent.record();
     } catch (error) {
       console.error("Recording the consent to install EMerge failed:", error);
     }
-    return this.#installNow(onProgress, signal);
+    const options = { onProgress, signal };
+    const env = await this.#installNow(options);
+    if (env) await this.inTurn(() => prepareEm(env, this.dataDir, options));
+    return (await this.find()).status;
   }
 
+  /** The agent's check follows at once, and prepares what it needs. */
   async installForAgent(onProgress?: Progress): Promise<EmStatus> {
     const { status } = await findEm(this.dataDir);
     if (status.state !== "missing") return status;
     if (!this.#installing && !this.consent.given()) throw new EmConsent(status);
-    return this.#installNow(onProgress);
-  }
-
-  /** Joins an install that is under way. */
-  async #installNow(onProgress?: Progress, signal?: AbortSignal): Promise<EmStatus> {
-    this.#installing ??= this.#install(onProgress, signal).finally(() => {
-      this.#installing = null;
-    });
-    await this.#installing;
+    await this.#installNow({ onProgress });
     return (await this.find()).status;
   }
 
-  async #install(onProgress?: Progress, signal?: AbortSignal): Promise<void> {
-    if ((await findEm(this.dataDir)).status.state !== "missing") return;
+  /** Joins an install that is under way. Null: nothing was installed. */
+  #installNow(options: InstallOptions): Promise<EmEnv | null> {
+    this.#installing ??= this.#install(options).finally(() => {
+      this.#installing = null;
+    });
+    return this.#installing;
+  }
+
+  async #install(options: InstallOptions): Promise<EmEnv | null> {
+    if ((await findEm(this.dataDir)).status.state !== "missing") return null;
     try {
-      await installEm(this.dataDir, { onProgress, signal });
+      const env = await installEm(this.dataDir, options);
       this.#installError = null;
+      return env;
     } catch (error) {
-      this.#installError = signal?.aborted ? null : messageOf(error);
+      this.#installError = options.signal?.aborted ? null : messageOf(error);
+      return null;
     }
   }
 }

@@ -125,7 +125,8 @@ export class EmTrack {
       } else if (event === "stage" && stage === "compile") {
         this.#compiles = true;
         this.step(solve, "the solver compiles itself");
-      } else if (event === "stage" && stage === "mesh") this.step(mesh);
+      } else if (event === "exit") this.#compiles = false;
+      else if (event === "stage" && stage === "mesh") this.step(mesh);
       else if (event === "stage" && stage === "farfield") this.step(farfield);
     };
   }

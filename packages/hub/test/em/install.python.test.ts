@@ -16,6 +16,7 @@ vi.mock("node:fs/promises", async (real) => ({ ...(await real<object>()), statfs
 const LOCK: EmLock = {
   ...EM_LOCK,
   python: { version: "3.12.15", builds: { [platformKey()]: { file: "", sha256: "", size: 34_340_172 } } },
+  download: { [platformKey()]: "about 10 MB" },
   unsupported: {},
   requirements: "emerge==2.8.9\n",
 };
@@ -46,7 +47,7 @@ test("the solver is installed from pinned wheels, and a later failure leaves it 
   const env = await installEm(home, { onProgress: (said) => words.push(said) }, LOCK);
   expect(words).toEqual([
     "Downloading Python 3.12.15 (34 MB)",
-    "Installing EMerge 2.8.9 and its packages (about 270 MB)",
+    "Installing EMerge 2.8.9 and its packages (about 10 MB)",
     "Checking the solver",
   ]);
   expect(readFileSync(calls, "utf8")).toMatch(/ --require-hashes --only-binary :all: --no-deps .*\nemerge==2\.8\.9\n$/);
@@ -64,8 +65,8 @@ test("a first install that does not start leaves nothing, and one without room d
   standInUv();
   await expect(installEm(home, {}, newer)).rejects.toThrow(/^The solver was installed but does not start: .*2\.8\.9$/s);
   expect(existsSync(emHome(home, newer))).toBe(false);
-  disk.bavail = 2.4;
-  await expect(installEm(home, {}, LOCK)).rejects.toThrow("(2.4 GB free where Vesk keeps its files)");
+  disk.bavail = 4.9;
+  await expect(installEm(home, {}, LOCK)).rejects.toThrow("(4.9 GB free where Vesk keeps its files)");
   disk.bavail = 100;
 });
 
@@ -86,7 +87,8 @@ test("an agent installs only what the person has agreed to, and a failure shows 
   onTestFinished(() => void Object.assign(EM_LOCK, shipped));
   const calls = standInUv("exit 2");
   let given = false;
-  const solver = new EmSolver(scratch("home"), { given: () => given, record: () => (given = true) });
+  const home = scratch("home");
+  const solver = new EmSolver(home, { given: () => given, record: () => (given = true) }, (work) => work());
   await expect(solver.installForAgent()).rejects.toThrow("Vesk installs it only when the person agrees");
   expect(existsSync(calls)).toBe(false);
   expect(await solver.install(undefined, AbortSignal.abort())).toMatchObject({ state: "missing" });
@@ -94,4 +96,13 @@ test("an agent installs only what the person has agreed to, and a failure shows 
     state: "error",
     error: "Installing EMerge 2.8.9 failed: uv exited with 2",
   });
+
+  // The person's own install ends with a small solve of each kind.
+  standInUv();
+  vi.stubEnv("EMERGE_STAND_IN", JSON.stringify({ log: join(home, "log") }));
+  const words: string[] = [];
+  expect(await solver.install((said) => words.push(said))).toMatchObject({ state: "ready" });
+  expect(words.at(-1)).toBe("Preparing the solver, about 5 minutes, once");
+  expect(readFileSync(join(home, "log"), "utf8").match(/^end/gm)).toHaveLength(4);
+  expect(readdirSync(join(home, "em"))).toEqual(["emerge-2.8.9"]);
 });

@@ -54,12 +54,40 @@ test("an equal check is joined, another of the project is refused, and other pro
     check("one", async () => `after ${queue.running("A")}`),
   );
   expect(queue.running("B")?.stage).toBe("Waiting for another check to finish");
-  const plan = queue.estimates("D");
+  const plan = queue.estimates("D", 1000);
   await plan.slot(never);
   queue.cancel("B");
   first.resolve("done");
   expect(await Promise.all([running, joined, waiting, third])).toEqual(["done", "done", "Stopped", "after null"]);
-  expect([plan.busy, never.mock.calls]).toEqual([true, []]);
+  expect([plan.why, never.mock.calls]).toEqual(["a check is running", []]);
+});
+
+test("a plan without an estimate has the reason, and its mesh makes way for a check", async () => {
+  const queue = new EmQueue(
+    () => {},
+    () => {},
+  );
+  const failed = queue.estimates("A", 1000);
+  await failed.slot(() => Promise.reject(new Error("The solver stopped.")));
+  const slow = queue.estimates("A", 1);
+  let stopped = false;
+  await slow.slot(
+    (signal) =>
+      new Promise((resolve) => {
+        signal.onabort = () => resolve((stopped = true));
+      }),
+  );
+  expect([failed.why, slow.why, stopped]).toEqual([
+    "the solver stopped",
+    "the mesh is still being made, ask again in a minute",
+    false,
+  ]);
+  expect(
+    await queue.check(
+      "A",
+      check("one", async () => `stopped: ${stopped}`),
+    ),
+  ).toBe("stopped: true");
 });
 
 test("a held check frees its project, and its progress ends as the hold does", async () => {

@@ -73,14 +73,17 @@ async function solve(env: EmEnv, dir: string, model: JobModel, options: JobOptio
   const partial = join(dir, JOB_FILES.partial);
   await mkdir(dir, { recursive: true });
   await writeFile(join(dir, JOB_FILES.model), JSON.stringify(model));
-  await writeFile(
-    join(dir, JOB_FILES.options),
-    JSON.stringify({ threads, maxTets, gbBase, gbPerKtet, checkAvailable }),
-  );
   await rm(partial, { force: true });
+  const attempt = async (more: { algorithm?: string }) => {
+    const told = { threads, maxTets, gbBase, gbPerKtet, checkAvailable, ...more };
+    await writeFile(join(dir, JOB_FILES.options), JSON.stringify(told));
+    return supervise(env, dir, { ...options, threads, timeoutMs });
+  };
 
   const began = Date.now();
-  const ended = await supervise(env, dir, { ...options, threads, timeoutMs });
+  let ended = await attempt({});
+  // gmsh's parallel mesher crashes now and then, on one machine and not on another.
+  if (diedMeshing(ended)) ended = await attempt({ algorithm: "DELAUNAY" });
   const peak = ended.events.reduce((most, event) => Math.max(most, countOf(event.peak)), 0);
   const notes = messages(ended, "note").map((note) => note.trim().slice(0, 400));
   const record = { peak, seconds: secondsSince(began), code: ended.code, stopped: ended.stopped };
@@ -93,6 +96,11 @@ async function solve(env: EmEnv, dir: string, model: JobModel, options: JobOptio
   if (!result) throw new EmRunError("failed", "The solver finished without a result.");
   await renameRetry(partial, join(dir, "result.json"));
   return { result, dir, peak, cached: false, notes };
+}
+
+function diedMeshing({ code, stopped, events }: Ended): boolean {
+  const last = events.findLast(({ event }) => event === "stage" || event === "mesh");
+  return code !== 0 && stopped === null && last?.stage === "mesh";
 }
 
 /** The lines and the reason for a stop decide; the exit code only says that something went wrong. */

@@ -38,7 +38,7 @@ export const emRun = tool(
         .boolean()
         .optional()
         .describe(
-          "Install the pinned solver into Vesk's own folder first (about 270 MB to download, 1 GB on disk; nothing else on the machine changes). Only once the person has agreed in Vesk (Simulate's Install EMerge, which may have failed or been interrupted); otherwise it is refused and nothing is downloaded",
+          "Install the pinned solver into Vesk's own folder first (up to 700 MB to download, 2.5 GB on disk; nothing else on the machine changes). Only once the person has agreed in Vesk (Simulate's Install EMerge, which may have failed or been interrupted); otherwise it is refused and nothing is downloaded",
         ),
     }),
     annotations: { ...WRITES, openWorldHint: true },

@@ -4,6 +4,7 @@
 import type { DesignTool } from "@gavrovesk/protocol/progress";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { CallToolResult, ServerContext } from "@modelcontextprotocol/server";
+import { patienceMs } from "../../em/check.js";
 import type { EmService } from "../../em/service.js";
 import { EmMissing } from "../../em/solver.js";
 import { within } from "../../within.js";
@@ -35,7 +36,6 @@ export interface LongCall {
 }
 
 const INSTALL_HINT = "Ask the person to install EMerge from Simulate (Install EMerge); then call again.";
-const WAIT_MS = 50_000;
 
 export async function longCall(
   tool: LongTool,
@@ -55,7 +55,7 @@ export async function longCall(
       unfollow = em.follow(projectId, (stage) => stages.tell(stage));
     },
     async answer(job, describe) {
-      const done = await within(job, Number(process.env.GAVROVESK_EM_WAIT_MS) || WAIT_MS);
+      const done = await within(job, patienceMs());
       return text(done ? await describe(done) : goesOn(tool, em.runningSince(projectId), em.progress(projectId)[0]));
     },
   };
