@@ -8,6 +8,7 @@ EMERGE_STAND_IN may hold a JSON record:
     log         a file that gets a line when a process loads this package, and one when it ends
     hold        a sweep waits for as long as this file exists
     fault       "fit", "impedance", "mode" or "nan": what goes wrong
+    compiles    whether nothing is in the cache yet
 """
 
 import atexit
@@ -24,6 +25,7 @@ import gmsh
 import numpy as np
 import psutil
 from loguru import logger
+from numba.core.event import listeners
 
 from . import answers, geo
 
@@ -136,6 +138,7 @@ class Microwave:
     def run_sweep(self, frequency_groups=-1):
         assert self.sim.mesh.n_tets > 0 and not self.sim.settings.check_ram
         assert frequency_groups == 1, "A larger group holds the matrices of all its frequencies at once."
+        _compile()
         for job in range(len(self.frequencies)):
             logger.info(f"[p00/t00-j{job + 1:03}] Calling SuperLU Solver.")
             while os.path.exists(TOLD.get("hold", "")):
@@ -143,9 +146,10 @@ class Microwave:
         return answers.sweep(self.frequencies, self.bc.ports, self.bc.absorbing, TOLD.get("fault"))
 
     def modal_analysis(self, port, nmodes=6, direct=True, TEM=False, freq=None):
+        _compile()
         if TOLD.get("fault") == "mode":
             return
-        mode = answers.line_mode(freq)
+        mode = answers.line_mode(freq, port.face)
         if TOLD.get("fault") == "impedance":
             logger.warning("Skipping characteristic impedance calculation.")
             mode.Z0 = 50.0
@@ -159,13 +163,19 @@ class Boundaries:
 
     def LumpedPort(self, face, port_number, width=None, height=None, direction=None, Z0=50):
         assert port_number == len(self.ports) + 1 and width > 0 and height > 0 and direction == ZAX
-        self.ports.append(SimpleNamespace(at=face.centre, ohms=Z0, rises=face.rises))
+        self.ports.append(SimpleNamespace(at=face.centre, height=height, ohms=Z0, rises=face.rises))
 
     def ModalPort(self, face, port_number, modetype=None):
-        return SimpleNamespace(available_modes={})
+        return SimpleNamespace(available_modes={}, face=face)
 
     def AbsorbingBoundary(self, faces):
         self.absorbing = faces
+
+
+def _compile():
+    for listener in listeners if TOLD.get("compiles") else []:
+        listener.on_start(None)
+        listener.on_end(None)
 
 
 def _log(word):

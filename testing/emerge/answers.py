@@ -1,6 +1,6 @@
-"""What the stand-in answers in place of a solve. A feed is a 50 Ω line between its pads. An antenna is a series
-resonance at which its signal copper is a quarter wave long, with the pattern of a short dipole along x. The signal copper
-is the conductor with the finest mesh."""
+"""What the stand-in answers in place of a solve, by formulas that were fitted to runs of the real one. A feed is a line
+between its pads, which what lies round it loads. An antenna is a series resonance at which its signal copper is a quarter
+wave long, with the pattern of a short dipole along x. The signal copper is the conductor with the finest mesh."""
 
 from types import SimpleNamespace as Record
 
@@ -12,6 +12,14 @@ from . import geo
 C0 = 299792458.0
 PAD_FARADS = 50e-15
 ANTENNA = Record(ohms=36.0, q=6.0, eeff=1.8)
+# Copper that is shorter is a chip antenna's pads: a small capacitor.
+BARE_PADS = 3e-3
+# How much wider a sheet reads on each side, in sizes of the mesh on it
+WIDER = 0.19
+# The far field's power, of what is radiated
+FAR_POWER = 0.95
+# Of a modal port, from which on its search goes wrong
+TRIANGLES = 2500
 
 
 def sweep(frequencies, ports, absorbing, fault):
@@ -34,13 +42,22 @@ def sweep(frequencies, ports, absorbing, fault):
     return Record(scalar=Record(grid=grid), field=Record(find=find))
 
 
-def line_mode(f):
-    """A microstrip by Hammerstad's formulas, whatever lies beside it."""
-    width, ply = np.ptp(_signal().rings[0][:, 0]), _ply()
-    u, er = width / ply.height, ply.material.er
+def line_mode(f, face):
+    """A microstrip, whatever lies beside it."""
+    signal, ply = _signal(), _ply()
+    size = min(signal.size, face.size)
+    ohms, eeff = _microstrip(np.ptp(signal.rings[0][:, 0]) + 2 * WIDER * 2 / 3 * size, ply.height, ply.material.er)
+    if face.area / (0.43 * face.size**2) > TRIANGLES:
+        ohms *= 3
+    return Record(Z0=np.complex128(ohms), beta=np.complex128(2 * np.pi * f / C0 * np.sqrt(eeff)))
+
+
+def _microstrip(width, height, er):
+    """Hammerstad's formulas."""
+    u = width / height
     eeff = (er + 1) / 2 + (er - 1) / 2 / np.sqrt(1 + 12 / u)
     in_air = 60 * np.log(8 / u + u / 4) if u < 1 else 120 * np.pi / (u + 1.393 + 0.667 * np.log(u + 1.444))
-    return Record(Z0=np.complex128(in_air / np.sqrt(eeff)), beta=np.complex128(2 * np.pi * f / C0 * np.sqrt(eeff)))
+    return in_air / np.sqrt(eeff), eeff
 
 
 class Field:
@@ -67,7 +84,7 @@ class Field:
         toward = np.array([np.sin(theta) * np.cos(phi), np.sin(theta) * np.sin(phi), np.cos(theta)])
         along_x = np.array([1.0, 0, 0])[:, None, None]
         vector = (along_x - toward[0] * toward) * np.exp(0.7j)
-        return Record(gain=self._gain(toward), theta=theta, phi=phi, E=Record(F=vector), Ptot=np.float64(self.accepted))
+        return Record(gain=self._gain(toward), theta=theta, phi=phi, E=Record(F=vector))
 
     def farfield_2d(self, ref_direction, plane_normal, faces, ang_range=(-180, 180), Npoints=201):
         angles = np.radians(np.linspace(*ang_range, Npoints))
@@ -75,37 +92,90 @@ class Field:
         return Record(ang=angles, gain=self._gain(toward))
 
     def _gain(self, toward):
-        return Record(norm=np.sqrt(1.5 * self.accepted * np.maximum(0, 1 - toward[0] ** 2)))
+        return Record(norm=np.sqrt(1.5 * FAR_POWER * self.accepted * np.maximum(0, 1 - toward[0] ** 2)))
 
 
 def _feed(ports):
-    delay = np.linalg.norm(ports[1].at - ports[0].at) * np.sqrt((_ply().material.er + 1) / 2) / C0
+    signal, er = _signal(), _ply().material.er
+    height = ports[0].height
+    ohms, eeff = _microstrip(_width(signal.rings) + 2 * WIDER * signal.size, height, er)
+    ohms *= _enclosure(signal, height)
+    delay = np.linalg.norm(ports[1].at - ports[0].at) * np.sqrt(eeff) / C0
+    farads = [PAD_FARADS + _foreign(port, signal) for port in ports]
 
     def scatter(f):
         # The chain matrix of a pad, the line and a pad, in units of the ports' impedance
-        turn, pad, line = 2 * np.pi * f * delay, 2j * np.pi * f * PAD_FARADS * ports[0].ohms, 50 / ports[0].ohms
+        turn, line = 2 * np.pi * f * delay, ohms / ports[0].ohms
+        first, last = (2j * np.pi * f * each * ports[0].ohms for each in farads)
         b = 1j * line * np.sin(turn)
-        a = np.cos(turn) + b * pad
-        c = (a * a - 1) / b
-        back, through = (b - c) / (2 * a + b + c), 2 / (2 * a + b + c)
+        a, d = np.cos(turn) + b * last, np.cos(turn) + b * first
+        c = (a * d - 1) / b
+        whole = a + b + c + d
+        back, forth, through = (a + b - c - d) / whole, (b + d - a - c) / whole, 2 / whole
         # A plate is drawn from the ground to the pad, and driven upwards.
         through = through if ports[0].rises == ports[1].rises else -through
-        return [[back, through], [through, back]]
+        return [[back, through], [through, forth]]
 
     return scatter
+
+
+def _width(rings):
+    """Of the longest track: a strip has its area and half its outline from its width and its length."""
+    return min(_strip(max(rings, key=lambda ring: _strip(ring)[1])))
+
+
+def _strip(ring):
+    turned = np.roll(ring, -1, axis=0)
+    area = abs(np.sum(ring[:, 0] * turned[:, 1] - turned[:, 0] * ring[:, 1])) / 2
+    half = np.sum(np.hypot(*(turned - ring).T)) / 2
+    root = np.sqrt(max(half**2 - 4 * area, 0))
+    return (half - root) / 2, (half + root) / 2
+
+
+def _enclosure(signal, height):
+    """A lid at the line's own height over it takes a fifth off its impedance, walls and a lid far out 2%."""
+    low, high = (np.array(corner) for corner in _span(signal))
+    x1, y1, _, x2, y2, top = gmsh.model.getBoundingBox(-1, -1)
+    walls = min(*(low - (x1, y1)), *((x2, y2) - high))
+    return 1 - 0.32 * np.exp(-0.46 * min(top - signal.z, 2 * walls) / height)
+
+
+def _span(shape):
+    points = np.concatenate(shape.rings)
+    return points.min(axis=0), points.max(axis=0)
+
+
+def _foreign(port, signal):
+    """What other copper on the signal's layer adds to a port that it touches, a wall most of all."""
+    x1, y1, _, x2, y2, _ = gmsh.model.getBoundingBox(-1, -1)
+    x, y, _ = port.at
+    if min(x - x1, x2 - x, y - y1, y2 - y) < 1e-5:
+        return 1e-9
+    others = [shape for shape in geo.made if shape.material is geo.PEC and shape.z == signal.z and shape is not signal]
+    tags = [tag for shape in others for tag in shape.tags(2)]
+    return 2e-13 * any(gmsh.model.isInside(2, tag, [x, y, signal.z]) for tag in tags)
 
 
 def _antenna(signal, port):
     outline = gmsh.model.getBoundary(signal.dimtags, combined=True, oriented=False)
     length = sum(gmsh.model.occ.getMass(dim, abs(tag)) for dim, tag in outline) / 2
-    # A coarse mesh reads a little low, as real ones do.
-    resonance = C0 / (4 * length * np.sqrt(ANTENNA.eeff)) * (1 - 10 * signal.size)
+    wave = 4 * length * np.sqrt(ANTENNA.eeff)
+    # A coarse mesh reads a little low, as real ones do, and so does one whose ground is cut off.
+    resonance = C0 / wave * (1 - 10 * signal.size) * (1 - 0.04 * np.exp(-2 * _ground() / wave))
 
     def scatter(f):
         z = ANTENNA.ohms * (1 + 1j * ANTENNA.q * (f / resonance - resonance / f))
+        if length < BARE_PADS:
+            z = 2 - 66j * 2.44e9 / f
         return [[(z - port.ohms) / (z + port.ohms)]]
 
     return scatter
+
+
+def _ground():
+    """The length of the longest sheet but the signal's."""
+    spans = [_span(shape) for shape in geo.made if shape.material is geo.PEC and shape.rings and shape is not _signal()]
+    return max((np.max(high - low) for low, high in spans), default=0)
 
 
 def _signal():

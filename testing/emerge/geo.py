@@ -20,6 +20,7 @@ class Shape:
         self.height = height
         self.material = None
         self.size = None
+        self.z = None
         self.raised = False
         made.append(self)
 
@@ -49,7 +50,9 @@ class XYPolygon:
         self.ring = np.column_stack([xs, ys])
 
     def geo(self, cs):
-        return Shape(self._face(cs), [self.ring])
+        sheet = Shape(self._face(cs), [self.ring])
+        sheet.z = cs[2]
+        return sheet
 
     def extrude(self, length, cs):
         swept = gmsh.model.occ.extrude(self._face(cs), 0, 0, length)
@@ -69,6 +72,7 @@ def Plate(origin, u, v):
     plate = Shape(_face([origin, origin + u, origin + u + v, origin + v]))
     plate.centre = origin + (u + v) / 2
     plate.rises = v[2] > 0
+    plate.area = np.linalg.norm(np.cross(u, v))
     return plate
 
 
@@ -79,7 +83,9 @@ def Box(width, depth, height, position=(0, 0, 0)):
 def subtract(main, tool):
     made.remove(main)
     made.remove(tool)
-    return Shape(gmsh.model.occ.cut(main.dimtags, tool.dimtags)[0], main.rings)
+    left = Shape(gmsh.model.occ.cut(main.dimtags, tool.dimtags)[0], main.rings)
+    left.z = main.z
+    return left
 
 
 def unite(*objects):
@@ -88,7 +94,9 @@ def unite(*objects):
     for each in objects:
         made.remove(each)
     dimtags = gmsh.model.occ.fuse(objects[0].dimtags, [tag for each in objects[1:] for tag in each.dimtags])[0]
-    return Shape(dimtags, [ring for each in objects for ring in each.rings])
+    whole = Shape(dimtags, [ring for each in objects for ring in each.rings])
+    whole.z = objects[0].z
+    return whole
 
 
 def commit():

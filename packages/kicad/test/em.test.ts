@@ -97,13 +97,13 @@ test.each([
   [
     "a plane that ends",
     [...line(), plane("In1.Cu", 22), plane("B.Cu")],
-    "In1.Cu is ground under 99% of the region",
+    "In1.Cu is ground under 98% of the region",
     true,
   ],
   [
     "a plane with a gap",
     [...line(), plane("In1.Cu", 21.5), plane("B.Cu")],
-    "In1.Cu is ground under 95% of the region: the whole stack is modeled",
+    "In1.Cu is ground under 94% of the region: the whole stack is modeled",
     false,
   ],
   [
@@ -114,7 +114,7 @@ test.each([
       ...[filled("GND", "In1.Cu", "a", 0, 0, 14.6, 20), filled("GND", "In1.Cu", "b", 15.4, 0, 40, 20)],
       ...[filled("GND", "In1.Cu", "c", 14.6, 0, 15.4, 9.6), filled("GND", "In1.Cu", "d", 14.6, 10.4, 15.4, 20)],
     ],
-    "In1.Cu is ground under 100% of the region, not under all of the feed: the whole stack is modeled",
+    "In1.Cu is ground under 99% of the region, not under all of the feed: the whole stack is modeled",
     false,
   ],
 ])("%s", (_, items, note, hasFloor) => {
@@ -151,12 +151,35 @@ test("a feed on the back copper is turned over, one that changes layers has no f
   expect(through.ports.map(({ top, bottom }) => `${top} ${bottom}`)).toEqual(["0 -1.2", "0 -0.2"]);
 });
 
+test("a port without ground under its pad's edge stands where the ground begins", () => {
+  const ends = [part("J1", "10 10", ["RF", "0 0", 2, THROUGH]), part("U1", "20 10", ["RF", "0 0"])];
+  const portOn = (from: number) => {
+    const ground = filled("GND", "In1.Cu", "plane", from, 0, 40, 20);
+    const model = feedOf([...ends, track("RF", "10 10", "20 10", { width: 0.3 }), ground]);
+    const { at, width, bottom } = model.ports[1];
+    return [emToBoard(model, at)[0], width, bottom, model.notes.find((note) => note.startsWith("J1.1's port"))];
+  };
+  expect(portOn(8)).toEqual([9.15, 1, -0.2, undefined]);
+  expect(portOn(9.4)).toEqual([
+    9.45,
+    1,
+    -0.2,
+    "J1.1's port stands 0.3 mm in from the pad's edge, where ground begins under it",
+  ]);
+  // Past a plated hole it stands on the track.
+  expect(portOn(11.3)).toEqual([11.3, 0.3, -0.2, expect.stringContaining("stands 2.15 mm in")]);
+});
+
 test.each([
   ["RF's copper does not join two pads yet.", [part("U1", "1 1", ["RF", "0 0"])], {}],
   ["RF's copper does not join U1.1 and J9.1.", line(), { ends: ["U1.1", "J9.1"] as const }],
-  ["No ground under U1.1's port on any layer.", line(), {}],
   [
-    "The board's stackup has 1 copper layers, the board 4: its stackup is needed (Board Setup › Physical Stackup).",
+    "No ground under U1.1 on any layer, where the feed's port goes: draw a filled ground zone under the pad and the track that leaves it, at 20, 10.",
+    line(),
+    {},
+  ],
+  [
+    "The board has a stackup of 1 copper layers for its 4, and the model needs the heights between its layers: set them in KiCad (Board Setup › Physical Stackup) or with pcb_edit stackup.",
     line(),
     { stack: [copper("F.Cu")] },
   ],

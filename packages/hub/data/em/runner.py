@@ -38,6 +38,11 @@ DEFAULTS = {
     "meshThreads": 1,
 }
 
+# How far out a thin sheet's edge reads, in sizes of the mesh on it, taken from lines of known impedance. Less beside a
+# gap, where the mesh is as fine outside the sheet as on it.
+EDGE_SHARE = 0.19
+GAP_SHARE = 0.12
+
 # The field grid: its height over the signal copper and its least pitch, in mm, and its most cells
 FIELD_LIFT = 0.05
 FIELD_PITCH = 0.1
@@ -73,14 +78,7 @@ def main(args):
     if solve is None:
         fail(f"Unknown model kind: {kind}")
 
-    # EMerge compiles itself as it first solves, which takes minutes. The mark beside its compiled code says that it has.
-    cache = os.environ.get("NUMBA_CACHE_DIR")
-    mark = cache and os.path.join(cache, f"{kind}-{version}")
-    options["compiles"] = bool(mark) and not os.path.exists(mark)
     result = solve(model, options, os.path.dirname(os.path.abspath(args[1])))
-    if options["compiles"]:
-        os.makedirs(cache, exist_ok=True)
-        open(mark, "w").close()
     result.update(kind=kind, meshScale=options["meshScale"], emerge=version, seconds=since(began), maxrss=max_rss())
     try:
         text = json.dumps(result, allow_nan=False)
@@ -94,6 +92,18 @@ def main(args):
 def load_solver():
     """Late, since they take seconds and read the thread variables as they load."""
     global em, gmsh, np, psutil, logger
+    from numba.core import event
+
+    class Compiling(event.Listener):
+        """EMerge compiles itself as it first solves, which takes minutes. What is in the cache is not compiled again."""
+
+        def on_start(self, _event):
+            tell("stage", stage="compile")
+
+        def on_end(self, _event):
+            pass
+
+    event.register("numba:compile", Compiling())
     import emerge as em
     import gmsh
     import numpy as np
@@ -111,7 +121,7 @@ def solve_feed(model, options, folder):
     plies = ply_prisms(model["plies"], footprint)
     top, bottom = stack_span(model["plies"])
     air = surrounding_air(model, bottom - model["air"]["below"], top + model["air"]["above"])
-    copper = Copper(model)
+    copper = Copper(narrowed(model, options["meshScale"]))
     job.commit(model)
 
     field_f = model.get("field", {}).get("f") or band_centre(model)
@@ -183,15 +193,16 @@ def solve_line(model, options, _folder):
     w, gap, side, length, f = model["w"], model.get("g"), model.get("side", 1.2), model.get("length", 2.0), model["f"]
     half = w / 2 + side + (gap or 0)
     top, bottom = stack_span(model["plies"])
+    edge = GAP_SHARE * min(model["mesh"], model["port"])
 
     def across(x1, x2):
         return [(x1, 0), (x2, 0), (x2, length), (x1, length)]
 
     ply_prisms(model["plies"], across(-half, half))
     prism(across(-half, half), top, model["air"])
-    strip = sheet_at(across(-w / 2, w / 2), top).set_material(em.lib.PEC)
+    strip = sheet_at(across(edge - w / 2, w / 2 - edge), top).set_material(em.lib.PEC)
     if gap is not None:
-        for ring in (across(-half, -w / 2 - gap), across(w / 2 + gap, half)):
+        for ring in (across(-half, -w / 2 - gap - edge), across(w / 2 + gap + edge, half)):
             sheet_at(ring, top).set_material(em.lib.PEC)
     height = top + model["air"] - bottom
     plates = [plate((-half, y, bottom), (2 * half, 0, 0), (0, 0, height)) for y in (0, length)]
@@ -202,15 +213,13 @@ def solve_line(model, options, _folder):
     job.sim.settings.qtem_limit = 0.5
     mw.set_resolution(options["resolution"])
     mw.set_frequency_range(f, f, 1)
-    mesher.set_boundary_size(strip, job.size(model.get("mesh", 0.05)), growth_rate=1.5)
+    mesher.set_boundary_size(strip, job.size(model["mesh"]), growth_rate=1.5)
     for face in plates:
-        mesher.set_face_size(face, job.size(model.get("port", 0.05)))
+        mesher.set_face_size(face, job.size(model["port"]))
     mesh = job.mesh()
 
     ports = [mw.bc.ModalPort(face, number, modetype="TEM") for number, face in enumerate(plates, 1)]
     tell("stage", stage="mode")
-    if options["compiles"]:
-        tell("stage", stage="compile")
     mw.modal_analysis(ports[0], 1, direct=False, TEM=True, freq=f)
     mode = next((modes[0] for modes in ports[0].available_modes.values() if modes), None)
     # A mode whose impedance was not worked out keeps the 50 Ω that it starts with, which would pass for a perfect line.
@@ -269,8 +278,6 @@ class Job:
 
     def sweep(self, ports, dense):
         tell("stage", stage="solve", points=self.points)
-        if self.options["compiles"]:
-            tell("stage", stage="compile")
         # The size of a group: one frequency's matrices at a time, where the default holds them all.
         data = self.sim.mw.run_sweep(frequency_groups=1)
         grid = data.scalar.grid
@@ -385,13 +392,77 @@ def ply_prisms(plies, ring):
     ]
 
 
+def narrowed(model, scale):
+    """The model with the copper on the signal's layers a little smaller, and the ports still on it. The field is infinite at
+    a thin sheet's edge, so elements there see a wider sheet, in proportion to their size: lines came out up to 8% low."""
+    sizes = model["mesh"]
+    by = scale * (GAP_SHARE * min(sizes["signal"], sizes["edge"]) if sizes.get("edge") else EDGE_SHARE * sizes["signal"])
+    signal = [shape for shape in model["copper"] if shape["role"] == "signal"]
+    layers = {shape["layer"] for shape in signal}
+
+    def smaller(shape):
+        if shape["layer"] not in layers or (shape["role"] != "signal" and not sizes.get("edge")):
+            return shape
+        holes = [inset(hole, -by, model) for hole in shape["holes"]]
+        return {**shape, "outer": inset(shape["outer"], by, model), "holes": holes}
+
+    def on_signal(point):
+        return any(inside(*np.array([point]).T, shape["outer"])[0] for shape in signal)
+
+    def followed(port):
+        (x, y), (dx, dy), width = port["at"], port["along"], port["width"] - 2 * by
+        ways = [(round(x - way * dy, 6), round(y + way * dx, 6)) for way in (-by, by)]
+        inner = [at for at in ways if all(on_signal((at[0] + d * dx, at[1] + d * dy)) for d in (-0.49 * width, 0.49 * width))]
+        # One that is inside the copper on both sides stands on no edge.
+        return {**port, "at": inner[0] if len(inner) == 1 else port["at"], "width": width}
+
+    return {**model, "copper": [smaller(shape) for shape in model["copper"]], "ports": [followed(port) for port in model["ports"]]}
+
+
+def inset(ring, distance, model):
+    """A ring with its edges moved inwards, but for those on the region's sides and those that are too short for it."""
+    points = np.array(ring, dtype=float)
+    along = np.roll(points, -1, axis=0) - points
+    along /= np.hypot(*along.T)[:, None]
+    x, y = points.T
+    area = np.sum(x * np.roll(y, -1) - np.roll(x, -1) * y)
+    inward = np.column_stack([-along[:, 1], along[:, 0]]) * np.sign(area)
+    moves = np.full(len(points), float(distance))
+    for values, ends in zip((x, y), region_sides(model)):
+        for end in ends:
+            on_side = abs(values - end) < SAME_SIDE
+            moves[on_side & np.roll(on_side, -1)] = 0
+    while moves.any():
+        moved = points + corner_shifts(np.roll(inward, 1, axis=0), inward, np.roll(moves, 1), moves)
+        turned = np.sum((np.roll(moved, -1, axis=0) - moved) * along, axis=1) <= 0
+        if not turned.any():
+            return np.round(moved, 6).tolist()
+        turned = (turned | np.roll(turned, 1) | np.roll(turned, -1)) & (moves != 0)
+        moves = np.where(turned, 0, moves) if turned.any() else np.zeros(len(points))
+    return ring
+
+
+def corner_shifts(before, after, by_before, by_after):
+    """How far each corner goes when the edges before and after it move along their normals."""
+    (ax, ay), (bx, by) = before.T, after.T
+    across = ax * by - ay * bx
+    is_corner = abs(across) > 0.05
+    divisor = np.where(is_corner, across, 1)
+    x = np.where(is_corner, (by_before * by - by_after * ay) / divisor, (by_before * ax + by_after * bx) / 2)
+    y = np.where(is_corner, (by_after * ax - by_before * bx) / divisor, (by_before * ay + by_after * by) / 2)
+    return np.column_stack([x, y])
+
+
+def region_sides(model):
+    """In the model's coordinates, whose y runs up."""
+    region, (x, y) = model["region"], model["origin"]
+    return (region["x1"] - x, region["x2"] - x), (y - region["y2"], y - region["y1"])
+
+
 def surrounding_air(model, bottom, top):
     """Fills the region, so that a port on the board's edge is not on a wall. Where the board reaches a side, it ends there."""
-    region, (x, y), spans = model["region"], model["origin"], []
-    for values, low, high in (
-        ([x for x, _ in model["footprint"]], region["x1"] - x, region["x2"] - x),
-        ([y for _, y in model["footprint"]], y - region["y2"], y - region["y1"]),
-    ):
+    spans = []
+    for values, (low, high) in zip(zip(*model["footprint"]), region_sides(model)):
         ends = (min(values), low), (max(values), high)
         spans.append([board if abs(board - side) < SAME_SIDE else side for board, side in ends])
     (x1, x2), (y1, y2) = spans

@@ -28,13 +28,13 @@ export type AntennaModel = EmAntennaModel & StackFacts;
 export function feedModel(board: BoardFile, request: FeedRequest): FeedModel {
   const { net, ends, margin, sweep } = request;
   const { stack, notes, assumed } = emStack(board);
-  const band = { ...sweep, points: 9 };
+  const band = { ...sweep, points: Math.min(pointsOver(sweep), 9) };
   const cut = { ...(ends && { ends }), ...(margin !== undefined && { margin }) };
   const spec = { net, ...cut, stack, ground: isGround, band, field: feedCentre(request) };
   return { ...emFeedModel(board, spec), stackNotes: notes, assumed };
 }
 
-/** The fitted curve of one resonance is the same from six solves as from eleven; a wide sweep may hold several. */
+/** The fitted curve of a line or of one resonance is the same from six solves as from eleven; a wide sweep may hold several. */
 const pointsOver = ({ start, stop }: FrequencySpan): number => (stop / start <= 1.5 ? 6 : 11);
 
 /** On the coarser mesh. With a change of its arm, even of 0 mm, an antenna without one open end is refused. */

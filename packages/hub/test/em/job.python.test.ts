@@ -70,6 +70,13 @@ test.each<[runner: string, kind: string, message: string]>([
   await expect(run(await envWith(runner))).rejects.toMatchObject({ kind, message });
 });
 
+test("where the parallel mesher crashes, the plain one meshes", async () => {
+  const env = await envWith(`tell(event="stage", stage="mesh")
+if json.load(open(sys.argv[3])).get("algorithm") != "DELAUNAY": os.kill(os.getpid(), 11)
+open(sys.argv[2], "w").write('{"z0": 48}')`);
+  expect(await run(env)).toMatchObject({ result: { z0: 48 } });
+});
+
 test("a result is kept, and answers without a Python", async () => {
   const env = await envWith('tell(event="note", message=" Mind. "); open(sys.argv[2], "w").write(\'{"z0": 48}\')');
   const first = await run(env);
@@ -153,7 +160,7 @@ test("an answer that is no number is not kept, and one without a fitted curve st
   await expect(solve()).rejects.toThrow("The solver's answer holds values that are not numbers.");
   useStandIn({ fault: "fit" });
   const { result, notes, dir } = await solve();
-  expect([result.freq.length, result.dense, notes]).toEqual([10, null, ["No fitted curve: The fit did not converge."]]);
+  expect([result.freq.length, result.dense, notes]).toEqual([7, null, ["No fitted curve: The fit did not converge."]]);
   expect(existsSync(join(dir, "field.f32"))).toBe(true);
 });
 

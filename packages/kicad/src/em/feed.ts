@@ -74,6 +74,8 @@ const SHARE_STEP = 0.2;
  */
 const WALLS = 3;
 const LID = 6;
+/** In mm. */
+const LEAST_MARGIN = 1.8;
 /** A line between coplanar grounds keeps its field within so many gaps. */
 const GAPS = 3;
 /** In mm: the reach that `EM_MESH` was made for, and how many times coarser the mesh may be for a larger one. */
@@ -99,7 +101,8 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   const isCovered = (layer: string, point: Point) =>
     ground.some(({ fills }) => fills.get(layer)?.some((fill) => fillHolds(fill, point)));
   const { reach, gap } = fieldReach(path, heights.layers, ground, isCovered);
-  const { margin = gap === null ? Math.max(1.8, r3(WALLS * reach)) : 1.8, air = Math.max(1.5, r3(LID * reach)) } = spec;
+  const clear = gap === null ? Math.max(LEAST_MARGIN, r3(WALLS * reach)) : LEAST_MARGIN;
+  const { margin = clear, air = Math.max(1.5, r3(LID * reach)) } = spec;
 
   const extent = boxOf(path.flatMap(({ pts }) => pts));
   for (const { shape } of ends) {
@@ -117,6 +120,10 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   if (footprint === undefined) throw new EmModelError("The feed is outside the board outline.");
 
   const notes: string[] = [];
+  if (margin < clear)
+    notes.push(
+      `A margin of ${fmt(margin)} mm puts the model's conducting walls into the line's field, which lowers its impedance: ${fmt(clear)} mm keeps them out`,
+    );
   let floor: EmLayer | null = null;
   let percent = 0;
   const [first, reference] = heights.layers;
@@ -124,7 +131,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     const covered = (point: Point) => isCovered(reference.name, point);
     const share = coveredShare(region, footprint, covered);
     const underFeed = feedPoints(board, route, region).every(covered);
-    percent = Math.round(share * 100);
+    percent = Math.floor(share * 100);
     if (share >= FLOOR_SHARE && underFeed) floor = reference;
     else {
       const but = underFeed ? "" : ", not under all of the feed";
@@ -159,20 +166,27 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     return barrel(hole, modelled, [zTop, zBottom], role, axes) ?? [];
   });
 
-  const portOf = (pad: NetPad, piece: NetPiece): EmPort => {
-    const from = modelled.findIndex(
-      (layer) =>
-        layer.name ===
-        (pad.layers.find((name) => isSheet(name) && pathLayers.includes(name)) ?? pad.layers.find(isSheet)),
+  const portOf = (pad: NetPad, away: readonly NetPiece[]): EmPort => {
+    const onPad = pad.layers.find((name) => isSheet(name) && pathLayers.includes(name)) ?? pad.layers.find(isSheet);
+    if (onPad === undefined) throw new EmModelError(`${pad.name} is on no modeled layer.`);
+    for (const { edge, inward, layer } of portPlaces(pad, onPad, away)) {
+      const from = modelled.findIndex(({ name }) => name === layer);
+      const under = inward === 0 ? [edge.at] : [-0.5, 0, 0.5].map((part) => alongEdge(edge, part));
+      const below =
+        floor ?? nearestFrom(modelled, from).find(({ name }) => under.every((point) => isCovered(name, point)));
+      if (below === undefined) continue;
+      if (inward > 0)
+        notes.push(`${pad.name}'s port stands ${fmt(inward)} mm in from the pad's edge, where ground begins under it`);
+      return portAt(pad.name, edge, modelled[from]!.z, below.z, ohms, axes);
+    }
+    throw new EmModelError(
+      `No ground under ${pad.name} on any layer, where the feed's port goes: draw a filled ground zone under the pad and the track that leaves it, at ${pad.at.map(fmt).join(", ")}.`,
     );
-    if (from < 0) throw new EmModelError(`${pad.name} is on no modeled layer.`);
-    const edge = farEdge(pad, farEnd(piece, pad.at));
-    const below = floor ?? nearestFrom(modelled, from).find(({ name }) => isCovered(name, edge.at));
-    if (below === undefined) throw new EmModelError(`No ground under ${pad.name}'s port on any layer.`);
-    return portAt(pad.name, edge, modelled[from]!.z, below.z, ohms, axes);
   };
   const isSheet = (name: string) => sheets.some((sheet) => sheet.name === name);
-  const ports: [EmPort, EmPort] = [portOf(ends[0], path[0]!), portOf(ends[1], path[path.length - 1]!)];
+  const ordered = inOrder(path, ends[0].at);
+  const backwards = inOrder(path.toReversed(), ends[1].at);
+  const ports: [EmPort, EmPort] = [portOf(ends[0], ordered), portOf(ends[1], backwards)];
 
   const copper = cut.shapes.flatMap(axes.shapes);
   const vertices = copper.reduce((sum, shape) => sum + pointCount(shape), 0);
@@ -212,7 +226,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     copper,
     vias: barrels,
     ports,
-    feed: inOrder(path, ends[0].at).map(({ layer, pts, width }) => ({ layer, pts: pts.map(axes.point), width })),
+    feed: ordered.map(({ layer, pts, width }) => ({ layer, pts: pts.map(axes.point), width })),
     pads: ends.map(({ name, at, size }) => ({ name, at: axes.point(at), size: Math.max(...size) })),
     mesh: { ...feedMesh(reach, width, gap, ports), ...spec.mesh },
     band: { start, stop, points },
@@ -382,6 +396,46 @@ export function portAt(
   };
 }
 
+/** In mm: how far in from its pad's edge a port may stand. */
+const PORT_INWARD = 4;
+const PORT_STEP = 0.1;
+
+/**
+ * Where a port can stand: at the pad's outer edge, or where no ground reaches that (at the board's edge, round a plated
+ * hole), further in through the pad and along the feed. What is left outside stays as the short stub that it is.
+ */
+function* portPlaces(
+  pad: NetPad,
+  onPad: string,
+  away: readonly NetPiece[],
+): Generator<{ edge: PadEdge; inward: number; layer: string }> {
+  const edge = farEdge(pad, farEnd(away[0]!, pad.at));
+  const toCentre = distance(edge.at, pad.at);
+  for (let inward = 0; inward < toCentre; inward = r6(inward + PORT_STEP))
+    yield { edge: { ...edge, at: between(edge.at, pad.at, inward / toCentre) }, inward, layer: onPad };
+  let walked = toCentre;
+  for (const { pts, width, layer } of away) {
+    if (layer !== away[0]!.layer) return;
+    for (const [i, b] of pts.slice(1).entries()) {
+      const a = pts[i]!;
+      const length = distance(a, b);
+      const [x, y] = unit(a, b);
+      for (let d = PORT_STEP; d < length; d += PORT_STEP) {
+        if (walked + d > PORT_INWARD) return;
+        yield { edge: { at: between(a, b, d / length), along: [-y, x], width }, inward: r3(walked + d), layer };
+      }
+      walked += length;
+    }
+  }
+}
+
+const between = (a: Point, b: Point, part: number): Point => [a[0] + (b[0] - a[0]) * part, a[1] + (b[1] - a[1]) * part];
+
+const alongEdge = ({ at, along, width }: PadEdge, part: number): Point => [
+  at[0] + along[0] * width * part,
+  at[1] + along[1] * width * part,
+];
+
 interface Shaped {
   shape: CopperShape;
 }
@@ -402,6 +456,9 @@ export function outerEdge(pad: Shaped, from: Point): PadEdge {
   );
 }
 
+/** A port as wide as a round pad's radius has its ends on the pad so far from its centre, in radii. */
+const CHORD = 0.85;
+
 type Score = (edge: PadEdge & { normal: Point }, centre: Point) => number;
 
 /** The pad's edge with the highest score; a later one must beat it by a margin. */
@@ -411,7 +468,8 @@ function edgeOf({ shape: { parts } }: Shaped, from: Point, score: Score, margin:
     const [a, b = a] = pts as [Point, Point?];
     const centre = distance(a, from) > distance(b, from) ? a : b;
     const [x, y] = unit(from, centre);
-    return { at: [centre[0] + x * radius, centre[1] + y * radius], along: [-y, x], width: Math.max(radius, 0.1) };
+    const out = CHORD * radius;
+    return { at: [centre[0] + x * out, centre[1] + y * out], along: [-y, x], width: Math.max(radius, 0.1) };
   }
   const centre: Point = [mean(pts.map(([x]) => x)), mean(pts.map(([, y]) => y))];
   let best: { edge: PadEdge; score: number } | undefined;

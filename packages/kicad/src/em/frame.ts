@@ -29,9 +29,11 @@ export interface Heights {
 export function heightsOf(board: BoardFile, stack: readonly StackPly[], turnedOver: boolean): Heights {
   const count = stack.filter(({ kind }) => kind === "copper").length;
   if (count !== board.layers.copper) {
+    const lack =
+      count === 0 ? "no physical stackup" : `a stackup of ${count} copper layers for its ${board.layers.copper}`;
     throw new EmModelError(
-      `The board's stackup has ${count} copper layers, the board ${board.layers.copper}: ` +
-        "its stackup is needed (Board Setup › Physical Stackup).",
+      `The board has ${lack}, and the model needs the heights between its layers: set them in KiCad (Board Setup › ` +
+        "Physical Stackup) or with pcb_edit stackup.",
       "no-stackup",
     );
   }
