@@ -113,11 +113,13 @@ const isBend = (points: readonly SheetPoint[], i: number): boolean =>
 function isFree(call: Call, path: string, at: SheetPoint): boolean {
   const { pinsAt, noConnectsAt } = indexOf(call.sheet);
   const pins = pinsAt.get(key(at)) ?? [];
+  // a supply's symbol that was placed to be wired later
+  const isOnly = call.sheet.connectionPoints().get(key(at))?.length === 1;
   const isOpen = (id: string) => !call.nets.stays(id) || call.nets.before.get(id)!.startsWith("unconnected-");
   return (
     pins.length > 0 &&
     !noConnectsAt.has(key(at)) &&
-    pins.every(({ symbol, power, pin }) => !power && pinIds(call, refAt(symbol, path), pin).every(isOpen))
+    pins.every(({ symbol, power, pin }) => (power ? isOnly : pinIds(call, refAt(symbol, path), pin).every(isOpen)))
   );
 }
 
@@ -128,8 +130,10 @@ export const bendsOf = once((call: Call): Bend[] =>
       if (kind !== "wire") return [];
       const meant = meantPoints(call, path, points);
       return points.flatMap((at) => {
-        const pin = meant.includes(at) ? undefined : pinsFrom(bareOf(call), path, at)[0];
-        return pin === undefined ? [] : { at: spot([at.x, at.y]), pin };
+        const there = indexOf(bareOf(call).sheet).pinsAt.get(key(at))?.[0];
+        const on = there ? `${refAt(there.symbol, path)}.${there.pin.number}` : pinsFrom(bareOf(call), path, at)[0];
+        if (on === undefined || meant.includes(at)) return [];
+        return { at: spot([at.x, at.y]), on, beside: pinsFrom(call, path, at)[0] };
       });
     }),
   ),

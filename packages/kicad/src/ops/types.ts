@@ -182,10 +182,12 @@ export interface Supply {
   beside?: string | undefined;
 }
 
-/** Where a new wire bends on what it may not mean, with a pin (REF.PIN) that it joins there. */
+/** Where a new wire bends on what it may not mean: a pin, or a wire that leads to one. Pins are written REF.PIN. */
 export interface Bend {
   at: string;
-  pin: string;
+  on: string;
+  /** A pin that is joined with it now. */
+  beside: string | undefined;
 }
 
 /**

@@ -127,8 +127,8 @@ function whyJoined({ is, landed, supplies, bends }: Edit, net: string, group: Re
   if (landing) return `, as ${landing.pin} lies on ${landing.on}${onPurpose}${alone}; if not, place it elsewhere`;
   const supply = supplies.find(({ clashes, beside = "" }) => clashes && is.get(beside) === net);
   if (supply) return `, as ${supply.pin} names it ${supply.name}${onPurpose}${alone}`;
-  const bend = bends().find(({ pin }) => is.get(pin) === net);
-  return `${bend ? `, as a wire bends at ${bend.at}, on ${bend.pin}` : ""}${onPurpose}`;
+  const bend = bends().find(({ beside = "" }) => is.get(beside) === net);
+  return `${bend ? `, as a wire bends at ${bend.at}, on ${bend.on}` : ""}${onPurpose}`;
 }
 
 /** Whether a part lies on a pin that had no net, or on a net with all that is wired to it and has none. */
