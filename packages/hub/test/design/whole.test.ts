@@ -1,4 +1,4 @@
-import { routeWhole } from "@gavrovesk/hub/design/pcbedit/whole";
+import { rejoinedNote, routeWhole } from "@gavrovesk/hub/design/pcbedit/whole";
 import type { RoutedConnection, RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import type { Point } from "@gavrovesk/protocol/point";
 import { expect, it } from "vitest";
@@ -55,4 +55,12 @@ it("has KiCad fill a limited number of boards, however many routes cut a plane a
   expect(boards).toBeLessThan(40);
   expect([result.routed.length, result.failed.length]).toEqual([0, 64]);
   expect(result.failed[0]!.why).toMatch(/^its way, or one near it, cuts GND apart at J/);
+});
+
+it("tells how many vias lead a pad to its plane again", () => {
+  const back = (vias: number) => ({ ...line("GND", [0, 0], [1, 0]), vias });
+  expect(rejoinedNote([back(1)])).toMatch(/planes; a via leads each there again: U1\.1 \(GND\)\.$/);
+  expect(rejoinedNote([back(1), back(2)])).toMatch(
+    /; vias lead them .*: U1\.1 \(GND, 1 via\), U1\.1 \(GND, 2 vias\)\.$/,
+  );
 });

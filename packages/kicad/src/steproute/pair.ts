@@ -12,7 +12,7 @@ import { DIRS, roundPoint } from "../route/points.js";
 import type { BuiltTrack, RouteLeg } from "../route/tracks.js";
 import { boxHolds } from "../spatial.js";
 import { type PairConnection, refOf } from "./open.js";
-import { asObstacles, CORRIDORS, pitchesFor, search, sizeOf } from "./search.js";
+import { asObstacles, CORRIDORS, search, sizeOf } from "./search.js";
 import type { RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
 export type PairResult =
@@ -196,11 +196,10 @@ function padsOfPair(board: BoardFile, { a, b }: PairConnection): PadRef[] | null
 }
 
 function searchLine(obstacles: Obstacles, line: StepConnection, spec: RouteStepSpec, rules: ClearanceRules) {
-  const pitch = pitchesFor(obstacles, line, spec, rules)[0]!;
   let states = 0;
   let found: SearchResult | undefined;
-  for (const { corridor, cap } of CORRIDORS) {
-    found = search(obstacles, line, spec, rules, { corridor, cap, pitch }, 1, undefined);
+  for (const corridor of CORRIDORS) {
+    found = search(obstacles, line, spec, rules, corridor, 1, undefined);
     states += found.states;
     if (found.ok) break;
   }

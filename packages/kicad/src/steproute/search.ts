@@ -30,8 +30,6 @@ import {
   NEAR_END,
   NO_DIRECTION,
   octile,
-  ROOMY,
-  roomAt,
   States,
   Steps,
   Surroundings,
@@ -41,17 +39,22 @@ import type { RouteLeg, ViaSize } from "../route/tracks.js";
 import { boxHolds, EVERY_LAYER, fillHolds, SpatialIndex } from "../spatial.js";
 import type { NetSize, Plane, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
-/** How far beside the straight way each try may go, in mm, and how many states it may look at. */
-export const CORRIDORS = [
-  { corridor: 2, cap: 300_000 },
-  { corridor: 6, cap: 700_000 },
-  { corridor: 16, cap: 1_500_000 },
-] as const;
+export interface Corridor {
+  /** How far beside the straight way, in mm. */
+  reach: number;
+  /** The most states to look at. */
+  cap: number;
+  /** How much longer the way on counts than it is: in a wide one the search for the very best way would look everywhere. */
+  haste: number;
+}
+
+export const CORRIDORS: readonly Corridor[] = [
+  { reach: 2, cap: 300_000, haste: 1 },
+  { reach: 6, cap: 700_000, haste: 1.3 },
+  { reach: 16, cap: 1_500_000, haste: 2 },
+];
 
 const DEFAULT_SIZE: NetSize = { width: 0.2, via: { size: 0.6, drill: 0.3 } };
-/** Ends with less room beside them than this need a fine grid. */
-const TIGHT = 0.1;
-const FINE_PITCH = 0.05;
 const LEAST_BUDGET = 50_000;
 const STATES_PER_CELL = 6;
 /** A drop's via keeps this far from the centres of its net's pads. */
@@ -60,8 +63,6 @@ const OFF_CENTRE = 0.25;
 const CUT = 4;
 /** The same once an earlier way has cut an area in two. */
 const CUT_AGAIN = 20;
-/** How much longer the way on counts than it is where a way crosses other routes. */
-const HASTE = 2;
 /** How much dearer vias are when a way has too many. */
 const DEAR = 10;
 const SAME = 1e-9;
@@ -71,7 +72,7 @@ export const sizeOf = ({ geometry }: RouteStepSpec, net: string): NetSize => geo
 
 // One connection
 
-/** Tries wider and wider corridors. `outline` is the box of the board's outline, `plane` the net's filled polygons. */
+/** Tries some corridors in turn. `outline` is the box of the board's outline, `plane` the net's filled polygons. */
 export function route(
   obstacles: Obstacles,
   connection: StepConnection,
@@ -79,36 +80,27 @@ export function route(
   rules: ClearanceRules,
   outline: Box | null,
   plane: Plane | undefined,
+  corridors: readonly Corridor[] = CORRIDORS,
 ): SearchResult {
   const off = [connection.a, connection.b].find((end) => end && !(outline && boxHolds(outline, end.at)));
   if (off) return { ok: false, why: `${off.name} is not on the board yet`, obstacles: [], states: 0 };
   let states = 0;
   let result: SearchResult | undefined;
-  const attempt = (field: Try, viaPenalty: number) => {
-    const found = search(obstacles, connection, spec, rules, field, viaPenalty, plane);
+  const attempt = (corridor: Corridor, viaPenalty: number) => {
+    const found = search(obstacles, connection, spec, rules, corridor, viaPenalty, plane);
     states += found.states;
     return found;
   };
-  const pitches = pitchesFor(obstacles, connection, spec, rules);
-  // In a narrow one a way would cross other routes before it goes round them.
-  const corridors = connection.crossing ? CORRIDORS.slice(-1) : CORRIDORS;
-  for (const field of corridors.flatMap((corridor) => pitches.map((pitch) => ({ ...corridor, pitch })))) {
-    result = attempt(field, 1);
+  for (const corridor of corridors) {
+    result = attempt(corridor, 1);
     if (!result.ok) continue;
     if (spec.viaBudget !== null && result.vias > spec.viaBudget) {
-      const second = attempt(field, DEAR);
+      const second = attempt(corridor, DEAR);
       if (second.ok && second.vias <= result.vias) result = second;
     }
     break;
   }
   return { ...result!, states };
-}
-
-/** A corridor, the most states to look at in it, and the pitch of its grid. */
-interface Try {
-  corridor: number;
-  cap: number;
-  pitch: number;
 }
 
 /** Searches one corridor. */
@@ -117,13 +109,14 @@ export function search(
   connection: StepConnection,
   spec: RouteStepSpec,
   rules: ClearanceRules,
-  { corridor, cap, pitch }: Try,
+  { reach, cap, haste }: Corridor,
   viaPenalty: number,
   plane: Plane | undefined,
 ): SearchResult {
   const { net, a, b, minRun, startDir = NO_DIRECTION, endDir } = connection;
   const { layers, cost } = spec;
   const width = connection.width ?? sizeOf(spec, net).width;
+  const pitch = pitchFor(width);
 
   const refuse = (why: string, near: string[] = []): SearchResult => ({ ok: false, why, obstacles: near, states: 0 });
   for (const end of [a, b]) {
@@ -132,10 +125,9 @@ export function search(
   }
   if (!b && !plane) return refuse(`${net} has no plane to drop to`);
 
-  const field = fieldOf(obstacles, connection, spec, rules, width, corridor, pitch, plane);
+  const field = fieldOf(obstacles, connection, spec, rules, width, reach, pitch, plane);
   const { grid, around, steps, cuts, prices, viaPrice, viaOk, dropOk, goal } = field;
-  /** What the way on from a cell costs at least; more where other routes make it dear, or the search would look everywhere. */
-  const haste = connection.crossing ? HASTE : 1;
+  /** What the way on from a cell costs at least, times the haste. */
   const estimate = (i: number, j: number) =>
     goal ? haste * octile(goal.at[0] - a.at[0] - i * pitch, goal.at[1] - a.at[1] - j * pitch) : 0;
 
@@ -240,7 +232,7 @@ export function search(
   const spentAll = taken > budget;
   return {
     ok: false,
-    why: `no path${spentAll ? ` within ${budget.toLocaleString("en-US")} states` : ""} in a ${corridor} mm corridor`,
+    why: `no path${spentAll ? ` within ${budget.toLocaleString("en-US")} states` : ""} in a ${reach} mm corridor`,
     obstacles: inTheWay(obstacles, connection, layers, field.box),
     states: taken,
   };
@@ -253,13 +245,13 @@ function fieldOf(
   spec: RouteStepSpec,
   rules: ClearanceRules,
   width: number,
-  corridor: number,
+  reach: number,
   pitch: number,
   plane: Plane | undefined,
 ) {
   const { layers } = spec;
   const track = { net, width, own, rules };
-  const box = grow(boxOf(b ? [a.at, b.at] : [a.at]), corridor);
+  const box = grow(boxOf(b ? [a.at, b.at] : [a.at]), reach);
   const [x, y] = a.at;
   const grid = new Grid(
     a.at,
@@ -333,28 +325,8 @@ function hasWayIn(grid: Grid, cells: Steps, [x, y]: Point, direction: number, st
   return around.some((i) => around.some((j) => leadsIn(i0 + i, j0 + j)));
 }
 
-/** The grids to try: the one for the track's width, or a finer one where a pad leaves little room. */
-export function pitchesFor(
-  obstacles: Obstacles,
-  { net, a, b, own = [], width: given }: StepConnection,
-  spec: RouteStepSpec,
-  rules: ClearanceRules,
-): number[] {
-  const { layers } = spec;
-  const width = given ?? sizeOf(spec, net).width;
-  const track = { net, width, own, rules };
-  const pads = [a, b].flatMap((end) => (end?.shape ? { ...end, shape: end.shape } : []));
-  const room = Math.min(...pads.map(({ shape }) => roomAt(shape, obstacles, track, layers)));
-  if (room >= 0 && room < TIGHT) return [FINE_PITCH];
-  const usual = Math.min(0.25, Math.max(0.1, Math.floor(width / 0.2 + SAME) / 20));
-  // A track too wide to pass between two pads may still end on one of them, if the grid's slack leaves it the room.
-  const fits = (at: Point, layer: string, pitch: number) =>
-    new Surroundings(obstacles, track, boxOf([at]), layer, pitch).fit(at) === ROOMY;
-  const squeezed = pads.some(({ at, layers: on }) =>
-    layers.some((layer) => on.includes(layer) && !fits(at, layer, usual) && fits(at, layer, FINE_PITCH)),
-  );
-  return squeezed ? [FINE_PITCH, usual] : [usual];
-}
+/** The pitch of the grid for a track's width, in mm. */
+const pitchFor = (width: number) => Math.min(0.25, Math.max(0.1, Math.floor(width / 0.2 + SAME) / 20));
 
 /** What a layer's own direction multiplies the length of a step by. */
 function againstFactor(prefers: "h" | "v" | null, direction: number, against: number): number {

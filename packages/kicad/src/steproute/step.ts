@@ -14,7 +14,7 @@ import {
 import { onClearPart } from "./ends.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
 import { routePair } from "./pair.js";
-import { asObstacles, legsOf, route, sizeOf } from "./search.js";
+import { asObstacles, CORRIDORS, type Corridor, legsOf, route, sizeOf } from "./search.js";
 import type {
   FailedConnection,
   RoutedConnection,
@@ -28,6 +28,9 @@ type Found = Extract<SearchResult, { ok: true }>;
 
 /** The most states of a search that has something to fall back on. */
 const SHORT_WAY = 20_000;
+/** Before a way goes far round, it may cross others. In a narrow corridor it would cross them before it goes round. */
+const NEAR = CORRIDORS.slice(0, -1);
+const FAR = CORRIDORS.slice(-1);
 /** How much longer a way counts where it crosses a route that was not taken up before. */
 const PRICE = 2;
 const MOST_PRICE = 240;
@@ -69,18 +72,23 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
   /** What is drawn, by its place in the order of work. */
   let drawn = new Map<number, RoutedConnection>();
   let around = over(fixed, [], spec);
-  const search = (connection: StepConnection, more: Partial<RouteStepSpec> = {}, on = around) => {
+  const search = (
+    connection: StepConnection,
+    corridors: readonly Corridor[],
+    more: Partial<RouteStepSpec> = {},
+    on = around,
+  ) => {
     const plane = connection.plane ?? planesOf.get(connection.net);
-    const found = route(on, connection, { ...spec, ...more }, rules, outline, plane);
+    const found = route(on, connection, { ...spec, ...more }, rules, outline, plane, corridors);
     states += found.states;
     return found;
   };
-  const draw = (i: number) => {
+  const draw = (i: number, corridors: readonly Corridor[]) => {
     let connection = open[i]!;
-    let found = search(connection, connection.orDrop ? { viaBudget: 0, budget: SHORT_WAY } : {});
+    let found = search(connection, corridors, connection.orDrop ? { viaBudget: 0, budget: SHORT_WAY } : {});
     if (connection.orDrop && !(found.ok && found.length <= 2 * connection.length)) {
       connection = dropOf(connection);
-      found = search(connection);
+      found = search(connection, corridors);
     }
     if (found.ok) place(i, connection, found);
     return found;
@@ -97,7 +105,7 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
     done.more = [];
     while (done.more.length < wanted - 1) {
       const apartFrom = [drop, ...done.more.map((each) => each.drop)];
-      const next = search({ ...connection, apartFrom }, { budget: SHORT_WAY });
+      const next = search({ ...connection, apartFrom }, CORRIDORS, { budget: SHORT_WAY });
       if (!next.ok || !next.drop) break;
       const way = { path: next.path, drop: next.drop };
       done.more.push(way);
@@ -127,7 +135,7 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
         copper: copperOf(done, spec),
         price: Math.min(MOST_PRICE, PRICE * 2 ** (taken.get(k) ?? 0)),
       }));
-      const found = search({ ...connection, crossing }, {}, over(fixed, own, spec));
+      const found = search({ ...connection, crossing }, FAR, {}, over(fixed, own, spec));
       if (!found.ok) break;
       waiting.shift();
       for (const [k, done] of others) {
@@ -153,8 +161,9 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
   };
 
   for (const [i, { net, a, b }] of open.entries()) {
-    const found = draw(i);
-    if (found.ok || takeUp(i)) continue;
+    if (draw(i, NEAR).ok || takeUp(i)) continue;
+    const found = draw(i, FAR);
+    if (found.ok) continue;
     const { why, obstacles } = found;
     failed.push({ net, from: a.name, to: b?.name ?? `the ${net} plane`, why, obstacles });
   }

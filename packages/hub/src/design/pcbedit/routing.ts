@@ -15,7 +15,7 @@ import { hasFills, refill } from "../refill.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { carryOut, Refusal, readStart, refuse } from "./operations.js";
 import { copperSettings } from "./settings.js";
-import { routeWhole } from "./whole.js";
+import { rejoinedNote, routeWhole } from "./whole.js";
 
 export interface RouteJob extends EditJob {
   /** The `route_step`; the job's operations are those before it. */
@@ -65,10 +65,7 @@ async function draw(
   });
   const notes = routeNotes(step, result);
   const { loose, rejoined } = result;
-  if (rejoined.length > 0) {
-    const pads = rejoined.map(({ net, from }) => `${from} (${net})`).join(", ");
-    notes.push(`The new tracks cut these pads off from their planes; a via leads each there again: ${pads}.`);
-  }
+  if (rejoined.length > 0) notes.push(rejoinedNote(rejoined));
   const left =
     loose.length > 0
       ? `Copper of ${loose.join(", ")} reaches no pad, and KiCad counts it as open: cleanup removes it.`

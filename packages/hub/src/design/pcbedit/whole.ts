@@ -17,6 +17,7 @@ import {
   type RouteStepSpec,
 } from "@gavrovesk/kicad/steproute";
 import { unique } from "@gavrovesk/protocol/lists";
+import { plural } from "@gavrovesk/protocol/text";
 
 export interface Tools {
   route(board: BoardFile, spec: RouteStepSpec): Promise<RouteStepResult>;
@@ -205,6 +206,13 @@ async function drawn(start: BoardFile, kept: RoutedConnection[], spec: RouteStep
 
 /** The longest track to a via that leads a pad to its plane again, in mm. */
 const BESIDE = 3;
+
+export function rejoinedNote(rejoined: readonly RoutedConnection[]): string {
+  const isMore = rejoined.some(({ vias }) => vias > 1);
+  const pads = rejoined.map(({ net, from, vias }) => `${from} (${net}${isMore ? `, ${plural(vias, "via")}` : ""})`);
+  const back = isMore ? "vias lead them there again" : "a via leads each there again";
+  return `The new tracks cut these pads off from their planes; ${back}: ${pads.join(", ")}.`;
+}
 
 /** A pair's tracks are drawn together, P before N. */
 function withPartner(routes: readonly RoutedConnection[], route: RoutedConnection): RoutedConnection[] {
