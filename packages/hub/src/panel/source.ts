@@ -4,7 +4,7 @@
 
 import { basename, join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
+import { atomsOf, type CstList, type CstNode, child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import type { DrcRules } from "@gavrovesk/protocol/wire/panel";
@@ -86,15 +86,23 @@ const hashOver = (board: string, project: string, { rules }: Beside) =>
 const exactOver = (board: string, beside: Beside) =>
   hashOver(board, beside.project === null ? "-" : sha256(beside.project), beside);
 
-const NONE: ReadonlyMap<number, CstList[]> = new Map();
-
 /** Design rules that may tell parts by their fields. */
 const BY_FIELDS = /getField|ComponentClass/i;
+
+/** What KiCad's editor keeps in a board's setup for its own dialogs. */
+const OF_EDITOR = ["grid_origin", "pcbplotparams"];
 
 /** The hash of the board's items without its parts' hidden fields, but for those that a text or a rule may go by. */
 function drawnSha(board: BoardFile, text: string, { project, rules }: Beside): string {
   const bytes = Buffer.from(text);
-  const hidden = BY_FIELDS.test(rules ?? "") ? NONE : hiddenFields(board, namedFields(text, project ?? ""));
+  const hidden = BY_FIELDS.test(rules ?? "")
+    ? new Map<number, CstNode[]>()
+    : hiddenFields(board, namedFields(text, project ?? ""));
+  for (const setup of childrenOf(board.root, "setup"))
+    hidden.set(
+      setup.start,
+      setup.items.filter((item) => item.kind === "list" && OF_EDITOR.includes(item.name)),
+    );
   const items = board.root.items.map(({ start, end }) => {
     const pieces: Buffer[] = [];
     let at = start;
@@ -118,7 +126,7 @@ const namedFields = (...texts: string[]): Set<string> =>
   );
 
 /** By the start of their part. Only of parts that their references tell apart, as the order files of a panel need it. */
-function hiddenFields(board: BoardFile, named: ReadonlySet<string>): Map<number, CstList[]> {
+function hiddenFields(board: BoardFile, named: ReadonlySet<string>): Map<number, CstNode[]> {
   const byRef = groupBy(board.footprints(), ({ reference }) => reference);
   const isHidden = (field: CstList) => {
     const name = atomsOf(field)[0] ?? "";

@@ -309,7 +309,10 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
 test("an edited panel is measured and checked again, as it is now", async () => {
   const made = await stage(demo("ecc83"));
   const [board, saved] = [await boardOf(made), join(made.root, "panel/saved.kicad_pcb")];
-  const edit = new TextEdit(readFileSync(board, "utf8").replaceAll('"GND"', '"Board_0-GND"'));
+  const number = '(property "MPN" "ours" (at 0 0) (layer "F.Fab") (hide yes))';
+  const numbered = readFileSync(board, "utf8").replace("(attr through_hole)", `${number} $&`);
+  writeFileSync(board, numbered);
+  const edit = new TextEdit(numbered.replaceAll('"GND"', '"Board_0-GND"').replace('"ours"', '"theirs"'));
   const [track] = listsNamed(parseCst(edit.text), "segment");
   edit.remove(track!);
   const frame = (x: number) => `(gr_rect (start ${x} 0) (end ${x + 10} 10) (layer "Edge.Cuts"))`;
@@ -329,6 +332,9 @@ test("an edited panel is measured and checked again, as it is now", async () => 
     "Panel in 2 pieces",
     "New: track_dangling ×1 (warnings), unconnected_items ×1",
   ]);
+  expect(findings.map(({ text }) => text)).toContainEqual(
+    expect.stringMatching(/^The panel has other part numbers than the board: \w+\. These files have the board’s\.$/),
+  );
   const { text } = (await ask(made, "fab.notes", { target: "panel" })) as OrderNotesResult;
   expect(text).toMatch(
     /panel \(build B1, edited since\)\n.* 1 board\n.* 173\.36 × 136\.53 mm \(the panel, measured\)\n/s,
@@ -426,6 +432,9 @@ test("a board that KiCad only looked at, or gave part numbers, is as it was, and
   const { sha } = await hashes();
   pcbnew(NUMBERED, board);
   expect(readFileSync(board, "utf8")).toContain('"C123"');
+  expect((await hashes()).sha).toBe(sha);
+  // The plot dialog's choices are no order's.
+  writeFileSync(board, readFileSync(board, "utf8").replace(/\(outputdirectory "/, "$&plots/"));
   expect((await hashes()).sha).toBe(sha);
   // Where a text shows them, other numbers are other silkscreen.
   const numbered = readFileSync(board, "utf8");
