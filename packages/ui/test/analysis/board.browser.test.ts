@@ -98,6 +98,20 @@ test("a routed pair is lit and framed, and the calculator finds the width for 50
   expect(Number((await found.innerText()).split(" ")[1])).toBeCloseTo(0.35, 1);
   await found.scrollIntoViewIfNeeded();
   await look(page, "impedance-calculator");
+
+  // What was chosen outlasts a net that is lit from elsewhere, but not one that the person picks here.
+  const stackup = () => combo(page, "Stackup").evaluate((select: HTMLSelectElement) => select.selectedOptions[0]!.text);
+  await stage(page, "Nets");
+  await page.getByRole("main").getByRole("button", { name: "project_clk", exact: true }).first().click();
+  await stage(page, "Layout");
+  await tab(page, "Board").click();
+  await button(page, "Calculate").waitFor();
+  await tab(page, "Calculator").click();
+  expect(await stackup()).toContain("JLC04161H-7628");
+  await tab(page, "Board").click();
+  await page.getByTitle(line!.line.label, { exact: true }).click();
+  await tab(page, "Calculator").click();
+  await expect.poll(stackup).toBe("Board");
   await button(page, "Impedance").click();
   await expect.poll(onTheLine).not.toBe(lit);
 });

@@ -5,7 +5,7 @@ import type { BoardImpedance, ImpedanceReport, LineReport } from "@gavrovesk/pro
 import { useAsk } from "../../client.js";
 import { useKept } from "../../desk.js";
 import { ErrorNotice, NetChip, Segmented, Spinner, useDesign, useOnChange } from "../../kit.js";
-import { CALC_DEFAULTS } from "../../lib/impedance/calculator.js";
+import { CALC_DEFAULTS, type CalcForm } from "../../lib/impedance/calculator.js";
 import {
   lineBox,
   lineFigures,
@@ -26,6 +26,8 @@ export interface ImpedanceToolProps {
   projectId: string;
   rf: RfApi;
   net: string | null;
+  /** How often the person has picked a net here. */
+  picks: number;
   pane: DesignViewState["impPane"];
   boardVersion: string;
   onPane(pane: DesignViewState["impPane"]): void;
@@ -43,8 +45,16 @@ const PANES = [
 
 const STATUS_TONES = { ok: "ok", measured: "", warning: "warn", error: "error", unrouted: "faint" } as const;
 
+interface Calculation {
+  form: CalcForm;
+  /** The picked line, while the form is as it was made from that. */
+  line: string;
+  /** The count of picks when the person last changed the form. */
+  typedAt: number | null;
+}
+
 export function ImpedanceTool(props: ImpedanceToolProps) {
-  const { projectId, net, pane, boardVersion: version, onPane } = props;
+  const { projectId, net, picks, pane, boardVersion: version, onPane } = props;
   const board = useAsk("design.stackup", { projectId }, { version });
   const all = useAsk("impedance.board", { projectId }, { version });
   const listed = lineForNet(all.answer, net);
@@ -58,11 +68,15 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
   const lit = shown?.line.nets ?? (net === null ? [] : [net]);
   useOnChange(JSON.stringify(lit), () => props.onLit(lit));
   const own = shown && board.answer ? lineSeed(shown, board.answer.stackup.copper) : null;
-  const [calculation, setCalculation] = useKept("impedance calculator", { form: CALC_DEFAULTS, line: "" });
+  const [calculation, setCalculation] = useKept<Calculation>("impedance calculator", {
+    form: CALC_DEFAULTS,
+    line: "",
+    typedAt: null,
+  });
   const line = JSON.stringify(own);
-  const calculate = () => own && setCalculation(({ form }) => ({ form: { ...form, ...own }, line }));
-  // A look away and back is no new line: what was typed since stays.
-  useOnChange(line, () => line !== calculation.line && calculate());
+  const calculate = () => own && setCalculation(({ form }) => ({ form: { ...form, ...own }, line, typedAt: null }));
+  // What the person has typed stays until they pick another line: agents change this one, and point at others.
+  useOnChange(line, () => line !== calculation.line && calculation.typedAt !== picks && calculate());
 
   const pick = (line: LineReport) => {
     props.onNet(line.line.nets[0]!);
@@ -77,7 +91,7 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
           projectId={projectId}
           board={board}
           typed={calculation.form}
-          setForm={(form) => setCalculation((now) => ({ ...now, form }))}
+          setForm={(form) => setCalculation({ form, line: "", typedAt: picks })}
         />
       )}
       {pane === "board" && (

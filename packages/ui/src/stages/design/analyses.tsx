@@ -16,16 +16,19 @@ const ImpedanceTool = lazyView(() => import("../../analysis/impedance/ImpedanceT
 export function useAnalyses(props: DesignStageProps, file: string, boardVersion: string, tab: DrawerTab | null) {
   const { project, view, setView, nets, picked, rf, onOpenInKicad } = props;
   const [rfMarks, setRfMarks] = useState<readonly Mark[]>([]);
-  const [{ net }, setSubject] = useKept("impedance", {
+  const [{ net, picks }, setSubject] = useKept("impedance", {
     net: null as string | null,
     lit: undefined as string | undefined,
+    picks: 0,
   });
-  const setNet = (net: string) => setSubject((now) => ({ ...now, net }));
+  const setNet = (net: string) => setSubject((now) => ({ ...now, net, picks: now.picks + 1 }));
   const [lit, setLit] = useState<readonly string[]>([]);
   const request = useRequester();
   // A net that is newly lit takes the place of the one picked here; one that is still lit at the next visit does not.
   const newest = nets.at(-1);
-  useOnChange(newest, () => setSubject((now) => (newest === now.lit ? now : { net: newest ?? now.net, lit: newest })));
+  useOnChange(newest, () =>
+    setSubject((now) => (newest === now.lit ? now : { ...now, net: newest ?? now.net, lit: newest })),
+  );
   useRequest("impedance", props.kind === "pcb", ({ net }) => setNet(net));
   const { heat, layer, overlay } = useHeat(props, boardVersion, tab === "layers");
 
@@ -56,6 +59,7 @@ export function useAnalyses(props: DesignStageProps, file: string, boardVersion:
         pane={view.impPane}
         onPane={(impPane) => change({ impPane })}
         net={net}
+        picks={picks}
         onNet={setNet}
         onLit={setLit}
         onFrame={(box) => request("camera", { kind: "box", box })}
