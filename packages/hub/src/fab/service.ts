@@ -14,7 +14,7 @@ import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { z } from "zod";
 import type { BoardReading } from "../panel/reading.js";
 import { readPanelFile } from "../panel/settings.js";
-import { panelSha } from "../panel/source.js";
+import { panelHashes } from "../panel/source.js";
 import { boughtSha } from "./assembly.js";
 import { checked } from "./entry.js";
 import { orderNotes } from "./notes.js";
@@ -137,7 +137,7 @@ export class FabOutputs {
           bare: profile.profile.assembly.type === "none",
           sourceSha: isExact ? last.sourceSha : ((saved ? panel.saved!.sourceSha : reading?.src.sha) ?? null),
           boughtSha: reading && !(saved && panel!.stale) ? boughtSha(reading.parts, fab) : null,
-          plottedSha: saved && (await panelSha(saved.file)),
+          plottedSha: saved && (await panelHashes(saved.file, panel!.saved!.written)).sha,
           buildId: saved?.buildId ?? (panel?.buildCurrent ? panel.lastBuild!.id : null),
         }),
       filesChanged: last?.changed ?? others,

@@ -14,7 +14,7 @@ import { buildFile } from "./cache.js";
 import type { BoardReading } from "./reading.js";
 import { panelName } from "./settings.js";
 import { sameRules } from "./source/project.js";
-import { panelSha } from "./source.js";
+import { panelHashes } from "./source.js";
 
 const ENDINGS = { pcb: ".kicad_pcb", pro: ".kicad_pro", dru: ".kicad_dru", resolved: ".kikit.json" };
 const KICAD_FILE = /\.kicad_(?:pcb|pro|sch|dru|prl)$/;
@@ -92,7 +92,7 @@ export async function saveBuild(builds: readonly PanelBuild[], saving: Saving): 
     files,
     hashes: Object.fromEntries(writes.map(({ path, data }) => [path, sha256(data!)])),
     errors: build.findings.filter(isError),
-    plotted: await panelSha(buildFile(cacheDir, build, "pcb")!),
+    written: await panelHashes(buildFile(cacheDir, build, "pcb")!),
     made: { settings: build.settings, summary: build.summary, rules: build.rules },
   };
 }
@@ -135,9 +135,14 @@ export async function stillThere(root: string, saved: SavedPanel | null): Promis
 export async function isEdited(root: string, saved: SavedPanel | null): Promise<boolean> {
   const pcb = boardOf(saved);
   if (!pcb) return false;
-  // Older versions kept the board's own hash alone.
-  const [written, hashOf] = saved!.plotted ? [saved!.plotted, panelSha] : [saved!.hashes?.[pcb], hashFile];
-  return written !== undefined && ![written, null].includes(await hashOf(join(root, pcb)).catch(nullIfMissing));
+  const { written, hashes } = saved!;
+  if (written) {
+    const now = await panelHashes(join(root, pcb), written).catch(nullIfMissing);
+    return now !== null && now.sha !== written.sha;
+  }
+  // Older versions kept the hash of each file alone.
+  const own = hashes?.[pcb];
+  return own !== undefined && ![own, null].includes(await hashFile(join(root, pcb)).catch(nullIfMissing));
 }
 
 function savable(builds: readonly PanelBuild[], { buildId, board, by, force }: Saving): PanelBuild {

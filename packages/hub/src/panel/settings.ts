@@ -112,7 +112,7 @@ const savedSchema = z.looseObject({
   files: z.array(z.string()),
   hashes: z.record(z.string(), z.string()).optional(),
   errors: z.array(findingSchema).optional(),
-  plotted: z.string().optional(),
+  written: z.object({ exact: z.string(), sha: z.string() }).optional().catch(undefined),
   // What can't be used is measured again.
   made: z
     .object({

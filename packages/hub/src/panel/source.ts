@@ -7,7 +7,7 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { atomsOf, type CstList, type CstNode, child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
-import type { DrcRules } from "@gavrovesk/protocol/wire/panel";
+import type { DrcRules, PanelHashes } from "@gavrovesk/protocol/wire/panel";
 import { fabThread } from "../fab/thread.js";
 import { hashFile, readHashed, readTextOrNull, sha256 } from "../files.js";
 import { named } from "../threads.js";
@@ -53,20 +53,24 @@ export async function readSource(pcb: string): Promise<{ src: SourceFiles; board
 /** The `exact` of a board's files, for which a large board need not be in memory. */
 export const exactSha = async (pcb: string): Promise<string> => exactOver(await hashFile(pcb), await filesBeside(pcb));
 
-export const readSha = async (pcb: string): Promise<string> => (await readSource(pcb)).src.sha;
+export async function readHashes(pcb: string): Promise<PanelHashes> {
+  const { exact, sha } = (await readSource(pcb)).src;
+  return { exact, sha };
+}
 
 /** By the path. */
-const known = new Map<string, { exact: string; sha: string }>();
+const known = new Map<string, PanelHashes>();
 
-/** The `sha` of a panel's files, which are read again only when they have changed. */
-export async function panelSha(pcb: string): Promise<string> {
+/** Those of a panel's files, which are read only when they are neither as they were written nor as they were last. */
+export async function panelHashes(pcb: string, written?: PanelHashes): Promise<PanelHashes> {
   const exact = await exactSha(pcb);
-  const last = known.get(pcb);
-  if (last?.exact === exact) return last.sha;
+  const last = [written, known.get(pcb)].find((one) => one?.exact === exact);
+  if (last) return last;
   // One that can't be read is not as Vesk wrote it.
-  const sha = await fabThread.call(import.meta.url, named<typeof readSha>("readSha"), [pcb]).catch(() => exact);
-  known.set(pcb, { exact, sha });
-  return sha;
+  const unread = { exact, sha: exact };
+  const now = await fabThread.call(import.meta.url, named<typeof readHashes>("readHashes"), [pcb]).catch(() => unread);
+  known.set(pcb, now);
+  return now;
 }
 
 /** The texts of the project file and of the design rules. */

@@ -7,7 +7,7 @@ import { writeBuild } from "@gavrovesk/hub/panel/cache";
 import { panelFacts } from "@gavrovesk/hub/panel/facts";
 import { findKikit, KIKIT_LOCK, KIKIT_PIN, type KikitHost, kikitHosts } from "@gavrovesk/hub/panel/kikit";
 import { installKikit } from "@gavrovesk/hub/panel/kikit/install";
-import { panelSha } from "@gavrovesk/hub/panel/source";
+import { panelHashes } from "@gavrovesk/hub/panel/source";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { childrenOf, parseCst } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
@@ -165,9 +165,9 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   expect(await panels.status(projectId)).toMatchObject(current);
 
   const panel = join(root, "panel/ecc83-pp-panel.kicad_pcb");
-  const plotted = await panelSha(panel);
+  const { sha } = await panelHashes(panel);
   pcbnew("pcbnew.LoadBoard(sys.argv[1]).Save(sys.argv[1]); pcbnew.GetSettingsManager().SaveProject(); print(1)", panel);
-  expect(await panelSha(panel)).toBe(plotted);
+  expect((await panelHashes(panel)).sha).toBe(sha);
 
   writeFileSync(pcb, readFileSync(pcb, "utf8").replace("(thickness 1", "$&1"));
   expect(await call("panel_get")).toMatch(

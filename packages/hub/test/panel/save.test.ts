@@ -87,7 +87,7 @@ test("a saved panel that somebody went on with is theirs, and goes into the tras
 
 test("a panel that an older version saved, without hashes, is replaced and kept in the trash", async () => {
   const { root, save, trashed } = panels();
-  const { hashes, errors, plotted, ...old } = await save(null);
+  const { hashes, errors, written, ...old } = await save(null);
   expect([Object.keys(hashes!).length, errors, await isEdited(root, old)]).toEqual([2, [APART], false]);
   await save(old);
   expect(trashed()).toEqual(["amp-panel.kicad_pcb: (kicad_pcb)", "amp-panel.kicad_pro: {}"]);

@@ -91,10 +91,16 @@ export interface SavedPanel {
   /** The hash of each as it was written, and the errors that it was saved in spite of. Older versions kept neither. */
   hashes?: Record<string, string>;
   errors?: FabFinding[];
-  /** The hash of what is plotted and filled by, as it was written. Older versions did not keep it. */
-  plotted?: string;
+  /** Of its files as they were written. Older versions did not keep them. */
+  written?: PanelHashes;
   /** What its build was made with and checked by, and measured on it. Older versions did not keep it. */
   made?: Pick<PanelBuild, "settings" | "summary" | "rules">;
+}
+
+/** `exact` is over all that a panel's files hold, and `sha` over what is plotted of them. */
+export interface PanelHashes {
+  exact: string;
+  sha: string;
 }
 
 export interface PanelStatus {
