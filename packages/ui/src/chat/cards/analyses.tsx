@@ -1,7 +1,7 @@
 // The cards of a bench's run, a thermal solve and an EM check.
 
 import { partsWithoutModel, pointsOf, runOutcome } from "@gavrovesk/protocol/sim/outcome";
-import { hottestFirst } from "@gavrovesk/protocol/thermal";
+import { hottestFirst, thermalTone } from "@gavrovesk/protocol/thermal";
 import type { ReactNode } from "react";
 import { CardLine } from "../../kit.js";
 import { measuresTable, RUN_TONES, shortCheckText } from "../../lib/sim/runs.js";
@@ -39,7 +39,9 @@ export function ThermalCard({ item, actions }: CardProps<"thermal">) {
   );
   return (
     <SetupCard tag="Thermal" id={caseId} name={caseName} title={title} actions={actions}>
-      <span className={result ? "ok" : "error"}>{result ? `Max ${celsius(result.max.t)}` : "Failed"}</span>
+      <span className={result ? RUN_TONES[thermalTone(result)] : "error"}>
+        {result ? `Max ${celsius(result.max.t)}` : "Failed"}
+      </span>
     </SetupCard>
   );
 }
