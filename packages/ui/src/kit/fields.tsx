@@ -106,17 +106,18 @@ export function CheckField(props: {
   );
 }
 
-/** Closed at first. */
-export function Collapsed({
-  label,
-  title,
-  children,
-}: {
+interface CollapsedProps {
   label: string;
   title?: string | undefined;
+  /** Whether it is open, and how to change that, where the answer outlives the view. */
+  state?: readonly [open: boolean, setOpen: (open: boolean) => void];
   children: ReactNode;
-}) {
-  const [open, setOpen] = useState(false);
+}
+
+/** Closed at first. */
+export function Collapsed({ label, title, state, children }: CollapsedProps) {
+  const own = useState(false);
+  const [open, setOpen] = state ?? own;
   return (
     <div className="stack">
       <button type="button" className="fold" title={title} aria-expanded={open} onClick={() => setOpen(!open)}>

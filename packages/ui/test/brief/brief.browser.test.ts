@@ -105,6 +105,8 @@ test("the person writes a Brief from nothing", async () => {
   await page.keyboard.type("Runs from USB");
   await button(page, "More fields").click();
   await page.getByLabel("Priority").selectOption("Must");
+  for (const name of [/^Enclosure/, /^Brief/]) await page.getByRole("button", { name }).click();
+  expect(await page.getByLabel("Priority").inputValue()).toBe("must");
   await look(page, "brief-first");
   await save();
 

@@ -122,7 +122,6 @@ function RequirementEditRow(props: RequirementEditorProps) {
 }
 
 function RequirementEditor({ req, onDone }: RequirementEditorProps) {
-  const [more, setMore] = useState(req !== undefined);
   const [typed, field, form] = useFields(req?.id ?? "new requirement", {
     text: req?.text ?? "",
     category: req?.category ?? "other",
@@ -132,6 +131,8 @@ function RequirementEditor({ req, onDone }: RequirementEditorProps) {
     note: req?.note ?? "",
     links: req?.links.join(", ") ?? "",
   });
+  // They may have been filled in before a look elsewhere.
+  const [more, setMore] = useState(req !== undefined || form.changed);
   const op: BriefOp<"requirement"> = {
     op: "requirement",
     ...typed,

@@ -2,6 +2,7 @@
 
 import { ELEMENT_KINDS, MEASURE_FNS } from "@gavrovesk/protocol/sim/document";
 import { type ComponentProps, type ReactNode, useRef } from "react";
+import { useKept } from "../../../desk.js";
 import {
   CheckField,
   Collapsed,
@@ -319,7 +320,7 @@ function More({ form, change }: FormProps) {
   const { options } = form;
   const set = (patch: Partial<typeof options>) => change({ options: { ...options, ...patch } });
   return (
-    <Collapsed label="More">
+    <Collapsed label="More" state={useKept("bench more", false)}>
       <FieldGroup name="Scope">
         <BenchField label="Sheets" value={form.scopeSheets} onChange={(scopeSheets) => change({ scopeSheets })} />
         <ItemsPicker of="parts" items={form.scopeParts} onChange={(scopeParts) => change({ scopeParts })} />

@@ -64,7 +64,7 @@ export function SubjectForm(props: SubjectProps) {
       )}
       {kind === "feed" && net && <EndPads key={net} {...props} net={net} />}
       <Bands setup={setup} set={set} />
-      <Collapsed label="More">
+      <Collapsed label="More" state={useKept("rf more", false)}>
         <FieldView name="more">
           <NumberField
             optional
