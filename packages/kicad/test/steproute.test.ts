@@ -55,6 +55,12 @@ test.each<[string, string[], Partial<RouteStepSpec>, object]>([
     { viaBudget: 0 },
     { routed: ["U1.1 U2.1 0"] },
   ],
+  [
+    "through one in the middle between pins that stand a tenth of an inch apart",
+    [EDGE, TWO[0]!, part("U2", 10.16, 0, ["A", 0, 0]), wall(5, -10, 0.87), wall(5, 1.67, 10)],
+    { viaBudget: 0 },
+    { routed: ["U1.1 U2.1 0"] },
+  ],
   ["no outline", TWO, {}, { why: ["U1.1 is not on the board yet"] }],
   ["no such layer", [EDGE, ...TWO], { layers: ["B.Cu"] }, { why: ["U1.1 has no copper on the step's layers (B.Cu)"] }],
   ["other parts", [EDGE, ...TWO], { refs: ["U3"] }, { routed: [], why: [] }],

@@ -46,12 +46,14 @@ export interface Corridor {
   cap: number;
   /** How much longer the way on counts than it is: in a wide one the search for the very best way would look everywhere. */
   haste: number;
+  /** How much coarser its grid is than usual. */
+  coarse: number;
 }
 
 export const CORRIDORS: readonly Corridor[] = [
-  { reach: 2, cap: 300_000, haste: 1 },
-  { reach: 6, cap: 700_000, haste: 1.3 },
-  { reach: 16, cap: 1_500_000, haste: 2 },
+  { reach: 2, cap: 300_000, haste: 1, coarse: 1 },
+  { reach: 6, cap: 700_000, haste: 1.3, coarse: 1 },
+  { reach: 16, cap: 1_500_000, haste: 2, coarse: 2 },
 ];
 
 const DEFAULT_SIZE: NetSize = { width: 0.2, via: { size: 0.6, drill: 0.3 } };
@@ -66,6 +68,8 @@ const CUT_AGAIN = 20;
 /** How much dearer vias are when a way has too many. */
 const DEAR = 10;
 const SAME = 1e-9;
+/** Points of boards in inches are rounded to KiCad's unit, in mm. */
+const ROUNDED = 2e-6;
 const EQUAL = 1e-12;
 
 export const sizeOf = ({ geometry }: RouteStepSpec, net: string): NetSize => geometry.get(net) ?? DEFAULT_SIZE;
@@ -109,14 +113,14 @@ export function search(
   connection: StepConnection,
   spec: RouteStepSpec,
   rules: ClearanceRules,
-  { reach, cap, haste }: Corridor,
+  { reach, cap, haste, coarse }: Corridor,
   viaPenalty: number,
   plane: Plane | undefined,
 ): SearchResult {
   const { net, a, b, minRun, startDir = NO_DIRECTION, endDir } = connection;
   const { layers, cost } = spec;
   const width = connection.width ?? sizeOf(spec, net).width;
-  const pitch = pitchFor(width);
+  const pitch = pitchFor(width, coarse, a.at, b?.at);
 
   const refuse = (why: string, near: string[] = []): SearchResult => ({ ok: false, why, obstacles: near, states: 0 });
   for (const end of [a, b]) {
@@ -325,8 +329,19 @@ function hasWayIn(grid: Grid, cells: Steps, [x, y]: Point, direction: number, st
   return around.some((i) => around.some((j) => leadsIn(i0 + i, j0 + j)));
 }
 
-/** The pitch of the grid for a track's width, in mm. */
-const pitchFor = (width: number) => Math.min(0.25, Math.max(0.1, Math.floor(width / 0.2 + SAME) / 20));
+/** A quarter of a tenth of an inch, in mm: the pins of many parts stand on multiples of it. */
+const QUARTER = 0.635;
+
+/**
+ * The pitch of the grid for a track's width, in mm. Where both ends stand parts of an inch apart, its lines run through
+ * both and between the pins beside them, so it may be coarser.
+ */
+function pitchFor(width: number, coarse: number, from: Point, to?: Point): number {
+  const usual = coarse * Math.min(0.25, Math.max(0.1, Math.floor(width / 0.2 + SAME) / 20));
+  const isOn = (length: number) => Math.abs(length - Math.round(length / QUARTER) * QUARTER) < ROUNDED;
+  if (!to || !isOn(to[0] - from[0]) || !isOn(to[1] - from[1])) return usual;
+  return QUARTER / Math.max(1, Math.round(QUARTER / (1.5 * usual)));
+}
 
 /** What a layer's own direction multiplies the length of a step by. */
 function againstFactor(prefers: "h" | "v" | null, direction: number, against: number): number {
