@@ -51,7 +51,7 @@ export function SidebarRail({ shell }: { shell: Shell }) {
               title={project.root}
               value={project.id}
               options={projects.map(({ id, name }) => ({ value: id, label: name }))}
-              onChange={(id) => place.navigate({ project: id, thread: null })}
+              onChange={place.openProject}
             />
           ) : (
             <span className="cut">{project.name}</span>

@@ -34,7 +34,14 @@ export function usePlace() {
     history.replaceState(null, "", routeHash(next));
   });
 
-  return { state, project, projectId, stage: route.stage, followed, thread, threads, navigate };
+  // A message that is half typed there is meant for the chat that was open.
+  const [left] = useState(() => new Map<string | null, string | null>());
+  const openProject = useStable((id: string) => {
+    left.set(projectId, thread?.id ?? null);
+    navigate({ project: id, thread: left.get(id) ?? null });
+  });
+
+  return { state, project, projectId, stage: route.stage, followed, thread, threads, navigate, openProject };
 }
 
 export function readRoute(hash: string): HashRoute {

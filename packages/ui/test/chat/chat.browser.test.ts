@@ -266,6 +266,7 @@ test("Plan, chosen behind a queued message, outlasts a look at another project, 
   await project.selectOption(elsewhere);
   await page.getByText("Waiting.").waitFor({ state: "detached" });
   await project.selectOption(projectId);
+  await page.getByText("Waiting.").waitFor();
   await openChat(/^Other/);
 
   mkdirSync(gate);
