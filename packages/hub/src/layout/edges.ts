@@ -105,10 +105,11 @@ export interface FootprintPlace {
 
 const LED = /^LED/;
 
-/** Null for a part that may be anywhere. `areas` is how many rule areas the footprint holds. */
+/** Null for a part that may be anywhere. `areas` is how many rule areas the footprint holds, and `written` its text. */
 export function edgeKind(
   { reference, libId }: Pick<FootprintInfo, "reference" | "libId">,
   areas: number,
+  written = "",
 ): EdgePart | null {
   const letters = (/^[a-z]+/i.exec(reference)?.[0] ?? "").toUpperCase();
   const [library = "", name = library] = libId.split(":");
@@ -126,7 +127,8 @@ export function edgeKind(
 
   if (library === "RF_Antenna") return { kind: "antenna", why: byLibrary };
   if (byLetters("AE", "ANT")) return { kind: "antenna", why: byRef };
-  if (library === "RF_Module" && areas > 0) return { kind: "antenna", why: "an RF module with an antenna keepout" };
+  if (areas > 0 && (library === "RF_Module" || /\bantenna\b/i.test(written)))
+    return { kind: "antenna", why: "an RF module with an antenna keepout" };
 
   if (byLetters("J", "P", "CN", "USB")) return { kind: "connector", why: byRef };
   if (/^(?:Connector|TerminalBlock)/.test(library)) return { kind: "connector", why: byLibrary };
@@ -236,7 +238,9 @@ export function edgeFacts(board: BoardFile): EdgeFacts {
   for (const { ref } of areas) own.set(ref, (own.get(ref) ?? 0) + 1);
   const found = footprints.flatMap((footprint) => {
     const { reference: ref, libId } = footprint;
-    const part = edgeKind(footprint, own.get(ref) ?? 0);
+    const areas = own.get(ref) ?? 0;
+    const { start, end } = footprint.node;
+    const part = edgeKind(footprint, areas, areas > 0 ? board.text.slice(start, end) : "");
     if (!part) return [];
     const pads = padBox(footprint);
     const box = courtyardOf(board, footprint) ?? pads;

@@ -53,6 +53,23 @@ describe("proposed classes", () => {
     expect(rowsOf({ netlist: wires(...names) })).toEqual(rows);
   });
 
+  it("take a plain output with a coil and a catch diode for a switch node, and a port that a chip listens to for no analog pin", () => {
+    const netlist = netlistOf({
+      BUCK: "U1.2:OUT:output L1.1 D1.1",
+      LINEAR: "U2.2:OUT:output L2.1 D2.1 C1.1",
+      LISTENED: "U3.1:PA7/ADC7:bidirectional U4.1:A2:bidirectional",
+      MEASURED: "U3.2:PA6/ADC6:bidirectional U5.1:OUT:output",
+      GND: "D1.2 D2.2 C1.2",
+    });
+    const { classes } = proposeClasses({ netlist });
+    expect(classes.map(({ id, nets }) => [id, ...nets].join(" "))).toEqual([
+      "gnd GND",
+      "sw_u1 BUCK",
+      "analog MEASURED",
+      "signal LINEAR LISTENED",
+    ]);
+  });
+
   it("keep the design's own KiCad classes", () => {
     const given = { GND: "HighSpeed", RF_OUT: "50ohm", A: "Interface", B: "my_RF", LVDS_P: "100R", LVDS_N: "100R" };
     const kicadClasses = new Map(Object.entries(given).map(([net, name]) => [net, [name, "Default"]]));

@@ -28,6 +28,12 @@ describe("Edge parts", () => {
     expect(edgeKind({ reference, libId }, areas)).toEqual(kind && { kind, why: why ?? expect.any(String) });
   });
 
+  it("are modules of any library that draw their antenna's keepout", () => {
+    const text = '(fp_text user "Antenna Keepout" (at 0 0))';
+    const kinds = [0, 1].map((areas) => edgeKind({ reference: "U1", libId: "maker:BM15" }, areas, text)?.kind);
+    expect(kinds).toEqual([undefined, "antenna"]);
+  });
+
   it("are placed by the side they sit against or pass", () => {
     const { candidates } = edgeFacts(
       boardOf(

@@ -4,7 +4,7 @@ import { namedStep } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { describe, expect, it } from "vitest";
-import { boardOf, filled, part, track, via } from "../../../kicad/test/copper.js";
+import { boardOf, filled, part, THROUGH, track, via } from "../../../kicad/test/copper.js";
 import { check, factsOf, finding, item, OUTLINE, ohms, planOf, row } from "./checked.js";
 import { GADGET, netlistOf } from "./circuit.js";
 
@@ -195,11 +195,24 @@ describe("Placement", () => {
       "warning D1: D1 (catch diode) is 6.0 mm from U2 SW (4 mm at most).",
       "warning L1: L1's pad is 10.0 mm from U2 SW (8 mm at most).",
       "warning R2: R2 is 6.0 mm from U2 FB (5 mm at most).",
-      "warning C6: C6 is 10.0 mm from Y1 (6 mm at most).",
+      "warning Y1: C6 is 10.0 mm from Y1 (6 mm at most).",
       "info J2: D2 is 11.0 mm from J2 (10 mm at most).",
       expect.stringMatching(/^info R3: R3 \(pull\) is 15.6 mm from U\d SDA\.$/),
     ]);
     expect(said(504)).toEqual([]);
+  });
+
+  it("reaches a leaded crystal from both sides", () => {
+    const back = (ref: string, at: string) => part(ref, at, ["XI", "0 0"]).replace('(layer "F.Cu")', '(layer "B.Cu")');
+    const netlist = netlistOf({ XI: "U1.1 Y1.1 C1.1 C2.1", GND: "C1.2 C2.2" });
+    const said = (type?: string) => {
+      const crystal = part("Y1", "10 10", ["XI", "0 0", 1, type]);
+      return check("placement", { netlist, board: boardOf(crystal, back("C1", "12 10"), back("C2", "20 10")) }).said(
+        509,
+      );
+    };
+    expect(said()).toEqual(["warning Y1: C1 is on the other side, C2 is on the other side from Y1 (6 mm at most)."]);
+    expect(said(THROUGH)).toEqual(["warning Y1: C2 is 10.0 mm from Y1 (6 mm at most)."]);
   });
 
   it("sees feedback that crosses the switch node", () => {
@@ -227,6 +240,9 @@ describe("Placement", () => {
       "info board: 1 part is on the back: R5.",
       expect.stringContaining("Weighted ratsnest: 80 mm"),
     ]);
+    const pads = (type: string) => new BoardFile("b", facts.board.text.replaceAll(" smd ", ` ${type} `));
+    expect(check("placement", { ...facts, board: pads("thru_hole") }, { classes }).said(502)[0]).toMatch(/^info /);
+    expect(check("placement", { ...facts, board: pads("connect") }, { classes }).said(502), "a plug").toEqual([]);
     const mark =
       '(fp_text user "PCB Edge" (at 0 0) (layer "Dwgs.User")) (fp_line (start -1 0) (end 1 0) (layer "Dwgs.User"))';
     const marked = facts.board.text.replace(/("Reference" "U3"\))/, `$1 ${mark}`);

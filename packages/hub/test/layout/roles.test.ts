@@ -37,6 +37,16 @@ describe("what parts are for", () => {
     ]);
   });
 
+  it("knows an older converter by its coil and its catch diode", () => {
+    const { roles } = modelsOf(
+      netlistOf({ "+12V": "U1.1:VCC:power_in C1.1", SW: "U1.2:OUT:output L1.1 D1.1", GND: "C1.2 D1.2 U1.3" }),
+    );
+    expect(roles.map(({ ref, role, anchor }) => [ref, role, anchor?.pin])).toEqual([
+      ["C1", "hot-loop", "1"],
+      ["D1", "hot-loop", "2"],
+    ]);
+  });
+
   it("finds the power chain and the anchors", () => {
     expect(powerChain(t)).toEqual(["J1", "F1", "U2", "L1", "U1", "U3"]);
     const linear = netlistOf({

@@ -113,7 +113,7 @@ describe("Ready", () => {
       "error net_conflict: net_conflict: net_conflict (Pad 1 [GPIO3] of J6 on F.Cu)",
       "error missing: missing: missing",
       "warning extra_footprint: extra_footprint: extra_footprint (Footprint LOGO1)",
-      "warning mismatch (library): mismatch: 2 differences in the library's name alone, the first: Old:R doesn't match footprint given by symbol (New:R). (Footprint R1)",
+      "info mismatch (library): mismatch: 2 differences in the library's name alone, the first: Old:R doesn't match footprint given by symbol (New:R). (Footprint R1)",
       "warning mismatch: mismatch: Old:Q doesn't match footprint given by symbol (New:R). (Footprint R3)",
       expect.stringMatching(/^error board: The board was saved by a KiCad older than 9: /),
     ]);
@@ -267,6 +267,7 @@ describe("Edges", () => {
       jack("J6", 9, 35, "USB_A_Vertical"),
       jack("J7", 9, 5, "USB_A").replace(/\)$/, ' (fp_rect (start -0.5 -0.5) (end 0.5 0.5) (layer "F.CrtYd")))'),
       jack("J8", 9, 5, "USB_A"),
+      jack("J9", 5, 15, "TerminalBlock_Horizontal"),
       jack("J3", 0, 30),
       hole("H1", "30 3", 3.3),
       hole("H2", "40 9", 5),
@@ -279,6 +280,23 @@ describe("Edges", () => {
       "info H1: H1 (M3) is 3 mm from the edge; it needs 3.7 mm.",
       "info left: left: J3 0.5 mm over the edge.",
     ]);
+  });
+
+  it("have copper as near as it is drawn, whatever the rule allows", () => {
+    const said = (...items: string[]) =>
+      on(OUTLINE, track("A", "9 9", "20 9"), ...items)
+        .said(303)
+        .join();
+    expect(said()).toMatch(/^info board: The copper-to-edge rule is 0.1 mm; .* All copper keeps 0.2 mm\./);
+    expect(said(track("A", "0.25 5", "0.25 9"))).toMatch(
+      /^error board: .* A's track is 0.15 mm from the edge at 0.25, 5\./,
+    );
+    expect(said(filled("GND", "B.Cu", "", 0.05, 5, 20, 30))).toMatch(
+      /^error .* GND's pour on B.Cu is 0.05 mm from the edge/,
+    );
+    const plug = part("J1", "0.6 20", ["A", "0 0"], ["GND", "0 3"]);
+    expect(said(plug)).toMatch(/^error .* is 0.1 mm from the edge/);
+    expect(said(plug.replaceAll(" smd ", " connect "))).toMatch(/^info /);
   });
 
   it("follow the outline, which may be no rectangle", () => {

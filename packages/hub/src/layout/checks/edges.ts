@@ -14,7 +14,8 @@ import type { EdgeItem, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { edgePartsOf } from "./floor.js";
 import { mountingHoles } from "./holes.js";
-import { drcOf, drcOfType, findingAt, refIn, tellOverlaps } from "./reports.js";
+import { drcOf, drcOfType, findingAt, isRouted, refIn, tellOverlaps } from "./reports.js";
+import { nearestToEdge } from "./rim.js";
 import { edgesOf, outlineOf, partsOf, yardsOf } from "./survey.js";
 import { hit, type Instance, ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
 import { againstFab, figure, mm, NO_BOARD, spot } from "./words.js";
@@ -59,7 +60,7 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   );
   if (inner.length > 0) out.fact("Away from the edge", inner.join(", "));
 
-  copperToEdge(out, facts);
+  copperToEdge(out, facts, board);
   mountingHoles(out, facts, layout, board, holes);
   const antennas = parts.filter(({ kind }) => kind === "antenna");
   if (antennas.length === 0) out.skip("LW-305", "No antenna.");
@@ -114,19 +115,23 @@ function outlineCloses(out: Verdicts, { box, loops, open, cutouts }: OutlineLoop
   if (invalid) fault(`KiCad DRC: ${invalid.description}`);
 }
 
+/** Wires bend down to a terminal block over so many mm of the board, where a plug could not come in. */
+const WIRE = 5;
+const TERMINAL = /terminal_?block/i;
+
 interface Misplaced extends Instance {
   text: string;
   /** How far from the edge; infinite for one whose pads are off the board. */
   inset: number;
 }
 
-function atItsEdge(board: BoardFile, { ref, kind, edge, inset, box, padsInside }: EdgeCandidate): Misplaced[] {
+function atItsEdge(board: BoardFile, { ref, kind, libId, edge, inset, box, padsInside }: EdgeCandidate): Misplaced[] {
   const told = (text: string, by: number) => [
     { name: ref, at: centreOf(box), inset: by, text: `${ref} (${kind}) ${text}` },
   ];
   if (inset < 0 && !padsInside)
     return told(`overhangs the ${edge} edge by ${mm(-inset)} with pads off the board`, Number.POSITIVE_INFINITY);
-  const limit = rule("LW-302").params.inset;
+  const limit = TERMINAL.test(libId) ? WIRE : rule("LW-302").params.inset;
   if (inset <= limit) return [];
   // The outline may be no rectangle.
   const gap = Math.min(inset, toOutline(board, box));
@@ -163,7 +168,7 @@ function isUsedFromSide(board: BoardFile, ref: string): boolean {
   return SIDEWAYS.test(part.libId) && yardsOf(board).has(ref);
 }
 
-function copperToEdge(out: Verdicts, facts: LayoutFacts) {
+function copperToEdge(out: Verdicts, facts: LayoutFacts, board: BoardFile) {
   const { copperEdge } = facts;
   if (copperEdge === null) return out.skip("LW-303", "The project file sets no copper-to-edge rule.");
   const found = drcOfType(facts, "copper_edge_clearance").length;
@@ -174,7 +179,12 @@ function copperToEdge(out: Verdicts, facts: LayoutFacts) {
   const least = `${mm(routed)} to a routed edge (${mm(vcut)} to a V-cut)`;
   const rule = `The copper-to-edge rule is ${mm(copperEdge)}`;
   const { text, severity } = againstFab(fab, rule, `; ${fab.call} needs ${least}.`, least);
-  out.hit("LW-303", "board", `${text} Set it in Board Setup › Constraints.`, { severity });
+  const tell = (more: string, options: Parameters<Verdicts["hit"]>[3]) =>
+    out.hit("LW-303", "board", `${text} ${more}Set it in Board Setup › Constraints.`, options);
+  if (!outlineOf(board).box || !isRouted(facts, board)) return tell("", { severity });
+  const near = nearestToEdge(board, routed);
+  if (near) tell(`${near.what} is ${mm(near.gap)} from the edge at ${spot(near.at)}. `, { severity, at: near.at });
+  else tell(`All copper keeps ${mm(routed)}. `, { severity: "info" });
 }
 
 function antennaKeepouts(out: Verdicts, board: BoardFile, ref: string, areas: readonly RuleArea[]) {

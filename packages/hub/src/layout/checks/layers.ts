@@ -20,7 +20,7 @@ import { boardStack, defaultRoles, density, type LayerUse, outlineArea, recommen
 import { type Row, rowsOf } from "./placed.js";
 import { isPlane, mainFills, usesOf } from "./routing/planes.js";
 import { tlineStack } from "./survey.js";
-import { ruleIds, type Verdicts } from "./verdicts.js";
+import { isSlight, ruleIds, type Verdicts } from "./verdicts.js";
 import { NO_BOARD, targetText } from "./words.js";
 
 /** Narrower than the class proposal's names for ground: a plane of VSS_RF is the board's ground only when a row says so. */
@@ -111,26 +111,28 @@ function layerCount(out: Verdicts, board: BoardFile, rows: readonly Row[], plan:
 
 /** A two-layer board that keeps neither side for ground is one matter, and none where two layers are enough. */
 function withoutPlane(out: Verdicts, layers: Layers, roles: readonly LayerRole[], advised: number) {
-  const grounds = roles.filter(({ net, share }) => isSolidGround(layers, net, share));
+  const grounds = roles.filter(({ net, share }) => isGroundFrom(rule("LW-202").params.plane, layers, net, share));
   const ground = greatest(grounds, ({ tracks }) => -tracks);
   const text = ground
     ? `${ground.layer} is ${percent(ground.share)} ${ground.net}, cut by ${Math.ceil(ground.tracks)} mm of tracks.`
     : "Neither of the two layers is kept for ground: no line has a whole plane under it.";
-  out.hit("LW-203", "board", text, { severity: advised > 2 ? "warning" : "info" });
+  out.hit("LW-203", "board", text, { severity: advised > 2 && !ground ? "warning" : "info" });
   out.skip(["LW-202", "LW-204"], "No plane on a two-layer board.");
 }
 
 const isInner = ({ use }: Layers, name: string) => use.slice(1, -1).some(({ layer }) => layer === name);
 
-const isSolidGround = ({ isGround }: Layers, net: string | null, share: number) =>
-  net !== null && isGround(net) && share >= rule("LW-203").params.coverage;
+const isGroundFrom = (least: number, { isGround }: Layers, net: string | null, share: number) =>
+  net !== null && isGround(net) && share >= least;
 
 function pouredRoles(layers: Layers, plan: LayerPlan | null): LayerRole[] {
   // An outer layer's pour only fills what its tracks leave. A two-layer board may keep one for ground all the same.
   const keptForGround = ({ layer: name, tracks }: LayerUse, share: number, net: string) => {
     const isPlanned = plan?.roles.some(({ layer, role }) => layer === name && role === "ground");
     if (layers.use.length > 2) return false;
-    return isPlanned ? share >= rule("LW-202").params.plane : tracks === 0 && isSolidGround(layers, net, share);
+    return isPlanned
+      ? share >= rule("LW-202").params.plane
+      : tracks === 0 && isGroundFrom(rule("LW-203").params.coverage, layers, net, share);
   };
   return layers.use.map((use) => {
     const { net = "", share = 0 } = mainFills(layers.board).get(use.layer) ?? {};
@@ -178,7 +180,10 @@ function groundPlane(out: Verdicts, { board, poured, area }: Layers, roles: read
   const { layer, net, share, fills, tracks } = ground;
   const { coverage } = rule("LW-203").params;
   const lead = `${layer} is ${percent(share)} ${net}`;
-  if (share < coverage) out.hit("LW-203", layer, `${lead}; a ground plane keeps ${percent(coverage)} of the board.`);
+  if (share < coverage)
+    out.hit("LW-203", layer, `${lead}; a ground plane keeps ${percent(coverage)} of the board.`, {
+      ...(isSlight(share, coverage) && { severity: "info" }),
+    });
   for (const [other, filled] of fills) {
     if (other === net || filled < ISLAND) continue;
     const names = zoneNames(board, layer, other).map((name) => `"${name}"`);

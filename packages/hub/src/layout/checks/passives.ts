@@ -4,14 +4,13 @@ import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
-import { SWITCH_PIN } from "../classify.js";
 import type { LayoutRecord } from "../model.js";
-import { apart, pinsOfPart } from "../roles/topology.js";
+import { apart, isSwitchPin, pinsOfPart } from "../roles/topology.js";
 import { netsOf, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import { copperGap, netCopper, openGap } from "./copper.js";
 import { feedbackNets, nearest, netsOfKind, type PlacementFacts, padOn, pinName } from "./placed.js";
-import { copperByNet, partsOf } from "./survey.js";
+import { copperByNet, isLeaded, partsOf } from "./survey.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
 import { tenths } from "./words.js";
 
@@ -156,12 +155,13 @@ function hotLoop(out: Verdicts, scene: Scene) {
   const { diode, inductor } = rule("LW-506").params;
   for (const { ref, role, anchor, near } of serving(scene, "hot-loop", "bootstrap")) {
     if (!near || near.d <= diode || (role === "hot-loop" && !ref.startsWith("D"))) continue;
-    const what = role === "bootstrap" ? "bootstrap cap" : "catch diode";
+    const isCatch = netsOf(t, ref).some(t.isGround);
+    const what = role === "bootstrap" ? "bootstrap cap" : isCatch ? "catch diode" : "output diode";
     const text = `${ref} (${what}) is ${tenths(near.d)} from ${pinText(anchor)} (${diode} mm at most).`;
     out.hit("LW-506", ref, text, { at: near.at, missed: [near.d, diode] });
   }
   const ics = [...t.pinsOf.keys()].filter((ref) => /^(?:U|IC)/.test(ref));
-  for (const { ref, pin, net } of ics.flatMap((ic) => pinsOfPart(t, ic)).filter(({ fn }) => SWITCH_PIN.test(fn))) {
+  for (const { ref, pin, net } of ics.flatMap((ic) => pinsOfPart(t, ic)).filter((each) => isSwitchPin(t, each))) {
     for (const coil of new Set(t.on(net).flatMap((other) => (/^L\d/.test(other.ref) ? other.ref : [])))) {
       const near = nearest(scene, coil, pad(ref, pin));
       if (near && near.d > inductor)
@@ -208,11 +208,18 @@ function loadCaps(out: Verdicts, scene: Scene) {
   const caps = serving(scene, "crystal-load");
   if (caps.length === 0) out.skip("LW-509", "No crystal.");
   const { max } = rule("LW-509").params;
-  for (const { ref, anchor, near } of caps) {
-    if (onOtherSides(scene, ref, anchor.ref)) out.hit("LW-509", ref, `${ref} is on the other side from ${anchor.ref}.`);
-    else if (near && near.d > max)
-      out.hit("LW-509", ref, `${ref} is ${tenths(near.d)} from ${anchor.ref} (${max} mm at most).`, { at: near.at });
-  }
+  const away = caps.flatMap(({ ref: name, anchor, near }) => {
+    const crystal = anchor.ref;
+    // The pins of a leaded crystal come out on both sides.
+    const isBehind = onOtherSides(scene, name, crystal) && !isLeaded(partsOf(scene.board).get(crystal));
+    if (!isBehind && !(near && near.d > max)) return [];
+    return { name, crystal, at: near?.at ?? null, where: isBehind ? "on the other side" : tenths(near!.d) };
+  });
+  for (const [crystal, parts] of groupBy(away, (part) => part.crystal))
+    tellOnce(out, scene.layout, ["LW-509", crystal], parts, (left) => {
+      const list = left.map(({ name, where }) => `${name} is ${where}`);
+      return `${list.join(", ")} from ${crystal} (${max} mm at most).`;
+    });
 }
 
 function esd(out: Verdicts, scene: Scene) {

@@ -21,12 +21,10 @@ import { edgePartsOf } from "./floor.js";
 import { checkPassives } from "./passives.js";
 import { kindsOf, type PlacementFacts, placementFacts } from "./placed.js";
 import { drcOf, findingAt, findingText, refIn, severityOf, tellOverlaps } from "./reports.js";
-import { edgesOf, outlineOf, padsByNet, partsOf, yardsOf } from "./survey.js";
+import { isFinger, ON_OUTLINE } from "./rim.js";
+import { edgesOf, isLeaded, outlineOf, padsByNet, partsOf, yardsOf } from "./survey.js";
 import { ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
 import { lacking, some, spot } from "./words.js";
-
-/** In mm: a castellated pad has its centre on the outline. */
-const ON_OUTLINE = 0.01;
 
 export function checkPlacement(
   out: Verdicts,
@@ -75,7 +73,7 @@ function kicadsFindings(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord,
 function backFromEdge(out: Verdicts, board: BoardFile, outline: Box, { t }: PlacementFacts, layout: LayoutRecord) {
   const { min } = rule("LW-502").params;
   const atEdge = edgePartsOf(board, layout);
-  const near: { name: string; d: number; at: Point }[] = [];
+  const near: { name: string; d: number; at: Point; leaded: boolean }[] = [];
   const yards = yardsOf(board);
   let least = Number.POSITIVE_INFINITY;
   for (const ref of sortedNames(yards.keys())) {
@@ -83,7 +81,9 @@ function backFromEdge(out: Verdicts, board: BoardFile, outline: Box, { t }: Plac
     if (!t.parts.has(ref) || atEdge.has(ref) || !boxesMeet(box, outline)) continue;
     const d = Math.min(box.x1 - outline.x1, outline.x2 - box.x2, box.y1 - outline.y1, outline.y2 - box.y2);
     least = Math.min(least, d);
-    if (d < min - 1e-6 && !isForEdge(board, partsOf(board).get(ref)!)) near.push({ name: ref, d, at: centreOf(box) });
+    const part = partsOf(board).get(ref)!;
+    if (d >= min - 1e-6 || isForEdge(board, part) || isFinger(part)) continue;
+    near.push({ name: ref, d, at: centreOf(box), leaded: isLeaded(part) });
   }
   near.sort((a, b) => a.d - b.d);
   const told = (left: typeof near) => left.map(({ name, d }) => `${name} ${d.toFixed(2)} mm`);
@@ -93,7 +93,8 @@ function backFromEdge(out: Verdicts, board: BoardFile, outline: Box, { t }: Plac
     ["LW-502", "outline"],
     near,
     (left) => `Courtyards nearer than ${min} mm to the outline: ${firstFew(told([...left]), 6, ", ")}.`,
-    ([nearest]) => ({ missed: [nearest!.d, min] }),
+    // What is soldered flat cracks when the board is broken out of its panel.
+    (left) => ({ missed: [left[0]!.d, min], ...(left.every(({ leaded }) => leaded) && { severity: "info" }) }),
   );
   if (Number.isFinite(least)) out.fact("Closest to the edge", `${least.toFixed(2)} mm (parts other than edge items)`);
 }

@@ -84,7 +84,9 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
     );
   const found = sch === null ? "No schematic." : parityOf(facts, "Parity");
   if (typeof found === "string") return out.skip("LW-003", found);
-  const severity = ({ finding }: { finding: Finding }) => paritySeverity(facts.board, finding);
+  // The footprint is the right one, whatever KiCad says of its library.
+  const severity = ({ finding, isRenamed }: { finding: Finding; isRenamed: boolean }) =>
+    isRenamed ? "info" : paritySeverity(facts.board, finding);
   const named = found.map((finding, i) => {
     const { type, description } = finding;
     const [, own, wanted] = MISMATCH.exec(description) ?? [];

@@ -22,6 +22,10 @@ export const partsOf = once((board: BoardFile): ReadonlyMap<string, FootprintInf
   return new Map([...named].map(([ref, [first]]) => [ref, first!]));
 });
 
+/** Whether a part's pins go through the board. */
+export const isLeaded = (part: FootprintInfo | undefined): boolean =>
+  part?.pads.some(({ type }) => type === "thru_hole") === true;
+
 export const padAt =
   (board: BoardFile): PadLookup =>
   (ref, pin) =>

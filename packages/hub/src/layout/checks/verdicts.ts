@@ -19,6 +19,8 @@ interface HitOptions {
 /** A figure of practice that is missed by a smaller share is only noted. */
 const SLIGHT = 0.2;
 
+export const isSlight = (found: number, figure: number): boolean => Math.abs(found - figure) < SLIGHT * figure - 1e-9;
+
 export interface Verdicts {
   hit(id: string, target: string, text: string, options?: HitOptions): void;
   skip(ids: string | readonly string[], why: string): void;
@@ -29,9 +31,8 @@ export interface Verdicts {
 export function hit(id: string, target: string, text: string, options: HitOptions = {}): RuleHit {
   const row = rule(id);
   const isPractice = row.confidence === "practice";
-  const [found, figure] = options.missed ?? [0, 0];
-  const isSlight = options.missed !== undefined && Math.abs(found - figure) < SLIGHT * figure - 1e-9;
-  const cap = isPractice ? lesser(row.severity, isSlight ? "info" : "warning") : row.severity;
+  const practice = options.missed && isSlight(...options.missed) ? "info" : "warning";
+  const cap = isPractice ? lesser(row.severity, practice) : row.severity;
   return {
     rule: id,
     severity: lesser(options.severity ?? cap, cap),

@@ -6,6 +6,7 @@
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest } from "@gavrovesk/protocol/lists";
+import { isSwitchPin, type NetTopology, topology } from "../roles/topology.js";
 import { feeds } from "./feeds.js";
 import { interfaceOfNets } from "./interfaces.js";
 import {
@@ -44,8 +45,11 @@ const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:^|_)PG(?:_|$)/i;
 const RAIL_NAME = /^\+?\d+V|^(?:VCC|VDD|VIN|VBAT)|VBUS|_BUS$|PWR|POWER|BATT/i;
 const SUPPLY_FN = /^(?:VBUS|VIN?|VCC|VDD|VBAT|VSYS|V\+)\d*$/i;
 const CLOCK_NAME = /CLK|SCK|XIN|XOUT|MCO/i;
-const DEBUG_CLOCK = /SWCLK|SWCK|TCK/i;
+const DEBUG_CLOCK = /SWD?CLK|SWCK|TCK/i;
 const ANALOG_PIN = /^(?:FB|COMP|V?REF|AIN\d*|ADC\d*|I?SENSE|ILIM|SS|RT|NTC|TS)$/i;
+const LISTENS: ReadonlySet<string> = new Set(["input", "bidirectional", "tri_state"]);
+/** A controller's port, which can read a voltage but need not: P0.31/AIN7, PA3/ADC3. */
+const PORT_PIN = /^(?:P[A-Z]?\d|R[A-G]\d|(?:GP)?IO\d)/i;
 const ANALOG_NAME = /_(?:SENSE|FB)$/i;
 const USB_PIN = /^(?:USB_)?D[-+]$/i;
 
@@ -56,6 +60,7 @@ export function claimNets(
   kicadClasses: ReadonlyMap<string, readonly string[]> | null | undefined,
 ): { claims: Map<string, Claim>; pairs: NetPair[] } {
   const claims = new Map<string, Claim>();
+  const t = topology({ nets: [...nets], parts: [...parts.values()] });
   const mainGround = greatest(nets.filter(isGround), ({ nodes }) => nodes.length);
   const own = new Map(
     nets.flatMap(({ name, netClass }) => {
@@ -67,7 +72,7 @@ export function claimNets(
     const kicad = own.get(net.name);
     const claim =
       asGround(net, mainGround) ??
-      asSwitchNode(net, parts) ??
+      asSwitchNode(net, parts, t) ??
       asRf(net, parts) ??
       // the pair of a differential clock may have a class of its own
       (kicad === undefined ? asCrystal(net, parts) : asRfClass(net, kicad));
@@ -111,8 +116,8 @@ function asGround(net: NetlistNet, main: NetlistNet | undefined): Claim | null {
   return { ...plain("ground", "high", `named ${name}; isolated ground`, row), isolated: true };
 }
 
-function asSwitchNode(net: NetlistNet, parts: Parts): Claim | null {
-  const pin = icPin(net, SWITCH_PIN);
+function asSwitchNode(net: NetlistNet, parts: Parts, t: NetTopology): Claim | null {
+  const pin = icPin(net, SWITCH_PIN) ?? t.on(net.name).find((each) => isSwitchPin(t, each))?.node;
   const coil = net.nodes.find((node) => prefixOf(node.ref) === "L" || libraryOf(parts, node).startsWith("Inductor"));
   if (!pin || !coil) return null;
   const why = `${pinWord(pin)} with ${coil.ref}`;
@@ -191,7 +196,12 @@ function asClock({ name, nodes }: NetlistNet): Claim | null {
 
 function asAnalog(net: NetlistNet): Claim | null {
   const pin = icPin(net, ANALOG_PIN);
-  if (pin) return plain("analog", "medium", pinWord(pin));
+  // Another chip that listens there takes levels.
+  const isDigital =
+    pin &&
+    fnMatches(pin, PORT_PIN) &&
+    net.nodes.some(({ ref, type }) => isIc(ref) && ref !== pin.ref && LISTENS.has(type ?? ""));
+  if (pin && !isDigital) return plain("analog", "medium", pinWord(pin));
   const own = ownName(net.name);
   return !isUnnamed(own) && ANALOG_NAME.test(own) ? plain("analog", "medium", `named ${own}`) : null;
 }

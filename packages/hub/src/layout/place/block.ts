@@ -13,11 +13,11 @@ import type { Point } from "@gavrovesk/protocol/point";
 import type { PlaceInOp, PlaceNearOp } from "../../design/pcbops/types.js";
 import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
 import { modelFrom, type PlacementFacts, partsOf, pinnedParts, placementFacts } from "../checks.js";
-import { isIc, type ProposedClass, prefixOf, SWITCH_PIN } from "../classify.js";
+import { isIc, type ProposedClass, prefixOf } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { fromBox, toBox } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
-import { isSupply, pinsOfPart } from "../roles/topology.js";
+import { isSupply, isSwitchPin, pinsOfPart } from "../roles/topology.js";
 import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import { inTheWay, type Pull, padAfter, spotFor } from "../slots.js";
@@ -300,7 +300,7 @@ class Placing {
     const capacity = (ref: string) => (prefixOf(ref) === "C" && farads(t.parts.get(ref)?.value ?? "")) || 1;
 
     const hot = serving("hot-loop").sort((a, b) => capacity(a.ref) - capacity(b.ref));
-    for (const ref of lettered("L")) atIcPin(ref, isSwitchPin);
+    for (const ref of lettered("L")) atIcPin(ref, (pin) => isSwitchPin(t, pin));
     place(hot);
     atAnchors("bootstrap");
     for (const { pin, caps } of decoupling.filter((each) => own.has(each.pin.ref)))
@@ -318,7 +318,8 @@ class Placing {
 
   /** The side of a feedback pin that faces away from its IC's switch node. */
   #quietSide(feedback: PinRef): Compass | undefined {
-    const switching = pinsOfPart(this.shared.t, feedback.ref).find(isSwitchPin);
+    const { t } = this.shared;
+    const switching = pinsOfPart(t, feedback.ref).find((pin) => isSwitchPin(t, pin));
     const [from, to] = [switching && this.#pointOf(switching), this.#pointOf(feedback)];
     return from && to ? away(from, to) : undefined;
   }
@@ -411,5 +412,3 @@ function marginFor({ x1, y1, x2, y2 }: Box, times: number): number {
   const half = (x2 - x1 + y2 - y1) / 4;
   return Math.sqrt(half * half + (Math.max(1, times) - 1) * 0.25 * (x2 - x1) * (y2 - y1)) - half;
 }
-
-const isSwitchPin = ({ fn }: PinRef): boolean => SWITCH_PIN.test(fn);

@@ -4,8 +4,8 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import type { PlacementFacts } from "../checks.js";
-import { prefixOf, SWITCH_PIN } from "../classify.js";
-import { netsOf, pinsOfPart } from "../roles/topology.js";
+import { prefixOf } from "../classify.js";
+import { isSwitchPin, netsOf, pinsOfPart } from "../roles/topology.js";
 import { farads } from "../roles.js";
 
 /** A stretch between two parts: from a pad of one to the nearest pad of the other, each by its number. */
@@ -36,7 +36,7 @@ export function hotLoopOf(
   placed: readonly string[],
 ): HotLoop | null {
   const pins = pinsOfPart(t, ic);
-  const node = pins.find(({ fn }) => SWITCH_PIN.test(fn))?.net;
+  const node = pins.find((pin) => isSwitchPin(t, pin))?.net;
   const coil = node === undefined ? undefined : t.on(node).find(({ ref }) => prefixOf(ref) === "L");
   if (node === undefined || !coil) return null;
   const hot = roles.filter(({ role, anchor }) => role === "hot-loop" && anchor?.ref === ic);

@@ -2,10 +2,10 @@
 
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
-import { isIc, SWITCH_PIN } from "../classify/names.js";
+import { isIc } from "../classify/names.js";
 import { farads, isCap, isCrystal, isFuse, isInductor, isRelay, libraryText } from "./parts.js";
 import type { PassiveRole } from "./passives.js";
-import { type NetTopology, netsOf } from "./topology.js";
+import { isSwitchPin, type NetTopology, netsOf } from "./topology.js";
 
 export interface AnchorCandidate {
   ref: string;
@@ -18,7 +18,7 @@ const LARGE_CAP = 47e-6 - 1e-12;
 /** In reference order. */
 export function anchorCandidates(t: NetTopology, roles: readonly PassiveRole[]): AnchorCandidate[] {
   const hasHotLoop = roles.some(({ role }) => role === "hot-loop");
-  const isSwitched = (ref: string) => netsOf(t, ref).some((net) => t.on(net).some(({ fn }) => SWITCH_PIN.test(fn)));
+  const isSwitched = (ref: string) => netsOf(t, ref).some((net) => t.on(net).some((pin) => isSwitchPin(t, pin)));
   const whyOf = (part: NetlistPart) => {
     if (isIc(part.ref)) return libraryText(part).includes("Module") ? "module" : "IC";
     if (isCrystal(part)) return "crystal or oscillator";

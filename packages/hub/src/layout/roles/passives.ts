@@ -1,14 +1,15 @@
 // What each passive part is for, by the nets that it joins. The first rule that fits a part decides.
 
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { CONVERTER_INPUT, isIc, prefixOf, SWITCH_PIN } from "../classify/names.js";
+import { CONVERTER_INPUT, isIc, prefixOf } from "../classify/names.js";
 import type { PassiveOverride } from "../model.js";
 import { placedApart, type SchematicPlaces, servedBy } from "./drawn.js";
 import { farads, isCap, isConnector, isCrystal, isFerrite, isInductor, isLed, isRes, isTvs } from "./parts.js";
 import {
   isSupply,
+  isSwitchPin,
   type NetPin,
   type NetTopology,
   nearerFirst,
@@ -53,10 +54,17 @@ function circuitOf(t: NetTopology, pad: PadLookup, places: SchematicPlaces) {
     return (net: string) => byNet.get(net) ?? [];
   };
   const ics = pinsWhere(({ ref }) => isIc(ref));
-  const coils = pinsWhere(isInductor);
   /** The first IC pin of that function, net by net. */
   const icPin = (nets: readonly string[], name: RegExp) => nets.flatMap(ics).find(({ fn }) => name.test(fn));
-  const isSwitchNet = (net: string) => coils(net).length > 0 && icPin([net], SWITCH_PIN) !== undefined;
+  // Known beforehand: ground and the rails have thousands of pins, and each part asks for its nets.
+  const coilNets = [...t.parts.values()].filter(isInductor).flatMap(({ ref }) => netsOf(t, ref));
+  const switchPins = new Map(
+    unique(coilNets).flatMap((net) => {
+      const pin = ics(net).find((each) => isSwitchPin(t, each));
+      return pin ? [[net, pin] as const] : [];
+    }),
+  );
+  const switchPin = (net: string) => switchPins.get(net);
   return {
     t,
     pad,
@@ -64,7 +72,8 @@ function circuitOf(t: NetTopology, pad: PadLookup, places: SchematicPlaces) {
     supplyPins: groupBy(t.supplyPins, ({ ref, pin }) => t.pinsOf.get(ref)!.get(pin)!.net),
     ics,
     icPin,
-    isSwitchNet,
+    switchPin,
+    isSwitchNet: (net: string) => switchPins.has(net),
     crystals: pinsWhere(isCrystal),
     connectors: pinsWhere(isConnector),
     leds: pinsWhere(isLed),
@@ -86,7 +95,7 @@ const onNet = (role: Role["role"], net: string | undefined, why: string): Role =
 const named = ({ ref, pin, fn }: PinRef) => `${ref}.${pin} ${fn}`;
 
 function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | null {
-  const { t, connectors, icPin, isSwitchNet } = circuit;
+  const { t, connectors, switchPin } = circuit;
   if (isCap(part)) return capacitorRole(circuit, part, nets);
   if (isInductor(part) && !isFerrite(part)) return null;
   if (isRes(part) || isFerrite(part)) return resistorRole(circuit, part, nets);
@@ -94,7 +103,7 @@ function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | nul
     const [pin] = nets.filter((net) => !t.isGround(net) && !isSupply(t, net)).flatMap(connectors);
     return pin && nets.some(t.isGround) ? serving("esd", pin, `protects ${pin.ref}`) : null;
   }
-  const pin = prefixOf(part.ref) === "D" && !isLed(part) && icPin(nets.filter(isSwitchNet), SWITCH_PIN);
+  const pin = prefixOf(part.ref) === "D" && !isLed(part) && nets.map(switchPin).find(Boolean);
   return pin ? serving("hot-loop", pin, "the catch diode") : null;
 }
 
@@ -132,7 +141,11 @@ const isInLine = (t: NetTopology, nets: string[]) => nets.length >= 2 && !nets.s
  */
 function converterInput(circuit: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
   const { t, pad, places, supplyPins, ics, isSwitchNet } = circuit;
-  const inputs = ics(rail).filter(({ ref, fn }) => CONVERTER_INPUT.test(fn) && netsOf(t, ref).some(isSwitchNet));
+  const isNamed = ({ fn }: PinRef) => CONVERTER_INPUT.test(fn);
+  // A converter without a pin of such a name takes its current at its supply pin.
+  const takesIn = (pin: NetPin) =>
+    isNamed(pin) || (pin.node.type === "power_in" && !pinsOfPart(t, pin.ref).some(isNamed));
+  const inputs = ics(rail).filter((pin) => takesIn(pin) && netsOf(t, pin.ref).some(isSwitchNet));
   if (inputs.length > 0 && places.has(cap.ref)) {
     const served = servedBy(t, places, pad, supplyPins.get(rail)!, cap.ref);
     return inputs.find(({ ref }) => ref === served?.ref);

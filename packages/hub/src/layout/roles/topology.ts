@@ -4,7 +4,8 @@ import type { Netlist, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kica
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { CONVERTER_INPUT, GROUND, isIc, ownName, pinFn } from "../classify/names.js";
+import { CONVERTER_INPUT, GROUND, isIc, ownName, pinFn, prefixOf, SWITCH_PIN } from "../classify/names.js";
+import { isCap, isFerrite, isInductor, isLed, isTvs } from "./parts.js";
 
 export interface PinRef {
   ref: string;
@@ -37,6 +38,8 @@ export interface NetTopology {
 export type PadLookup = (ref: string, pin: string) => Point | null;
 
 const SUPPLY = /^(?:[AD]?VDD|IOVDD|VCC|P?VIN|VIO|VBAT|VREG|VBUS|V_?REF|VPP|V\+)|^IN_\w+$|^VS(?:\d*|[-+_]\w*)$/i;
+/** What older converters call it, such as the LM2596, and every linear regulator its output. */
+const PLAIN_OUTPUT = /^OUT(?:PUT)?$/i;
 const NOT_SUPPLY = /^(?:EN|ENABLE|FB|ADJ|SHDN|UVLO|PG|PGOOD|NC)$/i;
 
 export function topology(
@@ -78,6 +81,20 @@ export const pinsOfPart = (t: NetTopology, ref: string): NetPin[] => [...(t.pins
 export const netsOf = (t: NetTopology, ref: string): string[] => pinsOfPart(t, ref).map(({ net }) => net);
 
 export const isSupply = (t: NetTopology, net: string): boolean => t.rails.has(net) || t.power.has(net);
+
+/** Whether a converter switches its coil at a pin: by its name, or by the coil and the catch diode at a plain output. */
+export function isSwitchPin(t: NetTopology, { ref, fn, net }: NetPin): boolean {
+  if (SWITCH_PIN.test(fn)) return true;
+  if (!isIc(ref) || !PLAIN_OUTPUT.test(fn) || t.isGround(net)) return false;
+  const parts = t.on(net).map((pin) => t.parts.get(pin.ref)!);
+  const toGround = parts.filter((part) => netsOf(t, part.ref).some(t.isGround));
+  return (
+    parts.some((part) => isInductor(part) && !isFerrite(part)) &&
+    toGround.some((part) => prefixOf(part.ref) === "D" && !isTvs(part) && !isLed(part)) &&
+    // A steady output has one.
+    !toGround.some(isCap)
+  );
+}
 
 /** The distance; infinite when a point is missing. */
 export const apart = (a: Point | null | undefined, b: Point | null | undefined): number =>

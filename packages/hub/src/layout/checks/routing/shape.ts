@@ -52,16 +52,22 @@ export function corners(out: Verdicts, { board, nets }: Routed) {
   );
 }
 
-/** Where just two segments meet, with the angle between them: 180° for a straight run. */
+/**
+ * Where just two segments meet, with the angle between them: 180° for a straight run. Left out are those that the copper
+ * covers: of segments as short as they are wide no corner can be seen.
+ */
 function cornersOf(segs: readonly Seg[]): { at: Point; layer: string; angle: number }[] {
-  const ends = segs.flatMap(({ a, b, layer }) => [
-    { at: a, to: b, layer },
-    { at: b, to: a, layer },
+  const ends = segs.flatMap(({ a, b, ...seg }) => [
+    { ...seg, at: a, to: b },
+    { ...seg, at: b, to: a },
   ]);
   return [...groupBy(ends, ({ at, layer }) => `${layer} ${endKey(at)}`).values()].flatMap(([p, q, third]) => {
     if (!p || !q || third || distance(p.at, p.to) === 0 || distance(q.at, q.to) === 0) return [];
     const turn = Math.abs(angleOf(p.at, p.to) - angleOf(q.at, q.to));
-    return { at: p.at, layer: p.layer, angle: Math.min(turn, 360 - turn) };
+    const angle = Math.min(turn, 360 - turn);
+    // How far from the corner the inner edges meet; a fold has none.
+    const covered = Math.max(p.width, q.width) / Math.max(1, 2 * Math.tan((angle * Math.PI) / 360));
+    return Math.min(p.length, q.length) > covered ? { at: p.at, layer: p.layer, angle } : [];
   });
 }
 

@@ -1,7 +1,7 @@
 // How many vias a net has (LW-604), the ground vias beside a fast net's (LW-606), and vias in pads (LW-611).
 
 import { type BoardFile, expandLayers, padShape, shapeDistance } from "@gavrovesk/kicad/board";
-import { childrenOf, glance } from "@gavrovesk/kicad/cst";
+import { child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { boxOfShape, type CopperItem, copperItems } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
@@ -69,7 +69,10 @@ export function viasInPads(out: Verdicts, { board, layout, only }: Routed) {
   const least = rule("LW-611").params.pad;
   const vias = copperItems(board).filter(({ kind, net }) => kind === "via" && (!only || only.has(net ?? "")));
   const found: { name: string; at: Point }[] = [];
+  const filledAll = firstOf(child(board.root, "setup") ?? board.root, "filling") === "yes";
   for (const [via, pads] of groupBy(viasOnPads(board, vias), (each) => each.via)) {
+    const filling = firstOf(glance(via.node), "filling");
+    if (filling ? filling === "yes" : filledAll) continue;
     const isThermal = pads.some(({ pad }) => Math.min(...pad.size) >= least && (pad.net ?? null) === via.net);
     const small = pads.find(({ pad }) => pad.number !== "" && Math.min(...pad.size) < least);
     if (isThermal || !small) continue;
@@ -78,7 +81,7 @@ export function viasInPads(out: Verdicts, { board, layout, only }: Routed) {
   tellOnce(out, layout, ["LW-611", "vias in pads"], found, (left) => {
     const places = left.map(({ name, at }) => `${name} at ${spot(at)}`);
     const count = plural(left.length, "via is", "vias are");
-    return `${count} drilled into pads narrower than ${least} mm (${firstFew(places, 4, ", ")}); vias are not filled on this order, and solder runs into them.`;
+    return `${count} drilled into pads narrower than ${least} mm (${firstFew(places, 4, ", ")}); solder runs into them unless they are ordered filled.`;
   });
 }
 
