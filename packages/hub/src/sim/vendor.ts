@@ -99,7 +99,9 @@ async function fillIn(added: ModelAdded, site: ModelSite, request: ModelRequest)
   if (where.design.sch === null) throw new Error("This design has no schematic.");
   const netlist = await site.netlist(where.root, where.design.sch);
   const sheets = bySheet(netlist, refs);
-  for (const ref of refs) added.plans.set(ref, planModelPins(pinsOf(netlist, ref), model.nodes, request.pins));
+  const field = (ref: string, name: string) => netlist.parts.find((part) => part.ref === ref)?.fields[name];
+  for (const ref of refs)
+    added.plans.set(ref, planModelPins(pinsOf(netlist, ref), model.nodes, request.pins, field(ref, "Sim.Pins")));
   const maps = [...new Set([...added.plans.values()].map(({ simPins }) => simPins))];
   if (maps.length > 1)
     throw new Error(
@@ -116,13 +118,15 @@ async function fillIn(added: ModelAdded, site: ModelSite, request: ModelRequest)
 
   const library = await placeFor(where, request.file ? basename(request.file) : `${model.name}.lib`, model, text);
   const path = posix.join(posix.dirname(where.design.pro), library);
+  // The parameters of another model, but not of one that is added again.
+  const isAgain = refs.every((ref) => field(ref, "Sim.Name")?.toLowerCase() === model.name.toLowerCase());
   const fields = {
     "Sim.Library": `\${KIPRJMOD}/${library}`,
     "Sim.Name": model.name,
     "Sim.Pins": withBulk(maps[0]!, model.type),
     "Sim.Device": null,
     "Sim.Type": null,
-    "Sim.Params": null,
+    ...(!isAgain && { "Sim.Params": null }),
   };
   Object.assign(added, { file: path, fields });
   if (!request.apply) return;

@@ -391,6 +391,9 @@ it("maps a symbol's pins onto a model's nodes, and guesses none", () => {
     errors: { length: 4 },
   });
   expect(planModelPins(...opamp, { "+": "in+", 2: "IN-" })).toMatchObject({ unused: [], errors: [] });
+  // The part's own map helps a model that is added again, and one whose nodes have other names not at all.
+  expect(planModelPins(...opamp, {}, "1=IN+ 2=IN- 5=VCC")).toMatchObject({ unused: [], errors: [] });
+  expect(planModelPins(pins("a", "b"), ["2", "1"], {}, "1=2 2=1").simPins).toBe("1=1 2=2");
   expect(planModelPins(pins("Cathode", "Anode", "NC"), ["A", "K"], { 3: null })).toMatchObject({
     simPins: "1=K 2=A",
     errors: [],

@@ -51,6 +51,17 @@ const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields,
     ],
   ],
   [
+    "with a model in PSpice's words",
+    (folder) => {
+      const library = join(folder, "ad8051.lib");
+      const text = readFileSync(library, "utf8").replace(/^\.ENDS/im, "B99 99 0 V = {if(time > 1, 1, 2)}\n.ENDS");
+      writeFileSync(library, text);
+      const settings = join(folder, "sallen_key.kicad_pro");
+      writeFileSync(settings, readFileSync(settings, "utf8").replace(/"model_mode": \d/, '"model_mode": 0'));
+    },
+    [[OP, /\nError: U1: ngspice could not read ad8051\.lib: .* 'if', in “B99 99 0 V = .*”\. The compatibility mode/]],
+  ],
+  [
     "as it is",
     () => {},
     [
@@ -77,6 +88,10 @@ const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields,
         /: ran .*\nWarning: U1 is off: there is no voltage between its supply pins \(VDD, VSS\)/s,
       ],
       [{ ...TRAN, overrides: supplies("pwl(0 0 1m 0 2m 5)") }, /: ran · (?!.*Warning)/s],
+      [
+        { ...TRAN, exclude: ["V1"], elements: [source("sin(0 1 1k)")], sweep: { target: "VIN", values: ["2"] } },
+        /Sweep VIN: in a transient its sin\(…\) counts, not its DC value; .* such as “sin\(0 2 1k\)”/,
+      ],
       [AC, /: ran · (?!.*Warning)/s],
       [{ ...OP, elements: [load("1M")] }, /: ran .*\nWarning: RLOAD: “1M” is 1 mΩ here; write 1Meg/s],
       [

@@ -1,6 +1,6 @@
 // Benches through the agents' tools, on KiCad's demos, with formulas and ngspice as the judges.
 
-import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
 import type { BenchFields } from "@gavrovesk/protocol/sim/document";
@@ -240,4 +240,16 @@ it("adds a model in a Staged chat: it runs in the draft and after the approval, 
   const exported = join(scratch("netlist"), "out.cir");
   kicadCli("sch", "export", "netlist", "--format", "spice", "-o", exported, join(stage.root, sheet));
   expect(readFileSync(exported, "utf8")).toContain("XU1 Net-_U1-+_ Net-_U1--_ VDD VSS Net-_Q1-B_ AD8051");
+});
+
+it("gives a part whose library is gone the same model again, with its pins and parameters", async () => {
+  const { call, stage } = await chat({ design: join(SIMULATION, "power_supplies/boost"), kicads: KICADS }, "direct");
+  const library = join(stage.root, "pwm2_model.lib");
+  const text = readFileSync(library, "utf8");
+  rmSync(library);
+  expect(await call("sim_model_add", { refs: ["A1"], text, apply: true })).toMatch(/^Saved /);
+  const exported = join(scratch("netlist"), "out.cir");
+  const sheet = join(stage.root, "smps-com.kicad_sch");
+  kicadCli("sch", "export", "netlist", "--format", "spice", "-o", exported, sheet);
+  expect(readFileSync(exported, "utf8")).toContain("XA1 /pw GND /vcont GND pwm freq=490k vlo=0 vhi=10");
 });

@@ -99,7 +99,7 @@ function sweepTable({ target, points }: NonNullable<SimRunSummary["sweep"]>, res
   // What is wrong with all of them was said above.
   const own = errors.map((all) => all.filter((one) => !errors.every((others) => others.includes(one))).join("; "));
   if (points.length > 1 && points.every(({ ok }, i) => !ok && own[i] === ""))
-    return [`Sweep of ${target}: the same with each of its ${points.length} values.`];
+    return [`Sweep of ${target}: the same fault with each of its ${points.length} values.`];
   // A point that failed has no measures to name the columns.
   const { measures, checks } = points.find(({ ok }) => ok) ?? points[0]!;
   const rows = table(

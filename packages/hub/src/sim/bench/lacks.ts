@@ -32,6 +32,12 @@ const FREQUENCIES = ["from", "to", "at"] as const;
 
 /** ngspice's name for the mode that takes the words of both. */
 const BOTH = "ltpsa";
+/** How ngspice 44 and 47 name a line of the deck. Only Vesk has that, so the line itself is quoted. */
+const DECK_LINE =
+  /\s*\b(?:(?:at|in|on|netlist|error in netlist line no\. \d+, new internal) )?line (?:no\. )?(\d+)(?: or its substitute| from file)?:?/gi;
+const QUOTED_LENGTH = 120;
+/** A source's function up to its amplitude, and what follows that. */
+const AMPLITUDE = /\b((?:pulse|sin|exp|sffm)\s*\(\s*[^\s,()]+[\s,]+)[^\s,()]+([^()]*\))/i;
 
 export interface Lacks {
   /** With any, the deck must not run. */
@@ -97,11 +103,25 @@ export function explained(
   { error, unread }: Pick<RunIndex, "error" | "unread">,
 ): string | null {
   if (unread === undefined) return error;
-  const line = Number(/\bline (\d+)/.exec(unread)?.[1] ?? 0);
-  const file = includedAt(deck.split("\n").slice(0, line));
+  // ngspice counts no empty ones.
+  const lines = deck.split("\n").filter((line) => line.trim() !== "");
+  const at = Number([...unread.matchAll(DECK_LINE)][0]?.[1] ?? 0);
+  const file = includedAt(lines.slice(0, at));
   const refs = elements.filter((one) => isInDeck(one) && one.model?.file && basename(one.model.file) === file);
-  const who = refs.map(({ ref }) => ref).join(", ");
-  const about = file === undefined ? error : joined([who, `ngspice could not read ${file}: ${unread}`], ": ");
+  const who = refs
+    .map(({ ref }) => ref)
+    .sort(naturalOrder)
+    .join(", ");
+  const card = lines[at - 1]?.trim().slice(0, QUOTED_LENGTH);
+  const words = card
+    ? unread
+        .replaceAll(DECK_LINE, "")
+        .split(/\s*·\s*/)
+        .filter(Boolean)
+        .join(" · ")
+    : unread;
+  const said = joined([words, card && `“${card}”`], ", in ");
+  const about = joined([who, `ngspice could not read ${file ?? "the circuit"}: ${said}`], ": ");
   if (behavior === BOTH) return about;
   return `${about}. The compatibility mode may be the cause: in KiCad’s simulator, set it to “PSpice and LTSpice” (Edit Analysis Tab… › Compatibility mode)`;
 }
@@ -197,10 +217,13 @@ function sameForAll({ bench, vary, elements }: BenchCircuit): string[] {
   const { analysis } = bench;
   if (analysis.kind === "dc" && analysis.source.toLowerCase() === vary.target.toLowerCase())
     return [`Sweep ${vary.target}: the DC analysis sweeps it already; sweep another part, or none`];
-  const stimulus = /\b(?:pulse|sin|pwl|exp|sffm|am)(?=\s*\()/i.exec([swept.tail].flat().join(" "))?.[0];
+  const source = [swept.tail].flat().join(" ");
+  const stimulus = /\b(?:pulse|sin|pwl|exp|sffm|am)(?=\s*\()/i.exec(source)?.[0];
   if (analysis.kind !== "tran" || !stimulus) return [];
+  const own = AMPLITUDE.exec(source);
+  const whole = own ? own[1]!.toLowerCase() + vary.value + own[2]! : `pulse(0 ${vary.value} 0 1u 1u 1m 2m)`;
   return [
-    `Sweep ${vary.target}: in a transient its ${stimulus.toLowerCase()}(…) counts, not its DC value; give whole sources as values, such as “pulse(0 ${vary.value} 0 1u 1u 1m 2m)”`,
+    `Sweep ${vary.target}: in a transient its ${stimulus.toLowerCase()}(…) counts, not its DC value; give whole sources as values, such as “${whole}”`,
   ];
 }
 

@@ -13,7 +13,7 @@ export interface SymbolPin {
 
 export interface PinRow extends Omit<SymbolPin, "connected"> {
   to: string | null;
-  by: "given" | "name" | "alias" | "number" | null;
+  by: "given" | "name" | "alias" | "Sim.Pins" | "number" | null;
 }
 
 export interface PinPlan {
@@ -67,7 +67,13 @@ export const normPin = (name: string): string =>
     .replace(/[-−]/g, "n")
     .replace(/[^a-z0-9]/g, "");
 
-export function planModelPins(pins: readonly SymbolPin[], targets: readonly string[], given: GivenPins = {}): PinPlan {
+/** `before` is the part's own Sim.Pins: a model that is added again has the nodes that it names. */
+export function planModelPins(
+  pins: readonly SymbolPin[],
+  targets: readonly string[],
+  given: GivenPins = {},
+  before = "",
+): PinPlan {
   const rows = pins.map(({ pin, name, net }): PinRow => ({ pin, name, net, to: null, by: null }));
   const free = () => targets.filter((target) => !rows.some(({ to }) => to === target));
   const { errors, warnings } = takeGiven(rows, targets, given);
@@ -79,6 +85,9 @@ export function planModelPins(pins: readonly SymbolPin[], targets: readonly stri
   };
   match("name", (name) => (name === "" ? undefined : byName(name, free())));
   match("alias", (name) => byAlias(name, free()));
+  // A number there says no more than one of the symbol's.
+  const mapped = before.split(/\s+/);
+  match("Sim.Pins", (_, pin) => free().find((node) => !/^\d+$/.test(node) && mapped.includes(`${pin}=${node}`)));
   if (targets.every((target) => /^\d+$/.test(target))) match("number", (_, pin) => free().find((node) => node === pin));
   if (rows.some(({ by }) => by === "number"))
     warnings.push(
