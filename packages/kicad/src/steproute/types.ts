@@ -57,7 +57,7 @@ export interface NetSize {
 export interface ConnectionEnd {
   /** A pad as REF.PIN, or what a point is called. */
   name: string;
-  /** What a track ends on there, if not on a pad. */
+  /** What a track ends on there, if not in the middle of a pad; another part of a pad counts as a zone. */
   onto?: "via" | "zone";
   at: Point;
   shape?: CopperShape | undefined;
