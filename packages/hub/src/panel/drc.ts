@@ -50,7 +50,8 @@ export function classifyDrc(
   const live = liveEntries(panel);
   const expected = new Set(live.filter((entry) => isExpected(entry, fitted)));
   const bites = new Set(live.filter(isBitten));
-  const own = byKind(board ? liveEntries(board) : []);
+  // What somebody has excluded on the board, KiCad finds anew on its copies.
+  const own = byKind(board ? allEntries(board).filter(isTold) : []);
   const [inherited, fresh]: [string[], string[]] = [[], []];
   let severity: FabSeverity = "warning";
   for (const [kind, entries] of byKind(live.filter((entry) => !expected.has(entry) && !bites.has(entry)))) {
@@ -99,13 +100,14 @@ const OF_OVERHANGS = ["courtyards_overlap", "silk_overlap", "silk_over_copper"];
 
 const isError = ({ severity }: DrcEntry) => severity === "error";
 
+const isTold = (entry: DrcEntry) => isError(entry) || entry.severity === "warning";
+
 /** How many of a type KiCad 9 and 10 list at most. */
 const mostOf = (type: string) => (type === "clearance" || type === "unconnected_items" ? 499 : 199);
 
 const allEntries = ({ violations = [], unconnected_items: open = [] }: DrcReport) => [...violations, ...open];
 
-const liveEntries = (report: DrcReport) =>
-  allEntries(report).filter((entry) => !entry.excluded && (isError(entry) || entry.severity === "warning"));
+const liveEntries = (report: DrcReport) => allEntries(report).filter((entry) => !entry.excluded && isTold(entry));
 
 /** KiCad 10 tells of copper that touches by either, and of one copy otherwise than of the next. */
 const byKind = (entries: readonly DrcEntry[]) =>

@@ -336,7 +336,7 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
   const hole = (ref: string) => entry("npth_inside_courtyard", "NPTH pad of KiKit_MB_1_1", `Footprint ${ref}`);
   // KiCad 10 calls the same fault of a copy either name.
   const short = [entry("shorting_items"), entry("track_width")];
-  const own = [entry("clearance"), entry("track_width")];
+  const own = [entry("clearance"), { ...entry("track_width"), excluded: true }];
   const violations = [
     hole("H1"),
     hole("J1"),
@@ -344,7 +344,8 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
     entry("solder_mask_bridge", "NPTH pad of KiKit_MB_1_1", "Pad 37 [Board_1-/DB3] of BUS1 on F.Cu"),
     entry("solder_mask_bridge", "NPTH pad of KiKit_MB_1_1", "Pad 1 of KiKit_FID_T_1 on F.Cu"),
     entry("hole_clearance", "Track [Board_0-GND] on F.Cu, length 1 mm", "NPTH pad of KiKit_MB_1_2"),
-    ...own,
+    entry("clearance"),
+    entry("track_width"),
     ...short,
     entry("clearance"),
     { ...entry("x"), excluded: true },
