@@ -4,10 +4,9 @@
 
 import { basename, join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { atomsOf, type CstList, type CstNode, child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy } from "@gavrovesk/protocol/lists";
 import type { DrcRules, PanelHashes } from "@gavrovesk/protocol/wire/panel";
+import { drawnSha } from "../design/drawn.js";
 import { fabThread } from "../fab/thread.js";
 import { hashFile, readHashed, readTextOrNull, sha256 } from "../files.js";
 import { named } from "../threads.js";
@@ -43,7 +42,7 @@ export async function readSource(pcb: string): Promise<{ src: SourceFiles; board
     pcb,
     pro: project === null ? null : pcb.replace(/pcb$/, "pro"),
     dru: rules === null ? null : pcb.replace(/pcb$/, "dru"),
-    sha: hashOver(drawnSha(board, text, beside), sha256(plotSettings(project)), beside),
+    sha: hashOver(drawnSha(board, project ?? "", rules ?? ""), sha256(plotSettings(project)), beside),
     exact: exactOver(hash, beside),
     rules: drcRules(project),
   };
@@ -89,57 +88,3 @@ const hashOver = (board: string, project: string, { rules }: Beside) =>
 
 const exactOver = (board: string, beside: Beside) =>
   hashOver(board, beside.project === null ? "-" : sha256(beside.project), beside);
-
-/** Design rules that may tell parts by their fields. */
-const BY_FIELDS = /getField|ComponentClass/i;
-
-/** What KiCad's editor keeps in a board's setup for its own dialogs. */
-const OF_EDITOR = ["grid_origin", "pcbplotparams"];
-
-/** The hash of the board's items without its parts' hidden fields, but for those that a text or a rule may go by. */
-function drawnSha(board: BoardFile, text: string, { project, rules }: Beside): string {
-  const bytes = Buffer.from(text);
-  const hidden = BY_FIELDS.test(rules ?? "")
-    ? new Map<number, CstNode[]>()
-    : hiddenFields(board, namedFields(text, project ?? ""));
-  for (const setup of childrenOf(board.root, "setup"))
-    hidden.set(
-      setup.start,
-      setup.items.filter((item) => item.kind === "list" && OF_EDITOR.includes(item.name)),
-    );
-  const items = board.root.items.map(({ start, end }) => {
-    const pieces: Buffer[] = [];
-    let at = start;
-    for (const field of hidden.get(start) ?? []) {
-      let last = field.start;
-      while (bytes[last - 1]! <= 0x20) last--;
-      pieces.push(bytes.subarray(at, last));
-      at = field.end;
-    }
-    const rest = bytes.subarray(at, end);
-    return sha256(pieces.length > 0 ? Buffer.concat([...pieces, rest]) : rest);
-  });
-  // KiCad 10 saves the same items in another order.
-  return sha256(items.sort().join());
-}
-
-/** In capitals, as in ${MPN} and ${R1:MPN}. */
-const namedFields = (...texts: string[]): Set<string> =>
-  new Set(
-    texts.flatMap((text) => [...text.matchAll(/\$\{(?:[^}:]*:)?([^}]*)\}/g)].map(([, name]) => name!.toUpperCase())),
-  );
-
-/** By the start of their part. Only of parts that their references tell apart, as the order files of a panel need it. */
-function hiddenFields(board: BoardFile, named: ReadonlySet<string>): Map<number, CstNode[]> {
-  const byRef = groupBy(board.footprints(), ({ reference }) => reference);
-  const isHidden = (field: CstList) => {
-    const name = atomsOf(field)[0] ?? "";
-    if (name === "Reference" || name === "Value" || named.has(name.toUpperCase())) return false;
-    return firstOf(field, "hide") === "yes" || !child(field, "layer");
-  };
-  return new Map(
-    [...byRef.values()].flatMap(([part, another]) =>
-      another ? [] : [[part!.node.start, childrenOf(glance(part!.node), "property").filter(isHidden)]],
-    ),
-  );
-}

@@ -4,6 +4,7 @@ import { basename } from "node:path";
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { readStackup } from "@gavrovesk/kicad/stackup";
+import { drawnSha } from "../design/drawn.js";
 import { sha256 } from "../files/hash.js";
 import { readFileSync } from "../files.js";
 import { handOver } from "../threads/crossing.js";
@@ -16,6 +17,7 @@ export function readBoard(file: string) {
     name: board.file,
     bytes,
     sha: sha256(bytes),
+    drawnSha: drawnSha(board),
     stackup: readStackup(board),
     layers: copperLayers(board.layers.copper),
     refs: new Set(board.footprints().map(({ reference }) => reference)),

@@ -28,6 +28,7 @@ export function resultOf(setup: ThermalCase, board: SavedBoard, power: CasePower
     caseId: setup.id,
     caseRev: setup.rev,
     boardSha: board.sha,
+    drawnSha: board.drawnSha,
     at: Date.now(),
     stack: board.stackup,
     ambient: setup.ambient,

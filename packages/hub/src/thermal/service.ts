@@ -6,6 +6,7 @@ import type { Box } from "@gavrovesk/protocol/box";
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { JudgedThermal, LatestThermal, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
+import { asOfNow, type BoardNow } from "../design/drawn.js";
 import type { ChangeContext } from "../docstore.js";
 import { hashFile } from "../files.js";
 import { named, offThread } from "../threads.js";
@@ -84,9 +85,9 @@ export class ThermalService {
 
   /** Null without a board or an outline. */
   async overlay(projectId: string, caseId: string, layer: string | null): Promise<BoardOverlay | null> {
-    const sha = await this.#boardSha(projectId);
-    if (sha === null) return null;
-    const frame = this.#frames.has(sha) ? this.#frames.get(sha) : (await this.#board(projectId)).frame;
+    const now = await this.#boardNow(projectId);
+    if (!now) return null;
+    const frame = this.#frames.has(now.sha) ? this.#frames.get(now.sha) : (await this.#board(projectId)).frame;
     return frame ? thermalOverlay(projectId, await store.stored(this.#dir(projectId), caseId), layer, frame) : null;
   }
 
@@ -202,9 +203,9 @@ export class ThermalService {
   }
 
   /** Null when there is no board that can be read. */
-  #boardSha(projectId: string): Promise<string | null> {
+  #boardNow(projectId: string): Promise<BoardNow | null> {
     return this.#boardFile(projectId)
-      .then(hashFile)
+      .then(async (pcb) => ({ pcb, sha: await hashFile(pcb) }))
       .catch(() => null);
   }
 
@@ -213,14 +214,15 @@ export class ThermalService {
     const judged = new Map<string, JudgedThermal>();
     if (results.size === 0) return judged;
     const { doc } = await this.#host.read(projectId);
-    const board = await this.#boardSha(projectId);
+    const board = await this.#boardNow(projectId);
     const hasBench = [...results.values()].some(({ bench }) => bench !== null);
     const sources = hasBench ? await this.#host.sourcesNow(projectId) : null;
     for (const setup of doc.thermal) {
-      const result = results.get(setup.id);
-      if (!result) continue;
+      const kept = results.get(setup.id);
+      if (!kept) continue;
+      const result = await asOfNow(kept, board);
       const models = (await sources?.models(result.models)) ?? null;
-      const now = { board, schematic: sources?.schematic ?? null, models };
+      const now = { board: board?.sha ?? null, schematic: sources?.schematic ?? null, models };
       judged.set(setup.id, { result, stale: thermalStale(setup, result, doc.benches, now) });
     }
     return judged;

@@ -8,7 +8,7 @@ import { describeThermal } from "@gavrovesk/hub/mcp/thermal-tools/describe";
 import type { ThermalCase, ThermalServiceHost } from "@gavrovesk/hub/thermal/host";
 import { ThermalService } from "@gavrovesk/hub/thermal/service";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { childrenOf } from "@gavrovesk/kicad/cst";
+import { childrenOf, textOf } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import type { EventBody } from "@gavrovesk/protocol/events";
 import { distance } from "@gavrovesk/protocol/point";
@@ -74,6 +74,12 @@ it("finds the part that is heated, cooler with a fan and hotter without the zone
   const tooLow = { ...still, parts: still.parts.map((part) => ({ ...part, tj: part.mean - 1 })) };
   expect(describeThermal(tooLow, "Busy", false)).toContain("Warning: U1’s Tj is too low");
   expect((await thermal.run("p", "TH-2", PERSON_CONTEXT)).max.t).toBeLessThan(still.max.t - 5);
+  // KiCad 10 saves the same items in another order.
+  const track = textOf(board.text, childrenOf(board.root, "segment")[0]!);
+  writeFileSync(
+    pcb,
+    board.text.replace(track, "").replace(/\)\s*$/, () => `${track})`),
+  );
   expect(await thermal.latest("p")).toMatchObject({ caseId: "TH-2", stale: false });
 
   const edit = new TextEdit(board.text);

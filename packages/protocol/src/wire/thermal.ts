@@ -11,8 +11,9 @@ export interface ThermalResult {
   id: string;
   caseId: string;
   caseRev: number;
-  /** SHA-256 of the board file that was solved. */
+  /** SHA-256 of the board file that was solved, and the hash of its items. Older versions did not keep the latter. */
   boardSha: string;
+  drawnSha?: string | undefined;
   at: number;
   stack: BoardStackup;
   ambient: number;

@@ -1,0 +1,97 @@
+// Tells a board that was only saved again from one that has changed: KiCad 10 saves the same items in another order, and
+// its dialogs keep their choices in the board's file.
+
+import { basename, dirname } from "node:path";
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { atomsOf, type CstList, type CstNode, child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
+import { groupBy } from "@gavrovesk/protocol/lists";
+import { sha256 } from "../files.js";
+import { boardThread } from "../threads/boardthread.js";
+
+/** What a kept result says of its board. */
+export interface OfBoard {
+  /** SHA-256 of the file. */
+  boardSha: string;
+  /** The hash of its items. Older versions did not keep it. */
+  drawnSha?: string | undefined;
+}
+
+/** A board's file as it is saved now. */
+export interface BoardNow {
+  pcb: string;
+  sha: string;
+}
+
+/** By the path: the hash of the items of the file that was read last. */
+const known = new Map<string, BoardNow & { drawn: Promise<string> }>();
+
+/** A result whose board was only saved again since is one of the board as it is saved now. */
+export async function asOfNow<Result extends OfBoard>(result: Result, now: BoardNow | null): Promise<Result> {
+  const { boardSha, drawnSha: then } = result;
+  if (!now || boardSha === now.sha || !then) return result;
+  const { pcb, sha } = now;
+  let last = known.get(pcb);
+  if (last?.sha !== sha) {
+    const place = { root: dirname(pcb), file: basename(pcb) };
+    // One that can't be read is another board.
+    last = { pcb, sha, drawn: boardThread.ask(place, import.meta.url, drawnSha, []).catch(() => sha) };
+    known.set(pcb, last);
+  }
+  return (await last.drawn) === then ? { ...result, boardSha: sha } : result;
+}
+
+/** Design rules that may tell parts by their fields. */
+const BY_FIELDS = /getField|ComponentClass/i;
+
+/** What KiCad's editor keeps in a board's setup for its own dialogs. */
+const OF_EDITOR = ["grid_origin", "pcbplotparams"];
+
+/**
+ * The hash of the board's items without its parts' hidden fields, but for those that a text or a rule may go by: the
+ * project file and the design rules are given where they count.
+ */
+export function drawnSha(board: BoardFile, project = "", rules = ""): string {
+  const bytes = Buffer.from(board.text);
+  const hidden = BY_FIELDS.test(rules)
+    ? new Map<number, CstNode[]>()
+    : hiddenFields(board, namedFields(board.text, project));
+  for (const setup of childrenOf(board.root, "setup"))
+    hidden.set(
+      setup.start,
+      setup.items.filter((item) => item.kind === "list" && OF_EDITOR.includes(item.name)),
+    );
+  const items = board.root.items.map(({ start, end }) => {
+    const pieces: Buffer[] = [];
+    let at = start;
+    for (const field of hidden.get(start) ?? []) {
+      let last = field.start;
+      while (bytes[last - 1]! <= 0x20) last--;
+      pieces.push(bytes.subarray(at, last));
+      at = field.end;
+    }
+    const rest = bytes.subarray(at, end);
+    return sha256(pieces.length > 0 ? Buffer.concat([...pieces, rest]) : rest);
+  });
+  return sha256(items.sort().join());
+}
+
+/** In capitals, as in ${MPN} and ${R1:MPN}. */
+const namedFields = (...texts: string[]): Set<string> =>
+  new Set(
+    texts.flatMap((text) => [...text.matchAll(/\$\{(?:[^}:]*:)?([^}]*)\}/g)].map(([, name]) => name!.toUpperCase())),
+  );
+
+/** By the start of their part. Only of parts that their references tell apart, as the order files of a panel need it. */
+function hiddenFields(board: BoardFile, named: ReadonlySet<string>): Map<number, CstNode[]> {
+  const byRef = groupBy(board.footprints(), ({ reference }) => reference);
+  const isHidden = (field: CstList) => {
+    const name = atomsOf(field)[0] ?? "";
+    if (name === "Reference" || name === "Value" || named.has(name.toUpperCase())) return false;
+    return firstOf(field, "hide") === "yes" || !child(field, "layer");
+  };
+  return new Map(
+    [...byRef.values()].flatMap(([part, another]) =>
+      another ? [] : [[part!.node.start, childrenOf(glance(part!.node), "property").filter(isHidden)]],
+    ),
+  );
+}
