@@ -15,6 +15,7 @@ import {
   noSim,
   ownFiles,
   type ProjectState,
+  type RestoreRecord,
   type SimCard,
   type ThreadState,
   type TurnChange,
@@ -288,6 +289,8 @@ const fabOutput = ({
 export interface Redo {
   commit: string;
   after: string | null;
+  /** What it takes back removed more than the one change, and all of that comes back. */
+  more?: true;
 }
 
 /** Whether the change from `before` to `after` was taken out by an Undo that still stands. */
@@ -329,14 +332,14 @@ export function turnPlace(
   if (undone) return { place: "undone", redo: undone.redo };
 
   // The whole design may have been put back to where the turn began.
-  const endTree = thread.steps.find((step) => step.commit === end)?.tree;
+  const steps = thread.steps.filter(({ commit }) => turn.steps.includes(commit));
+  const endTree = steps.find(({ commit }) => commit === end)?.tree;
   if (turn.baseTree && endTree && project.tree) {
     if (project.tree !== turn.baseTree || project.tree === endTree) return IN_PLACE;
-    return undoneThrough(
-      project.restores.findLast(
-        (restore) => restore.at > endedAt && !restore.undid && restore.before && restore.afterTree === turn.baseTree,
-      ),
+    const back = project.restores.findLast(
+      (restore) => restore.at > endedAt && !restore.undid && restore.before && restore.afterTree === turn.baseTree,
     );
+    return undoneThrough(back, back?.beforeTree !== endTree || steps.some(({ others }) => others));
   }
   // Old logs tell no trees.
   const last = project.restores.at(-1);
@@ -347,5 +350,7 @@ export function turnPlace(
 
 const IN_PLACE: TurnPlace = { place: "in-place", redo: null };
 
-const undoneThrough = (restore: { before: string | null; after: string | null } | undefined): TurnPlace =>
-  restore?.before ? { place: "undone", redo: { commit: restore.before, after: restore.after } } : IN_PLACE;
+function undoneThrough(restore: RestoreRecord | undefined, more = false): TurnPlace {
+  if (!restore?.before) return IN_PLACE;
+  return { place: "undone", redo: { commit: restore.before, after: restore.after, ...(more && { more }) } };
+}

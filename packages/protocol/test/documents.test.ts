@@ -179,20 +179,24 @@ describe("where a turn's changes stand", () => {
   const undone = { place: "undone", redo: { commit: "c2", after: "c3" } };
   const undo = restored("c0", "c2", "c3", { undid: "c2" });
   const redo = restored("c2", "c3", "c4", { undid: "c3" });
-  const back = restored("c0", "c2", "c3", { afterTree: "tree0" });
+  const back = restored("c0", "c2", "c3", { beforeTree: "tree2", afterTree: "tree0" });
+  const others = [{ path: "a.kicad_sch", by: null }];
+  const more = { place: "undone", redo: { commit: "c2", after: "c3", more: true } };
 
   test.each([
     ["a turn without a step", [{ type: "TurnStarted", ...chat, turnId: "t" } as const], null],
-    [
-      "a turn in which only others changed the design",
-      [...turn().slice(0, 2), step("c1", "tree1", { others: [{ path: "a.kicad_sch", by: null }] })],
-      null,
-    ],
+    ["a turn in which only others changed the design", [...turn().slice(0, 2), step("c1", "tree1", { others })], null],
     ["just done", turn("tree0"), inPlace],
     ["undone", [...turn("tree0"), undo], undone],
     ["undone, the result not recorded", [...turn("tree0"), { ...undo, after: null }], { place: "undone", redo: null }],
     ["redone", [...turn("tree0"), undo, redo], inPlace],
     ["the whole design put back to its start", [...turn("tree0"), back], undone],
+    ["put back with what came later", [...turn("tree0"), { ...back, beforeTree: "tree5" }], more],
+    [
+      "put back with what others did meanwhile",
+      [...turn("tree0").slice(0, 3), step("c2", "tree2", { others }), ...turn().slice(-1), back],
+      more,
+    ],
     [
       "put back, then changed again",
       [...turn("tree0"), back, { type: "DesignObserved", ...inProject, tree: "tree2" }],

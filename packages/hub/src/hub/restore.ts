@@ -132,12 +132,12 @@ export async function restoreNow(
   let before = await history.head(chain);
   const change =
     request.after === undefined ? null : await changeOnly(hub, projectId, to, before, request, viaKicad, board);
-  // What was saved since is in the mixed files' new texts, and would pass for this change's own.
-  const saved = change && change.mixed.length > 0 ? await history.capture(chain, null, "before restore") : null;
-  if (saved) {
-    const paths = saved.files.map(({ path }) => path);
-    throw new ConflictError(paths, "Changed on disk during restore (nothing was restored; try again)");
-  }
+  // What was saved since in a mixed file is in its new text, and would pass for this change's own.
+  const mixed = change?.mixed.map(({ path }) => path) ?? [];
+  const saved = mixed.length > 0 ? await history.capture(chain, null, "before restore") : null;
+  const late = mixed.filter((mine) => saved?.files.some(({ path }) => path === mine));
+  if (late.length > 0)
+    throw new ConflictError(late, "Changed on disk during restore (nothing was restored; try again)");
   const left = {
     ...(change && change.left.length > 0 && { left: change.left }),
     ...(change && change.unsure.length > 0 && { unsure: change.unsure }),

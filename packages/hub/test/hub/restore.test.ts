@@ -118,17 +118,21 @@ it("takes no setting back that is saved while an Undo works on the project file"
   put(scene, { "amp.kicad_pro": '{"a": 2, "b": 1}' });
   const history = hub.history(projectId);
   const capture = history.capture.bind(history);
-  vi.spyOn(history, "capture").mockImplementationOnce(async (...args) => {
-    const step = await capture(...args);
-    put(scene, { "amp.kicad_pro": '{"a": 2, "b": 1, "c": 1}' });
-    return step;
-  });
+  const saving = (files: Record<string, string>) =>
+    vi.spyOn(history, "capture").mockImplementationOnce(async (...args) => {
+      const step = await capture(...args);
+      put(scene, files);
+      return step;
+    });
   const undo = () => hub.restore(projectId, first, { after, undo: true });
+  saving({ "amp.kicad_pro": '{"a": 2, "b": 1, "c": 1}' });
   await expect(undo()).rejects.toThrow("Changed on disk during restore (nothing was restored; try again)");
+  saving({ "new.kicad_sch": "saved" });
   const undone = await undo();
   if (!undone.ok) throw new Error();
   expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });
   expect(JSON.parse(String(design(root)["amp.kicad_pro"]))).toEqual({ a: 2, b: 1, c: 1 });
+  expect(design(root)["new.kicad_sch"]).toBe("saved");
 });
 
 it("refuses a restore that would run into others, and says which files KiCad holds", async () => {

@@ -24,6 +24,7 @@ import {
 } from "../lib/history.js";
 import { capitalize } from "../lib/text.js";
 import { toolTitle } from "../lib/tool-words.js";
+import { redoneWords } from "../lib/turns.js";
 
 /** A state of the design that the design stage can show. */
 export interface DesignVersion {
@@ -147,7 +148,7 @@ function replyEntry(
     steps: turn.steps.length > 1 ? steps.map((step, i) => stepEntry(step, i + 1, reply, title, at)) : undefined,
     act: whole
       ? { on: "design", label: "Restore", commit: turn.base, after: null, threadId: chat.id, undo: false, tip: BEFORE }
-      : takeBack(chat, { commit: turn.base, after: last }, redo, "this reply’s changes"),
+      : takeBack(chat, { commit: turn.base, after: last }, redo, redoneWords(redo)),
   };
 }
 
@@ -189,7 +190,10 @@ function approvalEntry(project: ProjectState, chat: ThreadState, closed: ThreadI
 type Way = { commit: string; after: string | null };
 
 function takeBack({ id: threadId }: ThreadState, undo: Way, redo: Way | null | undefined, what: string): HistoryAction {
-  if (redo) return { on: "design", label: "Redo", ...redo, threadId, undo: false, tip: `Reapply ${what}` };
+  if (redo) {
+    const { commit, after } = redo;
+    return { on: "design", label: "Redo", commit, after, threadId, undo: false, tip: `Reapply ${what}` };
+  }
   return { on: "design", label: "Undo", ...undo, threadId, undo: true, tip: `Revert ${what}` };
 }
 

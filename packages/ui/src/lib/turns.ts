@@ -1,6 +1,6 @@
 // What only the UI needs to know of a chat's turns: how one ended, how to resume it, and whether it has stalled.
 
-import { filesOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
+import { filesOfTurn, type Redo, turnPlace } from "@gavrovesk/protocol/documents";
 import { isLimitText, type TodoItem } from "@gavrovesk/protocol/progress";
 import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import {
@@ -13,6 +13,10 @@ import {
 import { clip, oneLine, plural } from "@gavrovesk/protocol/text";
 
 export const MODE_LABELS: Record<ThreadMode, string> = { plan: "Plan", review: "Staged", direct: "Agent" };
+
+/** What Redo brings back of a reply that was taken out of the design. */
+export const redoneWords = (redo: Redo | null | undefined): string =>
+  redo?.more ? "all that the restore removed" : "this reply’s changes";
 
 export type TurnEnding =
   /** `resets` is the agent's own wording of the time, where `resetsAt` is not known. */

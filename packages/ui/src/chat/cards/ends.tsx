@@ -7,7 +7,7 @@ import { useState } from "react";
 import { CardLine, Chevron, classes, Icon, type Tone } from "../../kit.js";
 import { linesOf } from "../../lib/text.js";
 import { durationText, timeText } from "../../lib/time.js";
-import { type ResumeState, type TurnEnding, todoCounts, turnEnding } from "../../lib/turns.js";
+import { type ResumeState, redoneWords, type TurnEnding, todoCounts, turnEnding } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { TodoList } from "../todos.js";
 import { CardButton } from "./CardButton.js";
@@ -76,7 +76,7 @@ export function TurnEndItem({
             change={{ commit: turn.base, after: turn.steps.at(-1) ?? null }}
             files={filesOfTurn(thread, item.turnId)}
             undone={place.place === "undone" ? place : null}
-            redoTitle="Reapply this reply’s changes"
+            redoTitle={`Reapply ${redoneWords(place.redo)}`}
             actions={actions}
           />
         )}
