@@ -6,7 +6,7 @@ import { joined, plural } from "@gavrovesk/protocol/text";
 import type { PartInspection } from "@gavrovesk/protocol/wire/library";
 import type { SwapOutcome } from "@gavrovesk/protocol/wire/parts";
 import { useState } from "react";
-import { useAsk, useClient } from "../client.js";
+import { useAsk, useClient, useFileKey } from "../client.js";
 import { useKept, useTyped, useWork } from "../desk.js";
 import {
   Breakable,
@@ -88,7 +88,9 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
   const request = swapRequest(info, pick, changes);
   const key = JSON.stringify(request);
   const settled = useSettled(key, PAUSE_MS);
-  const asked = useAsk("part.swap", settled === key && { projectId, request, apply: false });
+  // An agent may change what the plan is made from.
+  const version = useFileKey(projectId, info.sheet);
+  const asked = useAsk("part.swap", settled === key && { projectId, request, apply: false }, { version });
   const applying = useWork(`replace ${info.ref}`);
   // The last plan stays while the next is made.
   const [plan, setPlan] = useState<SwapView | null>(null);

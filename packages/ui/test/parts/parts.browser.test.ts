@@ -63,6 +63,13 @@ test("a part is replaced with every connection, and Undo brings back the same by
   await page.getByRole("button", { name: /^Enclosure/ }).click();
   await page.getByRole("button", { name: /^Parts/ }).click();
   expect(await field(page, "Value").inputValue()).toBe("47k");
+  // The plan follows the design, as an agent may change it meanwhile.
+  const asItWas = readFileSync(sheet, "utf8");
+  writeFileSync(sheet, asItWas.replace(/("Reference" "R3".*?"Footprint" ")[^"]*/s, "$1Own:R_new"));
+  const newFootprint = page.getByRole("group", { name: "Replace R3" }).getByText(/^R_new →/);
+  await newFootprint.waitFor();
+  writeFileSync(sheet, asItWas);
+  await newFootprint.waitFor({ state: "detached" });
   await button(page, "Replace").click();
 
   await page.getByText("Replaced · R3").waitFor();
