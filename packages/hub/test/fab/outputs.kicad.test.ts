@@ -195,14 +195,21 @@ test("parts without a number are no error where bare boards are ordered", async 
   expect((await write(made)).findings).toMatchObject([{ severity: "info", short: expect.stringMatching(/^No MPN/) }]);
 });
 
-test("the order files of a board that is not fully routed say so", async () => {
+test("the order files of a board that is not fully routed, or behind its schematic, say so", async () => {
   const made = await stage(demo("ecc83"));
   const board = await boardOf(made);
+  const sheet = board.replace(/pcb$/, "sch");
+  const numbered = '(property "MPN" "X" (at 0 0 0)) (property "Reference" "R2"';
+  writeFileSync(sheet, readFileSync(sheet, "utf8").replace('(property "Reference" "R2"', numbered));
   const edit = new TextEdit(readFileSync(board, "utf8"));
   for (const track of listsNamed(parseCst(edit.text), "segment")) edit.remove(track);
   writeFileSync(board, edit.apply());
-  expect((await write(made)).findings).toContainEqual(
-    expect.objectContaining({ rule: "F-unrouted", text: expect.stringMatching(/^The board has \d+ unrouted conn/) }),
+  const { findings } = await write(made);
+  expect(findings.map(({ text }) => text)).toEqual(
+    expect.arrayContaining([
+      expect.stringMatching(/^The board has \d+ unrouted conn/),
+      expect.stringMatching(/^The schematic has another part number, or “do not place”, for R2\./),
+    ]),
   );
 });
 

@@ -7,6 +7,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { PIECES } from "../../panel/outline.js";
+import { partNumber } from "../assembly.js";
 import type { Fab } from "../registry.js";
 import { fewOf, finding, firstOf, hasRule, veskFinding } from "../rules.js";
 import { FAB_PATH } from "../settings.js";
@@ -138,4 +139,17 @@ export function notOnBoard({ parts }: Netlist, refs: readonly string[]): FabFind
   const text = `In the schematic, not on the board (no footprint placed): ${firstOf(lacking, 20)}.`;
   const advice = "Update the board from the schematic in KiCad.";
   return [veskFinding("F-footprints", "outputs", "error", `${text} ${advice}`, `Not on board: ${fewOf(lacking)}`)];
+}
+
+/** `numbers` are those that the files have, by the references of the board's assembled parts. */
+export function behindSchematic({ parts }: Netlist, numbers: ReadonlyMap<string, string>, fab: Fab): FabFinding[] {
+  const other = parts.filter(({ ref, fields, dnp }) => {
+    const number = partNumber(new Map(Object.entries(fields)), fab);
+    return numbers.has(ref) && (dnp || (number !== "" && number !== numbers.get(ref)));
+  });
+  if (other.length === 0) return [];
+  const refs = sortedNames(other.map(({ ref }) => ref));
+  const text = `The schematic has another part number, or “do not place”, for ${firstOf(refs)}.`;
+  const advice = "These files go by the board: update it from the schematic in KiCad, and write them again.";
+  return [veskFinding("F-footprints", "outputs", "warning", `${text} ${advice}`, `Behind schematic: ${fewOf(refs)}`)];
 }

@@ -44,6 +44,8 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   renumbered: string[];
   /** Of all its footprints. */
   refs: string[];
+  /** What its assembled parts are bought by, by their references; but for those on the leave-off list. */
+  numbers: Map<string, string>;
   /** The net of each connection that is not routed. A panel's are not looked for. */
   open: string[];
   /** Whether the table of the fab's plugin was found. */
@@ -83,6 +85,11 @@ export async function readOrder(
     panel,
     renumbered: sortedNames(new Set(renumbered.map(({ reference }) => reference))),
     refs: footprints.map(({ reference }) => reference),
+    numbers: new Map(
+      boughtParts(footprints).flatMap(({ ref, fields }) =>
+        leaveOff.includes(ref) ? [] : [[ref, partNumber(fields, fab)]],
+      ),
+    ),
     open: target === "board" ? openConnections(board) : [],
     table: table !== null,
     bom: { csv: bomCsv(bom, fab), lines: bom.length },

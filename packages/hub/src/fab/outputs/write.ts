@@ -18,6 +18,7 @@ import { FAB_PATH, fabSettingsOf, readSettingsFile } from "../settings.js";
 import { fabThread } from "../thread.js";
 import {
   BROKEN_SETTINGS,
+  behindSchematic,
   editedPanel,
   editedPanelRefusal,
   editsLeftOut,
@@ -108,6 +109,7 @@ export async function writeOrderFiles(
     ...(bare ? order.findings.map(asInfo) : order.findings),
     ...orderFindings(order, fab, leaveOff),
     ...(netlist ? notOnBoard(netlist, refs) : []),
+    ...(netlist && !bare ? behindSchematic(netlist, order.numbers, fab) : []),
   ];
 
   const gerbers = { path: "gerber/", bytes: plotted.reduce((sum, { data }) => sum + data.length, 0) };
