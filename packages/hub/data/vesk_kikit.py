@@ -25,14 +25,14 @@ def closed_rings(shapes):
                 ends.setdefault(substrate.roundPoint(end), []).append((end.x, end.y, shape, move))
     loose = [at[0] for at in ends.values() if len(at) == 1]
     gaps = [
-        ((a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2, i, j)
+        (square, i, j)
         for i, a in enumerate(loose)
         for j, b in enumerate(loose[:i])
-        if a[2] is not b[2]
+        if a[2] is not b[2] and (square := (a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2) <= GAP**2
     ]
     joined = set()
-    for square, i, j in sorted(gaps):
-        if square <= GAP**2 and not joined & {i, j}:
+    for _, i, j in sorted(gaps):
+        if not joined & {i, j}:
             joined |= {i, j}
             x, y, _, _ = loose[j]
             loose[i][3](pcbnew.VECTOR2I(x, y))

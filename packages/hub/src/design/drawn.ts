@@ -48,7 +48,8 @@ const OF_EDITOR = ["grid_origin", "pcbplotparams"];
 
 /**
  * The hash of the board's items without its parts' hidden fields, but for those that a text or a rule may go by: the
- * project file and the design rules are given where they count.
+ * project file and the design rules are given where they count. Saved panels, order files and results keep it, so all of
+ * them read as out of date once it is made in another way.
  */
 export function drawnSha(board: BoardFile, project = "", rules = ""): string {
   const bytes = Buffer.from(board.text);

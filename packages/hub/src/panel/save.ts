@@ -69,8 +69,8 @@ export async function saveBuild(builds: readonly PanelBuild[], saving: Saving): 
   );
 
   const there = new Map(found.map((file) => [file.path, file]));
-  // A board that somebody went on with keeps its project and rules.
-  const goneOn = found.some(({ path, ours }) => !ours && last?.files.includes(path));
+  // A board that somebody went on with keeps its project and rules, unless it is replaced.
+  const goneOn = found.some(({ path, ours }) => !ours && last?.files.includes(path) && !files.includes(path));
   const left = goneOn ? [] : found.filter(({ path, ours }) => ours && !files.includes(path));
   await writeFiles(board.root, [
     ...writes.flatMap((write): FileWrite[] => {

@@ -4,6 +4,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { veskFinding } from "@gavrovesk/hub/fab/rules";
+import { sha256 } from "@gavrovesk/hub/files";
 import type { BoardReading } from "@gavrovesk/hub/panel/reading";
 import { isEdited, saveBuild } from "@gavrovesk/hub/panel/save";
 import { defaultSettings, readPanelFile, writePanelFile } from "@gavrovesk/hub/panel/settings";
@@ -80,7 +81,14 @@ test("a saved panel that somebody went on with is theirs, and goes into the tras
     "other.kicad_pcb",
     "other.kicad_pro",
   ]);
-  await save(other, { overwrite: true });
+  const last = await save(other, { overwrite: true });
+  expect(readdirSync(folder)).toEqual(["amp-panel.kicad_pcb", "amp-panel.kicad_pro"]);
+
+  // Rules that the design has no more don't stay beside the panel that takes an edited one's place.
+  const rules = "panel/amp-panel.kicad_dru";
+  for (const name of ["pcb", "dru"]) writeFileSync(join(folder, `amp-panel.kicad_${name}`), "(version 1)");
+  const hashes = { ...last.hashes, [rules]: sha256("(version 1)") };
+  await save({ ...last, hashes, files: [...last.files, rules] }, { overwrite: true });
   expect(readdirSync(folder)).toEqual(["amp-panel.kicad_pcb", "amp-panel.kicad_pro"]);
   expect(trashed()).toContain("amp-panel.kicad_pcb: (kicad_pcb (edited))");
 });
