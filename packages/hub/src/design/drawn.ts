@@ -5,22 +5,19 @@ import { basename, dirname } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { atomsOf, type CstList, type CstNode, child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { groupBy } from "@gavrovesk/protocol/lists";
-import { sha256 } from "../files.js";
+import type { OfBoard } from "@gavrovesk/protocol/wire/runs";
+import { hashFile, sha256 } from "../files.js";
 import { boardThread } from "../threads/boardthread.js";
-
-/** What a kept result says of its board. */
-export interface OfBoard {
-  /** SHA-256 of the file. */
-  boardSha: string;
-  /** The hash of its items. Older versions did not keep it. */
-  drawnSha?: string | undefined;
-}
 
 /** A board's file as it is saved now. */
 export interface BoardNow {
   pcb: string;
   sha: string;
 }
+
+/** Null when there is no board that can be read. */
+export const boardNow = (file: Promise<string>): Promise<BoardNow | null> =>
+  file.then(async (pcb) => ({ pcb, sha: await hashFile(pcb) })).catch(() => null);
 
 /** By the path: the hash of the items of the file that was read last. */
 const known = new Map<string, BoardNow & { drawn: Promise<string> }>();

@@ -5,6 +5,7 @@ import { basename } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
 import { failureCode } from "@gavrovesk/protocol/failure";
+import type { OfBoard } from "@gavrovesk/protocol/wire/runs";
 import { digest, openFile } from "../files.js";
 import { type KeptThread, named } from "../threads.js";
 import type { answer, Questions } from "./questions.js";
@@ -25,6 +26,11 @@ export class SavedBoard {
   static async read(thread: KeptThread, file: string): Promise<SavedBoard> {
     const bytes = await readShared(file);
     return new SavedBoard(thread, basename(file), bytes, await digest("sha256", bytes));
+  }
+
+  /** For a result, which took hours and is not lost for the second hash. */
+  async stamp(): Promise<OfBoard> {
+    return { boardSha: this.sha, drawnSha: await this.ask("drawnSha").catch(() => undefined) };
   }
 
   async ask<Name extends keyof Questions>(

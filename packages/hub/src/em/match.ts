@@ -103,7 +103,7 @@ export async function matchAnalysis(
     skipped: [...skipped],
     fields: shelf.names,
     notes,
-    boardSha: board.sha,
+    ...(await board.stamp()),
     at: Date.now(),
   };
 }

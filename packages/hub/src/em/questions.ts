@@ -2,6 +2,7 @@
 
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { AntennaRequest, AntennaResult, FeedRequest } from "@gavrovesk/protocol/wire/em";
+import { drawnSha } from "../design/drawn.js";
 import { antennaModelOverlay, rfOverlay } from "../sim/overlay.js";
 import type { RfRequest } from "../sim/rf.js";
 import { feedSections } from "./feed/sections.js";
@@ -13,6 +14,7 @@ import { modelView } from "./view.js";
 
 const QUESTIONS = {
   antennaModel,
+  drawnSha: (board: BoardFile) => drawnSha(board),
   networkOf,
   rfOverlay,
 

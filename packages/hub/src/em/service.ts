@@ -25,10 +25,11 @@ import type {
   SetupResults,
   TuneResult,
 } from "@gavrovesk/protocol/wire/em";
-import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
+import type { OfBoard, RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { KeptResults } from "../design/apply.js";
+import { asOfNow, boardNow } from "../design/drawn.js";
 import type { Fab } from "../fab/registry.js";
-import { hashFile, readFile, readJsonOrNull, readOrNull } from "../files.js";
+import { readFile, readJsonOrNull, readOrNull } from "../files.js";
 import { listSchematics } from "../kicad/designs.js";
 import { type RfRequest, setupFor, setupsWithKey, subjectOf } from "../sim/rf.js";
 import { antennaPlots } from "../sim/rfspec.js";
@@ -222,44 +223,51 @@ export class EmService implements KeptResults {
   // Kept results
 
   async status(projectId: string): Promise<EmProjectStatus> {
-    const [install, results, antennas, tunes, matches, boardSha] = await Promise.all([
+    const [install, results, antennas, tunes, matches, now] = await Promise.all([
       this.installStatus(),
       this.#store.all(projectId, "feed"),
       this.#store.all(projectId, "antenna"),
       this.#store.all(projectId, "tune"),
       this.#store.all(projectId, "match"),
-      this.boardSha(projectId),
+      boardNow(this.#boardFile(projectId)),
     ]);
+    const asNow = <Result extends OfBoard>(kept: Result[]) => Promise.all(kept.map((one) => asOfNow(one, now)));
     return {
       install,
       running: this.#queue.running(projectId),
-      results: results.map((result) => served(projectId, result)),
-      antennas: antennas.map((result) => served(projectId, result)),
-      tunes,
-      matches,
-      boardSha,
+      results: (await asNow(results)).map((result) => served(projectId, result)),
+      antennas: (await asNow(antennas)).map((result) => served(projectId, result)),
+      tunes: await asNow(tunes),
+      matches: await asNow(matches),
+      boardSha: now?.sha ?? null,
       limitGb: rounded(emLimitBytes() / GB, 1),
     };
   }
 
   result(projectId: string, net: string): Promise<FeedResult | null> {
-    return this.#store.one(projectId, "feed", net);
+    return this.#one(projectId, "feed", net);
   }
 
   antennaResult(projectId: string, antenna: string): Promise<AntennaResult | null> {
-    return this.#store.one(projectId, "antenna", antenna);
+    return this.#one(projectId, "antenna", antenna);
   }
 
   tuneResult(projectId: string, antenna: string): Promise<TuneResult | null> {
-    return this.#store.one(projectId, "tune", antenna);
+    return this.#one(projectId, "tune", antenna);
   }
 
   matchResult(projectId: string, antenna: string): Promise<MatchResult | null> {
-    return this.#store.one(projectId, "match", antenna);
+    return this.#one(projectId, "match", antenna);
   }
 
-  setupResults(projectId: string, setupId: string): Promise<SetupResults> {
-    return this.#store.setupResults(projectId, setupId);
+  async setupResults(projectId: string, setupId: string): Promise<SetupResults> {
+    const { tune, match } = await this.#store.setupResults(projectId, setupId);
+    if (!tune && !match) return { tune, match };
+    const now = await boardNow(this.#boardFile(projectId));
+    return {
+      tune: tune && { ...tune, result: await asOfNow(tune.result, now) },
+      match: match && { ...match, result: await asOfNow(match.result, now) },
+    };
   }
 
   forgetSetup(projectId: string, setupId: string): Promise<void> {
@@ -312,10 +320,8 @@ export class EmService implements KeptResults {
   }
 
   /** Null when there is no board that can be read. */
-  boardSha(projectId: string): Promise<string | null> {
-    return this.#boardFile(projectId)
-      .then(hashFile)
-      .catch(() => null);
+  async boardSha(projectId: string): Promise<string | null> {
+    return (await boardNow(this.#boardFile(projectId)))?.sha ?? null;
   }
 
   close(): void {
@@ -335,6 +341,11 @@ export class EmService implements KeptResults {
     const files = await listSchematics(root, design).catch(() => []);
     const texts = await Promise.all(files.map((file) => readFile(join(root, file), "utf8").catch(() => "")));
     return texts.filter((text) => text !== "");
+  }
+
+  async #one<Kind extends "feed" | "antenna" | "tune" | "match">(projectId: string, kind: Kind, name: string) {
+    const kept = await this.#store.one(projectId, kind, name);
+    return kept && asOfNow(kept, await boardNow(this.#boardFile(projectId)));
   }
 
   async #planned<Plan extends FeedPlan | AntennaPlan>(
@@ -408,7 +419,7 @@ export class EmService implements KeptResults {
       throw error;
     });
     if (!now) return null;
-    const last = await this.#store.one(
+    const last = await this.#one(
       projectId,
       kind,
       asked.kind === "feed" ? asked.request.net : antennaLabel(asked.request),

@@ -98,7 +98,7 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
       emerge: solves.all.at(-1)!.job.result.emerge ?? env.version,
       solves: all.length,
     },
-    boardSha: board.sha,
+    ...(await board.stamp()),
     at: Date.now(),
   };
 }

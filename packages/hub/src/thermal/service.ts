@@ -6,9 +6,8 @@ import type { Box } from "@gavrovesk/protocol/box";
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { JudgedThermal, LatestThermal, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
-import { asOfNow, type BoardNow } from "../design/drawn.js";
+import { asOfNow, boardNow } from "../design/drawn.js";
 import type { ChangeContext } from "../docstore.js";
-import { hashFile } from "../files.js";
 import { named, offThread } from "../threads.js";
 import type { readBoard, SavedBoard } from "./board.js";
 import type { ThermalCase, ThermalProgress, ThermalServiceHost } from "./host.js";
@@ -85,7 +84,7 @@ export class ThermalService {
 
   /** Null without a board or an outline. */
   async overlay(projectId: string, caseId: string, layer: string | null): Promise<BoardOverlay | null> {
-    const now = await this.#boardNow(projectId);
+    const now = await boardNow(this.#boardFile(projectId));
     if (!now) return null;
     const frame = this.#frames.has(now.sha) ? this.#frames.get(now.sha) : (await this.#board(projectId)).frame;
     return frame ? thermalOverlay(projectId, await store.stored(this.#dir(projectId), caseId), layer, frame) : null;
@@ -202,19 +201,12 @@ export class ThermalService {
     return board;
   }
 
-  /** Null when there is no board that can be read. */
-  #boardNow(projectId: string): Promise<BoardNow | null> {
-    return this.#boardFile(projectId)
-      .then(async (pcb) => ({ pcb, sha: await hashFile(pcb) }))
-      .catch(() => null);
-  }
-
   /** Those whose case is still there. */
   async #judged(projectId: string, results: ReadonlyMap<string, ThermalResult>): Promise<Map<string, JudgedThermal>> {
     const judged = new Map<string, JudgedThermal>();
     if (results.size === 0) return judged;
     const { doc } = await this.#host.read(projectId);
-    const board = await this.#boardNow(projectId);
+    const board = await boardNow(this.#boardFile(projectId));
     const hasBench = [...results.values()].some(({ bench }) => bench !== null);
     const sources = hasBench ? await this.#host.sourcesNow(projectId) : null;
     for (const setup of doc.thermal) {

@@ -89,8 +89,13 @@ test("a feed is planned, solved while the agent comes back for it, and kept", as
   const started = readFileSync(log, "utf8");
   expect(rowsOf(await call("em_run", FEED))).toEqual(rowsOf(answer));
   expect([await call("em_plan", FEED), readFileSync(log, "utf8")]).toEqual([plan, started]);
-  writeFileSync(board, `${readFileSync(board, "utf8")}\n`);
-  expect(await call("em_result", { net: "/RF" })).toContain("\nThe board has changed since this check");
+  // KiCad saves its dialogs' choices with the board.
+  const changed = async (from: string, to: string) => {
+    writeFileSync(board, readFileSync(board, "utf8").replace(from, to));
+    return (await call("em_result", { net: "/RF" })).includes("\nThe board has changed since this check");
+  };
+  expect(await changed("(pcbplotparams", "(grid_origin 1 1) $&")).toBe(false);
+  expect(await changed("(thickness 1", "$&1")).toBe(true);
 });
 
 test("an antenna is analysed and tuned, and its arm and keepout are written", async () => {

@@ -27,3 +27,11 @@ export interface RunStep {
   /** Such as "3/5" or "42%". */
   detail?: string;
 }
+
+/** What a kept result says of the board that it was worked out on. */
+export interface OfBoard {
+  /** SHA-256 of the file. */
+  boardSha: string;
+  /** The hash of what is drawn in it. Older versions did not keep it. */
+  drawnSha?: string | undefined;
+}

@@ -4,16 +4,14 @@ import type { Point } from "../point.js";
 import type { BoardStackup } from "../stackup.js";
 import type { ThermalGrid } from "../thermal.js";
 import type { Empty } from "./empty.js";
+import type { OfBoard } from "./runs.js";
 
 /** A thermal case's latest solve. */
-export interface ThermalResult {
+export interface ThermalResult extends OfBoard {
   /** Of the run; it names the heat maps. */
   id: string;
   caseId: string;
   caseRev: number;
-  /** SHA-256 of the board file that was solved, and the hash of its items. Older versions did not keep the latter. */
-  boardSha: string;
-  drawnSha?: string | undefined;
   at: number;
   stack: BoardStackup;
   ambient: number;

@@ -86,7 +86,7 @@ export async function antennaCheck(
     leftOut: model.leftOut,
     stack: stackUsed(model, model.assumed),
     stats: { seconds: secondsSince(began), peakGb: gigabytes(Math.max(coarse.peak, fine?.peak ?? 0)), emerge },
-    boardSha: board.sha,
+    ...(await board.stamp()),
     at: Date.now(),
   };
 }

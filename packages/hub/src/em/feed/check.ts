@@ -81,7 +81,7 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
     leftOut: full.leftOut,
     stack: stackUsed(model, full.assumed),
     stats: { seconds: secondsSince(began), peakGb: gigabytes(gathered.peak), emerge },
-    boardSha: board.sha,
+    ...(await board.stamp()),
     at: Date.now(),
   };
 

@@ -5,6 +5,7 @@ import type { Box } from "../../box.js";
 import type { BoardOverlay } from "../../overlay.js";
 import type { Point } from "../../point.js";
 import type { RfStatus } from "../../sim.js";
+import type { OfBoard } from "../runs.js";
 import type { FrequencySpan } from "./requests.js";
 
 /** The solver on this machine. */
@@ -81,7 +82,7 @@ export interface SolvedMesh {
   peakGb: number;
 }
 
-interface CheckResult<Response> {
+interface CheckResult<Response> extends OfBoard {
   /** Of the job that is reported: the finer mesh's, where that ran. */
   id: string;
   /** Of the request that it answers. */
@@ -105,8 +106,6 @@ interface CheckResult<Response> {
   touchstone: string | null;
   field: EmFieldGrid | null;
   stats: { seconds: number; peakGb: number; emerge: string };
-  /** SHA-256 of the board file that was solved. */
-  boardSha: string;
   at: number;
 }
 

@@ -3,6 +3,7 @@
 
 import type { MatchElement } from "../../matching.js";
 import type { Point } from "../../point.js";
+import type { OfBoard } from "../runs.js";
 import type { ArmReach, BandResult, Bandwidth, EmFinding, EmResponse, ImpedanceAt } from "./checks.js";
 import type { FrequencySpan, NamedBand } from "./requests.js";
 
@@ -40,7 +41,7 @@ export interface TuneProposal extends ArmReading {
   curve: EmResponse;
 }
 
-export interface TuneResult {
+export interface TuneResult extends OfBoard {
   kind: "tune";
   /** Its net. */
   antenna: string;
@@ -63,7 +64,6 @@ export interface TuneResult {
   left: string[];
   leftOut: string[];
   stats: { seconds: number; peakGb: number; emerge: string; solves: number };
-  boardSha: string;
   at: number;
 }
 
@@ -147,7 +147,7 @@ export interface SourcingFieldNames {
   distributor: { id: string; field: string } | null;
 }
 
-export interface MatchResult {
+export interface MatchResult extends OfBoard {
   kind: "match";
   antenna: string;
   feed: string;
@@ -167,6 +167,5 @@ export interface MatchResult {
   skipped: string[];
   fields: SourcingFieldNames;
   notes: string[];
-  boardSha: string;
   at: number;
 }
