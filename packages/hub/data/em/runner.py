@@ -17,7 +17,7 @@ import time
 SCHEMA = "gavrovesk.em/1"
 MM = 1e-3
 GB = 2**30
-# In mm: the region and the board's outline are rounded apart.
+# In mm: the region and the board's outline are rounded apart, and no edge may be shorter.
 SAME_SIDE = 1e-3
 C0 = 299792458.0
 EPS0 = 8.8541878128e-12
@@ -41,7 +41,7 @@ DEFAULTS = {
 # How far out a thin sheet's edge reads, in sizes of the mesh on it, taken from lines of known impedance. Less beside a
 # gap, where the mesh is as fine outside the sheet as on it.
 EDGE_SHARE = 0.19
-GAP_SHARE = 0.12
+GAP_SHARE = 0.14
 
 # The field grid: its height over the signal copper and its least pitch, in mm, and its most cells
 FIELD_LIFT = 0.05
@@ -91,7 +91,7 @@ def main(args):
 
 def load_solver():
     """Late, since they take seconds and read the thread variables as they load."""
-    global em, gmsh, np, psutil, logger
+    global em, gmsh, np, psutil, logger, GeoSurface
     from numba.core import event
 
     class Compiling(event.Listener):
@@ -108,6 +108,7 @@ def load_solver():
     import gmsh
     import numpy as np
     import psutil
+    from emerge.ext import GeoSurface
     from loguru import logger
 
 
@@ -357,15 +358,30 @@ def copper_sheets(model):
     heights = {layer["name"]: layer["z"] for layer in model["layers"]}
     groups = {}
     for shape in model["copper"]:
-        z = heights[shape["layer"]]
-        sheet = sheet_at(shape["outer"], z)
-        for hole in shape["holes"]:
-            sheet = em.geo.subtract(sheet, sheet_at(hole, z))
-        groups.setdefault((shape["layer"], shape["role"] == "signal"), []).append(sheet)
+        groups.setdefault((shape["layer"], shape["role"] == "signal"), []).append(shape)
     signal, others = [], []
-    for (_, is_signal), sheets in groups.items():
-        (signal if is_signal else others).append(em.geo.unite(*sheets).set_material(em.lib.PEC))
+    for (layer, is_signal), shapes in groups.items():
+        (signal if is_signal else others).append(united(shapes, heights[layer]).set_material(em.lib.PEC))
     return signal, others
+
+
+def united(shapes, z):
+    """One sheet of many shapes. Made in gmsh: each object of EMerge's own has gmsh go through all that there is so far,
+    which takes minutes for a few hundred."""
+    parts = []
+    for shape in shapes:
+        part, holes = [flat_face(shape["outer"], z)], [flat_face(hole, z) for hole in shape["holes"]]
+        parts += gmsh.model.occ.cut(part, holes)[0] if holes else part
+    if len(parts) > 1:
+        parts, _ = gmsh.model.occ.fuse(parts[:1], parts[1:])
+    return GeoSurface([tag for _, tag in parts])
+
+
+def flat_face(ring, z):
+    occ = gmsh.model.occ
+    points = [occ.addPoint(x * MM, y * MM, z * MM) for x, y in ring]
+    lines = [occ.addLine(a, b) for a, b in zip(points, points[1:] + points[:1])]
+    return 2, occ.addPlaneSurface([occ.addCurveLoop(lines)])
 
 
 def via_barrel(via):
@@ -436,7 +452,8 @@ def inset(ring, distance, model):
         moved = points + corner_shifts(np.roll(inward, 1, axis=0), inward, np.roll(moves, 1), moves)
         turned = np.sum((np.roll(moved, -1, axis=0) - moved) * along, axis=1) <= 0
         if not turned.any():
-            return np.round(moved, 6).tolist()
+            apart = np.hypot(*(moved - np.roll(moved, 1, axis=0)).T) >= SAME_SIDE
+            return np.round(moved[apart], 6).tolist() if apart.sum() >= 3 else ring
         turned = (turned | np.roll(turned, 1) | np.roll(turned, -1)) & (moves != 0)
         moves = np.where(turned, 0, moves) if turned.any() else np.zeros(len(points))
     return ring

@@ -11,6 +11,7 @@ import {
   jobNotes,
   keptTets,
   type MemoryLine,
+  maxTetsFor,
   meshRecord,
   meshSize,
   neededGb,
@@ -22,7 +23,7 @@ import {
 } from "../check.js";
 import { type EmJobAnswer, failedAs, type RunnableFeed } from "../job.js";
 import { bandsOf, finer, notesOf, runnable } from "../models.js";
-import { GB, gigabytes, secondsSince } from "../numbers.js";
+import { count, GB, gigabytes, secondsSince } from "../numbers.js";
 import { feedAnswer, meshPair } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
 import { type FeedContext, type Gathered, LINE_SECONDS, linesSeconds, solveLines } from "./lines.js";
@@ -37,6 +38,7 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
   const { track, env, runsDir } = context;
   track.step("model");
   const { model: full, ...cut } = await board.ask("feed", request);
+  refuseTooLarge(full, context.limitBytes);
   const model = runnable(full);
   const feed = { model, ...cut };
   const gathered: Gathered = { notes: new Set(notesOf(full)), peak: 0 };
@@ -112,9 +114,23 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
   }
 }
 
+/** A mesh has at least so many for each corner of the copper: 8 to 13 on boards full of copper, far more on sparse ones. */
+const TETS_PER_CORNER = 8;
+
+/** Drawing and meshing a model that can't be solved takes many minutes. */
+function refuseTooLarge({ net, region, stats }: RunnableFeed, limitBytes: number): void {
+  const [least, most] = [stats.vertices * TETS_PER_CORNER, maxTetsFor(limitBytes, FEED_GB)];
+  if (least <= most) return;
+  const sides = [region.x2 - region.x1, region.y2 - region.y1].map((side) => Math.round(side)).join(" × ");
+  throw new Error(
+    `The model of ${net} is too large to solve: ${sides} mm of board with ${count(stats.shapes)} copper shapes would take over ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. Name two pads (ends) that are nearer to each other.`,
+  );
+}
+
 /** What the check would model, and about what it would cost. */
 export async function feedPlan(board: SavedBoard, request: FeedRequest, options: PlanOptions): Promise<FeedPlan> {
   const { model, sections } = await board.ask("feed", request);
+  refuseTooLarge(model, options.limitBytes);
   const { shapes, vertices, vias, length, width } = model.stats;
   const coarser = await meshSize(runnable(model), options);
   return {
