@@ -151,6 +151,17 @@ test("a feed on the back copper is turned over, one that changes layers has no f
   expect(through.ports.map(({ top, bottom }) => `${top} ${bottom}`)).toEqual(["0 -1.2", "0 -0.2"]);
 });
 
+test("at a coplanar line's ports the ground beside is joined to the ground below", () => {
+  const beside = [filled("GND", "F.Cu", "left", 0, 0, 40, 9.28), filled("GND", "F.Cu", "right", 0, 10.72, 40, 20)];
+  const { vias } = feedOf([...line(), plane("In1.Cu"), ...beside, via("GND", "20.5 10.9")]);
+  expect(vias.map(({ source, at, role }) => `${source} ${at} ${role}`)).toEqual([
+    "via 5.5,-0.9 ground",
+    "U1.1 port 5.5,0.9 ground",
+    "J1.1 port -5.5,-0.9 ground",
+    "J1.1 port -5.5,0.9 ground",
+  ]);
+});
+
 test("a port without ground under its pad's edge stands where the ground begins", () => {
   const ends = [part("J1", "10 10", ["RF", "0 0", 2, THROUGH]), part("U1", "20 10", ["RF", "0 0"])];
   const portOn = (from: number) => {

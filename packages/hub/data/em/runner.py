@@ -41,7 +41,7 @@ DEFAULTS = {
 # How far out a thin sheet's edge reads, in sizes of the mesh on it, taken from lines of known impedance. Less beside a
 # gap, where the mesh is as fine outside the sheet as on it.
 EDGE_SHARE = 0.19
-GAP_SHARE = 0.14
+GAP_SHARE = 0.12
 
 # The field grid: its height over the signal copper and its least pitch, in mm, and its most cells
 FIELD_LIFT = 0.05
@@ -54,6 +54,9 @@ LOSS_LEVELS = 6
 # The planes that a cut through the pattern snaps to: name, normal, and the direction of angle 0
 AXES = [("XY", (0, 0, 1), (1, 0, 0)), ("XZ", (0, 1, 0), (0, 0, 1)), ("YZ", (-1, 0, 0), (0, 0, 1))]
 TINY = 1e-12
+
+# The exit code after which the job is tried with another mesh
+NO_FIELD = 8
 
 STARTED = time.monotonic()
 
@@ -285,9 +288,10 @@ class Job:
         # Every port is driven along +z, which is the wrong way round for a pad whose ground lies above it.
         signs = [1 if port["top"] > port["bottom"] else -1 for port in ports]
         S = matrix(signs, grid.S)
-        # A solve that went wrong inside leaves every field at 0, which would pass for a port that reflects everything.
+        # EMerge takes no notice when the matrix can't be factorized. Every field is then 0, which would pass for a port that
+        # reflects everything.
         if all(reflected == [-1.0, 0.0] for reflected in S[0][0]):
-            fail("The solver found no field.", 3)
+            fail("The solver found no field.", NO_FIELD)
         return data, {
             "freq": floats(grid.freq),
             "S": S,

@@ -70,9 +70,12 @@ test.each<[runner: string, kind: string, message: string]>([
   await expect(run(await envWith(runner))).rejects.toMatchObject({ kind, message });
 });
 
-test("where the parallel mesher crashes, the plain one meshes", async () => {
+test.each([
+  ["crashes", "os.kill(os.getpid(), 11)"],
+  ["makes a mesh without a field", 'tell(event="mesh", tets=9); sys.exit(8)'],
+])("where the parallel mesher %s, the plain one meshes", async (_, fault) => {
   const env = await envWith(`tell(event="stage", stage="mesh")
-if json.load(open(sys.argv[3])).get("algorithm") != "DELAUNAY": os.kill(os.getpid(), 11)
+if json.load(open(sys.argv[3])).get("algorithm") != "DELAUNAY": ${fault}
 open(sys.argv[2], "w").write('{"z0": 48}')`);
   expect(await run(env)).toMatchObject({ result: { z0: 48 } });
 });

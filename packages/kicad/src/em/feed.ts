@@ -175,6 +175,11 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
       const below =
         floor ?? nearestFrom(modelled, from).find(({ name }) => under.every((point) => isCovered(name, point)));
       if (below === undefined) continue;
+      for (const at of groundBeside(edge, (point) => isCovered(layer, point) && isCovered(below.name, point))) {
+        const joined = { at, radius: JOINT, net: null, source: `${pad.name} port`, span: [layer, below.name] };
+        if (!barrels.some((other) => distance(other.at, axes.point(at)) < other.radius + 2 * JOINT))
+          barrels.push(barrel(joined, modelled, [zTop, zBottom], "ground", axes)!);
+      }
       if (inward > 0)
         notes.push(`${pad.name}'s port stands ${fmt(inward)} mm in from the pad's edge, where ground begins under it`);
       return portAt(pad.name, edge, modelled[from]!.z, below.z, ohms, axes);
@@ -427,6 +432,23 @@ function* portPlaces(
       walked += length;
     }
   }
+}
+
+/** In mm: the radius of what joins the grounds at a port, and how far from the port it is looked for. */
+const JOINT = 0.1;
+const BESIDE = 1;
+
+/**
+ * Where the ground beside a port is joined to the ground below it, as the connector or the IC there does. A coplanar
+ * line's current returns beside it, and without that the port would add half a nanohenry.
+ */
+function groundBeside(edge: PadEdge, isGround: (point: Point) => boolean): Point[] {
+  return [-1, 1].flatMap((side) => {
+    const at = (gap: number) => alongEdge(edge, side * (0.5 + gap / edge.width));
+    for (let gap = PORT_STEP / 2; gap <= BESIDE; gap += PORT_STEP / 2)
+      if (isGround(at(gap))) return isGround(at(gap + 2 * JOINT)) ? [at(gap + 1.5 * JOINT)] : [];
+    return [];
+  });
 }
 
 const between = (a: Point, b: Point, part: number): Point => [a[0] + (b[0] - a[0]) * part, a[1] + (b[1] - a[1]) * part];

@@ -37,6 +37,8 @@ export interface JobOptions {
 }
 
 const TIMEOUT_MS = 20 * 60_000;
+/** The runner's exit code. */
+const NO_FIELD = 8;
 
 export function runEmJob<Model extends JobModel>(
   env: EmEnv,
@@ -82,8 +84,8 @@ async function solve(env: EmEnv, dir: string, model: JobModel, options: JobOptio
 
   const began = Date.now();
   let ended = await attempt({});
-  // gmsh's parallel mesher crashes now and then, on one machine and not on another.
-  if (diedMeshing(ended)) ended = await attempt({ algorithm: "DELAUNAY" });
+  // gmsh's parallel mesher crashes now and then, and now and then a mesh can't be solved: the plain mesher mends both.
+  if (diedMeshing(ended) || ended.code === NO_FIELD) ended = await attempt({ algorithm: "DELAUNAY" });
   const peak = ended.events.reduce((most, event) => Math.max(most, countOf(event.peak)), 0);
   const notes = messages(ended, "note").map((note) => note.trim().slice(0, 400));
   const record = { peak, seconds: secondsSince(began), code: ended.code, stopped: ended.stopped };
