@@ -50,13 +50,12 @@ export function classifyDrc(
   const live = liveEntries(panel);
   const expected = new Set(live.filter((entry) => isExpected(entry, fitted)));
   const bites = new Set(live.filter(isBitten));
-  // What somebody has excluded on the board, KiCad finds anew on its copies.
-  const own = byKind(board ? allEntries(board).filter(isTold) : []);
+  const own = ownCounts(panel, board, copies);
   const [inherited, fresh]: [string[], string[]] = [[], []];
   let severity: FabSeverity = "warning";
   for (const [kind, entries] of byKind(live.filter((entry) => !expected.has(entry) && !bites.has(entry)))) {
     const type = [...byType(entries).keys()].join(" or ");
-    const more = entries.length - (own.get(kind)?.length ?? 0) * copies;
+    const more = entries.length - own(kind);
     const grave = entries.some(isError) && !OF_OVERHANGS.includes(type);
     if (more <= 0) inherited.push(`${type} ×${entries.length}`);
     else fresh.push(`${type} ×${more}${grave ? "" : " (warnings)"}`);
@@ -95,6 +94,20 @@ export function classifyDrc(
   return { drc: { errors, warnings: live.length - errors, expected: expected.size, byType: counts }, findings };
 }
 
+/**
+ * How many of a kind the copies have of the board. KiKit takes along what somebody excluded there, but not beside the
+ * board's edges: those that are not excluded on the panel as well are found anew.
+ */
+function ownCounts(panel: DrcReport, board: DrcReport | null, copies: number): (kind: string) => number {
+  if (!board) return () => 0;
+  const [live, excluded, stillExcluded] = [liveEntries(board), excludedEntries(board), excludedEntries(panel)].map(
+    byKind,
+  );
+  const count = (entries: typeof live, kind: string) => entries!.get(kind)?.length ?? 0;
+  return (kind) =>
+    count(live, kind) * copies + Math.max(0, count(excluded, kind) * copies - count(stillExcluded, kind));
+}
+
 /** What comes of parts that hang over the edge: the plan says whether it matters. */
 const OF_OVERHANGS = ["courtyards_overlap", "silk_overlap", "silk_over_copper"];
 
@@ -108,6 +121,8 @@ const mostOf = (type: string) => (type === "clearance" || type === "unconnected_
 const allEntries = ({ violations = [], unconnected_items: open = [] }: DrcReport) => [...violations, ...open];
 
 const liveEntries = (report: DrcReport) => allEntries(report).filter((entry) => !entry.excluded && isTold(entry));
+
+const excludedEntries = (report: DrcReport) => allEntries(report).filter((entry) => entry.excluded && isTold(entry));
 
 /** KiCad 10 tells of copper that touches by either, and of one copy otherwise than of the next. */
 const byKind = (entries: readonly DrcEntry[]) =>

@@ -336,7 +336,8 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
   const hole = (ref: string) => entry("npth_inside_courtyard", "NPTH pad of KiKit_MB_1_1", `Footprint ${ref}`);
   // KiCad 10 calls the same fault of a copy either name.
   const short = [entry("shorting_items"), entry("track_width")];
-  const own = [entry("clearance"), { ...entry("track_width"), excluded: true }];
+  const excluded = { ...entry("hole_to_hole"), excluded: true };
+  const own = [entry("clearance"), { ...entry("track_width"), excluded: true }, excluded];
   const violations = [
     hole("H1"),
     hole("J1"),
@@ -348,15 +349,15 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
     entry("track_width"),
     ...short,
     entry("clearance"),
-    { ...entry("x"), excluded: true },
+    ...[excluded, excluded, entry("hole_to_hole")],
   ];
   const { drc, findings } = classifyDrc({ violations }, { violations: own }, 2, new Set(["J1"]));
-  expect(drc).toMatchObject({ errors: 11, warnings: 0, expected: 3 });
+  expect(drc).toMatchObject({ errors: 12, warnings: 0, expected: 3 });
   expect(findings.map(({ severity, text }) => `${severity} ${text}`)).toEqual([
     "info From the panel's own features, expected: npth_inside_courtyard ×1 (tab holes inside the courtyards of parts that are not fitted: H1); missing_courtyard ×1 (KiKit features); solder_mask_bridge ×1 (fiducial openings).",
     "warning From the board itself, once per copy: track_width ×2.",
     "error Mouse bites are drilled into copper, or too near to it: BUS1, track. Place the tabs elsewhere.",
-    "error New in the panel: npth_inside_courtyard ×1, clearance or shorting_items ×1.",
+    "error New in the panel: npth_inside_courtyard ×1, clearance or shorting_items ×1, hole_to_hole ×1.",
   ]);
 
   const widths = Array.from({ length: 199 }, () => entry("track_width"));
