@@ -133,11 +133,11 @@ def _strip(ring):
 
 
 def _enclosure(signal, height):
-    """A lid at the line's own height over it takes a fifth off its impedance, walls and a lid far out 2%."""
+    """A lid at the line's own height over it takes a seventh off its impedance, walls and a lid far out 1%."""
     low, high = (np.array(corner) for corner in _span(signal))
     x1, y1, _, x2, y2, top = gmsh.model.getBoundingBox(-1, -1)
     walls = min(*(low - (x1, y1)), *((x2, y2) - high))
-    return 1 - 0.32 * np.exp(-0.46 * min(top - signal.z, 2 * walls) / height)
+    return 1 - 0.22 * np.exp(-0.46 * min(top - signal.z, 2 * walls) / height)
 
 
 def _span(shape):

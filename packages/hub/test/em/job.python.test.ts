@@ -5,9 +5,11 @@ import { spawn } from "node:child_process";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
+import { type CheckContext, memoryOnly } from "@gavrovesk/hub/em/check";
 import { type EmEnv, type EmEvent, type JobOptions, type LineModel, runEmJob } from "@gavrovesk/hub/em/job";
 import { feedModel, runnable } from "@gavrovesk/hub/em/models";
 import { writeScripts } from "@gavrovesk/hub/em/scripts";
+import { EmTrack } from "@gavrovesk/hub/em/track";
 import { expect, test } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { boardOf, filled, part, STACKUP, track, via } from "../../../kicad/test/copper.js";
@@ -148,6 +150,23 @@ test("a line whose impedance the solver skipped is no 50 Ω line, and a solve ne
   await expect(run(env)).rejects.toMatchObject({ message: "No port mode found.", detail: { code: 3 } });
   useStandIn({ freeGb: 0.1 });
   await expect(run(env)).rejects.toThrow(/^The solve needs about 0\.\d GB of memory and 0\.1 GB is free now\./);
+});
+
+test("a line's solve tells that the solver compiles itself, and then gives no time left", async () => {
+  const env = await envWith(undefined, useStandIn({ compiles: true }));
+  const told: string[] = [];
+  const track = new EmTrack({ step: (...words) => told.push(words.join(": ")), keep() {}, detail() {}, meter() {} });
+  track.expect([["lines", 6]]);
+  track.part("lines");
+  const follow = memoryOnly({ track } as CheckContext, "lines");
+  const left: (number | null)[] = [];
+  await run(env, {
+    onEvent(event) {
+      follow(event);
+      if (event.stage === "compile" || event.event === "exit") left.push(track.eta());
+    },
+  });
+  expect([told, left]).toEqual([["lines: the solver compiles itself"], [null, expect.any(Number)]]);
 });
 
 test("an answer that is no number is not kept, and one without a fitted curve stands", async () => {

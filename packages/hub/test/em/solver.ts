@@ -11,7 +11,9 @@ let python: string | undefined;
 afterEach(() => vi.unstubAllEnvs());
 
 /** Makes it the hub's solver until the test ends. No solve depends on how much memory this machine has, or has free. */
-export function useStandIn(told: { log?: string; hold?: string; fault?: string; freeGb?: number } = {}): string {
+export function useStandIn(
+  told: { log?: string; hold?: string; fault?: string; freeGb?: number; compiles?: boolean } = {},
+): string {
   python ??= tool("python3", [STAND_IN, scratch("emerge")]).trim();
   vi.stubEnv("GAVROVESK_EM_PYTHON", python);
   vi.stubEnv("GAVROVESK_EM_MAX_GB", "8");
