@@ -8,7 +8,7 @@ import pcbnew
 if not hasattr(pcbnew.SwigPyIterator, "next"):
     pcbnew.SwigPyIterator.next = pcbnew.SwigPyIterator.__next__
 
-from kikit import substrate
+from kikit import panelize, substrate
 
 # The widest gap in an outline that KiCad closes, in nm.
 GAP = 10_000
@@ -39,5 +39,19 @@ def closed_rings(shapes):
     return extract_rings(shapes)
 
 
+inherit_classes = panelize.Panel._inheritNetClasses
+
+
+def resolved_classes(panel, board, rename):
+    """KiKit puts a copy's name before each pattern of a net class, and one that begins with ^ fits no net after that."""
+    inherit_classes(panel, board, rename)
+    for net in board.GetNetInfo().NetsByName().values():
+        names = [name.strip() for name in net.GetNetClassName().split(",")]
+        own = [rename(name) for name in names if name not in ("", "Default")]
+        if own:
+            panel.netClassAssignments[rename(net.GetNetname())] = own
+
+
 substrate.extractRings = closed_rings
+panelize.Panel._inheritNetClasses = resolved_classes
 runpy.run_module("kikit.ui", run_name="__main__", alter_sys=True)

@@ -30,8 +30,12 @@ export async function asOfNow<Result extends OfBoard>(result: Result, now: Board
   let last = known.get(pcb);
   if (last?.sha !== sha) {
     const place = { root: dirname(pcb), file: basename(pcb) };
-    // One that can't be read is another board.
-    last = { pcb, sha, drawn: boardThread.ask(place, import.meta.url, drawnSha, []).catch(() => sha) };
+    const drawn = boardThread.ask(place, import.meta.url, drawnSha, []).catch(() => {
+      // It counts as another board until it can be read.
+      known.delete(pcb);
+      return sha;
+    });
+    last = { pcb, sha, drawn };
     known.set(pcb, last);
   }
   return (await last.drawn) === then ? { ...result, boardSha: sha } : result;

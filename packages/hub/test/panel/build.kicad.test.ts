@@ -192,7 +192,7 @@ pcbnew.SaveBoard(sys.argv[2], board, True)
   return outlineAreas([plain])[0]!.board;
 }
 
-test("boards that are scored keep the notches in their edges", async () => {
+test("boards that are scored keep the notches in their edges, and their nets the clearances of their classes", async () => {
   const { call, projectId, panels, pcb } = await demo("ecc83/ecc83-pp");
   const corners = [
     [140, 90.17],
@@ -209,13 +209,24 @@ test("boards that are scored keep the notches in their edges", async () => {
     .replace("(start 173.355 90.17)\n\t\t(end 121.285 90.17)", `(start 173.355 90.17)\n\t\t(end ${corners[3]})`)
     .replace(/\)\s*$/, `${notch.join("")}${edge(near, "121.285 90.17")})`);
   writeFileSync(pcb, board);
+  const pro = pcb.replace(/pcb$/, "pro");
+  const project = JSON.parse(readFileSync(pro, "utf8"));
+  project.net_settings.classes.push({ ...project.net_settings.classes[0], name: "wide", clearance: 0.41, priority: 0 });
+  project.net_settings.netclass_patterns = [{ netclass: "wide", pattern: "^GN." }];
+  writeFileSync(pro, JSON.stringify(project));
   const layout = { layout: { rows: 1, cols: 2 }, cuts: { type: "vcut" }, rails: { type: "left-right" } };
   await call("panel_set", { ...layout, fiducials: { hoffset: 2.5, voffset: 8 } });
   const { summary, findings, id, files } = await panels.build(projectId, null);
   expect(findings.filter(({ severity }) => severity === "error")).toEqual([]);
   const rails = 2 * 5 * summary!.height;
   const [single] = outlineAreas([pcb]);
-  expect(milledArea(join(panels.cacheDir(projectId), id, files.pcb!))).toBeCloseTo(2 * single!.board + rails, 0);
+  const panel = join(panels.cacheDir(projectId), id, files.pcb!);
+  expect(milledArea(panel)).toBeCloseTo(2 * single!.board + rails, 0);
+  const clearances = `
+nets = pcbnew.LoadBoard(sys.argv[1]).GetNetInfo().NetsByName().values()
+print(json.dumps({n.GetNetname(): pcbnew.ToMM(n.GetNetClassSlow().GetClearance()) for n in nets}))
+`;
+  expect(JSON.parse(pcbnew(clearances, panel))).toMatchObject({ "Board_0-GND": 0.41, "Board_1-GND": 0.41 });
 });
 
 test("a slot that the mill radius closes is told, and without a radius it stays open", async () => {
