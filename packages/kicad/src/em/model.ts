@@ -194,11 +194,12 @@ export const feedFineMesh = (mesh: Readonly<EmMesh>): EmMesh => {
   const edge = mesh.edge !== undefined && { edge: round3((mesh.edge * EM_MESH_FINE.copper) / EM_MESH.copper) };
   return { ...mesh, signal: finer("signal"), copper: finer("copper"), port: finer("port"), max: finer("max"), ...edge };
 };
+/** Away from the antenna, a twentieth of a wave will do: the plies between poured grounds are thin, and take most of the mesh. */
 export const EM_ANTENNA_MESH: Readonly<Required<EmMesh>> = {
   signal: 0.5,
-  copper: 1.5,
+  copper: 3,
   port: 0.08,
-  max: 1.5,
+  max: 3,
   growth: 1.5,
   air: 1 / 6,
   edge: 0.2,
