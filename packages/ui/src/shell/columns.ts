@@ -14,6 +14,8 @@ const STANDARD = { rail: 216, agent: 520 };
 const SLIM_RAIL = 184;
 /** Below this width a stage is laid out for a phone: its columns stack and a drawer covers it. */
 const STAGE_MIN = 520;
+/** The same of a stage of sentences and forms, as to its drawer. */
+const WORDY_MIN = 620;
 
 /**
  * A width that the person has dragged holds, until it is set to null. The others give way to the stage in a small
@@ -29,6 +31,13 @@ export function useColumnWidths() {
     AGENT.max,
   );
   return { rail, setRail, agent, setAgent };
+}
+
+/** Whether a drawer that opens now hides what the stage shows; kit.css has the same figures. */
+export function drawerCovers(): boolean {
+  const stage = document.querySelector("main.stage");
+  if (!stage || stage.querySelector(".drawer")) return false;
+  return stage.clientWidth < (stage.querySelector(".stage-body.wordy") ? WORDY_MIN : STAGE_MIN);
 }
 
 /** Whether there is one column only; shell.css has the same figure. */

@@ -7,6 +7,7 @@ import type { Desk } from "../desk.js";
 import { useActions, useKeyedState, useOnChange } from "../kit.js";
 import { anchorKey } from "../lib/anchors.js";
 import type { StageId } from "../stages/list.js";
+import { drawerCovers } from "./columns.js";
 import type { Place } from "./route.js";
 import { type InspectTarget, type Selection, selectionAnchor, stageFor } from "./selection.js";
 import type { Shell } from "./state.js";
@@ -26,9 +27,9 @@ export function useFollowing({ projectId, stage }: Place, selection: Selection, 
   const inHand = (spot: "drawer" | "stage") => desk.hasTyped(spot) || typesIn(spot);
   const { follow, show } = useActions({
     follow(target: InspectTarget, partStage?: StageId) {
-      const leaves = stageFor(target, stage, partStage) !== null;
+      const hidesStage = stageFor(target, stage, partStage) !== null || drawerCovers();
       if (inHand("drawer")) setOffered({ target, partStage });
-      else if (leaves && inHand("stage")) {
+      else if (hidesStage && inHand("stage")) {
         const run = () => selection.inspectTarget(target, partStage);
         toasts.show({ text: "", passing: true, action: { label: offerLabel(target), run } });
       } else {

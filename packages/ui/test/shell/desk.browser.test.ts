@@ -245,6 +245,16 @@ test("half-filled forms of the Brief stay when an agent points elsewhere and oth
   await field("Note").fill("From USB-C.");
   await button(notes, "Add again").click();
   await notes.getByText("From USB-C.").waitFor();
+
+  // In a small window the inspector would lie over the whole Brief.
+  await page.setViewportSize({ width: 1280, height: 900 });
+  await button(page.getByRole("main"), "Close").click();
+  await button(questions, "Add").click();
+  await field("Question").fill("A fuse?");
+  await message(page, "Agent").fill("Where is it now?");
+  await page.keyboard.press("Enter");
+  await button(page, "Show R2").waitFor();
+  await field("Question").click();
 });
 
 test("a pin map, a past revision and the mode of a chat that was asked for outlast a look elsewhere", async () => {
