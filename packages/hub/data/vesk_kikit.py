@@ -1,5 +1,6 @@
 """Starts KiKit, mended where it fails on boards that KiCad takes for good."""
 
+import json
 import runpy
 
 import pcbnew
@@ -52,6 +53,27 @@ def resolved_classes(panel, board, rename):
             panel.netClassAssignments[rename(net.GetNetname())] = own
 
 
+transfer_settings = panelize.Panel.transferProjectSettings
+
+
+def all_settings(panel):
+    """KiKit leaves out how parts come by their component classes, which the design rules may ask for."""
+    transfer_settings(panel)
+    classes = "component_class_settings"
+    for source in panel.sourcePaths:
+        try:
+            with open(panel.getProFilepath(source), encoding="utf-8") as file:
+                own = json.load(file).get(classes)
+        except FileNotFoundError:
+            continue
+        if own:
+            with open(panel.getProFilepath(), encoding="utf-8") as file:
+                project = json.load(file)
+            with open(panel.getProFilepath(), "w", encoding="utf-8") as file:
+                json.dump({**project, classes: own}, file, indent=2)
+
+
 substrate.extractRings = closed_rings
+panelize.Panel.transferProjectSettings = all_settings
 panelize.Panel._inheritNetClasses = resolved_classes
 runpy.run_module("kikit.ui", run_name="__main__", alter_sys=True)

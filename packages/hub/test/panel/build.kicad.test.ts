@@ -3,6 +3,7 @@
 import { spawnSync } from "node:child_process";
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { majorOf } from "@gavrovesk/hub/kicad/register";
 import { writeBuild } from "@gavrovesk/hub/panel/cache";
 import { panelFacts } from "@gavrovesk/hub/panel/facts";
 import { findKikit, KIKIT_LOCK, KIKIT_PIN, type KikitHost, kikitHosts } from "@gavrovesk/hub/panel/kikit";
@@ -192,7 +193,7 @@ pcbnew.SaveBoard(sys.argv[2], board, True)
   return outlineAreas([plain])[0]!.board;
 }
 
-test("boards that are scored keep the notches in their edges, and their nets the clearances of their classes", async () => {
+test("boards that are scored keep the notches in their edges, and their nets and parts their classes", async () => {
   const { call, projectId, panels, pcb } = await demo("ecc83/ecc83-pp");
   const corners = [
     [140, 90.17],
@@ -213,6 +214,9 @@ test("boards that are scored keep the notches in their edges, and their nets the
   const project = JSON.parse(readFileSync(pro, "utf8"));
   project.net_settings.classes.push({ ...project.net_settings.classes[0], name: "wide", clearance: 0.41, priority: 0 });
   project.net_settings.netclass_patterns = [{ netclass: "wide", pattern: "^GN." }];
+  const conditions = { REFERENCE: { primary: "P1", secondary: "" } };
+  const assignments = [{ component_class: "mains", conditions, conditions_operator: "ALL" }];
+  project.component_class_settings = { assignments, meta: { version: 0 } };
   writeFileSync(pro, JSON.stringify(project));
   const layout = { layout: { rows: 1, cols: 2 }, cuts: { type: "vcut" }, rails: { type: "left-right" } };
   await call("panel_set", { ...layout, fiducials: { hoffset: 2.5, voffset: 8 } });
@@ -222,11 +226,15 @@ test("boards that are scored keep the notches in their edges, and their nets the
   const [single] = outlineAreas([pcb]);
   const panel = join(panels.cacheDir(projectId), id, files.pcb!);
   expect(milledArea(panel)).toBeCloseTo(2 * single!.board + rails, 0);
-  const clearances = `
-nets = pcbnew.LoadBoard(sys.argv[1]).GetNetInfo().NetsByName().values()
-print(json.dumps({n.GetNetname(): pcbnew.ToMM(n.GetNetClassSlow().GetClearance()) for n in nets}))
+  const classes = `
+board = pcbnew.LoadBoard(sys.argv[1])
+nets = {net.GetNetname(): pcbnew.ToMM(net.GetNetClassSlow().GetClearance()) for net in board.GetNetInfo().NetsByName().values()}
+print(json.dumps([nets, board.FindFootprintByReference("P1").GetComponentClassAsString()]))
 `;
-  expect(JSON.parse(pcbnew(clearances, panel))).toMatchObject({ "Board_0-GND": 0.41, "Board_1-GND": 0.41 });
+  const [nets, part] = JSON.parse(pcbnew(classes, panel));
+  expect(nets).toMatchObject({ "Board_0-GND": 0.41, "Board_1-GND": 0.41 });
+  // KiCad 9 assigns none by the project.
+  expect(part).toBe(majorOf(KICAD) < 10 ? "" : "mains");
 });
 
 test("a slot that the mill radius closes is told, and without a radius it stays open", async () => {
