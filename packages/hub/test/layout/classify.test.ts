@@ -58,6 +58,8 @@ describe("proposed classes", () => {
       BUCK: "U1.2:OUT:output L1.1 D1.1",
       LINEAR: "U2.2:OUT:output L2.1 D2.1 C1.1",
       LISTENED: "U3.1:PA7/ADC7:bidirectional U4.1:A2:bidirectional",
+      "I2C.SCL": "U3.3:SCLK U4.2",
+      VBUS_MON_UP: "U3.4 U4.3",
       MEASURED: "U3.2:PA6/ADC6:bidirectional U5.1:OUT:output",
       GND: "D1.2 D2.2 C1.2",
     });
@@ -66,17 +68,21 @@ describe("proposed classes", () => {
       "gnd GND",
       "sw_u1 BUCK",
       "analog MEASURED",
-      "signal LINEAR LISTENED",
+      "signal I2C.SCL LINEAR LISTENED VBUS_MON_UP",
     ]);
   });
 
   it("keep the design's own KiCad classes", () => {
-    const given = { GND: "HighSpeed", RF_OUT: "50ohm", A: "Interface", B: "my_RF", LVDS_P: "100R", LVDS_N: "100R" };
+    const given = {
+      ...{ GND: "HighSpeed", RF_OUT: "50ohm", A: "Interface", B: "my_RF", LVDS_P: "100R", LVDS_N: "100R" },
+      ...{ CSI_P: "90Ohm-diff_CSI", CSI_N: "90Ohm-diff_CSI" },
+    };
     const kicadClasses = new Map(Object.entries(given).map(([net, name]) => [net, [name, "Default"]]));
     expect(rowsOf({ netlist: wires(...kicadClasses.keys()), kicadClasses })).toEqual([
       "highspeed ground HighSpeed - GND",
       "my_rf rf my_RF - B",
       "rf_50ohm rf 50ohm 50 RF_OUT",
+      "diff_90ohm_diff_csi diff 90Ohm-diff_CSI 90 CSI_N CSI_P",
       "diff_100r diff 100R 100 LVDS_N LVDS_P",
       "interface signal Interface - A",
     ]);

@@ -196,7 +196,7 @@ describe("Placement", () => {
       "warning L1: L1's pad is 10.0 mm from U2 SW (8 mm at most).",
       "warning R2: R2 is 6.0 mm from U2 FB (5 mm at most).",
       "warning Y1: C6 is 10.0 mm from Y1 (6 mm at most).",
-      "info J2: D2 is 11.0 mm from J2 (10 mm at most).",
+      "info far ESD parts: D2 is 11.0 mm from J2 (10 mm at most).",
       expect.stringMatching(/^info R3: R3 \(pull\) is 15.6 mm from U\d SDA\.$/),
     ]);
     expect(said(504)).toEqual([]);
@@ -213,6 +213,21 @@ describe("Placement", () => {
     };
     expect(said()).toEqual(["warning Y1: C1 is on the other side, C2 is on the other side from Y1 (6 mm at most)."]);
     expect(said(THROUGH)).toEqual(["warning Y1: C2 is 10.0 mm from Y1 (6 mm at most)."]);
+  });
+
+  it("takes an ESD part for that of the connector or button that it stands by", () => {
+    const netlist = netlistOf(
+      { DP: "J1.1 J2.1 D1.1", BTN: "J1.2 S1.1 D2.1", GND: "D1.2 D2.2" },
+      { D1: { value: "PESD5V0" }, D2: { value: "PESD5V0" } },
+    );
+    const places = { J1: "5 5", J2: "50 5", S1: "50 30", D1: "45 5", D2: "35 30" };
+    const nets = { J1: ["DP", "BTN"], J2: ["DP"], S1: ["BTN"], D1: ["DP"], D2: ["BTN"] };
+    const parts = Object.entries(places).map(([ref, at]) =>
+      part(ref, at, ...nets[ref as keyof typeof nets].map((net): [string, string] => [net, "0 0"])),
+    );
+    expect(check("placement", { netlist, board: boardOf(...parts) }).said(510)).toEqual([
+      "warning far ESD parts: D2 is 15.0 mm from S1 (10 mm at most).",
+    ]);
   });
 
   it("sees feedback that crosses the switch node", () => {

@@ -87,6 +87,15 @@ describe("A controlled line", () => {
     ]);
   });
 
+  it("is only noted where it works with any impedance", () => {
+    const can = {
+      ...row("can", "diff", ["CAN_H", "CAN_L"], ohms(120, "diff")),
+      pairs: [["CAN_H", "CAN_L"]] as [string, string][],
+    };
+    const pair = [track("CAN_H", "0 0", "10 0", { width: 0.27 }), track("CAN_L", "0 0.42", "10 0.42", { width: 0.27 })];
+    expect(said([can], PLANE, ...pair).join()).toMatch(/^info .* beyond twice the tolerance\.$/);
+  });
+
   it("is not held to a pair's target when it is in no pair", () => {
     expect(said([{ ...USB, nets: ["RF"] }], PLANE, line(0.35))).toEqual([
       "warning RF: RF is in no pair of usb, whose target is differential; it is not measured.",
@@ -150,13 +159,20 @@ describe("The rules on routed copper", () => {
     [607, "three layers below", [SIGNAL, row("sw", "switching", ["SW"])], node("B.Cu")],
     [608, "a lone via", [power(1.5)], [via("A", "0 0"), via("A", "9 0"), via("A", "11 0")], "warning A: A: the via at 0, 0 carries 0.84 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); the net carries 1.5 A through each layer change. Add 1 or more beside it, or a larger drill."],
     [609, "skew", [pair], [track("DP", "0 0", "40 0"), track("DN", "0 1", "43 1")], "warning DP/DN: DP/DN: lengths 40 and 43 mm, skew 3 mm; the limit is 2.5 mm."],
+    [609, "a socket's second pads", [pair], [...["DP", "DN"].flatMap((net, y) => [part(`U${y + 1}`, `0 ${y}`, [net, "0 0", 0.4]), track(net, `0 ${y}`, `40 ${y}`)]), part("J1", "40 0", ["DP", "0 0", 0.4], ["DN", "0 1", 0.4], ["DP", "0 -4", 0.4]), track("DP", "40 0", "40 -4")]],
     [610, "a diode on a branch", [SIGNAL], [...ESD, tvs("10 1.5"), track("A", "10 0", "10 1.5")], "warning branches: A: D1 is on a 1.5 mm branch off the line from J1 to U2; ESD parts sit on the line (a branch of 1 mm or less)."],
+    [610, "a button's", [SIGNAL], [...ESD, part("S1", "10 4", ["A", "0 0"]), tvs("10 1.5"), track("A", "10 0", "10 4")]],
     [610, "a diode on the line", [SIGNAL], [...ESD.slice(0, 3), tvs("10 0"), ...path("A", "0 0", "10 0", "20 0")]],
     [610, "a diode not joined", [SIGNAL], [...ESD, tvs("10 1.5")], "skipped: A: no tracks join J1, D1 and the line's end yet."],
     [611, "a ring on a pad", [SIGNAL], [part("U1", "0 0", ["A", "0 0"]), via("A", "0.7 0")]],
     [611, "vias in pads", [SIGNAL], [part("U1", "0 0", ["A", "0 0"], ["GND", "5 0", 3]), via("A", "0.6 0"), via("GND", "5 0"), via("A", "0 0", '"In2.Cu" "B.Cu"')], "warning vias in pads: 1 via is drilled into pads narrower than 2 mm (U1.1 at 0.6, 0); solder runs into them unless they are ordered filled."],
+    [611, "vias in the pad under a small chip", [SIGNAL], [part("U1", "0 0", ["A", "0 0", 1.7], ...[3, 4, 5, 6].map((x): [string, string, number] => ["B", `${x} 0`, 0.4])), via("A", "0 0")]],
     [611, "a filled one", [SIGNAL], [part("U1", "0 0", ["A", "0 0"]), via("A", "0.6 0").replace(/\)$/, " (filling yes))")]],
     [613, "near the plane's edge", [pair], [OUTLINE, PLANE, part("J1", "0 9.5", ["DP", "0 0"]), track("DP", "0 9.5", "8 9.5")], "warning In1.Cu: 1 fast net runs within 2 mm of an edge or a void of In1.Cu's plane: DP at 3.5, 9.5."],
+    [613, "the same over a thin laminate", [pair], [OUTLINE, STACKUP, PLANE, track("DP", "0 9", "8 9")], "info beside In1.Cu: 1 fast net runs within 2 mm of an edge or a void of In1.Cu's plane: DP at 0, 9."],
+    [613, "at the very edge", [pair], [OUTLINE, STACKUP, PLANE, track("DP", "0 9.8", "8 9.8")], expect.stringMatching(/^warning In1.Cu: 1 fast net runs within 0\.\d+ mm /)],
+    [613, "a void that other nets' vias make", [pair], [OUTLINE, PLANE.replaceAll(corners(-10, -10, 60, 10), HOLED), via("B", "4.6 0"), via("B", "5.4 0"), track("DP", "0 0.9", "30 0.9")]],
+    [613, "a slow pair", [{ ...pair, nets: ["CAN_H", "CAN_L"], pairs: [["CAN_H", "CAN_L"]] }], [OUTLINE, PLANE, track("CAN_H", "0 9.5", "8 9.5")]],
     [613, "the hole round its own via", [pair], [OUTLINE, PLANE.replace(corners(-10, -10, 60, 10), HOLED), via("DP", "5 0"), track("DP", "5 0", "30 0")]],
     [613, "the same hole without the via", [pair], [OUTLINE, PLANE.replaceAll(corners(-10, -10, 60, 10), HOLED), track("DP", "5 0", "30 0")], "warning In1.Cu: 1 fast net runs within 2 mm of an edge or a void of In1.Cu's plane: DP at 5, 0."],
     [613, "across the slit between two planes", [pair], [OUTLINE, filled("GND", "In1.Cu", "", -10, -10, 5.2, 80), filled("+5V", "In1.Cu", "", 5.3, -10, 60, 80), track("DP", "0 9", "10 9")], "warning In1.Cu: 1 fast net runs within 2 mm of an edge or a void of In1.Cu's plane: DP at 5.5, 9."],

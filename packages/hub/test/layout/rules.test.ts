@@ -91,6 +91,7 @@ describe("Ready", () => {
       ...[1, 2].map(() => finding("erc", "wire")),
       finding("parity", "net_conflict", ["Pad 1 [GPIO3] of J6 on F.Cu"], { severity: "warning" }),
       finding("parity", "missing"),
+      finding("parity", "field", [], { description: "Field 'Tolerance' differs (PCB: '~', Schematic: '')" }),
       finding("parity", "extra_footprint", ["Footprint LOGO1"], { severity: "warning" }),
       ...["Old:R", "Old lib:R", "Old:Q"].map((id, i) =>
         finding("parity", "mismatch", [`Footprint R${i + 1}`], {
@@ -152,7 +153,7 @@ describe("The class table", () => {
       "warning OLD: OLD is in row hv but no longer in the design.",
       "error currents: hv (power) has no current: set it from the datasheets or the Brief's power tree.",
       "error hv: hv at 31 V needs 0.6 mm (IPC-2221 Table 6-1, B2, exposed outer copper); its clearance is 0.2 mm.",
-      "error usb: usb (diff) has no impedance target.",
+      "error targets: usb (diff) has no impedance target.",
       "error D+/D-: Pair D+ / D- is split between hv and usb.",
     ]);
   });
@@ -405,9 +406,13 @@ describe("The review", () => {
   });
 
   it("has only typical figures while no fab is chosen", () => {
-    const facts = { board: boardOf(track("A", "0 0", "1 0", { width: 0.1 })), fab: fabOf(), copperEdge: 0 };
+    const facts = {
+      board: boardOf(track("A", "0 0", "1 0", { width: 0.1 }), via("A", "1 0").replace("0.3)", "0.2)")),
+      fab: fabOf(),
+      copperEdge: 0,
+    };
     expect([check("review", facts).said(706), check("edges", facts).said(303)].flat()).toEqual([
-      "warning tracks: The narrowest track is 0.1 mm. No fab chosen; typical is 0.15 mm.",
+      "warning minimums: The narrowest track is 0.1 mm; 1 via under 0.6 mm, drilled under 0.3 mm or with a ring under 0.15 mm. No fab chosen; typical is 0.15 mm, 0.6/0.3 mm.",
       "warning board: The copper-to-edge rule is 0 mm. No fab chosen; typical is 0.3 mm to a routed edge (0.5 mm to a V-cut). Set it in Board Setup › Constraints.",
     ]);
   });

@@ -159,7 +159,7 @@ function passesThrough(a: Point, b: Point, box: Box): boolean {
 }
 
 function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
-  const { board, rows, crystals, t } = scene;
+  const { board, rows, crystals } = scene;
   const switching = netsOfKind(rows, "switching");
   if (switching.length === 0) return out.skip("LW-405", "No switch nodes.");
   const hot = netCopper(board, switching);
@@ -167,18 +167,8 @@ function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
   const { min } = rule("LW-405").params;
   const feedback = new Set(feedbackNets(scene));
   const analog = netsOfKind(rows, "analog").filter((net) => !feedback.has(net));
-  const icsOn = (net: string) => t.on(net).flatMap(({ ref }) => (isIc(ref) ? ref : []));
-  // What a converter's own pins need beside them can't be further from its switch pin than its package is wide.
-  const gapOf = (net: string) => {
-    const [copper, ics] = [netCopper(board, [net]), icsOn(net)];
-    const gaps = switching.map((node) => {
-      const shared = icsOn(node).filter((ref) => ics.includes(ref));
-      return openGap(board, netCopper(board, [node]), awayFrom(board, shared, copper, min), min);
-    });
-    return Math.min(...gaps);
-  };
   const near = [
-    ...analog.sort(plainOrder).map((net) => ({ name: net, gap: gapOf(net) })),
+    ...analog.sort(plainOrder).map((net) => ({ name: net, gap: gapFromNodes(scene, switching, net, min) })),
     ...crystals.map((ref) => ({
       name: ref,
       gap: openGap(board, hot, partsOf(board).get(ref)?.pads.map(padDisc) ?? [], min),
@@ -197,6 +187,25 @@ function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
     },
     ([nearest]) => ({ missed: [nearest!.gap, min] }),
   );
+}
+
+/**
+ * From the switch nodes to a net that must be quiet, or `most`. What a converter's own pins need beside them can't be further
+ * from its switch pin than its package is wide, and does not count.
+ */
+export function gapFromNodes(
+  { board, t }: Pick<Scene, "board" | "t">,
+  nodes: readonly string[],
+  net: string,
+  most: number,
+): number {
+  const icsOn = (name: string) => t.on(name).flatMap(({ ref }) => (isIc(ref) ? ref : []));
+  const [copper, ics] = [netCopper(board, [net]), icsOn(net)];
+  const gaps = nodes.map((node) => {
+    const shared = icsOn(node).filter((ref) => ics.includes(ref));
+    return openGap(board, netCopper(board, [node]), awayFrom(board, shared, copper, most), most);
+  });
+  return Math.min(...gaps);
 }
 
 /** Copper but for what lies within `reach` mm of these parts; tracks are cut into pieces for it. */

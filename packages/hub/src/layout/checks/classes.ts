@@ -34,6 +34,7 @@ export function checkClasses(
   if (facts.netlist && counting.length > 0 && rows.length === 0) out.hit("LW-101", "table", NO_CLASSES);
   else coverage(out, facts, layout, counting, holders, proposal);
   unsized(out, layout);
+  untargeted(out, layout);
   for (const row of rows) sizing(out, row, facts.defaults.clearance);
   pairsTogether(out, rows, holders, proposal);
   readback(out, facts, held);
@@ -76,7 +77,7 @@ function unsized(out: Verdicts, layout: LayoutRecord) {
 }
 
 function sizing(out: Verdicts, row: ClassRow, usualClearance: number) {
-  const { id, kind, voltage, target } = row;
+  const { id, voltage } = row;
   if (voltage !== null && voltage > LOW_VOLTS) {
     const need = ipcSpacing(voltage, "B2");
     const clearance = row.clearance ?? usualClearance;
@@ -87,8 +88,16 @@ function sizing(out: Verdicts, row: ClassRow, usualClearance: number) {
         `${id} at ${voltage} V needs ${need} mm (IPC-2221 Table 6-1, B2, exposed outer copper); its clearance is ${clearance} mm.`,
       );
   }
-  if (rule("LW-104").params.kinds.includes(kind) && !target)
-    out.hit("LW-104", id, `${id} (${kind}) has no impedance target.`);
+}
+
+function untargeted(out: Verdicts, layout: LayoutRecord) {
+  const { kinds } = rule("LW-104").params;
+  const rows = layout.classes.filter(({ kind, target }) => kinds.includes(kind) && !target);
+  const named = rows.map(({ id, kind }) => ({ name: id, kind }));
+  tellOnce(out, layout, ["LW-104", "targets"], named, (left) => {
+    const list = left.map(({ name, kind }) => `${name} (${kind})`);
+    return `${firstFew(list, 6, ", ")} ${left.length > 1 ? "have" : "has"} no impedance target.`;
+  });
 }
 
 function pairsTogether(out: Verdicts, rows: readonly ClassRow[], holders: Holders, proposal: readonly ProposedClass[]) {

@@ -20,7 +20,7 @@ import { boardStack, defaultRoles, density, type LayerUse, outlineArea, recommen
 import { type Row, rowsOf } from "./placed.js";
 import { isPlane, mainFills, usesOf } from "./routing/planes.js";
 import { tlineStack } from "./survey.js";
-import { isSlight, ruleIds, type Verdicts } from "./verdicts.js";
+import { ruleIds, type Verdicts } from "./verdicts.js";
 import { NO_BOARD, targetText } from "./words.js";
 
 /** Narrower than the class proposal's names for ground: a plane of VSS_RF is the board's ground only when a row says so. */
@@ -182,7 +182,7 @@ function groundPlane(out: Verdicts, { board, poured, area }: Layers, roles: read
   const lead = `${layer} is ${percent(share)} ${net}`;
   if (share < coverage)
     out.hit("LW-203", layer, `${lead}; a ground plane keeps ${percent(coverage)} of the board.`, {
-      ...(isSlight(share, coverage) && { severity: "info" }),
+      missed: [share, coverage],
     });
   for (const [other, filled] of fills) {
     if (other === net || filled < ISLAND) continue;

@@ -6,9 +6,10 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
 import type { LayoutRecord } from "../model.js";
 import { apart, isSwitchPin, pinsOfPart } from "../roles/topology.js";
-import { netsOf, type PassiveRole, type PinRef } from "../roles.js";
+import { entriesOf, netsOf, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
-import { copperGap, netCopper, openGap } from "./copper.js";
+import { gapFromNodes } from "./anchors.js";
+import { copperGap, netCopper } from "./copper.js";
 import { feedbackNets, nearest, netsOfKind, type PlacementFacts, padOn, pinName } from "./placed.js";
 import { copperByNet, isLeaded, partsOf } from "./survey.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
@@ -106,11 +107,10 @@ function decoupling(out: Verdicts, scene: Scene) {
     else if (!isServed(pin)) far.push(pin);
     else if (d > pass) note(`${cap} is ${tenths(d)} from the pin`);
   }
+  far.sort((p, q) => q.d - p.d);
   for (const [net, pins] of groupBy(far, (pin) => pin.net))
     tellOnce(out, scene.layout, ["LW-503", net], pins, (left) => {
-      const list = left
-        .toSorted((p, q) => q.d - p.d)
-        .map(({ lead, cap, d }) => `${lead}: ${cap} is ${tenths(d)} from the pin`);
+      const list = left.map(({ lead, cap, d }) => `${lead}: ${cap} is ${tenths(d)} from the pin`);
       const count = left.length > 1 ? `${left.length} supply pins on ${net} have no capacitor near them. ` : "";
       return `${count}${firstFew(list, 3, "; ")} (${warn} mm at most).`;
     });
@@ -189,15 +189,13 @@ function feedbackFromSwitch(out: Verdicts, scene: Scene) {
   if (quiet.length === 0) return out.skip("LW-508", "No feedback pins.");
   const { min } = rule("LW-508").params;
   const [loud, heard] = [netCopper(scene.board, switching), netCopper(scene.board, quiet)];
-  const gap = openGap(scene.board, loud, heard, min);
+  const gaps = quiet.map((net) => ({ net, gap: gapFromNodes(scene, switching, net, min) }));
+  const { net, gap } = greatest(gaps, (each) => -each.gap)!;
   if (loud.length === 0 || heard.length === 0) out.skip("LW-508", "The converters are not on the board yet.");
   else if (gap < min)
-    out.hit(
-      "LW-508",
-      quiet[0]!,
-      `Feedback copper is ${gap.toFixed(2)} mm from switch-node copper (${min} mm at least).`,
-      { missed: [gap, min] },
-    );
+    out.hit("LW-508", net, `Feedback copper is ${gap.toFixed(2)} mm from switch-node copper (${min} mm at least).`, {
+      missed: [gap, min],
+    });
   else {
     const above = copperGap(loud, heard);
     out.fact("Feedback to switch node", above < min ? "a ground plane between them" : tenths(above));
@@ -224,23 +222,29 @@ function loadCaps(out: Verdicts, scene: Scene) {
 
 function esd(out: Verdicts, scene: Scene) {
   const { pass, warn } = rule("LW-510").params;
-  const away = serving(scene, "esd").flatMap(({ ref, anchor, near }) =>
-    near && near.d > pass ? { name: ref, connector: anchor.ref, ...near } : [],
-  );
+  const planned = new Set(scene.layout.passives.flatMap(({ ref, anchor }) => (anchor ? ref : [])));
+  const away = serving(scene, "esd").flatMap(({ ref, anchor }) => {
+    const entries = planned.has(ref) ? [anchor] : entriesOf(scene.t, ref);
+    const near = entries.flatMap((entry) => {
+      const pad = nearest(scene, ref, scene.pad(entry.ref, entry.pin));
+      return pad ? { ...pad, connector: entry.ref } : [];
+    });
+    const first = greatest(near, ({ d }) => -d);
+    return first && first.d > pass ? { ...first, name: ref, part: first.connector } : [];
+  });
   away.sort((a, b) => b.d - a.d);
-  for (const [connector, parts] of groupBy(away, (part) => part.connector))
-    for (const [isFar, alike] of groupBy(parts, ({ d }) => d > warn))
-      tellOnce(
-        out,
-        scene.layout,
-        ["LW-510", connector],
-        alike,
-        (left) => {
-          const list = left.map(({ name, d }) => `${name} is ${tenths(d)}`);
-          return `${firstFew(list, 6, ", ")} from ${connector}${isFar ? ` (${warn} mm at most)` : ""}.`;
-        },
-        ([farthest]) => (isFar ? { missed: [farthest!.d, warn] } : { severity: "info" }),
-      );
+  for (const [isFar, alike] of groupBy(away, ({ d }) => d > warn))
+    tellOnce(
+      out,
+      scene.layout,
+      ["LW-510", isFar ? "far ESD parts" : "ESD parts"],
+      alike,
+      (left) => {
+        const list = left.map(({ name, connector, d }) => `${name} is ${tenths(d)} from ${connector}`);
+        return `${firstFew(list, 6, ", ")}${isFar ? ` (${warn} mm at most)` : ""}.`;
+      },
+      ([farthest]) => (isFar ? { missed: [farthest!.d, warn] } : { severity: "info" }),
+    );
 }
 
 function nearTheirPins(out: Verdicts, scene: Scene) {

@@ -73,6 +73,8 @@ const isSameFootprint = (a: string | undefined, b: string) => a !== undefined &&
 
 const footprintName = (id: string) => id.slice(id.indexOf(":") + 1);
 
+/** Older KiCads wrote an empty field as "~". */
+const BLANK = /differs \(PCB: '~?', Schematic: '~?'\)/;
 const MISMATCH = /^(.+) doesn't match footprint given by symbol \((.+)\)/;
 
 function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
@@ -82,8 +84,9 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
       "LW-003",
       "No board yet: create it in KiCad (Update PCB from Schematic), or pcb_edit sync on a new board.",
     );
-  const found = sch === null ? "No schematic." : parityOf(facts, "Parity");
-  if (typeof found === "string") return out.skip("LW-003", found);
+  const compared = sch === null ? "No schematic." : parityOf(facts, "Parity");
+  if (typeof compared === "string") return out.skip("LW-003", compared);
+  const found = compared.filter(({ description }) => !BLANK.test(description));
   // The footprint is the right one, whatever KiCad says of its library.
   const severity = ({ finding, isRenamed }: { finding: Finding; isRenamed: boolean }) =>
     isRenamed ? "info" : paritySeverity(facts.board, finding);

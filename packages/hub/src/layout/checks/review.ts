@@ -8,6 +8,8 @@ import { plainOrder } from "@gavrovesk/protocol/order";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
 import { itemNet } from "../../design/pcbedit/findings.js";
+import { GENERIC } from "../../fab/registry.js";
+import { isOnlyReported } from "../classify.js";
 import { fabOfFacts, type LayoutFacts, possessive } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { netsOfKind } from "./placed.js";
@@ -15,7 +17,7 @@ import { drcOf, parityOf } from "./reports.js";
 import { impedances } from "./routing/lines.js";
 import { routedOf } from "./routing/nets.js";
 import { padsByNet } from "./survey.js";
-import { judged, RANK, ruleIds, type Verdicts } from "./verdicts.js";
+import { judged, RANK, ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
 import { againstFab, figure, mm, NO_BOARD, targetText } from "./words.js";
 
 export function checkReview(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, lines: ImpedanceReport | null) {
@@ -33,11 +35,11 @@ export function checkReview(out: Verdicts, facts: LayoutFacts, layout: LayoutRec
     }
   }
   testPoints(out, board, layout);
-  fabMinimums(out, board, facts);
+  fabMinimums(out, board, facts, layout);
 }
 
 /** A line's faults are told once, and not at all where LW-602 has told of it; its notes all differ. */
-function controlledLines(out: Verdicts, board: BoardFile, layout: LayoutRecord, { findings }: ImpedanceReport) {
+function controlledLines(out: Verdicts, board: BoardFile, layout: LayoutRecord, { lines, findings }: ImpedanceReport) {
   const routed = routedOf({ board, layout, nets: null, deltaT: layout.settings.deltaT });
   const { hits } = judged((quick) => impedances(quick, routed));
   for (const [line, found] of groupBy(findings, (each) => each.line)) {
@@ -46,7 +48,9 @@ function controlledLines(out: Verdicts, board: BoardFile, layout: LayoutRecord, 
     const faults = found.filter(({ severity }) => severity !== "info");
     const worst = greatest(faults, ({ severity }) => RANK[severity]);
     if (!worst) continue;
-    const { text, severity, at } = worst;
+    const { text, at } = worst;
+    const { nets = [] } = lines.find((each) => each.line.label === line)?.line ?? {};
+    const severity = isOnlyReported(nets) ? "info" : worst.severity;
     const more = faults.length > 1 ? ` ${plural(faults.length - 1, "more fault")} on this line.` : "";
     if (hits.some((hit) => hit.target === line && RANK[hit.severity] >= RANK[severity]))
       out.skip("LW-704", `${line}: LW-602 tells it.`);
@@ -95,11 +99,13 @@ function testPoints(out: Verdicts, board: BoardFile, { classes }: LayoutRecord) 
 
 const below = (value: number | null, least: number) => value !== null && value < least - 1e-6;
 
-function fabMinimums(out: Verdicts, board: BoardFile, facts: LayoutFacts) {
+function fabMinimums(out: Verdicts, board: BoardFile, facts: LayoutFacts, layout: LayoutRecord) {
   const fab = fabOfFacts(facts);
-  const tell = (target: string, found: string, words: string, typical: string) => {
+  const untypical: { name: string; found: string; typical: string }[] = [];
+  const tell = (name: string, found: string, words: string, typical: string) => {
     const { text, severity } = againstFab(fab, found, words, typical);
-    out.hit("LW-706", target, text, { severity });
+    if (fab.id === GENERIC) untypical.push({ name, found, typical });
+    else out.hit("LW-706", name, text, { severity });
   };
   const { trace, via } = fab.capabilities;
   const isMultilayer = board.layers.copper > 2;
@@ -139,6 +145,20 @@ function fabMinimums(out: Verdicts, board: BoardFile, facts: LayoutFacts) {
       ` (${possessive(fab)} smallest via is ${via.pad}/${via.drill} mm).`,
       `${via.pad}/${via.drill} mm`,
     );
+
+  // Without a fab they are one question: who makes so fine a board?
+  tellOnce(
+    out,
+    layout,
+    ["LW-706", "minimums"],
+    untypical,
+    (left) => {
+      const typical = left.map((each) => each.typical).join(", ");
+      const found = left.map((each, i) => (i > 0 ? each.found.replace(/^T/, "t") : each.found));
+      return againstFab(fab, found.join("; "), "", typical).text;
+    },
+    () => ({ severity: "warning" }),
+  );
 
   const sizes = firstDistinct(
     vias.map(({ width, drill }) => `${width}/${drill}`),

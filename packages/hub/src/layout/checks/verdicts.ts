@@ -12,14 +12,14 @@ interface HitOptions {
   at?: Point | null;
   /** What the hit stands for. */
   names?: string[];
-  /** What was found, and the rule's figure that it misses. */
+  /** What was found, and the rule's figure that it misses, where nothing fails just beyond that. */
   missed?: readonly [found: number, figure: number];
 }
 
-/** A figure of practice that is missed by a smaller share is only noted. */
+/** A figure of ours that is missed by a smaller share is only noted. */
 const SLIGHT = 0.2;
 
-export const isSlight = (found: number, figure: number): boolean => Math.abs(found - figure) < SLIGHT * figure - 1e-9;
+const isSlight = (found: number, figure: number): boolean => Math.abs(found - figure) < SLIGHT * figure - 1e-9;
 
 export interface Verdicts {
   hit(id: string, target: string, text: string, options?: HitOptions): void;
@@ -31,8 +31,8 @@ export interface Verdicts {
 export function hit(id: string, target: string, text: string, options: HitOptions = {}): RuleHit {
   const row = rule(id);
   const isPractice = row.confidence === "practice";
-  const practice = options.missed && isSlight(...options.missed) ? "info" : "warning";
-  const cap = isPractice ? lesser(row.severity, practice) : row.severity;
+  const least = options.missed && isSlight(...options.missed) ? "info" : isPractice ? "warning" : row.severity;
+  const cap = lesser(row.severity, least);
   return {
     rule: id,
     severity: lesser(options.severity ?? cap, cap),

@@ -41,10 +41,12 @@ const RF_CLASS = /50ohm|(?<![a-z])RF/i;
 const POWER_CLASS = /^(?:PWR|POWER|SUPPLY)(?:$|[^a-z])/i;
 const RF_PIN = /^(?:RF|RFIO|RF_?IN|RF_?OUT|ANT\d?)$/i;
 const RF_FOOTPRINT = /^(?:Connector_Coaxial|RF_Antenna)$/;
-const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:^|_)PG(?:_|$)/i;
+const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:^|_)(?:PG|MON)(?:_|$)/i;
 const RAIL_NAME = /^\+?\d+V|^(?:VCC|VDD|VIN|VBAT)|VBUS|_BUS$|PWR|POWER|BATT/i;
 const SUPPLY_FN = /^(?:VBUS|VIN?|VCC|VDD|VBAT|VSYS|V\+)\d*$/i;
 const CLOCK_NAME = /CLK|SCK|XIN|XOUT|MCO/i;
+/** That of I2C is slow. */
+const SLOW_CLOCK = /(?:^|[^a-z])SCL\d*(?:$|[^a-z])/i;
 const DEBUG_CLOCK = /SWD?CLK|SWCK|TCK/i;
 const ANALOG_PIN = /^(?:FB|COMP|V?REF|AIN\d*|ADC\d*|I?SENSE|ILIM|SS|RT|NTC|TS)$/i;
 const LISTENS: ReadonlySet<string> = new Set(["input", "bidirectional", "tri_state"]);
@@ -187,6 +189,7 @@ function asPower({ name, nodes }: NetlistNet): Claim | null {
 
 function asClock({ name, nodes }: NetlistNet): Claim | null {
   const own = ownName(name);
+  if (SLOW_CLOCK.test(own)) return null;
   const pin = nodes.find((node) => fnMatches(node, CLOCK_NAME) && !fnMatches(node, ANALOG_PIN));
   if (!pin && (isUnnamed(name) || !CLOCK_NAME.test(own))) return null;
   const why = pin ? pinWord(pin) : own;

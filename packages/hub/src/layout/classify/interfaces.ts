@@ -36,6 +36,10 @@ export function interfaceOf(
   return INTERFACES.find((row) => row.mode === mode && new RegExp(row.match, "i").test(text));
 }
 
+/** Whether a line works whatever the board's tracks measure, as CAN does on its short way to the cable. */
+export const isOnlyReported = (nets: readonly string[]): boolean =>
+  nets.length > 0 && interfaceOf(nets, [], "diff")?.controlled === false;
+
 export function interfaceOfNets(nets: readonly NetlistNet[], mode: InterfaceRow["mode"]): InterfaceRow | undefined {
   const functions = nets.flatMap(({ nodes }) => nodes.map(pinFn)).filter((fn) => fn !== "");
   return interfaceOf(

@@ -6,7 +6,7 @@ import type { ClassKind } from "@gavrovesk/protocol/layout";
 import type { ProposedClass } from "@gavrovesk/protocol/layout/status";
 import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { firstFew } from "@gavrovesk/protocol/text";
+import { firstFew, percent } from "@gavrovesk/protocol/text";
 import { classWidth } from "../ipc.js";
 import { type Claim, claimNets } from "./claims.js";
 import { briefCurrents, type RailCurrent } from "./currents.js";
@@ -160,10 +160,22 @@ function shareWidths(rows: readonly ProposedClass[]): void {
   }
 }
 
+/** The impedance in the name of a KiCad class: 90Ohm-diff_CSI, 100R. */
+const NAMED_OHMS = /(?<![\d.])(\d{2,3})[ _]?(?:ohms?|Ω|Ω|R)(?![a-z])/i;
+
 function addTarget(row: ProposedClass, nets: readonly NetlistNet[]): void {
-  const known = interfaceOfNets(nets, row.kind === "rf" ? "single" : "diff");
+  const mode = row.kind === "rf" ? "single" : "diff";
+  const known = interfaceOfNets(nets, mode);
+  const own = Number(NAMED_OHMS.exec(row.kicad)?.[1]);
+  if (own && own !== known?.ohms) {
+    const tolerance = known?.tolerance ?? 0.1;
+    row.target = { mode, ohms: own, tolerance };
+    row.rate = known?.rate ?? null;
+    row.evidence.push(`Target: ${own} Ω ±${percent(tolerance)}, as KiCad class ${row.kicad} is called`);
+    return;
+  }
   if (!known) return;
-  const { name, mode, ohms, tolerance, controlled, rate } = known;
+  const { name, ohms, tolerance, controlled, rate } = known;
   row.target = { mode, ohms, tolerance };
   row.rate = rate;
   const only = controlled ? "" : " (not controlled on the board; reported only)";

@@ -5,8 +5,19 @@ import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { CONVERTER_INPUT, isIc, prefixOf } from "../classify/names.js";
 import type { PassiveOverride } from "../model.js";
-import { placedApart, type SchematicPlaces, servedBy } from "./drawn.js";
-import { farads, isCap, isConnector, isCrystal, isFerrite, isInductor, isLed, isRes, isTvs } from "./parts.js";
+import { drawnApart, placedApart, type SchematicPlaces, servedBy } from "./drawn.js";
+import {
+  farads,
+  isCap,
+  isConnector,
+  isCrystal,
+  isFerrite,
+  isInductor,
+  isLed,
+  isRes,
+  isSwitch,
+  isTvs,
+} from "./parts.js";
 import {
   isSupply,
   isSwitchPin,
@@ -95,17 +106,28 @@ const onNet = (role: Role["role"], net: string | undefined, why: string): Role =
 const named = ({ ref, pin, fn }: PinRef) => `${ref}.${pin} ${fn}`;
 
 function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | null {
-  const { t, connectors, switchPin } = circuit;
+  const { t, pad, places, switchPin } = circuit;
   if (isCap(part)) return capacitorRole(circuit, part, nets);
   if (isInductor(part) && !isFerrite(part)) return null;
   if (isRes(part) || isFerrite(part)) return resistorRole(circuit, part, nets);
   if (isTvs(part)) {
-    const [pin] = nets.filter((net) => !t.isGround(net) && !isSupply(t, net)).flatMap(connectors);
+    const [pin] = entriesOf(t, part.ref).sort(
+      (a, b) =>
+        nearerFirst(drawnApart(places, a, part.ref), drawnApart(places, b, part.ref)) ||
+        nearerFirst(placedApart(t, pad, a, part.ref), placedApart(t, pad, b, part.ref)),
+    );
     return pin && nets.some(t.isGround) ? serving("esd", pin, `protects ${pin.ref}`) : null;
   }
   const pin = prefixOf(part.ref) === "D" && !isLed(part) && nets.map(switchPin).find(Boolean);
   return pin ? serving("hot-loop", pin, "the catch diode") : null;
 }
+
+/** Where a finger or a plug reaches a part's signals: a line may run from one connector to another. */
+export const entriesOf = (t: NetTopology, ref: string): NetPin[] =>
+  netsOf(t, ref)
+    .filter((net) => !t.isGround(net) && !isSupply(t, net))
+    .flatMap(t.on)
+    .filter((pin) => [isConnector, isSwitch].some((is) => is(t.parts.get(pin.ref)!)));
 
 function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role {
   const { t, ics, icPin, isSwitchNet, crystals } = circuit;

@@ -29,8 +29,11 @@ export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
   const { branch } = rule("LW-610").params;
   for (const { name, row, segs, pads } of nets) {
     if (row?.kind !== "diff" && row?.kind !== "signal") continue;
-    const connector = pads.find(({ part }) => isConnector(part));
     const esd = pads.find(({ part }) => isEsd(part));
+    // A line may run from one connector to another, and a button's needs no such care.
+    const entries = pads.filter(({ part }) => isConnector(part) || /^SW?\d/.test(part.reference));
+    const entry = esd && greatest(entries, ({ at }) => -distance(at, esd.at));
+    const connector = entry && isConnector(entry.part) ? entry : undefined;
     const others = pads.filter(({ part }) => !isConnector(part) && part !== esd?.part);
     if (!connector || !esd || others.length === 0) continue;
     const ends = others.filter(({ part }) => !isTestPoint(part));

@@ -2,15 +2,18 @@
 // distance from the plane's edge (LW-613). An error of LW-602 refuses the board edit that drew the line.
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
+import { type NetPad, netRoute } from "@gavrovesk/kicad/netpath";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
+import { isOnlyReported } from "../../classify.js";
 import type { ClassRow } from "../../model.js";
 import { rule } from "../../rules.js";
 import { solve, structureOf } from "../../solve.js";
-import { tlineStack } from "../survey.js";
+import { boardStack } from "../../stack.js";
+import { copperByNet, tlineStack } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, spot, targetText } from "../words.js";
 import { type Lands, landsOf } from "./lands.js";
@@ -27,6 +30,9 @@ const GAP_PIECE = 1;
 const WIDEST_GAP = 2;
 /** So near to its connector a line may leave its plane. */
 const AT_CONNECTOR = 3;
+
+/** Most of a line's return current flows within so many heights over its plane to each side. */
+const RETURN_HEIGHTS = 3;
 
 /** Ground nearer than so many widths makes a line coplanar. */
 const COPLANAR_WIDTHS = 3;
@@ -76,8 +82,9 @@ export function impedances(out: Verdicts, routed: Routed) {
       });
     else if (!found && stack) found = measure(sections, net, partner, { stack, layers, grounds });
 
-    if (Array.isArray(found)) tellImpedance(out, label, found, target!);
-    else if (found) out.hit("LW-602", label, `${label} ${found.text}.`, { at: found.at });
+    const most = isOnlyReported(pair ?? []) ? { severity: "info" as const } : {};
+    if (Array.isArray(found)) tellImpedance(out, label, found, target!, most);
+    else if (found) out.hit("LW-602", label, `${label} ${found.text}.`, { at: found.at, ...most });
   }
 }
 
@@ -170,7 +177,13 @@ function gapOf(seg: Seg, partner: NetCopper): number {
   return Math.min(...beside.map(({ a, b }) => segmentDistance(middle, a, b))) - seg.width;
 }
 
-function tellImpedance(out: Verdicts, line: string, measured: Measured[], target: NonNullable<ClassRow["target"]>) {
+function tellImpedance(
+  out: Verdicts,
+  line: string,
+  measured: Measured[],
+  target: NonNullable<ClassRow["target"]>,
+  most: { severity?: "info" },
+) {
   const worst = greatest(measured, ({ z }) => Math.abs(z - target.ohms));
   if (!worst) return out.skip("LW-602", `${line} has no section to measure.`);
   const values = measured.map(({ z }) => z);
@@ -178,19 +191,21 @@ function tellImpedance(out: Verdicts, line: string, measured: Measured[], target
   const off = Math.abs(worst.z - target.ohms);
   const allowed = target.tolerance * target.ohms;
   const text = `${line}: ${range} Ω measured; ${targetText(target)}`;
-  if (off > 2 * allowed) out.hit("LW-602", line, `${text}, beyond twice the tolerance.`, { at: worst.at });
-  else if (off > allowed) out.hit("LW-602", line, `${text}.`, { at: worst.at, severity: "warning" });
+  if (off > 2 * allowed) out.hit("LW-602", line, `${text}, beyond twice the tolerance.`, { at: worst.at, ...most });
+  else if (off > allowed) out.hit("LW-602", line, `${text}.`, { at: worst.at, severity: "warning", ...most });
   else out.fact(`Impedance ${line}`, `${range} Ω (${targetText(target)})`, { line });
 }
 
-export function pairSkews(out: Verdicts, { layout, nets }: Routed) {
+export function pairSkews(out: Verdicts, { board, layout, nets }: Routed) {
   const limit = rule("LW-609").params;
   const lengths = new Map(nets.map(({ name, segs }) => [name, lengthOf(segs)]));
   for (const { id, kicad, rate, target, pairs } of layout.classes.filter(({ kind }) => kind === "diff")) {
     const isUsb = /usb/i.test(`${id} ${kicad} ${rate ?? ""}`) || target?.ohms === 90;
     for (const pair of pairs) {
-      const [p, n] = pair.map((net) => lengths.get(net));
-      if (p === undefined || n === undefined) continue;
+      const all = pair.map((net) => lengths.get(net));
+      if (all.includes(undefined)) continue;
+      const isAsked = isUsb && (Math.abs(all[0]! - all[1]!) > limit.skew || Math.max(all[0]!, all[1]!) > limit.length);
+      const [p, n] = (isAsked && waysOf(board, pair)) || (all as [number, number]);
       const [label, skew, both] = [pair.join("/"), Math.abs(p - n), `${figure(p)} and ${mm(n)}`];
       if (isUsb && skew > limit.skew)
         out.hit("LW-609", label, `${label}: lengths ${both}, skew ${mm(skew)}; the limit is ${limit.skew} mm.`);
@@ -199,10 +214,32 @@ export function pairSkews(out: Verdicts, { layout, nets }: Routed) {
           "LW-609",
           label,
           `${label}: ${mm(Math.max(p, n))} long; a peripheral's pair stays under ${limit.length} mm.`,
+          // The board may be the host.
+          { severity: "info" },
         );
       else out.fact(`Skew ${label}`, `${mm(skew)} (${both})`);
     }
   }
+}
+
+/**
+ * How long the signal's way is on both nets of a pair, without what branches off: a USB-C socket has each line on two pads, of
+ * which neighbours are used together. Null where a net joins no two pads.
+ */
+function waysOf(board: BoardFile, [p, n]: readonly [string, string]): [number, number] | null {
+  const route = (net: string, ends?: [string, string]) =>
+    netRoute(board, net, { items: copperByNet(board).get(net) ?? [], ...(ends && { ends }) });
+  const [own, other] = [route(p), route(n)];
+  const beside = own.ends?.map((end) => {
+    const [ps, ns] = [own, other].map(({ pads }) => pads.filter(({ ref }) => ref === end.ref)) as [NetPad[], NetPad[]];
+    const [firsts, seconds] = ns.length > 0 ? [ps, ns] : [[end], other.pads];
+    const all = firsts.flatMap((p) => seconds.map((n) => ({ names: [p.name, n.name], apart: distance(p.at, n.at) })));
+    return greatest(all, ({ apart }) => -apart)?.names;
+  });
+  const [from, to] = beside ?? [];
+  const [a, b] = from && to ? [route(p, [from[0]!, to[0]!]), route(n, [from[1]!, to[1]!])] : [own, other];
+  const lengthOfWay = ({ path }: typeof own) => sum(path.map(({ length }) => length));
+  return a.path.length > 0 && b.path.length > 0 ? [lengthOfWay(a), lengthOfWay(b)] : null;
 }
 
 export function planeEdges(out: Verdicts, { board, layout, nets, layers }: Routed) {
@@ -212,40 +249,105 @@ export function planeEdges(out: Verdicts, { board, layout, nets, layers }: Route
   const isMeant = (layer: string) =>
     isPlane(board, layer) ||
     layout.layers?.roles.some((planned) => planned.layer === layer && planned.role === "ground");
+  const heightOver = heights(board, layers);
+  // Whichever net's hole it is, the current passes round it.
+  const lands = landsOf(board, ...board.netNames());
   const without = new Set<string>();
-  const found: { name: string; at: Point; layer: string }[] = [];
+  const found: Beside[] = [];
   for (const { name, segs, pads } of nets.filter(isFast)) {
     const connectors = pads.filter(({ part }) => /^(?:J|P|CN)\d/.test(part.reference));
     const isFree = (point: Point) => connectors.every(({ at }) => distance(at, point) > AT_CONNECTOR);
-    const lands = landsOf(board, name);
-    for (const seg of segs) {
+    const over = segs.flatMap((seg) => {
       const layer = referenceLayers(layers, seg.layer).find((each) => isMeant(each) && references(each));
       if (!layer) without.add(seg.layer);
-      if (!layer || seg.length === 0) continue;
-      const plane = references(layer)!;
-      const isNear = (point: Point, i: number, points: Point[]) =>
-        isFree(point) && (isNearEdge(plane, lands, seg, point, margin) || isPastSlit(plane, points[i - 1], point));
-      const at = samples(seg, STEP).find(isNear);
-      if (!at) continue;
-      found.push({ name, at, layer });
-      break;
-    }
-  }
-  for (const [layer, lines] of groupBy(found, (each) => each.layer))
-    tellOnce(out, layout, ["LW-613", layer], lines, (left) => {
-      const places = left.map(({ name, at }) => `${name} at ${spot(at)}`);
-      const run = plural(left.length, "fast net runs", "fast nets run");
-      return `${run} within ${margin} mm of an edge or a void of ${layer}'s plane: ${firstFew(places, 4, ", ")}.`;
+      return layer && seg.length > 0 ? { seg, layer, plane: references(layer)! } : [];
     });
+    const place = firstAt(over, ({ seg, layer, plane }, point, before) => {
+      if (!isFree(point)) return null;
+      const isEdge = (reach: number) => isNearEdge(plane, lands, seg, point, margin, reach);
+      const isSplit = isPastSlit(plane, before, point);
+      if (!isSplit && !isEdge(margin)) return null;
+      const reach = Math.min(margin, seg.width / 2 + RETURN_HEIGHTS * heightOver(seg.layer, layer));
+      const isClose = isSplit || isEdge(reach);
+      return { name, at: point, layer, reach: isClose ? reach : margin, isClose };
+    });
+    if (place) found.push(place);
+  }
+  for (const alike of groupBy(found, ({ layer, isClose }) => `${layer} ${isClose}`).values()) {
+    const { layer, isClose } = alike[0]!;
+    tellOnce(
+      out,
+      layout,
+      ["LW-613", isClose ? layer : `beside ${layer}`],
+      alike,
+      (left) => {
+        const places = left.map(({ name, at }) => `${name} at ${spot(at)}`);
+        const run = plural(left.length, "fast net runs", "fast nets run");
+        const reach = mm(Math.max(...left.map((each) => each.reach)));
+        return `${run} within ${reach} of an edge or a void of ${layer}'s plane: ${firstFew(places, 4, ", ")}.`;
+      },
+      () => ({ severity: isClose ? "warning" : "info" }),
+    );
+  }
   if (without.size > 0) out.skip("LW-613", `No plane next to ${[...without].join(", ")}.`);
 }
 
-/** Three points to one side must all be off the plane: the hole round another net's via is no edge. */
-function isNearEdge(plane: Plane, lands: Lands, { a, b, length }: Seg, [x, y]: Point, margin: number): boolean {
+interface Beside {
+  name: string;
+  at: Point;
+  layer: string;
+  reach: number;
+  /** Whether the plane ends within the width of the return current. */
+  isClose: boolean;
+}
+
+/** The first place along some tracks that is close to an edge, else the first beside one. */
+function firstAt<Over extends { seg: Seg }>(
+  all: readonly Over[],
+  judge: (over: Over, point: Point, before: Point | undefined) => Beside | null,
+): Beside | undefined {
+  let first: Beside | undefined;
+  for (const over of all) {
+    const points = samples(over.seg, STEP);
+    for (const [i, point] of points.entries()) {
+      const place = judge(over, point, points[i - 1]);
+      if (place?.isClose) return place;
+      first ??= place ?? undefined;
+    }
+  }
+  return first;
+}
+
+/** How far two neighbouring copper layers are apart, in mm; infinite on a board without a stackup. */
+function heights(board: BoardFile, layers: readonly string[]): (a: string, b: string) => number {
+  const { plies } = boardStack(board);
+  const copper = plies.flatMap(({ type }, i) => (type === "copper" ? i : []));
+  return (a, b) => {
+    const [top, bottom] = [a, b].map((layer) => copper[layers.indexOf(layer)]).sort((p = 0, q = 0) => p - q);
+    if (top === undefined || bottom === undefined) return Number.POSITIVE_INFINITY;
+    return sum(plies.slice(top + 1, bottom).map(({ thickness }) => thickness));
+  };
+}
+
+/**
+ * Whether the plane ends `reach` mm to a side. Three points as far as `margin` must all be off it: the hole round another
+ * net's via is no edge.
+ */
+function isNearEdge(
+  plane: Plane,
+  lands: Lands,
+  { a, b, length }: Seg,
+  [x, y]: Point,
+  margin: number,
+  reach: number,
+): boolean {
   const [nx, ny] = [(a[1] - b[1]) / length, (b[0] - a[0]) / length];
   const isOff = (by: number) => {
     const point: Point = [x + nx * by, y + ny * by];
     return !plane.holds(point) && !lands.cutOut(point);
   };
-  return isOff(0) || [margin, -margin].some((side) => [0.5, 0.75, 1].every((share) => isOff(side * share)));
+  return (
+    isOff(0) ||
+    [1, -1].some((side) => isOff(side * reach) && [0.5, 0.75, 1].every((share) => isOff(side * share * margin)))
+  );
 }

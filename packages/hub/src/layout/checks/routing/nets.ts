@@ -4,6 +4,7 @@ import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import type { CopperItem } from "@gavrovesk/kicad/route";
 import { sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { isOnlyReported } from "../../classify.js";
 import type { ClassRow, LayoutRecord } from "../../model.js";
 import { type BoardPad, copperByNet, padsByNet } from "../survey.js";
 import { isGround } from "./planes.js";
@@ -82,7 +83,8 @@ export const lengthOf = (segs: readonly Seg[]): number => sum(segs.map(({ length
 export const isCrystal = (ref: string): boolean => /^[YX]\d/.test(ref);
 
 /** Whether its return current keeps close under it. */
-export function isFast({ row }: RoutedNet): boolean {
+export function isFast({ name, row }: RoutedNet): boolean {
+  if (isOnlyReported([name])) return false;
   if (row?.kind === "clock") return !/debug/i.test(row.id) && !/SWD|JTAG|debug/i.test(row.rate ?? "");
   return row?.kind === "rf" || row?.kind === "diff";
 }

@@ -1,6 +1,13 @@
 // How many vias a net has (LW-604), the ground vias beside a fast net's (LW-606), and vias in pads (LW-611).
 
-import { type BoardFile, expandLayers, padShape, shapeDistance } from "@gavrovesk/kicad/board";
+import {
+  type BoardFile,
+  expandLayers,
+  type FootprintInfo,
+  type PadInfo,
+  padShape,
+  shapeDistance,
+} from "@gavrovesk/kicad/board";
 import { child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { boxOfShape, type CopperItem, copperItems } from "@gavrovesk/kicad/route";
@@ -73,16 +80,23 @@ export function viasInPads(out: Verdicts, { board, layout, only }: Routed) {
   for (const [via, pads] of groupBy(viasOnPads(board, vias), (each) => each.via)) {
     const filling = firstOf(glance(via.node), "filling");
     if (filling ? filling === "yes" : filledAll) continue;
-    const isThermal = pads.some(({ pad }) => Math.min(...pad.size) >= least && (pad.net ?? null) === via.net);
-    const small = pads.find(({ pad }) => pad.number !== "" && Math.min(...pad.size) < least);
+    const isWide = ({ pad, part }: (typeof pads)[number]) => Math.min(...pad.size) >= least || isExposed(pad, part);
+    const isThermal = pads.some((each) => isWide(each) && (each.pad.net ?? null) === via.net);
+    const small = pads.find((each) => each.pad.number !== "" && !isWide(each));
     if (isThermal || !small) continue;
-    found.push({ name: `${small.ref}.${small.pad.number}`, at: via.points[0]! });
+    found.push({ name: `${small.part.reference}.${small.pad.number}`, at: via.points[0]! });
   }
   tellOnce(out, layout, ["LW-611", "vias in pads"], found, (left) => {
     const places = left.map(({ name, at }) => `${name} at ${spot(at)}`);
     const count = plural(left.length, "via is", "vias are");
     return `${count} drilled into pads narrower than ${least} mm (${firstFew(places, 4, ", ")}); solder runs into them unless they are ordered filled.`;
   });
+}
+
+/** Whether it is the large pad under a small chip, among pins of a quarter of its size or less. */
+function isExposed({ size: [w, h] }: PadInfo, { pads }: FootprintInfo): boolean {
+  const pins = pads.filter(({ size }) => 4 * size[0] * size[1] <= w * h);
+  return pins.length >= 4 && 2 * pins.length >= pads.length;
 }
 
 /** Each via with each surface-mount pad that its hole reaches: solder doesn't flow into a ring. */
@@ -105,7 +119,7 @@ function viasOnPads(board: BoardFile, vias: readonly CopperItem[]) {
         .query(boxOfShape(shape), null)
         .filter((via) => via.layers.some((layer) => layers.includes(layer)))
         .filter((via) => shapeDistance(shape, via.points[0]!) < via.drill / 2)
-        .map((via) => ({ via, pad, ref: part.reference }));
+        .map((via) => ({ via, pad, part }));
     });
   });
 }
