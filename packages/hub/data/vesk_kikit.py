@@ -50,7 +50,8 @@ def resolved_classes(panel, board, rename):
         names = [name.strip() for name in net.GetNetClassName().split(",")]
         own = [rename(name) for name in names if name not in ("", "Default")]
         if own:
-            panel.netClassAssignments[rename(net.GetNetname())] = own
+            # In KiCad's order, or the panel would seem changed once KiCad has saved it.
+            panel.netClassAssignments[rename(net.GetNetname())] = sorted(own)
 
 
 transfer_settings = panelize.Panel.transferProjectSettings

@@ -42,6 +42,7 @@ const PARTS = `
 parts = pcbnew.LoadBoard(sys.argv[1]).Footprints()
 print(json.dumps([[p.GetReference(), pcbnew.ToMM(p.GetPosition().x), pcbnew.ToMM(p.GetPosition().y), p.GetOrientationDegrees()] for p in [parts[i] for i in range(len(parts))]]))
 `;
+const RESAVE = "pcbnew.LoadBoard(sys.argv[1]).Save(sys.argv[1]); pcbnew.GetSettingsManager().SaveProject(); print(1)";
 type Part = [ref: string, x: number, y: number, angle: number];
 
 /** The processes that work on something in a folder. */
@@ -167,7 +168,7 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
 
   const panel = join(root, "panel/ecc83-pp-panel.kicad_pcb");
   const { sha } = await panelHashes(panel);
-  pcbnew("pcbnew.LoadBoard(sys.argv[1]).Save(sys.argv[1]); pcbnew.GetSettingsManager().SaveProject(); print(1)", panel);
+  pcbnew(RESAVE, panel);
   expect((await panelHashes(panel)).sha).toBe(sha);
 
   writeFileSync(pcb, readFileSync(pcb, "utf8").replace("(thickness 1", "$&1"));
@@ -212,8 +213,10 @@ test("boards that are scored keep the notches in their edges, and their nets and
   writeFileSync(pcb, board);
   const pro = pcb.replace(/pcb$/, "pro");
   const project = JSON.parse(readFileSync(pro, "utf8"));
-  project.net_settings.classes.push({ ...project.net_settings.classes[0], name: "wide", clearance: 0.41, priority: 0 });
-  project.net_settings.netclass_patterns = [{ netclass: "wide", pattern: "^GN." }];
+  for (const [priority, name] of ["wide", "main"].entries()) {
+    project.net_settings.classes.push({ ...project.net_settings.classes[0], name, clearance: 0.41, priority });
+    project.net_settings.netclass_patterns.push({ netclass: name, pattern: "^GN." });
+  }
   const conditions = { REFERENCE: { primary: "P1", secondary: "" } };
   const assignments = [{ component_class: "mains", conditions, conditions_operator: "ALL" }];
   project.component_class_settings = { assignments, meta: { version: 0 } };
@@ -235,6 +238,9 @@ print(json.dumps([nets, board.FindFootprintByReference("P1").GetComponentClassAs
   expect(nets).toMatchObject({ "Board_0-GND": 0.41, "Board_1-GND": 0.41 });
   // KiCad 9 assigns none by the project.
   expect(part).toBe(majorOf(KICAD) < 10 ? "" : "mains");
+  const { sha } = await panelHashes(panel);
+  pcbnew(RESAVE, panel);
+  expect((await panelHashes(panel)).sha).toBe(sha);
 });
 
 test("a slot that the mill radius closes is told, and without a radius it stays open", async () => {
