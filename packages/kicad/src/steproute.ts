@@ -14,6 +14,7 @@ export { asObstacles, CORRIDORS, route, search } from "./steproute/search.js";
 export { routeStep } from "./steproute/step.js";
 export type {
   ConnectionEnd,
+  EarlierRoutes,
   FailedConnection,
   NetSize,
   RoutedConnection,

@@ -140,6 +140,18 @@ test("a route gives way to one that finds none, and is drawn again", () => {
   expect(drawn(file, step(["B"], { layers }), rules).routed).toEqual(["U3.1 U4.1 0"]);
   const both = { routed: ["U3.1 U4.1 0", "U1.1 U2.1 0"], why: [], ripped: 1 };
   expect(drawn(file, step(["A", "B"], { layers }), rules)).toEqual(both);
+  // So does one that the step drew before.
+  const { routed } = routeStep(file, step(["B"], { layers }), rules);
+  const corners = (routed[0]!.path[0] as { points: Point[] }).points;
+  const tracks = corners.slice(1).map((to, i) => {
+    const ends = `(start ${corners[i]!.join(" ")}) (end ${to.join(" ")})`;
+    return `(segment ${ends} (width 0.2) (layer "F.Cu") (net "B") (uuid "b${i}"))`;
+  });
+  const later = board(EDGE, ...TWO, ...cell, ...ends, ...tracks);
+  expect(drawn(later, step(["A"], { layers }), rules).routed).toEqual([]);
+  const earlier = { routes: routed, copper: tracks.map((_, i) => `b${i}`) };
+  expect(drawn(later, step(["A"], { layers, earlier }), rules).routed).toEqual(both.routed);
+  expect(routeStep(later, step(["A"], { layers, earlier }), rules).moved).toEqual([0]);
   // Without another way for B, all stays as it was.
   const fence = ["-9.9 -0.5", "10.5 29.9"].map((ends) => {
     const [from, to] = ends.split(" ");
@@ -258,9 +270,10 @@ test("a track passes under another net's area, not through it", () => {
   expect(drawn(board(EDGE, ...TWO, plane), step(["A"]), rules).routed).toEqual(["U1.1 U2.1 0"]);
 });
 
-test("the pieces of a plane are linked", () => {
-  const pieces = [filled("A", "F.Cu", "left", -2, -2, 2, 2), filled("A", "F.Cu", "right", 8, -2, 12, 2)];
-  expect(drawn(board(EDGE, ...TWO, ...pieces), step(["A"]), rules).routed).toEqual(["U1.1 U2.1 0"]);
+test("the pieces of a plane are linked, the smaller one's pad to the larger one's edge", () => {
+  const pieces = [filled("A", "F.Cu", "left", -2, -2, 2, 2), filled("A", "F.Cu", "right", 8, -2, 13, 2)];
+  const { routed } = routeStep(board(EDGE, ...TWO, ...pieces), step(["A"]), rules);
+  expect(routed).toMatchObject([{ from: "U1.1", onto: { to: "zone" }, length: 8.5, vias: 0 }]);
 });
 
 test.each([

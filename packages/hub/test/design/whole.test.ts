@@ -40,6 +40,18 @@ it("takes out only the route that cuts a plane apart, and looks for no way round
   expect(searches).toBe(1);
 });
 
+it("lets the router move the step's earlier routes to join what they cut off of its own nets", async () => {
+  const across = line("LONG", [10, -10], [10, 10]);
+  const round = line("LONG", [-4, -10], [-4, 10]);
+  const result = await routeWhole(whole, specOf(["GND", "LONG"]), {
+    route: async (_, { earlier }) =>
+      earlier ? { ...none, routed: [round], moved: [earlier.routes.indexOf(across)] } : { ...none, routed: [across] },
+    draw: async (routes) => (routes.includes(across) ? halves : whole),
+    specOf,
+  });
+  expect([result.routed, result.failed]).toEqual([[round], []]);
+});
+
 it("has KiCad fill a limited number of boards, however many routes cut a plane apart", async () => {
   const nets = Array.from({ length: 64 }, (_, i) => `N${i}`);
   const routed = nets.map((net, i) => line(net, [9 + i / 32, -10], [9 + i / 32, 10]));

@@ -20,7 +20,7 @@ import {
 import { boardOutline, boxOf, polygonArea } from "../geometry.js";
 import { fillHolds } from "../spatial.js";
 import { zones } from "../zones.js";
-import { farFill, nearestEnds, padEnd } from "./ends.js";
+import { farFill, nearestEnds, offPlane, padEnd } from "./ends.js";
 import { sizeOf } from "./search.js";
 import type { ConnectionEnd, FilledArea, Plane, RouteStepSpec, StepConnection } from "./types.js";
 
@@ -121,7 +121,9 @@ function links(
     .map((link) => {
       const pads: [ConnectionEnd, ConnectionEnd] = [padEnd(board, link.a, link.from), padEnd(board, link.b, link.to)];
       const { width, padsOnly } = sizeOf(spec, net);
-      if (padsOnly) return { net, a: pads[0], b: pads[1], length: link.length };
+      // An earlier track may move away.
+      const mayMove = spec.earlier?.routes.some((route) => route.net === net);
+      if (padsOnly || mayMove) return { net, a: pads[0], b: pads[1], length: link.length };
       const [a, b] = nearestEnds(board, pads, [pieceOf(link.a, link.from), pieceOf(link.b, link.to)], width);
       return { net, a, b, length: round3(distance(a.at, b.at)) };
     });
@@ -153,11 +155,19 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
     });
     if (!way) continue;
     above.add(piece.items);
-    const plane = way.fills.flatMap(({ layers, poly }) => [...layers].map((layer) => ({ layer, polygon: poly })));
+    const plane = planeOf(way.fills);
     open.push({ net, a: padEnd(board, way.pad.id, way.pad.at), length: 0, plane, vias: vias() });
   }
   const apart = islands.filter((items) => !above.has(items) && items.some(isPour));
-  open.push(...links(board, spec, net, islands, linksBetween(net, apart)));
+  const asked = linksBetween(net, apart).filter((link) => takes(spec, link));
+  const isAsked = ({ pads }: Piece) => pads.some(({ id }) => asked.some(({ a, b }) => id === a || id === b));
+  const beside = piecesOf(apart).filter(({ pads }) => pads.length > 0);
+  for (const [i, piece] of beside.entries()) {
+    if (i === 0 || !isAsked(piece)) continue;
+    const larger = planeOf(beside.slice(0, i).flatMap(({ fills }) => fills));
+    const pad = greatest(piece.pads, ({ at }) => -offPlane(at, larger))!;
+    open.push(toFill(board, spec, pad, larger, vias()));
+  }
   // A name does not tell a pad: a push button has two of each number.
   const bare = islands.flatMap((items) => {
     const pads = items.some(isPour) ? [] : items.filter((item) => item.kind === "pad");
@@ -177,12 +187,24 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
   const isJoined = above.size + bare.length > 0;
   for (const { a, from, layer, polygon } of spec.cutOff ? [] : floating) {
     if (!serves(spec, a) || (isJoined && main!.fills.some(({ poly }) => poly === polygon))) continue;
-    const plane = [{ layer, polygon }];
-    const b = farFill(net, from, plane, spec.layers);
-    const length = b ? round3(distance(from, b.at)) : 0;
-    open.push({ net, a: padEnd(board, a, from), ...(b && { b }), length, plane, vias: vias() });
+    open.push(toFill(board, spec, { net, id: a, at: from }, [{ layer, polygon }], vias()));
   }
   return open;
+}
+
+const planeOf = (fills: readonly FillItem[]): Plane =>
+  fills.flatMap(({ layers, poly }) => [...layers].map((layer) => ({ layer, polygon: poly })));
+
+/** Leads a pad to some fills of its net. */
+function toFill(
+  board: BoardFile,
+  { layers }: RouteStepSpec,
+  { net, id, at }: Pick<PadItem, "net" | "id" | "at">,
+  plane: Plane,
+  vias: number,
+): StepConnection {
+  const b = farFill(net, at, plane, layers);
+  return { net, a: padEnd(board, id, at), ...(b && { b }), length: round3(offPlane(at, plane)), plane, vias };
 }
 
 /** How far a supply pin's own capacitor may lie from it, in mm. */

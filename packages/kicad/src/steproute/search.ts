@@ -2,6 +2,7 @@
 // direction that led into them. It ends exactly on a pad, or inside the net's plane.
 
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
+import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round6 } from "@gavrovesk/protocol/rounding";
 import { type CopperShape, shapeDistance } from "../board.js";
@@ -120,7 +121,7 @@ export function search(
   const { net, a, b, minRun, startDir = NO_DIRECTION, endDir } = connection;
   const { layers, cost } = spec;
   const width = connection.width ?? sizeOf(spec, net).width;
-  const pitch = pitchFor(width, coarse, a.at, b?.at);
+  const pitch = pitchFor(width, coarse, a.at, b?.shape ? b.at : padBeside(a.at, obstacles));
 
   const refuse = (why: string, near: string[] = []): SearchResult => ({ ok: false, why, obstacles: near, states: 0 });
   for (const end of [a, b]) {
@@ -332,6 +333,9 @@ function hasWayIn(grid: Grid, cells: Steps, [x, y]: Point, direction: number, st
 /** A quarter of a tenth of an inch, in mm: the pins of many parts stand on multiples of it. */
 const QUARTER = 0.635;
 
+/** The pins of one part stand within this of each other, in mm. */
+const BESIDE = 3;
+
 /**
  * The pitch of the grid for a track's width, in mm. Where both ends stand parts of an inch apart, its lines run through
  * both and between the pins beside them, so it may be coarser.
@@ -341,6 +345,13 @@ function pitchFor(width: number, coarse: number, from: Point, to?: Point): numbe
   const isOn = (length: number) => Math.abs(length - Math.round(length / QUARTER) * QUARTER) < ROUNDED;
   if (!to || !isOn(to[0] - from[0]) || !isOn(to[1] - from[1])) return usual;
   return QUARTER / Math.max(1, Math.round(QUARTER / (1.5 * usual)));
+}
+
+/** The pad nearest to another, whose part's grid a way out of it has to follow. */
+function padBeside(at: Point, obstacles: Obstacles): Point | undefined {
+  const pads = obstacles.near(grow(boxOf([at]), BESIDE), null).filter(({ kind }) => kind === "pad");
+  const others = pads.map((pad) => pad.at).filter((other) => distance(other, at) > SAME);
+  return greatest(others, (other) => -distance(other, at));
 }
 
 /** What a layer's own direction multiplies the length of a step by. */

@@ -1,6 +1,7 @@
 // Draws what a routing step lacks on the board: its coupled pairs, then the other connections, the shortest first. One that
 // finds no way may take up the step's routes in its way, once, if all of them can be drawn again after it.
 
+import { unique } from "@gavrovesk/protocol/lists";
 import type { BoardFile } from "../board.js";
 import { boardOutline } from "../geometry.js";
 import {
@@ -34,30 +35,36 @@ const FAR = CORRIDORS.slice(-1);
 /** How much longer a way counts where it crosses a route that was not taken up before. */
 const PRICE = 2;
 const MOST_PRICE = 240;
-/** How many routes one connection may have drawn, itself among them. */
+/** How many routes one connection may have drawn, itself among them; and where little is left to draw. */
 const MOST_TRIES = 20;
+const LAST_TRIES = 60;
 
 export function routeStep(board: BoardFile, given: RouteStepSpec, rules: ClearanceRules): RouteStepResult {
   const outline = boardOutline(board).box;
   const spec = { ...given, areas: areasOn(board, outline, given.spared) };
-  const planesOf = planes(board, spec.nets);
+  const { routes: earlier, copper } = given.earlier ?? { routes: [], copper: [] };
+  const movable = earlier.filter(({ connection }) => connection);
+  const planesOf = planes(board, unique([...spec.nets, ...movable.map(({ net }) => net)]));
   const pairs = pairConnections(board, spec, planesOf);
-  const open = connections(board, spec, planesOf)
+  let fixed = new Obstacles(obstacles(board, new Set(copper)));
+  for (const route of earlier) if (!route.connection) add(fixed, route, spec, pairWidth(route, spec));
+  const missing = connections(board, spec, planesOf)
     .filter((connection) => !pairs.some((pair) => covers(pair, connection)))
     .map((connection): StepConnection => {
       const { net, a, b } = connection;
       const track = { net, width: sizeOf(spec, net).width, rules };
-      const [from, to] = [a, b].map((end) => end && onClearPart(end, obstacles(board), track, spec.layers));
+      const [from, to] = [a, b].map((end) => end && onClearPart(end, fixed, track, spec.layers));
       return { ...connection, a: from!, ...(to && { b: to }) };
     });
+  /** In their order of work. */
+  const all = [...movable.map(({ connection }) => connection!), ...missing];
   const failed: FailedConnection[] = [];
   let states = 0;
   let ripped = 0;
 
   const coupled: RoutedConnection[] = [];
-  let fixed = obstacles(board);
   for (const pair of pairs) {
-    const result = routePair(board, fixed, pair, spec, rules, outline);
+    const result = routePair(board, over(fixed, movable, spec), pair, spec, rules, outline);
     states += result.states;
     if (result.ok) {
       coupled.push(...result.routed);
@@ -69,9 +76,9 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
       failed.push({ net: pair.nets[i], from: pair.a[i], to: pair.b[i], why, obstacles: result.obstacles });
   }
 
-  /** What is drawn, by its place in the order of work. */
-  let drawn = new Map<number, RoutedConnection>();
-  let around = over(fixed, [], spec);
+  /** What is drawn, by its place among all. */
+  let drawn = new Map(movable.entries());
+  let around = over(fixed, movable, spec);
   const search = (
     connection: StepConnection,
     corridors: readonly Corridor[],
@@ -84,7 +91,7 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
     return found;
   };
   const draw = (i: number, corridors: readonly Corridor[]) => {
-    let connection = open[i]!;
+    let connection = all[i]!;
     let found = search(connection, corridors, connection.orDrop ? { viaBudget: 0, budget: SHORT_WAY } : {});
     if (connection.orDrop && !(found.ok && found.length <= 2 * connection.length)) {
       connection = dropOf(connection);
@@ -98,7 +105,7 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
     const { net, a, b, vias: wanted = 1 } = connection;
     const onto = { ...(a.onto && { from: a.onto }), ...(b?.onto && { to: b.onto }) };
     const ends = { from: a.name, to: b?.name ?? "", ...((a.onto || b?.onto) && { onto }) };
-    const done: RoutedConnection = { net, ...ends, path, length, vias, ...(drop && { drop }) };
+    const done: RoutedConnection = { net, ...ends, path, length, vias, ...(drop && { drop }), connection: all[i]! };
     drawn.set(i, done);
     add(around, done, spec);
     if (!drop || wanted <= 1) return;
@@ -121,14 +128,15 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
    * at a higher price; or all stays as it was.
    */
   const takeUp = (i: number): boolean => {
-    if (inOrder().every(([, { net }]) => net === open[i]!.net)) return false;
+    if (inOrder().every(([, { net }]) => net === all[i]!.net)) return false;
     const before = { drawn, around };
     drawn = new Map(drawn);
     const taken = new Map<number, number>();
     const waiting = [i];
-    for (let tries = 0; waiting.length > 0 && tries < MOST_TRIES; tries++) {
+    const most = earlier.length > 0 ? LAST_TRIES : MOST_TRIES;
+    for (let tries = 0; waiting.length > 0 && tries < most; tries++) {
       const j = waiting[0]!;
-      const connection = open[j]!.orDrop ? dropOf(open[j]!) : open[j]!;
+      const connection = all[j]!.orDrop ? dropOf(all[j]!) : all[j]!;
       const others = inOrder().filter(([, { net }]) => net !== connection.net);
       const own = inOrder().flatMap(([, done]) => (done.net === connection.net ? done : []));
       const crossing = others.map(([k, done]) => ({
@@ -160,15 +168,23 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
     return false;
   };
 
-  for (const [i, { net, a, b }] of open.entries()) {
+  for (const [nth, { net, a, b }] of missing.entries()) {
+    const i = movable.length + nth;
     if (draw(i, NEAR).ok || takeUp(i)) continue;
     const found = draw(i, FAR);
     if (found.ok) continue;
     const { why, obstacles } = found;
     failed.push({ net, from: a.name, to: b?.name ?? `the ${net} plane`, why, obstacles });
   }
-  return { routed: [...coupled, ...inOrder().map(([, done]) => done)], failed, ripped, states };
+  const stays = new Set<RoutedConnection>(movable.filter((route, i) => drawn.get(i) === route));
+  const routed = [...coupled, ...inOrder().flatMap(([, done]) => (stays.has(done) ? [] : done))];
+  const moved = earlier.flatMap((route, i) => (route.connection && !stays.has(route) ? i : []));
+  return { routed, ...(moved.length > 0 && { moved }), failed, ripped, states };
 }
+
+/** The width of a pair's track, which has one of its own. */
+const pairWidth = ({ net, pair, coupled }: RoutedConnection, { pairs = [] }: RouteStepSpec) =>
+  pair || coupled !== undefined ? pairs.find(({ nets }) => nets.includes(net))?.width : undefined;
 
 /** Whether a pair's link is this connection. */
 const covers = ({ nets, a, b }: PairConnection, connection: StepConnection) =>

@@ -32,8 +32,17 @@ export interface RouteStepSpec {
   budget?: number;
   /** Nets that an earlier try has cut apart: its ways go far round their fills, planes too. */
   spared?: readonly string[];
+  /** What the step has on the board already, which may be drawn again in other ways. */
+  earlier?: EarlierRoutes;
   /** What the step router finds on the board: the filled areas that tracks go round. */
   areas?: readonly FilledArea[];
+}
+
+export interface EarlierRoutes {
+  /** Those without a connection stay as they are. */
+  routes: readonly RoutedConnection[];
+  /** The uuids of all their tracks and vias. */
+  copper: readonly string[];
 }
 
 export interface FilledArea {
@@ -70,7 +79,7 @@ export interface StepConnection {
   a: ConnectionEnd;
   /** Absent for a drop to the net's plane. */
   b?: ConnectionEnd | undefined;
-  /** The straight way in mm; 0 for a drop. */
+  /** The straight way in mm; 0 for a drop to a plane that is everywhere. */
   length: number;
   /** What to drop to, if not any of the net's fills. */
   plane?: Plane;
@@ -132,6 +141,8 @@ export interface RoutedConnection {
   more?: { path: RouteLeg[]; drop: Point }[];
   /** How many vias that current asks for, where there is no room for as many. */
   wanted?: number;
+  /** What was searched, to draw it in another way; none for pairs. */
+  connection?: StepConnection;
   /** On the first track of a pair. */
   pair?: {
     nets: [p: string, n: string];
@@ -157,6 +168,8 @@ export interface FailedConnection {
 export interface RouteStepResult {
   /** The tracks of pairs, then the other connections in their order of work. */
   routed: RoutedConnection[];
+  /** The places of those earlier routes that are drawn in another way now, and are among the routed. */
+  moved?: number[];
   failed: FailedConnection[];
   /** How many connections were taken up and drawn again. */
   ripped: number;

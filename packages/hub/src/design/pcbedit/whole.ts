@@ -4,11 +4,13 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { islandsByNet, type NetItem } from "@gavrovesk/kicad/connectivity";
+import { copperItems } from "@gavrovesk/kicad/route";
 import {
   type Cut,
   connections,
   coversAll,
   cutsBy,
+  type EarlierRoutes,
   endsOn,
   type FailedConnection,
   planes,
@@ -63,7 +65,11 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
   let { nets } = spec;
   for (let round = 1; round <= ROUNDS && nets.length > 0 && !tools.isSpent(); round++) {
     const avoided = [...spared];
-    const found = await tools.route(now, { ...spec, nets, ...(avoided.length > 0 && { spared: avoided }) });
+    const found = await tools.route(now, {
+      ...{ ...spec, nets },
+      ...(avoided.length > 0 && { spared: avoided }),
+      ...(all.routed.length > 0 && { earlier: earlierOn(now, start, all.routed, rejoined, spec.nets) }),
+    });
     all.ripped += found.ripped;
     all.states += found.states;
     all.failed = [...all.failed.filter(({ net }) => !nets.includes(net)), ...found.failed];
@@ -71,7 +77,8 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
       nets = [];
       break;
     }
-    const whole = await withoutCuts(start, [...all.routed, ...found.routed], spec, tools);
+    const stay = all.routed.filter((_, i) => !found.moved?.includes(i));
+    const whole = await withoutCuts(start, [...stay, ...found.routed], spec, tools);
     now = whole.board;
     all.routed = whole.kept;
     rejoined = whole.rejoined;
@@ -91,6 +98,21 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     items.every(({ kind }) => kind !== "pad") && items.some(({ kind }) => kind !== "fill");
   const loose = [...islandsByNet(now, spec.nets)].flatMap(([net, islands]) => (islands.some(isLoose) ? net : []));
   return { ...all, rejoined, loose };
+}
+
+/** What the step has drawn so far, which may move; but not what leads pads to their planes again. */
+function earlierOn(
+  board: BoardFile,
+  start: BoardFile,
+  routed: readonly RoutedConnection[],
+  rejoined: readonly RoutedConnection[],
+  nets: readonly string[],
+): EarlierRoutes {
+  const isOwn = ({ net }: { net: string | null }) => net !== null && nets.includes(net);
+  const had = new Set(copperItems(start).map(({ uuid }) => uuid));
+  const copper = copperItems(board).flatMap((item) => (isOwn(item) && !had.has(item.uuid) ? item.uuid : []));
+  const fixed = rejoined.filter(isOwn).map(({ connection: _, ...route }) => route);
+  return { routes: [...routed, ...fixed], copper };
 }
 
 type Named = Pick<FailedConnection, "net" | "from" | "to">;
