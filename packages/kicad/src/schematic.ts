@@ -273,6 +273,12 @@ export function fieldAtoms(field: CstList): CstAtom[] {
 
 export const fieldName = (field: CstList): string => fieldAtoms(field)[0]?.value ?? "";
 
+/** The fields that KiCad gives every symbol. */
+export const USUAL_FIELDS: readonly string[] = ["Reference", "Value", "Footprint", "Datasheet", "Description"];
+
+/** Whether KiCad knows a field, which is no one's own then. */
+export const isKicadField = (name: string): boolean => USUAL_FIELDS.includes(name) || name.startsWith("ki_");
+
 export function isPrivate({ items: [first] }: CstList): boolean {
   return first?.kind === "atom" && !first.quoted && first.value === "private";
 }

@@ -494,11 +494,18 @@ test.each<[string, SheetOp[], string]>([
 });
 
 test("a derived symbol is written out, and a renamed copy's units follow its name", () => {
-  const middle = `(symbol "B" (extends "R") (property "Value" "B") (property "MPN" "1"))`;
-  const leaf = `(symbol "C" (extends "B") (property "Value" "C"))`;
+  const middle = `(symbol "B" (extends "R") (property "Value" "B") (property "Footprint" "F") (property "MPN" "1") (property "Note" "N"))`;
+  // KiCad 9 takes what a field of its own leaves empty from the base, and an own field as it stands
+  const leaf = `(symbol "C" (extends "B") (property "Value" "C") (property "Footprint" "") (property "Note" ""))`;
   const flat = format(embeddable({ libId: "T:C", text: leaf, ancestors: [middle, R] }));
   expect(flat).toMatch(/^\(symbol "T:C"/);
-  expect(flat.match(/"(Value|MPN|extends|C_1_1)"( "\w+")?/g)).toEqual(['"Value" "C"', '"MPN" "1"', '"C_1_1"']);
+  expect(flat.match(/"(Value|Footprint|MPN|Note|extends|C_1_1)"( "\w*")?/g)).toEqual([
+    '"Value" "C"',
+    '"Footprint" "F"',
+    '"MPN" "1"',
+    '"Note" ""',
+    '"C_1_1"',
+  ]);
   const copy = `(symbol "R_1" (symbol "R_1_0_1") (symbol "R_1_1_1"))`;
   expect(format(renameSymbol(toForm(copy, parseCst(copy)), "Device:R")).match(/"[^"]+"/g)).toEqual([
     '"Device:R"',

@@ -46,13 +46,15 @@ export function scanSymbolLib(file: Buffer): (SymbolScan & Span)[] {
   });
 }
 
-/** Null for a text that does not parse. */
-export function scanSymbol(text: string): SymbolScan | null {
+/** Null for a text that does not parse. What a symbol leaves empty it has from those that it derives from. */
+export function scanSymbol(text: string, ...ancestors: string[]): SymbolScan | null {
   const symbol = parseSexpr(text);
   if (!symbol) return null;
   // KiCad 10 writes the bare word `private` ahead of some names.
-  const fields = new Map(children(symbol, "property").map((field) => atoms(field).slice(-2) as [string, string]));
-  const field = (name: string) => said(fields.get(name));
+  const fields = [symbol, ...ancestors.flatMap((base) => parseSexpr(base) ?? [])].map(
+    (one) => new Map(children(one, "property").map((field) => atoms(field).slice(-2) as [string, string])),
+  );
+  const field = (name: string) => fields.map((of) => said(of.get(name))).find((value) => value !== "") ?? "";
   const units = children(symbol, "symbol").map((unit) => Number(/_(\d+)_\d+$/.exec(atoms(unit)[0] ?? "")?.[1] ?? 1));
   return {
     name: atoms(symbol)[0] ?? "",

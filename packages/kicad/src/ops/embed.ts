@@ -6,6 +6,7 @@ import {
   fieldAtoms,
   fieldName,
   firstAtom,
+  isKicadField,
   isPrivate,
   orientation,
   pointAt,
@@ -33,7 +34,10 @@ export function embeddable(symbol: LibrarySymbolText): KicadExpr {
   return renameSymbol(form, symbol.libId);
 }
 
-/** One level of derivation: the child's fields over the base's; drawings, pins and settings stay the base's. */
+/**
+ * One level of derivation: the child's fields over the base's; drawings, pins and settings stay the base's, and so do
+ * KiCad's own fields that the child leaves empty.
+ */
 export function derive(
   base: KicadExpr,
   baseName: string,
@@ -41,17 +45,18 @@ export function derive(
   childText: string,
   childName: string,
 ): KicadExpr {
-  const fields = new Map(
-    childrenOf(childList, "property").map((field) => [fieldName(field), toForm(childText, field)]),
-  );
+  const own = childrenOf(childList, "property");
+  const fields = new Map(own.map((field) => [fieldName(field), toForm(childText, field)]));
+  const isLeft = (field: CstList) => isKicadField(fieldName(field)) && !fieldAtoms(field)[1]?.value;
+  const left = new Set(own.filter(isLeft).map(fieldName));
   const items = base.items.map((item, i): KicadItem => {
     if (!isFList(item)) return i === 0 ? str(childName) : item;
     // a private field has a bare word before its name
     const name = unquoted(item.items[word(item.items[0]) === "private" ? 1 : 0]);
     if (item.name === "property") {
-      const own = fields.get(name);
+      const field = fields.get(name);
       fields.delete(name);
-      return own ?? item;
+      return field && !left.has(name) ? field : item;
     }
     if (item.name === "symbol" && name.startsWith(baseName))
       return headed(item, childName + name.slice(baseName.length));

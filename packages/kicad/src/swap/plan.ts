@@ -20,6 +20,7 @@ import {
   properties,
   type SchematicProject,
   type SheetFile,
+  USUAL_FIELDS,
   unitAndStyle,
   unitItems,
 } from "../schematic.js";
@@ -85,8 +86,6 @@ export interface NewSymbol {
   form: KicadExpr;
   list: CstList;
 }
-
-const STANDARD = ["Reference", "Value", "Footprint", "Datasheet", "Description"];
 
 /** The side of the body on which a pin of that angle sits. */
 const SIDES: Readonly<Record<number, PinSide>> = { 0: "left", 90: "bottom", 180: "right", 270: "top" };
@@ -338,7 +337,7 @@ export function fieldChanges(symbol: CstList, oldLib: CstList, newLib: CstList, 
   if (request.footprint !== undefined) wanted.set("Footprint", request.footprint);
   for (const [name, value] of Object.entries(request.fields ?? {})) {
     if (name === "Reference") throw new EditError("Change references by annotating, not as a field.");
-    if (value === null && STANDARD.includes(name)) {
+    if (value === null && USUAL_FIELDS.includes(name)) {
       throw new EditError(`${name} cannot be removed; set it to "" instead.`);
     }
     wanted.set(name, value);

@@ -43,7 +43,7 @@ export async function readSymbolShape(file: string, name: string): Promise<Symbo
 
 export function symbolShape(symbol: SymbolText | null): SymbolShape | null {
   if (!symbol) return null;
-  const { footprint = "", fpFilters = "" } = scanSymbol(symbol.text) ?? {};
+  const { footprint = "", fpFilters = "" } = scanSymbol(symbol.text, ...symbol.ancestors) ?? {};
   return { numbers: symbolPinNumbers([symbol.text, ...symbol.ancestors]), footprint, fpFilters };
 }
 

@@ -5,7 +5,14 @@ import { join } from "node:path";
 import { parseCst } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { annotate, editSheet, type PlacedPart, type SheetEditResult, type SheetOp } from "@gavrovesk/kicad/ops";
-import { ownRefs, properties, type SchematicProject, SheetFile, uuidOf } from "@gavrovesk/kicad/schematic";
+import {
+  isKicadField,
+  ownRefs,
+  properties,
+  type SchematicProject,
+  SheetFile,
+  uuidOf,
+} from "@gavrovesk/kicad/schematic";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
 import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
@@ -106,12 +113,10 @@ async function numberFirst(
   return { netlist: await readNetlist(await hub.exportNetlist()), count, formerly };
 }
 
-const USUAL_FIELDS: ReadonlySet<string> = new Set(["Reference", "Value", "Footprint", "Datasheet", "Description"]);
-
 /** What a library symbol says of one part, such as a part number of the house's own. */
 const ownFields = (symbol: string): string[] =>
   [...properties(parseCst(symbol))].flatMap(([name, value]) =>
-    value === "" || USUAL_FIELDS.has(name) || name.startsWith("ki_") ? [] : `${name} ${value}`,
+    value === "" || isKicadField(name) ? [] : `${name} ${value}`,
   );
 
 function applyOps(

@@ -44,7 +44,8 @@ async function describeSymbol(id: string, libraries: DesignLibraries, index: Lib
   const installed = await libraries.symbol(id);
   const copy = installed ? null : index.usedSymbolFor(id);
   const own = (installed ?? copy)?.text ?? "";
-  const scan = scanSymbol(own);
+  const ancestors = installed?.ancestors ?? [];
+  const scan = scanSymbol(own, ...ancestors);
   if (!scan) return null;
   const about = [
     labelled("Description: ", scan.description),
@@ -64,7 +65,7 @@ async function describeSymbol(id: string, libraries: DesignLibraries, index: Lib
         labelled("Default footprint: ", scan.footprint),
         labelled("Footprint filters: ", scan.fpFilters),
       ];
-  const pins = symbolTextPins(own, ...(installed?.ancestors ?? []));
+  const pins = symbolTextPins(own, ...ancestors);
   const hasUnits = pins.some(({ unit }) => unit > 1);
   const rows = pins.map(({ number, name, type, unit, at }) => [
     number,
