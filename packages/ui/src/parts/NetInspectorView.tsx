@@ -2,7 +2,9 @@
 
 import { lastSegment, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { NetlistNet } from "@gavrovesk/protocol/kicad/reports";
+import { naturalOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
+import { useMemo } from "react";
 import { InspectorComments } from "../comments.js";
 import { AgentButton, Breakable, Loading, NetChip, RefChip, useDesign, useGrowingList } from "../kit.js";
 import { type DesignIndex, isSinglePinNet, sheetsOfNet } from "../lib/design-index.js";
@@ -62,7 +64,11 @@ export function NetInspectorView({ project, name, chat, onAskAbout, onPlot, onSh
 function NetFacts({ index, net }: { index: DesignIndex; net: NetlistNet }) {
   const sheets = sheetsOfNet(index, net);
   const namesakes = index.aliases.get(lastSegment(net.name))?.filter((name) => name !== net.name) ?? [];
-  const { rows, more } = useGrowingList(net.nodes);
+  const nodes = useMemo(
+    () => net.nodes.toSorted((a, b) => naturalOrder(a.ref, b.ref) || naturalOrder(a.pin, b.pin)),
+    [net.nodes],
+  );
+  const { rows, more } = useGrowingList(nodes);
   return (
     <>
       <div className="group">
