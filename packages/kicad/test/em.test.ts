@@ -366,6 +366,10 @@ test("a port stands on the edge that faces away, not at a long pad's far end", (
 });
 
 test("meshes and wavelengths", () => {
+  const steps = [2.5e9, 5.85e9].map(
+    (stop) => antennaOf(monopole, { net: "ANT", band: { start: 2.4e9, stop } }).mesh.max,
+  );
+  expect(steps).toEqual([3, 1.424]);
   expect(quarterWave(2.4e9)).toBeCloseTo(31.23, 2);
   expect(antennaFineMesh(EM_ANTENNA_MESH)).toEqual({
     ...EM_ANTENNA_MESH,

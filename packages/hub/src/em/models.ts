@@ -3,7 +3,6 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import {
   antennaFineMesh,
-  EM_ANTENNA_MESH,
   type EmAntennaModel,
   type EmFeedModel,
   emAntennaModel,
@@ -52,7 +51,6 @@ export function antennaModel(board: BoardFile, request: AntennaRequest, arm?: nu
     ground: isGround,
     band: { ...sweep, points: pointsOver(sweep) },
     farfield: centreOf(band),
-    mesh: EM_ANTENNA_MESH,
   });
   return { ...model, stackNotes: notes, assumed };
 }

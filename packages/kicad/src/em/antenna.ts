@@ -36,8 +36,8 @@ import {
   viaBarrels,
 } from "./frame.js";
 import {
+  antennaMesh,
   CUT_OUTS,
-  EM_ANTENNA_MESH,
   EM_SCHEMA,
   type EmAntennaModel,
   type EmBand,
@@ -259,7 +259,7 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
         modelled,
       ),
     },
-    mesh: { ...EM_ANTENNA_MESH, ...spec.mesh },
+    mesh: { ...antennaMesh(stop), ...spec.mesh },
     band: { start, stop, points },
     farfield: { f: spec.farfield ?? (start + stop) / 2 },
     notes,

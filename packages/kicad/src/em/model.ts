@@ -194,7 +194,6 @@ export const feedFineMesh = (mesh: Readonly<EmMesh>): EmMesh => {
   const edge = mesh.edge !== undefined && { edge: round3((mesh.edge * EM_MESH_FINE.copper) / EM_MESH.copper) };
   return { ...mesh, signal: finer("signal"), copper: finer("copper"), port: finer("port"), max: finer("max"), ...edge };
 };
-/** Away from the antenna, a twentieth of a wave will do: the plies between poured grounds are thin, and take most of the mesh. */
 export const EM_ANTENNA_MESH: Readonly<Required<EmMesh>> = {
   signal: 0.5,
   copper: 3,
@@ -209,6 +208,15 @@ export const EM_ANTENNA_MESH: Readonly<Required<EmMesh>> = {
   nearFace: 0,
 };
 export const EM_ANTENNA_REFINE = 0.7;
+
+/**
+ * Away from the antenna a twentieth of a wave in the board will do, at most 3 mm: the plies between poured grounds are
+ * thin, and with smaller steps a board of four layers takes more memory than a laptop has.
+ */
+export function antennaMesh(highest: number): EmMesh {
+  const step = Math.min(EM_ANTENNA_MESH.max, round3(quarterWave(highest) / 9));
+  return { ...EM_ANTENNA_MESH, copper: step, max: step };
+}
 
 /** The finer of an antenna's two meshes. */
 export function antennaFineMesh(mesh: Readonly<EmMesh>, factor = EM_ANTENNA_REFINE): EmMesh {
