@@ -10,7 +10,7 @@ import { remove } from "./ops/delete.js";
 import { disconnect } from "./ops/disconnect.js";
 import { junction, label, noConnect, wire } from "./ops/drawing.js";
 import { landings, looksJoined, refuseOverlaps, refuseSharedLabels } from "./ops/landing.js";
-import { bendsOf, broughtSupplies, linksOf, suppliesOf, takeBackOpen } from "./ops/links.js";
+import { bendsOf, broughtSupplies, linksOf, pinlessOf, suppliesOf, takeBackOpen } from "./ops/links.js";
 import { NetsNow } from "./ops/nets.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
 import { inFewSteps } from "./ops/order.js";
@@ -108,6 +108,7 @@ export function editSheet(
     supplies: suppliesOf(call),
     links: () => linksOf(call),
     bends: () => bendsOf(call),
+    pinless: () => pinlessOf(call),
     warnings: [],
   };
 }

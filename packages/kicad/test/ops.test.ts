@@ -138,6 +138,9 @@ describe("delete", () => {
     const left = (...calls: SheetOp[][]) => run("root.kicad_sch", [drawn, ...calls]).sheet.segments().length;
     const cut: SheetOp[] = [{ op: "delete", at: [20, 10] }];
     expect([left(cut), left(cut, cut)]).toEqual([1, 0]);
+    // both pieces end at the first point
+    const row = run("root.kicad_sch", [[wire([10, 10], [20, 10], [30, 10])], [...cut, { op: "delete", at: [30, 10] }]]);
+    expect(row.sheet.segments()).toEqual([]);
   });
 });
 

@@ -253,6 +253,7 @@ test.each<[string, string[], Case]>([
         supplies,
         links: () => links.map((link) => new Set(link)),
         bends: () => [],
+        pinless: () => [],
       }),
     ).toEqual({
       asked: told(asked),

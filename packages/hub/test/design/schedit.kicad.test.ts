@@ -155,6 +155,10 @@ describe.concurrent("one edit", () => {
         wire([703.58, 44.45], [713.74, 44.45]),
         power("+3V3", 609.6, 160.02),
         power("+12V", 619.76, 160.02),
+        ...[640.08, 652.78].flatMap((x, i): SheetOp[] => [
+          wire([x, 180.34], [x, 185.42]),
+          { op: "label", name: `LONE_${i + 1}`, at: [x, 185.42] },
+        ]),
       ]),
     );
     const text = read(design.sch!);
@@ -169,6 +173,8 @@ describe.concurrent("one edit", () => {
       ...[720.09, 730.25, 740.41].map((x, i) => part(`row${i}`, x, 80.01)),
       wire([720.09, 76.2], [730.25, 76.2], [740.41, 76.2]),
     ];
+    const lone = part("new", 629.92, 173.99);
+    const toLone = (...end: [number, number]) => wire([629.92, 170.18], [652.78, 170.18], [652.78, 180.34], end);
     const cases: [SheetOp[], RegExp | null][] = [
       [[wire([652.78, 54.61], [640.08, 54.61], [630.0, 54.61])], /^this joins .*GND .*Net-\(R90/],
       [[wire([640.08, 44.45], [700.0, 44.45])], /^The label SIG_A at \(690\.88, 44\.45\) would lie on several wires/],
@@ -231,6 +237,20 @@ describe.concurrent("one edit", () => {
           wire([652.78, 83.82], [652.78, 96.52]),
           wire([640.08, 96.52], [652.78, 96.52], [665.48, 96.52]),
         ],
+        null,
+      ],
+      // labels to which no pin leads yet
+      [[lone, toLone(660.4, 180.34)], null],
+      [
+        [lone, toLone(640.08, 180.34)],
+        /^this joins (?=.*LONE_1)(?=.*LONE_2).*bends at \(652\.78, 180\.34\), on the label LONE_2/,
+      ],
+      [
+        [wire([690.88, 46.99], [697.23, 46.99], [697.23, 180.34], [652.78, 180.34], [652.78, 175.26])],
+        /^this joins (?=.*SIG_A)(?=.*LONE_2)/,
+      ],
+      [
+        [lone, wire([629.92, 170.18], [640.08, 170.18], [640.08, 180.34]), wire([640.08, 180.34], [652.78, 180.34])],
         null,
       ],
     ];

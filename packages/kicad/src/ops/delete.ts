@@ -5,7 +5,16 @@ import { plural } from "@gavrovesk/protocol/text";
 import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
-import { firstAtom, key, ownRefs, pointAt, type SymbolPin, symbolPins, wirePoints } from "../schematic.js";
+import {
+  firstAtom,
+  key,
+  ownRefs,
+  pointAt,
+  type SheetFile,
+  type SymbolPin,
+  symbolPins,
+  wirePoints,
+} from "../schematic.js";
 import { isPower } from "../swap/sheetindex.js";
 import {
   alsoOn,
@@ -30,17 +39,26 @@ export function remove(call: Call, op: DeleteOp): void {
 }
 
 function removeAt(call: Call, at: Readonly<Point>, only: DeleteOp["only"]): void {
+  const hits = itemsAt(call.sheet, at, only);
+  if (hits.length === 0) {
+    // another operation may have taken it along, as with two wires that end at one point
+    if (itemsAt(call.project.sheet(call.sheet.file), at, only).length > 0) return;
+    throw new EditError(`Nothing drawn at ${spot(at)} on ${call.sheet.file}.`);
+  }
+  removeDrawn(call, hits);
+  call.summary.push(`deleted ${plural(hits.length, "item")} at ${spot(at)}`);
+}
+
+/** What stands or ends at a point, or else the wires that pass over it. */
+function itemsAt(sheet: SheetFile, at: Readonly<Point>, only: DeleteOp["only"]): CstList[] {
   const there = key(pointOf(at));
   const isMeant = (item: CstList) => !only || item.name === only || (only === "label" && isLabel(item));
   const [ending, passing] = [
-    wiresOf(call.sheet).filter(({ a, b }) => key(a) === there || key(b) === there),
-    wiresOf(call.sheet).filter(({ a, b }) => onSegment(there, a, b)),
+    wiresOf(sheet).filter(({ a, b }) => key(a) === there || key(b) === there),
+    wiresOf(sheet).filter(({ a, b }) => onSegment(there, a, b)),
   ].map((wires) => wires.map(({ node }) => node).filter(isMeant));
-  const marked = [...drawnAt(call.sheet, pointOf(at)).filter(isMeant), ...ending!];
-  const hits = marked.length > 0 ? marked : passing!;
-  if (hits.length === 0) throw new EditError(`Nothing drawn at ${spot(at)} on ${call.sheet.file}.`);
-  removeDrawn(call, hits);
-  call.summary.push(`deleted ${plural(hits.length, "item")} at ${spot(at)}`);
+  const marked = [...drawnAt(sheet, pointOf(at)).filter(isMeant), ...ending!];
+  return marked.length > 0 ? marked : passing!;
 }
 
 function removeTarget(call: Call, target: string): void {

@@ -12,7 +12,7 @@ import { once } from "../util.js";
 import { type Call, pinIds, spot } from "./call.js";
 import { isUnnamed, ownNet } from "./nets.js";
 import { hasLostName, isOnBus, type Lies, labelsNamed, liesAt, netText, reachedFrom } from "./trace.js";
-import type { Bend, Link, Supply } from "./types.js";
+import type { Bend, Link, PinlessLabel, Supply } from "./types.js";
 import { onSegment, passingAt } from "./wiring.js";
 
 /** What an operation drew to join nets, or the net on which it put a pin. */
@@ -131,13 +131,41 @@ export const bendsOf = once((call: Call): Bend[] =>
       const meant = meantPoints(call, path, points);
       return points.flatMap((at) => {
         const there = indexOf(bareOf(call).sheet).pinsAt.get(key(at))?.[0];
-        const on = there ? `${refAt(there.symbol, path)}.${there.pin.number}` : pinsFrom(bareOf(call), path, at)[0];
+        const on = there
+          ? `${refAt(there.symbol, path)}.${there.pin.number}`
+          : (pinsFrom(bareOf(call), path, at)[0] ?? pinlessAt(call, path, at).map((name) => `the label ${name}`)[0]);
         if (on === undefined || meant.includes(at)) return [];
         return { at: spot([at.x, at.y]), on, beside: pinsFrom(call, path, at)[0] };
       });
     }),
   ),
 );
+
+/**
+ * The labels without a pin on the way of a wire that bends on one of them, or passes over it. Their names make nets as soon
+ * as a pin is there.
+ */
+export const pinlessOf = once((call: Call): PinlessLabel[] =>
+  call.paths.flatMap((path) =>
+    call.drawn.flatMap(({ kind, points }) => {
+      if (kind !== "wire") return [];
+      const meant = new Set(meantPoints(call, path, points).map(key));
+      const passed = indexOf(bareOf(call).sheet).labels.map(({ at }) => at);
+      const isOn = (at: SheetPoint) => pieces(points).some(([a, b]) => onSegment(key(at), a, b));
+      const stray = [...points, ...passed.filter(isOn)].filter((at) => !meant.has(key(at)));
+      if (!stray.some((at) => pinlessAt(call, path, at).length > 0)) return [];
+      const [beside] = pinsFrom(call, path, points[0]!);
+      const names = [...stray, ...points].flatMap((at) => pinlessAt(call, path, at));
+      return beside === undefined ? [] : [...new Set(names)].map((name) => ({ name, beside }));
+    }),
+  ),
+);
+
+/** The labels to which a point leads, where they lead to no pin. */
+function pinlessAt(call: Call, path: string, at: SheetPoint): string[] {
+  const { net, pins, names, labels } = liesAt(bareOf(call), path, at);
+  return net === undefined && pins.length === 0 ? [...labels, ...names] : [];
+}
 
 /** The nets that an item means which the call draws to a point, and the point itself, by which such items hang together. */
 function meantAt(call: Call, path: string, at: SheetPoint): (string | null)[] {

@@ -182,7 +182,14 @@ export interface Supply {
   beside?: string | undefined;
 }
 
-/** Where a new wire bends on what it may not mean: a pin, or a wire that leads to one. Pins are written REF.PIN. */
+/** A label that leads to no pin but by a wire of the call. */
+export interface PinlessLabel {
+  name: string;
+  /** A pin that it is joined with now, as REF.PIN. */
+  beside: string;
+}
+
+/** Where a new wire bends on what it may not mean: a pin, a label, or a wire that leads to one. Pins are written REF.PIN. */
 export interface Bend {
   at: string;
   on: string;
@@ -210,5 +217,6 @@ export interface SheetEditResult {
   /** What the wires, labels, junctions and supplies join that the call drew. */
   links: () => readonly Link[];
   bends: () => readonly Bend[];
+  pinless: () => readonly PinlessLabel[];
   warnings: string[];
 }

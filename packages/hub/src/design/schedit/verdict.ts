@@ -20,7 +20,7 @@ interface Finding {
 }
 
 /** What the operations say of themselves. */
-export type Told = Pick<SheetEditResult, "nets" | "landed" | "supplies" | "links" | "bends">;
+export type Told = Pick<SheetEditResult, "nets" | "landed" | "supplies" | "links" | "bends" | "pinless">;
 
 /** An edit by its netlists, and each pin's net in them. */
 interface Edit extends Told {
@@ -59,7 +59,7 @@ function share(nets: Shared, net: string, other: string, pin: string): void {
 }
 
 /** For each net of now the earlier nets and the new names that went into it. */
-function joinedNets({ was, is, nets, supplies, links }: Edit): Shared {
+function joinedNets({ was, is, nets, supplies, links, pinless }: Edit): Shared {
   const joined: Shared = new Map();
   for (const [pin, now] of is) {
     const net = was.get(pin);
@@ -83,6 +83,13 @@ function joinedNets({ was, is, nets, supplies, links }: Edit): Shared {
     const net = fresh.get(lastPart(asked)) ?? asked;
     fresh.set(lastPart(asked), net);
     share(joined, now, net, pin);
+  }
+  // one label may name a net that has no name
+  const labels: Shared = new Map();
+  for (const { name, beside } of pinless()) share(labels, is.get(beside) ?? "", name, "a label");
+  for (const [now, names] of labels) {
+    const named = [...(joined.get(now)?.keys() ?? [])].filter((net) => !isUnnamed(net) && !isUnconnected(net));
+    if (names.size + named.length > 1) for (const [name, told] of names) share(joined, now, name, told);
   }
   return joined;
 }
