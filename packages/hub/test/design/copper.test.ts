@@ -214,6 +214,9 @@ describe("Copper operations", () => {
     const drawn = { kind: "segment", net: "C", layer: "F.Cu", from: [0, 10], to: [5, 10], width: 0.2 };
     expect(run(clear, again).expect).toEqual([gone, drawn]);
     expect(run(again, clear).expect.map(({ kind }) => kind)).toEqual(["gone", "gone", "gone"]);
+    // Drawn again as near as KiCad's exports can't tell apart, none of it reads as gone.
+    const near = wire("C", [0.0006, 10], [5.0006, 10]);
+    expect(run(again, clear, near).expect.map(({ kind }) => kind)).toEqual(["gone", "segment"]);
 
     // As the pipeline runs them, one at a time.
     const first = run(clear);

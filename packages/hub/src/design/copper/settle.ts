@@ -8,8 +8,9 @@ import type { Point } from "@gavrovesk/protocol/point";
 import type { CopperStep } from "./run.js";
 import type { CopperExpectation } from "./types.js";
 
-/** How far apart, in mm, two places are the same to KiCad's exports. */
+/** How far apart, in mm, two places are the same to KiCad's exports, and how far apart they may be: those round. */
 const SAME = 0.0005;
+const ALIKE = 0.005;
 
 /** What KiCad must read of the board that the last operation left. Give the steps in the order in which they ran. */
 export function settleCopper(steps: readonly CopperStep[], board: BoardFile): CopperExpectation[] {
@@ -47,20 +48,23 @@ const itemsByNet = once((board: BoardFile) => {
 
 type Ends = readonly [from: Point, to: Point];
 
-const isAt = (a: Point, b: Point) => Math.hypot(a[0] - b[0], a[1] - b[1]) <= SAME;
-const sameEnds = ([a, b]: Ends, [c, d]: Ends) => (isAt(a, c) && isAt(b, d)) || (isAt(a, d) && isAt(b, c));
+const isAt = (a: Point, b: Point, within = SAME) => Math.hypot(a[0] - b[0], a[1] - b[1]) <= within;
+const sameEnds = ([a, b]: Ends, [c, d]: Ends, within: number) =>
+  (isAt(a, c, within) && isAt(b, d, within)) || (isAt(a, d, within) && isAt(b, c, within));
 
 function liesAt({ kind, layers, points }: CopperItem, expected: CopperExpectation): boolean {
   const isVia = expected.kind === "via" || (expected.kind === "gone" && expected.what === "via");
   if (isVia !== (kind === "via")) return false;
   if (expected.kind === "via") return isAt(points[0]!, expected.at);
-  if (isVia) return isAt(points[0]!, expected.from);
+  const within = expected.kind === "gone" ? ALIKE : SAME;
+  if (isVia) return isAt(points[0]!, expected.from, within);
   const { layer, from, to } = expected;
-  return (layer === undefined || layer === layers[0]) && sameEnds([points[0]!, points[points.length - 1]!], [from, to]);
+  const ends = [points[0]!, points[points.length - 1]!] as const;
+  return (layer === undefined || layer === layers[0]) && sameEnds(ends, [from, to], within);
 }
 
 function replaces(drawn: CopperExpectation, gone: CopperExpectation & { kind: "gone" }): boolean {
-  if (drawn.kind === "via") return gone.what === "via" && isAt(drawn.at, gone.from);
+  if (drawn.kind === "via") return gone.what === "via" && isAt(drawn.at, gone.from, ALIKE);
   if (drawn.kind !== "segment" || gone.what !== "segment") return false;
-  return (gone.layer ?? drawn.layer) === drawn.layer && sameEnds([drawn.from, drawn.to], [gone.from, gone.to]);
+  return (gone.layer ?? drawn.layer) === drawn.layer && sameEnds([drawn.from, drawn.to], [gone.from, gone.to], ALIKE);
 }
