@@ -18,7 +18,7 @@ import { EVERY_LAYER, fillHolds, SpatialIndex, someEdge } from "./spatial.js";
 import { zones } from "./zones.js";
 
 /** How far a track's end may be from other copper and not dangle, in mm. */
-export const EPS = 0.001;
+const EPS = 0.001;
 
 interface Item {
   /** "U3.14" for a pad, "segment12", "via13" or "shape2" by its place in the file, "zone:GND@F.Cu#0" for a fill. */

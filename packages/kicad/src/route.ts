@@ -1,7 +1,7 @@
 // Copper as routing and copper edits see it.
 
 export { type CleanupPlan, cleanupSet, endInZone, viaInZone } from "./route/cleanup.js";
-export { type ConnectResult, type ConnectSpec, connectBudget, connectPath, toLine } from "./route/connect.js";
+export { type ConnectResult, type ConnectSpec, connectPath } from "./route/connect.js";
 export {
   arcPoints,
   type CopperItem,

@@ -1,5 +1,5 @@
 // Draws the open connections of a routing step, over several layers and in its own order.
-export { type Cut, cutsBy, endsOn } from "./steproute/cuts.js";
+export { type Cut, cutsBy } from "./steproute/cuts.js";
 export {
   connections,
   coversAll,

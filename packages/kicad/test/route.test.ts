@@ -281,7 +281,6 @@ test("a connection goes round what is in its way, the same every time", () => {
   const spec = { net: "A", from: "U1.1", to: "U2.1", layer: "F.Cu", width: 0.2, corridor: 3 };
   const found = connectPath(file, obstacles(file), spec, rules);
   if (!found.ok) throw new Error(found.error);
-  expect(found.grid).toBe(0.05);
   const { segments } = buildTrack(file, {
     ...spec,
     path: path(...found.points),

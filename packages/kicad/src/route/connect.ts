@@ -18,7 +18,6 @@ import {
   maySwing,
   NO_DIRECTION,
   octile,
-  roomAt,
   type SearchEnd,
   type Searched,
   States,
@@ -44,12 +43,9 @@ export interface ConnectSpec {
 }
 
 export type ConnectResult =
-  { ok: true; points: Point[]; states: number; grid: number } | { ok: false; error: string; obstacles: string[] };
+  { ok: true; points: Point[]; states: number } | { ok: false; error: string; obstacles: string[] };
 
 const GRID = 0.05;
-const FINE_GRID = 0.025;
-/** Ends with less room beside them than this are searched on the fine grid. */
-const TIGHT = 0.05;
 /** What a bend costs in mm. */
 const BEND = 0.2;
 const CORRIDOR_MARGIN = 0.5;
@@ -72,19 +68,15 @@ export function connectPath(
   const { net, layer, width, corridor } = spec;
   const [from, to] = nearestEnds(endsOf(board, spec, spec.from), endsOf(board, spec, spec.to), spec.through);
   const track = { net, width, rules };
-  const room = [from, to].map(({ shape }) =>
-    shape ? roomAt(shape, obstacles, track, [layer]) : Number.POSITIVE_INFINITY,
-  );
-  const grid = Math.min(...room) < TIGHT ? FINE_GRID : GRID;
   const guide = [from.at, ...(spec.through ?? []), to.at];
   const box = grow(boxOf(guide), corridor / 2 + CORRIDOR_MARGIN);
-  const around = new Surroundings(obstacles, track, box, layer, grid);
-  const budget = connectBudget(guide, corridor, grid);
+  const around = new Surroundings(obstacles, track, box, layer, GRID);
+  const budget = budgetFor(guide, corridor);
 
-  const found = search({ guide, half: corridor / 2, box, grid, track, to, around, budget, timeLimit: spec.timeLimit });
+  const found = search({ guide, half: corridor / 2, box, track, to, around, budget, timeLimit: spec.timeLimit });
   if ("points" in found) {
     const points = to.shape ? straightIn(found.points, to.at, to.shape, around) : found.points;
-    return { ok: true, points, states: found.states, grid };
+    return { ok: true, points, states: found.states };
   }
   const count = (n: number) => n.toLocaleString("en-US");
   const why = {
@@ -122,16 +114,16 @@ function nearestEnds(
 }
 
 /** The distance from a point to the guide line. */
-export function toLine(point: Point, guide: readonly Point[]): number {
+function toLine(point: Point, guide: readonly Point[]): number {
   let least = Number.POSITIVE_INFINITY;
   for (let i = 1; i < guide.length; i++) least = Math.min(least, segmentDistance(point, guide[i - 1]!, guide[i]!));
   return least;
 }
 
 /** How many states a search may take: twice each cell of the corridor from each of its neighbours. */
-export function connectBudget(guide: readonly Point[], corridor: number, grid: number): number {
+function budgetFor(guide: readonly Point[], corridor: number): number {
   const length = guide.slice(1).reduce((sum, point, i) => sum + distance(guide[i]!, point), 0);
-  const cells = ((length + corridor) * corridor) / grid ** 2;
+  const cells = ((length + corridor) * corridor) / GRID ** 2;
   return Math.min(MOST_STATES, Math.max(LEAST_STATES, Math.ceil(16 * cells)));
 }
 
@@ -139,7 +131,6 @@ interface Task {
   guide: readonly Point[];
   half: number;
   box: Box;
-  grid: number;
   track: Searched;
   to: SearchEnd;
   around: Surroundings;
@@ -150,14 +141,14 @@ interface Task {
 type Found = { points: Point[]; states: number } | { stopped: "late" | "budget" | "none"; states: number };
 
 /** A state is a cell and the direction that led into it: cell number × 9 + direction. */
-function search({ guide, half, box, grid: pitch, track, to, around, budget, timeLimit }: Task): Found {
+function search({ guide, half, box, track, to, around, budget, timeLimit }: Task): Found {
   const [x0, y0] = guide[0]!;
-  const goal = new Goal(to, pitch);
+  const goal = new Goal(to, GRID);
   const grid = new Grid(
     [x0, y0],
-    pitch,
-    [Math.floor((box.x1 - x0) / pitch) - 2, Math.floor((box.y1 - y0) / pitch) - 2],
-    [Math.ceil((box.x2 - x0) / pitch) + 1, Math.ceil((box.y2 - y0) / pitch) + 1],
+    GRID,
+    [Math.floor((box.x1 - x0) / GRID) - 2, Math.floor((box.y1 - y0) / GRID) - 2],
+    [Math.ceil((box.x2 - x0) / GRID) + 1, Math.ceil((box.y2 - y0) / GRID) + 1],
   );
   const steps = new Steps(grid, around, (point) => boxHolds(box, point) && toLine(point, guide) <= half);
   const estimate = ([x, y]: Point) => octile(goal.at[0] - x, goal.at[1] - y);
@@ -165,7 +156,7 @@ function search({ guide, half, box, grid: pitch, track, to, around, budget, time
   const states = new States(grid.size * 9);
   const open = new Heap();
   const start = grid.number(0, 0) * 9 + NO_DIRECTION;
-  const startJoins = distance(guide[0]!, to.at) < pitch;
+  const startJoins = distance(guide[0]!, to.at) < GRID;
   states.set(start, 0, start);
   open.push(estimate(guide[0]!), start);
   const end = timeLimit === undefined ? Number.POSITIVE_INFINITY : Date.now() + timeLimit;
@@ -190,9 +181,9 @@ function search({ guide, half, box, grid: pitch, track, to, around, budget, time
       if (!maySwing(direction, next) || !steps.may(i, j, next)) continue;
       const [dx, dy] = DIRS[next]!;
       const point = grid.point(i + dx, j + dy);
-      const stray = Math.max(0, toLine(point, guide) - track.width) / Math.max(half, pitch);
+      const stray = Math.max(0, toLine(point, guide) - track.width) / Math.max(half, GRID);
       const bend = direction !== NO_DIRECTION && next !== direction ? BEND : 0;
-      const total = cost + pitch * stepLength(next) * (1 + 0.5 * stray) + bend;
+      const total = cost + GRID * stepLength(next) * (1 + 0.5 * stray) + bend;
       const reached = grid.number(i + dx, j + dy) * 9 + next;
       if (states.cost(reached) <= total + EQUAL) continue;
       states.set(reached, total, state);

@@ -7,7 +7,7 @@ import { type CopperShape, shapeDistance } from "../board.js";
 import { toPoint } from "../formvalues.js";
 import { boxOf } from "../geometry.js";
 import { boxHolds, EVERY_LAYER, SpatialIndex } from "../spatial.js";
-import { boxOfShape, segmentShape, shapeGap } from "./distance.js";
+import { boxOfShape, segmentShape } from "./distance.js";
 import {
   type ClearanceRules,
   LEAST_REACH,
@@ -107,26 +107,6 @@ export class Surroundings {
   #exactly(kept: Kept): number {
     return kept.distance - SLACK * this.grid - ROUNDED;
   }
-}
-
-/** More room than this beside a pad changes nothing. */
-const AMPLE = 0.1;
-
-/** Half the gap between a pad and its nearest neighbour of another net, less what a track between them needs. */
-export function roomAt(
-  shape: CopperShape,
-  all: Obstacles,
-  { net, width, rules }: Searched,
-  layers: readonly string[],
-): number {
-  const look = Math.max(LEAST_REACH, 2 * (rules.clearance(net) + AMPLE) + width);
-  const box = grow(boxOfShape(shape), look);
-  let gap = Number.POSITIVE_INFINITY;
-  for (const layer of layers) {
-    for (const pad of all.near(box, layer))
-      if (pad.kind === "pad" && pad.net !== net) gap = Math.min(gap, shapeGap(shape, pad.shape));
-  }
-  return gap / 2 - rules.clearance(net) - width / 2;
 }
 
 export interface SearchEnd {

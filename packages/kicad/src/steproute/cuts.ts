@@ -1,8 +1,8 @@
 // Finds what routes cut apart of other nets' copper once KiCad has filled the zones around them.
 
 import { greatest, groupBy } from "@gavrovesk/protocol/lists";
-import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
-import { EPS, filledArea, islandsByNet, type NetItem } from "../connectivity.js";
+import type { BoardFile, CopperShape } from "../board.js";
+import { filledArea, islandsByNet, type NetItem } from "../connectivity.js";
 import { disc, shapeGap } from "../route/distance.js";
 import { zones } from "../zones.js";
 import { legsOf } from "./search.js";
@@ -71,14 +71,6 @@ function between(
     .filter(({ gap }) => gap < FAR)
     .sort((one, other) => one.gap - other.gap)
     .map(({ route }) => route);
-}
-
-/** Whether a route ends on the tracks or vias of another. */
-export function endsOn({ net, path, onto }: RoutedConnection, other: RoutedConnection): boolean {
-  if (!onto || net !== other.net) return false;
-  const points = path.flatMap((step) => ("via" in step ? [] : step.points));
-  const ends = [...(onto.from ? [points[0]!] : []), ...(onto.to ? [points[points.length - 1]!] : [])];
-  return copperOf(other).some(({ shape }) => ends.some((end) => shapeDistance(shape, end) <= EPS));
 }
 
 interface Copper {

@@ -11,7 +11,6 @@ import {
   coversAll,
   cutsBy,
   type EarlierRoutes,
-  endsOn,
   type FailedConnection,
   planes,
   type RoutedConnection,
@@ -174,8 +173,6 @@ async function withoutCuts(
         gone.add(route);
         out.push({ route, net, pad: pads[0] });
       }
-    // A track that ended on one of them would end on nothing.
-    for (const route of gone) for (const other of now.kept) if (endsOn(other, route)) gone.add(other);
     now = await draw(now.kept.filter((route) => !gone.has(route)));
   }
   const units = out.map(({ route }) => route).filter(({ coupled }) => coupled === undefined);
