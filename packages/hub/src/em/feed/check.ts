@@ -29,9 +29,10 @@ import { stackUsed, thicknessOf } from "../stack.js";
 import { type FeedContext, type Gathered, LINE_SECONDS, linesSeconds, solveLines } from "./lines.js";
 import { bandResults, convergence } from "./read.js";
 
-export const FEED_GB: MemoryLine = { base: 0.65, perKtet: 0.12 };
+/** A little over what solves of 6,000 to 53,000 tetrahedra took. */
+export const FEED_GB: MemoryLine = { base: 0.95, perKtet: 0.11 };
 /** The finer mesh has about so many times the coarser's tetrahedra. */
-const FINE_RATIO = 1.45;
+const FINE_RATIO = 1.6;
 
 export async function feedCheck(board: SavedBoard, request: FeedRequest, context: FeedContext): Promise<FeedResult> {
   const began = Date.now();
