@@ -21,6 +21,8 @@ from types import SimpleNamespace
 
 os.environ.setdefault("OMP_NUM_THREADS", "1")
 
+assert "numba" not in sys.modules, "EMerge sets numba's threads, which can't change once it is loaded."
+
 import gmsh
 import numpy as np
 import psutil

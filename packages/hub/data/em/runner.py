@@ -95,6 +95,14 @@ def main(args):
 def load_solver():
     """Late, since they take seconds and read the thread variables as they load."""
     global em, gmsh, np, psutil, logger, GeoSurface
+    import emerge as em
+    import gmsh
+    import numpy as np
+    import psutil
+    from emerge.ext import GeoSurface
+    from loguru import logger
+
+    # Only now: EMerge sets numba's threads, which it refuses to change once it is loaded.
     from numba.core import event
 
     class Compiling(event.Listener):
@@ -107,12 +115,6 @@ def load_solver():
             pass
 
     event.register("numba:compile", Compiling())
-    import emerge as em
-    import gmsh
-    import numpy as np
-    import psutil
-    from emerge.ext import GeoSurface
-    from loguru import logger
 
 
 # The three kinds
