@@ -9,7 +9,7 @@ import { connect } from "./ops/connect.js";
 import { remove } from "./ops/delete.js";
 import { disconnect } from "./ops/disconnect.js";
 import { junction, label, noConnect, wire } from "./ops/drawing.js";
-import { landings, looksJoined, refuseOverlaps, refuseSharedLabels } from "./ops/landing.js";
+import { landings, looksJoined, looseEnds, refuseOverlaps, refuseSharedLabels } from "./ops/landing.js";
 import { bendsOf, broughtSupplies, linksOf, pinlessOf, suppliesOf, takeBackOpen } from "./ops/links.js";
 import { NetsNow } from "./ops/nets.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
@@ -97,6 +97,8 @@ export function editSheet(
       `not joined at ${passed.join(", ")}: that is the middle of a wire; add a junction there to join it, ` +
         "or end wires elsewhere, as KiCad’s editor can join them there later",
     );
+  const loose = looseEnds(call).map(({ x, y }) => spot([x, y]));
+  if (loose.length > 0) call.summary.push(`nothing is at ${loose.join(", ")}, where a wire ends`);
   const changed = [call.sheet, ...call.elsewhere.values()].filter((now) => now.text !== project.sheet(now.file).text);
   return {
     files: new Map(changed.map((now) => [now.file, now.text])),

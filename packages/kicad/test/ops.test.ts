@@ -313,6 +313,13 @@ test("what meets the middle of a wire is told not to be joined there, until a ju
   expect(told(wire([100, 53.81], [120, 53.81]))).toEqual([]);
 });
 
+test("a wire that misses a pin is told to end at nothing", () => {
+  const wire = (...points: [number, number][]): SheetOp => ({ op: "wire", points });
+  const drawn = [wire([100, 53.81], [100, 60], [110, 60]), wire([100, 46.19], [90, 46.19])];
+  const { summary } = run("root.kicad_sch", [[place({}), ...drawn, { op: "label", name: "SDA", at: [90, 46.19] }]]);
+  expect(summary.at(-1)).toBe("nothing is at (110, 60), where a wire ends");
+});
+
 test("a wire along another one is refused, unless they are joined at an end", () => {
   const wire = (...points: [number, number][]): SheetOp => ({ op: "wire", points });
   const after = (...ops: SheetOp[]) => run("root.kicad_sch", [[wire([20, 20], [40, 20])], ops]).sheet.segments().length;

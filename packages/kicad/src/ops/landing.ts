@@ -8,7 +8,7 @@ import { overlaps } from "../swap/paths.js";
 import { indexOf, type Label, type PlacedPin, type Wire } from "../swap/sheetindex.js";
 import { type Call, pinIds, spot } from "./call.js";
 import { arrived, bareOf, placeOf, placesOf } from "./links.js";
-import { liesAt } from "./trace.js";
+import { isCrossed, liesAt } from "./trace.js";
 import type { Landing } from "./types.js";
 import { onSegment } from "./wiring.js";
 
@@ -63,6 +63,17 @@ export function looksJoined(call: Call): SheetPoint[] {
       fresh,
     );
   return [...spots.values()];
+}
+
+/** The ends of the call's wires at which nothing else is: a pin may have been missed. */
+export function looseEnds(call: Call): SheetPoint[] {
+  const met = call.sheet.connectionPoints();
+  const { busEntriesAt } = indexOf(call.sheet);
+  const isLoose = (at: SheetPoint) =>
+    met.get(key(at))?.length === 1 && !busEntriesAt.has(key(at)) && !isCrossed(call, at);
+  return call.drawn.flatMap(({ kind, points }) =>
+    kind === "wire" ? [points[0]!, points.at(-1)!].filter(isLoose) : [],
+  );
 }
 
 /**
