@@ -1,6 +1,7 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { buildTrack, type ClearanceRules } from "@gavrovesk/kicad/route";
 import { type RouteStepSpec, routeStep } from "@gavrovesk/kicad/steproute";
+import { pulledTight } from "@gavrovesk/kicad/steproute/tight";
 import type { Point } from "@gavrovesk/protocol/point";
 import { expect, test } from "vitest";
 import { filled } from "./copper.js";
@@ -260,6 +261,31 @@ test("a track runs into its pad without tiny pieces, and is built as it was sear
   const lengths = points.slice(1).map(([x, y], i) => Math.hypot(x - points[i]![0], y - points[i]![1]));
   expect(Math.min(...lengths)).toBeGreaterThan(0.05);
   expect([points[0], ...built.segments.map(({ to }) => to)]).toEqual(points);
+});
+
+test("a way is pulled tight where that takes no other copper, and only there", () => {
+  const jog: Point[] = [
+    [0, 0],
+    [3, 0],
+    [3.1, 0.1],
+    [9, 0.1],
+    [10, 1.1],
+  ];
+  expect(pulledTight(jog, () => true, 0.2)).toEqual([
+    [0, 0],
+    [8.9, 0],
+    [10, 1.1],
+  ]);
+  expect(pulledTight(jog, () => false, 0.2)).toEqual(jog);
+});
+
+test("vias of one net stand apart", () => {
+  const pads = part("U1", 0, 0, ["A", 0, 0], ["A", 0.5, 0, "2"], ["A", 1, 0, "3"]);
+  const { routed } = routeStep(board(EDGE, pads, filled("A", "In1.Cu", "plane", -9, -9, 29, 9)), step(["A"]), rules);
+  const vias = routed.map(({ drop }) => drop!);
+  const apart = vias.flatMap((a, i) => vias.slice(i + 1).map((b) => Math.hypot(a[0] - b[0], a[1] - b[1])));
+  expect(apart).toHaveLength(3);
+  expect(Math.min(...apart)).toBeGreaterThan(0.74);
 });
 
 test("a track passes under another net's area, not through it", () => {

@@ -36,8 +36,9 @@ import {
   Surroundings,
   stepLength,
 } from "../route/search.js";
-import type { RouteLeg, ViaSize } from "../route/tracks.js";
+import type { LayerStep, RouteLeg, ViaSize } from "../route/tracks.js";
 import { boxHolds, EVERY_LAYER, fillHolds, SpatialIndex } from "../spatial.js";
+import { pulledTight } from "./tight.js";
 import type { NetSize, Plane, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
 export interface Corridor {
@@ -211,8 +212,13 @@ export function search(
       // a via that meets the plane on the track's own layer only would lead nowhere
       const drops =
         !b && plane!.some((fill) => fill.layer !== layers[layer] && fillHolds(fill.polygon, grid.point(i, j)));
-      const tidy = (points: Point[]) =>
-        b?.shape && !b.onto && minRun === undefined ? straightIn(points, b.at, b.shape, around[layer]!) : points;
+      const tidy = (leg: LayerStep, isLast: boolean): Point[] => {
+        if (minRun !== undefined) return leg.points;
+        const on = layers.indexOf(leg.layer);
+        const isFree = (from: Point, to: Point) => around[on]!.isClear(from, to) && !field.isDear(on, from, to);
+        const way = pulledTight(leg.points, isFree, cost.bend);
+        return isLast && b?.shape && !b.onto ? straightIn(way, b.at, b.shape, around[on]!) : way;
+      };
       return { ok: true, ...pathOf(trail, end, drops, tidy), states: taken };
     }
 
@@ -246,7 +252,7 @@ export function search(
 /** What a search sees of the board: its cells, and which of them a track or a via may use. */
 function fieldOf(
   obstacles: Obstacles,
-  { net, a, b, own = [], apartFrom = [], crossing = [] }: StepConnection,
+  { net, a, b, own = [], crossing = [] }: StepConnection,
   spec: RouteStepSpec,
   rules: ClearanceRules,
   width: number,
@@ -265,7 +271,6 @@ function fieldOf(
     [Math.ceil((box.x2 - x) / pitch), Math.ceil((box.y2 - y) / pitch)],
   );
   const around = layers.map((layer) => new Surroundings(obstacles, track, box, layer, pitch));
-  const apart = sizeOf(spec, net).via.size + rules.clearance(net) - SAME;
   const pricesOn = (on: readonly string[], half: number) => {
     const index = new SpatialIndex<{ shape: CopperShape; keep: number; price: number }>(1);
     for (const { copper, price } of crossing)
@@ -283,6 +288,14 @@ function fieldOf(
       return most;
     };
   };
+  const areasAt = layers.map((layer) => {
+    const areas = (spec.areas ?? []).filter(
+      (area) => area.layer === layer && area.net !== net && !own.includes(area.net) && boxesMeet(area.box, box),
+    );
+    if (areas.length === 0) return undefined;
+    return (point: Point) => areas.some((area) => boxHolds(area.box, point) && fillHolds(area.polygon, point));
+  });
+  const priceAt = layers.map((layer) => pricesOn([layer], width / 2));
   const places = new ViaPlaces(obstacles, net, sizeOf(spec, net).via, rules, grow(box, pitch));
   return {
     box,
@@ -290,24 +303,20 @@ function fieldOf(
     around,
     steps: around.map((on) => new Steps(grid, on)),
     /** Whether a track there would cut another net's area. */
-    cuts: layers.map((layer) => {
-      const areas = (spec.areas ?? []).filter(
-        (area) => area.layer === layer && area.net !== net && !own.includes(area.net) && boxesMeet(area.box, box),
-      );
-      return areas.length > 0
-        ? grid.test((point) => areas.some((area) => boxHolds(area.box, point) && fillHolds(area.polygon, point)))
-        : undefined;
-    }),
+    cuts: areasAt.map((isIn) => isIn && grid.test(isIn)),
     /** How much longer the way counts where it crosses routes, and what a via there does. */
-    prices: layers.map((layer) => grid.reading(pricesOn([layer], width / 2))),
+    prices: priceAt.map((price) => grid.reading(price)),
+    /** Whether a straight piece of track cuts an area or crosses a route. */
+    isDear: (layer: number, from: Point, to: Point) => {
+      const steps = Math.ceil(distance(from, to) / pitch);
+      return Array.from({ length: steps + 1 }, (_, i): Point => {
+        const along = i / (steps || 1);
+        return [from[0] + along * (to[0] - from[0]), from[1] + along * (to[1] - from[1])];
+      }).some((point) => areasAt[layer]?.(point) || priceAt[layer]!(point) > 0);
+    },
     viaPrice: grid.reading(pricesOn(layers, sizeOf(spec, net).via.size / 2)),
     viaOk: grid.test((point) => places.isFree(point)),
-    dropOk: grid.test(
-      (point) =>
-        places.isOffPads(point) &&
-        apartFrom.every((via) => distance(via, point) >= apart) &&
-        plane!.some(({ polygon }) => fillHolds(polygon, point)),
-    ),
+    dropOk: grid.test((point) => places.isOffPads(point) && plane!.some(({ polygon }) => fillHolds(polygon, point))),
     /** Absent for a drop. */
     goal: b && new Goal(b, pitch),
   };
@@ -380,14 +389,14 @@ class ViaPlaces {
     const near = obstacles.near(grow(box, reach), null);
     this.#off = via.size / 2 + rules.clearance(net);
     for (const obstacle of near) {
-      if (ownCopper(net, obstacle) && obstacle.smd === null) continue;
+      if (ownCopper(net, obstacle) && obstacle.smd === null && obstacle.kind !== "via") continue;
       const keep = Math.max(this.#off, needFrom(net, obstacle, rules) + via.size / 2);
       this.#index.add(obstacle, grow(obstacle.box, keep), [EVERY_LAYER]);
     }
     this.#pads = near.filter((obstacle) => obstacle.kind === "pad" && ownCopper(net, obstacle));
   }
 
-  /** Whether a via here keeps its clearances, and off every SMD pad too narrow for one. */
+  /** Whether a via here keeps its clearances, from its own net's vias too, and off every SMD pad too narrow for one. */
   isFree(at: Point): boolean {
     const via = { kind: "via" as const, net: this.net, at, ...this.via };
     return !this.#index.some(
@@ -395,7 +404,8 @@ class ViaPlaces {
       EVERY_LAYER,
       (obstacle) =>
         breachOf(via, obstacle, this.rules) !== null ||
-        (obstacle.smd !== null && obstacle.smd < SMD_VIA && shapeDistance(obstacle.shape, at) < this.#off),
+        ((obstacle.kind === "via" || (obstacle.smd !== null && obstacle.smd < SMD_VIA)) &&
+          shapeDistance(obstacle.shape, at) < this.#off - SAME),
     );
   }
 
@@ -414,7 +424,7 @@ function pathOf(
   trail: readonly { point: Point; layer: string }[],
   end: readonly Point[],
   drops: boolean,
-  tidy: (points: Point[]) => Point[],
+  tidy: (leg: LayerStep, isLast: boolean) => Point[],
 ) {
   let leg = { layer: trail[0]!.layer, points: [trail[0]!.point] };
   const path: RouteLeg[] = [leg];
@@ -429,9 +439,11 @@ function pathOf(
   leg.points.push(...end);
   const drop = leg.points[leg.points.length - 1]!;
 
-  const cleaned = path.map((step) => ("via" in step ? step : { layer: step.layer, points: withoutIdle(step.points) }));
-  const last = cleaned[cleaned.length - 1]!;
-  if (!("via" in last)) last.points = tidy(last.points);
+  const cleaned = path.map((step, i): RouteLeg => {
+    if ("via" in step) return step;
+    const { layer } = step;
+    return { layer, points: tidy({ layer, points: withoutIdle(step.points) }, i === path.length - 1) };
+  });
   const kept = cleaned.filter((step) => cleaned.length === 1 || "via" in step || step.points.length > 1);
   const length = kept.reduce((sum, step) => sum + ("via" in step ? 0 : lineLength(step.points)), 0);
   const vias = kept.filter((step) => "via" in step).length;

@@ -111,8 +111,7 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
     if (!drop || wanted <= 1) return;
     done.more = [];
     while (done.more.length < wanted - 1) {
-      const apartFrom = [drop, ...done.more.map((each) => each.drop)];
-      const next = search({ ...connection, apartFrom }, CORRIDORS, { budget: SHORT_WAY });
+      const next = search(connection, CORRIDORS, { budget: SHORT_WAY });
       if (!next.ok || !next.drop) break;
       const way = { path: next.path, drop: next.drop };
       done.more.push(way);

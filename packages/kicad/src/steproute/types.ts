@@ -85,8 +85,6 @@ export interface StepConnection {
   plane?: Plane;
   /** How many vias a drop takes for the current of its net: 1 unless given. */
   vias?: number;
-  /** Vias from which a drop's keeps its clearance, as if they were another net's. */
-  apartFrom?: readonly Point[];
   /** Routes that its way may cross, since they can be drawn again. */
   crossing?: readonly Crossing[];
   /** Whether it is drawn only where a short track on one layer does, and else its start drops to the plane. */
