@@ -108,9 +108,9 @@ describe("Ready", () => {
     expect(said(1, 2, 3, 4)).toEqual([
       "error wire: ERC wire: 2 errors: wire",
       "error pin_to_pin: ERC pin_to_pin: 1 error: pin_to_pin (first: Symbol U1 Pin 2, amp.kicad_sch)",
-      "info R1: L:P: the library is missing; the copy embedded in the board is used.",
       "error R2: L:Q is not in its library, and the board has no copy.",
       "error R4: R4 has no footprint.",
+      "info embedded copies: L:P: the library is missing; the copy embedded in the board is used.",
       "error net_conflict: net_conflict: net_conflict (Pad 1 [GPIO3] of J6 on F.Cu)",
       "error missing: missing: missing",
       "warning extra_footprint: extra_footprint: extra_footprint (Footprint LOGO1)",

@@ -27,7 +27,7 @@ export function checkReady(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   out.fact("Design", [...counts, plural(sheets, "sheet")].join(", "));
   out.fact("Board", design.pcb === null ? "none" : joined([design.pcb, major !== null && `KiCad ${major}`], ", "));
   ercErrors(out, facts);
-  footprintsLoad(out, facts);
+  footprintsLoad(out, facts, layout);
   parity(out, facts, layout);
   boardFormat(out, facts);
   if (board) describeBoard(out, facts, board);
@@ -52,11 +52,12 @@ function ercErrors(out: Verdicts, facts: LayoutFacts) {
   );
 }
 
-function footprintsLoad(out: Verdicts, facts: LayoutFacts) {
+function footprintsLoad(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   const { health, netlist, board } = facts;
   if (!health) return out.skip("LW-002", "Parts health needs kicad-cli and the library index.");
   const fitted = fittedRefs(facts);
   const wanted = new Map(netlist?.parts.map(({ ref, footprint }) => [ref, footprint]));
+  const copies: { name: string; reason: string }[] = [];
   const embedded = new Map(board?.footprints().map(({ reference, libId }) => [reference, libId]));
   for (const { ref, footprint: state } of health.toSorted((a, b) => naturalOrder(a.ref, b.ref))) {
     if (!fitted.has(ref) || state === "ok") continue;
@@ -64,8 +65,19 @@ function footprintsLoad(out: Verdicts, facts: LayoutFacts) {
     const reason = state === "missing-lib" ? `${id}: the library is missing` : `${id} is not in its library`;
     if (state === "none") out.hit("LW-002", ref, `${ref} has no footprint.`);
     else if (!isSameFootprint(embedded.get(ref), id)) out.hit("LW-002", ref, `${reason}, and the board has no copy.`);
-    else out.hit("LW-002", ref, `${reason}; the copy embedded in the board is used.`, { severity: "info" });
+    else copies.push({ name: ref, reason });
   }
+  tellOnce(
+    out,
+    layout,
+    ["LW-002", "embedded copies"],
+    copies,
+    ([first, ...others]) =>
+      others.length > 0
+        ? `The copies embedded in the board are used for ${others.length + 1} parts, the first ${first!.name}: ${first!.reason}.`
+        : `${first!.reason}; the copy embedded in the board is used.`,
+    () => ({ severity: "info" }),
+  );
 }
 
 /** Libraries are renamed and copied, and their footprints keep their names. */

@@ -3,6 +3,7 @@
 import { PHASES } from "@gavrovesk/protocol/layout";
 import type { LayoutStatus, PhaseCheck, RuleHit, RuleSeverity } from "@gavrovesk/protocol/layout/status";
 import { plural } from "@gavrovesk/protocol/text";
+import { RANK } from "../../layout/checks.js";
 import { n } from "../../layout/markdown.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import { rulesOf } from "../../layout/rules.js";
@@ -46,7 +47,9 @@ const faults = (check: PhaseCheck) =>
   `${plural(check.blocking, "error")}, ${plural(standing(check, "warning").length, "warning")}`;
 
 function checkLines(check: PhaseCheck, most: number): Line[] {
-  const { phase, pass, hits, skipped } = check;
+  const { pass, skipped } = check;
+  // A thousand notes must not hide an error.
+  const hits = check.hits.toSorted((a, b) => RANK[b.severity] - RANK[a.severity]);
   const waived = hits.filter((hit) => hit.waived !== null).length;
   return [
     `Check: ${pass} pass, ${faults(check)}, ${standing(check, "info").length} info${waived > 0 ? `, ${waived} waived` : ""}`,
@@ -54,7 +57,7 @@ function checkLines(check: PhaseCheck, most: number): Line[] {
       ["Rule", "Severity", "Target", "Finding", "Waiver"],
       hits.slice(0, most).map((hit) => [hit.rule, hit.severity, hit.target, hit.text, n(hit.waived)]),
     ),
-    hits.length > most && `+${hits.length - most} more: layout_check {group: "${phase}"}`,
+    hits.length > most && `+${hits.length - most} more, none heavier than these`,
     ...skipped.map(({ rule, why }) => `Not run: ${rule}: ${why}`),
   ];
 }
