@@ -244,8 +244,10 @@ test("an antenna in tracks has its board, its port down to the plane and an arm 
 });
 
 /** With an antenna drawn in its footprint. */
-const printed = (footprint: string) =>
-  footprint.replace(/\)$/, ' (fp_line (start 0 0) (end 9 0) (stroke (width 0.5)) (layer "F.Cu")))');
+const printed = (footprint: string) => {
+  const line = (from: number) => `(fp_line (start ${from} 0) (end ${from + 3} 0) (stroke (width 0.5)) (layer "F.Cu"))`;
+  return footprint.replace(/\)$/, ` ${[0, 3, 6].map(line).join(" ")})`);
+};
 
 /** A printed antenna behind a series part L1, which the net FEED leads to. */
 const chip = [

@@ -428,8 +428,9 @@ function refuseBodies(board: BoardFile, { footprint, band }: EmAntennaSpec, { pa
   for (const ref of new Set(refs)) {
     const part = board.footprint(ref)!;
     const own = pads.filter((pad) => pad.ref === ref).flatMap(({ shape }) => padRings(shape));
-    const rings = [...own, ...drawnCopper(board, part).map(({ ring }) => ring)];
-    if (own.length === 0 || rings.some((ring) => canRadiate(ringBox(ring), band))) continue;
+    // An antenna may be drawn in many short lines.
+    const drawn = drawnCopper(board, part).flatMap(({ ring }) => ring);
+    if (own.length === 0 || [...own, drawn].some((ring) => canRadiate(ringBox(ring), band))) continue;
     const drawing = sheetOf(part);
     throw new EmModelError(
       `${ref} is only pads on the board: its body radiates, and the model holds only copper, so it cannot be analyzed. ` +
