@@ -418,25 +418,34 @@ def narrowed(model, scale):
     """The model with the copper on the signal's layers a little smaller, and the ports still on it. The field is infinite at
     a thin sheet's edge, so elements there see a wider sheet, in proportion to their size: lines came out up to 8% low."""
     sizes = model["mesh"]
-    by = scale * (GAP_SHARE * min(sizes["signal"], sizes["edge"]) if sizes.get("edge") else EDGE_SHARE * sizes["signal"])
+    gap = sizes.get("edge")
+    share, size = (GAP_SHARE, min(sizes["signal"], gap)) if gap else (EDGE_SHARE, sizes["signal"])
     signal = [shape for shape in model["copper"] if shape["role"] == "signal"]
     layers = {shape["layer"] for shape in signal}
 
+    def distance(shape):
+        """No element is larger than its strip is wide."""
+        return share * min(scale * size, strip_width(shape["outer"]))
+
     def smaller(shape):
-        if shape["layer"] not in layers or (shape["role"] != "signal" and not sizes.get("edge")):
+        if shape["layer"] not in layers or (shape["role"] != "signal" and not gap):
             return shape
+        by = distance(shape)
         holes = [inset(hole, -by, model) for hole in shape["holes"]]
         return {**shape, "outer": inset(shape["outer"], by, model), "holes": holes}
 
-    def on_signal(point):
-        return any(inside(*np.array([point]).T, shape["outer"])[0] for shape in signal)
-
     def followed(port):
-        (x, y), (dx, dy), width = port["at"], port["along"], port["width"] - 2 * by
-        ways = [(round(x - way * dy, 6), round(y + way * dx, 6)) for way in (-by, by)]
-        inner = [at for at in ways if all(on_signal((at[0] + d * dx, at[1] + d * dy)) for d in (-0.49 * width, 0.49 * width))]
-        # One that is inside the copper on both sides stands on no edge.
-        return {**port, "at": inner[0] if len(inner) == 1 else port["at"], "width": width}
+        (x, y), (dx, dy) = port["at"], port["along"]
+        for shape in sorted(signal, key=lambda shape: shape["source"] != port["pad"]):
+            by = distance(shape)
+            width = port["width"] - 2 * by
+            ways = [(round(x - way * dy, 6), round(y + way * dx, 6)) for way in (-by, by)]
+            ends = np.array([[(a + d * dx, b + d * dy) for d in (-0.49 * width, 0.49 * width)] for a, b in ways])
+            held = [bool(inside(*pair.T, shape["outer"]).all()) for pair in ends]
+            if any(held):
+                # One that is inside the copper on both sides stands on no edge.
+                return {**port, "at": port["at"] if all(held) else ways[held.index(True)], "width": width}
+        return port
 
     return {**model, "copper": [smaller(shape) for shape in model["copper"]], "ports": [followed(port) for port in model["ports"]]}
 
@@ -463,6 +472,14 @@ def inset(ring, distance, model):
         turned = (turned | np.roll(turned, 1) | np.roll(turned, -1)) & (moves != 0)
         moves = np.where(turned, 0, moves) if turned.any() else np.zeros(len(points))
     return ring
+
+
+def strip_width(ring):
+    """Of a long strip; half of that for a square."""
+    points = np.array(ring, dtype=float)
+    x, y = points.T
+    area = abs(np.sum(x * np.roll(y, -1) - np.roll(x, -1) * y)) / 2
+    return 2 * area / np.sum(np.hypot(*(np.roll(points, -1, axis=0) - points).T))
 
 
 def corner_shifts(before, after, by_before, by_after):
