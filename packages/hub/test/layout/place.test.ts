@@ -8,6 +8,7 @@ import type { Expanded } from "@gavrovesk/hub/layout/place/expansion";
 import { hotLoopNotes, hotLoopOf } from "@gavrovesk/hub/layout/place/hotloop";
 import { type SpotOp, tryOut } from "@gavrovesk/hub/layout/place/trial";
 import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
+import { distance } from "@gavrovesk/protocol/point";
 import { expect, it } from "vitest";
 import { boardOf, part } from "../../../kicad/test/copper.js";
 import { factsOf, item, OUTLINE, planOf } from "./checked.js";
@@ -45,9 +46,9 @@ it("places the key part, then what must be nearest to its pins, block after bloc
       "place C1",
       "place L1",
       "place D1",
-      "place_near C2 U2.3",
-      "place_near R1 U2.4 e",
-      "place_near R2 U2.4 e",
+      "place C2",
+      "place R1",
+      "place R2",
       "place_near F1 C1.1",
       "place_in U1",
       "place_near Y1 U1.4",
@@ -97,16 +98,18 @@ const buck = (n: number) => ({
 it.each([
   ["a wide region", [1], [20, 10, 36, 22]],
   ["a high region", [1], [20, 10, 32, 26]],
+  ["a region with room for a large capacitor and, at their pins, for the small parts", [1], [20, 8, 44, 26]],
   ["a region with another one", [1, 2], [15, 8, 45, 24]],
   ["a sheet with another one", [1, 2], [15, 8, 45, 24], "/Power/"],
 ] as [string, number[], LayoutRegion["box"], string?][])(
   "gives a converter a short hot loop in %s",
-  (_, numbers, box, sheetName) => {
+  (name, numbers, box, sheetName) => {
+    const roomy = name.includes("room");
     const nets: Record<string, string> = { VIN1: "J1.1", GND: "J1.2" };
     for (const n of numbers)
       for (const [net, pins] of Object.entries(buck(n))) nets[net] = `${nets[net] ?? ""} ${pins}`.trim();
     const refs = [...new Set(Object.values(nets).flatMap((pins) => pins.match(/\b[UCLR]\d+(?=\.)/g) ?? []))];
-    const value = (ref: string) => (/^C\d1$/.test(ref) ? "100n" : "22u");
+    const value = (ref: string) => (/^C\d[14]$/.test(ref) ? "100n" : "22u");
     const netlist = netlistOf(
       nets,
       Object.fromEntries(refs.map((ref) => [ref, { value: value(ref), ...(sheetName && { sheetName }) }])),
@@ -115,7 +118,7 @@ it.each([
       netlist.nets.find(({ nodes }) => nodes.some((node) => node.ref === ref && node.pin === String(pin)))?.name ?? "";
     const so8 = Array.from({ length: 8 }, (_, i) => (i < 4 ? [-2.5, 1.27 * i - 1.9] : [2.5, 1.9 - 1.27 * (i - 4)]));
     const parts = netlist.parts.map(({ ref }, i) => {
-      const reach = ref.startsWith("L") ? 2.4 : 0.8;
+      const reach = ref.startsWith("L") ? 2.4 : ref === "C12" && roomy ? 4 : 0.8;
       const at = ref.startsWith("U") ? so8 : [-reach, reach].map((x) => [x, 0]);
       return part(ref, `${i * 20} 60`, ...at.map((xy, k): [string, string] => [netOf(ref, k + 1), xy.join(" ")]));
     });
@@ -136,6 +139,15 @@ it.each([
       expect(loop).toBeLessThan(5);
       expect(node).toBeLessThan(3);
     }
+    if (!roomy) return;
+    const pad = (ref: string, net: string) => board.footprint(ref)!.pads.find((each) => each.net === net)!.at;
+    const away = [
+      ["C13", "BOOT1"],
+      ["C14", "VCC1"],
+      ["R11", "FB1"],
+      ["R12", "FB1"],
+    ] as const;
+    for (const [ref, net] of away) expect(distance(pad(ref, net), pad("U1", net))).toBeLessThan(4);
   },
 );
 

@@ -21,7 +21,7 @@ import { isSupply, isSwitchPin, pinsOfPart } from "../roles/topology.js";
 import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import { inTheWay, type Pull, padAfter, spotFor } from "../slots.js";
-import { CORE_GAP, coreOf, movedCore } from "./core.js";
+import { CORE_GAP, coreOf, movedCore, type Small } from "./core.js";
 import { type Expansion, needsDesign } from "./expansion.js";
 import { type HotLoop, hotLoopOf } from "./hotloop.js";
 import {
@@ -175,35 +175,40 @@ class Placing {
 
   /**
    * Where the converters' cores go, each with its share of the region round it, or packed at one end; none where there is no
-   * room for it whole.
+   * room for it whole. The small parts at the other pins go with them if that leaves room for every core.
    */
   cores(loops: readonly HotLoop[], pack = false): Spots {
-    const settled = new Map<string, Spot>();
+    const full = this.#coresIn(loops, pack, true);
+    const bare = full.length < loops.length ? this.#coresIn(loops, pack, false) : [];
+    return new Map((bare.length > full.length ? bare : full).flatMap((core) => [...core]));
+  }
+
+  #coresIn(loops: readonly HotLoop[], pack: boolean, small: boolean): Spots[] {
+    this.#done.clear();
     let board = this.board;
-    for (const loop of loops) {
-      const core = this.#coreIn(board, loop, pack);
+    return loops.flatMap((loop) => {
+      const core = this.#coreIn(board, loop, small ? this.#smallAt(loop) : [], pack);
       for (const [ref, spot] of core ?? []) {
-        settled.set(ref, spot);
         this.#done.add(ref);
         board = withPart(board, ref, spot);
       }
-    }
-    return settled;
+      return core ?? [];
+    });
   }
 
-  #coreIn(start: BoardFile, loop: HotLoop, pack: boolean): Spots | undefined {
+  #coreIn(start: BoardFile, loop: HotLoop, small: readonly Small[], pack: boolean): Spots | undefined {
     const ic = this.#footprints.get(loop.ic);
     const others = [...loop.refs].filter((ref) => ref !== loop.ic);
     if (!ic || !others.every((ref) => this.#waits(ref))) return;
     const ignore = new Set(this.#waiting());
     if (!this.#waits(loop.ic) || this.#keepsPlace(loop.ic)) {
       ignore.delete(loop.ic);
-      const core = coreOf(start, loop, inTheWay(start, loop.ic, ignore, CORE_GAP), this.#box);
+      const core = coreOf(start, loop, small, inTheWay(start, loop.ic, ignore, CORE_GAP), this.#box);
       core?.spots.delete(loop.ic);
       return core?.spots;
     }
     const board = ic.angle % 90 === 0 ? start : withPart(start, loop.ic, { at: ic.at, rotation: 0 });
-    const core = coreOf(board, loop);
+    const core = coreOf(board, loop, small);
     if (!core) return;
     const share = areaOf(this.#box) / sum(this.#refs.map((ref) => areaOfPart(board, ref)));
     const own = new Set(this.members.find(({ refs }) => refs.includes(loop.ic))!.refs);
@@ -218,6 +223,28 @@ class Placing {
       if (spot) return movedCore(core, board.footprint(loop.ic)!, spot);
     }
     return;
+  }
+
+  /** The small parts that a converter's pins need beside them, but for those of its hot loop. */
+  #smallAt({ ic, refs }: HotLoop): Small[] {
+    const { roles, decoupling } = this.shared;
+    const serving = (role: PassiveRole["role"]) =>
+      roles.flatMap((each) =>
+        each.role === role && each.anchor?.ref === ic
+          ? { ref: each.ref, pin: each.anchor.pin, quiet: role === "feedback" }
+          : [],
+      );
+    const beside = decoupling.flatMap(({ pin, caps }) =>
+      pin.ref === ic ? caps.map((ref) => ({ ref, pin: pin.pin, quiet: false })) : [],
+    );
+    return [...serving("bootstrap"), ...beside, ...serving("feedback")].filter(
+      ({ ref }) => this.#waits(ref) && !refs.has(ref) && !this.#isLarger(ref, ic),
+    );
+  }
+
+  #isLarger(ref: string, than: string): boolean {
+    const area = (each: string) => (this.#footprints.has(each) ? areaOfPart(this.board, each) : 0);
+    return area(ref) > area(than);
   }
 
   /** Whether it is the region's key part, and lies inside already. */
@@ -298,22 +325,29 @@ class Placing {
     };
     // a diode's value, 1N5819, reads like a capacitor's
     const capacity = (ref: string) => (prefixOf(ref) === "C" && farads(t.parts.get(ref)?.value ?? "")) || 1;
+    /** A capacitor that is larger than its IC would take the room beside several pins, so the small parts go first. */
+    const large: [ref: string, anchor: PinRef][] = [];
+    const placeCapacitor = (ref: string, anchor: PinRef | null) => {
+      if (anchor && prefixOf(ref) === "C" && this.#isLarger(ref, anchor.ref)) large.push([ref, anchor]);
+      else this.#emit(ref, anchor);
+    };
 
-    const hot = serving("hot-loop").sort((a, b) => capacity(a.ref) - capacity(b.ref));
     for (const ref of lettered("L")) atIcPin(ref, (pin) => isSwitchPin(t, pin));
-    place(hot);
+    for (const { ref, anchor } of serving("hot-loop").sort((a, b) => capacity(a.ref) - capacity(b.ref)))
+      placeCapacitor(ref, anchor);
     atAnchors("bootstrap");
     for (const { pin, caps } of decoupling.filter((each) => own.has(each.pin.ref)))
-      for (const ref of sortedNames(caps).sort((a, b) => capacity(a) - capacity(b))) this.#emit(ref, pin);
+      for (const ref of sortedNames(caps).sort((a, b) => capacity(a) - capacity(b))) placeCapacitor(ref, pin);
     for (const { ref, anchor, net } of serving("decoupling", "bulk")) {
       const pin = anchor ?? t.supplyPins.find((p) => own.has(p.ref) && t.pinsOf.get(p.ref)?.get(p.pin)?.net === net);
-      if (pin) this.#emit(ref, pin);
+      if (pin) placeCapacitor(ref, pin);
     }
     for (const { ref, anchor } of serving("feedback")) if (anchor) this.#emit(ref, anchor, this.#quietSide(anchor));
     // A crystal's case is on ground and an oscillator is on a rail, as every IC is.
     for (const ref of lettered("Y", "X")) atIcPin(ref, ({ net }) => !t.isGround(net) && !isSupply(t, net));
     atAnchors("crystal-load");
     for (const role of LATER) atAnchors(role);
+    for (const [ref, anchor] of large) this.#emit(ref, anchor);
   }
 
   /** The side of a feedback pin that faces away from its IC's switch node. */

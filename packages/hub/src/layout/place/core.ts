@@ -1,9 +1,10 @@
-// Lays out the core of a converter: the parts round which its switched current runs. They find their places round the IC
-// together, before anything else takes room there, and are then put into their region as one piece.
+// Lays out the core of a converter: the parts round which its switched current runs, then the small ones that its other pins
+// need beside them. They find their places round the IC together, before anything else takes room there, and are then put
+// into their region as one piece.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { sum } from "@gavrovesk/protocol/lists";
 import { offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -28,22 +29,42 @@ interface Piece {
   box: Box;
 }
 
+/** A small part that belongs beside one of the IC's pins. */
+export interface Small {
+  ref: string;
+  pin: string;
+  /** Whether it keeps away from the switch node. */
+  quiet: boolean;
+}
+
+/** What draws some of a part's pads to the nearest of some points. */
+interface Tie {
+  pads: readonly string[];
+  to: readonly Point[];
+  weight: number;
+}
+
+/** For what a small part has to do with other pins than its own: it turns the part, and hardly moves it. */
+const SIDE_TIE = 0.25;
+
 /**
- * Where the loop's other parts go round the IC as it stands, for the shortest hot loop and switch node. Only what `beside`
- * holds is in their way, and `room` bounds them. Null where one of them finds no place.
+ * Where the loop's other parts go round the IC as it stands, for the shortest hot loop and switch node, and then the small
+ * parts, but for those that find no place. Only what `beside` holds is in their way, and `room` bounds them. Null where a
+ * part of the loop finds no place.
  */
 export function coreOf(
   board: BoardFile,
   loop: HotLoop,
+  small: readonly Small[],
   beside: readonly Blocker[] = [],
   room: Box = EVERYWHERE,
 ): Core | null {
   const pieces = new Map<string, Piece>();
-  for (const ref of loop.refs) {
+  for (const ref of [...loop.refs, ...small.map((each) => each.ref)]) {
     const part = board.footprint(ref);
     const box = part && boxTaken(board, part);
-    if (!box || part.side !== board.footprint(loop.ic)?.side) return null;
-    pieces.set(ref, { part, box });
+    if (box && part.side === board.footprint(loop.ic)?.side) pieces.set(ref, { part, box });
+    else if (loop.refs.has(ref)) return null;
   }
   const ic = pieces.get(loop.ic)!;
   const own = extents(board, [ic.part]).map(({ box }) => ({ box, gap: CORE_GAP }));
@@ -59,8 +80,7 @@ export function coreOf(
   };
 
   /** The best place for one part beside those that have theirs. */
-  const place = (ref: string, placed: Map<string, Spot>): boolean => {
-    placed.delete(ref);
+  const place = (ref: string, placed: Map<string, Spot>, ties: readonly Tie[], isFit = (_: Point) => true): boolean => {
     const { part, box } = pieces.get(ref)!;
     const others = [...placed].filter(([other]) => other !== loop.ic);
     const blockers = [
@@ -70,33 +90,56 @@ export function coreOf(
     ];
     const reach = Math.max(box.x2 - box.x1, box.y2 - box.y1) + 1;
     const around = grow(boxOf(own.flatMap((each) => boxCorners(each.box))), reach);
-    const ends = links.flatMap(({ from, to }) => {
-      const [mine, other] = from.ref === ref ? [from, to] : [to, from];
-      const spot = mine.ref === ref && placed.get(other.ref);
-      return spot ? [{ pads: mine.pads, to: padsAt(other.ref, other.pads, spot) }] : [];
-    });
     let best: (Spot & { cost: number }) | undefined;
     for (const rotation of ROTATIONS) {
       const turned = boxAt({ part, box }, { at: [0, 0], rotation });
-      const reaches = ends.map(({ pads, to }) => ({ from: padsAt(ref, pads, { at: [0, 0], rotation }), to }));
+      const [middleX, middleY] = centreOf(turned);
+      const drawn = ties.map((tie) => ({ ...tie, from: padsAt(ref, tie.pads, { at: [0, 0], rotation }) }));
       for (const at of clearPlaces(turned, common(around, room), STEP, blockers)) {
         let cost = 0;
-        for (const { from, to } of reaches) {
-          cost += gapBetween(from, at, to);
+        for (const { from, to, weight } of drawn) {
+          cost += weight * gapBetween(from, at, to);
           if (best && cost >= best.cost) break;
         }
-        if (!best || cost < best.cost) best = { at, rotation, cost };
+        if ((!best || cost < best.cost) && isFit([at[0] + middleX, at[1] + middleY])) best = { at, rotation, cost };
       }
     }
     if (best) placed.set(ref, { at: best.at, rotation: best.rotation });
     return best !== undefined;
   };
 
+  const placeOfLoop = (ref: string, placed: Map<string, Spot>): boolean => {
+    placed.delete(ref);
+    const ties = links.flatMap(({ from, to }): Tie[] => {
+      const [mine, other] = from.ref === ref ? [from, to] : [to, from];
+      const spot = mine.ref === ref && placed.get(other.ref);
+      return spot ? [{ pads: mine.pads, to: padsAt(other.ref, other.pads, spot), weight: 1 }] : [];
+    });
+    return place(ref, placed, ties);
+  };
+
+  const placeSmall = ({ ref, pin, quiet }: Small, placed: Map<string, Spot>): void => {
+    const { part } = pieces.get(ref)!;
+    const served = ic.part.pads.find(({ number }) => number === pin);
+    const ties = part.pads.flatMap(({ number, net }): Tie[] => {
+      if (net === undefined) return [];
+      if (net === served?.net) return [{ pads: [number], to: [served.at], weight: 1 }];
+      const to = [...placed].flatMap(([other, spot]) => {
+        const pads = pieces.get(other)!.part.pads.flatMap((pad) => (pad.net === net ? pad.number : []));
+        return padsAt(other, pads, spot);
+      });
+      return to.length > 0 ? [{ pads: [number], to, weight: SIDE_TIE }] : [];
+    });
+    const node = padsAt(loop.ic, loop.coil.from.pads, placed.get(loop.ic)!);
+    const least = served && quiet ? gapBetween([served.at], [0, 0], node) : 0;
+    place(ref, placed, ties, (middle) => gapBetween([middle], [0, 0], node) >= least);
+  };
+
   let shortest: { spots: Map<string, Spot>; length: number } | undefined;
   for (const order of orders([...loop.refs].filter((ref) => ref !== loop.ic))) {
     const spots = new Map([[loop.ic, { at: ic.part.at, rotation: ic.part.angle }]]);
     // In the second round the first parts see where the last ones have gone.
-    if (![...order, ...order].every((ref) => place(ref, spots))) continue;
+    if (![...order, ...order].every((ref) => placeOfLoop(ref, spots))) continue;
     const lengthOf = ({ from, to }: Link) =>
       gapBetween(
         padsAt(from.ref, from.pads, spots.get(from.ref)!),
@@ -107,6 +150,7 @@ export function coreOf(
     if (!shortest || length < shortest.length) shortest = { spots, length };
   }
   if (!shortest) return null;
+  for (const each of small) if (pieces.has(each.ref)) placeSmall(each, shortest.spots);
   const boxes = [...shortest.spots].map(([ref, spot]) => boxAt(pieces.get(ref)!, spot));
   return { spots: shortest.spots, box: boxOf(boxes.flatMap(boxCorners)) };
 }

@@ -4,6 +4,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import type { PlacementFacts } from "../checks.js";
+import { CONVERTER_INPUT } from "../classify/names.js";
 import { prefixOf } from "../classify.js";
 import { isSwitchPin, netsOf, pinsOfPart } from "../roles/topology.js";
 import { farads } from "../roles.js";
@@ -55,10 +56,12 @@ export function hotLoopOf(
   if (cap === undefined) return null;
   const rail = netsOf(t, cap).find((net) => !t.isGround(net));
 
-  const padsOf = (ref: string, is: (net: string) => boolean) => ({
-    ref,
-    pads: pinsOfPart(t, ref).flatMap(({ pin, net }) => (is(net) ? pin : [])),
-  });
+  const padsOf = (ref: string, is: (net: string) => boolean) => {
+    const joined = pinsOfPart(t, ref).filter(({ net }) => is(net));
+    // An enable pin on the input takes no current.
+    const inputs = joined.filter(({ fn }) => CONVERTER_INPUT.test(fn));
+    return { ref, pads: (inputs.length > 0 ? inputs : joined).map(({ pin }) => pin) };
+  };
   const link = (from: string, to: string, is: (net: string) => boolean): Link => ({
     from: padsOf(from, is),
     to: padsOf(to, is),

@@ -25,7 +25,7 @@ export interface Trial {
 }
 
 /** A region whose parts cover less than this share of it has room for them in any order. */
-const TIGHT = 0.35;
+const TIGHT = 0.25;
 /** A part that covers this share of its region needs its room before the small ones cut it up. */
 const BULKY = 0.04;
 /** How far from its region, beyond its own size, a part without room looks for some, in mm. */

@@ -44,6 +44,8 @@ type Role = Omit<PassiveRole, "ref">;
 type Circuit = ReturnType<typeof circuitOf>;
 
 const BULK_ABOVE = 1e-6 + 1e-12;
+const FEEDBACK = /^(?:V?FB\d*|ADJ|VSENSE|VSNS)$/i;
+const FEEDBACK_OR_COMP = new RegExp(`${FEEDBACK.source}|^COMP$`, "i");
 
 /** In reference order. Where a capacitor is drawn, else where it lies, tells whether it is a converter's, and which one's. */
 export function passiveRoles(
@@ -141,7 +143,7 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
   const crystal = toGround && !isSupply(t, other) && crystals(other)[0];
   if (crystal) return serving("crystal-load", crystal, `between ${crystal.ref} pin ${crystal.pin} and ground`);
   const signals = live.filter((net) => !isSupply(t, net));
-  const feedback = icPin(signals, /^(?:FB|ADJ|COMP|VFB)$/i);
+  const feedback = icPin(signals, FEEDBACK_OR_COMP);
   if (feedback) return serving("feedback", feedback, `on ${named(feedback)}`);
   if (toGround && t.rails.has(other)) {
     const input = converterInput(circuit, part, other);
@@ -189,7 +191,7 @@ function resistorRole({ t, ics, icPin, connectors, leds }: Circuit, part: Netlis
   const led = isRes(part) && !isFerrite(part) && signals.flatMap(leds).find(isOthers);
   if (led) return serving("led", led, `in series with ${led.ref}`);
   const notRails = nets.filter((net) => !t.rails.has(net));
-  const feedback = icPin(notRails, /^(?:FB|ADJ|VFB)$/i);
+  const feedback = icPin(notRails, FEEDBACK);
   if (feedback) return serving("feedback", feedback, `on ${named(feedback)}`);
   const [signal] = signals;
   const fixed = nets.find(isFixed);
