@@ -114,6 +114,7 @@ function planesLine(before: BoardFile, after: BoardFile): string[] {
 
 /** How long the line of what was done may get. */
 const DID_MAX = 300;
+const SHOWN_PARTS = 20;
 
 /** What the operations did, in one line; what there is no room for is counted. */
 export function didLine(summary: readonly string[]): string {
@@ -140,6 +141,9 @@ function summedUp(summary: readonly string[]): string[] {
   }
   return [...groups].map(([key, { line, items }]) => {
     if (items.length === 1) return line;
-    return key.startsWith("vias on ") ? `${items.length} ${key}` : `${key} ${items.filter(Boolean).join(", ")}`.trim();
+    if (key.startsWith("vias on ")) return `${items.length} ${key}`;
+    const refs = items.filter(Boolean);
+    const more = refs.length > SHOWN_PARTS ? ` and ${refs.length - SHOWN_PARTS} more` : "";
+    return `${key} ${refs.slice(0, SHOWN_PARTS).join(", ")}${more}`.trim();
   });
 }
