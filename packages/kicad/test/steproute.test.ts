@@ -279,6 +279,23 @@ test("a way is pulled tight where that takes no other copper, and only there", (
   expect(pulledTight(jog, () => false, 0.2)).toEqual(jog);
 });
 
+test("a way changes layer by as many vias as the current of its net asks for", () => {
+  const geometry = new Map([["A", { width: 0.5, via: { size: 0.6, drill: 0.3 }, vias: 3 }]]);
+  const file = board(EDGE, ...TWO, wall(5, -10, 10));
+  const [route] = routeStep(file, step(["A"], { geometry }), rules).routed;
+  expect(route!.vias).toBe(6);
+  const ways = route!.beside!;
+  expect(ways).toHaveLength(4);
+  for (const path of ways) {
+    const [from, beside] = (path[0] as { points: Point[] }).points;
+    expect(path[1]).toEqual({ via: beside });
+    expect(route!.path).toContainEqual({ via: from });
+    // On the way's own track the via stands without another.
+    if (path.length === 2) continue;
+    expect(path[2]).toMatchObject({ points: [beside, from] });
+  }
+});
+
 test("vias of one net stand apart", () => {
   const pads = part("U1", 0, 0, ["A", 0, 0], ["A", 0.5, 0, "2"], ["A", 1, 0, "3"]);
   const { routed } = routeStep(board(EDGE, pads, filled("A", "In1.Cu", "plane", -9, -9, 29, 9)), step(["A"]), rules);

@@ -125,7 +125,7 @@ export function stepSpec(
 
 /** The board operations that draw what the router found. */
 export function routedOps({ routed }: Pick<RouteStepResult, "routed">, step: string): PcbOp[] {
-  return routed.flatMap(({ net, from, to, onto, path, drop, more = [], pair, coupled }): PcbOp[] => {
+  return routed.flatMap(({ net, from, to, onto, path, drop, more = [], beside = [], pair, coupled }): PcbOp[] => {
     if (coupled !== undefined) return [];
     if (pair) {
       const { nets, layer, centre: center, from, to } = pair;
@@ -133,9 +133,12 @@ export function routedOps({ routed }: Pick<RouteStepResult, "routed">, step: str
     }
     const ends = { from: onto?.from ?? from, ...(!drop && { to: onto?.to ?? (to || "zone") }) };
     // With its via the path ends there: without, its end would be pulled onto other copper of the net beside it.
-    return [{ path, drop }, ...more].map(({ path, drop }) => {
-      return { op: "track", net, path: drop ? [...path, { via: drop }] : path, ...ends, group: step };
-    });
+    return [
+      ...[{ path, drop }, ...more].map(({ path, drop }): PcbOp => {
+        return { op: "track", net, path: drop ? [...path, { via: drop }] : path, ...ends, group: step };
+      }),
+      ...beside.map((path): PcbOp => ({ op: "track", net, path, from: "via", to: "via", group: step })),
+    ];
   });
 }
 

@@ -482,8 +482,12 @@ function inTheWay(
 }
 
 /** All that a route draws. */
-export const legsOf = ({ path, drop, more = [] }: Pick<RoutedConnection, "path" | "drop" | "more">): RouteLeg[] =>
-  [{ path, drop }, ...more].flatMap(({ path, drop }) => (drop ? [...path, { via: drop }] : path));
+export const legsOf = ({ path, drop, more = [], beside = [] }: Drawn): RouteLeg[] => [
+  ...[{ path, drop }, ...more].flatMap(({ path, drop }) => (drop ? [...path, { via: drop }] : path)),
+  ...beside.flat(),
+];
+
+export type Drawn = Pick<RoutedConnection, "path" | "drop" | "more" | "beside">;
 
 /** A drawn path as obstacles for the connections after it. */
 export function asObstacles(net: string, path: readonly RouteLeg[], width: number, { size, drill }: ViaSize): Placed[] {

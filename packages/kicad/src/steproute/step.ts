@@ -12,10 +12,11 @@ import {
   obstacles,
   type Placed,
 } from "../route/obstacles.js";
+import { viasBeside } from "./beside.js";
 import { onClearPart } from "./ends.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
 import { routePair } from "./pair.js";
-import { asObstacles, CORRIDORS, type Corridor, legsOf, route, sizeOf } from "./search.js";
+import { asObstacles, CORRIDORS, type Corridor, type Drawn, legsOf, route, sizeOf } from "./search.js";
 import type {
   FailedConnection,
   RoutedConnection,
@@ -106,6 +107,9 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
     const onto = { ...(a.onto && { from: a.onto }), ...(b?.onto && { to: b.onto }) };
     const ends = { from: a.name, to: b?.name ?? "", ...((a.onto || b?.onto) && { onto }) };
     const done: RoutedConnection = { net, ...ends, path, length, vias, ...(drop && { drop }), connection: all[i]! };
+    const beside = spec.cutOff ? [] : viasBeside(net, path, sizeOf(spec, net), around, rules);
+    if (beside.length > 0) done.beside = beside;
+    done.vias += beside.length;
     drawn.set(i, done);
     add(around, done, spec);
     if (!drop || wanted <= 1) return;
@@ -227,7 +231,7 @@ function add(to: Obstacles, route: Copper, spec: RouteStepSpec, width?: number):
   for (const { obstacle, layers } of copperOf(route, spec, width)) to.add(obstacle, layers);
 }
 
-type Copper = Pick<RoutedConnection, "net" | "path" | "drop" | "more">;
+type Copper = Drawn & Pick<RoutedConnection, "net">;
 
 const copperOf = (route: Copper, spec: RouteStepSpec, width = sizeOf(spec, route.net).width): Placed[] =>
   asObstacles(route.net, legsOf(route), width, sizeOf(spec, route.net).via);

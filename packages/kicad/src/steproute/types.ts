@@ -55,7 +55,7 @@ export interface FilledArea {
 export interface NetSize {
   width: number;
   via: ViaSize;
-  /** How many vias carry the net's current from an area down to its plane: 1 unless given. */
+  /** How many vias carry the net's current from layer to layer: 1 unless given. */
   vias?: number;
   /** For a supply: its pins run to the capacitor beside them, and share the way that has to the plane. */
   decoupled?: boolean;
@@ -137,7 +137,9 @@ export interface RoutedConnection {
   drop?: Point;
   /** The ways to a drop's further vias, where the current of its net asks for several. */
   more?: { path: RouteLeg[]; drop: Point }[];
-  /** How many vias that current asks for, where there is no room for as many. */
+  /** The ways over further vias beside those where it changes layer, for the current of its net. */
+  beside?: RouteLeg[][];
+  /** How many vias a drop's current asks for, where there is no room for as many. */
   wanted?: number;
   /** What was searched, to draw it in another way; none for pairs. */
   connection?: StepConnection;

@@ -1,0 +1,54 @@
+// Sets further vias beside those where a way changes its layer, as many as the current of its net asks for.
+
+import { distance } from "@gavrovesk/protocol/point";
+import { toPoint } from "../formvalues.js";
+import { type ClearanceRules, clearanceHits, type NewCopper, type Obstacles } from "../route/obstacles.js";
+import { DIRS, octant, roundPoint } from "../route/points.js";
+import type { LayerStep, RouteLeg } from "../route/tracks.js";
+import type { NetSize } from "./types.js";
+
+/** Places are rounded to KiCad's unit, in mm. */
+const ROUNDED = 1e-5;
+
+/** The way to each such via and on to the way's own, on both layers. */
+export function viasBeside(
+  net: string,
+  path: readonly RouteLeg[],
+  { width, via, vias = 1 }: NetSize,
+  around: Obstacles,
+  rules: ClearanceRules,
+): RouteLeg[][] {
+  const apart = via.size + rules.clearance(net);
+  const taken = path.flatMap((step) => ("via" in step ? [step.via] : []));
+  return path.flatMap((step, i) => {
+    if (!("via" in step)) return [];
+    const at = step.via;
+    const legs = [path[i - 1], path[i + 1]] as [LayerStep, LayerStep];
+    const next = [legs[0].points.at(-2), legs[1].points[1]];
+    /** How far the way's own track runs in a direction on both layers. */
+    const runs = (direction: number) =>
+      next.map((point) => (point && octant(toPoint(at), toPoint(point)) === direction ? distance(at, point) : 0));
+    const ways: RouteLeg[][] = [];
+    for (const [direction, [dx, dy]] of DIRS.entries()) {
+      if (ways.length >= vias - 1) break;
+      const own = runs(direction);
+      // On its own track the via needs no other.
+      const [first, second] = legs.filter((_, k) => own[k] === 0);
+      if (!first || own.some((length) => length > 0 && length < apart)) continue;
+      const off = apart / Math.hypot(dx, dy);
+      const beside = roundPoint([at[0] + dx * off, at[1] + dy * off]);
+      const copper: NewCopper[] = [
+        ...[first, ...(second ? [second] : [])].map(({ layer }): NewCopper => {
+          return { kind: "segment", net, layer, from: at, to: beside, width };
+        }),
+        { kind: "via", net, at: beside, ...via },
+      ];
+      const isApart = taken.every((other) => distance(other, beside) >= apart - ROUNDED);
+      if (!isApart || clearanceHits(around, copper, rules).length > 0) continue;
+      taken.push(beside);
+      const back = second ? [{ layer: second.layer, points: [beside, at] }] : [];
+      ways.push([{ layer: first.layer, points: [at, beside] }, { via: beside }, ...back]);
+    }
+    return ways;
+  });
+}
