@@ -8,7 +8,7 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
-import { isOnlyReported } from "../../classify.js";
+import { isOnlyReported, prefixOf } from "../../classify.js";
 import type { ClassRow } from "../../model.js";
 import { rule } from "../../rules.js";
 import { solve, structureOf } from "../../solve.js";
@@ -232,7 +232,9 @@ function waysOf(board: BoardFile, [p, n]: readonly [string, string]): [number, n
   const [own, other] = [route(p), route(n)];
   const beside = own.ends?.map((end) => {
     const [ps, ns] = [own, other].map(({ pads }) => pads.filter(({ ref }) => ref === end.ref)) as [NetPad[], NetPad[]];
-    const [firsts, seconds] = ns.length > 0 ? [ps, ns] : [[end], other.pads];
+    // Else their ends are two parts of a kind, as the resistors in series with both.
+    const alike = other.pads.filter(({ ref }) => prefixOf(ref) === prefixOf(end.ref));
+    const [firsts, seconds] = ns.length > 0 ? [ps, ns] : [[end], alike];
     const all = firsts.flatMap((p) => seconds.map((n) => ({ names: [p.name, n.name], apart: distance(p.at, n.at) })));
     return greatest(all, ({ apart }) => -apart)?.names;
   });
