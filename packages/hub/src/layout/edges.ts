@@ -32,6 +32,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { BoardSide } from "./model.js";
+import { rule } from "./rules.js";
 import { padBox, turn } from "./slots.js";
 
 /** Of equally near sides the first counts. */
@@ -205,6 +206,13 @@ export function sideOf(box: Box, outline: Box): SidePosition {
   const along = isUpright(edge) ? (box.y1 + box.y2) / 2 - outline.y1 : (box.x1 + box.x2) / 2 - outline.x1;
   return { edge, inset: round3(insets[edge]), along: round3(along) };
 }
+
+/**
+ * Whether somebody has put a part at its side. The searches for places keep parts further inside, so that one that was only
+ * placed with its block may move again.
+ */
+export const standsAtEdge = ({ kind, inset, padsInside }: EdgeCandidate): boolean =>
+  kind !== "excluded" && padsInside && inset < rule("LW-302").params.inset;
 
 const isUpright = (edge: EdgeSide) => edge === "left" || edge === "right";
 

@@ -12,7 +12,7 @@ import type { Draft, LayoutOpsContext } from "./ops/draft.js";
 import { classRow, group, sharedNets } from "./ops/nets.js";
 import { decision, remove, step, waiver } from "./ops/numbered.js";
 
-export type { LayoutOpsContext } from "./ops/draft.js";
+export type { EdgeReading, LayoutOpsContext } from "./ops/draft.js";
 export { phaseOfRule } from "./ops/numbered.js";
 
 export interface LayoutOpsResult {

@@ -122,6 +122,20 @@ describe("operations", () => {
     expect(widths).toEqual([[2], [0.3]]);
   });
 
+  it("take an edge part as it stands at its edge, unless it is to go elsewhere", () => {
+    const standing = { kind: "connector", edge: "left", along: 36, inset: 0, rotation: 270 } as const;
+    const made = (op: object) => {
+      const edges = new Map([["J1", standing]]);
+      const { kind, edge, along } = apply(emptyLayout(), [{ op: "edge", id: "J1", ...op }], { edges }).layout.edges[0]!;
+      return [kind, edge, along];
+    };
+    expect([made({}), made({ edge: "left", along: 9 }), made({ kind: "other", edge: null })]).toEqual([
+      ["connector", "left", 36],
+      ["connector", "left", 9],
+      ["other", null, null],
+    ]);
+  });
+
   it("tries every operation, changes nothing of its input, and hands out no number twice", () => {
     const before = structuredClone(PLAN);
     const waiver = { op: "waiver", rule: "LW-001", target: "x" };

@@ -168,6 +168,16 @@ it.each([
   expect(loop.flatMap(({ from, to }) => [from.pads.length, to.pads.length])).not.toContain(0);
 });
 
+it("leaves a connector where somebody put it at the edge", () => {
+  const at = { J1: "1 10", J2: "2.5 30", R1: "0 60", R2: "20 60" };
+  const board = boardOf(OUTLINE, ...Object.entries(at).map(([ref, place]) => part(ref, place, [ref.slice(1), "0 0"])));
+  const design = factsOf({ netlist: netlistOf({ 1: "J1.1 R1.1", 2: "J2.1 R2.1" }), board });
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [10, 5, 40, 35], blocks: ["j1", "j2"] })];
+  const { ops, notes } = madeBy(blockOps(design, planOf({ regions }), [], "r"));
+  expect(ops.map(({ ref }) => ref).sort()).toEqual(["J2", "R1", "R2"]);
+  expect(notes).toEqual(["J1 stays where it is (fixed or at an edge)."]);
+});
+
 it("packs the large parts of a tight region first, and keeps what still finds no room out of the next region", () => {
   const slab = (ref: string, i: number) =>
     part(ref, `${i * 20} 60`, ["N", "0 0"]).replace(/\)$/, '(fp_rect (start -5 -4) (end 5 4) (layer "F.CrtYd")))');

@@ -5,6 +5,7 @@ import { areaOf, centreOf } from "@gavrovesk/protocol/box";
 import { type BoardModel, boardModel } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
+import { standsAtEdge } from "../edges.js";
 import { type FloorInput, type Floorplan, onBoard, proposeFloorplan } from "../floorplan.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
@@ -63,16 +64,19 @@ export function floorInputFrom(board: BoardFile, model: BoardModel, layout: Layo
       no.footprints || no.pads || (no.tracks && no.vias) ? box : [],
     ),
     parts: new Map(parts),
-    pinned: pinnedParts(layout),
+    pinned: pinnedParts(board, layout),
     edgeParts: edgePartsOf(board, layout),
     taken: new Set([...layout.classes, ...layout.groups, ...layout.edges].map(({ id }) => id)),
     edge: rule("LW-502").params.min,
   };
 }
 
-/** The parts that stay where they are: fixed for fit, or given a side of the board. */
-export const pinnedParts = ({ edges }: LayoutRecord): Set<string> =>
-  new Set(edges.flatMap(({ id, fixed, edge }) => (fixed || edge ? id : [])));
+/** The parts that stay where they are: fixed for fit, given a side of the board, or put there. */
+export const pinnedParts = (board: BoardFile, { edges }: LayoutRecord): Set<string> =>
+  new Set([
+    ...edges.flatMap(({ id, fixed, edge }) => (fixed || edge ? id : [])),
+    ...edgesOf(board).candidates.flatMap((part) => (standsAtEdge(part) ? part.ref : [])),
+  ]);
 
 /** The parts that may stand at the outline. */
 export const edgePartsOf = (board: BoardFile, { edges }: LayoutRecord): Set<string> =>

@@ -150,7 +150,7 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
   if (layout.regions.every(({ blocks }) => blocks.length === 0))
     return out.skip("LW-516", "No region names its blocks.");
   const model = modelFrom(facts, layout, proposal)!;
-  const pinned = pinnedParts(layout);
+  const pinned = pinnedParts(board, layout);
   const { roles } = placementFacts(facts, layout, proposal);
   const free = new Set([
     ...pinned,
@@ -182,7 +182,7 @@ export function checkChannels(out: Verdicts, facts: LayoutFacts, layout: LayoutR
   const { box: outline } = outlineOf(board);
   if (!outline) return out.skip("LW-517", "No outline.");
   const need = rule("LW-517").params.channel;
-  const pinned = pinnedParts(layout);
+  const pinned = pinnedParts(board, layout);
   const holders = holdersOf(model);
   // Room between parts is for copper that is still to come.
   const isOpen = openNets(facts);

@@ -68,17 +68,16 @@ export function edge(draft: Draft, op: LayoutOp<"edge">): Touched {
   const known = keepout ? slugged(draft, "edge", id) : part(draft, "edge", id).known;
   const item =
     known ??
-    add(draft, "edge", () => ({
-      id,
-      kind: op.kind ?? refuse("kind is required to add an edge item."),
-      edge: null,
-      along: null,
-      inset: null,
-      rotation: null,
-      hole: null,
-      shape: null,
-      fixed: null,
-    }));
+    add(draft, "edge", () => {
+      const { kind = refuse("kind is required to add an edge item."), ...standing } = {
+        ...draft.context.edges?.get(id),
+        ...(op.kind && { kind: op.kind }),
+      };
+      // A part that is to go to another side, or to none, is not taken as it stands.
+      const place = op.edge === undefined || op.edge === standing.edge ? standing : {};
+      const open = { edge: null, along: null, inset: null, rotation: null, hole: null, shape: null, fixed: null };
+      return { id, kind, ...open, ...place };
+    });
   setShared(item, op);
   setGiven(item, op, "kind", "edge", "hole", "shape");
   setNumbers(item, op, { along: [0, 2000], inset: [-50, 500], rotation: BOUNDS.rotation });

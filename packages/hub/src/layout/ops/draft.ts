@@ -9,6 +9,7 @@ import { firstFew } from "@gavrovesk/protocol/text";
 import { checkLengths, clean, refuse, setGiven, shortLines } from "../../docstore/ops.js";
 import { RESERVED } from "../model/file.js";
 import {
+  type EdgeItem,
   findItem,
   type LayoutItems,
   type LayoutKind,
@@ -34,11 +35,16 @@ export interface LayoutOpsContext {
   classWidths?: ReadonlyMap<string, number> | undefined;
   /** What a hit that is to be waived stands for; undefined for one that stands for itself. */
   namesOf?: ((rule: string, target: string) => string[] | undefined) | undefined;
+  /** Of the parts that belong at an edge, how they stand on the board. */
+  edges?: ReadonlyMap<string, EdgeReading> | undefined;
   /** What `adopt` takes from. */
   proposal: readonly ProposedClass[];
   /** The track width in mm for a current in amperes. */
   widthFor(current: number): number;
 }
+
+/** The kind of a part that belongs at an edge, and its place there once somebody has put it there. */
+export type EdgeReading = Pick<EdgeItem, "kind"> & Partial<Pick<EdgeItem, "edge" | "along" | "inset" | "rotation">>;
 
 /** The copy that a list of operations works on, and what they have to tell. */
 export interface Draft {

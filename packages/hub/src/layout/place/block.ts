@@ -169,7 +169,7 @@ class Placing {
     this.#outline = boardOutline(board).box;
     this.#box = fromBox(region.box);
     this.#refs = members.flatMap(({ refs }) => refs);
-    const staying = pinnedParts(layout);
+    const staying = pinnedParts(board, layout);
     this.#toPlace = new Set(this.#refs.filter((ref) => this.#footprints.has(ref) && !staying.has(ref)));
   }
 

@@ -120,9 +120,9 @@ function regionOf({ layout }: Copying, block: string): (Box & { id: string; name
 }
 
 function unplacedSource(copying: Copying): string | null {
-  const { from, layout, footprintOf } = copying;
+  const { from, board, layout, footprintOf } = copying;
   const region = regionOf(copying, from);
-  const staying = pinnedParts(layout);
+  const staying = pinnedParts(board, layout);
   const outside = ([x, y]: Point) =>
     region !== undefined && Math.max(region.x1 - x, x - region.x2, region.y1 - y, y - region.y2) > REGION_SLACK;
   const unplaced = pairsOf(copying, from).flatMap(([ref]) => {
@@ -135,8 +135,8 @@ function unplacedSource(copying: Copying): string | null {
 }
 
 function placeLike(copying: Copying, id: string): Expansion {
-  const { from, set, layout, footprintOf } = copying;
-  const staying = pinnedParts(layout);
+  const { from, set, board, layout, footprintOf } = copying;
+  const staying = pinnedParts(board, layout);
   const ops: PcbOp[] = [];
   const notes: string[] = [];
 

@@ -6,9 +6,10 @@ import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { checkPhase, edgesOf, phaseCheck } from "../checks.js";
 import type { ProposedClass } from "../classify.js";
 import { classWidths, type LayoutFacts } from "../context.js";
-import { footprintPlaces } from "../edges.js";
+import { type FootprintPlace, footprintPlaces, standsAtEdge } from "../edges.js";
 import { toBox } from "../floorplan.js";
 import type { LayoutRecord } from "../model.js";
+import type { EdgeReading } from "../ops.js";
 import { formatOf } from "./project.js";
 import type { WalkFacts } from "./survey.js";
 
@@ -16,7 +17,7 @@ export { floorplanFor, overlays } from "../checks.js";
 
 export function walkFacts(facts: LayoutFacts, _layout: LayoutRecord, proposal: readonly ProposedClass[]): WalkFacts {
   const { design, major, kicadClasses, defaults, netlist, board, classes } = facts;
-  const places = board ? footprintPlaces(board) : new Map();
+  const places: Map<string, FootprintPlace> = board ? footprintPlaces(board) : new Map();
   const candidates = board ? edgesOf(board).candidates : [];
   return {
     board: design.pcb,
@@ -27,6 +28,14 @@ export function walkFacts(facts: LayoutFacts, _layout: LayoutRecord, proposal: r
     classWidths: classWidths(classes),
     defaultWidth: defaults.width,
     edges: candidates.map(({ ref, kind, edge, inset, box }) => ({ ref, kind, edge, inset, box: toBox(box) })),
+    edgeReadings: new Map(
+      candidates.flatMap((part): [string, EdgeReading][] => {
+        const { ref, kind, edge, along, inset } = part;
+        if (kind === "excluded") return [];
+        const rotation = places.get(ref)?.rotation ?? null;
+        return [[ref, { kind, ...(standsAtEdge(part) && { edge, along, inset, rotation }) }]];
+      }),
+    ),
     places,
     names: netlist && {
       nets: new Set(netlist.nets.map(({ name }) => name)),
