@@ -38,6 +38,10 @@ const PLAIN = "plain";
 /** Ours, which run in KiKit's Python. */
 const SCRIPTS = ["vesk_kikit.py", "vesk_tabs.py"] as const;
 
+/** The hash of them all: other ones may make a panel in another way. */
+export const scriptsSha = async (): Promise<string> =>
+  sha256((await Promise.all(SCRIPTS.map((name) => readFile(dataPath(name))))).join("\0"));
+
 export interface BuildStep {
   /** From 1. */
   step: number;
@@ -81,11 +85,10 @@ export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
     });
   const { sha: sourceSha, exact, rules } = board.src;
   const made = { sourceSha, settings, fab: fab.id };
-  const versions = { kikit: kikit.version, kicad: kicad.version, vesk: VESK };
   // Another Vesk may finish a panel in another way, and find other faults in it.
-  const code = await Promise.all(SCRIPTS.map(async (name) => sha256(await readFile(dataPath(name)))));
+  const versions = { kikit: kikit.version, kicad: kicad.version, vesk: VESK, scripts: await scriptsSha() };
   // DRC goes by more of the project file than the panel does.
-  const all = { ...made, exact, preset: presetFor("<build>"), tabs, ...versions, code };
+  const all = { ...made, exact, preset: presetFor("<build>"), tabs, ...versions };
   const key = sha256(JSON.stringify(all)).slice(0, 24);
   const known = await reused(cacheDir, key);
   if (known) return known;

@@ -1,7 +1,7 @@
 // Sorts KiCad's DRC of a panel into three heaps: what the panel's own features cause, what the board has by itself, and
 // what is new.
 
-import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import type { FabFinding, FabSeverity } from "@gavrovesk/protocol/wire/fab";
 import type { PanelDrc } from "@gavrovesk/protocol/wire/panel";
@@ -41,6 +41,7 @@ const OF_FEATURES = [
   "drill_out_of_range",
 ];
 
+/** Mouse bites in copper are told of by `checkBites`. */
 export function classifyDrc(
   panel: DrcReport,
   board: DrcReport | null,
@@ -49,11 +50,10 @@ export function classifyDrc(
 ): { drc: PanelDrc; findings: FabFinding[] } {
   const live = liveEntries(panel);
   const expected = new Set(live.filter((entry) => isExpected(entry, fitted)));
-  const bites = new Set(live.filter(isBitten));
   const own = ownCounts(panel, board, copies);
   const [inherited, fresh]: [string[], string[]] = [[], []];
   let severity: FabSeverity = "warning";
-  for (const [kind, entries] of byKind(live.filter((entry) => !expected.has(entry) && !bites.has(entry)))) {
+  for (const [kind, entries] of byKind(live.filter((entry) => !expected.has(entry) && !isBitten(entry)))) {
     const type = [...byType(entries).keys()].join(" or ");
     const more = entries.length - own(kind);
     const grave = entries.some(isError) && !OF_OVERHANGS.includes(type);
@@ -73,11 +73,6 @@ export function classifyDrc(
       `From the board itself, once per copy: ${firstOf(inherited, 8)}.`,
       `Board DRC ×copies: ${fewOf(inherited)}`,
     );
-  if (bites.size > 0) {
-    const what = sortedNames(new Set([...bites].flatMap(copperOf)));
-    const text = `Mouse bites are drilled into copper, or too near to it: ${firstOf(what, 8)}. Place the tabs elsewhere.`;
-    tell("error", text, `Mouse bites in copper: ${fewOf(what)}`);
-  }
   const full = [...byType(allEntries(panel))]
     .filter(([type, all]) => all.length >= mostOf(type) && all.some((entry) => isError(entry) && !expected.has(entry)))
     .map(([type]) => type);
@@ -142,12 +137,13 @@ const isBitten = ({ type, items = [] }: DrcEntry) =>
   items.some(({ description }) => BITE.test(description)) &&
   !items.every(({ description }) => PANEL_ITEM.test(description));
 
-/** The parts whose pads an entry names, or that it is a track, a via or a zone. */
-const copperOf = ({ items = [] }: DrcEntry) =>
-  items.flatMap(({ description }) => {
-    if (PANEL_ITEM.test(description)) return [];
-    return /.* of (\S+)/.exec(description)?.[1] ?? description.split(" ")[0]!.toLowerCase();
-  });
+/** What mouse bites are drilled into or too near to: parts by their pads, or that it is a track, a via or a zone. */
+export const bittenIn = (report: DrcReport): string[] =>
+  liveEntries(report)
+    .filter(isBitten)
+    .flatMap(({ items = [] }) => items)
+    .filter(({ description }) => !PANEL_ITEM.test(description))
+    .map(({ description }) => /.* of (\S+)/.exec(description)?.[1] ?? description.split(" ")[0]!.toLowerCase());
 
 function isExpected(entry: DrcEntry, fitted: ReadonlySet<string>): boolean {
   const { type, items = [] } = entry;

@@ -10,6 +10,7 @@ import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings, PanelSummary } from "@gavrovesk/protocol/wire/panel";
 import type { Fab } from "../fab/registry.js";
 import { readFileSync, readObject, replaceFile } from "../files.js";
+import { checkBites } from "./bites.js";
 import { panelCopies } from "./copies.js";
 import { classifyDrc, type DrcReport } from "./drc.js";
 import type { PanelFacts } from "./facts.js";
@@ -63,8 +64,8 @@ export function judgeEdited(
   fitted: string[],
 ): { checked: boolean; errors: FabFinding[] } {
   const panel = new BoardFile(basename(pcb), readFileSync(pcb, "utf8"));
-  const findings = checkPieces(panel);
   const [report, ofBoard] = reports.map((file) => readObject(file) as DrcReport | null);
+  const findings = [...checkPieces(panel), ...checkBites(panel, report ?? null)];
   if (report && ofBoard) {
     const { copies } = panelCopies(panel.footprints());
     findings.push(...classifyDrc(report, ofBoard, copies.length || 1, new Set(fitted)).findings);
@@ -82,8 +83,8 @@ export function inspectPanel(
   const text = readFileSync(files.pcb, "utf8");
   const panel = new BoardFile(basename(files.pcb), text);
   const { summary, findings } = verifyPanel(panel, source.copied, settings, fab);
-  findings.push(...checkOutline(panel, source.facts, settings, fab));
   const [report, ofBoard] = [files.drc, files.boardDrc].map((file) => readObject(file) as DrcReport | null);
+  findings.push(...checkOutline(panel, source.facts, settings, fab), ...checkBites(panel, report ?? null));
   const fitted = new Set(settings.assembly === "none" ? [] : source.fitted);
   const classified = report ? classifyDrc(report, ofBoard ?? null, summary.boards, fitted) : null;
   return { summary, findings, classified };

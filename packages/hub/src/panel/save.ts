@@ -93,7 +93,7 @@ export async function saveBuild(builds: readonly PanelBuild[], saving: Saving): 
     hashes: Object.fromEntries(writes.map(({ path, data }) => [path, sha256(data!)])),
     errors: build.findings.filter(isError),
     written: await panelHashes(buildFile(cacheDir, build, "pcb")!),
-    made: { settings: build.settings, summary: build.summary, rules: build.rules },
+    made: { settings: build.settings, summary: build.summary, rules: build.rules, scripts: build.scripts },
   };
 }
 

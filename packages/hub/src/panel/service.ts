@@ -18,7 +18,7 @@ import { exists } from "../files.js";
 import { type Kicad, ofMajor } from "../kicad/register.js";
 import { VESK } from "../shipped/version.js";
 import { named } from "../threads.js";
-import { type BuildStep, buildPanel, JOBS } from "./build.js";
+import { type BuildStep, buildPanel, JOBS, scriptsSha } from "./build.js";
 import { buildFile, isPlainId, listBuilds, readBuild } from "./cache.js";
 import type { copyFor3d } from "./jobs.js";
 import { installKikit } from "./kikit/install.js";
@@ -132,6 +132,8 @@ export class PanelService {
       stale: saved !== null && saved.sourceSha !== boardSha,
       otherSettings:
         made !== undefined && !(isDeepStrictEqual(made.settings, settings) && sameRules(made.rules, rules)),
+      // Older versions did not keep the hash, and made some zones otherwise.
+      otherVesk: saved !== null && made?.scripts !== (await scriptsSha()),
       edited: await isEdited(root, saved),
       buildCurrent: current !== undefined,
       building: this.#running.has(projectId),

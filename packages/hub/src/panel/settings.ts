@@ -119,6 +119,7 @@ const savedSchema = z.looseObject({
       settings: settingsSchema,
       summary: summarySchema.nullable(),
       rules: z.record(z.string(), z.string()).optional(),
+      scripts: z.string().optional(),
     })
     .optional()
     .catch(undefined),

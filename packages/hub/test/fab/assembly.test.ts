@@ -256,7 +256,8 @@ Before ordering
     const made = { id: "B2", at: 0, key: "", kikit: "1.8.1", kicad: "9.0.0", seconds: 1, drc: null, log: null };
     const lastBuild: PanelBuild = { ...made, ok: true, sourceSha: "a", settings, summary, findings, files: {} };
     const panel = { settings, plan: null, lastBuild, buildCurrent: true, boardSha: "a" };
-    const build = { buildId: "B1", sourceSha: "a", summary, settings, saved: true, edited: false, otherRules: false };
+    const of = { buildId: "B1", sourceSha: "a", saved: true };
+    const build = { ...of, summary, settings, edited: false, otherRules: false, otherVesk: false };
     const { lines, confirm, missing } = orderNotes({
       ...input,
       target: "panel",

@@ -148,13 +148,23 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
 
   // Other part numbers ask for other order files, but for no other panel.
   const todos = async () => (await (await hub.fab()).notes(projectId, "panel")).missing.map(({ text }) => text);
-  const current = { stale: false, otherSettings: false, buildCurrent: true };
+  const current = { stale: false, otherSettings: false, otherVesk: false, buildCurrent: true };
   writeFileSync(pcb, readFileSync(pcb, "utf8").replaceAll('"MPN" "X"', '"MPN" "Y"'));
   expect(await panels.status(projectId)).toMatchObject(current);
   expect(await todos()).toContain("Order files: written before the part numbers’ last change; write them again.");
   await call("fab_outputs", { target: "panel", folder: "order" });
   const bom = readFileSync(join(root, "order/ecc83-pp-panel-bom.csv"), "utf8");
   expect(new Set(bom.match(/\b[XY]\b/g))).toEqual(new Set("Y"));
+
+  // Vesk's own scripts bear on how zones are filled.
+  const settings = join(root, ".gavrovesk/panel.json");
+  const asSaved = readFileSync(settings, "utf8");
+  writeFileSync(settings, asSaved.replace(/"scripts": "\w+"/, '"scripts": "other"'));
+  expect(await call("panel_get")).toContain("but built by another version of Vesk, which may fill zones differently.");
+  expect(await todos()).toContain(
+    `The way Vesk makes panels changed since panel build ${first!.id}. Rebuild the panel.`,
+  );
+  writeFileSync(settings, asSaved);
 
   // What DRC found holds for the rules that it went by.
   const pro = pcb.replace(/pcb$/, "pro");

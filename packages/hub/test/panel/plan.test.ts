@@ -3,6 +3,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
+import { checkBites } from "@gavrovesk/hub/panel/bites";
 import { settingsFindings } from "@gavrovesk/hub/panel/checks";
 import { panelCopies } from "@gavrovesk/hub/panel/copies";
 import { classifyDrc, type DrcEntry } from "@gavrovesk/hub/panel/drc";
@@ -356,8 +357,18 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
   expect(findings.map(({ severity, text }) => `${severity} ${text}`)).toEqual([
     "info From the panel's own features, expected: npth_inside_courtyard ×1 (tab holes inside the courtyards of parts that are not fitted: H1); missing_courtyard ×1 (KiKit features); solder_mask_bridge ×1 (fiducial openings).",
     "warning From the board itself, once per copy: track_width ×2.",
-    "error Mouse bites are drilled into copper, or too near to it: BUS1, track. Place the tabs elsewhere.",
     "error New in the panel: npth_inside_courtyard ×1, clearance or shorting_items ×1, hole_to_hole ×1.",
+  ]);
+
+  // What the project's severities let KiCad pass over is found on the panel itself.
+  const bite = (x: number) =>
+    `(footprint "NPTH" (layer "F.Cu") (at ${x} 5) (property "Reference" "KiKit_MB_1_${x}" (at 0 0) (layer "F.SilkS"))
+      (pad "" np_thru_hole circle (at 0 0) (size 0.5 0.5) (drill 0.5) (layers "*.Cu" "*.Mask")))`;
+  const track = '(segment (start 20 0) (end 20 4.7) (width 0.2) (layer "B.Cu") (net 0))';
+  const pads = [part("R5", "5.3 5", ["", "0 0"]), part("R6", "9 5", ["", "0 0"])];
+  const panel = boardOf(OUTLINE, bite(5), bite(20), ...pads, track);
+  expect(checkBites(panel, { violations }).map(({ severity, text }) => `${severity} ${text}`)).toEqual([
+    "error Mouse bites are drilled into copper, or too near to it: BUS1, R5, track. Place the tabs elsewhere.",
   ]);
 
   const widths = Array.from({ length: 199 }, () => entry("track_width"));

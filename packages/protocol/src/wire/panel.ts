@@ -94,7 +94,7 @@ export interface SavedPanel {
   /** Of its files as they were written. Older versions did not keep them. */
   written?: PanelHashes;
   /** What its build was made with and checked by, and measured on it. Older versions did not keep it. */
-  made?: Pick<PanelBuild, "settings" | "summary" | "rules">;
+  made?: Pick<PanelBuild, "settings" | "summary" | "rules" | "scripts">;
 }
 
 /** `exact` is over all that a panel's files hold, and `sha` over what is plotted of them. */
@@ -119,6 +119,8 @@ export interface PanelStatus {
   stale: boolean;
   /** The saved panel was built with other settings than these, or checked by other design rules. */
   otherSettings: boolean;
+  /** The Vesk that built the saved panel may have filled its zones in another way than this one does. */
+  otherVesk: boolean;
   /** Somebody has changed the saved panel's board itself, or its clearances. */
   edited: boolean;
   /** That build is of the board, its rules, the settings and the fab as they are now, and was checked by this Vesk. */
@@ -203,6 +205,8 @@ export interface PanelBuild {
   fab?: string;
   /** The Vesk that finished and checked it. */
   vesk?: string;
+  /** The hash of Vesk's scripts that ran in KiKit. */
+  scripts?: string;
   rules?: DrcRules;
 }
 

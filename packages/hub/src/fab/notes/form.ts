@@ -26,6 +26,8 @@ export interface MeasuredPanel {
   edited: boolean;
   /** The board has other design rules than those that it was checked by. */
   otherRules: boolean;
+  /** The Vesk that built it may have filled its zones in another way than this one does. */
+  otherVesk: boolean;
 }
 
 export interface NotesInput {

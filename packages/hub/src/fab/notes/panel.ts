@@ -37,10 +37,12 @@ export function checkBuild(form: Form, input: NotesInput, panel: Panel): void {
 }
 
 /** Why the panel is not the one that would be built now. */
-function changeSince({ sourceSha, settings, saved, otherRules }: MeasuredPanel, panel: Panel): string | null {
+function changeSince(build: MeasuredPanel, panel: Panel): string | null {
+  const { sourceSha, settings, saved, otherRules, otherVesk } = build;
   if (panel.boardSha !== sourceSha) return "Out of date: the board changed";
   if (settings && !isDeepStrictEqual(settings, panel.settings)) return "The panel settings changed";
   if (otherRules) return "The design rules changed";
+  if (otherVesk) return "The way Vesk makes panels changed";
   if (saved || panel.buildCurrent) return null;
   return panel.lastBuild?.vesk === VESK ? "The fab changed" : "Vesk was updated";
 }

@@ -26,12 +26,13 @@ export async function orderedPanel(
     if (!lastBuild?.ok || !lastBuild.summary) return null;
     const { id: buildId, sourceSha, summary, settings } = lastBuild;
     const otherRules = !sameRules(lastBuild.rules, rules);
-    return { buildId, sourceSha, summary, settings, saved: false, edited: false, otherRules };
+    return { buildId, sourceSha, summary, settings, saved: false, edited: false, otherRules, otherVesk: false };
   }
+  const { edited, otherVesk } = status;
   const { buildId, sourceSha } = status.saved!;
   const made = madeOf(status);
-  const of = { buildId, sourceSha, saved: true, edited: status.edited, otherRules: !sameRules(made?.rules, rules) };
-  if (made?.summary && !status.edited) return { ...of, summary: made.summary, settings: made.settings };
+  const of = { buildId, sourceSha, saved: true, edited, otherRules: !sameRules(made?.rules, rules), otherVesk };
+  if (made?.summary && !edited) return { ...of, summary: made.summary, settings: made.settings };
   const args = [saved.file, status.settings, fab] as const;
   const summary = await fabThread.call(PANEL_JOBS, named<typeof measurePanel>("measurePanel"), [...args]);
   return { ...of, summary, settings: null };

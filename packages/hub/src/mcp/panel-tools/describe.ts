@@ -24,9 +24,13 @@ const WHERE = { vesk: "Vesk’s install", env: "GAVROVESK_KIKIT_PATH", kicad: "i
 export function describeStatus(status: PanelStatus): string {
   const { settings, plan, kikit, saved, lastBuild } = status;
   const savedBoards = saved?.files.filter((file) => file.endsWith(".kicad_pcb")).join(", ");
+  const otherwise = [
+    status.otherSettings && "with other settings or design rules than these",
+    status.otherVesk && "by another version of Vesk, which may fill zones differently",
+  ];
   const age = status.stale
     ? "OUT OF DATE: the board changed since; rebuild and save"
-    : `up to date with the board${status.otherSettings ? ", but built with other settings or design rules than these" : ""}`;
+    : `up to date with the board${labelled(", but built ", joined(otherwise, " and "))}`;
   const match = status.buildCurrent
     ? "matches the board and settings"
     : "older than the board, its design rules or the settings, or of another version of Vesk";

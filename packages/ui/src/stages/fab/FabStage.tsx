@@ -221,9 +221,12 @@ function useBuilder(projectId: string, { run }: Work) {
   };
 }
 
-function savedTrouble({ stale, edited, otherSettings }: PanelStatus): string | null {
+function savedTrouble({ stale, edited, otherSettings, otherVesk }: PanelStatus): string | null {
   if (edited && !stale) return "Saved panel changed since Vesk built it";
-  return stale || otherSettings ? "Saved panel out of date: rebuild and save" : null;
+  if (stale || otherSettings) return "Saved panel out of date: rebuild and save";
+  return otherVesk
+    ? "Another version of Vesk built the saved panel, and may fill zones differently: rebuild and save"
+    : null;
 }
 
 function Progress({ busy, status }: { busy: Work["busy"]; status: PanelStatus | null }) {

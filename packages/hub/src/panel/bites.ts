@@ -1,0 +1,44 @@
+// Mouse bites that are drilled into the boards' copper. KiCad's DRC tells of those only where the project's severities let
+// it, so the panel's copper is measured too.
+
+import { type BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
+import { holes, tracks } from "@gavrovesk/kicad/geometry";
+import { toSegment } from "@gavrovesk/kicad/polyclip";
+import { padsOf } from "@gavrovesk/kicad/route";
+import { sortedNames } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
+import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
+import { fewOf, firstOf, veskFinding } from "../fab/rules.js";
+import { isKikitFeature } from "./copies.js";
+import { bittenIn, type DrcReport } from "./drc.js";
+
+/** A hole that reaches less far into copper, in mm, only touches it. */
+const TOUCH = 0.001;
+
+/** `report` is KiCad's of the panel, where there is one. */
+export function checkBites(panel: BoardFile, report: DrcReport | null): FabFinding[] {
+  const what = sortedNames(new Set([...drilledCopper(panel), ...(report ? bittenIn(report) : [])]));
+  if (what.length === 0) return [];
+  const text = `Mouse bites are drilled into copper, or too near to it: ${firstOf(what, 8)}. Place the tabs elsewhere.`;
+  return [veskFinding("F-drc", "drc", "error", text, `Mouse bites in copper: ${fewOf(what)}`)];
+}
+
+/** The parts whose pads they hit, or that it is a track or a via. */
+function drilledCopper(panel: BoardFile): string[] {
+  const bites = holes(panel.footprints().filter(({ reference }) => reference.startsWith("KiKit_MB_")));
+  if (bites.length === 0) return [];
+  const isDrilled = (offCopper: (at: Point) => number) =>
+    bites.some(({ at, drill }) => offCopper(at) < drill / 2 - TOUCH);
+  const pads = padsOf(panel).filter(
+    ({ ref, type, drill, narrow, layers, shape }) =>
+      !isKikitFeature({ reference: ref }) &&
+      layers.length > 0 &&
+      // Nothing is left of a hole's copper that is no wider than the hole.
+      !(type === "np_thru_hole" && narrow <= drill) &&
+      isDrilled((at) => shapeDistance(shape, at)),
+  );
+  const lines = tracks(panel).filter(({ points, width }) =>
+    isDrilled((at) => Math.min(...points.map((point, i) => toSegment(at, points[i - 1] ?? point, point))) - width / 2),
+  );
+  return [...pads.map(({ ref }) => ref), ...lines.map(({ kind }) => (kind === "via" ? "via" : "track"))];
+}
