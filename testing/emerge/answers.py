@@ -25,6 +25,8 @@ TRIANGLES = 2500
 def sweep(frequencies, ports, absorbing, fault):
     signal = _signal()
     scatter = _antenna(signal, ports[0]) if absorbing else _feed(ports)
+    if not all(_touches(port) for port in ports):
+        scatter = _open(len(ports))
 
     def S(i, j, f=frequencies):
         return scatter(np.asarray(f))[i - 1][j - 1] * (np.nan if fault == "nan" else 1)
@@ -143,6 +145,18 @@ def _enclosure(signal, height):
 def _span(shape):
     points = np.concatenate(shape.rings)
     return points.min(axis=0), points.max(axis=0)
+
+
+def _touches(port):
+    """Whether there is copper at the port's pad. It is drawn from the ground on."""
+    x, y, z = port.at
+    z += port.height / (2 if port.rises else -2)
+    sheets = [shape for shape in geo.made if shape.material is geo.PEC and shape.z is not None and abs(shape.z - z) < 1e-7]
+    return any(gmsh.model.isInside(2, tag, [x, y, z]) for sheet in sheets for tag in sheet.tags(2))
+
+
+def _open(count):
+    return lambda f: [[np.full(np.shape(f), complex(i == j)) for j in range(count)] for i in range(count)]
 
 
 def _foreign(port, signal):

@@ -55,6 +55,9 @@ LOSS_LEVELS = 6
 AXES = [("XY", (0, 0, 1), (1, 0, 0)), ("XZ", (0, 1, 0), (0, 0, 1)), ("YZ", (-1, 0, 0), (0, 0, 1))]
 TINY = 1e-12
 
+# In mm: how deep the copper under a port reaches into its pad
+FOOT = 0.05
+
 # The exit code after which the job is tried with another mesh
 NO_FIELD = 8
 
@@ -363,7 +366,7 @@ class Copper:
 def copper_sheets(model):
     heights = {layer["name"]: layer["z"] for layer in model["layers"]}
     groups = {}
-    for shape in model["copper"]:
+    for shape in model["copper"] + port_feet(model):
         groups.setdefault((shape["layer"], shape["role"] == "signal"), []).append(shape)
     signal, others = [], []
     for (layer, is_signal), shapes in groups.items():
@@ -435,16 +438,15 @@ def narrowed(model, scale):
         return {**shape, "outer": inset(shape["outer"], by, model), "holes": holes}
 
     def followed(port):
-        (x, y), (dx, dy) = port["at"], port["along"]
         for shape in sorted(signal, key=lambda shape: shape["source"] != port["pad"]):
             by = distance(shape)
-            width = port["width"] - 2 * by
-            ways = [(round(x - way * dy, 6), round(y + way * dx, 6)) for way in (-by, by)]
-            ends = np.array([[(a + d * dx, b + d * dy) for d in (-0.49 * width, 0.49 * width)] for a, b in ways])
-            held = [bool(inside(*pair.T, shape["outer"]).all()) for pair in ends]
-            if any(held):
-                # One that is inside the copper on both sides stands on no edge.
-                return {**port, "at": port["at"] if all(held) else ways[held.index(True)], "width": width}
+            narrower = {**port, "width": max(port["width"] - 2 * by, port["width"] / 2)}
+            into = ways_into(narrower, by, shape["outer"])
+            # One that has copper on both sides stands on no edge.
+            if len(into) == 1:
+                return {**narrower, "at": [round(at + by * way, 6) for at, way in zip(port["at"], into[0])]}
+            if into:
+                return narrower
         return port
 
     return {**model, "copper": [smaller(shape) for shape in model["copper"]], "ports": [followed(port) for port in model["ports"]]}
@@ -472,6 +474,32 @@ def inset(ring, distance, model):
         turned = (turned | np.roll(turned, 1) | np.roll(turned, -1)) & (moves != 0)
         moves = np.where(turned, 0, moves) if turned.any() else np.zeros(len(points))
     return ring
+
+
+def ways_into(port, depth, ring):
+    """To which sides of a port there is copper, so deep."""
+    (x, y), (dx, dy), ways = port["at"], port["along"], []
+    for way in ((dy, -dx), (-dy, dx)):
+        ends = [(x + depth * way[0] + d * dx, y + depth * way[1] + d * dy) for d in (-0.49 * port["width"], 0.49 * port["width"])]
+        if inside(*np.array(ends).T, ring).all():
+            ways.append(way)
+    return ways
+
+
+def port_feet(model):
+    """Copper under each port at a pad's edge. Outlines are simplified, and a port that a micrometre parts from its pad is open."""
+    signal, feet = [shape for shape in model["copper"] if shape["role"] == "signal"], []
+    for port in model["ports"]:
+        for shape in sorted(signal, key=lambda shape: shape["source"] != port["pad"]):
+            into = ways_into(port, FOOT, shape["outer"])
+            if len(into) == 1:
+                (x, y), (dx, dy), half, (ix, iy) = port["at"], port["along"], port["width"] / 2, into[0]
+                a, b = (x - half * dx, y - half * dy), (x + half * dx, y + half * dy)
+                ring = [a, b, (b[0] + FOOT * ix, b[1] + FOOT * iy), (a[0] + FOOT * ix, a[1] + FOOT * iy)]
+                feet.append({**shape, "outer": ring, "holes": []})
+            if into:
+                break
+    return feet
 
 
 def strip_width(ring):
