@@ -159,6 +159,7 @@ describe.concurrent("one edit", () => {
           wire([x, 180.34], [x, 185.42]),
           { op: "label", name: `LONE_${i + 1}`, at: [x, 185.42] },
         ]),
+        { op: "label", name: "SIG_B", at: [652.78, 38.1] },
       ]),
     );
     const text = read(design.sch!);
@@ -239,6 +240,9 @@ describe.concurrent("one edit", () => {
         ],
         null,
       ],
+      // a label that waits for a wire
+      [[wire([652.78, 46.99], [652.78, 30.48])], null],
+      [[wire([640.08, 46.99], [645.16, 46.99], [645.16, 38.1], [660.4, 38.1])], /^this joins (?=.*VCC)(?=.*SIG_B)/],
       // labels to which no pin leads yet
       [[lone, toLone(660.4, 180.34)], null],
       [

@@ -11,7 +11,7 @@ import { indexOf, type PlacedPin, type Wire } from "../swap/sheetindex.js";
 import { once } from "../util.js";
 import { type Call, pinIds, spot } from "./call.js";
 import { isUnnamed, ownNet } from "./nets.js";
-import { hasLostName, isOnBus, type Lies, labelsNamed, liesAt, netText, reachedFrom } from "./trace.js";
+import { hasLostName, isLoose, isOnBus, type Lies, labelsNamed, liesAt, netText, reachedFrom } from "./trace.js";
 import type { Bend, Link, PinlessLabel, Supply } from "./types.js";
 import { onSegment, passingAt } from "./wiring.js";
 
@@ -86,8 +86,8 @@ function linkOf(call: Call, path: string, drawn: Drawn): Link {
 
 /**
  * Where a wire joins what is there on purpose. Beside its ends that is where a label or junction of the call stands on it,
- * where it goes straight on through pins that are there to be wired, and where another wire or a supply of the call ends on it
- * and nothing else is.
+ * where it goes straight on through pins that are there to be wired, where another wire or a supply of the call ends on it
+ * and nothing else is, and at a label that waits for a wire.
  */
 function meantPoints(call: Call, path: string, points: readonly SheetPoint[]): SheetPoint[] {
   const bare = bareOf(call);
@@ -103,7 +103,18 @@ function meantPoints(call: Call, path: string, points: readonly SheetPoint[]): S
     (ends.includes(key(at)) && !bare.sheet.connectionPoints().has(key(at)));
   const joints = call.drawn.flatMap((drawn) => (["label", "junction"].includes(drawn.kind) ? drawn.points : []));
   const isOn = (at: SheetPoint) => pieces(points).some(([a, b]) => onSegment(key(at), a, b));
-  return [...points.filter(isMeant), ...joints.filter(isOn)];
+  return [...points.filter(isMeant), ...joints.filter(isOn), ...waitingLabels(bare, path, points)];
+}
+
+/** The labels on the way of a wire at which nothing else is, where they alone give it a name. */
+function waitingLabels(bare: Call, path: string, points: readonly SheetPoint[]): SheetPoint[] {
+  const isOn = (at: SheetPoint) => pieces(points).some(([a, b]) => onSegment(key(at), a, b));
+  const waiting = indexOf(bare.sheet).labels.filter((label) => isOn(label.at) && isLoose(bare, label));
+  if (new Set(waiting.map(({ name }) => name)).size !== 1) return [];
+  const hasName = ({ net, names, labels }: Lies) => (net ? !isUnnamed(net) : names.length + labels.length > 0);
+  const places = waiting.map(({ at }) => at);
+  const others = points.filter((at) => !places.some((place) => key(place) === key(at)));
+  return others.some((at) => hasName(liesAt(bare, path, at))) ? [] : places;
 }
 
 const isBend = (points: readonly SheetPoint[], i: number): boolean =>
