@@ -122,7 +122,7 @@ export function search(
   const { net, a, b, minRun, startDir = NO_DIRECTION, endDir } = connection;
   const { layers, cost } = spec;
   const width = connection.width ?? sizeOf(spec, net).width;
-  const pitch = pitchFor(width, coarse, a.at, b?.shape ? b.at : padBeside(a.at, obstacles));
+  const pitch = pitchFor(width, coarse, a.at, b && b.onto !== "zone" ? b.at : padBeside(a.at, obstacles));
 
   const refuse = (why: string, near: string[] = []): SearchResult => ({ ok: false, why, obstacles: near, states: 0 });
   for (const end of [a, b]) {

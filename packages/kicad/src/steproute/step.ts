@@ -107,7 +107,9 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
     const onto = { ...(a.onto && { from: a.onto }), ...(b?.onto && { to: b.onto }) };
     const ends = { from: a.name, to: b?.name ?? "", ...((a.onto || b?.onto) && { onto }) };
     const done: RoutedConnection = { net, ...ends, path, length, vias, ...(drop && { drop }), connection: all[i]! };
-    const beside = spec.cutOff ? [] : viasBeside(net, path, sizeOf(spec, net), around, rules);
+    // A step with a via budget keeps to that.
+    const byCurrent = spec.viaBudget === null && !spec.cutOff;
+    const beside = byCurrent ? viasBeside(net, path, sizeOf(spec, net), around, rules) : [];
     if (beside.length > 0) done.beside = beside;
     done.vias += beside.length;
     drawn.set(i, done);
