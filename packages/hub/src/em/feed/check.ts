@@ -115,14 +115,18 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
   }
 }
 
-/** A mesh has at least so many for each corner of the copper: 8 to 13 on boards full of copper, far more on sparse ones. */
+/** A mesh had at least so many for each corner of the copper, and for each square of its mesh's size on every layer. */
 const TETS_PER_CORNER = 8;
+const TETS_PER_SQUARE = 8;
 
 /** Drawing and meshing a model that can't be solved takes many minutes. */
-function refuseTooLarge({ net, region, stats }: RunnableFeed, limitBytes: number): void {
-  const [least, most] = [stats.vertices * TETS_PER_CORNER, maxTetsFor(limitBytes, FEED_GB)];
+function refuseTooLarge({ net, region, layers, mesh, stats }: RunnableFeed, limitBytes: number): void {
+  const [width, height] = [region.x2 - region.x1, region.y2 - region.y1];
+  const squares = (width * height * layers.length) / mesh.copper ** 2;
+  const least = Math.round(stats.vertices * TETS_PER_CORNER + squares * TETS_PER_SQUARE);
+  const most = maxTetsFor(limitBytes, FEED_GB);
   if (least <= most) return;
-  const sides = [region.x2 - region.x1, region.y2 - region.y1].map((side) => Math.round(side)).join(" × ");
+  const sides = [width, height].map((side) => Math.round(side)).join(" × ");
   throw new Error(
     `The model of ${net} is too large to solve: ${sides} mm of board with ${count(stats.shapes)} copper shapes would take over ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. Name two pads (ends) that are nearer to each other.`,
   );
