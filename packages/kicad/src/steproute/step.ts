@@ -39,6 +39,8 @@ const MOST_PRICE = 240;
 /** How many routes one connection may have drawn, itself among them; and where little is left to draw. */
 const MOST_TRIES = 20;
 const LAST_TRIES = 60;
+/** A step that has looked at so many states takes up nothing more: it would run out of its time, and draw nothing at all. */
+const ENOUGH = 60_000_000;
 
 export function routeStep(board: BoardFile, given: RouteStepSpec, rules: ClearanceRules): RouteStepResult {
   const outline = boardOutline(board).box;
@@ -139,7 +141,7 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
     const taken = new Map<number, number>();
     const waiting = [i];
     const most = earlier.length > 0 ? LAST_TRIES : MOST_TRIES;
-    for (let tries = 0; waiting.length > 0 && tries < most; tries++) {
+    for (let tries = 0; waiting.length > 0 && tries < most && states < ENOUGH; tries++) {
       const j = waiting[0]!;
       const connection = all[j]!.orDrop ? dropOf(all[j]!) : all[j]!;
       const others = inOrder().filter(([, { net }]) => net !== connection.net);
