@@ -80,8 +80,11 @@ export function classesView(layout: LayoutRecord, { proposal, kicadClasses }: La
   const { unclassified } = proposal;
   const read = Object.entries(kicadClasses).flatMap(([net, name]) => (name === "Default" ? [] : `${net} → ${name}`));
   const rows = layout.classes.map((row) => classRow(row));
+  // The tables may be cut, and nobody could take a row whose id they don't know.
+  const left = proposal.classes.filter(({ id }) => !layout.classes.some((row) => row.id === id)).map(({ id }) => id);
   const lines = [
     "# Net classes",
+    listed("Proposed and not taken yet: ", left) || null,
     tableOf(CLASS_HEAD, rows) ?? "No class rows yet.",
     listed("Pairs: ", pairsOf(layout), "; ") || null,
     "",
