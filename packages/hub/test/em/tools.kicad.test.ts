@@ -96,6 +96,11 @@ test("a feed is planned, solved while the agent comes back for it, and kept", as
   };
   expect(await changed("(pcbplotparams", "(grid_origin 1 1) $&")).toBe(false);
   expect(await changed("(thickness 1", "$&1")).toBe(true);
+
+  // What can't be solved is refused before it is drawn.
+  vi.stubEnv("GAVROVESK_EM_MAX_GB", "0.5");
+  for (const name of ["em_plan", "em_run"])
+    expect(await call(name, FEED)).toMatch(/^✗ The model of \/RF is too large to solve: \d+ × \d+ mm of board with/);
 });
 
 test("an antenna is analysed and tuned, and its arm and keepout are written", async () => {
