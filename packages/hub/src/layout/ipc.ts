@@ -1,7 +1,9 @@
 // The design tables that copper is sized by: IPC-2221's width for a current, what a via carries, and IPC-2221B's spacing
 // for a voltage. Lengths are mm, currents A, rises °C, copper weights ounces per square foot.
 
+import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { rule } from "./rules.js";
 
 export type LayerModel = "outer" | "inner";
 
@@ -53,6 +55,13 @@ export function classWidth(
 ): number {
   return round3(Math.max(floor, Math.ceil(ipcWidth(current, deltaT, layer, ounces) / 0.05 - 1e-9) * 0.05));
 }
+
+/** The width for a class's current, by the same rule that its tracks are held to. */
+export const widthForKind = (kind: ClassKind, current: number, deltaT: number, floor: number): number =>
+  Math.max(
+    classWidth(current, deltaT, floor),
+    kind === "switching" ? round3(Math.ceil((current * rule("LW-601").params.converter) / 0.05 - 1e-9) * 0.05) : 0,
+  );
 
 export function viaCurrent(drill: number): number {
   return VIA_CURRENT.findLast((row) => row.drill <= drill + 1e-9)?.amps ?? 0;

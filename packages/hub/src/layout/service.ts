@@ -11,11 +11,11 @@ import { OpError } from "../docstore/ops.js";
 import { DocumentService, ifKnown } from "../docstore/service.js";
 import { type ChangeContext, type DocumentStoreHost, PERSON_CONTEXT, type TurnHook } from "../docstore.js";
 import type { FootprintPlace } from "./edges.js";
-import { classWidth } from "./ipc.js";
+import { widthForKind } from "./ipc.js";
 import { putItem, sameContent, waiversIn } from "./model/items.js";
 import { findItem, type LayoutEntry, type LayoutItem, type LayoutRecord } from "./model.js";
 import { resolveFixed, resolveRegions } from "./ops/shorthand.js";
-import { applyLayoutOps, phaseOfRule } from "./ops.js";
+import { applyLayoutOps, type LayoutOpsContext, phaseOfRule } from "./ops.js";
 import { LAYOUT_SPEC } from "./spec.js";
 import type { Survey, WalkFacts } from "./walk/survey.js";
 
@@ -127,7 +127,8 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
       context,
       refused,
       (start, rev, at) => {
-        const widthFor = (current: number) => classWidth(current, start.settings.deltaT, facts?.defaultWidth ?? 0.2);
+        const widthFor: LayoutOpsContext["widthFor"] = (current, kind) =>
+          widthForKind(kind, current, start.settings.deltaT, facts?.defaultWidth ?? 0.2);
         const { layout, errors, conflicts, ...done } = applyLayoutOps(start, ops, { ...known, rev, at, widthFor });
         if (errors.length > 0 || conflicts.length > 0) return { ok: false, refusal: { ok: false, errors, conflicts } };
         layout.board ??= facts?.board ?? null;

@@ -426,7 +426,8 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
   }[side];
 
   const isOnBoard = boardTest(board, part);
-  const ties = [...tiesOf(parts, part, own, pin.at, outline), ...returnsOf(served, part, own)];
+  let ties = [...tiesOf(parts, part, own, pin.at, outline), ...returnsOf(served, part, own)];
+  if (ties.length === 0) ties = railTieOf(parts, part, own, pin.at, outline);
   let slot: (PartSpot & { score: number }) | undefined;
   for (const rotation of ROTATIONS) {
     const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
@@ -461,15 +462,19 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
   return { at: slot.at, rotation: slot.rotation, distance: slot.distance };
 }
 
+const isWithin = ({ x1, y1, x2, y2 }: Box, [x, y]: Point) => x > x1 && x < x2 && y > y1 && y < y2;
+
 /** Where a part's other pads go: each on a small net to the net's pad nearest the pin. */
 function tiesOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Point, outline: Box) {
-  const isOnBoard = ([x, y]: Point) => x > outline.x1 && x < outline.x2 && y > outline.y1 && y < outline.y2;
   return part.pads.flatMap((pad) => {
     if (pad === own || pad.net === undefined) return [];
     const onNet = (footprint: FootprintInfo) => footprint.pads.filter(({ net }) => net === pad.net);
     const others = footprints.filter((footprint) => footprint !== part).flatMap(onNet);
     if (others.length + onNet(part).length > TIE_PADS) return [];
-    const to = nearest(pin, others.map(({ at }) => at).filter(isOnBoard));
+    const to = nearest(
+      pin,
+      others.map(({ at }) => at).filter((at) => isWithin(outline, at)),
+    );
     return to ? { from: pad.at, to, weight: TIE_WEIGHT } : [];
   });
 }
@@ -482,6 +487,20 @@ function returnsOf({ owner, pad: pin }: NonNullable<ReturnType<typeof anchorPad>
     net !== undefined && net !== pin.net && net === other.net ? [at] : [],
   );
   const to = nearest(pin.at, there);
+  return to ? [{ from: other.at, to, weight: RETURN_WEIGHT }] : [];
+}
+
+/** A part with two pads that nothing else turns, such as a diode in a supply, faces with its other pad where that rail goes on. */
+function railTieOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Point, outline: Box) {
+  const other = part.pads.find((pad) => pad !== own);
+  if (part.pads.length !== 2 || other?.net === undefined) return [];
+  const there = footprints.flatMap((footprint) =>
+    footprint === part ? [] : footprint.pads.filter(({ net, at }) => net === other.net && isWithin(outline, at)),
+  );
+  const to = nearest(
+    pin,
+    there.map(({ at }) => at),
+  );
   return to ? [{ from: other.at, to, weight: RETURN_WEIGHT }] : [];
 }
 

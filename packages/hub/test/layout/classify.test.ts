@@ -119,9 +119,9 @@ describe("proposed classes", () => {
     expect(classes.map(({ id, kind, kicad, nets, width }) => [id, kind, kicad, nets.join(" "), width])).toEqual([
       ["gnd", "ground", "Default", "AGND", null],
       ["power_ground", "ground", "Power", "GND", null],
-      ["power", "power", "Power", "+3V3 +5V HT", 0.55],
+      ["power", "power", "Power", "+3V3 +5V HT", 0.8],
       ["pwr_rf_3v3", "power", "PWR_RF_3V3", "RF_3V3", null],
-      ["power_switching", "switching", "Power", "SW", 0.55],
+      ["power_switching", "switching", "Power", "SW", 0.8],
       ["clock", "clock", "Default", "MCLK", null],
       ["clock_clock", "clock", "Clock", "XIN", null],
     ]);
@@ -158,16 +158,18 @@ describe("proposed classes", () => {
         "Net-(U1-VIN)": "D4.1:K U1.1:VIN:power_in D2.1:K Q2.1:S D3.1 D6.1:K",
         "Net-(J2-Pin_1)": "J2.1 Q1.3:D D2.2:A",
         "Net-(J3-Pin_1)": "J3.1 Q2.3:D",
+        "Net-(J5-Pin_1)": "J5.1 Q4.3:D",
+        SHUNT: "Q4.2:S R6.1 U2.6:PA3",
         ALARM: "J4.1 Q3.3:C R1.1",
         SENSE: "J4.2 R2.1",
         GATE: "Q1.1:G U2.1 J4.3",
-        GND: "J1.2 Q1.2:S Q3.2:E C1.2 U2.2:GND D5.2 R5.2",
+        GND: "J1.2 Q1.2:S Q3.2:E C1.2 U2.2:GND D5.2 R5.2 R6.2",
         "+5V": "R1.2 U2.3:VCC:power_in",
         LAMP: "D3.2 J4.4",
         CLAMPED: "D6.2:A J4.5 R3.1",
         "Net-(U2-PA1)": "R3.2 U2.4:PA1",
       },
-      { D3: { lib: "Device:LED" }, D5: { value: "SMBJ24A" } },
+      { D3: { lib: "Device:LED" }, D5: { value: "SMBJ24A" }, R6: { value: "50m" } },
     );
     const { classes } = proposeClasses({ netlist });
     expect(
@@ -179,6 +181,8 @@ describe("proposed classes", () => {
       "high Net-(J1-Pin_1): on the way J1 → F1 → D4 → U1",
       "low Net-(J2-Pin_1): Q1 switches it to J2; confirm its current",
       "low Net-(J3-Pin_1): on the way J3 → Q2 → U1; confirm its current",
+      "low Net-(J5-Pin_1): Q4 switches it to J5; confirm its current",
+      "low SHUNT: carries the current of Q4; confirm it",
       "high Net-(U1-VIN): supply pins U1.1 VIN",
       "high Net-(U3-VI): supply pins U3.1 VI",
     ]);

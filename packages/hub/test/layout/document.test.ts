@@ -109,6 +109,13 @@ describe("operations", () => {
     expect(apply(PLAN, ops, { kicadNames: new Set(["USB Diff"]) }).errors).toEqual([]);
   });
 
+  it("adopt a class without the nets that have a row of their own", () => {
+    const own = { op: "class", id: "bus", kind: "signal", kicad: "Bus", nets: ["/SDA"] };
+    const { errors, layout } = apply(emptyLayout(), [own, { op: "class", id: "signal", adopt: true }]);
+    expect(errors).toEqual([]);
+    expect(layout.classes[1]!.nets).toContain("Net-(U1-PA0)");
+  });
+
   it("make no KiCad class of the project narrower for a current", () => {
     const given = { op: "class", id: "pwr_vin", kicad: "Main" };
     const ops = [

@@ -2,12 +2,13 @@
 
 import { modelFrom } from "@gavrovesk/hub/layout/checks";
 import { fromBox } from "@gavrovesk/hub/layout/floorplan";
-import type { EdgeItem, LayoutRegion } from "@gavrovesk/hub/layout/model";
+import type { EdgeItem, LayoutAnchor, LayoutRegion, NetGroup } from "@gavrovesk/hub/layout/model";
 import { blockOps, replicateOps } from "@gavrovesk/hub/layout/place";
 import type { Expanded } from "@gavrovesk/hub/layout/place/expansion";
 import { hotLoopNotes, hotLoopOf } from "@gavrovesk/hub/layout/place/hotloop";
 import { type SpotOp, tryOut } from "@gavrovesk/hub/layout/place/trial";
 import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
+import { sortedNames } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { expect, it } from "vitest";
 import { boardOf, part } from "../../../kicad/test/copper.js";
@@ -50,6 +51,7 @@ it("places the key part, then what must be nearest to its pins, block after bloc
       "place R1",
       "place R2",
       "place_near F1 C1.1",
+      "place_near C3 L1.2",
       "place_in U1",
       "place_near Y1 U1.4",
       "place_near C6 Y1.1",
@@ -166,6 +168,22 @@ it.each([
   expect(loop.map(({ from, to }) => `${from.ref}-${to.ref}`).join(" ")).toBe(way);
   expect(refs.has("C2")).toBe(way.includes("C2"));
   expect(loop.flatMap(({ from, to }) => [from.pads.length, to.pads.length])).not.toContain(0);
+});
+
+it("places a part in the region that the plan names for it, not in its block's", () => {
+  const regions = [
+    item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 30, 35], blocks: [blockOf("U1")], groups: [] }),
+    item<LayoutRegion>({ id: "s", name: "There", box: [30, 5, 55, 35], blocks: [], groups: ["light"] }),
+  ];
+  const groups = [item<NetGroup>({ id: "light", kind: "function", refs: ["D3", "R5"] })];
+  const plan = planOf({ regions, groups, anchors: [item<LayoutAnchor>({ ref: "R4", region: "s" })] });
+  const refs = ["r", "s"].map((id) =>
+    sortedNames(madeBy(blockOps(facts, plan, rows, id)).ops.map(({ ref }) => `${ref}`)),
+  );
+  expect(refs).toEqual([
+    ["C6", "R3", "U1", "Y1"],
+    ["D3", "R4", "R5"],
+  ]);
 });
 
 it("leaves a connector where somebody put it at the edge", () => {

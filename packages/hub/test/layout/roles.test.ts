@@ -75,8 +75,10 @@ describe("what parts are for", () => {
         [`C${i + 1}`, place(50 * i + 9)],
       ];
     });
-    const served = passiveRoles(t, undefined, new Map(drawn)).map(({ role, anchor }) => `${role} ${anchor?.ref}`);
-    expect(served).toEqual(["hot-loop U1", "hot-loop U2", "hot-loop U3", "decoupling undefined"]);
+    const served = () => passiveRoles(t, undefined, new Map(drawn)).map(({ role, anchor }) => `${role} ${anchor?.ref}`);
+    expect(served()).toEqual(["hot-loop U1", "hot-loop U2", "hot-loop U3", "decoupling undefined"]);
+    t.parts.get("C4")!.value = "4u7";
+    expect(served()[3]).toBe("bulk U4");
   });
 
   it.each([
@@ -110,11 +112,11 @@ describe("blocks", () => {
   it("gather round the ICs and connectors", () => {
     expect(model.blocks.map(({ id, kind, refs }) => `${id} ${kind} ${refs.join(" ")}`)).toEqual([
       "u1 mcu C6 D3 R3 R4 R5 U1 Y1",
-      "u2 converter C1 C2 D1 F1 L1 R1 R2 U2",
+      "u2 converter C1 C2 C3 D1 F1 L1 R1 R2 U2",
       "u3 rf AE1 C7 U3",
       "j1 power-entry J1",
       "j2 interface D2 J2",
-      "other circuit C3 C4 C5",
+      "other circuit C4 C5",
     ]);
     expect(model.loose).toEqual(["H1"]);
     expect(model.links[0]).toEqual({ a: "j2", b: "u1", kind: "signal", nets: ["/USB_D-", "/USB_D+"], weight: 8 });
@@ -133,6 +135,18 @@ describe("blocks", () => {
     };
     const { blocks } = modelsOf(netlistOf(nets, { C1: { value: "10u" }, C2: { value: "10u" } })).model;
     expect(blocks.find(({ id }) => id === "u2")!.refs).toEqual(["C1", "C2", "U2"]);
+  });
+
+  it("keep a switch with the terminal of its load", () => {
+    const nets = {
+      OUT: "J1.1 Q1.3:D",
+      SENSE: "Q1.2:S R1.1 U1.1:+",
+      GATE: "Q1.1:G R2.1 R3.1",
+      DRIVE: "R2.2 U2.1:PA0:output",
+      GND: "J2.1 R1.2 R3.2 U1.2 U2.2",
+    };
+    const { blocks } = modelsOf(netlistOf(nets, { R1: { value: "50m" } })).model;
+    expect(blocks.find(({ id }) => id === "j1")!.refs).toEqual(["J1", "Q1", "R1", "R2", "R3"]);
   });
 
   it("never share an id", () => {

@@ -71,6 +71,19 @@ describe("Places for one part", () => {
     expect(placeNear(board, "R1", "U1.2", { side: "s" }).at[1]).toBeGreaterThan(20);
   });
 
+  it("facing the next part of a supply", () => {
+    const rail = [0, 1, 2, 3].map((i): [string, string] => ["RAIL", `${i} 0`]);
+    const turned = ["20 35", "20 5", "5 20", "40 20"].map((at) => {
+      const parts = [part("F1", "20 20", ["IN", "0 0"]), chip("D1", "50 30", "IN", "RAIL"), part("U1", at, ...rail)];
+      const supply = boardOf(edge, ...parts);
+      const { at: place, rotation } = placeNear(supply, "D1", "F1.1");
+      const [from, to] = ["1", "2"].map((pin) => padAfter(supply.footprint("D1")!, place, rotation, pin)!);
+      const [x, y] = at.split(" ").map(Number);
+      return Math.hypot(to![0] - x!, to![1] - y!) - Math.hypot(from![0] - x!, from![1] - y!);
+    });
+    expect(Math.max(...turned)).toBeLessThan(0.1);
+  });
+
   it("beside a module whose courtyard is wide at the antenna only", () => {
     const corners = [
       [-8, -12],

@@ -31,6 +31,8 @@ export interface BoardBlock extends Seed {
 /** A part takes so many times its courtyard, which leaves room for copper. */
 export const FILL = 1.6;
 const MCU_PINS = 32;
+/** With a crystal; a clock's IC has fewer. */
+const SMALL_MCU_PINS = 10;
 const CARRYING: readonly ClassKind[] = ["power", "high-current", "switching"];
 
 export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
@@ -59,7 +61,8 @@ export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
     const kind = (): BoardBlock["kind"] => {
       if (nets.some((net) => kindOf(net) === "rf")) return "rf";
       if (loops.length > 0 || nets.some((net) => kindOf(net) === "switching")) return "converter";
-      if (playing("crystal-load").length > 0 || ics.some((ref) => pinCount(ref) >= MCU_PINS)) return "mcu";
+      const mcuPins = playing("crystal-load").length > 0 ? SMALL_MCU_PINS : MCU_PINS;
+      if (ics.some((ref) => pinCount(ref) >= mcuPins)) return "mcu";
       if (entry !== undefined && own.has(entry)) return "power-entry";
       return refs.some(isConnector) ? "interface" : "circuit";
     };

@@ -2,8 +2,8 @@
 // functions, the ICs and the connectors.
 
 import { greatest, groupBy, sortedNames } from "@gavrovesk/protocol/lists";
-import { isIc } from "../classify/names.js";
-import { pinsOfPart } from "../roles/topology.js";
+import { isIc, prefixOf } from "../classify/names.js";
+import { isControl, isSwitchPin, pinsOfPart } from "../roles/topology.js";
 import { type NetPin, type NetTopology, netsOf } from "../roles.js";
 import { freeSlug, sheetLabel } from "./names.js";
 import { WIDE, type Wiring } from "./wiring.js";
@@ -19,13 +19,21 @@ export interface Seed {
   why: string;
 }
 
-/** The IC that makes a rail, else one that makes another rail of it: it is not stable without its large capacitors. */
+/**
+ * The IC that makes a rail, by itself or through its coil, else one that makes another rail of it: it is not stable without its
+ * large capacitors.
+ */
 function regulatorOn(t: NetTopology, rail: string): string | undefined {
   const supplies = ({ ref, node }: NetPin) => isIc(ref) && node.type === "power_out";
   const feedsOthers = ({ ref }: NetPin) =>
     pinsOfPart(t, ref).some((pin) => supplies(pin) && t.on(pin.net).some((on) => on.ref !== ref && isIc(on.ref)));
   const pins = t.on(rail);
-  return (pins.find(supplies) ?? pins.find((pin) => pin.node.type === "power_in" && feedsOthers(pin)))?.ref;
+  const switching = pins
+    .filter(({ ref }) => prefixOf(ref) === "L")
+    .flatMap(({ ref }) => netsOf(t, ref).flatMap(t.on))
+    .find((pin) => pin.net !== rail && isSwitchPin(t, pin));
+  return (pins.find(supplies) ?? switching ?? pins.find((pin) => pin.node.type === "power_in" && feedsOthers(pin)))
+    ?.ref;
 }
 
 export function seedsOf(wiring: Wiring): Seed[] {
@@ -65,6 +73,12 @@ export function seedsOf(wiring: Wiring): Seed[] {
   for (const { ref, role, net } of roles)
     if (role === "bulk" && net !== null && free.has(ref)) join(ref, seedOf.get(regulatorOn(t, net) ?? ""));
   for (const ref of [...free].filter(wiring.isConnector)) sowPart(ref, `${ref} and the parts at it`);
+  // A transistor belongs to the terminal whose load it switches, not to the IC that measures the current.
+  for (const ref of [...free].filter((each) => prefixOf(each) === "Q")) {
+    const switched = pinsOfPart(t, ref).flatMap((pin) => (isControl(pin) ? [] : wiring.partsOn(pin.net)));
+    const ends = switched.filter((other) => root.has(other) && wiring.isConnector(other));
+    if (new Set(ends).size === 1) join(ref, seedOf.get(ends[0]!));
+  }
 
   const mostSharedWith = (ref: string) => {
     const neighbours = netsOf(t, ref)

@@ -9,6 +9,7 @@ import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { type FloorInput, fits, fromBox, rectGap } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
+import { regionsOfParts } from "../regions.js";
 import { rule } from "../rules.js";
 import { floorInputFrom, modelFrom, pinnedParts } from "./floor.js";
 import { placementFacts } from "./placed.js";
@@ -156,10 +157,11 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
     ...pinned,
     ...roles.flatMap(({ ref, anchor }) => (anchor && pinned.has(anchor.ref) ? ref : [])),
   ]);
-  for (const { id, name, box, blocks } of layout.regions) {
+  const regionOf = regionsOfParts(layout, model.blocks);
+  for (const { id, name, box } of layout.regions) {
     const room = grow(fromBox(box), rule("LW-516").params.slack);
-    const outside = blocks
-      .flatMap((block) => model.blocks.find((each) => each.id === block)?.refs ?? [])
+    const outside = [...regionOf]
+      .flatMap(([ref, region]) => (region === id ? ref : []))
       .filter((ref) => {
         const yard = yardsOf(board).get(ref);
         const at = yard ? centreOf(yard) : partsOf(board).get(ref)?.at;

@@ -4,7 +4,7 @@
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { powerWays } from "../powerchain.js";
-import { isFerrite, isFuse, isInductor, isLed, isRes, isTvs } from "../roles/parts.js";
+import { isFerrite, isFuse, isInductor, isLed, isRes, isShunt, isTvs } from "../roles/parts.js";
 import type { Claim } from "./claims.js";
 import { CONVERTER_INPUT, isIc, pinFn, prefixOf } from "./names.js";
 
@@ -46,21 +46,31 @@ export function feeds(
   /** Whether an IC reads a net's voltage through a divider, as it does of a supply. */
   const isMeasured = (net: string) => resisted(net).some((each) => hasIc(each) && isDivided(each));
 
+  const isGrounded = (net: string) => kindOf(net) === "ground";
+  /** Ground, also beyond the resistor that the current is measured by. */
+  const isReturn = (net: string) =>
+    isGrounded(net) ||
+    byNet.get(net)!.some(({ ref }) => {
+      const part = parts.get(ref);
+      return part && isShunt(part) && byPart.get(ref)!.some((pin) => isGrounded(pin.net));
+    });
+
   const found = new Map<string, Feed>();
   for (const { name } of nets) {
     const own = byNet.get(name)!;
     const terminal = kindOf(name) === "signal" && terminalOn(name);
     if (!terminal || isHeard(name)) continue;
-    const switching = own.find(
-      (pin) => prefixOf(pin.ref) === "Q" && behind(pin).some((net) => kindOf(net) === "ground"),
-    );
+    const switching = own.find((pin) => prefixOf(pin.ref) === "Q" && behind(pin).some(isReturn));
     // An output that is pulled up tells something; a load hangs between it and the supply.
     const isPulled = own.some(({ ref }) => {
       const part = parts.get(ref);
       return part && isRes(part) && byPart.get(ref)!.some(({ net }) => kindOf(net) === "power");
     });
-    if (switching && !isPulled)
-      found.set(name, { confidence: "low", why: `${switching.ref} switches it to ${terminal}; confirm its current` });
+    if (!switching || isPulled) continue;
+    found.set(name, { confidence: "low", why: `${switching.ref} switches it to ${terminal}; confirm its current` });
+    for (const net of behind(switching))
+      if (kindOf(net) === "signal")
+        found.set(net, { confidence: "low", why: `carries the current of ${switching.ref}; confirm it` });
   }
 
   const outputs = new Set(found.keys());

@@ -7,7 +7,7 @@ import type { ProposedClass } from "@gavrovesk/protocol/layout/status";
 import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { firstFew, percent } from "@gavrovesk/protocol/text";
-import { classWidth } from "../ipc.js";
+import { widthForKind } from "../ipc.js";
 import { type Claim, claimNets } from "./claims.js";
 import { briefCurrents, type RailCurrent } from "./currents.js";
 import { type ProposedGroup, proposeGroups } from "./groups.js";
@@ -142,14 +142,13 @@ function addCurrent(
     row.evidence.push(`${most.from}, but no current for ${firstFew(unknown, 3, ", ")}`);
     return;
   }
-  const width = classWidth(most.amps, deltaT, defaultWidth);
+  const width = widthForKind(row.kind, most.amps, deltaT, defaultWidth);
   const own = classWidths?.get(row.kicad) ?? 0;
   row.current = most.amps;
   row.width = Math.max(width, own);
   const kept = own > width ? `; KiCad class ${row.kicad} keeps its ${own} mm` : "";
-  row.evidence.push(
-    `Current ${most.amps} A from ${most.from}; IPC-2221 width at ${deltaT} °C, 1 oz outer: ${width} mm${kept}`,
-  );
+  const sizedBy = row.kind === "switching" ? "a converter's path" : `IPC-2221 width at ${deltaT} °C, 1 oz outer`;
+  row.evidence.push(`Current ${most.amps} A from ${most.from}; ${sizedBy}: ${width} mm${kept}`);
 }
 
 /** KiCad has one width for all rows that write the same class: that which the greatest current needs. */

@@ -2,7 +2,7 @@
 // which reason its sender reads.
 
 import type { Author } from "@gavrovesk/protocol/events";
-import { isLayoutSlug } from "@gavrovesk/protocol/layout";
+import { type ClassKind, isLayoutSlug } from "@gavrovesk/protocol/layout";
 import type { ProposedClass } from "@gavrovesk/protocol/layout/status";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { firstFew } from "@gavrovesk/protocol/text";
@@ -40,7 +40,7 @@ export interface LayoutOpsContext {
   /** What `adopt` takes from. */
   proposal: readonly ProposedClass[];
   /** The track width in mm for a current in amperes. */
-  widthFor(current: number): number;
+  widthFor(current: number, kind: ClassKind): number;
 }
 
 /** The kind of a part that belongs at an edge, and its place there once somebody has put it there. */

@@ -40,7 +40,7 @@ export function classRow(draft: Draft, op: ClassOp): Touched {
   return { id: op.id, existed: known !== undefined };
 }
 
-function newRow({ context, agent }: Draft, { id, adopt, ...op }: ClassOp) {
+function newRow({ layout, context, agent }: Draft, { id, adopt, ...op }: ClassOp) {
   const proposed = adopt
     ? (context.proposal.find((row) => row.id === id) ??
       refuse(`Vesk proposes no class ${id}. layout_get {section: "classes"} lists its proposal.`))
@@ -52,13 +52,17 @@ function newRow({ context, agent }: Draft, { id, adopt, ...op }: ClassOp) {
       "kind and kicad (the KiCad net class it writes) are required to add a class row, or adopt: true for one Vesk proposes.",
     );
   const own = context.classWidths?.get(kicad) ?? 0;
+  // What was put into a row of its own before stays there.
+  const isFree = (net: string) => !layout.classes.some(({ nets }) => nets.includes(net));
   return {
     id,
     kind,
     kicad,
     ...(proposed
       ? {
-          ...structuredClone(pick(proposed, "nets", "pairs", "current", "voltage", "target", "rate")),
+          ...structuredClone(pick(proposed, "current", "voltage", "target", "rate")),
+          nets: proposed.nets.filter(isFree),
+          pairs: proposed.pairs.filter((pair) => pair.every(isFree)),
           width: proposed.width && Math.max(proposed.width, own),
         }
       : { nets: [], pairs: [], current: null, voltage: null, target: null, rate: null, width: null }),
@@ -97,11 +101,14 @@ function setLine(row: ClassRow, op: ClassOp): void {
 /** Makes a row as wide as its current needs. */
 function widen({ context, notes }: Draft, row: ClassRow): void {
   if (row.current === null || !["power", "switching", "high-current"].includes(row.kind)) return;
-  const width = context.widthFor(row.current);
+  const width = context.widthFor(row.current, row.kind);
   if (row.width !== null && row.width >= width) return;
   const own = context.classWidths?.get(row.kicad) ?? 0;
   row.width = Math.max(width, own);
-  if (own <= width) notes.push(`${row.id}: width ${width} mm from ${row.current} A (IPC-2221).`);
+  if (own <= width)
+    notes.push(
+      `${row.id}: width ${width} mm from ${row.current} A (${row.kind === "switching" ? "a converter's path" : "IPC-2221"}).`,
+    );
 }
 
 /** The nets that a change has put into two rows. Rows that shared a net before, by an edit of the file, may go on so. */

@@ -17,6 +17,7 @@ import { isIc, type ProposedClass, prefixOf } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { fromBox, toBox } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
+import { regionsOfParts } from "../regions.js";
 import { isSupply, isSwitchPin, pinsOfPart } from "../roles/topology.js";
 import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
@@ -54,17 +55,21 @@ export function blockOps(
   const region = layout.regions.find((each) => each.id === id);
   if (!region)
     return `Not done: no region ${id} in the layout; take Vesk's with layout_edit region {id: "${id}", adopt: true, reason}.`;
-  if (region.blocks.length === 0)
+  const regionOf = regionsOfParts(layout, model.blocks);
+  const isHere = (ref: string) => regionOf.get(ref) === id;
+  if (region.blocks.length === 0 && ![...regionOf.keys()].some(isHere))
     return `Not done: region ${id} names no blocks; give it its blocks (layout_edit region {id, blocks, reason}).`;
   const blocks = new Map(model.blocks.map((block) => [block.id, block]));
   const unknown = region.blocks.filter((block) => !blocks.has(block));
   if (unknown.length > 0)
     return `Not done: region ${id} names ${unknown.join(", ")}, which the design has no block for (layout_get section blocks).`;
-  const members = region.blocks.map((block) => blocks.get(block)!);
+  const members = region.blocks.map((block) => only(blocks.get(block)!, isHere));
+  const guests = model.blocks.flatMap((block) => (region.blocks.includes(block.id) ? [] : only(block, isHere)));
+  members.push(...guests.filter(({ refs }) => refs.length > 0));
   const shared = placementFacts(facts, layout, proposal);
   const refs = members.flatMap((block) => block.refs);
   const hotLoops = sortedNames(refs.filter(isIc)).flatMap((ic) => hotLoopOf(shared, ic, refs) ?? []);
-  const placing = () => new Placing(board, layout, region, members, model, shared);
+  const placing = () => new Placing(board, layout, region, members, model, shared, regionOf);
   const plain = placing().run();
   // A copy that reaches over its region's edge would be repeated onto its neighbour.
   const isCopy = members.some(({ copies }) => copies !== null);
@@ -88,6 +93,12 @@ export function blockOps(
     if (error instanceof EditError) return { ...plain, ...measured };
     throw error;
   }
+}
+
+/** A block with some of its parts. */
+function only(block: BoardBlock, isIn: (ref: string) => boolean): BoardBlock {
+  const { anchor, refs } = block;
+  return { ...block, refs: refs.filter(isIn), anchor: anchor !== null && isIn(anchor) ? anchor : null };
 }
 
 /** Each part that is tried out has the board read again; of a board with more characters only one plan is tried. */
@@ -164,6 +175,7 @@ class Placing {
     private readonly members: readonly BoardBlock[],
     private readonly model: BoardModel,
     private readonly shared: PlacementFacts,
+    private readonly regionOf: ReadonlyMap<string, string>,
   ) {
     this.#footprints = partsOf(board);
     this.#outline = boardOutline(board).box;
@@ -361,8 +373,8 @@ class Placing {
   /** Places a part by the pin that it serves, else by its strongest partner, else anywhere in the region. */
   #emit(ref: string, served?: PinRef | null, side?: Compass): void {
     if (!this.#waits(ref)) return;
-    // What it serves comes first: a block may hold several ICs.
-    if (served && served.ref !== ref && isIc(served.ref)) this.#emit(served.ref);
+    // What it serves comes first: a block may hold several ICs and transistors.
+    if (served && served.ref !== ref && (isIc(served.ref) || prefixOf(served.ref) === "Q")) this.#emit(served.ref);
     const kept = served && this.#canAnchor(served) ? served : undefined;
     const anchor = kept ?? this.#partner(ref, false) ?? this.#partner(ref, true);
     if (anchor)
@@ -386,7 +398,8 @@ class Placing {
         if (t.isGround(net) || (wide && !rails)) return [];
         return pins.filter((pin) => this.#canAnchor(pin) && (!wide || this.#done.has(pin.ref))).sort(byName);
       });
-    return greatest(candidates, (pin) => this.#weightOf(pin.net) * (this.#done.has(pin.ref) ? 2 : 1));
+    const nearness = ({ ref }: NetPin) => (this.#done.has(ref) ? 2 : this.#refs.includes(ref) ? 1.5 : 1);
+    return greatest(candidates, (pin) => this.#weightOf(pin.net) * nearness(pin));
   }
 
   /** Where each of a part's nets goes: to parts that stay, else to the regions of those that are still to come. */
@@ -406,10 +419,8 @@ class Placing {
 
   /** The middle of the region that a part of another block goes to. */
   #otherRegionOf(ref: string): Point | null {
-    const block = this.model.blocks.find(({ refs }) => refs.includes(ref));
-    if (!block || this.members.includes(block)) return null;
-    const region = this.layout.regions.find(({ blocks }) => blocks.includes(block.id));
-    return region ? centreOf(fromBox(region.box)) : null;
+    const region = this.layout.regions.find(({ id }) => id === this.regionOf.get(ref));
+    return region && region !== this.region ? centreOf(fromBox(region.box)) : null;
   }
 
   #weightOf(net: string): number {

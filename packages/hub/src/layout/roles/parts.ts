@@ -30,6 +30,10 @@ export const isTvs = (part: NetlistPart): boolean =>
   ["D", "U"].includes(prefixOf(part.ref)) &&
   /TVS|ESD|SP05|USBLC6|SM[AB]J|SM712|PRTR|SRV05|RCLAMP|NUP\d|TPD\d/i.test(described(part));
 
+/** A resistor below 1 Ω, which a current is measured by: 50m, 5 mΩ, 0R1, R005, 0.02. */
+export const isShunt = (part: NetlistPart): boolean =>
+  isRes(part) && /^(?:\d[\d.,]*\s*m|0*[R.,]0*[1-9]\d*)(?:\s*(?:\u03a9|\u2126|R|ohms?))?(?:$|[\s/])/.test(part.value);
+
 /** A capacitor's value as people write it: 100nF, 4u7, 0,1u. Unlike in SPICE, a comma is a point and M is milli. */
 export function farads(value: string): number | null {
   const [, number, letter = "", tail] = /^\s*(\d+(?:[.,]\d+)?)\s*([pnum\u00b5\u03bc])(\d*)/i.exec(value) ?? [];

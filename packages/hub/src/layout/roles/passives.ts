@@ -15,10 +15,12 @@ import {
   isInductor,
   isLed,
   isRes,
+  isShunt,
   isSwitch,
   isTvs,
 } from "./parts.js";
 import {
+  isControl,
   isSupply,
   isSwitchPin,
   type NetPin,
@@ -148,7 +150,11 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
   if (toGround && t.rails.has(other)) {
     const input = converterInput(circuit, part, other);
     if (input) return serving("hot-loop", input, `${input.ref}'s input cap`);
-    return onNet((farads(part.value) ?? 0) > BULK_ABOVE ? "bulk" : "decoupling", other, `between ${other} and ground`);
+    if ((farads(part.value) ?? 0) <= BULK_ABOVE) return onNet("decoupling", other, `between ${other} and ground`);
+    const served = bulkPin(circuit, part, other);
+    return served
+      ? serving("bulk", served, `drawn beside ${served.ref}`)
+      : onNet("bulk", other, `between ${other} and ground`);
   }
   if (isInLine(t, nets)) return onNet("filter", other, "between two signals");
   if (!toGround) return onNet("other", other, "no rule fits");
@@ -182,6 +188,17 @@ function converterInput(circuit: Circuit, cap: NetlistPart, rail: string): NetPi
   )[0];
 }
 
+/** The pin on a rail that a large capacitor is drawn beside: of what takes the rail, or of what makes it. */
+function bulkPin({ t, pad, places, isSwitchNet }: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
+  if (!places.has(cap.ref)) return undefined;
+  const pins = t.on(rail).filter(({ ref, node }) => {
+    const isCoil = isInductor(t.parts.get(ref)!) && netsOf(t, ref).some(isSwitchNet);
+    return isCoil || (isIc(ref) && ["power_in", "power_out"].includes(node.type ?? ""));
+  });
+  const served = servedBy(t, places, pad, pins, cap.ref);
+  return served && t.pinsOf.get(served.ref)!.get(served.pin);
+}
+
 /** Ferrites too. */
 function resistorRole({ t, ics, icPin, connectors, leds }: Circuit, part: NetlistPart, nets: string[]): Role {
   const isOthers = ({ ref }: NetPin) => ref !== part.ref;
@@ -195,17 +212,23 @@ function resistorRole({ t, ics, icPin, connectors, leds }: Circuit, part: Netlis
   if (feedback) return serving("feedback", feedback, `on ${named(feedback)}`);
   const [signal] = signals;
   const fixed = nets.find(isFixed);
+  const transistors = signals.flatMap(t.on).filter(({ ref }) => prefixOf(ref) === "Q");
+  const gate = transistors.find(isControl);
   if (signal !== undefined && fixed !== undefined) {
-    const pin = connectors(signal)[0] ?? ics(signal).find(isOthers);
+    const switched = isShunt(part) && transistors.find((pin) => !isControl(pin));
+    if (switched) return serving("other", switched, `carries ${switched.ref}'s current`);
+    const pin = connectors(signal)[0] ?? ics(signal).find(isOthers) ?? gate;
     const why = `between ${signal} and ${t.isGround(fixed) ? "ground" : fixed}`;
     return pin ? serving("pull", pin, why) : onNet("pull", signal, why);
   }
   const other = nets.find((net) => !t.isGround(net));
   if (!isInLine(t, nets)) return onNet("other", other, "no rule fits");
+  if (gate) return serving("series", gate, `drives ${gate.ref}`);
   const ends = nets
     .slice(0, 2)
     .flatMap(t.on)
     .filter((pin) => isOthers(pin) && !["C", "R"].includes(prefixOf(pin.ref)));
-  const driver = ends.find(({ node }) => node.type === "output" || node.type === "bidirectional") ?? ends[0];
+  const driver =
+    ["output", "bidirectional"].flatMap((type) => ends.find(({ node }) => node.type === type) ?? [])[0] ?? ends[0];
   return driver ? serving("series", driver, "between two signals") : onNet("series", undefined, "between two signals");
 }

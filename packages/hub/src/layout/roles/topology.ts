@@ -96,6 +96,9 @@ export function isSwitchPin(t: NetTopology, { ref, fn, net }: NetPin): boolean {
   );
 }
 
+/** Whether a transistor is switched by a pin. */
+export const isControl = ({ fn }: PinRef): boolean => /^(?:G|GATE|B|BASE)\d*$/i.test(fn);
+
 /** The distance; infinite when a point is missing. */
 export const apart = (a: Point | null | undefined, b: Point | null | undefined): number =>
   a && b ? distance(a, b) : Number.POSITIVE_INFINITY;

@@ -102,10 +102,11 @@ export async function edgesView(layout: LayoutRecord, viewing: Viewing): Promise
 }
 
 export async function anchorsView(layout: LayoutRecord, viewing: Viewing): Promise<View> {
-  const regions = layout.regions.map(({ id, name, blocks, box, reason }) => [
+  const regions = layout.regions.map(({ id, name, blocks, groups, box, reason }) => [
     id,
     name,
     listCell(blocks),
+    listCell(groups),
     listCell(box),
     reason,
   ]);
@@ -119,7 +120,7 @@ export async function anchorsView(layout: LayoutRecord, viewing: Viewing): Promi
   ]);
   const lines = [
     `# ${PHASE_LABEL.anchors}`,
-    tableOf(["Region", "Name", "Blocks", "Box", "Reason"], regions),
+    tableOf(["Region", "Name", "Blocks", "Groups", "Box", "Reason"], regions),
     tableOf(["Anchor", "Region", "Position", "Rotation", "Side", "Reason"], anchors) ??
       "No anchors yet (layout_edit anchor {ref, region?, at?, rotation?, side?, reason}).",
     ...((await read("anchors", layout, viewing)) ?? []),
