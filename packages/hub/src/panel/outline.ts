@@ -338,6 +338,8 @@ const isFillet = ({ area, open, box }: Piece, millRadius: number) =>
   area <= FILLET_DEPTH * millRadius * open &&
   Math.max(box.x2 - box.x1, box.y2 - box.y1) <= 2 * millRadius + LEAST * SIDE;
 
+const LOOSE_RAIL = "a rail";
+
 function tellApart(out: Findings, rings: readonly Ring[], copies: readonly Copy[]): void {
   const around = (ring: Ring) => rings.filter((other) => other !== ring && pointIn(ring[0]!, other)).length;
   // Inside a hole there can be another piece, such as boards that nothing holds to the frame around them.
@@ -353,8 +355,10 @@ function tellApart(out: Findings, rings: readonly Ring[], copies: readonly Copy[
   const names = (copies.length > 0 ? pieces : [])
     .map((piece) => pieceOf.flatMap((one, i) => (one === piece ? [i + 1] : [])))
     .sort(([a = RAIL], [b = RAIL]) => a - b)
-    .map((boards) => (boards.length > 0 ? boardNames(boards) : "a rail"));
-  const text = `The panel’s outline makes ${pieces.length} pieces${names.length > 0 ? `: ${firstOf(names, 8)}` : ""}.`;
+    .map((boards) => (boards.length > 0 ? boardNames(boards) : LOOSE_RAIL));
+  const isRailLoose = names.filter((name) => name !== LOOSE_RAIL).length === 1;
+  const advice = isRailLoose ? " Put the rails on edges that have tabs, or leave them out." : "";
+  const text = `The panel’s outline makes ${pieces.length} pieces${names.length > 0 ? `: ${firstOf(names, 8)}` : ""}.${advice}`;
   out.add(PIECES, `Panel in ${pieces.length} pieces`, text);
 }
 

@@ -126,11 +126,13 @@ function overhangFindings(out: Findings, { items, overhang, silk }: PanelFacts, 
       .filter(({ excess }) => excess >= 0);
     if (into.length > 0) {
       const hanging = unique(into.map(({ ref }) => ref));
+      const excess = Math.max(...into.map((part) => part.excess));
+      const leave = `${settings.cuts.type === "vcut" ? "Use mouse bites, and leave" : "Leave"} ${mm(Math.floor(spacing + excess) + 1)}`;
       out.add(
         "F-overhang",
         `${fewOf(hanging)} into next board (${edge})`,
-        `${hang(hanging, Math.max(...into.map((part) => part.reach)))}, into the board it faces (${mm(spacing)} apart).`,
-        severity(Math.max(...into.map(({ excess }) => excess))),
+        `${hang(hanging, Math.max(...into.map((part) => part.reach)))}, into the board it faces (${mm(spacing)} apart). ${leave} between the boards.`,
+        severity(excess),
       );
     } else if (reach > 0 && railed.has(edge) && reach >= gap)
       out.add(

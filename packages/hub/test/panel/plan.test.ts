@@ -95,7 +95,11 @@ it.each<[top: number, PanelPatch, string[]]>([
 ])("judges parts %d and 1 mm past the edges with %j", (top, patch, wanted) => {
   const board = facts(part("J1", `20 ${0.5 - top}`, ["A", "0 0"]), part("J2", "20 30.5", ["A", "0 0"]));
   const { findings } = planPanel(board, settings(patch), JLC);
-  expect(findings.filter(({ stage }) => stage === "plan").map(({ short }) => short)).toEqual(wanted);
+  const planned = findings.filter(({ stage }) => stage === "plan");
+  expect(planned.map(({ short }) => short)).toEqual(wanted);
+  // 1 mm past one edge meets 1 mm past the other.
+  for (const { short = "", text } of planned)
+    if (short.includes("next board")) expect(text).toMatch(/ apart\)\. Leave 3 mm between the boards\.$/);
 });
 
 it.each<[alternate: PanelPatch["layout"], number]>([
@@ -255,7 +259,7 @@ describe("the outline of two boards with a slot, 2 mm apart", () => {
     [
       "lies loose in its frame",
       ["-6,-6 28,-6 28,16 -6,16", "-1,-1 23,-1 23,11 -1,11", OUTER, GAP],
-      "The panel’s outline makes 2 pieces: boards 1 and 2, a rail.",
+      "The panel’s outline makes 2 pieces: boards 1 and 2, a rail. Put the rails on edges that have tabs, or leave them out.",
       { rails: { type: "frame", gap: 1 } },
     ],
     [
