@@ -17,11 +17,12 @@ import { isIc, type ProposedClass, prefixOf } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { fromBox, toBox } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
+import { powerChain } from "../powerchain.js";
 import { regionsOfParts } from "../regions.js";
 import { isSupply, isSwitchPin, pinsOfPart } from "../roles/topology.js";
 import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
-import { inTheWay, type Pull, padAfter, spotFor } from "../slots.js";
+import { boxTaken, inTheWay, type Pull, padAfter, spotFor } from "../slots.js";
 import { CORE_GAP, coreOf, movedCore, type Small } from "./core.js";
 import { type Expansion, needsDesign } from "./expansion.js";
 import { type HotLoop, hotLoopOf } from "./hotloop.js";
@@ -42,6 +43,8 @@ type Compass = "n" | "e" | "s" | "w";
 /** A net with more pins than this is everywhere: it says little of where a part belongs. */
 const WIDE = 6;
 const LATER = ["esd", "series", "pull", "filter", "led"] as const;
+/** The room beside the key part's pins for a row of small parts, in mm. */
+const BESIDE = 2.5;
 
 export function blockOps(
   facts: LayoutFacts,
@@ -165,6 +168,7 @@ class Placing {
   readonly #refs: string[];
   readonly #toPlace: Set<string>;
   readonly #done = new Set<string>();
+  #chain: readonly string[] | undefined;
   /** Only of parts given their place here is it known before the operations run. */
   readonly #planned = new Map<string, Spot>();
 
@@ -298,7 +302,12 @@ class Placing {
       return;
     }
     const ignore = new Set(this.#waiting());
-    const clear = spotFor(this.board, ref, box, pulls, { ignore, channel: { gap, own: new Set(block.refs) } });
+    const channel = { gap, own: new Set(block.refs) };
+    const taken = boxTaken(this.board, this.#footprints.get(ref)!);
+    const company = taken && block.refs.length > 1 ? grow(taken, BESIDE) : undefined;
+    const clear =
+      (company && spotFor(this.board, ref, box, pulls, { ignore, channel, company })) ??
+      spotFor(this.board, ref, box, pulls, { ignore, channel });
     const spot = clear ?? spotFor(this.board, ref, box, pulls, { ignore });
     if (!spot) {
       const size = [box.x2 - box.x1, box.y2 - box.y1].map((side) => Number(side.toFixed(1))).join(" × ");
@@ -405,9 +414,13 @@ class Placing {
   /** Where each of a part's nets goes: to parts that stay, else to the regions of those that are still to come. */
   #pullsFor(ref: string): Pull[] {
     const { t } = this.shared;
+    this.#chain ??= powerChain(t);
+    const feeder = this.#chain[this.#chain.indexOf(ref) - 1];
     return pinsOfPart(t, ref).flatMap(({ pin, net }): Pull | [] => {
-      const others = t.on(net).filter((other) => other.ref !== ref);
-      if (t.isGround(net) || others.length > WIDE) return [];
+      let others = t.on(net).filter((other) => other.ref !== ref);
+      // A supply comes from one side, wherever else it goes.
+      if (others.length > WIDE) others = others.filter((other) => other.ref === feeder);
+      if (t.isGround(net)) return [];
       const known = (point: Point | null) => point !== null;
       let targets = others.map((other) => (this.#stands(other.ref) ? this.#pointOf(other) : null)).filter(known);
       if (targets.length === 0) targets = others.map((other) => this.#otherRegionOf(other.ref)).filter(known);
