@@ -113,7 +113,10 @@ export function rememberOwn(hub: Hub, threadId: string, { commit, others }: Step
   hub.ownSteps.set(threadId, own.set(commit, about));
 }
 
-/** Records what happened before a write for a chat as a step of its own. Answers the sentence that refuses the write, or null. */
+/**
+ * Records what happened before a write for a chat as a step of its own. Answers the sentence that refuses the write, or
+ * null.
+ */
 export async function beforeWrite(hub: Hub, threadId: string): Promise<string | null> {
   await snapshot(hub, threadId, null);
   const failure = hub.historyErrors.get(threadId);

@@ -2,8 +2,8 @@
 // it, so the panel's copper is measured too.
 
 import { type BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
+import { lineDist } from "@gavrovesk/kicad/connectivity";
 import { holes, tracks } from "@gavrovesk/kicad/geometry";
-import { toSegment } from "@gavrovesk/kicad/polyclip";
 import { padsOf } from "@gavrovesk/kicad/route";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -37,8 +37,6 @@ function drilledCopper(panel: BoardFile): string[] {
       !(type === "np_thru_hole" && narrow <= drill) &&
       isDrilled((at) => shapeDistance(shape, at)),
   );
-  const lines = tracks(panel).filter(({ points, width }) =>
-    isDrilled((at) => Math.min(...points.map((point, i) => toSegment(at, points[i - 1] ?? point, point))) - width / 2),
-  );
+  const lines = tracks(panel).filter(({ points, width }) => isDrilled((at) => lineDist(at, points) - width / 2));
   return [...pads.map(({ ref }) => ref), ...lines.map(({ kind }) => (kind === "via" ? "via" : "track"))];
 }

@@ -27,7 +27,8 @@ function twiceIn(project: SchematicProject): string[] {
       // power symbols share theirs
       if (!paths.has(path) || reference === "" || reference.startsWith("#")) continue;
       const key = `${reference}\n${unit}`;
-      (seen.has(key) ? twice : seen).add(seen.has(key) ? reference : key);
+      if (seen.has(key)) twice.add(reference);
+      seen.add(key);
     }
   }
   return [...twice];

@@ -2,6 +2,7 @@
 // file and the way out: ngspice would find most of these too, but in words that only it understands, or not at all.
 
 import { basename } from "node:path";
+import { sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import { parseSpiceNumber } from "@gavrovesk/protocol/spice";
@@ -108,18 +109,9 @@ export function explained(
   const at = Number([...unread.matchAll(DECK_LINE)][0]?.[1] ?? 0);
   const file = includedAt(lines.slice(0, at));
   const refs = elements.filter((one) => isInDeck(one) && one.model?.file && basename(one.model.file) === file);
-  const who = refs
-    .map(({ ref }) => ref)
-    .sort(naturalOrder)
-    .join(", ");
+  const who = sortedNames(refs.map(({ ref }) => ref)).join(", ");
   const card = lines[at - 1]?.trim().slice(0, QUOTED_LENGTH);
-  const words = card
-    ? unread
-        .replaceAll(DECK_LINE, "")
-        .split(/\s*·\s*/)
-        .filter(Boolean)
-        .join(" · ")
-    : unread;
+  const words = card ? joined(unread.replaceAll(DECK_LINE, "").split(/\s*·\s*/), " · ") : unread;
   const said = joined([words, card && `“${card}”`], ", in ");
   const about = joined([who, `ngspice could not read ${file ?? "the circuit"}: ${said}`], ": ");
   if (behavior === BOTH) return about;
