@@ -206,7 +206,7 @@ class Placing {
       const core = this.#coreIn(board, loop, small ? this.#smallAt(loop) : [], pack);
       for (const [ref, spot] of core ?? []) {
         this.#done.add(ref);
-        board = withPart(board, ref, spot);
+        if (loop !== loops.at(-1)) board = withPart(board, ref, spot);
       }
       return core ?? [];
     });
@@ -304,7 +304,8 @@ class Placing {
     const ignore = new Set(this.#waiting());
     const channel = { gap, own: new Set(block.refs) };
     const taken = boxTaken(this.board, this.#footprints.get(ref)!);
-    const company = taken && block.refs.length > 1 ? grow(taken, BESIDE) : undefined;
+    // Another block needs what is left in one piece.
+    const company = taken && this.members.length === 1 ? grow(taken, BESIDE) : undefined;
     const clear =
       (company && spotFor(this.board, ref, box, pulls, { ignore, channel, company })) ??
       spotFor(this.board, ref, box, pulls, { ignore, channel });

@@ -5,7 +5,7 @@
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
-import { sum } from "@gavrovesk/protocol/lists";
+import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type Blocker, boxTaken, clearPlaces, extents, ROTATIONS, turn } from "../slots.js";
@@ -66,36 +66,87 @@ export function coreOf(
     if (box && part.side === board.footprint(loop.ic)?.side) pieces.set(ref, { part, box });
     else if (loop.refs.has(ref)) return null;
   }
-  const ic = pieces.get(loop.ic)!;
-  const own = extents(board, [ic.part]).map(({ box }) => ({ box, gap: CORE_GAP }));
-  const links = [...loop.loop, loop.coil, ...(loop.ground ? [loop.ground] : [])];
-  const padsAt = (ref: string, pads: readonly string[], { at, rotation }: Spot) => {
-    const { part } = pieces.get(ref)!;
-    return part.pads
-      .filter(({ number }) => pads.includes(number))
-      .map((pad): Point => {
-        const [x, y] = turn(offset(part.at, pad.at), rotation - part.angle);
-        return [at[0] + x, at[1] + y];
-      });
-  };
+  const own = extents(board, [pieces.get(loop.ic)!.part]).map(({ box }) => ({ box, gap: CORE_GAP }));
+  const laid = orders([...loop.refs].filter((ref) => ref !== loop.ic)).flatMap((order) => {
+    const laying = new Laying(pieces, loop, own, beside, room);
+    // In the second round the first parts see where the last ones have gone.
+    return [...order, ...order].every((ref) => laying.placeOfLoop(ref)) ? laying : [];
+  });
+  const shortest = greatest(laid, (laying) => -laying.length());
+  for (const each of small) if (pieces.has(each.ref)) shortest?.placeSmall(each);
+  return shortest?.core() ?? null;
+}
 
-  /** The best place for one part beside those that have theirs. */
-  const place = (ref: string, placed: Map<string, Spot>, ties: readonly Tie[], isFit = (_: Point) => true): boolean => {
-    const { part, box } = pieces.get(ref)!;
-    const others = [...placed].filter(([other]) => other !== loop.ic);
+class Laying {
+  readonly #spots: Map<string, Spot>;
+  readonly #ic: FootprintInfo;
+  readonly #links: Link[];
+
+  constructor(
+    private readonly pieces: ReadonlyMap<string, Piece>,
+    private readonly loop: HotLoop,
+    private readonly own: readonly Blocker[],
+    private readonly beside: readonly Blocker[],
+    private readonly room: Box,
+  ) {
+    this.#ic = pieces.get(loop.ic)!.part;
+    this.#spots = new Map([[loop.ic, { at: this.#ic.at, rotation: this.#ic.angle }]]);
+    this.#links = [...loop.loop, loop.coil, ...(loop.ground ? [loop.ground] : [])];
+  }
+
+  core(): Core {
+    const boxes = [...this.#spots].map(([ref, spot]) => boxAt(this.pieces.get(ref)!, spot));
+    return { spots: this.#spots, box: boxOf(boxes.flatMap(boxCorners)) };
+  }
+
+  /** Of the hot loop and the switch node. */
+  length(): number {
+    return sum(this.#links.map(({ from, to }) => gapBetween(this.#placedPads(from), [0, 0], this.#placedPads(to))));
+  }
+
+  placeOfLoop(ref: string): boolean {
+    this.#spots.delete(ref);
+    const ties = this.#links.flatMap(({ from, to }): Tie[] => {
+      const [mine, other] = from.ref === ref ? [from, to] : [to, from];
+      const isTied = mine.ref === ref && this.#spots.has(other.ref);
+      return isTied ? [{ pads: mine.pads, to: this.#placedPads(other), weight: 1 }] : [];
+    });
+    return this.#place(ref, ties);
+  }
+
+  placeSmall({ ref, pin, quiet }: Small): void {
+    const served = this.#ic.pads.find(({ number }) => number === pin);
+    const ties = this.pieces.get(ref)!.part.pads.flatMap(({ number, net }): Tie[] => {
+      if (net === undefined) return [];
+      if (net === served?.net) return [{ pads: [number], to: [served.at], weight: 1 }];
+      const to = [...this.#spots.keys()].flatMap((other) => {
+        const joined = this.pieces.get(other)!.part.pads.filter((pad) => pad.net === net);
+        return this.#placedPads({ ref: other, pads: joined.map((pad) => pad.number) });
+      });
+      return to.length > 0 ? [{ pads: [number], to, weight: SIDE_TIE }] : [];
+    });
+    const node = this.#placedPads(this.loop.coil.from);
+    const least = served && quiet ? gapBetween([served.at], [0, 0], node) : 0;
+    this.#place(ref, ties, (middle) => gapBetween([middle], [0, 0], node) >= least);
+  }
+
+  /** Gives one part the best place beside those that have theirs, if there is any whose middle is fit. */
+  #place(ref: string, ties: readonly Tie[], isFit = (_middle: Point) => true): boolean {
+    const piece = this.pieces.get(ref)!;
+    const others = [...this.#spots].filter(([other]) => other !== this.loop.ic);
     const blockers = [
-      ...own,
-      ...beside,
-      ...others.map(([other, spot]) => ({ box: boxAt(pieces.get(other)!, spot), gap: CORE_GAP })),
+      ...this.own,
+      ...this.beside,
+      ...others.map(([other, spot]) => ({ box: boxAt(this.pieces.get(other)!, spot), gap: CORE_GAP })),
     ];
-    const reach = Math.max(box.x2 - box.x1, box.y2 - box.y1) + 1;
-    const around = grow(boxOf(own.flatMap((each) => boxCorners(each.box))), reach);
+    const reach = Math.max(piece.box.x2 - piece.box.x1, piece.box.y2 - piece.box.y1) + 1;
+    const around = common(grow(boxOf(this.own.flatMap(({ box }) => boxCorners(box))), reach), this.room);
     let best: (Spot & { cost: number }) | undefined;
     for (const rotation of ROTATIONS) {
-      const turned = boxAt({ part, box }, { at: [0, 0], rotation });
+      const turned = boxAt(piece, { at: [0, 0], rotation });
       const [middleX, middleY] = centreOf(turned);
-      const drawn = ties.map((tie) => ({ ...tie, from: padsAt(ref, tie.pads, { at: [0, 0], rotation }) }));
-      for (const at of clearPlaces(turned, common(around, room), STEP, blockers)) {
+      const drawn = ties.map((tie) => ({ ...tie, from: padsAt(piece, tie.pads, { at: [0, 0], rotation }) }));
+      for (const at of clearPlaces(turned, around, STEP, blockers)) {
         let cost = 0;
         for (const { from, to, weight } of drawn) {
           cost += weight * gapBetween(from, at, to);
@@ -104,55 +155,13 @@ export function coreOf(
         if ((!best || cost < best.cost) && isFit([at[0] + middleX, at[1] + middleY])) best = { at, rotation, cost };
       }
     }
-    if (best) placed.set(ref, { at: best.at, rotation: best.rotation });
+    if (best) this.#spots.set(ref, { at: best.at, rotation: best.rotation });
     return best !== undefined;
-  };
-
-  const placeOfLoop = (ref: string, placed: Map<string, Spot>): boolean => {
-    placed.delete(ref);
-    const ties = links.flatMap(({ from, to }): Tie[] => {
-      const [mine, other] = from.ref === ref ? [from, to] : [to, from];
-      const spot = mine.ref === ref && placed.get(other.ref);
-      return spot ? [{ pads: mine.pads, to: padsAt(other.ref, other.pads, spot), weight: 1 }] : [];
-    });
-    return place(ref, placed, ties);
-  };
-
-  const placeSmall = ({ ref, pin, quiet }: Small, placed: Map<string, Spot>): void => {
-    const { part } = pieces.get(ref)!;
-    const served = ic.part.pads.find(({ number }) => number === pin);
-    const ties = part.pads.flatMap(({ number, net }): Tie[] => {
-      if (net === undefined) return [];
-      if (net === served?.net) return [{ pads: [number], to: [served.at], weight: 1 }];
-      const to = [...placed].flatMap(([other, spot]) => {
-        const pads = pieces.get(other)!.part.pads.flatMap((pad) => (pad.net === net ? pad.number : []));
-        return padsAt(other, pads, spot);
-      });
-      return to.length > 0 ? [{ pads: [number], to, weight: SIDE_TIE }] : [];
-    });
-    const node = padsAt(loop.ic, loop.coil.from.pads, placed.get(loop.ic)!);
-    const least = served && quiet ? gapBetween([served.at], [0, 0], node) : 0;
-    place(ref, placed, ties, (middle) => gapBetween([middle], [0, 0], node) >= least);
-  };
-
-  let shortest: { spots: Map<string, Spot>; length: number } | undefined;
-  for (const order of orders([...loop.refs].filter((ref) => ref !== loop.ic))) {
-    const spots = new Map([[loop.ic, { at: ic.part.at, rotation: ic.part.angle }]]);
-    // In the second round the first parts see where the last ones have gone.
-    if (![...order, ...order].every((ref) => placeOfLoop(ref, spots))) continue;
-    const lengthOf = ({ from, to }: Link) =>
-      gapBetween(
-        padsAt(from.ref, from.pads, spots.get(from.ref)!),
-        [0, 0],
-        padsAt(to.ref, to.pads, spots.get(to.ref)!),
-      );
-    const length = sum(links.map(lengthOf));
-    if (!shortest || length < shortest.length) shortest = { spots, length };
   }
-  if (!shortest) return null;
-  for (const each of small) if (pieces.has(each.ref)) placeSmall(each, shortest.spots);
-  const boxes = [...shortest.spots].map(([ref, spot]) => boxAt(pieces.get(ref)!, spot));
-  return { spots: shortest.spots, box: boxOf(boxes.flatMap(boxCorners)) };
+
+  #placedPads({ ref, pads }: Link["from"]): Point[] {
+    return padsAt(this.pieces.get(ref)!, pads, this.#spots.get(ref)!);
+  }
 }
 
 /** The core with its IC at another place and turn. */
@@ -170,6 +179,14 @@ const orders = (refs: readonly string[]): string[][] =>
   refs.length === 0
     ? [[]]
     : refs.flatMap((ref) => orders(refs.filter((other) => other !== ref)).map((rest) => [ref, ...rest]));
+
+const padsAt = ({ part }: Piece, pads: readonly string[], { at, rotation }: Spot): Point[] =>
+  part.pads
+    .filter(({ number }) => pads.includes(number))
+    .map((pad) => {
+      const [x, y] = turn(offset(part.at, pad.at), rotation - part.angle);
+      return [at[0] + x, at[1] + y];
+    });
 
 function boxAt({ part, box }: Piece, { at, rotation }: Spot): Box {
   const corners = boxCorners(box).map((corner) => turn(offset(part.at, corner), rotation - part.angle));
