@@ -5,7 +5,7 @@ import { EmModelError, emToBoard, quarterWave } from "@gavrovesk/kicad/em";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { TuneProposal, TuneRequest, TuneResult } from "@gavrovesk/protocol/wire/em";
-import { bandOf, resonanceOf, s11At, s11Pair } from "./antenna/read.js";
+import { bandOf, CONVERGED, resonanceOf, s11At, s11Pair } from "./antenna/read.js";
 import { measuredRate } from "./antenna/solve.js";
 import type { SavedBoard } from "./board.js";
 import { type CheckContext, keptTets, withoutStop } from "./check.js";
@@ -34,14 +34,18 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
     tolerance: ({ slack = 0 }) => Math.max(tolerance, slack / 2),
     lo: -reach.shorten,
     hi: reach.lengthen,
-    // As if the whole antenna were an eighth of a wave in air
-    slope0: ({ value }) => -value / (quarterWave(value) / 2),
+    // As if the whole antenna were a quarter of a wave in air
+    slope0: ({ value }) => -value / quarterWave(value),
     max: TUNE_SOLVES.coarser,
   };
   const solves = new ArmSolves(board, request, model, context, await keptTets(env, runsDir, runnable(model)));
 
   context.onStage("Tuning: the arm as drawn");
-  const search = await tuneSearch(async (by) => (await solves.solve(by, "coarser")).point, options);
+  const search = await tuneSearch(async (by) => (await solves.solve(by, "coarser")).point, {
+    ...options,
+    // Two meshes differ by as much, so a closer search would only follow the coarser one's own errors.
+    tolerance: (point) => Math.max(options.tolerance(point), CONVERGED * f),
+  });
   solves.finish("coarser");
   const slope = search.slope ?? options.slope0(search.best);
   const aim = {
