@@ -153,13 +153,30 @@ test("a feed on the back copper is turned over, one that changes layers has no f
 
 test("at a coplanar line's ports the ground beside is joined to the ground below", () => {
   const beside = [filled("GND", "F.Cu", "left", 0, 0, 40, 9.28), filled("GND", "F.Cu", "right", 0, 10.72, 40, 20)];
-  const { vias } = feedOf([...line(), plane("In1.Cu"), ...beside, via("GND", "20.5 10.9")]);
+  const items = [...line(), plane("In1.Cu"), ...beside, via("GND", "20.5 10.9")];
+  const { vias, notes } = feedOf(items);
   expect(vias.map(({ source, at, role }) => `${source} ${at} ${role}`)).toEqual([
     "via 5.5,-0.9 ground",
     "U1.1 port 5.5,0.9 ground",
     "J1.1 port -5.5,-0.9 ground",
     "J1.1 port -5.5,0.9 ground",
   ]);
+  expect(notes).toContain(
+    "The model joins the ground beside U1.1 and J1.1 to the ground below: have vias there on the board",
+  );
+  // None outside the model's walls
+  expect(feedOf(items, { margin: 0.5 }).vias).toHaveLength(1);
+});
+
+test.each([
+  ["between coplanar grounds the walls are near", 0.3, [0, 40, 0, 40], 7.7],
+  ["a line with ground on one side only is open", 0.3, [0, 40, 0, 0], 5.9],
+  ["so is one whose ground ends on the way", 0.3, [0, 16, 0, 16], 5.9],
+  ["the margin begins at a wide track's edge", 2, [0, 40, 0, 40], 7.2],
+])("%s", (_, width, [a1, a2, b1, b2], y1) => {
+  const ends = line().slice(0, 2);
+  const beside = [filled("GND", "F.Cu", "left", a1!, 0, a2!, 8.8), filled("GND", "F.Cu", "right", b1!, 11.2, b2!, 20)];
+  expect(feedOf([...ends, track("RF", "10 10", "20 10", { width }), plane("In2.Cu"), ...beside]).region.y1).toBe(y1);
 });
 
 test("a port without ground under its pad's edge stands where the ground begins", () => {
@@ -175,7 +192,7 @@ test("a port without ground under its pad's edge stands where the ground begins"
     9.45,
     1,
     -0.2,
-    "J1.1's port stands 0.3 mm in from the pad's edge, where ground begins under it",
+    "J1.1's port stands 0.3 mm in from the pad's edge, where ground begins under it: the copper outside it is solved as a stub, not as part of the line",
   ]);
   // Past a plated hole it stands on the track.
   expect(portOn(11.3)).toEqual([11.3, 0.3, -0.2, expect.stringContaining("stands 2.15 mm in")]);

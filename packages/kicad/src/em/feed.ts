@@ -1,11 +1,10 @@
 // Cuts the model of an RF feed out of a board: the tracks between two pads, the copper round them, the stack down to the
 // ground plane next to them (or all of it), and a port at each pad.
 
-import type { Box } from "@gavrovesk/protocol/box";
+import { type Box, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 as r3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, copperLayers } from "../board.js";
-import { boxOf } from "../geometry.js";
 import { type NetPad, type NetPiece, type NetRoute, netRoute } from "../netpath.js";
 import { pointIn, type Ring } from "../polyclip.js";
 import { copperItems } from "../route/copper.js";
@@ -78,10 +77,13 @@ const LID = 6;
 const LEAST_MARGIN = 1.8;
 /** A line between coplanar grounds keeps its field within so many gaps. */
 const GAPS = 3;
+/** The share of its length from which on a line whose field no coplanar grounds hold counts as open. Near walls take 7% off. */
+const OPEN_SHARE = 1 / 3;
 /** In mm: the reach that `EM_MESH` was made for, and how many times coarser the mesh may be for a larger one. */
 const MESH_REACH = 0.25;
 const COARSEST = 3;
 const FEED_STEP = 0.25;
+const STRETCH = 2;
 
 export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   const { net, tolerance = 0.005, ohms = 50 } = spec;
@@ -100,21 +102,12 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   const ground = copperZones.filter(({ net, teardrop }) => !teardrop && net !== null && spec.ground(net));
   const isCovered = (layer: string, point: Point) =>
     ground.some(({ fills }) => fills.get(layer)?.some((fill) => fillHolds(fill, point)));
-  const { reach, gap } = fieldReach(path, heights.layers, ground, isCovered);
-  const clear = gap === null ? Math.max(LEAST_MARGIN, r3(WALLS * reach)) : LEAST_MARGIN;
-  const { margin = clear, air = Math.max(1.5, r3(LID * reach)) } = spec;
+  const { reach, gap, open } = fieldReach(path, heights.layers, ground, isCovered);
+  const clear = Math.max(LEAST_MARGIN, r3(WALLS * open));
+  const { margin = clear, air = Math.max(1.5, r3(LID * Math.max(reach, open))) } = spec;
 
-  const extent = boxOf(path.flatMap(({ pts }) => pts));
-  for (const { shape } of ends) {
-    const { x1, y1, x2, y2 } = boxOfShape(shape);
-    boxOf(
-      [
-        [x1, y1],
-        [x2, y2],
-      ],
-      extent,
-    );
-  }
+  const tracks = path.map(({ pts, width }) => ({ pts, radius: width / 2 }));
+  const extent = boxOfShape({ parts: [...tracks, ...ends.flatMap(({ shape }) => shape.parts)] });
   const region = regionRound(extent, margin);
   const { part: footprint, hasCutOuts } = modelledBoard(board, region, path[path.length >> 1]!.pts[0]!);
   if (footprint === undefined) throw new EmModelError("The feed is outside the board outline.");
@@ -166,6 +159,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     return barrel(hole, modelled, [zTop, zBottom], role, axes) ?? [];
   });
 
+  const withJoints = new Set<string>();
   const portOf = (pad: NetPad, away: readonly NetPiece[]): EmPort => {
     const onPad = pad.layers.find((name) => isSheet(name) && pathLayers.includes(name)) ?? pad.layers.find(isSheet);
     if (onPad === undefined) throw new EmModelError(`${pad.name} is on no modeled layer.`);
@@ -175,13 +169,18 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
       const below =
         floor ?? nearestFrom(modelled, from).find(({ name }) => under.every((point) => isCovered(name, point)));
       if (below === undefined) continue;
-      for (const at of groundBeside(edge, (point) => isCovered(layer, point) && isCovered(below.name, point))) {
+      const isGround = (point: Point) =>
+        boxHolds(grow(region, -JOINT), point) && isCovered(layer, point) && isCovered(below.name, point);
+      for (const at of groundBeside(edge, isGround)) {
         const joined = { at, radius: JOINT, net: null, source: `${pad.name} port`, span: [layer, below.name] };
-        if (!barrels.some((other) => distance(other.at, axes.point(at)) < other.radius + 2 * JOINT))
-          barrels.push(barrel(joined, modelled, [zTop, zBottom], "ground", axes)!);
+        if (barrels.some((other) => distance(other.at, axes.point(at)) < other.radius + 2 * JOINT)) continue;
+        barrels.push(barrel(joined, modelled, [zTop, zBottom], "ground", axes)!);
+        withJoints.add(pad.name);
       }
       if (inward > 0)
-        notes.push(`${pad.name}'s port stands ${fmt(inward)} mm in from the pad's edge, where ground begins under it`);
+        notes.push(
+          `${pad.name}'s port stands ${fmt(inward)} mm in from the pad's edge, where ground begins under it: the copper outside it is solved as a stub, not as part of the line`,
+        );
       return portAt(pad.name, edge, modelled[from]!.z, below.z, ohms, axes);
     }
     throw new EmModelError(
@@ -192,6 +191,10 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   const ordered = inOrder(path, ends[0].at);
   const backwards = inOrder(path.toReversed(), ends[1].at);
   const ports: [EmPort, EmPort] = [portOf(ends[0], ordered), portOf(ends[1], backwards)];
+  if (withJoints.size > 0)
+    notes.push(
+      `The model joins the ground beside ${[...withJoints].join(" and ")} to the ground below: have vias there on the board`,
+    );
 
   const copper = cut.shapes.flatMap(axes.shapes);
   const vertices = copper.reduce((sum, shape) => sum + pointCount(shape), 0);
@@ -272,31 +275,53 @@ function feedRoute(board: BoardFile, { net, ends: named }: EmFeedSpec): NetRoute
 }
 
 /**
- * How far the line's field reaches, in mm: the height over its ground, or less between coplanar grounds; and its gap to
- * those, null where the ground below is nearer. Both are means along the feed.
+ * How far the line's field reaches, in mm: the height over its ground, or less beside coplanar ground; and its gap to
+ * that, null where the ground below is nearer. Both are means along the feed. `open` is how far the field reaches to the
+ * sides where no coplanar grounds hold it, else 0.
  */
 function fieldReach(
   path: readonly NetPiece[],
   layers: readonly EmLayer[],
   ground: readonly ZoneInfo[],
   isCovered: (layer: string, point: Point) => boolean,
-): { reach: number; gap: number | null } {
+): { reach: number; gap: number | null; open: number } {
   const thickness = layers[0]!.z - layers.at(-1)!.z;
-  let [reach, gaps, heights, length] = [0, 0, 0, 0];
-  for (const { layer, pts, width, length: long } of path) {
+  let [reach, gaps, heights, length, bare] = [0, 0, 0, 0, 0];
+  for (const { layer, across, long } of stretches(path)) {
     const from = layers.findIndex(({ name }) => name === layer);
-    const [a, b] = [pts[(pts.length - 1) >> 1]!, pts[pts.length >> 1]!];
-    const middle: Point = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
-    const below = nearestFrom(layers, from).find(({ name }) => isCovered(name, middle));
+    const below = nearestFrom(layers, from).find(({ name }) => isCovered(name, across.at));
     const height = below ? Math.abs(layers[from]!.z - below.z) : thickness;
-    const beside = ground.flatMap(({ fills }) => fills.get(layer) ?? []).map((fill) => ringGap(middle, fill));
-    const gap = Math.max(0, Math.min(...beside) - width / 2);
+    const beside = ground.flatMap(({ fills }) => fills.get(layer) ?? []).map((fill) => ringGap(across.at, fill));
+    const gap = Math.max(0, Math.min(...beside) - across.width / 2);
+    const isGround = (point: Point) => isCovered(layer, point);
+    const isHeld =
+      GAPS * gap < height || SIDES.every((side) => groundGap(across, side, LEAST_MARGIN, isGround) !== null);
+    if (!isHeld) bare += long;
     reach += Math.min(height, GAPS * gap) * long;
     gaps += Math.min(height, gap) * long;
     heights += height * long;
     length += long;
   }
-  return { reach: reach / (length || 1), gap: gaps > 0 && gaps < 0.99 * heights ? gaps / length : null };
+  const gap = gaps > 0 && gaps < 0.99 * heights ? gaps / length : null;
+  const isOpen = gap === null || bare > OPEN_SHARE * length;
+  return { reach: reach / (length || 1), gap, open: isOpen ? heights / (length || 1) : 0 };
+}
+
+/** A path in short stretches, each by the line across its middle. */
+function* stretches(path: readonly NetPiece[]): Generator<{ layer: string; across: PadEdge; long: number }> {
+  for (const { layer, width, pts } of path) {
+    for (const [i, b] of pts.slice(1).entries()) {
+      const a = pts[i]!;
+      const count = Math.max(1, Math.ceil(distance(a, b) / STRETCH));
+      const [x, y] = unit(a, b);
+      for (let k = 0; k < count; k++)
+        yield {
+          layer,
+          across: { at: between(a, b, (k + 0.5) / count), along: [-y, x], width },
+          long: distance(a, b) / count,
+        };
+    }
+  }
 }
 
 /** A thick board's line needs no finer a mesh than a thin one's, in heights; a coplanar line needs a fine one in its gaps. */
@@ -315,7 +340,7 @@ function feedMesh(reach: number, width: number, gap: number | null, ports: reado
     port: r3(port * atPorts),
     max: r3(max * far),
     growth,
-    ...(gap !== null && { edge: r3(Math.max(0.8 * gap, 0.05)), near: r3(gap) }),
+    ...(gap !== null && { edge: r3(Math.max(1.25 * gap, 0.05)), near: r3(gap) }),
   };
 }
 
@@ -443,13 +468,24 @@ const BESIDE = 1;
  * line's current returns beside it, and without that the port would add half a nanohenry.
  */
 function groundBeside(edge: PadEdge, isGround: (point: Point) => boolean): Point[] {
-  return [-1, 1].flatMap((side) => {
-    const at = (gap: number) => alongEdge(edge, side * (0.5 + gap / edge.width));
-    for (let gap = PORT_STEP / 2; gap <= BESIDE; gap += PORT_STEP / 2)
-      if (isGround(at(gap))) return isGround(at(gap + 2 * JOINT)) ? [at(gap + 1.5 * JOINT)] : [];
-    return [];
+  return SIDES.flatMap((side) => {
+    const gap = groundGap(edge, side, BESIDE, isGround);
+    if (gap === null || !isGround(besideEdge(edge, side, gap + 2 * JOINT))) return [];
+    return [besideEdge(edge, side, gap + 1.5 * JOINT)];
   });
 }
+
+const SIDES = [-1, 1] as const;
+
+/** How far beside an edge ground begins; null where none does within a distance. */
+function groundGap(edge: PadEdge, side: number, within: number, isGround: (point: Point) => boolean): number | null {
+  for (let gap = PORT_STEP / 2; gap <= within; gap += PORT_STEP / 2)
+    if (isGround(besideEdge(edge, side, gap))) return gap;
+  return null;
+}
+
+const besideEdge = (edge: PadEdge, side: number, gap: number): Point =>
+  alongEdge(edge, side * (0.5 + gap / edge.width));
 
 const between = (a: Point, b: Point, part: number): Point => [a[0] + (b[0] - a[0]) * part, a[1] + (b[1] - a[1]) * part];
 

@@ -128,7 +128,7 @@ function refuseTooLarge({ net, region, layers, mesh, stats }: RunnableFeed, limi
   if (least <= most) return;
   const sides = [width, height].map((side) => Math.round(side)).join(" × ");
   throw new Error(
-    `The model of ${net} is too large to solve: ${sides} mm of board with ${count(stats.shapes)} copper shapes would take over ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. Name two pads (ends) that are nearer to each other.`,
+    `The model of ${net} is too large to solve: ${sides} mm of board with ${count(stats.shapes)} copper shapes would take over ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. Name two pads (ends) that are nearer to each other, or a smaller margin.`,
   );
 }
 
