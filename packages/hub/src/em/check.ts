@@ -39,8 +39,8 @@ export interface PlanOptions extends Omit<Solver, "env"> {
   /** Without a solver there is no estimate. */
   env: EmEnv | null;
   install: EmStatus;
-  /** Runs a quick mesh when the machine allows, or not at all. */
-  slot(mesh: (signal: AbortSignal) => Promise<unknown>): Promise<unknown>;
+  /** Runs a quick mesh when the machine allows, or not at all. One of the same key that is under way is joined. */
+  slot(key: string, mesh: (signal: AbortSignal) => Promise<unknown>): Promise<unknown>;
   /** Only a quick mesh that is kept counts; the solver is not started. */
   cachedOnly?: boolean | undefined;
 }
@@ -81,10 +81,8 @@ export async function meshSize(model: RunnableModel, options: PlanOptions): Prom
   const kept = await keptTets(env, runsDir, model);
   if (kept > 0 || options.cachedOnly) return kept;
   let tets = 0;
-  await options.slot(async (signal) => {
-    // Another plan may have made it while this one waited.
-    tets = await keptTets(env, runsDir, model);
-    if (tets > 0) return;
+  const file = estimateFile(env, runsDir, model);
+  await options.slot(file, async (signal) => {
     // With room for one tetrahedron the runner meshes, says how many there are, and stops.
     const job = { limitBytes, maxTets: 1, timeoutMs: QUICK_MESH_MS, signal };
     await runEmJob(env, runsDir, estimateOf(model), job).catch((error: unknown) => {
@@ -92,9 +90,10 @@ export async function meshSize(model: RunnableModel, options: PlanOptions): Prom
       tets = countOf(error.detail.tets);
     });
     // A size that could not be kept is meshed again next time.
-    await writeFile(estimateFile(env, runsDir, model), JSON.stringify({ tets })).catch(() => {});
+    await writeFile(file, JSON.stringify({ tets })).catch(() => {});
   });
-  return tets;
+  // Another plan may have made it.
+  return tets || keptTets(env, runsDir, model);
 }
 
 export const keptTets = async (env: EmEnv, runsDir: string, model: RunnableModel): Promise<number> =>

@@ -39,6 +39,15 @@ interface RunningCheck {
   handle: RunHandle;
 }
 
+interface Estimate {
+  projectId: string;
+  abort: AbortController;
+  /** Why it failed. */
+  failure: Promise<string | null>;
+}
+
+const CHECK_RUNS = "a check is running";
+
 export class EmQueue {
   readonly #runs: Runs;
   readonly #afterCheck: () => void;
@@ -46,7 +55,9 @@ export class EmQueue {
   #chain: Promise<unknown> = Promise.resolve();
   /** By project. */
   readonly #running = new Map<string, RunningCheck>();
-  readonly #estimating = new Set<{ projectId: string; abort: AbortController }>();
+  /** The quick meshes that are being made, by their keys. */
+  readonly #estimating = new Map<string, Estimate>();
+  #preparing = false;
 
   constructor(tell: TellRun, afterCheck: () => void) {
     this.#runs = new Runs(tell);
@@ -72,7 +83,7 @@ export class EmQueue {
         () => {},
       );
     // It makes its own mesh, and would wait for theirs.
-    for (const estimate of this.#estimating) estimate.abort.abort();
+    for (const estimate of this.#estimating.values()) estimate.abort.abort(CHECK_RUNS);
     const abort = new AbortController();
     const onStage = (stage: string) => {
       running.stage = stage;
@@ -113,26 +124,46 @@ export class EmQueue {
   estimates(projectId: string, waitMs: number): { slot: PlanOptions["slot"]; why: string | null } {
     const plan: ReturnType<EmQueue["estimates"]> = {
       why: null,
-      slot: async (mesh) => {
-        if (this.#running.size > 0) {
-          plan.why = "a check is running";
-          return;
-        }
-        const estimate = { projectId, abort: new AbortController() };
-        const { signal } = estimate.abort;
-        this.#estimating.add(estimate);
+      slot: async (key, mesh) => {
+        if (this.#running.size > 0) plan.why = CHECK_RUNS;
+        else if (this.#preparing) plan.why = "the solver is being prepared, ask again in a few minutes";
+        if (plan.why) return;
         plan.why = "the mesh is still being made, ask again in a minute";
-        const made = this.inTurn(async () => signal.aborted || mesh(signal)).then(
-          () => (plan.why = null),
-          (error: unknown) => (plan.why = withoutStop(lowerFirst(messageOf(error)))),
-        );
+        const { failure } = this.#estimating.get(key) ?? this.#estimate(projectId, key, mesh);
         await within(
-          made.finally(() => this.#estimating.delete(estimate)),
+          failure.then((why) => {
+            plan.why = why;
+          }),
           waitMs,
         );
       },
     };
     return plan;
+  }
+
+  #estimate(projectId: string, key: string, mesh: (signal: AbortSignal) => Promise<unknown>): Estimate {
+    const abort = new AbortController();
+    const { signal } = abort;
+    const failure = this.inTurn(async () => signal.aborted || mesh(signal))
+      .then(
+        () => null,
+        (error: unknown) => withoutStop(lowerFirst(messageOf(error))),
+      )
+      .then((why): string | null => {
+        this.#estimating.delete(key);
+        return signal.aborted ? signal.reason : why;
+      });
+    const estimate = { projectId, abort, failure };
+    this.#estimating.set(key, estimate);
+    return estimate;
+  }
+
+  /** Solves that only prepare the solver. They take minutes, and what waits behind them says so. */
+  async prepare(work: () => Promise<void>): Promise<void> {
+    this.#preparing = true;
+    await this.inTurn(work).finally(() => {
+      this.#preparing = false;
+    });
   }
 
   /** Outside the tool call that asked for it, which it may outlive. */
@@ -169,16 +200,18 @@ export class EmQueue {
   /** A check that waits fails when its turn comes. */
   cancel(projectId: string): void {
     this.#running.get(projectId)?.abort.abort();
-    for (const estimate of this.#estimating) if (estimate.projectId === projectId) estimate.abort.abort();
+    for (const estimate of this.#estimating.values())
+      if (estimate.projectId === projectId) estimate.abort.abort("it was stopped");
   }
 
   close(): void {
-    for (const { abort } of [...this.#running.values(), ...this.#estimating]) abort.abort();
+    for (const { abort } of [...this.#running.values(), ...this.#estimating.values()]) abort.abort();
   }
 
   /** What stands before a check that is queued now. */
   #waitsFor(): string {
     if (this.#running.size > 0) return "Waiting for another check to finish";
+    if (this.#preparing) return "Waiting for the solver to be prepared, about 5 minutes, once";
     return this.#estimating.size > 0 ? "Waiting for a plan's mesh to finish" : "Reading the board";
   }
 

@@ -96,7 +96,7 @@ export class EmService implements KeptResults {
     this.#store = new EmStore(join(host.dataDir, "em"));
     // Folders that could not be pruned only take room until the next check.
     this.#queue = new EmQueue(host.run, () => this.prune().catch(() => {}));
-    this.#solver = new EmSolver(host.dataDir, host.consent, (work) => this.#queue.inTurn(work));
+    this.#solver = new EmSolver(host.dataDir, host.consent, (work) => this.#queue.prepare(work));
   }
 
   // The solver

@@ -55,7 +55,7 @@ test("an equal check is joined, another of the project is refused, and other pro
   );
   expect(queue.running("B")?.stage).toBe("Waiting for another check to finish");
   const plan = queue.estimates("D", 1000);
-  await plan.slot(never);
+  await plan.slot("mesh", never);
   queue.cancel("B");
   first.resolve("done");
   expect(await Promise.all([running, joined, waiting, third])).toEqual(["done", "done", "Stopped", "after null"]);
@@ -67,27 +67,39 @@ test("a plan without an estimate has the reason, and its mesh makes way for a ch
     () => {},
     () => {},
   );
-  const failed = queue.estimates("A", 1000);
-  await failed.slot(() => Promise.reject(new Error("The solver stopped.")));
-  const slow = queue.estimates("A", 1);
-  let stopped = false;
-  await slow.slot(
-    (signal) =>
-      new Promise((resolve) => {
-        signal.onabort = () => resolve((stopped = true));
-      }),
-  );
-  expect([failed.why, slow.why, stopped]).toEqual([
-    "the solver stopped",
-    "the mesh is still being made, ask again in a minute",
-    false,
-  ]);
+  const whyOf = async (waitMs: number, key: string, mesh: (signal: AbortSignal) => Promise<unknown>) => {
+    const plan = queue.estimates("A", waitMs);
+    await plan.slot(key, mesh);
+    return plan.why;
+  };
+  const failed = later<void>();
+  const never = vi.fn(async () => {});
+  const first = whyOf(1, "crashes", () => failed.promise);
+  expect(await first).toBe("the mesh is still being made, ask again in a minute");
+  const again = whyOf(1000, "crashes", never);
+  failed.reject(new Error("The solver stopped."));
+  expect(await again).toBe("the solver stopped");
+
+  const slow = whyOf(1000, "slow", (signal) => new Promise((resolve) => signal.addEventListener("abort", resolve)));
+  const waits = whyOf(1000, "waits", never);
   expect(
     await queue.check(
       "A",
-      check("one", async () => `stopped: ${stopped}`),
+      check("one", async () => "checked"),
     ),
-  ).toBe("stopped: true");
+  ).toBe("checked");
+  expect([await slow, await waits, never.mock.calls]).toEqual(["a check is running", "a check is running", []]);
+
+  const prepared = later<void>();
+  const preparing = queue.prepare(() => prepared.promise);
+  expect(await whyOf(1000, "mesh", never)).toBe("the solver is being prepared, ask again in a few minutes");
+  const behind = queue.check(
+    "A",
+    check("two", async () => "checked"),
+  );
+  expect(queue.running("A")?.stage).toBe("Waiting for the solver to be prepared, about 5 minutes, once");
+  prepared.resolve();
+  expect(await Promise.all([preparing, behind])).toEqual([undefined, "checked"]);
 });
 
 test("a held check frees its project, and its progress ends as the hold does", async () => {
