@@ -98,7 +98,7 @@ pcbnew.ZONE_FILLER(board).Fill(board.Zones())
 pcbnew.SaveBoard(sys.argv[1], board)
 `;
 
-const REFILL_MS = 180_000;
+const REFILL_MS = 600_000;
 
 /** Runs KiCad: answers null once the file holds its fills, else a line that says why not. */
 export async function fillZones(job: FillJob): Promise<string | null> {

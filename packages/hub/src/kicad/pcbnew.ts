@@ -16,7 +16,8 @@ export interface PythonResult {
   err: string;
 }
 
-const TIMEOUT_MS = 120_000;
+/** A board of 70 MB takes minutes on a busy machine. */
+const TIMEOUT_MS = 600_000;
 
 /** Runs a script in a KiCad's Python and in its own folder, with KiCad's settings in `configHome`. Never fails. */
 export async function runPcbnew(

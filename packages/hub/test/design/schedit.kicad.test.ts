@@ -160,6 +160,7 @@ describe.concurrent("one edit", () => {
           { op: "label", name: `LONE_${i + 1}`, at: [x, 185.42] },
         ]),
         { op: "label", name: "SIG_B", at: [652.78, 38.1] },
+        { op: "delete", at: [223.52, 105.41], only: "wire" },
       ]),
     );
     const text = read(design.sch!);
@@ -242,6 +243,7 @@ describe.concurrent("one edit", () => {
       ],
       // a label that waits for a wire
       [[wire([652.78, 46.99], [652.78, 30.48])], null],
+      [[wire([233.68, 105.41], [208.28, 105.41])], null],
       [[wire([640.08, 46.99], [645.16, 46.99], [645.16, 38.1], [660.4, 38.1])], /^this joins (?=.*VCC)(?=.*SIG_B)/],
       // labels to which no pin leads yet
       [[lone, toLone(660.4, 180.34)], null],

@@ -3,6 +3,7 @@
 // from the finished sheet without what the call drew, and the order of the operations doesn't count.
 
 import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
+import { lastPart } from "@gavrovesk/protocol/text";
 import { TextEdit } from "../edit.js";
 import { key, pieces, properties, refAt, SheetFile, type SheetPoint } from "../schematic.js";
 import { isGlobalNet } from "../sheetitems.js";
@@ -106,15 +107,17 @@ function meantPoints(call: Call, path: string, points: readonly SheetPoint[]): S
   return [...points.filter(isMeant), ...joints.filter(isOn), ...waitingLabels(bare, path, points)];
 }
 
-/** The labels on the way of a wire at which nothing else is, where they alone give it a name. */
+/** The labels on the way of a wire at which nothing else is, where it has no other name. */
 function waitingLabels(bare: Call, path: string, points: readonly SheetPoint[]): SheetPoint[] {
   const isOn = (at: SheetPoint) => pieces(points).some(([a, b]) => onSegment(key(at), a, b));
   const waiting = indexOf(bare.sheet).labels.filter((label) => isOn(label.at) && isLoose(bare, label));
-  if (new Set(waiting.map(({ name }) => name)).size !== 1) return [];
-  const hasName = ({ net, names, labels }: Lies) => (net ? !isUnnamed(net) : names.length + labels.length > 0);
+  const [name, ...others] = new Set(waiting.map((label) => netText(label.name)));
+  if (name === undefined || others.length > 0) return [];
+  const isOther = ({ net, names, labels }: Lies) =>
+    (net === undefined ? [...names, ...labels] : isUnnamed(net) ? [] : [lastPart(net)]).some((one) => one !== name);
   const places = waiting.map(({ at }) => at);
-  const others = points.filter((at) => !places.some((place) => key(place) === key(at)));
-  return others.some((at) => hasName(liesAt(bare, path, at))) ? [] : places;
+  const rest = points.filter((at) => !places.some((place) => key(place) === key(at)));
+  return rest.some((at) => isOther(liesAt(bare, path, at))) ? [] : places;
 }
 
 const isBend = (points: readonly SheetPoint[], i: number): boolean =>
