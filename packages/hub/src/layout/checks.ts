@@ -2,7 +2,7 @@
 // has neither a hit nor a skip counts as passed, so one that could not look must say so with a skip.
 
 export { fixedHits } from "./checks/edges.js";
-export { floorplanFor, modelFrom, pinnedParts } from "./checks/floor.js";
+export { floorplanFor, modelFrom, pinnedParts, plannedPins } from "./checks/floor.js";
 export { limitOf, overlays } from "./checks/overlays.js";
 export { checkPhase, phaseCheck } from "./checks/phases.js";
 export { type PlacementFacts, placementFacts } from "./checks/placed.js";

@@ -133,7 +133,8 @@ describe("a sheet drawn twice, with one copy's own copper gone and room for it t
     expect(drc(file).violations.filter(({ type }) => /courtyard/.test(type))).toEqual([]);
     const { places } = await (await agent.stage.hub.walk().survey(agent.stage.projectId)).walkFacts();
     const inside = [...places].filter(([, { at }]) => at[0] > 200).map(([ref]) => ref);
-    expect(inside.sort()).toEqual([...places.keys()].filter((ref) => OWN.test(ref)).sort());
+    // Its connector stands at the edge, and stays there.
+    expect(inside.sort()).toEqual([...places.keys()].filter((ref) => OWN.test(ref) && ref !== "P201").sort());
   });
 });
 

@@ -71,10 +71,14 @@ export function floorInputFrom(board: BoardFile, model: BoardModel, layout: Layo
   };
 }
 
-/** The parts that stay where they are: fixed for fit, given a side of the board, or put there. */
-export const pinnedParts = (board: BoardFile, { edges }: LayoutRecord): Set<string> =>
+/** The parts that the plan fixes for fit, or gives a side of the board. */
+export const plannedPins = ({ edges }: LayoutRecord): Set<string> =>
+  new Set(edges.flatMap(({ id, fixed, edge }) => (fixed || edge ? id : [])));
+
+/** The parts that stay where they are: those, and the ones that somebody has put at an edge. */
+export const pinnedParts = (board: BoardFile, layout: LayoutRecord): Set<string> =>
   new Set([
-    ...edges.flatMap(({ id, fixed, edge }) => (fixed || edge ? id : [])),
+    ...plannedPins(layout),
     ...edgesOf(board).candidates.flatMap((part) => (standsAtEdge(part) ? part.ref : [])),
   ]);
 

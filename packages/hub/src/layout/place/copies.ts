@@ -7,7 +7,7 @@ import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round2, round3 } from "@gavrovesk/protocol/rounding";
 import type { PcbOp } from "../../design/types.js";
 import type { SheetCopies } from "../blocks.js";
-import { modelFrom, partsOf, pinnedParts } from "../checks.js";
+import { modelFrom, partsOf, pinnedParts, plannedPins } from "../checks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { stepFor } from "../copperfit.js";
@@ -135,8 +135,9 @@ function unplacedSource(copying: Copying): string | null {
 }
 
 function placeLike(copying: Copying, id: string): Expansion {
-  const { from, set, board, layout, footprintOf } = copying;
-  const staying = pinnedParts(board, layout);
+  const { from, set, layout, footprintOf } = copying;
+  // Where a connector goes that is not fixed, its counterpart tells.
+  const staying = plannedPins(layout);
   const ops: PcbOp[] = [];
   const notes: string[] = [];
 
