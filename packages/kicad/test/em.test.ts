@@ -207,6 +207,11 @@ test.each([
     {},
   ],
   [
+    "No ground under U1.1 on any layer, where the feed's port goes: the ground zones there have no fill: fill all zones in KiCad (B) and save the board.",
+    [...line(), plane("In1.Cu").replace(/\(filled_polygon .*/s, ")")],
+    {},
+  ],
+  [
     "The board has a stackup of 1 copper layers for its 4, and the model needs the heights between its layers: set them in KiCad (Board Setup › Physical Stackup) or with pcb_edit stackup.",
     line(),
     { stack: [copper("F.Cu")] },

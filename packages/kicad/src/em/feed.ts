@@ -1,12 +1,13 @@
 // Cuts the model of an RF feed out of a board: the tracks between two pads, the copper round them, the stack down to the
 // ground plane next to them (or all of it), and a port at each pad.
 
-import { type Box, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 as r3 } from "@gavrovesk/protocol/rounding";
+import { plural } from "@gavrovesk/protocol/text";
 import { type BoardFile, type CopperShape, copperLayers } from "../board.js";
 import { type NetPad, type NetPiece, type NetRoute, netRoute } from "../netpath.js";
-import { pointIn, type Ring } from "../polyclip.js";
+import { pointIn, type Ring, ringBox } from "../polyclip.js";
 import { copperItems } from "../route/copper.js";
 import { boxOfShape } from "../route/distance.js";
 import { padsOf } from "../route/pads.js";
@@ -117,6 +118,13 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     notes.push(
       `A margin of ${fmt(margin)} mm puts the model's conducting walls into the line's field, which lowers its impedance: ${fmt(clear)} mm keeps them out`,
     );
+  const unfilled = ground.filter(
+    ({ fills, outline }) => fills.size === 0 && outline.some((ring) => boxesMeet(ringBox(ring), region)),
+  );
+  if (unfilled.length > 0)
+    notes.push(
+      `${plural(unfilled.length, "ground zone")} without a fill counted as no copper: fill all zones in KiCad (B) and save the board`,
+    );
   let floor: EmLayer | null = null;
   let percent = 0;
   const [first, reference] = heights.layers;
@@ -183,9 +191,11 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
         );
       return portAt(pad.name, edge, modelled[from]!.z, below.z, ohms, axes);
     }
-    throw new EmModelError(
-      `No ground under ${pad.name} on any layer, where the feed's port goes: draw a filled ground zone under the pad and the track that leaves it, at ${pad.at.map(fmt).join(", ")}.`,
-    );
+    const mend =
+      unfilled.length > 0
+        ? "the ground zones there have no fill: fill all zones in KiCad (B) and save the board"
+        : `draw a filled ground zone under the pad and the track that leaves it, at ${pad.at.map(fmt).join(", ")}`;
+    throw new EmModelError(`No ground under ${pad.name} on any layer, where the feed's port goes: ${mend}.`);
   };
   const isSheet = (name: string) => sheets.some((sheet) => sheet.name === name);
   const ordered = inOrder(path, ends[0].at);
