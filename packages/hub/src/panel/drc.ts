@@ -6,6 +6,7 @@ import { plainOrder } from "@gavrovesk/protocol/order";
 import type { FabFinding, FabSeverity } from "@gavrovesk/protocol/wire/fab";
 import type { PanelDrc } from "@gavrovesk/protocol/wire/panel";
 import { fewOf, firstOf, veskFinding } from "../fab/rules.js";
+import { figure } from "./findings.js";
 
 /** What is read of kicad-cli's JSON. */
 export interface DrcReport {
@@ -17,7 +18,7 @@ export interface DrcEntry {
   type: string;
   severity: string;
   excluded?: boolean;
-  items?: { description: string }[];
+  items?: { description: string; pos?: { x: number; y: number } }[];
 }
 
 const PANEL_ITEM = /KiKit_(?:MB|TO|FID)_/;
@@ -51,15 +52,21 @@ export function classifyDrc(
   const live = liveEntries(panel);
   const expected = new Set(live.filter((entry) => isExpected(entry, fitted)));
   const own = ownCounts(panel, board, copies);
-  const [inherited, fresh]: [string[], string[]] = [[], []];
+  const [inherited, fresh, told]: [string[], string[], string[]] = [[], [], []];
   let severity: FabSeverity = "warning";
   for (const [kind, entries] of byKind(live.filter((entry) => !expected.has(entry) && !isBitten(entry)))) {
     const type = [...byType(entries).keys()].join(" or ");
     const more = entries.length - own(kind);
     const grave = entries.some(isError) && !OF_OVERHANGS.includes(type);
-    if (more <= 0) inherited.push(`${type} ×${entries.length}`);
-    else fresh.push(`${type} ×${more}${grave ? "" : " (warnings)"}`);
-    if (more > 0 && grave) severity = "error";
+    if (more <= 0) {
+      inherited.push(`${type} ×${entries.length}`);
+      continue;
+    }
+    const news = `${type} ×${more}${grave ? "" : " (warnings)"}`;
+    fresh.push(news);
+    // Where the board has some of a kind, nothing tells which are new.
+    told.push(news + (grave && own(kind) === 0 ? placeOf(entries[0]!) : ""));
+    if (grave) severity = "error";
   }
 
   const findings: FabFinding[] = [];
@@ -82,7 +89,7 @@ export function classifyDrc(
       `KiCad lists only so many faults of a type, so new ones may be missing: ${firstOf(full, 8)}. Mend the board’s own first.`,
       `DRC list full: ${fewOf(full)}`,
     );
-  if (fresh.length > 0) tell(severity, `New in the panel: ${firstOf(fresh, 8)}.`, `New: ${fewOf(fresh)}`);
+  if (fresh.length > 0) tell(severity, `New in the panel: ${firstOf(told, 8)}.`, `New: ${fewOf(fresh)}`);
 
   const errors = live.filter(isError).length;
   const counts = Object.fromEntries([...byType(live)].map(([type, { length }]) => [type, length]));
@@ -105,6 +112,11 @@ function ownCounts(panel: DrcReport, board: DrcReport | null, copies: number): (
 
 /** What comes of parts that hang over the edge: the plan says whether it matters. */
 const OF_OVERHANGS = ["courtyards_overlap", "silk_overlap", "silk_over_copper"];
+
+function placeOf({ items = [] }: DrcEntry): string {
+  const at = items[0]?.pos;
+  return at ? ` at ${figure(at.x, 1)}, ${figure(at.y, 1)}` : "";
+}
 
 const isError = ({ severity }: DrcEntry) => severity === "error";
 

@@ -345,7 +345,10 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
   const own = [entry("clearance"), { ...entry("track_width"), excluded: true }, excluded];
   const violations = [
     hole("H1"),
-    hole("J1"),
+    {
+      ...hole("J1"),
+      items: [{ description: "NPTH pad of KiKit_MB_1_1", pos: { x: 12.34, y: 5 } }, ...hole("J1").items!],
+    },
     entry("missing_courtyard", "Footprint KiKit_TO_1"),
     entry("solder_mask_bridge", "NPTH pad of KiKit_MB_1_1", "Pad 37 [Board_1-/DB3] of BUS1 on F.Cu"),
     entry("solder_mask_bridge", "NPTH pad of KiKit_MB_1_1", "Pad 1 of KiKit_FID_T_1 on F.Cu"),
@@ -361,7 +364,7 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
   expect(findings.map(({ severity, text }) => `${severity} ${text}`)).toEqual([
     "info From the panel's own features, expected: npth_inside_courtyard ×1 (tab holes inside the courtyards of parts that are not fitted: H1); missing_courtyard ×1 (KiKit features); solder_mask_bridge ×1 (fiducial openings).",
     "warning From the board itself, once per copy: track_width ×2.",
-    "error New in the panel: npth_inside_courtyard ×1, clearance or shorting_items ×1, hole_to_hole ×1.",
+    "error New in the panel: npth_inside_courtyard ×1 at 12.3, 5, clearance or shorting_items ×1, hole_to_hole ×1.",
   ]);
 
   // What the project's severities let KiCad pass over is found on the panel itself.
