@@ -66,11 +66,14 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
     const coarse = solves.all.find(({ point }) => point === search.best)!;
     notes.push(...(await confirm(solves, coarse, slope, options, context)));
     const [first, corrected] = solves.on("finer");
-    const reading = corrected ?? first ?? coarse;
+    const missBy = ({ point }: Solved) => Math.abs(point.value - f);
+    // Near the target the mesh's own errors may outweigh the correction.
+    const isCloser = corrected !== undefined && missBy(corrected) < missBy(first!);
+    const reading = isCloser ? corrected : (first ?? coarse);
     const proposal = proposalOf(reading, request, first ? shiftOf(first, coarse) : null);
     const off = missOf(reading.point, options);
     const met = aim.target.kind === "band" ? proposal.band.s11 <= -10 : off === null;
-    const verdict = { met, off, correctedAlong: corrected ? slope : null, ranOut: search.status === "budget" };
+    const verdict = { met, off, correctedAlong: isCloser ? slope : null, ranOut: search.status === "budget" };
     const { by } = proposal;
     outcome = {
       status: !met ? "not-met" : by === 0 ? "unchanged" : "proposed",
