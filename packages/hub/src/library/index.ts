@@ -157,9 +157,9 @@ export class LibraryIndex implements IndexedSymbols {
   }
 
   /** Symbols that only earlier boards have. */
-  searchUsedSymbols(query: string, limit = 10): used.UsedSymbolHit[] {
+  searchUsedSymbols(query: string, limit = 10, own: string | null = null): used.UsedSymbolHit[] {
     const known = (libId: string) => this.hasSymbol(...splitId(libId));
-    return this.#read((db) => used.copiesByName(db, query, known, limit), []);
+    return this.#read((db) => used.copiesByName(db, query, known, limit, own && canonical(own)), []);
   }
 
   /** The shapes that a footprint ("Lib:Name") had on earlier boards, the newest first. */

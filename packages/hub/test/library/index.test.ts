@@ -222,6 +222,7 @@ it("learns the parts of earlier boards", async () => {
   expect([index.usedByPart([""], "c77").length, index.usedByPart(["%"], null).length]).toEqual([2, 0]);
   // A board that is left out still serves as a library.
   expect(index.searchUsedSymbols("old tps")).toEqual([{ libId: "Old:TPS1", folder: "Test1", pins: 2 }]);
+  expect(index.searchUsedSymbols("old tps", 1, roots[2])).toMatchObject([{ folder: "Lamp" }]);
   expect(index.usedSymbolFor("Old:TPS1")?.folder).toBe("Test1");
   expect(index.usedFootprints("Old:F")).toMatchObject([{ folders: ["Lamp", "Amp"] }]);
 

@@ -1,5 +1,6 @@
 // The questions about the parts of earlier boards, and about their copies of symbols and footprints.
 
+import { sep } from "node:path";
 import type { UsedHit } from "@gavrovesk/protocol/wire/library";
 import { symbolTextPins } from "../scan.js";
 import { partKey } from "../used.js";
@@ -134,21 +135,23 @@ export function newestCopy(db: Db, libId: string): UsedSymbolCopy | null {
   return db.prepare<string[], UsedSymbolCopy>(sql).get(libId) ?? null;
 }
 
-/** The embedded symbols whose id holds every word and that are not `installed`; the newest first. */
+/** The embedded symbols whose id holds every word and that are not `installed`; the newest first, none below `own`. */
 export function copiesByName(
   db: Db,
   query: string,
   installed: (libId: string) => boolean,
   limit: number,
+  own: string | null,
 ): UsedSymbolHit[] {
   const words = wordsOf(query.toLowerCase());
   if (words.length === 0) return [];
   // Beside max(), SQLite takes the other columns from the row that has it.
   const sql = `SELECT s.lib_id AS libId, s.text, p.folder, max(p.at) AS newest ${COPIES}
-    WHERE s.lib_id LIKE ? ESCAPE '\\' GROUP BY s.lib_id ORDER BY newest DESC LIMIT 200`;
+    WHERE s.lib_id LIKE @name ESCAPE '\\' AND (@own IS NULL OR substr(p.path, 1, length(@own)) <> @own)
+    GROUP BY s.lib_id ORDER BY newest DESC LIMIT 200`;
   return db
-    .prepare<string[], UsedSymbolCopy>(sql)
-    .all(`%${literal(words[0]!)}%`)
+    .prepare<{ name: string; own: string | null }, UsedSymbolCopy>(sql)
+    .all({ name: `%${literal(words[0]!)}%`, own: own && own + sep })
     .filter(({ libId }) => words.every((word) => libId.toLowerCase().includes(word)) && !installed(libId))
     .slice(0, limit)
     .map(({ libId, folder, text }) => ({ libId, folder, pins: symbolTextPins(text).length }));

@@ -1,6 +1,5 @@
 // `library_search`.
 
-import { basename } from "node:path";
 import { bracketed, joined } from "@gavrovesk/protocol/text";
 import type { FootprintHit, SymbolHit, UsedHit } from "@gavrovesk/protocol/wire/library";
 import { z } from "zod";
@@ -26,8 +25,7 @@ export const librarySearch = tool(
     const [library, design] = await Promise.all([freshLibrary(chat.hub), netlist(chat).catch(() => null)]);
     const { progress, inDesign, used, symbols, footprints } = await library.search(query, design, limit, liveRoot);
     const copies = library.index
-      .searchUsedSymbols(query, 5)
-      .filter(({ folder }) => folder !== basename(liveRoot))
+      .searchUsedSymbols(query, 5, liveRoot)
       .map(({ libId, pins, folder }) => [libId, `${pins}`, folder]);
     const sections = [
       progress.state === "indexing" &&
