@@ -103,14 +103,12 @@ function meantPoints(call: Call, path: string, points: readonly SheetPoint[]): S
     (!isBend(points, i) && isFree(bare, path, at)) ||
     (ends.includes(key(at)) && !bare.sheet.connectionPoints().has(key(at)));
   const joints = call.drawn.flatMap((drawn) => (["label", "junction"].includes(drawn.kind) ? drawn.points : []));
-  const isOn = (at: SheetPoint) => pieces(points).some(([a, b]) => onSegment(key(at), a, b));
-  return [...points.filter(isMeant), ...joints.filter(isOn), ...waitingLabels(bare, path, points)];
+  return [...points.filter(isMeant), ...joints.filter((at) => isOn(points, at)), ...waitingLabels(bare, path, points)];
 }
 
 /** The labels on the way of a wire at which nothing else is, where it has no other name. */
 function waitingLabels(bare: Call, path: string, points: readonly SheetPoint[]): SheetPoint[] {
-  const isOn = (at: SheetPoint) => pieces(points).some(([a, b]) => onSegment(key(at), a, b));
-  const waiting = indexOf(bare.sheet).labels.filter((label) => isOn(label.at) && isLoose(bare, label));
+  const waiting = indexOf(bare.sheet).labels.filter((label) => isOn(points, label.at) && isLoose(bare, label));
   const [name, ...others] = new Set(waiting.map((label) => netText(label.name)));
   if (name === undefined || others.length > 0) return [];
   const isOther = ({ net, names, labels }: Lies) =>
@@ -119,6 +117,10 @@ function waitingLabels(bare: Call, path: string, points: readonly SheetPoint[]):
   const rest = points.filter((at) => !places.some((place) => key(place) === key(at)));
   return rest.some((at) => isOther(liesAt(bare, path, at))) ? [] : places;
 }
+
+/** Whether a point lies on the way of a wire. */
+const isOn = (points: readonly SheetPoint[], at: SheetPoint): boolean =>
+  pieces(points).some(([a, b]) => onSegment(key(at), a, b));
 
 const isBend = (points: readonly SheetPoint[], i: number): boolean =>
   i > 0 && i < points.length - 1 && !onSegment(key(points[i]!), points[i - 1]!, points[i + 1]!);
@@ -165,8 +167,7 @@ export const pinlessOf = once((call: Call): PinlessLabel[] =>
       if (kind !== "wire") return [];
       const meant = new Set(meantPoints(call, path, points).map(key));
       const passed = indexOf(bareOf(call).sheet).labels.map(({ at }) => at);
-      const isOn = (at: SheetPoint) => pieces(points).some(([a, b]) => onSegment(key(at), a, b));
-      const stray = [...points, ...passed.filter(isOn)].filter((at) => !meant.has(key(at)));
+      const stray = [...points, ...passed.filter((at) => isOn(points, at))].filter((at) => !meant.has(key(at)));
       if (!stray.some((at) => pinlessAt(call, path, at).length > 0)) return [];
       const [beside] = pinsFrom(call, path, points[0]!);
       const names = [...stray, ...points].flatMap((at) => pinlessAt(call, path, at));

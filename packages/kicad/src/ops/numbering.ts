@@ -15,8 +15,8 @@ export interface Numbering {
 }
 
 /**
- * Numbers the references that end in "?", in file order, and units that make up a part alike. `paths` are the sheet's instance paths: entries under other
- * paths belong to other projects. `used` gains every reference handed out.
+ * Numbers the references that end in "?", in file order, and units that make up a part alike. `paths` are the sheet's
+ * instance paths: entries under other paths belong to other projects. `used` gains every reference handed out.
  */
 export function annotate(sheet: SheetFile, paths: readonly string[], used: Set<string>): Numbering {
   const edit = new TextEdit(sheet.text);

@@ -12,6 +12,7 @@ import {
   ownRefs,
   pointAt,
   properties,
+  USUAL_FIELDS,
   unitAndStyle,
 } from "../schematic.js";
 import { hiddenField, insertLibSymbol, moveItem, sheetSyntax } from "../sheetitems.js";
@@ -185,9 +186,6 @@ function changeUnits(call: Call, target: string, change: (edit: TextEdit, sym: C
   return `on ${target}${alsoOn(call, units)}`;
 }
 
-/** Fields that every symbol has; they can be changed, not removed. */
-const STANDARD = ["Value", "Footprint", "Datasheet", "Description"];
-
 export function setFields(call: Call, op: SetFieldsOp): void {
   const where = changeUnits(call, op.target, (edit, sym, { sheet }) => {
     if ("Value" in op.fields && isPower(sheet, sym)) noteMove(call, sym, sheet.file);
@@ -197,7 +195,8 @@ export function setFields(call: Call, op: SetFieldsOp): void {
       if (name === "Reference") throw new EditError(NO_REFERENCE_FIELD);
       const field = fields.get(name);
       if (value === null) {
-        if (field && !STANDARD.includes(name)) edit.remove(field);
+        // what every symbol has can be changed, not removed
+        if (field && !USUAL_FIELDS.includes(name)) edit.remove(field);
       } else if (field) {
         const atom = fieldValue(sym, name);
         if (atom) edit.replace(atom, quote(value));

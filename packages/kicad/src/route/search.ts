@@ -31,7 +31,7 @@ const ROUNDED = 1e-6;
 type Fit = 0 | 1 | 2;
 const BLOCKED = 0;
 const TIGHT = 1;
-export const ROOMY = 2;
+const ROOMY = 2;
 
 /** An end within this many grid steps can be joined. */
 export const NEAR_END = 1.5;
