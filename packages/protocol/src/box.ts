@@ -45,5 +45,13 @@ export const boxCorners = ({ x1, y1, x2, y2 }: Box): Point[] => [
   [x1, y2],
 ];
 
+/** What two boxes share, inside out where they don't meet. */
+export const commonBox = (a: Box, b: Box): Box => ({
+  x1: Math.max(a.x1, b.x1),
+  y1: Math.max(a.y1, b.y1),
+  x2: Math.min(a.x2, b.x2),
+  y2: Math.min(a.y2, b.y2),
+});
+
 /** Boxes that only touch meet too. */
 export const boxesMeet = (a: Box, b: Box): boolean => a.x1 <= b.x2 && b.x1 <= a.x2 && a.y1 <= b.y2 && b.y1 <= a.y2;

@@ -340,7 +340,7 @@ const LEAST_MARK = 0.5;
 const STRAIGHT = 0.01;
 
 /** The line by which some of KiCad's connectors show where the board ends, on the board. */
-export function edgeMark(board: BoardFile, footprint: FootprintInfo): { a: Point; b: Point } | null {
+function edgeMark(board: BoardFile, footprint: FootprintInfo): { a: Point; b: Point } | null {
   const layerName = (written: string) => board.layer(written);
   const texts = childrenOf(glance(footprint.node), "fp_text").map((text) => glance(text));
   for (const layer of MARK_LAYERS) {

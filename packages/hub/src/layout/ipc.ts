@@ -45,7 +45,10 @@ export function ipcWidth(current: number, deltaT: number, layer: LayerModel = "o
   return section / (ounces * OUNCE * MILS_PER_MM) / MILS_PER_MM;
 }
 
-/** The width rounded up to 0.05 mm, and no less than the floor. */
+/** Rounded up to 0.05 mm. */
+const widened = (width: number) => Math.ceil(width / 0.05 - 1e-9) * 0.05;
+
+/** The width rounded up, and no less than the floor. */
 export function classWidth(
   current: number,
   deltaT: number,
@@ -53,14 +56,14 @@ export function classWidth(
   layer: LayerModel = "outer",
   ounces = 1,
 ): number {
-  return round3(Math.max(floor, Math.ceil(ipcWidth(current, deltaT, layer, ounces) / 0.05 - 1e-9) * 0.05));
+  return round3(Math.max(floor, widened(ipcWidth(current, deltaT, layer, ounces))));
 }
 
 /** The width for a class's current, by the same rule that its tracks are held to. */
 export const widthForKind = (kind: ClassKind, current: number, deltaT: number, floor: number): number =>
   Math.max(
     classWidth(current, deltaT, floor),
-    kind === "switching" ? round3(Math.ceil((current * rule("LW-601").params.converter) / 0.05 - 1e-9) * 0.05) : 0,
+    kind === "switching" ? round3(widened(current * rule("LW-601").params.converter)) : 0,
   );
 
 export function viaCurrent(drill: number): number {

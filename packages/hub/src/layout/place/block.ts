@@ -73,7 +73,6 @@ export function blockOps(
   const refs = members.flatMap((block) => block.refs);
   const hotLoops = sortedNames(refs.filter(isIc)).flatMap((ic) => hotLoopOf(shared, ic, refs) ?? []);
   const placing = () => new Placing(board, layout, region, members, model, shared, regionOf);
-  const plain = placing().run();
   // A copy that reaches over its region's edge would be repeated onto its neighbour.
   const isCopy = members.some(({ copies }) => copies !== null);
   const avoid = layout.regions.filter((other) => isCopy || other !== region).map(({ box }) => fromBox(box));
@@ -93,7 +92,7 @@ export function blockOps(
     return { ops, notes, ...measured };
   } catch (error) {
     // The call's earlier operations may yet make room; if not, the edit itself refuses with this sentence.
-    if (error instanceof EditError) return { ...plain, ...measured };
+    if (error instanceof EditError) return { ...placing().run(), ...measured };
     throw error;
   }
 }

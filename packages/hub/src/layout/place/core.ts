@@ -4,7 +4,7 @@
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -140,7 +140,7 @@ class Laying {
       ...others.map(([other, spot]) => ({ box: boxAt(this.pieces.get(other)!, spot), gap: CORE_GAP })),
     ];
     const reach = Math.max(piece.box.x2 - piece.box.x1, piece.box.y2 - piece.box.y1) + 1;
-    const around = common(grow(boxOf(this.own.flatMap(({ box }) => boxCorners(box))), reach), this.room);
+    const around = commonBox(grow(boxOf(this.own.flatMap(({ box }) => boxCorners(box))), reach), this.room);
     let best: (Spot & { cost: number }) | undefined;
     for (const rotation of ROTATIONS) {
       const turned = boxAt(piece, { at: [0, 0], rotation });
@@ -192,13 +192,6 @@ function boxAt({ part, box }: Piece, { at, rotation }: Spot): Box {
   const corners = boxCorners(box).map((corner) => turn(offset(part.at, corner), rotation - part.angle));
   return boxOf(corners.map(([x, y]): Point => [at[0] + x, at[1] + y]));
 }
-
-const common = (a: Box, b: Box): Box => ({
-  x1: Math.max(a.x1, b.x1),
-  y1: Math.max(a.y1, b.y1),
-  x2: Math.min(a.x2, b.x2),
-  y2: Math.min(a.y2, b.y2),
-});
 
 /** The least distance between points, the first ones moved. */
 function gapBetween(from: readonly Point[], [dx, dy]: Point, to: readonly Point[]): number {

@@ -81,7 +81,7 @@ export function hotLoopOf(
 }
 
 /** In mm, between the pads' centres. */
-export function lengthsOn(board: BoardFile, { loop, coil }: HotLoop): { loop: number; node: number } {
+function lengthsOn(board: BoardFile, { loop, coil }: HotLoop): { loop: number; node: number } {
   const at = ({ ref, pads }: Link["from"]) =>
     board.footprint(ref)?.pads.flatMap((pad) => (pads.includes(pad.number) ? [pad.at] : [])) ?? [];
   const lengthOf = ({ from, to }: Link) => Math.min(...at(from).flatMap((a) => at(to).map((b) => distance(a, b))));
@@ -93,7 +93,7 @@ export function hotLoopNotes(board: BoardFile, loops: readonly HotLoop[]): strin
   return loops.flatMap((each) => {
     const { loop, node } = lengthsOn(board, each);
     if (!Number.isFinite(loop + node)) return [];
-    const lengths = `ot loop ${loop.toFixed(1)} mm, SW ${node.toFixed(1)} mm.`;
-    return loops.length > 1 ? `${each.ic}: h${lengths}` : `H${lengths}`;
+    const lengths = `loop ${loop.toFixed(1)} mm, SW ${node.toFixed(1)} mm.`;
+    return loops.length > 1 ? `${each.ic}: hot ${lengths}` : `Hot ${lengths}`;
   });
 }

@@ -5,7 +5,7 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { editItems } from "@gavrovesk/kicad/pcbops";
-import { areaOf, type Box, grow } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, commonBox, grow } from "@gavrovesk/protocol/box";
 import { sum } from "@gavrovesk/protocol/lists";
 import { spotOf } from "../../design/pcbops/items.js";
 import type { PlaceInOp, PlaceNearOp, PlaceOp } from "../../design/pcbops/types.js";
@@ -93,13 +93,8 @@ function spotBeside(board: BoardFile, op: PlaceNearOp | PlaceInOp, region: Box, 
   const outline = boardOutline(board).box;
   if (!outline) return null;
   const { x1, y1, x2, y2 } = boxOfPart(board, op.ref)!;
-  const [round, inner] = [grow(region, REACH + Math.max(x2 - x1, y2 - y1)), grow(outline, -rule("LW-502").params.min)];
-  const room = {
-    x1: Math.max(round.x1, inner.x1),
-    y1: Math.max(round.y1, inner.y1),
-    x2: Math.min(round.x2, inner.x2),
-    y2: Math.min(round.y2, inner.y2),
-  };
+  const round = grow(region, REACH + Math.max(x2 - x1, y2 - y1));
+  const room = commonBox(round, grow(outline, -rule("LW-502").params.min));
   const pulls = op.op === "place_near" ? [pullTo(board, op.ref, op.anchor) ?? []].flat() : op.pulls;
   return spotFor(board, op.ref, room, pulls, { ignore: new Set(op.ignore), avoid, onBoard: true });
 }
