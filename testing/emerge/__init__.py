@@ -7,7 +7,7 @@ EMERGE_STAND_IN may hold a JSON record:
     freeGb      what psutil then says is free
     log         a file that gets a line when a process loads this package, and one when it ends
     hold        a sweep waits for as long as this file exists
-    fault       "fit", "impedance", "mode" or "nan": what goes wrong
+    fault       "field" (none at the first frequency), "fit", "impedance", "mode" or "nan": what goes wrong
     compiles    whether nothing is in the cache yet
 """
 

@@ -29,7 +29,8 @@ def sweep(frequencies, ports, absorbing, fault):
         scatter = _open(len(ports))
 
     def S(i, j, f=frequencies):
-        return scatter(np.asarray(f))[i - 1][j - 1] * (np.nan if fault == "nan" else 1)
+        answer = scatter(np.asarray(f))[i - 1][j - 1] * (np.nan if fault == "nan" else 1)
+        return np.where(f == frequencies[0], -float(i == j), answer) if fault == "field" else answer
 
     def dense_f(count):
         if fault == "fit":

@@ -286,6 +286,10 @@ class Job:
         return counts
 
     def sweep(self, ports, dense):
+        tags, _ = gmsh.model.mesh.getElementsByType(4)
+        # The mesher leaves one now and then, and the whole field then comes out as no number, after minutes.
+        if min(gmsh.model.mesh.getElementQualities(tags, "volume")) <= 0:
+            fail("The mesh has a flat tetrahedron. Another margin gives another mesh.", NO_FIELD)
         tell("stage", stage="solve", points=self.points)
         # The size of a group: one frequency's matrices at a time, where the default holds them all.
         data = self.sim.mw.run_sweep(frequency_groups=1)
@@ -295,8 +299,8 @@ class Job:
         S = matrix(signs, grid.S)
         # EMerge takes no notice when the matrix can't be factorized. Every field is then 0, which would pass for a port that
         # reflects everything.
-        if all(reflected == [-1.0, 0.0] for reflected in S[0][0]):
-            fail("The solver found no field.", NO_FIELD)
+        if any(reflected == [-1.0, 0.0] for reflected in S[0][0]):
+            fail("The solver found no field on this mesh. Another margin gives another mesh.", NO_FIELD)
         return data, {
             "freq": floats(grid.freq),
             "S": S,

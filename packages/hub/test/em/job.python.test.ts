@@ -180,6 +180,8 @@ test("an answer that is no number is not kept, and one without a fitted curve st
   const env = await envWith(undefined, useStandIn({ fault: "nan" }));
   const solve = () => runEmJob(env, join(env.dir, "runs"), model, { limitBytes: 4096 * MB });
   await expect(solve()).rejects.toThrow("The solver's answer holds values that are not numbers.");
+  useStandIn({ fault: "field" });
+  await expect(solve()).rejects.toThrow("The solver found no field on this mesh.");
   useStandIn({ fault: "fit" });
   const { result, notes, dir } = await solve();
   expect([result.freq.length, result.dense, notes]).toEqual([7, null, ["No fitted curve: The fit did not converge."]]);
