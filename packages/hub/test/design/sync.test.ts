@@ -63,6 +63,16 @@ test("leaves every footprint whose reference another one keeps", async () => {
   ]);
 });
 
+test("tells once of footprints that came from a library of another name", async () => {
+  const refs = ["R1", "R2"];
+  const { notes } = await plan(
+    refs.map((ref) => placed(ref, "1k", ref, "A")),
+    refs.map((ref) => part(ref, "1k", ref, "A")),
+    { footprint: "Moved:R" },
+  );
+  expect(notes).toEqual([expect.stringMatching(/of one name from different libraries: R1, R2\.$/)]);
+});
+
 test("has nets and pads follow the schematic", async () => {
   const { ops } = await plan(
     [placed("R1", "1k", "a", "OLD", "SPLIT"), placed("R2", "1k", "b", "OLD", "SPLIT"), placed("R3", "1k", "c", "GONE")],

@@ -283,7 +283,7 @@ export function setFlags(sync: Sync, { ref, dnp, excludeFromBom }: SetFootprintF
   }
   commit(sync, edit);
   const said = [
-    dnp !== undefined && `${dnp ? "" : "not "}do not populate`,
+    dnp !== undefined && (dnp ? "do not populate" : "populate"),
     excludeFromBom !== undefined && `${excludeFromBom ? "" : "not "}excluded from BOM`,
   ];
   sync.summary.push(`set ${said.filter(Boolean).join(", ")} on ${ref}`);

@@ -9,6 +9,7 @@ import type { BoardOp, PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { firstOf } from "../../fab/rules.js";
 import { waitingRow } from "./waiting.js";
 
 export interface SyncPlan {
@@ -83,6 +84,13 @@ export async function syncOps(
       notes.push(
         `${reference} has no part in the schematic; remove it in KiCad (Update PCB from Schematic), or keep it and waive LW-003 for it.`,
       );
+  const moved = [...matched].flatMap(([{ ref, footprint: id }, { libId }]) =>
+    libId !== id && itemName(libId) === itemName(id) ? ref : [],
+  );
+  if (moved.length > 0)
+    notes.push(
+      `On the board and in the schematic these have footprints of one name from different libraries: ${firstOf(moved, 8)}.`,
+    );
   return { ops, notes };
 }
 
@@ -226,7 +234,7 @@ function updates(
   notes: string[],
 ): BoardOp[] {
   const { ref, footprint, value } = part;
-  if (placed.libId !== footprint)
+  if (itemName(placed.libId) !== itemName(footprint))
     notes.push(
       `${ref} is ${placed.libId} on the board and ${footprint} in the schematic; part_swap changes a footprint with its pin map.`,
     );
