@@ -366,3 +366,15 @@ test("a supply pin runs to its capacitor, which drops to the plane for both, if 
   const apart = drawn(board(...items, wall(1, -5, 5)), step(["A"], { geometry }), rules);
   expect(apart).toMatchObject({ routed: ["C1.1  1", "U1.1  1"], why: [] });
 });
+
+test("a pad with no room for a via of its own runs to the one beside it that has one", () => {
+  const walls = [
+    ["-0.7 -0.7", "2.35 -0.7"],
+    ["-0.7 0.7", "2.35 0.7"],
+    ["-0.7 -0.7", "-0.7 0.7"],
+    ["2.35 -0.7", "2.35 0.7"],
+  ].map(([from, to]) => `(segment (start ${from}) (end ${to}) (width 0.3) (layer "F.Cu") (net "WALL"))`);
+  const items = [TWO[0]!, part("C1", 1, 0, ["A", 0, 0]), filled("A", "In1.Cu", "plane", -9, -9, 29, 9)];
+  const result = drawn(board(EDGE, ...walls, ...items), step(["A"]), rules);
+  expect(result).toEqual({ routed: ["C1.1  1", "U1.1 C1.1 0"], why: [], ripped: 0 });
+});

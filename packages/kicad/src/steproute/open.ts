@@ -174,6 +174,7 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
     const [pad] = pads.filter(({ id }) => serves(spec, id)).sort((one, other) => naturalOrder(one.id, other.id));
     return pad ? { pad, items } : [];
   });
+  const others = [...beside.flatMap(({ pads }) => pads), ...bare.map(({ pad }) => pad)];
   for (const { pad, items } of bare) {
     const a = padEnd(board, pad.id, pad.at);
     const capacitor = sizeOf(spec, net).decoupled && !spec.cutOff ? capacitorBeside(islands, items, pad) : undefined;
@@ -181,7 +182,8 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
       ? padEnd(board, capacitor.id, capacitor.at)
       : (farFill(net, pad.at, plane, spec.layers) ?? undefined);
     const length = b ? round3(distance(pad.at, b.at)) : 0;
-    open.push({ net, a, ...(b && { b }), length, ...(capacitor && { orDrop: true }) });
+    const near = spec.cutOff ? [] : nearestBeside(others, items, pad.at);
+    open.push({ net, a, ...(b && { b }), length, ...(capacitor && { orDrop: true }), beside: near });
   }
   // What drops to the largest piece joins it, too.
   const isJoined = above.size + bare.length > 0;
@@ -207,8 +209,17 @@ function toFill(
   return { net, a: padEnd(board, id, at), ...(b && { b }), length: round3(offPlane(at, plane)), plane, vias };
 }
 
-/** How far a supply pin's own capacitor may lie from it, in mm. */
+/** How far a pad may lie from one that leads it to the plane, as a supply pin's capacitor does, in mm. */
 const BESIDE = 4;
+/** How many such pads are tried. */
+const MOST_BESIDE = 3;
+
+const nearestBeside = (pads: readonly PadItem[], own: readonly NetItem[], from: Point) =>
+  pads
+    .filter((pad) => !own.includes(pad) && distance(pad.at, from) <= BESIDE)
+    .sort((one, other) => distance(one.at, from) - distance(other.at, from))
+    .slice(0, MOST_BESIDE)
+    .map(({ id, at }) => ({ name: id, at }));
 
 /** The capacitor nearest to an IC's pin, which is to be joined to it. */
 function capacitorBeside(islands: readonly NetItem[][], own: readonly NetItem[], { id, at }: PadItem) {

@@ -2,6 +2,7 @@
 // finds no way may take up the step's routes in its way, once, if all of them can be drawn again after it.
 
 import { unique } from "@gavrovesk/protocol/lists";
+import { distance } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { boardOutline } from "../geometry.js";
 import {
@@ -13,7 +14,7 @@ import {
   type Placed,
 } from "../route/obstacles.js";
 import { viasBeside } from "./beside.js";
-import { onClearPart } from "./ends.js";
+import { onClearPart, padEnd } from "./ends.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
 import { routePair } from "./pair.js";
 import { asObstacles, CORRIDORS, type Corridor, type Drawn, legsOf, route, sizeOf } from "./search.js";
@@ -130,6 +131,21 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
   };
   const inOrder = () => [...drawn].sort(([i], [j]) => i - j);
 
+  /** Leads a pad that has no room for a via of its own to one beside it that reaches the plane. */
+  const share = (i: number): boolean => {
+    const { net, a, beside = [] } = all[i]!;
+    const isOpen = (name: string) =>
+      missing.some((other, nth) => other.net === net && other.a.name === name && !drawn.has(movable.length + nth));
+    for (const { name, at } of beside.filter(({ name }) => !isOpen(name))) {
+      const connection = { net, a, b: padEnd(board, name, at), length: distance(a.at, at) };
+      const found = search(connection, NEAR, { viaBudget: 0, budget: SHORT_WAY });
+      if (!found.ok) continue;
+      place(i, connection, found);
+      return true;
+    }
+    return false;
+  };
+
   /**
    * Draws a connection across the routes in its way. They are drawn again after it, and may cross others in turn, each time
    * at a higher price; or all stays as it was.
@@ -177,7 +193,7 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
 
   for (const [nth, { net, a, b }] of missing.entries()) {
     const i = movable.length + nth;
-    if (draw(i, NEAR).ok || takeUp(i)) continue;
+    if (draw(i, NEAR).ok || share(i) || takeUp(i)) continue;
     const found = draw(i, FAR);
     if (found.ok) continue;
     const { why, obstacles } = found;

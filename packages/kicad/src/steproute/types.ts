@@ -89,6 +89,8 @@ export interface StepConnection {
   crossing?: readonly Crossing[];
   /** Whether it is drawn only where a short track on one layer does, and else its start drops to the plane. */
   orDrop?: boolean;
+  /** The nearest pads that may lead it to its net's plane where it finds no way of its own. */
+  beside?: readonly Pick<ConnectionEnd, "name" | "at">[];
   /** Nets whose copper is not in the way. */
   own?: readonly string[];
   /** Searched instead of the net's track width. */
