@@ -49,6 +49,10 @@ describe("proposed classes", () => {
       ["SWCLK", "SCK", "I_SENSE"],
       ["clock clock Default - SCK", "clock_debug clock Default - SWCLK", "analog analog Default - I_SENSE"],
     ],
+    [
+      ["CLK_EN", "PCIE.nCLKREQ", "PI_nLED_PWR", "PWR_BUT"],
+      ["signal signal Default - CLK_EN PCIE.nCLKREQ PI_nLED_PWR PWR_BUT"],
+    ],
   ])("go by names: %j", (names, rows) => {
     expect(rowsOf({ netlist: wires(...names) })).toEqual(rows);
   });

@@ -41,10 +41,13 @@ const RF_CLASS = /50ohm|(?<![a-z])RF/i;
 const POWER_CLASS = /^(?:PWR|POWER|SUPPLY)(?:$|[^a-z])/i;
 const RF_PIN = /^(?:RF|RFIO|RF_?IN|RF_?OUT|ANT\d?)$/i;
 const RF_FOOTPRINT = /^(?:Connector_Coaxial|RF_Antenna)$/;
-const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:^|_)(?:PG|MON|DET)(?:_|$)/i;
+const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:^|_)(?:PG|MON|DET|BTN|BUT(?:TON)?)(?:_|$)/i;
+/** The "n" of nLED_PWR: no supply is active low. */
+const ACTIVE_LOW = /(?:^|_)n[A-Z]/;
 const RAIL_NAME = /^\+?\d+V|^(?:VCC|VDD|VIN|VBAT)|VBUS|_BUS$|PWR|POWER|BATT/i;
 const SUPPLY_FN = /^(?:VBUS|VIN?|VCC|VDD|VBAT|VSYS|V\+)\d*$/i;
-const CLOCK_NAME = /CLK|SCK|XIN|XOUT|MCO/i;
+/** What asks for a clock, as CLKREQ and CLK_EN do, is none. */
+const CLOCK_NAME = /CLK(?!_?(?:REQ|EN(?![a-z])))|SCK|XIN|XOUT|MCO/i;
 /** That of I2C is slow. */
 const SLOW_CLOCK = /(?:^|[^a-z])SCL\d*(?:$|[^a-z])/i;
 const DEBUG_CLOCK = /SWD?CLK|SWCK|TCK/i;
@@ -183,7 +186,7 @@ function asPower({ name, nodes }: NetlistNet): Claim | null {
   const named = nodes.find((node) => SUPPLY_FN.test(pinFn(node)));
   if (named) return power(name, `${pinWord(named)} (a supply pin by its name)`);
   const own = ownName(name);
-  if (isUnnamed(name) || NOT_POWER_NAME.test(own) || !RAIL_NAME.test(own)) return null;
+  if (isUnnamed(name) || NOT_POWER_NAME.test(own) || ACTIVE_LOW.test(own) || !RAIL_NAME.test(own)) return null;
   return power(name, `named like a rail (${own}); confirm from the datasheets`, "low");
 }
 
