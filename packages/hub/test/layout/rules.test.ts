@@ -202,8 +202,7 @@ describe("Layers", () => {
     const island = filled("+5V", "In1.Cu", "island", 50, 0, 51, 1);
     expect(on(ground(30), island, track("A", "50 5", "50 12", { layer: "In1.Cu" })).said(202, 203, 204)).toEqual([
       "warning B.Cu: B.Cu has no plane next to it.",
-      "warning In1.Cu: In1.Cu is 50% GND; a ground plane keeps 75% of the board.",
-      'warning In1.Cu: In1.Cu is 50% GND, but holds 1.0 mm² of +5V fill from a zone named "island".',
+      'warning In1.Cu: In1.Cu is 50% GND; a ground plane keeps 75% of the board. It also holds 1.0 mm² of +5V fill from a zone named "island".',
       "warning In1.Cu: 7 mm of tracks on In1.Cu, the ground plane.",
     ]);
     expect(on(ground(29)).said(203)[0]).toContain("No inner layer is a ground plane");

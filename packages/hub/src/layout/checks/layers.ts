@@ -7,7 +7,7 @@ import { readStackup } from "@gavrovesk/kicad/stackup";
 import { allZones } from "@gavrovesk/kicad/zones";
 import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
-import { bracketed, joined, listed, percent, plural } from "@gavrovesk/protocol/text";
+import { bracketed, firstFew, joined, listed, percent, plural } from "@gavrovesk/protocol/text";
 import { presetOf, type StackupPreset } from "../../fab/matching.js";
 import type { Fab } from "../../fab/registry.js";
 import { templatesOf } from "../../fab/stackups.js";
@@ -180,16 +180,18 @@ function groundPlane(out: Verdicts, { board, poured, area }: Layers, roles: read
   const { layer, net, share, fills, tracks } = ground;
   const { coverage } = rule("LW-203").params;
   const lead = `${layer} is ${percent(share)} ${net}`;
-  if (share < coverage)
-    out.hit("LW-203", layer, `${lead}; a ground plane keeps ${percent(coverage)} of the board.`, {
-      missed: [share, coverage],
-    });
-  for (const [other, filled] of fills) {
-    if (other === net || filled < ISLAND) continue;
+  const islands = [...fills].flatMap(([other, filled]) => {
+    if (other === net || filled < ISLAND) return [];
     const names = zoneNames(board, layer, other).map((name) => `"${name}"`);
     const from = listed(` from ${names.length === 1 ? "a zone" : "zones"} named `, names);
-    out.hit("LW-203", layer, `${lead}, but holds ${filled.toFixed(1)} mm² of ${other || "no net's"} fill${from}.`);
-  }
+    return `${filled.toFixed(1)} mm² of ${other || "no net's"} fill${from}`;
+  });
+  const held = firstFew(islands, 4, ", ");
+  const isShort = share < coverage;
+  const short = `${lead}; a ground plane keeps ${percent(coverage)} of the board.`;
+  if (islands.length > 0)
+    out.hit("LW-203", layer, isShort ? `${short} It also holds ${held}.` : `${lead}, but holds ${held}.`);
+  else if (isShort) out.hit("LW-203", layer, short, { missed: [share, coverage] });
   if (tracks > 0) out.hit("LW-204", layer, `${Math.round(tracks)} mm of tracks on ${layer}, the ground plane.`);
 }
 

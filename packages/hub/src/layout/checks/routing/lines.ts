@@ -72,6 +72,7 @@ export function impedances(out: Verdicts, routed: Routed) {
     let found: Fault | Measured[] | null = null;
     for (const section of [...sections, ...sectionsOf(partner?.segs ?? [], lands)])
       found ??= lostReference(section, layers, references);
+    if (found) for (const name of pair ?? [net.name]) routed.astray.add(name);
     // The first track of a pair is written before there is a gap to measure.
     if (!found && partner?.segs.length === 0)
       out.skip("LW-602", `${label}: ${partner.name} has no tracks yet; the planes under ${net.name} are checked.`);
@@ -244,7 +245,7 @@ function waysOf(board: BoardFile, [p, n]: readonly [string, string]): [number, n
   return a.path.length > 0 && b.path.length > 0 ? [lengthOfWay(a), lengthOfWay(b)] : null;
 }
 
-export function planeEdges(out: Verdicts, { board, layout, nets, layers }: Routed) {
+export function planeEdges(out: Verdicts, { board, layout, nets, layers, astray }: Routed) {
   const { margin } = rule("LW-613").params;
   const references = referencesOf(board);
   // Where no plane was meant to be, a pour's edges are no faults of the lines.
@@ -256,7 +257,7 @@ export function planeEdges(out: Verdicts, { board, layout, nets, layers }: Route
   const lands = landsOf(board, ...board.netNames());
   const without = new Set<string>();
   const found: Beside[] = [];
-  for (const { name, segs, pads } of nets.filter(isFast)) {
+  for (const { name, segs, pads } of nets.filter((net) => isFast(net) && !astray.has(net.name))) {
     const connectors = pads.filter(({ part }) => /^(?:J|P|CN)\d/.test(part.reference));
     const isFree = (point: Point) => connectors.every(({ at }) => distance(at, point) > AT_CONNECTOR);
     const over = segs.flatMap((seg) => {

@@ -51,6 +51,8 @@ export interface Routed extends Omit<RoutingInput, "nets"> {
   rows: ReadonlyMap<string, ClassRow>;
   /** The copper layers, front to back. */
   layers: string[];
+  /** Those that LW-602 found to leave their plane: LW-613 doesn't tell it again. */
+  astray: Set<string>;
 }
 
 export function routedOf({ board, layout, nets: only, deltaT }: RoutingInput): Routed {
@@ -58,7 +60,7 @@ export function routedOf({ board, layout, nets: only, deltaT }: RoutingInput): R
   const nets = sortedNames(only ?? rows.keys())
     .filter((name) => name !== "" && copperByNet(board).has(name))
     .map((name) => ({ ...copperOf(board, name), row: rows.get(name) }));
-  return { board, layout, deltaT, nets, only, rows, layers: copperLayers(board.layers.copper) };
+  return { board, layout, deltaT, nets, only, rows, layers: copperLayers(board.layers.copper), astray: new Set() };
 }
 
 export function copperOf(board: BoardFile, name: string): NetCopper {

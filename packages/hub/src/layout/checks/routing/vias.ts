@@ -118,7 +118,7 @@ function viasOnPads(board: BoardFile, vias: readonly CopperItem[]) {
       return index
         .query(boxOfShape(shape), null)
         .filter((via) => via.layers.some((layer) => layers.includes(layer)))
-        .filter((via) => shapeDistance(shape, via.points[0]!) < via.drill / 2)
+        .filter((via) => shapeDistance(shape, via.points[0]!) < via.drill / 2 - 1e-6)
         .map((via) => ({ via, pad, part }));
     });
   });
