@@ -498,7 +498,11 @@ test.each<[string, SheetOp[], string]>([
     [place({ as: "r" }), { op: "connect", net: "my net", pins: ["r.1"] }],
     "“my net” can’t be a net label. Give the net a plain name, e.g. my_net.",
   ],
-  ["an unknown unnamed net", [{ op: "connect", net: "Net-(U9-VDD)", pins: ["R1.1"] }], "There is no net Net-(U9-VDD)."],
+  [
+    "an unknown unnamed net",
+    [{ op: "connect", net: "Net-(U9-VDD)", pins: ["R1.1"] }],
+    "There is no net Net-(U9-VDD). Connect its pins by a new name.",
+  ],
 ])("refuses %s", (_, ops, message) => {
   expect(() => run("root.kicad_sch", [ops])).toThrow(new EditError(message));
 });

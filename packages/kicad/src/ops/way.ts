@@ -180,7 +180,7 @@ function pinsHere(call: Call, isNet: (net: string) => boolean): string[] {
 function naming(call: Call, net: string, asked: string): Pick<Way, "name" | "path" | "anchor"> {
   const isNet = (its: string) => its === net || lastPart(its) === net;
   const known = [...call.nets.before.values()].find(isNet);
-  if (known === undefined) throw new EditError(`There is no net ${asked}.`);
+  if (known === undefined) throw new EditError(`There is no net ${asked}. Connect its pins by a new name.`);
   const [anchor] = pinsHere(call, isNet);
   if (!anchor && !call.nets.hasPins(known)) {
     const name = labelForUnnamed(call, net);
