@@ -6,13 +6,17 @@ import { boardOutline } from "@gavrovesk/kicad/geometry";
 import type { ClearanceRules } from "@gavrovesk/kicad/route";
 import type { RouteStepResult, RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { zones } from "@gavrovesk/kicad/zones";
+import { unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
 import { stepParts } from "../design/connectpool/progress.js";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { PcbOp } from "../design/types.js";
+import { isGround } from "./checks/routing/planes.js";
+import { prefixOf } from "./classify/names.js";
 import { viaCurrent } from "./ipc.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
+import { farads, isCap, isLed, isShunt, isTvs, type Told } from "./roles/parts.js";
 import { rule } from "./rules.js";
 
 /** In mm: what a bend and a via add to a way; and what running against a layer's direction multiplies it by. */
@@ -74,6 +78,37 @@ export const namedStep = (
   by: { kind: "agent", threadId: "" },
 });
 
+/** How many vias carry a current. */
+const viasFor = (amps: number, drill: number) =>
+  Math.ceil(amps / (viaCurrent(drill) || Number.POSITIVE_INFINITY) - 1e-9);
+
+/** From this on a capacitor carries the current of its supply's load, in F. */
+const BULK = 10e-6 - 1e-12;
+
+/** Whether all the current of a net may return to ground through a part. */
+const returnsAll = (part: Told) =>
+  isShunt(part) ||
+  (prefixOf(part.ref) === "D" && !isLed(part)) ||
+  isTvs(part) ||
+  (isCap(part) && (farads(part.value) ?? 0) >= BULK);
+
+/** The vias of those ground pads whose part returns the current of its other net. */
+function groundVias(board: BoardFile, nets: readonly string[], { geometry }: CopperSettings): Map<string, number> {
+  const grounds = new Set(nets.filter(isGround));
+  const found = new Map<string, number>();
+  for (const { reference: ref, value, libId: footprint, pads } of grounds.size > 0 ? board.footprints() : []) {
+    const own = pads.filter(({ net }) => net !== undefined && grounds.has(net));
+    const [other, ...more] = unique(pads.flatMap(({ net }) => (net === undefined || grounds.has(net) ? [] : net)));
+    if (own.length === 0 || other === undefined || more.length > 0 || !returnsAll({ ref, value, footprint })) continue;
+    const amps = (geometry(other).row?.current ?? 0) / own.length;
+    for (const { number, net } of own) {
+      const vias = viasFor(amps, geometry(net!).via.drill);
+      if (vias > 1) found.set(`${ref}.${number}`, vias);
+    }
+  }
+  return found;
+}
+
 export function stepSpec(
   step: RoutingStep,
   layout: LayoutRecord,
@@ -92,6 +127,7 @@ export function stepSpec(
       const { width, clearance, pair: own } = settings.geometry(pair[0]);
       return { nets: pair, ...(own ?? { width, gap: clearance }) };
     });
+  const padVias = board ? groundVias(board, nets, settings) : new Map<string, number>();
   return {
     spec: {
       nets,
@@ -103,13 +139,14 @@ export function stepSpec(
           const { width, via, controlled, row, kind } = settings.geometry(net);
           const decoupled = kind === "power";
           const padsOnly = controlled || pairs.some((pair) => pair.nets.includes(net));
-          const vias = Math.ceil((row?.current ?? 0) / (viaCurrent(via.drill) || Number.POSITIVE_INFINITY) - 1e-9);
+          const vias = viasFor(row?.current ?? 0, via.drill);
           return [
             net,
             { width, via, ...(vias > 1 && { vias }), ...(decoupled && { decoupled }), ...(padsOnly && { padsOnly }) },
           ];
         }),
       ),
+      ...(padVias.size > 0 && { padVias }),
       direction: new Map((layout.layers?.roles ?? []).map(({ layer, direction }) => [layer, direction])),
       cost: COST,
       ...(pairs.length > 0 && { pairs }),

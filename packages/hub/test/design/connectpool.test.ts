@@ -177,6 +177,24 @@ it("asks for the vias that a net's current needs", () => {
 });
 
 it.each([
+  ["R1", "50m", 3],
+  ["R1", "10k", 1],
+  ["C1", "47u", 3],
+  ["C1", "100n", 1],
+  ["D1", "SMBJ26A", 3],
+])("leads %s of %s to the ground plane by the vias that its current needs", (ref, value, vias) => {
+  const pads = part(ref, "0 0", ["GND", "0 0"], ["VIN", "3 0"]).replace("(pad", `(property "Value" "${value}") (pad`);
+  const board = boardOf(edge, pads, filled("GND", "In1.Cu", "p", -5, -10, 45, 30));
+  const own = settings();
+  const geometry = (net: string | null) => ({
+    ...own.geometry(net),
+    row: net === "VIN" ? row("vin", "power", ["VIN"], { current: 2 }) : null,
+  });
+  const { spec, rules } = stepSpec(namedStep(["GND"], [], null), emptyLayout(), { ...own, geometry }, board);
+  expect(routeStep(board, spec, rules).routed).toMatchObject([{ from: `${ref}.1`, vias }]);
+});
+
+it.each([
   ["a via", "B.Cu", track("A", "1 0.15", "1 3", { width: 0.5 })],
   ["a track", "F.Cu", track("A", "3.05 -3", "3.05 0.07")],
 ])("draws %s to a plane as it was found, past other copper of the net", (_, layer, beside) => {

@@ -168,10 +168,13 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
     const pad = greatest(piece.pads, ({ at }) => -offPlane(at, larger))!;
     open.push(toFill(board, spec, pad, larger, vias()));
   }
+  const viasAt = ({ id }: PadItem) => (spec.cutOff ? 1 : (spec.padVias?.get(id) ?? 1));
   // A name does not tell a pad: a push button has two of each number.
   const bare = islands.flatMap((items) => {
     const pads = items.some(isPour) ? [] : items.filter((item) => item.kind === "pad");
-    const [pad] = pads.filter(({ id }) => serves(spec, id)).sort((one, other) => naturalOrder(one.id, other.id));
+    const [pad] = pads
+      .filter(({ id }) => serves(spec, id))
+      .sort((one, other) => viasAt(other) - viasAt(one) || naturalOrder(one.id, other.id));
     return pad ? { pad, items } : [];
   });
   const others = [...beside.flatMap(({ pads }) => pads), ...bare.map(({ pad }) => pad)];
@@ -183,7 +186,8 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
       : (farFill(net, pad.at, plane, spec.layers) ?? undefined);
     const length = b ? round3(distance(pad.at, b.at)) : 0;
     const near = spec.cutOff ? [] : nearestBeside(others, items, pad.at);
-    open.push({ net, a, ...(b && { b }), length, ...(capacitor && { orDrop: true }), beside: near });
+    const vias = viasAt(pad);
+    open.push({ net, a, ...(b && { b }), length, ...(capacitor && { orDrop: true }), beside: near, vias });
   }
   // What drops to the largest piece joins it, too.
   const isJoined = above.size + bare.length > 0;

@@ -4,11 +4,14 @@ import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { PREFIXES } from "../../brief/units.js";
 import { prefixOf } from "../classify/names.js";
 
-export const libraryText = ({ lib = "", footprint }: NetlistPart): string => `${lib} ${footprint}`;
+/** What tells a part; a footprint on a board has it, too. */
+export type Told = Pick<NetlistPart, "ref" | "value" | "footprint" | "lib">;
 
-const described = (part: NetlistPart) => `${libraryText(part)} ${part.value}`;
+export const libraryText = ({ lib = "", footprint }: Told): string => `${lib} ${footprint}`;
 
-const told = (prefixes: readonly string[], library: RegExp) => (part: NetlistPart) =>
+const described = (part: Told) => `${libraryText(part)} ${part.value}`;
+
+const told = (prefixes: readonly string[], library: RegExp) => (part: Told) =>
   prefixes.includes(prefixOf(part.ref)) || library.test(libraryText(part));
 
 export const isCap = told(["C"], /\bDevice:C\b|:C_/);
@@ -20,18 +23,18 @@ export const isSwitch = told(["SW", "S", "BTN"], /Button_Switch|\bSwitch:/);
 export const isRelay = told(["K"], /Relay/);
 export const isFuse = told(["F"], /Fuse|Polyfuse/);
 
-export const isFerrite = (part: NetlistPart): boolean =>
+export const isFerrite = (part: Told): boolean =>
   prefixOf(part.ref) === "FB" || /Ferrite_?Bead|\bBLM\d|\bBead\b/i.test(described(part));
 
-export const isLed = (part: NetlistPart): boolean =>
+export const isLed = (part: Told): boolean =>
   prefixOf(part.ref).startsWith("LED") || (prefixOf(part.ref) === "D" && /\bLED\b|LED_|:LED/i.test(described(part)));
 
-export const isTvs = (part: NetlistPart): boolean =>
+export const isTvs = (part: Told): boolean =>
   ["D", "U"].includes(prefixOf(part.ref)) &&
   /TVS|ESD|SP05|USBLC6|SM[AB]J|SM712|PRTR|SRV05|RCLAMP|NUP\d|TPD\d/i.test(described(part));
 
 /** A resistor below 1 Ω, which a current is measured by: 50m, 5 mΩ, 0R1, R005, 0.02. */
-export const isShunt = (part: NetlistPart): boolean =>
+export const isShunt = (part: Told): boolean =>
   isRes(part) && /^(?:\d[\d.,]*\s*m|0*[R.,]0*[1-9]\d*)(?:\s*(?:\u03a9|\u2126|R|ohms?))?(?:$|[\s/])/.test(part.value);
 
 /** A capacitor's value as people write it: 100nF, 4u7, 0,1u. Unlike in SPICE, a comma is a point and M is milli. */
