@@ -378,3 +378,9 @@ test("a pad with no room for a via of its own runs to the one beside it that has
   const result = drawn(board(EDGE, ...walls, ...items), step(["A"]), rules);
   expect(result).toEqual({ routed: ["C1.1  1", "U1.1 C1.1 0"], why: [], ripped: 0 });
 });
+
+test("a connection that finds no way names the tracks that close it, not what lies nearest", () => {
+  const near = part("U3", 0, 1, ["B", 0, 0], ["C", 0, 1], ["D", 0, 2], ["E", 0, 3], ["F", 0, 4]);
+  const { failed } = routeStep(board(EDGE, ...TWO, near, wall(5, -10, 10)), step(["A"], { viaBudget: 0 }), rules);
+  expect(failed).toMatchObject([{ obstacles: ["track on F.Cu at 5, -10 (WALL)"] }]);
+});

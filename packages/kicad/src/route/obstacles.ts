@@ -224,7 +224,8 @@ function drawingObstacles(board: BoardFile): Placed[] {
   });
 }
 
-function itemObstacles({ kind, uuid, net, layers, points, width, drill }: CopperItem): Placed[] {
+/** What a track or via on the board keeps others off. */
+export function itemObstacles({ kind, uuid, net, layers, points, width, drill }: CopperItem): Placed[] {
   if (kind === "via") {
     const [at] = points as [Point];
     const placed = viaObstacles(net, at, width, drill, "via", layers);

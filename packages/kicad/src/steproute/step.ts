@@ -5,9 +5,11 @@ import { unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { boardOutline } from "../geometry.js";
+import { copperItems } from "../route/copper.js";
 import {
   type ClearanceRules,
   clearanceHits,
+  itemObstacles,
   type NewCopper,
   Obstacles,
   obstacles,
@@ -40,6 +42,8 @@ const MOST_PRICE = 240;
 /** How many routes one connection may have drawn, itself among them; and where little is left to draw. */
 const MOST_TRIES = 20;
 const LAST_TRIES = 60;
+/** How many obstacles of a failed connection are named. */
+const MOST_NAMED = 5;
 /** A step that has looked at so many states takes up nothing more: it would run out of its time, and draw nothing at all. */
 const ENOUGH = 60_000_000;
 
@@ -191,13 +195,31 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
     return false;
   };
 
+  /** What the best way of a connection would run across if all tracks and vias gave way. */
+  const closedBy = (connection: StepConnection): string[] => {
+    if (states >= ENOUGH || spec.cutOff) return [];
+    const { net } = connection;
+    const own = new Set(copper);
+    const standing = copperItems(board).filter((item) => item.net !== net && !own.has(item.uuid));
+    const routes = inOrder().filter(([, done]) => done.net !== net);
+    const crossed = [...standing.flatMap(itemObstacles), ...routes.flatMap(([, done]) => copperOf(done, spec))];
+    const bare = obstacles(board, new Set([...own, ...standing.map(({ uuid }) => uuid)]));
+    const found = search({ ...connection, crossing: [{ copper: crossed, price: PRICE }] }, FAR, {}, bare);
+    const hits = found.ok ? clearanceHits(around, newCopper(net, found, spec), rules) : [];
+    const byNet = new Map(
+      hits.map((hit) => [hit.net, hit.net === null ? hit.obstacle : `${hit.obstacle} (${hit.net})`]),
+    );
+    return [...byNet.values()].slice(0, MOST_NAMED);
+  };
+
   for (const [nth, { net, a, b }] of missing.entries()) {
     const i = movable.length + nth;
     if (draw(i, NEAR).ok || share(i) || takeUp(i)) continue;
     const found = draw(i, FAR);
     if (found.ok) continue;
-    const { why, obstacles } = found;
-    failed.push({ net, from: a.name, to: b?.name ?? `the ${net} plane`, why, obstacles });
+    const closing = closedBy(all[i]!);
+    const near = closing.length > 0 ? closing : found.obstacles;
+    failed.push({ net, from: a.name, to: b?.name ?? `the ${net} plane`, why: found.why, obstacles: near });
   }
   const stays = new Set<RoutedConnection>(movable.filter((route, i) => drawn.get(i) === route));
   const routed = [...coupled, ...inOrder().flatMap(([, done]) => (stays.has(done) ? [] : done))];
@@ -227,17 +249,20 @@ function crosses(
   spec: RouteStepSpec,
   rules: ClearanceRules,
 ): boolean {
+  const route = new Obstacles();
+  for (const { obstacle, layers } of copperOf(done, spec)) route.add(obstacle, layers);
+  return clearanceHits(route, newCopper(net, found, spec), rules).length > 0;
+}
+
+function newCopper(net: string, found: Found, spec: RouteStepSpec): NewCopper[] {
   const { width, via } = sizeOf(spec, net);
-  const copper = legsOf(found).flatMap((leg): NewCopper[] =>
+  return legsOf(found).flatMap((leg): NewCopper[] =>
     "via" in leg
       ? [{ kind: "via", net, at: leg.via, ...via }]
       : leg.points
           .slice(1)
           .map((to, i) => ({ kind: "segment", net, layer: leg.layer, from: leg.points[i]!, to, width })),
   );
-  const route = new Obstacles();
-  for (const { obstacle, layers } of copperOf(done, spec)) route.add(obstacle, layers);
-  return clearanceHits(route, copper, rules).length > 0;
 }
 
 /** The obstacles with some routes on top. Pairs have a width of their own. */
