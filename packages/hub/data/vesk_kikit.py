@@ -1,5 +1,6 @@
 """Starts KiKit, mended where it fails on boards that KiCad takes for good."""
 
+import itertools
 import json
 import runpy
 
@@ -40,6 +41,28 @@ def closed_rings(shapes):
     return extract_rings(shapes)
 
 
+collect_zones = panelize.collectZones
+append_item = panelize.appendItem
+zone_numbers = itertools.count(1)
+
+
+def sorted_zones(zones, area):
+    return sorted(collect_zones(zones, area), key=lambda zone: zone.m_Uuid.AsString())
+
+
+def append_numbered(board, item, note=None):
+    """Of two zones with one priority KiCad lets the one with the higher id have its way. KiKit gives its copies any ids, so
+    that each copy would be filled in another way: here they begin with numbers in the order of the board's."""
+    if not isinstance(item, pcbnew.ZONE):
+        append_item(board, item, note)
+        return
+    zone = pcbnew.Cast_to_BOARD_ITEM(item).Duplicate().Cast()
+    zone.m_Uuid.Clone(pcbnew.KIID(f"{next(zone_numbers):08x}{zone.m_Uuid.AsString()[8:]}"))
+    board.Add(zone)
+    if note:
+        note(item.m_Uuid.AsString(), zone.m_Uuid.AsString())
+
+
 inherit_classes = panelize.Panel._inheritNetClasses
 
 
@@ -75,6 +98,8 @@ def all_settings(panel):
 
 
 substrate.extractRings = closed_rings
+panelize.collectZones = sorted_zones
+panelize.appendItem = append_numbered
 panelize.Panel.transferProjectSettings = all_settings
 panelize.Panel._inheritNetClasses = resolved_classes
 runpy.run_module("kikit.ui", run_name="__main__", alter_sys=True)

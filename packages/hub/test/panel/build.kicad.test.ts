@@ -280,6 +280,17 @@ test("a slot that the mill radius closes is told, and without a radius it stays 
 
 test("a board with small holes to come and teardrops makes a good panel with the settings as they are", async () => {
   const { projectId, panels, pcb } = await demo("complex_hierarchy/complex_hierarchy");
+  // Of neighbours with one priority KiCad fills the one with the higher id first.
+  const zones = [0, 1, 2, 3, 4, 5, 6, 7].map((n) => {
+    const [left, right] = n % 2 ? [91 + 4 * n, 94 + 4 * n] : [98.1 + 4 * n, 100 + 4 * n];
+    const corners = [`${left} 56`, `${right} 56`, `${right} 58`, `${left} 58`]
+      .map((corner) => `(xy ${corner})`)
+      .join("");
+    return `(zone (net ${1 + (n % 2)}) (net_name "${n % 2 ? "/12Vext" : "-VAA"}") (layer "F.Cu") (uuid "0000000${n}-0000-4000-8000-000000000000")
+      (hatch edge 0.5) (priority 9) (connect_pads (clearance 0.5)) (min_thickness 0.25)
+      (fill yes (thermal_gap 0.5) (thermal_bridge_width 0.5) (island_removal_mode 1)) (polygon (pts ${corners})))`;
+  });
+  writeFileSync(pcb, readFileSync(pcb, "utf8").replace(/\)\s*$/, `${zones.join("")})`));
   const { findings, id, files } = await panels.build(projectId, null);
   expect(findings.filter(({ severity }) => severity === "error")).toEqual([]);
   const drops = `
@@ -288,6 +299,13 @@ print(json.dumps([sum(z.Outline().Area() for z in zones(file)) / 1e12 for file i
 `;
   const [single, panel] = JSON.parse(pcbnew(drops, pcb, join(panels.cacheDir(projectId), id, files.pcb!)));
   expect(panel).toBeCloseTo(2 * single, 6);
+  const fills = `
+zones = lambda file: [z for z in pcbnew.LoadBoard(file).Zones() if z.GetAssignedPriority() == 9]
+print(json.dumps([sorted(round(z.GetFilledPolysList(pcbnew.F_Cu).Area() / 1e12, 3) for z in zones(file)) for file in sys.argv[1:]]))
+`;
+  const build = join(panels.cacheDir(projectId), id);
+  const [own, copied] = JSON.parse(pcbnew(fills, join(build, "src", basename(pcb)), join(build, files.pcb!)));
+  expect(copied).toEqual(own.flatMap((area: number) => [area, area]));
 });
 
 test("copies without a part that shows how they are turned are held all the same", async () => {
