@@ -4,6 +4,7 @@
 
 import { basename, join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { DrcRules, PanelHashes } from "@gavrovesk/protocol/wire/panel";
 import { drawnSha } from "../design/drawn.js";
@@ -52,9 +53,15 @@ export async function readSource(pcb: string): Promise<{ src: SourceFiles; board
 /** The `exact` of a board's files, for which a large board need not be in memory. */
 export const exactSha = async (pcb: string): Promise<string> => exactOver(await hashFile(pcb), await filesBeside(pcb));
 
-export async function readHashes(pcb: string): Promise<PanelHashes> {
-  const { exact, sha } = (await readSource(pcb)).src;
-  return { exact, sha };
+/** Null for a text that doesn't parse. */
+export async function readHashes(pcb: string): Promise<PanelHashes | null> {
+  try {
+    const { exact, sha } = (await readSource(pcb)).src;
+    return { exact, sha };
+  } catch (error) {
+    if (error instanceof KicadSyntaxError) return null;
+    throw error;
+  }
 }
 
 /** By the path. */
@@ -67,9 +74,14 @@ export async function panelHashes(pcb: string, written?: PanelHashes): Promise<P
   if (last) return last;
   // One that can't be read is not as Vesk wrote it.
   const unread = { exact, sha: exact };
-  const now = await fabThread.call(import.meta.url, named<typeof readHashes>("readHashes"), [pcb]).catch(() => unread);
-  known.set(pcb, now);
-  return now;
+  try {
+    const now = await fabThread.call(import.meta.url, named<typeof readHashes>("readHashes"), [pcb]);
+    known.set(pcb, now ?? unread);
+    return now ?? unread;
+  } catch {
+    // The next time it may be read.
+    return unread;
+  }
 }
 
 /** The texts of the project file and of the design rules. */

@@ -4,12 +4,13 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { veskFinding } from "@gavrovesk/hub/fab/rules";
+import { fabThread } from "@gavrovesk/hub/fab/thread";
 import { sha256 } from "@gavrovesk/hub/files";
 import type { BoardReading } from "@gavrovesk/hub/panel/reading";
 import { isEdited, saveBuild } from "@gavrovesk/hub/panel/save";
 import { defaultSettings, readPanelFile, writePanelFile } from "@gavrovesk/hub/panel/settings";
 import type { PanelBuild, SavedPanel } from "@gavrovesk/protocol/wire/panel";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { filesBelow, scratch } from "../../../../testing/kicad.js";
 
 const APART = veskFinding("F-outline", "built", "error", "The panel’s outline makes 2 pieces.");
@@ -99,4 +100,12 @@ test("a panel that an older version saved, without hashes, is replaced and kept 
   expect([Object.keys(hashes!).length, errors, await isEdited(root, old)]).toEqual([2, [APART], false]);
   await save(old);
   expect(trashed()).toEqual(["amp-panel.kicad_pcb: (kicad_pcb)", "amp-panel.kicad_pro: {}"]);
+});
+
+test("a saved panel that can't be read for a moment is read the next time", async () => {
+  const { root, folder, save } = panels();
+  const saved = await save(null);
+  writeFileSync(join(folder, "amp-panel.kicad_pcb"), "(kicad_pcb )");
+  vi.spyOn(fabThread, "call").mockRejectedValueOnce(new Error("The thread ended."));
+  expect([await isEdited(root, saved), await isEdited(root, saved)]).toEqual([true, false]);
 });
