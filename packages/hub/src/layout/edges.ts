@@ -57,6 +57,8 @@ export interface EdgeCandidate extends EdgePart, SidePosition {
   /** Its courtyards, or its pads where it has none. */
   box: Box;
   padsInside: boolean;
+  /** The sides that it may be used from; `edge` is the nearest of them. */
+  faces: readonly EdgeSide[];
 }
 
 interface SidePosition {
@@ -195,14 +197,9 @@ const isInside = (box: Box, outer: Box) =>
   box.x1 >= outer.x1 && box.y1 >= outer.y1 && box.x2 <= outer.x2 && box.y2 <= outer.y2;
 
 /** The side that a part sits against, or passes the most. */
-export function sideOf(box: Box, outline: Box): SidePosition {
-  const insets: Record<EdgeSide, number> = {
-    top: box.y1 - outline.y1,
-    bottom: outline.y2 - box.y2,
-    left: box.x1 - outline.x1,
-    right: outline.x2 - box.x2,
-  };
-  const edge = EDGE_SIDES.reduce((nearest, side) => (insets[side] < insets[nearest] ? side : nearest));
+export function sideOf(box: Box, outline: Box, faces: readonly EdgeSide[] = EDGE_SIDES): SidePosition {
+  const insets = insetsOf(box, outline);
+  const edge = faces.reduce((nearest, side) => (insets[side] < insets[nearest] ? side : nearest));
   const along = isUpright(edge) ? (box.y1 + box.y2) / 2 - outline.y1 : (box.x1 + box.x2) / 2 - outline.x1;
   return { edge, inset: round3(insets[edge]), along: round3(along) };
 }
@@ -213,6 +210,21 @@ export function sideOf(box: Box, outline: Box): SidePosition {
  */
 export const standsAtEdge = ({ kind, inset, padsInside }: EdgeCandidate): boolean =>
   kind !== "excluded" && padsInside && inset < rule("LW-302").params.inset;
+
+const insetsOf = (box: Box, outline: Box): Record<EdgeSide, number> => ({
+  top: box.y1 - outline.y1,
+  bottom: outline.y2 - box.y2,
+  left: box.x1 - outline.x1,
+  right: outline.x2 - box.x2,
+});
+
+/** Where a body reaches well beyond its pads, a plug or a finger comes to it. */
+function facesOf({ libId, angle }: FootprintInfo, box: Box, pads: Box): readonly EdgeSide[] {
+  if (angle % 90 !== 0 || /vertical/i.test(libId)) return EDGE_SIDES;
+  const reach = insetsOf(pads, box);
+  const most = Math.max(...Object.values(reach));
+  return EDGE_SIDES.filter((side) => reach[side] >= most - Math.abs(most) / 2);
+}
 
 const isUpright = (edge: EdgeSide) => edge === "left" || edge === "right";
 
@@ -252,14 +264,9 @@ export function edgeFacts(board: BoardFile): EdgeFacts {
     if (!part) return [];
     const pads = padBox(footprint);
     const box = courtyardOf(board, footprint) ?? pads;
-    const candidate: EdgeCandidate = {
-      ref,
-      ...part,
-      libId,
-      box,
-      ...sideOf(box, edge),
-      padsInside: isInside(pads, edge),
-    };
+    const padsInside = isInside(pads, edge);
+    const faces = padsInside ? facesOf(footprint, box, pads) : EDGE_SIDES;
+    const candidate: EdgeCandidate = { ref, ...part, libId, box, ...sideOf(box, edge, faces), padsInside, faces };
     return { footprint, candidate };
   });
   found.sort((a, b) => naturalOrder(a.candidate.ref, b.candidate.ref));

@@ -156,6 +156,8 @@ describe("The rules on routed copper", () => {
     [607, "between a crystal's pads", [SIGNAL, row("x", "clock", ["XI", "XO"])], [...CRYSTAL, track("A", "5 -3", "5 3")], "warning crystal Y1: 1 net runs under crystal Y1: A on F.Cu."],
     [607, "two layers below a crystal", [SIGNAL, row("x", "clock", ["XI", "XO"])], [...CRYSTAL, track("A", "5 -3", "5 3", { layer: "B.Cu" })]],
     [607, "a layer below a switch node", [SIGNAL, row("sw", "switching", ["SW"])], node("In1.Cu"), "warning switch node SW: 1 net runs under switch node SW: A on In1.Cu."],
+    [607, "a converter's own supply", [power(1), row("sw", "switching", ["SW"])], [...node("In1.Cu"), part("U1", "20 0", ["SW", "0 0"], ["A", "0 2"])]],
+    [607, "its feedback", [power(1), row("sw", "switching", ["SW"])], [...node("In1.Cu"), part("U1", "20 0", ["SW", "0 0"], ["A", "0 2", 1, 'smd rect (layers "F.Cu") (pinfunction "FB")'])], "warning switch node SW: 1 net runs under switch node SW: A on In1.Cu."],
     [607, "three layers below", [SIGNAL, row("sw", "switching", ["SW"])], node("B.Cu")],
     [608, "a lone via", [power(1.5)], [via("A", "0 0"), via("A", "9 0"), via("A", "11 0")], "warning A: A: the via at 0, 0 carries 0.84 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); the net carries 1.5 A through each layer change. Add 1 or more beside it, or a larger drill."],
     [609, "skew", [pair], [track("DP", "0 0", "40 0"), track("DN", "0 1", "43 1")], "warning DP/DN: DP/DN: lengths 40 and 43 mm, skew 3 mm; the limit is 2.5 mm."],

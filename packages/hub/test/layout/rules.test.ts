@@ -89,10 +89,22 @@ describe("Ready", () => {
       finding("erc", "pin_to_pin", ["Symbol U1 Pin 2"], { file: "amp.kicad_sch" }),
       finding("erc", "label", [], { excluded: true }),
       ...[1, 2].map(() => finding("erc", "wire")),
+      finding("erc", "power_pin_not_driven", ["Symbol #PWR1 Pin 1"]),
+      ...["R7", "C1", "U1"].map((ref) => finding("erc", "pin_not_driven", [`Symbol ${ref} Pin 1`])),
       finding("parity", "net_conflict", ["Pad 1 [GPIO3] of J6 on F.Cu"], { severity: "warning" }),
       finding("parity", "missing"),
       finding("parity", "field", [], { description: "Field 'Tolerance' differs (PCB: '~', Schematic: '')" }),
+      finding("parity", "extra_footprint", ["Footprint X1"], { severity: "warning" }),
       finding("parity", "extra_footprint", ["Footprint LOGO1"], { severity: "warning" }),
+      finding("parity", "field", ["Footprint R1"], {
+        description: "Field 'Description' differs (PCB: '', Schematic: 'A')",
+      }),
+      ...["M2", "M1 (GND)", "G (GATE)"].map((pin) =>
+        finding("parity", `pin ${pin[0]}`, ["Footprint R1"], {
+          description: `No pad found for pin ${pin} in schematic`,
+          severity: "warning",
+        }),
+      ),
       ...["Old:R", "Old lib:R", "Old:Q"].map((id, i) =>
         finding("parity", "mismatch", [`Footprint R${i + 1}`], {
           description: `${id} doesn't match footprint given by symbol (New:R).`,
@@ -103,19 +115,25 @@ describe("Ready", () => {
     const netlist = netlistOf({}, { R1: { footprint: "L:P" }, R2: { footprint: "L:Q" }, R3: { dnp: true }, R4: {} });
     const states = ["missing-lib", "not-found", "none", "none"] as const;
     const health = states.map((footprint, i) => ({ ref: `R${i + 1}`, footprint }));
-    const board = boardOf(OUTLINE, part("R1", "5 5").replace("L:P", "Old:P"), part("R2", "70 5"));
+    const r1 = part("R1", "5 5", ["GND", "0 0"]).replace("L:P", "Old:P");
+    const board = boardOf(OUTLINE, r1, part("R2", "70 5"), part("LOGO1", "9 9"));
     const { said, fact } = check("ready", { board, netlist, health, major: 8, checks: { findings, problems: [] } });
     expect(said(1, 2, 3, 4)).toEqual([
+      "error power_pin_not_driven: ERC power_pin_not_driven: 1 error: power_pin_not_driven (first: Symbol #PWR1 Pin 1); and 2 pins of passive parts, which their symbols call inputs (first: R7)",
       "error wire: ERC wire: 2 errors: wire",
+      "error pin_not_driven: ERC pin_not_driven: 1 error: pin_not_driven (first: Symbol U1 Pin 1)",
       "error pin_to_pin: ERC pin_to_pin: 1 error: pin_to_pin (first: Symbol U1 Pin 2, amp.kicad_sch)",
       "error R2: L:Q is not in its library, and the board has no copy.",
       "error R4: R4 has no footprint.",
       "info embedded copies: L:P: the library is missing; the copy embedded in the board is used.",
       "error net_conflict: net_conflict: net_conflict (Pad 1 [GPIO3] of J6 on F.Cu)",
       "error missing: missing: missing",
-      "warning extra_footprint: extra_footprint: extra_footprint (Footprint LOGO1)",
-      "info mismatch (library): mismatch: 2 differences in the library's name alone, the first: Old:R doesn't match footprint given by symbol (New:R). (Footprint R1)",
+      "error pin G: pin G: No pad found for pin G (GATE) in schematic (Footprint R1)",
+      "warning extra_footprint: extra_footprint: extra_footprint (Footprint X1)",
+      "warning pin M: pin M: 2 differences, the first: No pad found for pin M2 in schematic (Footprint R1)",
       "warning mismatch: mismatch: Old:Q doesn't match footprint given by symbol (New:R). (Footprint R3)",
+      "info remarks: extra_footprint: 2 differences that change neither the circuit nor the order, the first: extra_footprint (Footprint LOGO1)",
+      "info mismatch (library): mismatch: 2 differences in the library's name alone, the first: Old:R doesn't match footprint given by symbol (New:R). (Footprint R1)",
       expect.stringMatching(/^error board: The board was saved by a KiCad older than 9: /),
     ]);
     expect(["Design", "Placed", "Adoption"].map(fact)).toEqual([
@@ -308,6 +326,16 @@ describe("Edges", () => {
     ]);
   });
 
+  it("are those that the connectors face, not the nearest", () => {
+    const jack = (ref: string, at: string) =>
+      part(ref, at, ["A", "0 0"])
+        .replace("L:P", "L:Jack_Horizontal")
+        .replace(/\)$/, ' (fp_rect (start -2 -8) (end 2 1) (layer "F.CrtYd")))');
+    expect(on(OUTLINE, jack("J1", "2.5 20"), jack("J2", "3.5 10"), jack("J3", "30 8.5")).said(302)).toEqual([
+      "warning edges: J1 (connector) is 12 mm from the top edge; J2 (connector) is 2 mm from the top edge (limit 1 mm).",
+    ]);
+  });
+
   it("want no keepout round a hole of a routed board, unless foreign copper lies under the screw's head", () => {
     const near = (net: string) => on(OUTLINE, hole("H1", "30 20", 3.3), track(net, "32 0", "32 40")).said(304);
     expect(near("GND")).toEqual([]);
@@ -381,7 +409,7 @@ describe("The review", () => {
 
   it("counts what KiCad finds and nobody excluded, and holds the board to the fab's minimums", () => {
     const findings = [
-      finding("drc", "clearance"),
+      ...["clearance", "drill", "drill"].map((type) => finding("drc", type)),
       finding("drc", "short", [], { severity: "exclusion" }),
       finding("unconnected", "unconnected_items", ["Pad 1 [D[0]] of U1", "Track [D[0]]"]),
     ];
@@ -394,14 +422,14 @@ describe("The review", () => {
     const classes = [row("rails", "power", ["VCC", "VIN"]), row("rf", "rf", [], ohms(50))];
     const { said, fact } = check("review", { board, checks: { findings, problems: [] } }, { classes });
     expect(said(701, 702, 703, 704, 705, 706)).toEqual([
-      "error board: DRC: 1 error (clearance).",
+      "error board: DRC: 3 errors (2 drill, 1 clearance).",
       "error board: 1 unconnected item (D[0]).",
       "skipped: The impedance check did not run.",
       "info VCC: VCC has no test point, connector pin or through-hole pad to probe.",
       "error tracks: The narrowest track is 0.08 mm; JLCPCB's minimum is 0.09 mm on multilayer boards.",
       "error vias: 1 via under 0.25 mm, drilled under 0.15 mm or with a ring under 0.05 mm (JLCPCB’s smallest via is 0.25/0.15 mm).",
     ]);
-    expect(fact("DRC")).toBe("1 errors, 1 unconnected, 0 parity");
+    expect(fact("DRC")).toBe("3 errors, 1 unconnected, 0 parity");
   });
 
   it("has only typical figures while no fab is chosen", () => {

@@ -3,13 +3,13 @@
 import { type BoardFile, expandLayers } from "@gavrovesk/kicad/board";
 import { boxOf, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
 import { arcPoints, type CopperItem, copperItems, segmentSegment } from "@gavrovesk/kicad/route";
-import { someEdge } from "@gavrovesk/kicad/spatial";
+import { rayToEdge, someEdge } from "@gavrovesk/kicad/spatial";
 import { type Box, centreOf } from "@gavrovesk/protocol/box";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { firstFew, joined, listed, plural } from "@gavrovesk/protocol/text";
 import { fabOfFacts, type LayoutFacts } from "../context.js";
-import { type EdgeCandidate, isForEdge, type OutlineLoops, overhangs } from "../edges.js";
+import { EDGE_SIDES, type EdgeCandidate, type EdgeSide, isForEdge, type OutlineLoops, overhangs } from "../edges.js";
 import type { EdgeItem, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { edgePartsOf } from "./floor.js";
@@ -125,7 +125,8 @@ interface Misplaced extends Instance {
   inset: number;
 }
 
-function atItsEdge(board: BoardFile, { ref, kind, libId, edge, inset, box, padsInside }: EdgeCandidate): Misplaced[] {
+function atItsEdge(board: BoardFile, part: EdgeCandidate): Misplaced[] {
+  const { ref, kind, libId, edge, inset, box, padsInside, faces } = part;
   const told = (text: string, by: number) => [
     { name: ref, at: centreOf(box), inset: by, text: `${ref} (${kind}) ${text}` },
   ];
@@ -134,9 +135,23 @@ function atItsEdge(board: BoardFile, { ref, kind, libId, edge, inset, box, padsI
   const limit = TERMINAL.test(libId) ? WIRE : rule("LW-302").params.inset;
   if (inset <= limit) return [];
   // The outline may be no rectangle.
-  const gap = Math.min(inset, toOutline(board, box));
+  const gap = Math.min(inset, faces.length < EDGE_SIDES.length ? ahead(board, part) : toOutline(board, box));
   const side = inset - gap < 0.01 ? `the ${edge} edge` : "the nearest edge";
   return gap > limit ? told(`is ${mm(gap)} from ${side}`, gap) : [];
+}
+
+const OUTWARDS: Readonly<Record<EdgeSide, Point>> = { top: [0, -1], bottom: [0, 1], left: [-1, 0], right: [1, 0] };
+
+/** How far a part is from the outline where it faces that. */
+function ahead(board: BoardFile, { box, faces }: EdgeCandidate): number {
+  const { chords } = outlineOf(board);
+  const gaps = faces.map((side) => {
+    const [x, y] = OUTWARDS[side];
+    const half = Math.abs(x * (box.x2 - box.x1) + y * (box.y2 - box.y1)) / 2;
+    const way = chords.map(({ a, b }) => rayToEdge(centreOf(box), [x, y], Number.POSITIVE_INFINITY, a, b));
+    return Math.min(...way) - half;
+  });
+  return Math.min(...gaps);
 }
 
 function toOutline(board: BoardFile, { x1, y1, x2, y2 }: Box): number {

@@ -3,9 +3,10 @@
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import type { RuleSeverity } from "@gavrovesk/protocol/layout/status";
-import { greatest, groupBy } from "@gavrovesk/protocol/lists";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { joined, labelled, percent, plural } from "@gavrovesk/protocol/text";
 import { fittedRefs, type LayoutFacts } from "../context.js";
@@ -38,19 +39,30 @@ function ercErrors(out: Verdicts, facts: LayoutFacts) {
   const erc = ercOf(facts);
   if (typeof erc === "string") return out.skip("LW-001", erc);
   const errors = erc.filter(({ severity }) => severity === "error");
-  const types = [...groupBy(errors, ({ type }) => type)].sort(
+  const lacksFlags = errors.some(({ type }) => type === NO_FLAG);
+  const causeOf = (finding: Finding) => (lacksFlags && isMistyped(finding) ? NO_FLAG : finding.type);
+  const causes = [...groupBy(errors, causeOf)].sort(
     ([a, ofA], [b, ofB]) => ofB.length - ofA.length || plainOrder(a, b),
   );
-  for (const [type, found] of types) {
+  for (const [cause, all] of causes) {
+    const found = all.filter(({ type }) => type === cause);
+    const [mistyped] = all.filter(({ type }) => type !== cause);
     const { description, items, file } = found[0]!;
     const first = items[0]?.description ? ` (first: ${items[0].description}${labelled(", ", file)})` : "";
-    out.hit("LW-001", type, `ERC ${type}: ${plural(found.length, "error")}: ${description}${first}`);
+    const more = mistyped
+      ? `; and ${plural(all.length - found.length, "pin")} of passive parts, which their symbols call inputs (first: ${findingRef(mistyped)})`
+      : "";
+    out.hit("LW-001", cause, `ERC ${cause}: ${plural(found.length, "error")}: ${description}${first}${more}`);
   }
-  out.fact(
-    "ERC",
-    errors.length > 0 ? `${plural(errors.length, "error")} in ${plural(types.length, "type")}` : "no errors",
-  );
+  const types = new Set(errors.map(({ type }) => type)).size;
+  out.fact("ERC", errors.length > 0 ? `${plural(errors.length, "error")} in ${plural(types, "type")}` : "no errors");
 }
+
+const NO_FLAG = "power_pin_not_driven";
+
+/** Such a pin has the cause of a missing power flag: the drawing doesn't say what drives the net. An IC's input may float. */
+const isMistyped = (finding: Finding): boolean =>
+  finding.type === "pin_not_driven" && /^(?:R|C|L|FB|F|D|LED)\d/.test(findingRef(finding) ?? "");
 
 function footprintsLoad(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   const { health, netlist, board } = facts;
@@ -88,6 +100,9 @@ const footprintName = (id: string) => id.slice(id.indexOf(":") + 1);
 /** Older KiCads wrote an empty field as "~". */
 const BLANK = /differs \(PCB: '~?', Schematic: '~?'\)/;
 const MISMATCH = /^(.+) doesn't match footprint given by symbol \((.+)\)/;
+const REMARK = /\bfield '(?:Description|Datasheet)'/i;
+/** KiCad adds the net of a pin that has one. */
+const NO_PAD = /^No pad found for pin \S+(?: \((.+)\))? in schematic/;
 
 function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   const { pcb, sch } = facts.design;
@@ -99,18 +114,14 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   const compared = sch === null ? "No schematic." : parityOf(facts, "Parity");
   if (typeof compared === "string") return out.skip("LW-003", compared);
   const found = compared.filter(({ description }) => !BLANK.test(description));
-  // The footprint is the right one, whatever KiCad says of its library.
-  const severity = ({ finding, isRenamed }: { finding: Finding; isRenamed: boolean }) =>
-    isRenamed ? "info" : paritySeverity(facts.board, finding);
   const named = found.map((finding, i) => {
-    const { type, description } = finding;
-    const [, own, wanted] = MISMATCH.exec(description) ?? [];
-    const isRenamed = own !== undefined && isSameFootprint(own, wanted!);
     const part = findingRef(finding);
-    const name = findingPad(finding) ?? part ?? `${type} ${i + 1}`;
-    // Among a hundred footprints from a renamed library nobody would see the one that is another footprint.
-    return { finding, isRenamed, name, part, at: findingAt(finding), cause: isRenamed ? `${type} (library)` : type };
+    const name = findingPad(finding) ?? part ?? `${finding.type} ${i + 1}`;
+    const slight = slightOf(facts.board, finding);
+    const severity = slight ? "info" : paritySeverity(facts.board, finding);
+    return { finding, slight, severity, name, part, at: findingAt(finding), cause: slight?.cause ?? finding.type };
   });
+  named.sort((a, b) => RANK[b.severity] - RANK[a.severity]);
   for (const [cause, all] of groupBy(named, (each) => each.cause))
     tellOnce(
       out,
@@ -118,24 +129,45 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
       ["LW-003", cause],
       all,
       ([first, ...others]) => {
-        const { finding, isRenamed } = first!;
-        const alone = isRenamed ? " in the library's name alone" : "";
-        const count = others.length > 0 ? `${others.length + 1} differences${alone}, the first: ` : "";
+        const { finding, slight } = first!;
+        const count = others.length > 0 ? `${others.length + 1} differences${slight?.words ?? ""}, the first: ` : "";
         return `${finding.type}: ${count}${findingText(finding)}`;
       },
-      (left) => ({ severity: greatest(left.map(severity), (each) => RANK[each])! }),
+      ([worst]) => ({ severity: worst!.severity }),
     );
   out.fact("Parity", found.length > 0 ? plural(found.length, "item") : "in step");
 }
 
+const partOf = (board: BoardFile | null, finding: Finding) =>
+  board ? partsOf(board).get(findingRef(finding) ?? "") : undefined;
+
+/**
+ * The cause under which a difference is only noted, since it changes nothing. Among a hundred footprints from a renamed
+ * library nobody would see the one that is another footprint.
+ */
+function slightOf(board: BoardFile | null, finding: Finding): { cause: string; words: string } | null {
+  const { type, description } = finding;
+  const [, own, wanted] = MISMATCH.exec(description) ?? [];
+  if (own !== undefined && isSameFootprint(own, wanted!))
+    return { cause: `${type} (library)`, words: " in the library's name alone" };
+  const isLogo = type === "extra_footprint" && partOf(board, finding)?.pads.length === 0;
+  return isLogo || REMARK.test(description)
+    ? { cause: "remarks", words: " that change neither the circuit nor the order" }
+    : null;
+}
+
 /**
  * A part that is missing, or a pad on another net, makes another circuit, though KiCad calls it a warning. How much another
- * footprint or field weighs, or a logo that no symbol stands for, is the project's to say.
+ * footprint or field weighs, or a part without nets that no symbol stands for, is the project's to say; so is a pin without
+ * a pad, unless its net does not reach the part at all.
  */
 function paritySeverity(board: BoardFile | null, finding: Finding): RuleSeverity {
-  const part = board && partsOf(board).get(findingRef(finding) ?? "");
-  const isDrawing = finding.type === "extra_footprint" && !part?.pads.some(({ net }) => net);
-  return isDrawing || finding.type.endsWith("mismatch") ? severityOf(finding) : "error";
+  const { type, description } = finding;
+  const nets = new Set(partOf(board, finding)?.pads.flatMap(({ net }) => (net ? unescapeNet(net) : [])));
+  const isDrawing = type === "extra_footprint" && nets.size === 0;
+  const [noPad, net] = NO_PAD.exec(description) ?? [];
+  const isSpare = noPad !== undefined && (net === undefined || nets.has(unescapeNet(net)));
+  return isDrawing || isSpare || type.endsWith("mismatch") ? severityOf(finding) : "error";
 }
 
 function boardFormat(out: Verdicts, { board, major }: LayoutFacts) {

@@ -3,9 +3,10 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import { joined, plural } from "@gavrovesk/protocol/text";
+import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import type { ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
 import { itemNet } from "../../design/pcbedit/findings.js";
 import { GENERIC } from "../../fab/registry.js";
@@ -60,12 +61,18 @@ function controlledLines(out: Verdicts, board: BoardFile, layout: LayoutRecord, 
 
 const firstDistinct = (texts: readonly string[], most: number) => [...new Set(texts)].slice(0, most).join(", ");
 
+/** The most frequent first: one setting of the board may make nearly all of them. */
+function byType(findings: readonly Finding[]): string {
+  const types = [...groupBy(findings, ({ type }) => type)].sort(([, a], [, b]) => b.length - a.length);
+  const counted = types.map(([type, { length }]) => (types.length > 1 ? `${length} ${type}` : type));
+  return firstFew(counted, 5, ", ");
+}
+
 function kicadsVerdict(out: Verdicts, facts: LayoutFacts) {
   const drc = drcOf(facts);
   if (typeof drc === "string") return out.skip(ruleIds(701, 703), drc);
-  const errors = drc.filter(({ source, severity }) => source === "drc" && severity === "error").map(({ type }) => type);
-  if (errors.length > 0)
-    out.hit("LW-701", "board", `DRC: ${plural(errors.length, "error")} (${firstDistinct(errors, 5)}).`);
+  const errors = drc.filter(({ source, severity }) => source === "drc" && severity === "error");
+  if (errors.length > 0) out.hit("LW-701", "board", `DRC: ${plural(errors.length, "error")} (${byType(errors)}).`);
 
   const open = drc.filter(({ source }) => source === "unconnected");
   const nets = open.flatMap(({ items }) => items.flatMap((item) => itemNet(item) ?? []));

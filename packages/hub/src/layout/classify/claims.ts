@@ -45,7 +45,7 @@ const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:^|_)(?:PG|MON|DET|BTN|BUT(?:TON)?)(
 /** The "n" of nLED_PWR: no supply is active low. */
 const ACTIVE_LOW = /(?:^|_)n[A-Z]/;
 const RAIL_NAME = /^\+?\d+V|^(?:VCC|VDD|VIN|VBAT)|VBUS|_BUS$|PWR|POWER|BATT/i;
-const SUPPLY_FN = /^(?:VBUS|VIN?|VCC|VDD|VBAT|VSYS|V\+)\d*$/i;
+const SUPPLY_FN = /^(?:VBUS|VIN?|VCC|VDD|V?BAT|V?SYS|V\+)\d*$/i;
 /** What asks for a clock, as CLKREQ and CLK_EN do, is none. */
 const CLOCK_NAME = /CLK(?!_?(?:REQ|EN(?![a-z])))|SCK|XIN|XOUT|MCO/i;
 /** That of I2C is slow. */

@@ -46,7 +46,7 @@ type Role = Omit<PassiveRole, "ref">;
 type Circuit = ReturnType<typeof circuitOf>;
 
 const BULK_ABOVE = 1e-6 + 1e-12;
-const FEEDBACK = /^(?:V?FB\d*|ADJ|VSENSE|VSNS)$/i;
+export const FEEDBACK = /^(?:V?FB\d*|ADJ|VSENSE|VSNS)$/i;
 const FEEDBACK_OR_COMP = new RegExp(`${FEEDBACK.source}|^COMP$`, "i");
 
 /** In reference order. Where a capacitor is drawn, else where it lies, tells whether it is a converter's, and which one's. */

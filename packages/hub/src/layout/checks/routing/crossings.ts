@@ -1,13 +1,16 @@
 // Whether a net runs under a crystal or a switch node (LW-607).
 
-import { segmentDistance } from "@gavrovesk/kicad/board";
+import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { boxHolds, SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
+import { isIc, pinFn } from "../../classify/names.js";
 import type { BoardSide } from "../../model.js";
+import { FEEDBACK } from "../../roles/passives.js";
 import { padBox } from "../../slots.js";
+import { padsByNet } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { copperOf, isCrystal, type Routed, type Seg, samples } from "./nets.js";
 import { isGround, referenceLayers } from "./planes.js";
@@ -16,6 +19,14 @@ import { isGround, referenceLayers } from "./planes.js";
 const STEP = 0.25;
 
 const extent = ({ a, b, width }: Seg) => grow(boxOf([a, b]), width / 2);
+
+/** Whether a net supplies the converter that switches a node, or is supplied by it: it can't but pass there. */
+function feeds(board: BoardFile, net: string, node: string): boolean {
+  const padsOn = (name: string) => (padsByNet(board).get(name) ?? []).filter(({ part }) => isIc(part.reference));
+  const converters = new Set(padsOn(node).map(({ part }) => part.reference));
+  const own = padsOn(net).filter(({ part }) => converters.has(part.reference));
+  return own.length > 0 && !own.some(({ number, pinfunction: fn = "" }) => FEEDBACK.test(pinFn({ fn, pin: number })));
+}
 
 export function underCrystals(out: Verdicts, { board, layout, nets, rows, layers }: Routed) {
   const crystals = board
@@ -30,6 +41,7 @@ export function underCrystals(out: Verdicts, { board, layout, nets, rows, layers
     for (const seg of copperOf(board, net).segs)
       hot.add({ ...seg, net }, extent(seg), [seg.layer, ...referenceLayers(layers, seg.layer)]);
 
+  const isSupply = (net: string) => ["power", "high-current"].includes(rows.get(net)?.kind ?? "");
   const near = (side: BoardSide) => {
     const own = side === "back" ? "B.Cu" : "F.Cu";
     return [own, ...referenceLayers(layers, own)];
@@ -46,8 +58,10 @@ export function underCrystals(out: Verdicts, { board, layout, nets, rows, layers
     if (crystal) return `crystal ${crystal.part.reference}`;
     const node = hot
       .query(reach, seg.layer)
-      .find(({ a, b, width }) =>
-        samples(seg, STEP).some((point) => segmentDistance(point, a, b) < (width + seg.width) / 2),
+      .find(
+        ({ net, a, b, width }) =>
+          samples(seg, STEP).some((point) => segmentDistance(point, a, b) < (width + seg.width) / 2) &&
+          !(isSupply(own) && feeds(board, own, net)),
       );
     return node && `switch node ${node.net}`;
   };
