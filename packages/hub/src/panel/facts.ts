@@ -43,6 +43,16 @@ export interface NearEdgeItem {
   depth: number;
 }
 
+/** Along an edge. */
+export type Run = [from: number, to: number];
+
+/** Where an edge is straight only inside the outline's box, such as between ears for its screws. */
+export interface EdgeRecess {
+  runs: Run[];
+  /** What lies near it, by how far inside it. */
+  items: NearEdgeItem[];
+}
+
 export interface EdgeOverhang {
   mm: number;
   refs: string[];
@@ -70,9 +80,11 @@ export interface PanelFacts {
   /** Its rings, the cut-outs' among them. */
   outline: Ring[];
   /** The straight runs of the outline on each edge. */
-  straight: Record<Edge, [from: number, to: number][]>;
+  straight: Record<Edge, Run[]>;
+  /** Of an edge that has none as long as a tab needs, farther in. */
+  recess: Record<Edge, EdgeRecess | null>;
   /** Of an edge without any, where it is round and comes farthest out. */
-  crest: Record<Edge, [from: number, to: number][]>;
+  crest: Record<Edge, Run[]>;
   items: NearEdgeItem[];
   overhang: Record<Edge, EdgeOverhang>;
   /** How far the silkscreen of parts reaches past each edge. */
@@ -96,6 +108,7 @@ export function panelFacts(board: BoardFile, name: string): PanelFacts {
   const middle: Point = [(box.x1 + box.x2) / 2, (box.y1 + box.y2) / 2];
   const lines = chords.filter(({ arc }) => !arc);
   const straight = forEdges((edge) => runsAlong(lines, box, middle, edge, ASKEW));
+  const recess = recesses(board, footprints, chords, box, middle);
   const items = nearEdges(board, footprints, box, middle);
   const general = child(board.root, "general") ?? board.root;
   return {
@@ -110,7 +123,10 @@ export function panelFacts(board: BoardFile, name: string): PanelFacts {
     footprints: footprints.length,
     outline: closedRings(joinLooseEnds(chords)).rings,
     straight,
-    crest: forEdges((edge) => (straight[edge].length > 0 ? [] : runsAlong(chords, box, middle, edge, CREST))),
+    recess,
+    crest: forEdges((edge) =>
+      straight[edge].length > 0 || recess[edge] ? [] : runsAlong(chords, box, middle, edge, CREST),
+    ),
     items,
     overhang: forEdges((edge) => overhangAt(items, edge)),
     silk: silkPast(board, footprints, box),
@@ -120,32 +136,77 @@ export function panelFacts(board: BoardFile, name: string): PanelFacts {
 
 // The outline
 
+const SIDE = { top: "y1", bottom: "y2", left: "x1", right: "x2" } as const;
 /** Two points of the outline are the same within this. */
 const SAME = 0.01;
 /** An edge drawn this far out of true is straight to a router bit. */
 const ASKEW = 0.05;
 const SHORTEST_RUN = 0.5;
+/** A tab of the usual width has room on a run of this length. */
+const LONG_RUN = 7;
+/** Tabs that led farther into the board's box would bend. */
+const DEEPEST = 5;
 /** How far a round edge may fall off from its outermost point where a tab still meets it. */
 const CREST = 1;
 
 /** Where these pieces of the outline keep within `off` of the edge. */
-function runsAlong(chords: readonly Chord[], box: Box, middle: Point, edge: Edge, off: number): [number, number][] {
+function runsAlong(chords: readonly Chord[], box: Box, middle: Point, edge: Edge, off: number): Run[] {
   const [line, along] = runsAcross(edge) ? [1, 0] : [0, 1];
-  const at = { top: box.y1, bottom: box.y2, left: box.x1, right: box.x2 }[edge];
+  const at = box[SIDE[edge]];
   const runs = chords
     .filter(({ a, b }) => [a, b].every((end) => Math.abs(end[line]! - at) <= off))
     .map(({ a, b }) => {
       const ends = [a[along]! - middle[along]!, b[along]! - middle[along]!];
-      return [Math.min(...ends), Math.max(...ends)] as [number, number];
+      return [Math.min(...ends), Math.max(...ends)] as Run;
     })
     .sort(([a], [b]) => a - b);
-  const joined: [number, number][] = [];
+  const joined: Run[] = [];
   for (const [from, to] of runs) {
     const last = joined.at(-1);
     if (last && from <= last[1] + SAME) last[1] = Math.max(last[1], to);
     else joined.push([from, to]);
   }
   return joined.filter(([from, to]) => to - from > SHORTEST_RUN).map(([from, to]) => [round3(from), round3(to)]);
+}
+
+function recesses(
+  board: BoardFile,
+  footprints: FootprintInfo[],
+  chords: readonly Chord[],
+  box: Box,
+  middle: Point,
+): Record<Edge, EdgeRecess | null> {
+  const inner = { ...box };
+  for (const edge of EDGES) inner[SIDE[edge]] = outermostLevel(chords, box, middle, edge);
+  const isFartherIn = (edge: Edge) => Math.abs(inner[SIDE[edge]] - box[SIDE[edge]]) > ASKEW;
+  const near = EDGES.some(isFartherIn) ? nearEdges(board, footprints, inner, middle) : [];
+  return forEdges((edge) => {
+    const items = near.filter((item) => item.edge === edge);
+    return isFartherIn(edge) ? { runs: longRuns(chords, inner, middle, edge), items } : null;
+  });
+}
+
+/** That of the edge's outermost long run; the box's own when there is none, or only one too far in. */
+function outermostLevel(chords: readonly Chord[], box: Box, middle: Point, edge: Edge): number {
+  const side = SIDE[edge];
+  const depth = (level: number) => Math.abs(level - box[side]);
+  const levels = new Set(chords.flatMap(({ a, b, arc }) => (arc ? [] : boxOf([a, b])[side])));
+  const outermost = [...levels].filter((level) => depth(level) <= DEEPEST).sort((a, b) => depth(a) - depth(b));
+  return outermost.find((level) => longRuns(chords, { ...box, [side]: level }, middle, edge).length > 0) ?? box[side];
+}
+
+/** Those on the box's edge that no other piece of the outline lies in front of. */
+function longRuns(chords: readonly Chord[], box: Box, middle: Point, edge: Edge): Run[] {
+  const lines = chords.filter(({ arc }) => !arc);
+  const long = runsAlong(lines, box, middle, edge, ASKEW).filter(([from, to]) => to - from >= LONG_RUN);
+  if (long.length === 0) return [];
+  const along = runsAcross(edge) ? 0 : 1;
+  const before = chords
+    .filter(({ a, b }) => depthAt(box, boxOf([a, b]), edge) < -ASKEW)
+    .map(({ a, b }) => [a[along] - middle[along], b[along] - middle[along]]);
+  return long.filter(([from, to]) =>
+    before.every((ends) => Math.max(...ends) <= from + SAME || Math.min(...ends) >= to - SAME),
+  );
 }
 
 // What lies near it

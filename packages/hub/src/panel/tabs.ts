@@ -6,7 +6,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import type { PanelSettings, PlacedTab, TabBlock, TabPlan } from "@gavrovesk/protocol/wire/panel";
 import { type EdgeLink, edgeLinks } from "./edges.js";
-import { EDGES, type Edge, type PanelFacts, runsAcross } from "./facts.js";
+import { EDGES, type Edge, type PanelFacts, type Run, runsAcross } from "./facts.js";
 import { boardNames, type Findings } from "./findings.js";
 
 /** Between a mouse-bite hole and copper. */
@@ -19,8 +19,6 @@ const BETWEEN = 1;
 const OFF_CREST = 0.2;
 /** The length of edge that one tab holds. */
 const SERVED = 60;
-
-type Run = [from: number, to: number];
 
 export interface ShortEdge {
   edge: Edge;
@@ -62,11 +60,12 @@ export function planTabs(facts: PanelFacts, settings: PanelSettings): TabPlan & 
   return { placed, blocked, edges: role, short };
 }
 
-/** `tabs` are those of each copy on the panel, by their places from its middle. */
-export function tellTabs(out: Findings, { layout, rails }: PanelSettings, tabs: readonly (readonly Point[])[]): void {
+/** `places` are those of the tabs of each copy on the panel, from its middle. */
+export function tellTabs(out: Findings, settings: PanelSettings, places: readonly (readonly Point[])[]): void {
+  const { layout, rails, tabs } = settings;
   if (layout.rows * layout.cols === 1 && rails.type === "none") return;
-  const boards = (which: (places: readonly Point[]) => boolean) =>
-    tabs.flatMap((places, i) => (which(places) ? i + 1 : []));
+  const narrower = tabs.width <= out.number("P-21", "min") ? "" : "narrower ";
+  const boards = (which: (own: readonly Point[]) => boolean) => places.flatMap((own, i) => (which(own) ? i + 1 : []));
   for (const [count, words] of [
     [0, "No tab"],
     [1, "Only 1 tab"],
@@ -76,10 +75,10 @@ export function tellTabs(out: Findings, { layout, rails }: PanelSettings, tabs: 
       out.add(
         "F-tabs",
         `${plural(count, "tab")} on ${boardNames(loose)} · min 2`,
-        `${words} on ${boardNames(loose)}: a board needs two to hold. Try other rails, another layout, or narrower tabs nearer to the parts.`,
+        `${words} on ${boardNames(loose)}: a board needs two to hold. Try other rails, another layout, or ${narrower}tabs nearer to the parts.`,
       );
   }
-  const hanging = boards((places) => places.length > 1 && inOneHalf(places));
+  const hanging = boards((own) => own.length > 1 && inOneHalf(own));
   if (hanging.length > 0)
     out.add(
       "F-tabs",
@@ -103,9 +102,10 @@ export function tabOptions({ cuts, tabs: { width, partClearance, count } }: Pane
   return { width, prolong: bites ? cuts.prolong : 0, holeDepth, holeRadius, partClearance, count };
 }
 
-export function edgeBlocks({ items }: PanelFacts, options: ReturnType<typeof tabOptions>): TabBlock[] {
+export function edgeBlocks({ items, recess }: PanelFacts, options: ReturnType<typeof tabOptions>): TabBlock[] {
   const { holeDepth, holeRadius, partClearance } = options;
-  return items.flatMap(({ edge, kind, ref, what, from, to, depth }) => {
+  const near = [...items.filter(({ edge }) => !recess[edge]), ...EDGES.flatMap((edge) => recess[edge]?.items ?? [])];
+  return near.flatMap(({ edge, kind, ref, what, from, to, depth }) => {
     const block = (margin: number, why: string) => [{ edge, from: from - margin, to: to + margin, why }];
     if (kind === "overhang") return block(1, `${ref} past the edge`);
     if (kind === "part") return depth < partClearance ? block(0.5, `${ref} ${depth.toFixed(2)} mm from the edge`) : [];
@@ -168,14 +168,15 @@ const cornerMargin = ({ cuts }: PanelSettings, shared: boolean): number =>
 
 /** Where the centre of a tab that reaches `half` each way may lie. */
 function centres(
-  { straight, crest }: PanelFacts,
+  { straight, crest, recess }: PanelFacts,
   edge: Edge,
   blocks: readonly TabBlock[],
   half: number,
   corner: number,
 ): Run[] {
   const within = ([from, to]: Run): Run => [from + corner + half, to - corner - half];
-  let runs = [...straight[edge].map(within), ...crest[edge].map((run) => middleOf(within(run)))].filter(
+  const level = recess[edge]?.runs ?? straight[edge];
+  let runs = [...level.map(within), ...crest[edge].map((run) => middleOf(within(run)))].filter(
     ([from, to]) => from <= to,
   );
   for (const block of blocks) {

@@ -136,6 +136,18 @@ it("holds a round board at its outermost points, and scores it nowhere", () => {
   ]);
 });
 
+it("holds a board that is set back between its ears where it is straight, clear of what lies there", () => {
+  const ears = "0,0 6,0 6,3 34,3 34,0 40,0 40,30 34,30 34,27 6,27 6,30 0,30";
+  const slot = "10,4 30,4 30,5 10,5";
+  const eared = panelFacts(boardOf(lines(ears), lines(slot), via("A", "12 26.4")), "eared");
+  const { tabs, findings } = planPanel(eared, settings({ ...BARE, layout: { rows: 2, cols: 1 } }), fabOf());
+  // The via keeps the tabs of both edges off, since they face each other.
+  expect([tabs!.placed.map(({ edge, at }) => `${edge} ${at}`), findings]).toEqual([
+    ["top -4.15", "top 10.5", "bottom -4.15", "bottom 10.5"],
+    [],
+  ]);
+});
+
 it("misses no logo beside the board on its copies", async () => {
   const root = scratch("logo");
   const logo = (ref: string, at: string) =>
@@ -249,7 +261,13 @@ describe("the outline of two boards with a slot, 2 mm apart", () => {
     [
       "has one tab",
       [OUTER.replace("12,9 10,9", "12,3 10,3")],
+      "Only 1 tab on boards 1 and 2: a board needs two to hold. Try other rails, another layout, or tabs nearer to the parts.",
+    ],
+    [
+      "has one tab that could be narrower",
+      [OUTER.replace("12,9 10,9", "12,3 10,3")],
       "Only 1 tab on boards 1 and 2: a board needs two to hold. Try other rails, another layout, or narrower tabs nearer to the parts.",
+      { tabs: { width: 6 } },
     ],
     [
       "is in two pieces",
