@@ -218,12 +218,15 @@ const insetsOf = (box: Box, outline: Box): Record<EdgeSide, number> => ({
   right: outline.x2 - box.x2,
 });
 
-/** Where a body reaches well beyond its pads, a plug or a finger comes to it. */
+/** In mm: what a courtyard keeps round its pads in any case is less. */
+const BODY = 1;
+
+/** Where the body of a part that lies flat reaches well beyond its pads, a plug comes to it. */
 function facesOf({ libId, angle }: FootprintInfo, box: Box, pads: Box): readonly EdgeSide[] {
-  if (angle % 90 !== 0 || /vertical/i.test(libId)) return EDGE_SIDES;
   const reach = insetsOf(pads, box);
   const most = Math.max(...Object.values(reach));
-  return EDGE_SIDES.filter((side) => reach[side] >= most - Math.abs(most) / 2);
+  if (!/horizontal/i.test(libId) || angle % 90 !== 0 || most < BODY) return EDGE_SIDES;
+  return EDGE_SIDES.filter((side) => reach[side] >= most / 2);
 }
 
 const isUpright = (edge: EdgeSide) => edge === "left" || edge === "right";
