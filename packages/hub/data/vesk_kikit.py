@@ -63,6 +63,22 @@ def append_numbered(board, item, note=None):
         note(item.m_Uuid.AsString(), zone.m_Uuid.AsString())
 
 
+save_panel = panelize.Panel.save
+
+
+def save_clear(panel, *args, **options):
+    """Where a tab joins a board the panel has no edge, and zones would be filled up to where the tab breaks off."""
+    clearance = panel.board.GetDesignSettings().m_CopperEdgeClearance
+    # Scored boards have their edges in the V-cuts.
+    if clearance > 0 and not (panel.hVCuts or panel.vVCuts):
+        inside = panel.boardSubstrate.substrates.buffer(-GAP)
+        for copy in panel.substrates:
+            joints = copy.substrates.boundary.intersection(inside).buffer(clearance)
+            for joint in substrate.listGeometries(joints):
+                panel.addKeepout(joint, noTracks=False, noVias=False).SetDoNotAllowPads(False)
+    save_panel(panel, *args, **options)
+
+
 inherit_classes = panelize.Panel._inheritNetClasses
 
 
@@ -100,6 +116,7 @@ def all_settings(panel):
 substrate.extractRings = closed_rings
 panelize.collectZones = sorted_zones
 panelize.appendItem = append_numbered
+panelize.Panel.save = save_clear
 panelize.Panel.transferProjectSettings = all_settings
 panelize.Panel._inheritNetClasses = resolved_classes
 runpy.run_module("kikit.ui", run_name="__main__", alter_sys=True)

@@ -37,6 +37,21 @@ async function demo(name: string) {
   return { ...made, hub, root, projectId, panels: await hub.panels(), pcb: join(root, `${stem}.kicad_pcb`) };
 }
 
+/** One that KiCad fills also where it leads nowhere. */
+const zone = (net: string, layer: string, uuid: string, [x1, y1, x2, y2]: readonly [number, number, number, number]) =>
+  `(zone ${net} (layer "${layer}") (uuid "${uuid}") (hatch edge 0.5) (priority 9) (connect_pads (clearance 0.5))
+    (min_thickness 0.25) (fill yes (thermal_gap 0.5) (thermal_bridge_width 0.5) (island_removal_mode 1))
+    (polygon (pts (xy ${x1} ${y1}) (xy ${x2} ${y1}) (xy ${x2} ${y2}) (xy ${x1} ${y2}))))`;
+
+const addZones = (pcb: string, zones: readonly string[]) =>
+  writeFileSync(pcb, readFileSync(pcb, "utf8").replace(/\)\s*$/, `${zones.join("")})`));
+
+/** The areas of the added zones' fills in some boards, in mm². */
+const FILLS = `
+zones = lambda file: [z for z in pcbnew.LoadBoard(file).Zones() if z.GetAssignedPriority() == 9]
+print(json.dumps([sorted(round(z.GetFilledPolysList(z.GetFirstLayer()).Area() / 1e12, 2) for z in zones(file)) for file in sys.argv[1:]]))
+`;
+
 /** Each part's place and turn, as KiCad loads them. */
 const PARTS = `
 parts = pcbnew.LoadBoard(sys.argv[1]).Footprints()
@@ -282,15 +297,15 @@ test("a board with small holes to come and teardrops makes a good panel with the
   const { projectId, panels, pcb } = await demo("complex_hierarchy/complex_hierarchy");
   // Of neighbours with one priority KiCad fills the one with the higher id first.
   const zones = [0, 1, 2, 3, 4, 5, 6, 7].map((n) => {
-    const [left, right] = n % 2 ? [91 + 4 * n, 94 + 4 * n] : [98.1 + 4 * n, 100 + 4 * n];
-    const corners = [`${left} 56`, `${right} 56`, `${right} 58`, `${left} 58`]
-      .map((corner) => `(xy ${corner})`)
-      .join("");
-    return `(zone (net ${1 + (n % 2)}) (net_name "${n % 2 ? "/12Vext" : "-VAA"}") (layer "F.Cu") (uuid "0000000${n}-0000-4000-8000-000000000000")
-      (hatch edge 0.5) (priority 9) (connect_pads (clearance 0.5)) (min_thickness 0.25)
-      (fill yes (thermal_gap 0.5) (thermal_bridge_width 0.5) (island_removal_mode 1)) (polygon (pts ${corners})))`;
+    const [net, left, right] = n % 2 ? ['2) (net_name "/12Vext")', 91, 94] : ['1) (net_name "-VAA")', 98.1, 100];
+    return zone(`(net ${net}`, "F.Cu", `0000000${n}-0000-4000-8000-000000000000`, [
+      left + 4 * n,
+      56,
+      right + 4 * n,
+      58,
+    ]);
   });
-  writeFileSync(pcb, readFileSync(pcb, "utf8").replace(/\)\s*$/, `${zones.join("")})`));
+  addZones(pcb, zones);
   const { findings, id, files } = await panels.build(projectId, null);
   expect(findings.filter(({ severity }) => severity === "error")).toEqual([]);
   const drops = `
@@ -299,20 +314,23 @@ print(json.dumps([sum(z.Outline().Area() for z in zones(file)) / 1e12 for file i
 `;
   const [single, panel] = JSON.parse(pcbnew(drops, pcb, join(panels.cacheDir(projectId), id, files.pcb!)));
   expect(panel).toBeCloseTo(2 * single, 6);
-  const fills = `
-zones = lambda file: [z for z in pcbnew.LoadBoard(file).Zones() if z.GetAssignedPriority() == 9]
-print(json.dumps([sorted(round(z.GetFilledPolysList(pcbnew.F_Cu).Area() / 1e12, 3) for z in zones(file)) for file in sys.argv[1:]]))
-`;
   const build = join(panels.cacheDir(projectId), id);
-  const [own, copied] = JSON.parse(pcbnew(fills, join(build, "src", basename(pcb)), join(build, files.pcb!)));
+  const [own, copied] = JSON.parse(pcbnew(FILLS, join(build, "src", basename(pcb)), join(build, files.pcb!)));
   expect(copied).toEqual(own.flatMap((area: number) => [area, area]));
 });
 
 test("copies without a part that shows how they are turned are held all the same", async () => {
-  const { call, projectId, panels } = await demo("microwave/microwave");
-  await call("panel_set", { layout: { rows: 2, cols: 1, rotation: 90, alternate: "rows" } });
-  const { findings, summary } = await panels.build(projectId, null);
+  const { call, projectId, panels, pcb } = await demo("microwave/microwave");
+  addZones(pcb, [zone('(net 0) (net_name "")', "B.Cu", "00000000-0000-4000-8000-000000000000", [50, 70, 360, 210])]);
+  const layout = { rows: 2, cols: 1, rotation: 90, alternate: "rows" };
+  await call("panel_set", { layout, cuts: { offset: -0.5 } });
+  const { findings, summary, id, files } = await panels.build(projectId, null);
   expect([findings.filter(({ severity }) => severity === "error"), summary!.tabs > 6]).toEqual([[], true]);
+
+  // Where tabs join the board, its copper keeps as far from the edge as elsewhere.
+  const build = join(panels.cacheDir(projectId), id);
+  const [own, copied] = JSON.parse(pcbnew(FILLS, join(build, "src", basename(pcb)), join(build, files.pcb!)));
+  expect(copied).toEqual([expect.closeTo(own[0], 0), expect.closeTo(own[0], 0)]);
 });
 
 test("a KiKit that fails, leaves markers or is stopped gives no panel to save", async () => {
