@@ -101,7 +101,7 @@ class Mesher:
         obj.size = size
         self._constant("SurfacesList", obj.tags(2), size)
 
-    def set_boundary_size(self, obj, size, growth_rate=3.0, max_size=None):
+    def set_boundary_size(self, obj, size, growth_rate=3.0):
         assert growth_rate > 1, "The growth rate must be above 1."
         obj.size = obj.size or size
         self._set_size_on_edge([tag for _, tag in gmsh.model.getBoundary(obj.dimtags, False, False)], size)

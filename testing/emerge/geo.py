@@ -7,7 +7,7 @@ import numpy as np
 
 PEC = "PEC"
 
-# Every object that was made and not used up.
+# Every object that was made.
 made = []
 _committed = False
 
@@ -78,25 +78,6 @@ def Plate(origin, u, v):
 
 def Box(width, depth, height, position=(0, 0, 0)):
     return Shape([(3, gmsh.model.occ.addBox(*position, width, depth, height))])
-
-
-def subtract(main, tool):
-    made.remove(main)
-    made.remove(tool)
-    left = Shape(gmsh.model.occ.cut(main.dimtags, tool.dimtags)[0], main.rings)
-    left.z = main.z
-    return left
-
-
-def unite(*objects):
-    if len(objects) == 1:
-        return objects[0]
-    for each in objects:
-        made.remove(each)
-    dimtags = gmsh.model.occ.fuse(objects[0].dimtags, [tag for each in objects[1:] for tag in each.dimtags])[0]
-    whole = Shape(dimtags, [ring for each in objects for ring in each.rings])
-    whole.z = objects[0].z
-    return whole
 
 
 def commit():

@@ -32,7 +32,6 @@ DEFAULTS = {
     "loglevel": "WARNING",
     "resolution": 0.2,
     "algorithm": "HXT",
-    "sizing": "face",
     "dense": None,
     "field": True,
     "meshThreads": 1,
@@ -140,10 +139,7 @@ def solve_feed(model, options, folder):
         mesher.set_domain_size(ply, job.size(largest))
     mesher.set_domain_size(air, job.size(2 * largest))
     for sheet, size in copper.sheets_with(sizes["signal"], sizes["copper"]):
-        if options["sizing"] == "distance":
-            mesher.set_boundary_size(sheet, job.size(size), growth_rate=sizes.get("growth", 1.5), max_size=job.size(largest))
-        else:
-            mesher.set_face_size(sheet, job.size(size))
+        mesher.set_face_size(sheet, job.size(size))
     if sizes.get("edge"):
         gap_size(job, copper.signal, sizes)
     copper.size_ports_and_vias(job, sizes)

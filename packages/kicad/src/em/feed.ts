@@ -343,13 +343,12 @@ function feedMesh(reach: number, width: number, gap: number | null, ports: reado
     number,
     number,
   ];
-  const { signal, copper, port, max, growth } = EM_MESH;
+  const { signal, copper, port, max } = EM_MESH;
   return {
     signal: r3(signal * near),
     copper: r3(copper * far),
     port: r3(port * atPorts),
     max: r3(max * far),
-    growth,
     ...(gap !== null && { edge: r3(Math.max(1.25 * gap, 0.05)), near: r3(gap) }),
   };
 }

@@ -158,7 +158,6 @@ export interface EmMesh {
   copper: number;
   port: number;
   max: number;
-  growth: number;
   /** Of the shortest wavelength. This and what follows are an antenna model's, but for `edge` and `near`: a coplanar feed's. */
   air?: number;
   edge?: number;
@@ -185,8 +184,8 @@ export class EmModelError extends Error {
 
 // Mesh sizes
 
-export const EM_MESH: Readonly<EmMesh> = { signal: 0.18, copper: 0.5, port: 0.09, max: 0.6, growth: 1.5 };
-export const EM_MESH_FINE: Readonly<EmMesh> = { signal: 0.12, copper: 0.4, port: 0.06, max: 0.5, growth: 1.5 };
+export const EM_MESH: Readonly<EmMesh> = { signal: 0.18, copper: 0.5, port: 0.09, max: 0.6 };
+export const EM_MESH_FINE: Readonly<EmMesh> = { signal: 0.12, copper: 0.4, port: 0.06, max: 0.5 };
 /** The finer of a feed's two meshes: as much finer than its coarser one as `EM_MESH_FINE` is than `EM_MESH`. */
 export const feedFineMesh = (mesh: Readonly<EmMesh>): EmMesh => {
   const finer = (size: "signal" | "copper" | "port" | "max") =>
@@ -199,7 +198,6 @@ export const EM_ANTENNA_MESH: Readonly<Required<EmMesh>> = {
   copper: 3,
   port: 0.08,
   max: 3,
-  growth: 1.5,
   air: 1 / 6,
   edge: 0.2,
   copperEdge: 0,
