@@ -22,6 +22,8 @@ export interface ZoneInfo {
   fills: Map<string, Point[][]>;
   /** The filled area by layer, in mm². */
   area: Map<string, number>;
+  /** KiCad's mark that it has filled it, which may have left it no copper. */
+  isFilled: boolean;
   /** What a rule area forbids; null for copper. */
   keepout: Forbidden | null;
   teardrop: boolean;
@@ -87,6 +89,7 @@ export function zoneOf(
     get area() {
       return filled().area;
     },
+    isFilled: first("fill") === "yes",
     keepout: forbiddenBy(zone),
     teardrop:
       child(child(zone, "attr") ?? NOTHING, "teardrop") !== undefined ||

@@ -196,6 +196,10 @@ test("a port without ground under its pad's edge stands where the ground begins"
   ]);
   // Past a plated hole it stands on the track.
   expect(portOn(11.3)).toEqual([11.3, 0.3, -0.2, expect.stringContaining("stands 2.15 mm in")]);
+  // Farther out the track without ground would be most of the answer.
+  expect(() => portOn(11.8)).toThrow(
+    /^No ground under J1\.1 on any layer, .*: draw a filled ground zone under the pad/,
+  );
 });
 
 test.each([
@@ -209,6 +213,11 @@ test.each([
   [
     "No ground under U1.1 on any layer, where the feed's port goes: the ground zones there have no fill: fill all zones in KiCad (B) and save the board.",
     [...line(), plane("In1.Cu").replace(/\(filled_polygon .*/s, ")")],
+    {},
+  ],
+  [
+    "where the feed's port goes: draw a filled ground zone under the pad",
+    [...line(), plane("In1.Cu").replace(/\(filled_polygon .*/s, "(fill yes))")],
     {},
   ],
   [
@@ -330,6 +339,9 @@ test("a part that radiates by its body is refused, also at the end of its net", 
     expect(() => antennaOf(ceramic, spec)).toThrow(
       /^AE1 is only pads .* as its maker's drawing shows \(https:\/\/maker\.example\/at\.pdf\), and find/,
     );
+  // An arm that leaves its pad is an antenna in tracks.
+  const arm = antennaOf([...ceramic, track("ANT", "18 10", "30 4")], { net: "ANT", feed: "L1.2" }).arm;
+  expect(arm).toMatchObject({ length: expect.closeTo(13.4, 1) });
 });
 
 test("an arm can't be shortened away, and an antenna needs ground under its port", () => {

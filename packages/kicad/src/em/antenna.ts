@@ -420,9 +420,10 @@ const ANTENNA_PART = /^(?:AE|ANT)\d/i;
 
 /**
  * Refuses an antenna with nothing but pads far shorter than a wave: what radiates is the part's body, which no model here
- * holds. Such a part may also sit at the end of the named net.
+ * holds. Such a part may also sit at the end of the named net, whose tracks then only feed it: an arm of their own is open.
  */
-function refuseBodies(board: BoardFile, { footprint, band }: EmAntennaSpec, { pads }: Members): void {
+function refuseBodies(board: BoardFile, { footprint, net, band }: EmAntennaSpec, { pads, items }: Members): void {
+  if (net !== undefined && openEnds(board, net, items).length > 0) return;
   const refs =
     footprint !== undefined ? [footprint] : pads.map(({ ref }) => ref).filter((ref) => ANTENNA_PART.test(ref));
   for (const ref of new Set(refs)) {

@@ -9,7 +9,7 @@ import { type BoardFile, type CopperShape, copperLayers } from "../board.js";
 import { type NetPad, type NetPiece, type NetRoute, netRoute } from "../netpath.js";
 import { pointIn, type Ring, ringBox } from "../polyclip.js";
 import { copperItems } from "../route/copper.js";
-import { boxOfShape } from "../route/distance.js";
+import { boxOfShape, segmentShape } from "../route/distance.js";
 import { padsOf } from "../route/pads.js";
 import { boxHolds, fillHolds } from "../spatial.js";
 import { type ZoneInfo, zones } from "../zones.js";
@@ -116,10 +116,11 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   const notes: string[] = [];
   if (margin < clear)
     notes.push(
-      `A margin of ${fmt(margin)} mm puts the model's conducting walls into the line's field, which lowers its impedance: ${fmt(clear)} mm keeps them out`,
+      `A margin of ${fmt(margin)} mm puts the model's conducting walls into the line's field, which lowers its impedance: leave the margin out`,
     );
   const unfilled = ground.filter(
-    ({ fills, outline }) => fills.size === 0 && outline.some((ring) => boxesMeet(ringBox(ring), region)),
+    ({ fills, isFilled, outline }) =>
+      fills.size === 0 && !isFilled && outline.some((ring) => boxesMeet(ringBox(ring), region)),
   );
   if (unfilled.length > 0)
     notes.push(
@@ -435,13 +436,15 @@ export function portAt(
   };
 }
 
-/** In mm: how far in from its pad's edge a port may stand. */
+/** In mm: how far in from its pad's edge a port may stand, and how far past the pad: what a plane keeps from a plated hole. */
 const PORT_INWARD = 4;
+const ANTIPAD = 0.6;
 const PORT_STEP = 0.1;
 
 /**
  * Where a port can stand: at the pad's outer edge, or where no ground reaches that (at the board's edge, round a plated
- * hole), further in through the pad and along the feed. What is left outside stays as the short stub that it is.
+ * hole), further in through the pad and its antipad. What is left outside stays as the short stub that it is: a longer
+ * piece of track without ground would spoil the answer.
  */
 function* portPlaces(
   pad: NetPad,
@@ -460,8 +463,9 @@ function* portPlaces(
       const length = distance(a, b);
       const [x, y] = unit(a, b);
       for (let d = PORT_STEP; d < length; d += PORT_STEP) {
-        if (walked + d > PORT_INWARD) return;
-        yield { edge: { at: between(a, b, d / length), along: [-y, x], width }, inward: r3(walked + d), layer };
+        const at = between(a, b, d / length);
+        if (walked + d > PORT_INWARD || segmentShape(at, at, pad.shape) > ANTIPAD) return;
+        yield { edge: { at, along: [-y, x], width }, inward: r3(walked + d), layer };
       }
       walked += length;
     }
