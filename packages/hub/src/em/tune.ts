@@ -1,5 +1,5 @@
 // By how much the open arm of an antenna drawn in tracks must change to meet a target. The search runs on the coarser
-// mesh, and the finer one confirms its answer. It proposes one board edit and writes nothing.
+// mesh, and ends on the finer one. It proposes one board edit and writes nothing.
 
 import { EmModelError, emToBoard, quarterWave } from "@gavrovesk/kicad/em";
 import { rounded } from "@gavrovesk/protocol/rounding";
@@ -18,16 +18,15 @@ import { outOfReach, tuneFindings } from "./tune/findings.js";
 import { type SearchOptions, snap, type TunePoint, type TuneSearchResult, tuneSearch } from "./tune/search.js";
 import { ArmSolves, type Solved, TUNE_SOLVES } from "./tune/solves.js";
 
-/** Of the target frequency. */
-const USUAL_TOLERANCE = 0.0025;
-
 export async function antennaTune(board: SavedBoard, request: TuneRequest, context: CheckContext): Promise<TuneResult> {
   const began = Date.now();
   const { track, env, runsDir } = context;
   track.step("model");
   const f = checkedTarget(request);
   const model = await board.ask("antennaModel", request, 0);
-  const { net, band, tolerance = Math.round(USUAL_TOLERANCE * f) } = request;
+  // Readings scatter by as much from mesh to mesh, so a closer search would only follow the meshes' own errors.
+  const scatter = Math.round(CONVERGED * f);
+  const { net, band, tolerance = scatter } = request;
   const { tip, length, width, reach } = model.arm!;
   const options: SearchOptions = {
     target: f,
@@ -40,14 +39,27 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
   };
   const solves = new ArmSolves(board, request, model, context, await keptTets(env, runsDir, runnable(model)));
 
+  const onCoarser = (least: number) =>
+    tuneSearch(async (by) => (await solves.solve(by, "coarser")).point, {
+      ...options,
+      tolerance: (point) => Math.max(options.tolerance(point), least),
+    });
+
+  const solvedAt = ({ best }: TuneSearchResult) => solves.all.find(({ point }) => point === best)!;
+
   context.onStage("Tuning: the arm as drawn");
-  const search = await tuneSearch(async (by) => (await solves.solve(by, "coarser")).point, {
-    ...options,
-    // Two meshes differ by as much, so a closer search would only follow the coarser one's own errors.
-    tolerance: (point) => Math.max(options.tolerance(point), CONVERGED * f),
-  });
+  let search = await onCoarser(scatter);
   solves.finish("coarser");
-  const slope = search.slope ?? options.slope0(search.best);
+  const notes = notesOf(model);
+  if (tolerance < scatter)
+    notes.push(`Readings scatter by about ${mhz(scatter)} from mesh to mesh, more than the tolerance asked for`);
+  if (search.status !== "unreachable") {
+    const known = { ...options, slope: slopeAt(search, options) };
+    notes.push(...(await searchFiner(solves, solvedAt(search), known, context)));
+    if (solves.on("finer").length === 0) search = await onCoarser(0);
+  }
+  solves.finish("finer");
+  const slope = slopeAt(search, options);
   const aim = {
     target: request.target.kind === "band" ? { kind: "band" as const, ...band, name: bandName(band) } : request.target,
     tolerance,
@@ -59,21 +71,22 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
   };
 
   let outcome: Pick<TuneResult, "status" | "proposal" | "op" | "findings">;
-  const notes = notesOf(model);
   if (search.status === "unreachable")
     outcome = { status: "unreachable", proposal: null, op: null, findings: [outOfReach(aim)] };
   else {
-    const coarse = solves.all.find(({ point }) => point === search.best)!;
-    notes.push(...(await confirm(solves, coarse, slope, options, context)));
-    const [first, corrected] = solves.on("finer");
+    const coarse = solvedAt(search);
+    const [first, ...corrected] = solves.on("finer");
     const missBy = ({ point }: Solved) => Math.abs(point.value - f);
-    // Near the target the mesh's own errors may outweigh the correction.
-    const isCloser = corrected !== undefined && missBy(corrected) < missBy(first!);
-    const reading = isCloser ? corrected : (first ?? coarse);
+    const reading = corrected.reduce((best, each) => (missBy(each) < missBy(best) ? each : best), first ?? coarse);
     const proposal = proposalOf(reading, request, first ? shiftOf(first, coarse) : null);
     const off = missOf(reading.point, options);
     const met = aim.target.kind === "band" ? proposal.band.s11 <= -10 : off === null;
-    const verdict = { met, off, correctedAlong: isCloser ? slope : null, ranOut: search.status === "budget" };
+    const verdict = {
+      met,
+      off,
+      correctedAlong: corrected.includes(reading) ? slope : null,
+      ranOut: search.status === "budget",
+    };
     const { by } = proposal;
     outcome = {
       status: !met ? "not-met" : by === 0 ? "unchanged" : "proposed",
@@ -82,7 +95,6 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
       findings: tuneFindings(aim, proposal, verdict),
     };
   }
-  solves.finish("finer");
   track.part("done");
   track.step("done");
 
@@ -126,34 +138,33 @@ function checkedTarget(request: TuneRequest): number {
   return f;
 }
 
-/** Solves the search's answer on the finer mesh, and corrects it once if that reads off target. Answers its notes. */
-async function confirm(
+/** Goes on from the coarser mesh's answer on the finer one, where that is mostly the end of it. Answers its notes. */
+async function searchFiner(
   solves: ArmSolves,
   coarse: Solved,
-  slope: number,
   options: SearchOptions,
   { onStage }: CheckContext,
 ): Promise<string[]> {
   const rate = measuredRate(coarse.job);
   try {
     onStage("Tuning: the finer mesh");
-    const { point } = await solves.solve(coarse.point.by, "finer", rate);
-    const miss = point.value - options.target;
-    const corrected = snap(point.by - miss / slope, options);
-    if (Math.abs(miss) > options.tolerance(point) && solves.all.length < TUNE_SOLVES.total && corrected !== point.by) {
-      onStage("Tuning: the finer mesh, corrected");
-      await solves.solve(corrected, "finer", rate);
-    }
+    await tuneSearch(async (by) => (await solves.solve(by, "finer", rate)).point, {
+      ...options,
+      from: coarse.point.by,
+      max: Math.min(TUNE_SOLVES.finer, TUNE_SOLVES.total - solves.all.length),
+    });
     return [];
   } catch (error) {
     if (failedAs(error, "cancelled", "timeout")) throw error;
     const what =
       solves.on("finer").length === 0
         ? "The finer mesh did not run, so the proposal stands on the coarser mesh alone"
-        : "The corrected finer solve did not run, so the proposal stands at the first";
+        : "A corrected finer solve did not run, so the proposal stands at those before";
     return [`${what}: ${withoutStop(messageOf(error))}`];
   }
 }
+
+const slopeAt = ({ slope, best }: TuneSearchResult, { slope0 }: SearchOptions): number => slope ?? slope0(best);
 
 function reachAt(end: number, { points, best }: TuneSearchResult, slope: number, options: SearchOptions) {
   const solved = points.find(({ by }) => by === snap(end, options));

@@ -92,6 +92,15 @@ test.each<[string, Partial<SearchOptions>, string, number]>([
   if (status === "met") expect(Math.abs(search.best.value - options.target!)).toBeLessThanOrEqual(6e6);
 });
 
+test("on a mesh whose readings scatter, a tuning goes on along the slope it knows, then between what it has read", async () => {
+  const read = [2454e6, 2420e6, 2441e6];
+  const { status, points } = await tuneSearch(async (by) => ({ by, value: read.shift()!, edge: false }), {
+    ...{ target: 2440e6, tolerance: () => 12e6, lo: -8, hi: 8, slope0: () => -167e6, max: 3 },
+    ...{ from: 1, slope: -78e6 },
+  });
+  expect([status, ...points.map(({ by }) => by)]).toEqual(["met", 1, 1.18, 1.07]);
+});
+
 test("the time left follows the machine's pace, and then the sweep's", () => {
   let seconds = 0;
   const track = new EmTrack(null, () => seconds * 1000);

@@ -24,6 +24,10 @@ export interface SearchOptions {
   slope0(point: TunePoint): number;
   /** The most solves. */
   max: number;
+  /** Where it begins, when not with the arm as drawn. */
+  from?: number;
+  /** Known from another mesh: readings that lie close together say nothing of it. */
+  slope?: number;
 }
 
 export interface TuneSearchResult {
@@ -41,9 +45,9 @@ export async function tuneSearch(
   evaluate: (by: number) => Promise<TunePoint>,
   options: SearchOptions,
 ): Promise<TuneSearchResult> {
-  const { target, tolerance, lo, hi, slope0, max } = options;
+  const { target, tolerance, lo, hi, slope0, max, from = 0 } = options;
   const miss = ({ value }: TunePoint) => Math.abs(value - target);
-  const points = [await evaluate(0)];
+  const points = [await evaluate(from)];
   const best = () => points.reduce((a, b) => ((Number(b.edge) - Number(a.edge) || miss(b) - miss(a)) < 0 ? b : a));
   const end = (status: TuneSearchResult["status"]) => ({ status, best: best(), points, slope: slopeOf(points) });
   for (;;) {
@@ -51,7 +55,8 @@ export async function tuneSearch(
     if (!last.edge && miss(last) <= tolerance(last)) return end("met");
     if (points.length >= max) return end("budget");
     const bracketed = withinBracket(points, target);
-    const alongSlope = best().by + (target - best().value) / (slopeOf(points) ?? slope0(points[0]!));
+    const slope = options.slope ?? slopeOf(points) ?? slope0(points[0]!);
+    const alongSlope = best().by + (target - best().value) / slope;
     const next = snap(bracketed ?? alongSlope, options);
     if (points.some(({ by }) => by === next)) {
       const isAtEnd = next === snap(lo, options) || next === snap(hi, options);

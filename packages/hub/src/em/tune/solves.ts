@@ -21,14 +21,14 @@ export interface Solved {
 
 type Mesh = TuneSolve["mesh"];
 
-/** The search's budget, and that of all solves. */
-export const TUNE_SOLVES = { coarser: 5, total: 6 } as const;
+/** The most solves: on each mesh, and in all. */
+export const TUNE_SOLVES = { coarser: 5, finer: 3, total: 6 } as const;
 
 export class ArmSolves {
   readonly all: Solved[] = [];
   readonly notes = new Set<string>();
   /** The most solves that each mesh may still come to. */
-  readonly #planned: Record<Mesh, number> = { coarser: TUNE_SOLVES.coarser, finer: 2 };
+  readonly #planned: Record<Mesh, number> = { coarser: TUNE_SOLVES.coarser, finer: TUNE_SOLVES.finer };
   #tets: number;
 
   constructor(
@@ -42,8 +42,10 @@ export class ArmSolves {
     this.#expect();
   }
 
-  /** `rate` is the memory that the coarser mesh was measured to take. */
+  /** Once for each length and mesh. `rate` is the memory that the coarser mesh was measured to take. */
   async solve(by: number, mesh: Mesh, rate: number | null = null): Promise<Solved> {
+    const before = this.on(mesh).find(({ point }) => point.by === by);
+    if (before) return before;
     const { context, request } = this;
     const n = this.all.length + 1;
     const model = runnable(await this.board.ask("antennaModel", request, by));
@@ -81,14 +83,15 @@ export class ArmSolves {
   }
 
   #expect(): void {
-    const parts = (mesh: Mesh, most: number, tets: number) =>
-      Array.from({ length: most }, (_, i) => {
+    const { coarser, finer } = this.#planned;
+    const parts = (mesh: Mesh, planned: number, tets: number) =>
+      Array.from({ length: TUNE_SOLVES[mesh] }, (_, i) => {
         const seconds = tets > 0 ? antennaSeconds(this.drawn, tets) : null;
-        return [`${mesh}${i + 1}`, i < this.#planned[mesh] ? seconds : 0] as const;
+        return [`${mesh}${i + 1}`, i < planned ? seconds : 0] as const;
       });
     this.context.track.expect([
-      ...parts("coarser", TUNE_SOLVES.coarser, this.#tets),
-      ...parts("finer", 2, Math.round(this.#tets * FINE_RATIO)),
+      ...parts("coarser", coarser, this.#tets),
+      ...parts("finer", Math.min(finer, TUNE_SOLVES.total - coarser), Math.round(this.#tets * FINE_RATIO)),
     ]);
   }
 }

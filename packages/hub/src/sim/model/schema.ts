@@ -139,7 +139,7 @@ const tuneSchema = record({
     record({ kind: z.literal("band") }),
     record({ kind: z.literal("resonance"), f: frequency.describe("Where S11’s minimum should be, Hz") }),
   ]),
-  tolerance: z.number().positive().max(1e9).nullable().describe("Hz; null: 0.25% of the target"),
+  tolerance: z.number().positive().max(1e9).nullable().describe("Hz; null: 0.5% of the target"),
 });
 
 const quality = between(1, 1000).nullable();
