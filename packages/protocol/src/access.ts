@@ -134,6 +134,7 @@ export const METHOD_ACCESS = {
   "impedance.board": "device",
   "em.status": "device",
   "em.install": "device",
+  "em.stopPreparing": "device",
   "em.plan": "device",
   "em.run": "device",
   "em.antennaPlan": "device",

@@ -114,6 +114,10 @@ export class EmService implements KeptResults {
     return this.#solver.installForAgent(onProgress);
   }
 
+  stopPreparing(): void {
+    this.#solver.stopPreparing();
+  }
+
   // Plans
 
   async plan(projectId: string, raw: unknown, how: PlanHow = {}): Promise<FeedPlan> {

@@ -36,6 +36,8 @@ type Progress = (words: string) => void;
 export class EmSolver {
   #installing: Promise<EmEnv | null> | null = null;
   #installError: string | null = null;
+  /** Each stops a preparation under way. */
+  readonly #preparing = new Set<AbortController>();
 
   constructor(
     private readonly dataDir: string,
@@ -46,6 +48,7 @@ export class EmSolver {
 
   async find(): Promise<{ status: EmStatus; env: EmEnv | null }> {
     const { status, env } = await findEm(this.dataDir);
+    if (this.#preparing.size > 0 && env) return { status: { ...status, preparing: true }, env };
     if (status.state !== "missing") return { status, env };
     if (this.#installing) return { status: { ...status, state: "installing" }, env };
     return { status: this.#installError ? { ...status, state: "error", error: this.#installError } : status, env };
@@ -66,8 +69,12 @@ export class EmSolver {
     }
     const options = { onProgress, signal };
     const env = await this.#installNow(options);
-    if (env) await this.inTurn(() => prepareEm(env, this.dataDir, options));
+    if (env) await this.#prepare(env, options);
     return (await this.find()).status;
+  }
+
+  stopPreparing(): void {
+    for (const stop of this.#preparing) stop.abort();
   }
 
   /** The agent's check follows at once, and prepares what it needs. */
@@ -77,6 +84,13 @@ export class EmSolver {
     if (!this.#installing && !this.consent.given()) throw new EmConsent(status);
     await this.#installNow({ onProgress });
     return (await this.find()).status;
+  }
+
+  async #prepare(env: EmEnv, { onProgress, signal }: InstallOptions): Promise<void> {
+    const stop = new AbortController();
+    const options = { onProgress, signal: AbortSignal.any([stop.signal, ...(signal ? [signal] : [])]) };
+    this.#preparing.add(stop);
+    await this.inTurn(() => prepareEm(env, this.dataDir, options)).finally(() => this.#preparing.delete(stop));
   }
 
   /** Joins an install that is under way. Null: nothing was installed. */

@@ -29,6 +29,10 @@ export const emWiring: Wiring<EmService, EmMethods> = {
   handlers: (hub) => ({
     "em.status": async ({ projectId }) => (await hub.em()).status(text(projectId)),
     "em.install": async () => (await hub.em()).install(),
+    "em.stopPreparing": async () => {
+      (await hub.em()).stopPreparing();
+      return {};
+    },
     "em.plan": async ({ projectId, request, cached }) =>
       (await hub.em()).plan(text(projectId), request, { cached: cached === true }),
     "em.run": async ({ projectId, request }) => (await hub.em()).run(text(projectId), request),

@@ -105,4 +105,16 @@ test("an agent installs only what the person has agreed to, and a failure shows 
   expect(words.at(-1)).toBe("Preparing the solver, about 5 minutes, once");
   expect(readFileSync(join(home, "log"), "utf8").match(/^end/gm)).toHaveLength(4);
   expect(readdirSync(join(home, "em"))).toEqual(["emerge-2.8.9"]);
+
+  // Whoever sees it being prepared may stop that.
+  const [another, log] = [scratch("home"), join(home, "stopped")];
+  vi.stubEnv("EMERGE_STAND_IN", JSON.stringify({ log }));
+  const stopped = new EmSolver(another, { given: () => true, record: () => {} }, async (work) => {
+    expect((await stopped.find()).status).toMatchObject({ state: "ready", preparing: true });
+    stopped.stopPreparing();
+    await work();
+  });
+  expect(await stopped.install()).not.toHaveProperty("preparing");
+  // Only the install's own check has run.
+  expect(readFileSync(log, "utf8").match(/^end/gm)).toHaveLength(1);
 });

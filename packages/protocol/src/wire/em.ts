@@ -53,6 +53,7 @@ export interface RfLatest {
 export interface EmMethods {
   "em.status": { params: { projectId: string }; result: EmProjectStatus };
   "em.install": { params: Empty; result: EmStatus };
+  "em.stopPreparing": { params: Empty; result: Empty };
   "em.plan": { params: { projectId: string; request: unknown; cached?: boolean }; result: FeedPlan };
   "em.run": { params: { projectId: string; request: unknown }; result: Served<FeedResult> };
   /** Plans for the setup, else for the antenna alone, else for the request. */

@@ -11,6 +11,8 @@ import type { FrequencySpan } from "./requests.js";
 /** The solver on this machine. */
 export interface EmStatus {
   state: "ready" | "missing" | "installing" | "unsupported" | "error";
+  /** It is ready, and compiles itself, which takes minutes; checks wait for that. */
+  preparing?: true;
   version: string;
   /** What installing it downloads and takes on disk, in words. */
   download: string;

@@ -8,7 +8,8 @@ export function useEmStatus(projectId: string, version: string, busy = false) {
   const [working, setWorking] = useState(false);
   const status = useAsk("em.status", { projectId }, { version, everyMs: busy || working ? POLL_MS : undefined });
   const { answer } = status;
-  const works = Boolean(answer?.running) || answer?.install.state === "installing";
+  const works =
+    Boolean(answer?.running) || answer?.install.state === "installing" || Boolean(answer?.install.preparing);
   if (works !== working) setWorking(works);
   // Changes with every result that is kept.
   const kept = answer && [answer.results, answer.antennas, answer.tunes, answer.matches].flat().map(({ at }) => at);

@@ -109,7 +109,14 @@ export function SimulateStage(props: SimulateStageProps) {
         end={
           <>
             {ngspice.answer && <NgspiceBadge {...ngspice.answer} />}
-            {em.answer && <EmBadge status={em.answer.install} installing={installing.locked} onInstall={install} />}
+            {em.answer && (
+              <EmBadge
+                status={em.answer.install}
+                installing={installing.locked}
+                onInstall={install}
+                onStop={() => client.request("em.stopPreparing", {}).then(em.refresh, report)}
+              />
+            )}
             {drawer.buttons}
           </>
         }
@@ -179,9 +186,31 @@ function NgspiceBadge({ found, version, lib, why }: SimStatus) {
   );
 }
 
-function EmBadge({ status, installing, onInstall }: { status: EmStatus; installing: boolean; onInstall(): void }) {
+interface EmBadgeProps {
+  status: EmStatus;
+  installing: boolean;
+  onInstall(): void;
+  /** Stops its preparation. */
+  onStop(): void;
+}
+
+function EmBadge({ status, installing, onInstall, onStop }: EmBadgeProps) {
   const can = useCan();
-  const { state, version, size, error } = status;
+  const { state, preparing, version, size, error } = status;
+  if (preparing) {
+    return (
+      <>
+        <span className="badge" title="About 5 minutes, once">
+          <Spinner />
+          Preparing EMerge
+        </span>
+        <button type="button" className="button sm" onClick={onStop}>
+          <Icon c="stop" />
+          Stop
+        </button>
+      </>
+    );
+  }
   if (state === "ready") return <span className="badge ok">EMerge {version}</span>;
   if (installing || state === "installing") {
     return (
