@@ -32,6 +32,8 @@ interface RunningCheck {
   key: string;
   net: string;
   stage: string;
+  /** Until its turn comes. */
+  waits: boolean;
   since: number;
   abort: AbortController;
   job: Promise<unknown>;
@@ -91,17 +93,21 @@ export class EmQueue {
     };
     const job = this.inTurn(() => {
       if (abort.signal.aborted) throw stopped();
+      running.waits = false;
       onStage("Reading the board");
       return check.work({ track: new EmTrack(handle), onStage, signal: abort.signal });
     }).finally(() => {
       this.#running.delete(projectId);
       this.#afterCheck();
     });
-    const stage = this.#waitsFor();
+    const stage = this.#standsBefore();
+    // Its first step shows as active from the start, and drops this once it really begins.
+    handle.detail(stage);
     const running: RunningCheck = {
       key,
       net: label,
       stage,
+      waits: true,
       since: Date.now(),
       abort,
       job,
@@ -119,9 +125,10 @@ export class EmQueue {
 
   /**
    * Where one plan's quick meshes run. They never wait behind a check, which takes minutes, and the plan waits only so
-   * long for them while they go on. `why` then says why it has no estimate.
+   * long for all of them while they go on. `why` then says why it has no estimate.
    */
   estimates(projectId: string, waitMs: number): { slot: PlanOptions["slot"]; why: string | null } {
+    const until = Date.now() + waitMs;
     const plan: ReturnType<EmQueue["estimates"]> = {
       why: null,
       slot: async (key, mesh) => {
@@ -134,7 +141,7 @@ export class EmQueue {
           failure.then((why) => {
             plan.why = why;
           }),
-          waitMs,
+          Math.max(0, until - Date.now()),
         );
       },
     };
@@ -187,6 +194,12 @@ export class EmQueue {
     return running ? { net: running.net, stage: running.stage, since: running.since } : null;
   }
 
+  /** The stage of a check whose turn has not come yet. */
+  waiting(projectId: string): string | null {
+    const running = this.#running.get(projectId);
+    return running?.waits ? running.stage : null;
+  }
+
   /** Empty for a check without a setup, null without a check. */
   runningSetup(projectId: string): string | null {
     const running = this.#running.get(projectId);
@@ -209,7 +222,7 @@ export class EmQueue {
   }
 
   /** What stands before a check that is queued now. */
-  #waitsFor(): string {
+  #standsBefore(): string {
     if (this.#running.size > 0) return "Waiting for another check to finish";
     if (this.#preparing) return "Waiting for the solver to be prepared, about 5 minutes, once";
     return this.#estimating.size > 0 ? "Waiting for a plan's mesh to finish" : "Reading the board";

@@ -212,6 +212,11 @@ export class EmService implements KeptResults {
     return this.#queue.running(projectId)?.since ?? null;
   }
 
+  /** What the project's check waits for, until its turn comes. */
+  waiting(projectId: string): string | null {
+    return this.#queue.waiting(projectId);
+  }
+
   progress(projectId: string): RunProgress[] {
     return this.#queue.progress(projectId);
   }

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { emLimitBytes, pruneRuns } from "@gavrovesk/hub/em/job";
 import { EmQueue, type QueuedCheck } from "@gavrovesk/hub/em/queue";
 import { EmStore, fileOf } from "@gavrovesk/hub/em/store";
+import { within } from "@gavrovesk/hub/within";
 import type { FeedResult, SetupResults } from "@gavrovesk/protocol/wire/em";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import { expect, test, vi } from "vitest";
@@ -76,6 +77,15 @@ test("a plan without an estimate has the reason, and its mesh makes way for a ch
   const never = vi.fn(async () => {});
   const first = whyOf(1, "crashes", () => failed.promise);
   expect(await first).toBe("the mesh is still being made, ask again in a minute");
+  // One wait for all the meshes of a plan
+  const plan = queue.estimates("A", 100);
+  await plan.slot("crashes", never);
+  expect(
+    await within(
+      Promise.resolve(plan.slot("crashes", never)).then(() => "at once"),
+      90,
+    ),
+  ).toBe("at once");
   const again = whyOf(1000, "crashes", never);
   failed.reject(new Error("The solver stopped."));
   expect(await again).toBe("the solver stopped");
@@ -97,7 +107,8 @@ test("a plan without an estimate has the reason, and its mesh makes way for a ch
     "A",
     check("two", async () => "checked"),
   );
-  expect(queue.running("A")?.stage).toBe("Waiting for the solver to be prepared, about 5 minutes, once");
+  const stage = "Waiting for the solver to be prepared, about 5 minutes, once";
+  expect([queue.waiting("A"), queue.progress("A")[0]!.steps[0]]).toMatchObject([stage, { detail: stage }]);
   prepared.resolve();
   expect(await Promise.all([preparing, behind])).toEqual([undefined, "checked"]);
 });

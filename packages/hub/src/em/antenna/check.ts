@@ -131,8 +131,8 @@ export async function antennaPlan(
 
 async function estimate(model: RunnableAntenna, options: PlanOptions): Promise<AntennaPlan["estimate"]> {
   const coarse = await meshSize(model, options);
-  const fine = coarse && (await meshSize(finer(model), options));
-  if (!fine) return null;
+  if (!coarse) return null;
+  const fine = (await meshSize(finer(model), options)) || Math.round(coarse * FINE_RATIO);
   const seconds = Math.round(antennaSeconds(model, coarse) + antennaSeconds(model, fine));
   return { tets: [coarse, fine], gb: rounded(antennaGb(Math.max(coarse, fine)), 2), seconds };
 }

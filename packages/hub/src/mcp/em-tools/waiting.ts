@@ -2,7 +2,7 @@
 // the hub; the same call again joins it, or finds its result kept.
 
 import type { DesignTool } from "@gavrovesk/protocol/progress";
-import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
+import { lowerFirst } from "@gavrovesk/protocol/text";
 import type { CallToolResult, ServerContext } from "@modelcontextprotocol/server";
 import { patienceMs } from "../../em/check.js";
 import type { EmService } from "../../em/service.js";
@@ -56,7 +56,7 @@ export async function longCall(
     },
     async answer(job, describe) {
       const done = await within(job, patienceMs());
-      return text(done ? await describe(done) : goesOn(tool, em.runningSince(projectId), em.progress(projectId)[0]));
+      return text(done ? await describe(done) : goesOn(tool, em, projectId));
     },
   };
   try {
@@ -70,13 +70,14 @@ export async function longCall(
   }
 }
 
-function goesOn({ name, what, more = "" }: LongTool, since: number | null, run: RunProgress | undefined): string {
-  const step = run?.steps.find(({ state }) => state === "active");
+function goesOn({ name, what, more = "" }: LongTool, em: EmService, projectId: string): string {
+  const [since, waiting, run] = [em.runningSince(projectId), em.waiting(projectId), em.progress(projectId)[0]];
+  const step = waiting === null ? run?.steps.find(({ state }) => state === "active") : undefined;
   const words = [
     since !== null && `${Math.round((Date.now() - since) / 1000)} s so far`,
     step && `${step.label.toLowerCase()}${step.detail ? `: ${step.detail}` : ""}`,
     run?.eta !== undefined && `about ${Math.max(1, Math.round(run.eta / 60))} min left`,
   ].filter((each) => each);
   const soFar = words.length > 0 ? ` (${words.join("; ")})` : "";
-  return `${what} is running${soFar} and goes on in Vesk${more}. Call ${name} again with the same arguments to wait for it.`;
+  return `${what} is ${waiting === null ? "running" : lowerFirst(waiting)}${soFar} and goes on in Vesk${more}. Call ${name} again with the same arguments to wait for it.`;
 }
