@@ -3,6 +3,7 @@
 // and the whole call yields nothing.
 
 import { EditError } from "./errors.js";
+import { broughtSupplies } from "./ops/bare.js";
 import type { Call } from "./ops/call.js";
 import { expectations, promise, refuseFormat, spot } from "./ops/call.js";
 import { connect } from "./ops/connect.js";
@@ -10,7 +11,7 @@ import { remove } from "./ops/delete.js";
 import { disconnect } from "./ops/disconnect.js";
 import { junction, label, noConnect, wire } from "./ops/drawing.js";
 import { landings, looksJoined, looseEnds, refuseOverlaps, refuseSharedLabels } from "./ops/landing.js";
-import { bendsOf, broughtSupplies, linksOf, pinlessOf, suppliesOf, takeBackOpen } from "./ops/links.js";
+import { bendsOf, linksOf, passedLabels, pinlessOf, suppliesOf, takeBackOpen } from "./ops/links.js";
 import { NetsNow } from "./ops/nets.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
 import { inFewSteps } from "./ops/order.js";
@@ -66,6 +67,7 @@ export function editSheet(
       sheet = now;
     },
     elsewhere: new Map(),
+    ledAround: new Map(),
   };
   for (const op of inFewSteps(ops, context)) (OPERATIONS[op.op] as (call: Call, op: SheetOp) => void)(call, op);
 
@@ -97,6 +99,7 @@ export function editSheet(
       `not joined at ${passed.join(", ")}: that is the middle of a wire; add a junction there to join it, ` +
         "or end wires elsewhere, as KiCad’s editor can join them there later",
     );
+  for (const label of passedLabels(call)) call.summary.push(`a wire passes over ${label}, and so is on that net`);
   const loose = looseEnds(call).map(({ x, y }) => spot([x, y]));
   if (loose.length > 0) call.summary.push(`nothing is at ${loose.join(", ")}, where a wire ends`);
   const changed = [call.sheet, ...call.elsewhere.values()].filter((now) => now.text !== project.sheet(now.file).text);

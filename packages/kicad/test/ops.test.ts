@@ -237,6 +237,10 @@ describe("disconnect", () => {
     expect(sheet.connectionPoints().get("100.0000,53.8100")).toEqual(["pin R1.2"]);
     expect(joinedWith(sheet, [{ x: 80, y: 53.81 }])).toContain("120.0000,53.8100");
     expect(sheet.connectionPoints().get("100.0000,56.3500")).toEqual(["wire", "wire", "label OUT"]);
+    for (const only of ["wire", "junction", "label"] as const)
+      expect(() => run("root.kicad_sch", [[...ops, { op: "delete", at: [100, 53.81], only }]], {}, drawn)).toThrow(
+        "What was drawn at (100, 53.81) is at (100, 56.35) since an earlier operation",
+      );
   });
 
   test("keeps the sheet's port, where it is or beside the pin", () => {
@@ -528,12 +532,23 @@ test("a derived symbol is written out, and a renamed copy's units follow its nam
   ]);
 });
 
-test("units without a number make up whole parts", () => {
-  const units = [1, 2, 1, 2, 1].map((unit, i) => place({ lib: "T:DUAL", ref: `U${10 + i}`, unit, at: [50 * i, 50] }));
+test.each([
+  [
+    [1, 2],
+    ["U1", "U1"],
+  ],
+  [
+    [1, 1, 1],
+    ["U1", "U3", "U4"],
+  ],
+  [[1, 2, 1], null],
+])("units %j without a number make up a part only where no other can be meant", (numbers, expected) => {
+  const units = numbers.map((unit, i) => place({ lib: "T:DUAL", ref: `U${10 + i}`, unit, at: [50 * i, 50] }));
   const { sheet } = run("root.kicad_sch", [units]);
   const unnumbered = new SheetFile(sheet.file, sheet.text.replace(/"U1\d"/g, '"U?"'));
-  const { refs } = annotate(unnumbered, ["/root"], new Set(["U2"]));
-  expect([...refs.values()].flat().sort()).toEqual(["U1", "U1", "U3", "U3", "U4"]);
+  const numbered = () => [...annotate(unnumbered, ["/root"], new Set(["U2"])).refs.values()].flat().sort();
+  if (expected) expect(numbered()).toEqual(expected);
+  else expect(numbered).toThrow("root.kicad_sch has units of several T:DUAL without a number");
 });
 
 test("instance paths follow sheet files as KiCad does, and a sheet draws nothing within itself", () => {

@@ -153,6 +153,7 @@ describe.concurrent("one edit", () => {
         connect("R906.1", "VCC"),
         power("VCC", 713.74, 44.45),
         wire([703.58, 44.45], [713.74, 44.45]),
+        wire([706.12, 44.45], [706.12, 52.07], [713.74, 52.07]),
         power("+3V3", 609.6, 160.02),
         power("+12V", 619.76, 160.02),
         ...[640.08, 652.78].flatMap((x, i): SheetOp[] => [
@@ -241,8 +242,23 @@ describe.concurrent("one edit", () => {
         ],
         null,
       ],
+      // a new part's pin at which two wires meet
+      [
+        [
+          ...row.slice(0, 3),
+          wire([720.09, 76.2], [730.25, 76.2], [730.25, 66.04]),
+          wire([730.25, 76.2], [740.41, 76.2]),
+        ],
+        null,
+      ],
+      // a wire that an earlier call has ended on the middle of another one
+      [[{ op: "junction", at: [706.12, 44.45] }], null],
       // a label that waits for a wire
       [[wire([652.78, 46.99], [652.78, 30.48])], null],
+      [
+        [wire([665.48, 54.61], [671.83, 54.61], [671.83, 38.1], [645.16, 38.1])],
+        /^this joins (?=.*SIG_B)(?=.*Net-\(R90).*a wire passes over the label SIG_B at \(652\.78, 38\.1\)/,
+      ],
       [[wire([233.68, 105.41], [208.28, 105.41])], null],
       [[wire([640.08, 46.99], [645.16, 46.99], [645.16, 38.1], [660.4, 38.1])], /^this joins (?=.*VCC)(?=.*SIG_B)/],
       // labels to which no pin leads yet
@@ -294,6 +310,14 @@ describe.concurrent("one edit", () => {
     expect(read(design.sch!)).not.toContain('"R?"');
     writeFileSync(join(root, design.sch!), read(design.sch!).replace(/"R1"/g, '"R?"'));
     expect(done(await edit(null, [change("R?")])).summary).toContain("set Value on R?");
+
+    const unit = (n: number, i: number): SheetOp => ({
+      ...part(`U90${n}`, 50.8 * (i + 2)),
+      ...{ lib: "Amplifier_Operational:LM358", unit: i % 2 === 0 ? 1 : 3 },
+    });
+    done(await edit(null, [unit(1, 0), unit(1, 1), unit(2, 2), unit(2, 3)]));
+    writeFileSync(join(root, design.sch!), read(design.sch!).replace(/"U90[12]"/g, '"U?"'));
+    expect(told(await edit(null, [change("R1")]))).toContain("nothing tells which of them make up one part");
   });
 
   it("keeps a net in the class that a flag on the wire of a freed or replaced pin gives it", async () => {
@@ -332,19 +356,18 @@ describe.concurrent("one edit", () => {
     expect(await classOf("GND")).toMatch("POWER");
   });
 
-  it("joins what a junction marks on the middle of a wire", async () => {
-    const { edit } = await open("ecc83");
-    const at = { a: [25.4, 25.4], b: [50.8, 25.4], c: [38.1, 33.02] } as const;
-    const parts = Object.entries(at).map(([as, at]): SheetOp => ({ op: "place", lib: "Device:R", at, as }));
-    const ends: SheetOp = {
-      op: "wire",
-      points: [
-        [25.4, 29.21],
-        [50.8, 29.21],
-      ],
-    };
-    const { changes } = done(await edit(null, [...parts, ends, { op: "junction", at: [38.1, 29.21] }]));
-    expect(changes.filter((line) => line.includes("added on Net-"))).toHaveLength(3);
+  it.each([1, 2])("joins the wires that cross under a junction, drawn in %d calls", async (calls) => {
+    const { root, design, edit } = await open("ecc83");
+    const at = { R901: [25.4, 25.4], R902: [50.8, 25.4], R903: [38.1, 36.83] } as const;
+    const parts = Object.entries(at).map(([ref, at]): SheetOp => ({ op: "place", lib: "Device:R", at, ref }));
+    const wire = (...points: [number, number][]): SheetOp => ({ op: "wire", points });
+    const dot: SheetOp = { op: "junction", at: [38.1, 29.21] };
+    // the first one joins nothing, as the wires come later
+    const drawn = [...parts, dot, wire([25.4, 29.21], [50.8, 29.21]), wire([38.1, 33.02], [38.1, 25.4])];
+    for (const ops of calls === 1 ? [[...drawn, dot]] : [drawn, [dot]]) done(await edit(null, ops));
+    const { nets } = await netlistOf(KICAD, root, design.sch!);
+    const pins = nets.map(({ nodes }) => nodes.map(({ ref, pin }) => `${ref}.${pin}`).join(" "));
+    expect(pins).toContain("R901.2 R902.2 R903.1");
   });
 
   // alone, as the netlists that the hub keeps are few

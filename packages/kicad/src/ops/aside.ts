@@ -3,7 +3,7 @@
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
-import { key, pieces, pointAt, type SheetPoint, wirePoints } from "../schematic.js";
+import { key, pieces, pointAt, type SheetPoint, uuidOf, wirePoints } from "../schematic.js";
 import { classFlags, moveItem } from "../sheetitems.js";
 import type { Segment } from "../swap/paths.js";
 import { indexOf } from "../swap/sheetindex.js";
@@ -32,8 +32,11 @@ export function stepAside(call: Call, { sym, pin, ref }: FoundPin): boolean {
 
   const { meeting, wires } = way;
   const edit = new TextEdit(sheet.text);
-  for (const { node } of touching) edit.remove(node);
-  for (const item of childrenOf(sheet.root, "junction")) if (key(pointAt(item)) === at) edit.remove(item);
+  const junctions = childrenOf(sheet.root, "junction").filter((item) => key(pointAt(item)) === at);
+  for (const item of [...touching.map(({ node }) => node), ...junctions]) {
+    edit.remove(item);
+    call.ledAround.set(uuidOf(item), meeting);
+  }
   const left = (point: SheetPoint) =>
     touching.some(({ a, b }) => onSegment(key(point), a, b)) && !wires.some(([a, b]) => onSegment(key(point), a, b));
   for (const label of [...LABELS.flatMap((kind) => childrenOf(sheet.root, kind)), ...classFlags(sheet)])

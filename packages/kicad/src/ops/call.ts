@@ -14,13 +14,14 @@ import {
   properties,
   type SchematicProject,
   SheetFile,
+  type SheetPoint,
   type SymbolPin,
   symbolPins,
   uuidOf,
 } from "../schematic.js";
 import { refuseNewer, refuseOlder, type Syntax } from "../versions.js";
 import type { Drawn } from "./links.js";
-import type { NetsNow } from "./nets.js";
+import { isUnnamed, type NetsNow } from "./nets.js";
 import type { EditExpectation, PlacedPart, SheetEditContext } from "./types.js";
 import type { Drawing } from "./wiring.js";
 
@@ -51,6 +52,8 @@ export interface Call {
   symbols?: SymbolsNow;
   /** The other sheets that this call has changed, for the units that a part has there. */
   readonly elsewhere: Map<string, SheetFile>;
+  /** The uuids of wires and junctions that were drawn anew around a pin, with the point where they meet since. */
+  readonly ledAround: Map<string, SheetPoint>;
 }
 
 /** A promise about a symbol. Whether KiCad's netlist can show it is known only once all operations are done. */
@@ -259,7 +262,7 @@ export function noteMoved(call: Call, found: FoundPin, net: string | undefined):
       for (const id of pinIds(call, ref, pin)) {
         const was = nets.before.get(id);
         // a label joins all that its wire leads to
-        if (net !== undefined && was?.startsWith("Net-(") && nets.stays(id)) nets.join(was, net);
+        if (net !== undefined && was !== undefined && isUnnamed(was) && nets.stays(id)) nets.join(was, net);
         else nets.put(id, net);
       }
 }

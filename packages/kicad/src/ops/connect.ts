@@ -21,7 +21,7 @@ import {
   stackOf,
 } from "./call.js";
 import { noteDrawn } from "./links.js";
-import { isUnnamed } from "./nets.js";
+import { hasName } from "./nets.js";
 import { embedPower, isAlike, powerDrawing, powerFor } from "./power.js";
 import { currentNet, isAlone, isCrossed, isLoose, labelsNamed } from "./trace.js";
 import type { ConnectOp } from "./types.js";
@@ -60,7 +60,7 @@ export function connect(call: Call, op: ConnectOp): void {
     // it names the net itself
     if (power && isAlike(call.sheet, sym, power)) continue;
     const current = currentNet(call, found);
-    const isNamed = current !== undefined && !isUnnamed(current);
+    const isNamed = current !== undefined && hasName(current);
     // what a placed or moved pin lies on by accident is told by the netlist, with the pins that it joins
     const isAstray = isNamed && !isTheNet(current) && call.nets.isMoved(pinIds(call, ref, pin)[0] ?? "");
     if (isNamed && !isTheNet(current) && !isAstray)

@@ -11,8 +11,10 @@ import {
   ownRefs,
   pointAt,
   type SheetFile,
+  type SheetPoint,
   type SymbolPin,
   symbolPins,
+  uuidOf,
   wirePoints,
 } from "../schematic.js";
 import { isPower } from "../swap/sheetindex.js";
@@ -41,12 +43,28 @@ export function remove(call: Call, op: DeleteOp): void {
 function removeAt(call: Call, at: Readonly<Point>, only: DeleteOp["only"]): void {
   const hits = itemsAt(call.sheet, at, only);
   if (hits.length === 0) {
-    // another operation may have taken it along, as with two wires that end at one point
-    if (itemsAt(call.project.sheet(call.sheet.file), at, only).length > 0) return;
-    throw new EditError(`Nothing drawn at ${spot(at)} on ${call.sheet.file}.`);
+    const before = itemsAt(call.project.sheet(call.sheet.file), at, only);
+    if (before.length === 0) throw new EditError(`Nothing drawn at ${spot(at)} on ${call.sheet.file}.`);
+    const [moved] = before.flatMap((item) => placeNow(call, item) ?? []);
+    if (moved)
+      throw new EditError(
+        `What was drawn at ${spot(at)} is at ${spot([moved.x, moved.y])} since an earlier operation of this call. Delete it there.`,
+      );
+    // another operation has taken it along, as with two wires that end at one point
+    call.summary.push(`nothing was left to delete at ${spot(at)}`);
+    return;
   }
   removeDrawn(call, hits);
   call.summary.push(`deleted ${plural(hits.length, "item")} at ${spot(at)}`);
+}
+
+/** Where an item is that an operation has moved, or drawn anew elsewhere. */
+function placeNow(call: Call, item: CstList): SheetPoint | undefined {
+  const uuid = uuidOf(item);
+  const led = call.ledAround.get(uuid);
+  if (led) return itemsAt(call.sheet, [led.x, led.y], undefined).length > 0 ? led : undefined;
+  const moved = DRAWN.flatMap((kind) => childrenOf(call.sheet.root, kind)).find((one) => uuidOf(one) === uuid);
+  return moved && pointAt(moved);
 }
 
 /** What stands or ends at a point, or else the wires that pass over it. */

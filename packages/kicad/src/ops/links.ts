@@ -8,10 +8,11 @@ import { TextEdit } from "../edit.js";
 import { key, pieces, properties, refAt, SheetFile, type SheetPoint } from "../schematic.js";
 import { isGlobalNet } from "../sheetitems.js";
 import { joinedWith } from "../swap/connections.js";
-import { indexOf, type PlacedPin, type Wire } from "../swap/sheetindex.js";
+import { indexOf, type Label, type PlacedPin } from "../swap/sheetindex.js";
 import { once } from "../util.js";
+import { bareOf, broughtSupplies, isNew, isSupply } from "./bare.js";
 import { type Call, pinIds, spot } from "./call.js";
-import { isUnnamed, ownNet } from "./nets.js";
+import { hasName, isUnconnected, ownNet } from "./nets.js";
 import { hasLostName, isLoose, isOnBus, type Lies, labelsNamed, liesAt, netText, reachedFrom } from "./trace.js";
 import type { Bend, Link, PinlessLabel, Supply } from "./types.js";
 import { onSegment, passingAt } from "./wiring.js";
@@ -67,10 +68,10 @@ function linkOf(call: Call, path: string, drawn: Drawn): Link {
   const points = drawn.kind === "wire" ? meantPoints(call, path, drawn.points) : drawn.points;
   const link = new Set(points.flatMap((at) => meantAt(call, path, at)));
   const { kind, naming } = drawn;
-  if (!naming) return link;
   const bare = bareOf(call);
-  const passing = kind === "label" ? points.flatMap((at) => passingAt(bare.sheet, at)) : [];
-  for (const net of passing.flatMap(({ a }) => netsOf(call, liesAt(bare, path, a)))) link.add(net);
+  const passing = ["label", "junction"].includes(kind) ? points.flatMap((at) => passingAt(bare.sheet, at)) : [];
+  for (const net of passing.flatMap(({ a }) => ledFrom(call, path, a))) link.add(net);
+  if (!naming) return link;
   if (naming.net !== undefined) {
     // the labels of that name lead to it, also where only KiCad can follow
     link.delete(null);
@@ -88,7 +89,7 @@ function linkOf(call: Call, path: string, drawn: Drawn): Link {
 /**
  * Where a wire joins what is there on purpose. Beside its ends that is where a label or junction of the call stands on it,
  * where it goes straight on through pins that are there to be wired, where another wire or a supply of the call ends on it
- * and nothing else is, and at a label that waits for a wire.
+ * and nothing else than such pins is, and at a label that waits for a wire.
  */
 function meantPoints(call: Call, path: string, points: readonly SheetPoint[]): SheetPoint[] {
   const bare = bareOf(call);
@@ -97,26 +98,64 @@ function meantPoints(call: Call, path: string, points: readonly SheetPoint[]): S
     ...wires.flatMap((wire) => [wire.points[0]!, wire.points.at(-1)!]),
     ...broughtSupplies(call).map(({ pin }) => pin.at),
   ].map(key);
-  const isMeant = (at: SheetPoint, i: number) =>
-    i === 0 ||
-    i === points.length - 1 ||
-    (!isBend(points, i) && isFree(bare, path, at)) ||
-    (ends.includes(key(at)) && !bare.sheet.connectionPoints().has(key(at)));
+  const isMeant = (at: SheetPoint, i: number) => {
+    if (i === 0 || i === points.length - 1) return true;
+    const isEnd = ends.includes(key(at));
+    return (
+      (isEnd && !bare.sheet.connectionPoints().has(key(at))) ||
+      ((isEnd || !isBend(points, i)) && isFree(bare, path, at))
+    );
+  };
   const joints = call.drawn.flatMap((drawn) => (["label", "junction"].includes(drawn.kind) ? drawn.points : []));
-  return [...points.filter(isMeant), ...joints.filter((at) => isOn(points, at)), ...waitingLabels(bare, path, points)];
+  const waiting = waitingLabels(call, path, points).map(({ at }) => at);
+  return [...points.filter(isMeant), ...joints.filter((at) => isOn(points, at)), ...waiting];
 }
 
-/** The labels on the way of a wire at which nothing else is, where it has no other name. */
-function waitingLabels(bare: Call, path: string, points: readonly SheetPoint[]): SheetPoint[] {
+/**
+ * The labels on the way of a wire at which nothing else is, where it has no other name. None where they would join nets
+ * that had pins before: a moved part may have left them behind.
+ */
+function waitingLabels(call: Call, path: string, points: readonly SheetPoint[]): Label[] {
+  const bare = bareOf(call);
   const waiting = indexOf(bare.sheet).labels.filter((label) => isOn(points, label.at) && isLoose(bare, label));
   const [name, ...others] = new Set(waiting.map((label) => netText(label.name)));
   if (name === undefined || others.length > 0) return [];
   const isOther = ({ net, names, labels }: Lies) =>
-    (net === undefined ? [...names, ...labels] : isUnnamed(net) ? [] : [lastPart(net)]).some((one) => one !== name);
-  const places = waiting.map(({ at }) => at);
-  const rest = points.filter((at) => !places.some((place) => key(place) === key(at)));
-  return rest.some((at) => isOther(liesAt(bare, path, at))) ? [] : places;
+    (net === undefined ? [...names, ...labels] : hasName(net) ? [lastPart(net)] : []).some((one) => one !== name);
+  const rest = points.filter((at) => !waiting.some((label) => key(label.at) === key(at)));
+  if (rest.some((at) => isOther(liesAt(bare, path, at)))) return [];
+  const named = joinedNets(bare, path, waiting[0]!.at);
+  const wired = joinedNets(without(call, waiting), path, points[0]!);
+  const isShort = named.size > 0 && [...wired].some((net) => !named.has(net) && lastPart(net) !== name);
+  return isShort ? [] : waiting;
 }
+
+/** The nets of before the call to which a point leads by pins that are left on them. */
+const joinedNets = (call: Call, path: string, at: SheetPoint): Set<string> =>
+  new Set(
+    pinsFrom(call, path, at).flatMap((pin) => {
+      const net = call.nets.before.get(pin);
+      return net === undefined || isUnconnected(net) || !call.nets.stays(pin) ? [] : net;
+    }),
+  );
+
+/** The call on its sheet without some labels. */
+function without(call: Call, labels: readonly Label[]): Call {
+  const { sheet } = call;
+  const edit = new TextEdit(sheet.text);
+  for (const { id, node } of indexOf(sheet).labels) if (labels.some((label) => label.id === id)) edit.remove(node);
+  return { ...call, sheet: new SheetFile(sheet.file, edit.apply()) };
+}
+
+/** The labels, with their places, over which the call's wires pass and whose names they take. */
+export const passedLabels = (call: Call): string[] => {
+  const wires = call.drawn.filter(({ kind }) => kind === "wire");
+  const ends = wires.flatMap(({ points }) => [points[0]!, points.at(-1)!]).map(key);
+  const passed = call.paths.flatMap((path) => wires.flatMap(({ points }) => waitingLabels(call, path, points)));
+  return [...new Set(passed.flatMap((label) => (ends.includes(key(label.at)) ? [] : labelText(label))))];
+};
+
+const labelText = ({ name, at }: Label) => `the label ${name} at ${spot([at.x, at.y])}`;
 
 /** Whether a point lies on the way of a wire. */
 const isOn = (points: readonly SheetPoint[], at: SheetPoint): boolean =>
@@ -131,7 +170,7 @@ function isFree(call: Call, path: string, at: SheetPoint): boolean {
   const pins = pinsAt.get(key(at)) ?? [];
   // a supply's symbol that was placed to be wired later
   const isOnly = call.sheet.connectionPoints().get(key(at))?.length === 1;
-  const isOpen = (id: string) => !call.nets.stays(id) || call.nets.before.get(id)!.startsWith("unconnected-");
+  const isOpen = (id: string) => !call.nets.stays(id) || isUnconnected(call.nets.before.get(id)!);
   return (
     pins.length > 0 &&
     !noConnectsAt.has(key(at)) &&
@@ -144,15 +183,21 @@ export const bendsOf = once((call: Call): Bend[] =>
   call.paths.flatMap((path) =>
     call.drawn.flatMap(({ kind, points }) => {
       if (kind !== "wire") return [];
-      const meant = meantPoints(call, path, points);
-      return points.flatMap((at) => {
-        const there = indexOf(bareOf(call).sheet).pinsAt.get(key(at))?.[0];
+      const meant = new Set(meantPoints(call, path, points).map(key));
+      const [bare, beside] = [bareOf(call), pinsFrom(call, path, points[0]!)[0]];
+      const passed = indexOf(bare.sheet).labels.filter(
+        ({ at }) => isOn(points, at) && !points.some((point) => key(point) === key(at)) && !meant.has(key(at)),
+      );
+      const over = passed.map((label) => ({ what: `passes over ${labelText(label)}`, beside }));
+      const bends = points.flatMap((at) => {
+        const there = indexOf(bare.sheet).pinsAt.get(key(at))?.[0];
         const on = there
           ? `${refAt(there.symbol, path)}.${there.pin.number}`
-          : (pinsFrom(bareOf(call), path, at)[0] ?? pinlessAt(call, path, at).map((name) => `the label ${name}`)[0]);
-        if (on === undefined || meant.includes(at)) return [];
-        return { at: spot([at.x, at.y]), on, beside: pinsFrom(call, path, at)[0] };
+          : (pinsFrom(bare, path, at)[0] ?? pinlessAt(call, path, at).map((name) => `the label ${name}`)[0]);
+        if (on === undefined || meant.has(key(at))) return [];
+        return { what: `bends at ${spot([at.x, at.y])}, on ${on}`, beside };
       });
+      return [...bends, ...over];
     }),
   ),
 );
@@ -189,8 +234,14 @@ function meantAt(call: Call, path: string, at: SheetPoint): (string | null)[] {
   const came = (indexOf(bare.sheet).pinsAt.get(key(at)) ?? []).filter((placed) => !placed.power && isNew(call, placed));
   if (came.length > 0)
     return [placeNet(key(at)), ...came.map(({ symbol, pin }) => ownNet(pinIds(call, refAt(symbol, path), pin)[0]!))];
+  return [placeNet(key(at)), ...ledFrom(call, path, at)];
+}
+
+/** The nets to which a point leads, or else the places, as more can be drawn there. */
+function ledFrom(call: Call, path: string, at: SheetPoint): (string | null)[] {
+  const bare = bareOf(call);
   const lies = liesAt(bare, path, at);
-  const places = lies.net === undefined ? [...joinedWith(bare.sheet, [at])] : [key(at)];
+  const places = lies.net === undefined ? [...joinedWith(bare.sheet, [at])] : [];
   return [...places.map(placeNet), ...netsOf(call, lies)];
 }
 
@@ -214,7 +265,7 @@ function supplyLink(call: Call, path: string, { symbol, pin }: PlacedPin): Link 
   const name = suppliedBy(symbol);
   const bare = bareOf(call);
   const lies = liesAt(bare, path, pin.at);
-  const isNameless = lies.net === undefined || isUnnamed(lies.net) || hasLostName(bare, path, pin.at, lies.net, name);
+  const isNameless = lies.net === undefined || !hasName(lies.net) || hasLostName(bare, path, pin.at, lies.net, name);
   if (!isNameless || hasOtherName(call, path, pin.at, name)) return new Set();
   return new Set([...meantAt(call, path, pin.at), ...netsOf(call, lies), ...netsNamed(call, name, true)]);
 }
@@ -273,11 +324,6 @@ function placesNamed(sheet: SheetFile, name: string): SheetPoint[] {
   ];
 }
 
-/** The symbols of supplies that the call placed, moved or renamed. */
-export const broughtSupplies = once((call: Call): PlacedPin[] => arrived(call).filter(isSupply));
-
-const isSupply = ({ power, pin }: PlacedPin) => power && pin.type === "power_in";
-
 const suppliedBy = (symbol: PlacedPin["symbol"]) => netText(properties(symbol).get("Value") ?? "");
 
 /** Whether what a supply's symbol is on or wired to has another global name. */
@@ -289,37 +335,3 @@ const hasOtherName = (call: Call, path: string, at: SheetPoint, own: string): bo
 /** Whether a label or power symbol of all sheets had a name before the call. */
 const wasGlobal = ({ project }: Call, name: string): boolean =>
   [...project.sheets.values()].some((sheet) => placesNamed(sheet, name).length > 0);
-
-/** The pins of parts that the call placed or moved. `connect` puts power symbols on pins as it puts labels. */
-export function arrived(call: Call): PlacedPin[] {
-  const { pins } = indexOf(call.project.sheet(call.sheet.file));
-  const asked = new Set([...pins.map(({ owner }) => owner), ...call.placed.map(({ uuid }) => uuid)]);
-  return indexOf(call.sheet).pins.filter((placed) => asked.has(placed.owner) && isNew(call, placed));
-}
-
-const isNew = ({ project, sheet }: Call, placed: PlacedPin): boolean =>
-  !placesOf(project.sheet(sheet.file)).has(placeOf(placed));
-
-/** What a pin is at which place: a power symbol with another value is another one. */
-export const placeOf = ({ owner, pin, power, symbol }: PlacedPin) =>
-  `${owner} ${pin.number} ${key(pin.at)} ${power ? properties(symbol).get("Value") : ""}`;
-
-export const placesOf = once((sheet: SheetFile): ReadonlySet<string> => new Set(indexOf(sheet).pins.map(placeOf)));
-
-/** The call on the finished sheet without the wires, labels and supplies that it brought. */
-export const bareOf = once((call: Call): Call => {
-  const { sheet, project } = call;
-  const [was, now] = [indexOf(project.sheet(sheet.file)), indexOf(sheet)];
-  const old = new Set([...was.wires.map(({ uuid }) => uuid), ...was.labels.map(({ id }) => id)]);
-  const drawn = call.drawn.flatMap(({ kind, points }) => (kind === "wire" ? pieces(points) : []));
-  const isDrawn = ({ a, b }: Wire) => drawn.some(([from, to]) => [a, b].every((end) => onSegment(key(end), from, to)));
-  const gone = new Set([
-    ...now.wires.filter((wire) => !old.has(wire.uuid) && isDrawn(wire)).map(({ node }) => node),
-    ...now.labels.filter(({ id }) => !old.has(id)).map(({ node }) => node),
-    ...now.pins.filter((placed) => isSupply(placed) && isNew(call, placed)).map(({ symbol }) => symbol),
-  ]);
-  if (gone.size === 0) return call;
-  const edit = new TextEdit(sheet.text);
-  for (const item of gone) edit.remove(item);
-  return { ...call, sheet: new SheetFile(sheet.file, edit.apply()) };
-});

@@ -4,7 +4,13 @@
 /** Stands for the net of a pin that was placed, moved or cut off: it is on whatever it lies on, which the sheet tells. */
 export const WHERE_IT_LIES = Symbol("where it lies");
 
-export const isUnnamed = (net: string): boolean => net.startsWith("Net-(") || net.startsWith("unconnected-(");
+/** What KiCad calls the net of a pin that is joined with nothing. */
+export const isUnconnected = (net: string): boolean => net.startsWith("unconnected-");
+
+/** What KiCad calls joined pins to which neither a label nor a supply gives a name. */
+export const isUnnamed = (net: string): boolean => net.startsWith("Net-(");
+
+export const hasName = (net: string): boolean => !isUnnamed(net) && !isUnconnected(net);
 
 /** The name by which `Link` knows a pin that the call brought or freed: as KiCad's for pins without a net, it is its alone. */
 export const ownNet = (pin: string): string => `unconnected-(${pin})`;

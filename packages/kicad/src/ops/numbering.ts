@@ -15,13 +15,13 @@ export interface Numbering {
 }
 
 /**
- * Numbers the references that end in "?", in file order, and units that make up a part alike. `paths` are the sheet's
- * instance paths: entries under other paths belong to other projects. `used` gains every reference handed out.
+ * Numbers the references that end in "?", in file order, and the units of a part alike. `paths` are the sheet's instance
+ * paths: entries under other paths belong to other projects. `used` gains every reference handed out.
  */
 export function annotate(sheet: SheetFile, paths: readonly string[], used: Set<string>): Numbering {
   const edit = new TextEdit(sheet.text);
   const refs = new Map<string, string[]>();
-  const numberFor = numbersByUnit(used);
+  const parts = new Map<string, Numbered[]>();
   let count = 0;
   for (const sym of sheet.symbols()) {
     const own: string[] = [];
@@ -33,7 +33,7 @@ export function annotate(sheet: SheetFile, paths: readonly string[], used: Set<s
       const list = child(entry, "reference");
       let reference = atomsOf(list)[0] ?? "";
       if (list && reference.endsWith("?")) {
-        reference = numberFor(sym, entry, reference.replace(/\?+$/, ""));
+        reference = numberFor(sym, entry, reference.replace(/\?+$/, ""), { parts, used });
         edit.replaceList(list, L("reference", str(reference)));
         first ??= reference;
         count++;
@@ -44,26 +44,47 @@ export function annotate(sheet: SheetFile, paths: readonly string[], used: Set<s
     if (first && value?.value.endsWith("?")) edit.replace(value, quote(first));
     if (own.length > 0) refs.set(firstAtom(sym, "uuid"), own);
   }
+  refuseGuess(sheet, parts);
   return { text: edit.apply(), count, refs };
 }
 
-/** Hands out numbers so that a unit joins the first part of its kind that has got one here and lacks that unit. */
-function numbersByUnit(used: Set<string>) {
-  const parts = new Map<string, { reference: string; units: Set<string> }[]>();
-  return (sym: CstList, use: CstList, prefix: string): string => {
-    const unit = atomsOf(child(use, "unit") ?? child(sym, "unit"))[0] ?? "1";
-    const values = ["Value", "Footprint"].map((name) => fieldValue(sym, name)?.value);
-    const kind = JSON.stringify([prefix, atomsOf(use)[0], embeddedName(sym), ...values]);
-    const alike = parts.get(kind) ?? [];
-    const lacking = alike.find(({ units }) => !units.has(unit));
-    if (lacking) {
-      lacking.units.add(unit);
-      return lacking.reference;
-    }
-    const reference = nextRef(prefix, used);
-    parts.set(kind, [...alike, { reference, units: new Set([unit]) }]);
-    return reference;
-  };
+/** A part that has got its number, with its units and the name of its symbol. */
+interface Numbered {
+  reference: string;
+  units: Set<string>;
+  symbol: string;
+}
+
+/** The number of a unit: that of the first part of its kind that lacks it, or a new one. */
+function numberFor(
+  sym: CstList,
+  use: CstList,
+  prefix: string,
+  { parts, used }: { parts: Map<string, Numbered[]>; used: Set<string> },
+): string {
+  const unit = atomsOf(child(use, "unit") ?? child(sym, "unit"))[0] ?? "1";
+  const values = ["Value", "Footprint"].map((name) => fieldValue(sym, name)?.value);
+  const symbol = embeddedName(sym);
+  const kind = JSON.stringify([prefix, atomsOf(use)[0], symbol, ...values]);
+  const alike = parts.get(kind) ?? [];
+  const lacking = alike.find(({ units }) => !units.has(unit));
+  if (lacking) {
+    lacking.units.add(unit);
+    return lacking.reference;
+  }
+  const reference = nextRef(prefix, used);
+  parts.set(kind, [...alike, { reference, units: new Set([unit]), symbol }]);
+  return reference;
+}
+
+/** Refuses to put the units of several like parts together: an amplifier could get the supply of another one. */
+function refuseGuess({ file }: SheetFile, parts: ReadonlyMap<string, Numbered[]>): void {
+  for (const alike of parts.values())
+    if (alike.length > 1 && new Set(alike.flatMap(({ units }) => [...units])).size > 1)
+      throw new EditError(
+        `${file} has units of several ${alike[0]!.symbol} without a number, and nothing tells which of them make up one part. ` +
+          "Number them in KiCad first (Tools › Annotate Schematic).",
+      );
 }
 
 /** The lowest free reference with this prefix; it counts as used at once. */

@@ -20,7 +20,7 @@ import { isGlobalNet } from "../sheetitems.js";
 import { joinedWith } from "../swap/connections.js";
 import { indexOf, isPower, joinsItself, type Label } from "../swap/sheetindex.js";
 import { type Call, type FoundPin, ownEntries, pinIds, sheetNow, stackOf } from "./call.js";
-import { isUnnamed, WHERE_IT_LIES } from "./nets.js";
+import { hasName, WHERE_IT_LIES } from "./nets.js";
 import { onSegment, textOfLabel } from "./wiring.js";
 
 /** A label's text as KiCad's netlist spells it: a slash in it is not one between sheets. */
@@ -44,7 +44,7 @@ export function currentNet(call: Call, found: FoundPin): string | undefined {
 
 /** Whether the call deleted all that named a net at a spot, a new symbol's own name not counted. */
 export function hasLostName(call: Call, path: string, at: SheetPoint, net: string, own?: string): boolean {
-  if (!call.nets.isCut(net) || isUnnamed(net)) return false;
+  if (!call.nets.isCut(net) || !hasName(net)) return false;
   const files = [...call.project.sheets.keys()];
   // a local label gives no name for all sheets, unless it leads to one
   const isHeldBy = (label: string) =>

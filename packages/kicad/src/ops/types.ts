@@ -189,11 +189,11 @@ export interface PinlessLabel {
   beside: string;
 }
 
-/** Where a new wire bends on what it may not mean: a pin, a label, or a wire that leads to one. Pins are written REF.PIN. */
+/** Where a new wire meets what it may not mean. */
 export interface Bend {
-  at: string;
-  on: string;
-  /** A pin that is joined with it now. */
+  /** That it bends there on a pin, a label, or a wire that leads to one, or that it passes over a label. */
+  what: string;
+  /** A pin that is joined with it now, as REF.PIN. */
   beside: string | undefined;
 }
 

@@ -9,7 +9,7 @@ import { instanceRefs, pointAt, type SheetPoint } from "../schematic.js";
 import { isGlobalNet } from "../sheetitems.js";
 import { indexOf, powerNamed } from "../swap/sheetindex.js";
 import { type Call, type Joined, lookUpPin, splitGiven } from "./call.js";
-import { isUnnamed } from "./nets.js";
+import { hasName } from "./nets.js";
 import { currentNet, isLoose, isOnBus, labelsNamed, netAt, netText, reachedFrom } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { LABELS, textOfLabel } from "./wiring.js";
@@ -34,7 +34,7 @@ export function wayTo(call: Call, op: ConnectOp): Way {
   const name = lastPart(given.replace(/^\//, ""));
   const paths = usesMeant(call, op.pins);
   const path = paths[0]!;
-  if (isUnnamed(name)) {
+  if (!hasName(name)) {
     const now = call.nets.nameOf(name);
     if (now !== name) return wayTo(call, { ...op, net: now });
     return { ...naming(call, name, op.net), global: op.global ?? false, formerly: undefined };

@@ -1,16 +1,13 @@
 // Compares two netlists of KiCad: in words for people and agents, and with what an edit promised.
 
 import type { EditExpectation } from "@gavrovesk/kicad/ops";
+import { isUnconnected, isUnnamed } from "@gavrovesk/kicad/ops/nets";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 
 /** REF.PIN to the name of its net. */
 export const pinNets = ({ nets }: Netlist): Map<string, string> =>
   new Map(nets.flatMap(({ name, nodes }) => nodes.map(({ ref, pin }) => [`${ref}.${pin}`, name] as const)));
-
-/** What KiCad calls the net of a pin that is joined with nothing. */
-export const isUnconnected = (net: string) => net.startsWith("unconnected-");
-export const isUnnamed = (net: string) => net.startsWith("Net-(");
 
 /** A sentence for each promise that the netlist breaks. */
 export function checkExpectations(expect: readonly EditExpectation[], after: Netlist): string[] {

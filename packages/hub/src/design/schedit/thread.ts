@@ -60,7 +60,8 @@ export async function editAndJudge(
   const read = await readSheets(job.copy).catch((error: Error) => error);
   if (read instanceof Error) return { refused: read.message };
   const original = await readNetlist(job.before);
-  const numbered = await numberFirst(job, read.project, hub);
+  const numbered = await numberFirst(job, read.project, hub).catch(refusedBy);
+  if (numbered && "refused" in numbered) return numbered;
   const before = numbered?.netlist ?? original;
   const edited = applyOps(job, read.project, before, numbered?.formerly);
   if ("refused" in edited) return edited;
@@ -144,9 +145,13 @@ function applyOps(
     });
     return { ...edited, summary: [...edited.summary, ...notes] };
   } catch (error) {
-    if (!(error instanceof EditError)) throw error;
-    return { refused: error.message };
+    return refusedBy(error);
   }
+}
+
+function refusedBy(error: unknown): { refused: string } {
+  if (!(error instanceof EditError)) throw error;
+  return { refused: error.message };
 }
 
 export interface BoardJob extends BoardPlaces {

@@ -2,10 +2,10 @@
 // where a drawn or deleted item does that on purpose.
 
 import type { Link, SheetEditResult } from "@gavrovesk/kicad/ops";
-import { ownNet } from "@gavrovesk/kicad/ops/nets";
+import { hasName, isUnconnected, isUnnamed, ownNet } from "@gavrovesk/kicad/ops/nets";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { lastPart } from "@gavrovesk/protocol/text";
-import { classChanges, isUnconnected, isUnnamed, onePin, pinNets } from "./changes.js";
+import { classChanges, onePin, pinNets } from "./changes.js";
 
 export interface Verdict {
   /** A sentence for each net that was joined or parted and that nobody asked for. */
@@ -88,7 +88,7 @@ function joinedNets({ was, is, nets, supplies, links, pinless }: Edit): Shared {
   const labels: Shared = new Map();
   for (const { name, beside } of pinless()) share(labels, is.get(beside) ?? "", name, "a label");
   for (const [now, names] of labels) {
-    const named = [...(joined.get(now)?.keys() ?? [])].filter((net) => !isUnnamed(net) && !isUnconnected(net));
+    const named = [...(joined.get(now)?.keys() ?? [])].filter(hasName);
     if (names.size + named.length > 1) for (const [name, told] of names) share(joined, now, name, told);
   }
   return joined;
@@ -135,7 +135,7 @@ function whyJoined({ is, landed, supplies, bends }: Edit, net: string, group: Re
   const supply = supplies.find(({ clashes, beside = "" }) => clashes && is.get(beside) === net);
   if (supply) return `, as ${supply.pin} names it ${supply.name}${onPurpose}${alone}`;
   const bend = bends().find(({ beside = "" }) => is.get(beside) === net);
-  return `${bend ? `, as a wire bends at ${bend.at}, on ${bend.on}` : ""}${onPurpose}`;
+  return `${bend ? `, as a wire ${bend.what}` : ""}${onPurpose}`;
 }
 
 /** Whether a part lies on a pin that had no net, or on a net with all that is wired to it and has none. */
