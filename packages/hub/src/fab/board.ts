@@ -3,12 +3,13 @@
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { fabAttributes } from "@gavrovesk/kicad/geometry";
 import { readStackup } from "@gavrovesk/kicad/stackup";
+import { DISTRIBUTORS, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import { calcLayers, emptyStackup } from "@gavrovesk/protocol/stackup";
 import type { BoardFab, DesignStackup } from "@gavrovesk/protocol/wire/fab";
 import { boardMajor } from "../layout/walk/project.js";
 import { isKikitFeature } from "../panel/copies.js";
-import { isFitted } from "../panel/facts.js";
 import { boardThread } from "../threads/boardthread.js";
 import { fabStackup, matchTemplate, presetOf } from "./matching.js";
 import { type StackupOwner, templatesOf, USUAL_THICKNESS } from "./stackups.js";
@@ -37,17 +38,37 @@ export async function designStackup(root: string, { pcb }: Design, fab: StackupO
   return { stackup, preset: presetOf(stackup, templatesOf(fab))?.name ?? null, layers: calcLayers(stackup) ?? null };
 }
 
-export const assembled = (footprints: readonly FootprintInfo[]): FootprintInfo[] =>
-  footprints.filter((footprint) => !isKikitFeature(footprint) && isFitted(footprint) && !isBare(footprint));
+/** Why the board itself keeps a part out of the BOM and the placement file. All others go into them by their numbers. */
+export function keptOut(footprint: FootprintInfo): LeftOffReason | undefined {
+  const { dnp, excludeFromBom, excludeFromPos, boardOnly } = fabAttributes(footprint);
+  if (dnp) return "DNP";
+  if (excludeFromBom) return excludeFromPos ? "excluded from BOM and placement" : "excluded from the BOM";
+  if (excludeFromPos) return "excluded from placement files";
+  if (boardOnly) return "board only";
+  return isBare(footprint) ? "no solder paste on its pads" : undefined;
+}
 
-/** An assembled part, and what it is bought by. */
+const orderable = (footprints: readonly FootprintInfo[]): FootprintInfo[] =>
+  footprints.filter((footprint) => !isKikitFeature(footprint) && !keptOut(footprint));
+
+/** What has neither a type nor a number is a drawing, a hole or the like. */
+export const assembled = (footprints: readonly FootprintInfo[]): FootprintInfo[] =>
+  orderable(footprints).filter(
+    (footprint) => fabAttributes(footprint).type !== "other" || isNumbered(footprint.properties),
+  );
+
+const isNumbered = (fields: ReadonlyMap<string, string>): boolean =>
+  mpnOf(fields) !== "" || DISTRIBUTORS.some(({ id }) => distributorPart(fields, id) !== "");
+
+/** A part that can be ordered, and what it is bought by. */
 export interface BoughtPart {
   ref: string;
   fields: ReadonlyMap<string, string>;
 }
 
+/** Also those without a number, which they may get or have had. */
 export const boughtParts = (footprints: readonly FootprintInfo[]): BoughtPart[] =>
-  assembled(footprints).map(({ reference: ref, properties: fields }) => ({ ref, fields }));
+  orderable(footprints).map(({ reference: ref, properties: fields }) => ({ ref, fields }));
 
 /** A surface-mount part without solder paste is nothing to assemble: a fiducial, a test point or a solder jumper. */
 export const isBare = (footprint: FootprintInfo): boolean =>

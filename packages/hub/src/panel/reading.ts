@@ -7,8 +7,8 @@ import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { BoardFab } from "@gavrovesk/protocol/wire/fab";
-import { assembled, type BoughtPart, boardFab, boughtParts } from "../fab/board.js";
-import { type PanelFacts, panelFacts } from "./facts.js";
+import { assembled, type BoughtPart, boardFab, boughtParts, isBare } from "../fab/board.js";
+import { isFitted, type PanelFacts, panelFacts } from "./facts.js";
 import { boardPath, readSource, type SourceFiles } from "./source.js";
 
 export interface BoardReading {
@@ -19,7 +19,7 @@ export interface BoardReading {
   facts: PanelFacts | null;
   factsError: string | null;
   fab: BoardFab;
-  /** The references of all footprints, of the assembled ones, and of those of them on the back. */
+  /** The references of all footprints, of those whose parts take room, and of the assembled ones on the back. */
   refs: string[];
   fitted: string[];
   bottom: string[];
@@ -34,7 +34,6 @@ export interface BoardReading {
 export async function readBoard(root: string, design: Design, markers: string[]): Promise<BoardReading> {
   const { src, board, text } = await readSource(boardPath(root, design));
   const footprints = board.footprints();
-  const fitted = assembled(footprints);
   const { facts, factsError } = factsOf(board, basename(src.pcb, ".kicad_pcb"));
   return {
     root,
@@ -44,8 +43,12 @@ export async function readBoard(root: string, design: Design, markers: string[])
     factsError,
     fab: boardFab(board),
     refs: footprints.map(({ reference }) => reference),
-    fitted: fitted.map(({ reference }) => reference),
-    bottom: fitted.filter(({ side }) => side === "back").map(({ reference }) => reference),
+    fitted: footprints
+      .filter((footprint) => isFitted(footprint) && !isBare(footprint))
+      .map(({ reference }) => reference),
+    bottom: assembled(footprints)
+      .filter(({ side }) => side === "back")
+      .map(({ reference }) => reference),
     copied: footprints
       .filter((footprint) => footprint.pads.length > 0 || (facts && boxesMeet(drawnBox(board, footprint), facts.box)))
       .map(({ reference }) => reference),

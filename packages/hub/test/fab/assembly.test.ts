@@ -3,6 +3,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { assemblyFiles, bomCsv, cplCsv } from "@gavrovesk/hub/fab/assembly";
+import { assembledParts, boughtParts } from "@gavrovesk/hub/fab/board";
 import { type NotesInput, orderNotes } from "@gavrovesk/hub/fab/notes";
 import { checkFolder, folderIn } from "@gavrovesk/hub/fab/outputs/places";
 import { seedProfile } from "@gavrovesk/hub/fab/profile";
@@ -114,6 +115,14 @@ describe("the assembly files", () => {
     ]);
     expect({ boards, leftOff }).toEqual({ boards: 4, leftOff: [{ ref: "R3", why: "DNP" }] });
   });
+});
+
+it("counts and compares by their numbers what goes into the files, also what has no type", () => {
+  const typeless = (ref: string, fields: object) => part(ref, fields).replace("(attr smd )", "");
+  const parts = [typeless("J1", { LCSC: "C1" }), typeless("H1", {}), part("R1", { attr: "exclude_from_bom" })];
+  const board = new BoardFile("a.kicad_pcb", `(kicad_pcb (version 20260206) ${parts.join("")})`);
+  expect(assembledParts(board)).toEqual({ top: 1, bottom: 0, smd: 0, tht: 1 });
+  expect(boughtParts(board.footprints()).map(({ ref }) => ref)).toEqual(["J1", "H1"]);
 });
 
 describe("rotation corrections", () => {

@@ -67,7 +67,9 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   const { call, stage, hub, root, projectId, panels, pcb } = await demo("ecc83/ecc83-pp");
   // Only parts with a number are placed.
   const number = '(property "MPN" "X" (at 0 0) (layer "F.Fab") (hide yes))';
-  writeFileSync(pcb, readFileSync(pcb, "utf8").replaceAll("(attr through_hole)", `${number} $&`));
+  const attr = "(attr through_hole)";
+  // The first is of no type, as many a part that somebody drew.
+  writeFileSync(pcb, readFileSync(pcb, "utf8").replace(attr, number).replaceAll(attr, `${number} $&`));
   const a = { layout: { rows: 1, cols: 2, rotation: 90, alternate: "cols" }, rails: { type: "frame" } };
   expect(await call("panel_set", a)).toContain(
     "| Grid | 1 rows × 2 columns, 2 mm apart, turned 90°, alternate cols turned 180° |",

@@ -2,7 +2,7 @@
 // is paid for and waited for: every part that a fab would place is placed, left off with a reason, or named in a finding.
 
 import { type FootprintInfo, norm180, norm360 } from "@gavrovesk/kicad/board";
-import { boxOf, fabAttributes } from "@gavrovesk/kicad/geometry";
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import { distributorPart, MANUFACTURER_FIELD_NAMES, mpnOf } from "@gavrovesk/protocol/fabs";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
@@ -12,7 +12,7 @@ import type { FabFinding, OrderFilesResult, RotationUse } from "@gavrovesk/proto
 import { sha256 } from "../../files.js";
 import { isKikitFeature, panelCopies } from "../../panel/copies.js";
 import { padBoxes } from "../../panel/facts.js";
-import { assembled, type BoughtPart, isBare } from "../board.js";
+import { assembled, type BoughtPart, isBare, keptOut } from "../board.js";
 import type { Fab } from "../registry.js";
 import { correctionFor, footprintName, PART_FIELD, type RotationRule } from "../rotations.js";
 import { assemblyFindings, type PlacedPart } from "./findings.js";
@@ -69,13 +69,11 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
     const { reference: ref, value, libId, properties } = footprint;
     if ((panel && isKikitFeature(footprint)) || !REF.test(ref)) continue;
     const part = partNumber(properties, fab);
-    const bare = isBare(footprint);
-    if (bare && part === "") continue;
+    if (part === "" && isBare(footprint)) continue;
     const copy = copies?.copyOf.get(footprint);
     const why =
       (leaveOff.has(ref) && "on the leave-off list") ||
-      excluded(footprint) ||
-      (bare && "no solder paste on its pads") ||
+      keptOut(footprint) ||
       (part === "" && noNumber) ||
       (panel && !copy && "on no board copy");
     if (why) {
@@ -135,15 +133,6 @@ export function padCentre(footprint: FootprintInfo): Point {
   if (corners.length === 0) return footprint.at;
   const { x1, y1, x2, y2 } = boxOf(corners);
   return [(x1 + x2) / 2, (y1 + y2) / 2];
-}
-
-/** Why the board itself leaves a part off. */
-function excluded(footprint: FootprintInfo): LeftOffReason | undefined {
-  const { dnp, excludeFromBom, excludeFromPos, boardOnly } = fabAttributes(footprint);
-  if (dnp) return "DNP";
-  if (excludeFromBom) return excludeFromPos ? "excluded from BOM and placement" : "excluded from the BOM";
-  if (excludeFromPos) return "excluded from placement files";
-  return boardOnly ? "board only" : undefined;
 }
 
 /** The same MPN from two makers is two parts. */
