@@ -11,6 +11,7 @@ if not hasattr(pcbnew.SwigPyIterator, "next"):
     pcbnew.SwigPyIterator.next = pcbnew.SwigPyIterator.__next__
 
 from kikit import panelize, substrate
+from shapely.geometry import Polygon
 
 # The widest gap in an outline that KiCad closes, in nm.
 GAP = 10_000
@@ -63,6 +64,20 @@ def append_numbered(board, item, note=None):
         note(item.m_Uuid.AsString(), zone.m_Uuid.AsString())
 
 
+polygon_to_zone = panelize.polygonToZone
+
+
+def zone_with_holes(polygon, board):
+    """KiKit's own fails on a polygon with a hole, such as the edge of a board that is joined all around."""
+    zone = polygon_to_zone(Polygon(polygon.exterior), board)
+    for hole in polygon.interiors:
+        zone.Outline().AddHole(panelize.linestringToKicad(hole))
+    return zone
+
+
+# Where a board's edge lies farther than this inside the panel, in nm, something joins it.
+JOINED = 10_000
+
 save_panel = panelize.Panel.save
 
 
@@ -71,11 +86,12 @@ def save_clear(panel, *args, **options):
     clearance = panel.board.GetDesignSettings().m_CopperEdgeClearance
     # Scored boards have their edges in the V-cuts.
     if clearance > 0 and not (panel.hVCuts or panel.vVCuts):
-        inside = panel.boardSubstrate.substrates.buffer(-GAP)
+        inside = panel.boardSubstrate.substrates.buffer(-JOINED)
         for copy in panel.substrates:
             joints = copy.substrates.boundary.intersection(inside).buffer(clearance)
             for joint in substrate.listGeometries(joints):
-                panel.addKeepout(joint, noTracks=False, noVias=False).SetDoNotAllowPads(False)
+                if not joint.is_empty:
+                    panel.addKeepout(joint, noTracks=False, noVias=False).SetDoNotAllowPads(False)
     save_panel(panel, *args, **options)
 
 
@@ -116,6 +132,7 @@ def all_settings(panel):
 substrate.extractRings = closed_rings
 panelize.collectZones = sorted_zones
 panelize.appendItem = append_numbered
+panelize.polygonToZone = zone_with_holes
 panelize.Panel.save = save_clear
 panelize.Panel.transferProjectSettings = all_settings
 panelize.Panel._inheritNetClasses = resolved_classes

@@ -12,6 +12,7 @@ import { panelHashes } from "@gavrovesk/hub/panel/source";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { childrenOf, parseCst } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
+import type { PanelBuild } from "@gavrovesk/protocol/wire/panel";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DEMOS, outlineAreas, pcbnew, scratch } from "../../../../testing/kicad.js";
 import { kikitPath } from "../../../../testing/kikit.mjs";
@@ -326,13 +327,26 @@ test("copies without a part that shows how they are turned are held all the same
   addZones(pcb, [zone('(net 0) (net_name "")', "B.Cu", "00000000-0000-4000-8000-000000000000", [50, 70, 360, 210])]);
   const layout = { rows: 2, cols: 1, rotation: 90, alternate: "rows" };
   await call("panel_set", { layout, cuts: { offset: -0.5 } });
-  const { findings, summary, id, files } = await panels.build(projectId, null);
-  expect([findings.filter(({ severity }) => severity === "error"), summary!.tabs > 6]).toEqual([[], true]);
+  const build = await panels.build(projectId, null);
+  const errors = ({ findings }: PanelBuild) =>
+    findings.flatMap(({ severity, short }) => (severity === "error" ? short : []));
+  expect([errors(build), build.summary!.tabs > 6]).toEqual([[], true]);
 
-  // Where tabs join the board, its copper keeps as far from the edge as elsewhere.
-  const build = join(panels.cacheDir(projectId), id);
-  const [own, copied] = JSON.parse(pcbnew(FILLS, join(build, "src", basename(pcb)), join(build, files.pcb!)));
-  expect(copied).toEqual([expect.closeTo(own[0], 0), expect.closeTo(own[0], 0)]);
+  // Where something joins the board, its copper keeps as far from the edge as elsewhere.
+  const fills = ({ id, files }: PanelBuild) => {
+    const folder = join(panels.cacheDir(projectId), id);
+    return JSON.parse(pcbnew(FILLS, join(folder, "src", basename(pcb)), join(folder, files.pcb!)));
+  };
+  const [[own], copied] = fills(build);
+  expect(copied).toEqual([expect.closeTo(own, 0), expect.closeTo(own, 0)]);
+  await call("panel_set", {
+    layout: { rows: 1 },
+    tabs: { type: "full" },
+    rails: { type: "frame" },
+    cuts: { pitch: 5 },
+  });
+  const whole = await panels.build(projectId, null);
+  expect([errors(whole), fills(whole)[1]]).toEqual([["Full tabs won’t break"], [expect.closeTo(own, 0)]]);
 });
 
 test("a KiKit that fails, leaves markers or is stopped gives no panel to save", async () => {
