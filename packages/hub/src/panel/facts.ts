@@ -46,11 +46,13 @@ export interface NearEdgeItem {
 /** Along an edge. */
 export type Run = [from: number, to: number];
 
-/** Where an edge is straight only inside the outline's box, such as between ears for its screws. */
-export interface EdgeRecess {
+/** How far in tabs can meet an edge, such as between ears for screws or beside a connector's tongue. */
+export interface EdgeLevel {
   runs: Run[];
   /** What lies near it, by how far inside it. */
   items: NearEdgeItem[];
+  /** The edge is level only in the middle of its runs. */
+  round: boolean;
 }
 
 export interface EdgeOverhang {
@@ -81,10 +83,8 @@ export interface PanelFacts {
   outline: Ring[];
   /** The straight runs of the outline on each edge. */
   straight: Record<Edge, Run[]>;
-  /** Of an edge that has none as long as a tab needs, farther in. */
-  recess: Record<Edge, EdgeRecess | null>;
-  /** Of an edge without any, where it is round and comes farthest out. */
-  crest: Record<Edge, Run[]>;
+  /** Of each edge from the outside in, and last where it is round and comes farthest out. */
+  levels: Record<Edge, EdgeLevel[]>;
   items: NearEdgeItem[];
   overhang: Record<Edge, EdgeOverhang>;
   /** How far the silkscreen of parts reaches past each edge. */
@@ -106,10 +106,8 @@ export function panelFacts(board: BoardFile, name: string): PanelFacts {
   const { chords, box } = boardOutline(board);
   if (!box) throw new Error("The board has no outline on Edge.Cuts.");
   const middle: Point = [(box.x1 + box.x2) / 2, (box.y1 + box.y2) / 2];
-  const lines = chords.filter(({ arc }) => !arc);
-  const straight = forEdges((edge) => runsAlong(lines, box, middle, edge, ASKEW));
-  const recess = recesses(board, footprints, chords, box, middle);
-  const items = nearEdges(board, footprints, box, middle);
+  const things = thingsOn(board, footprints);
+  const items = nearEdges(things, box, middle);
   const general = child(board.root, "general") ?? board.root;
   return {
     name,
@@ -122,11 +120,8 @@ export function panelFacts(board: BoardFile, name: string): PanelFacts {
     kicad: boardMajor(board),
     footprints: footprints.length,
     outline: closedRings(joinLooseEnds(chords)).rings,
-    straight,
-    recess,
-    crest: forEdges((edge) =>
-      straight[edge].length > 0 || recess[edge] ? [] : runsAlong(chords, box, middle, edge, CREST),
-    ),
+    straight: forEdges((edge) => straightRuns(chords, box, middle, edge)),
+    levels: forEdges((edge) => levelsOf(chords, things, box, middle, edge)),
     items,
     overhang: forEdges((edge) => overhangAt(items, edge)),
     silk: silkPast(board, footprints, box),
@@ -142,100 +137,105 @@ const SAME = 0.01;
 /** An edge drawn this far out of true is straight to a router bit. */
 const ASKEW = 0.05;
 const SHORTEST_RUN = 0.5;
-/** A tab of the usual width has room on a run of this length. */
-const LONG_RUN = 7;
 /** Tabs that led farther into the board's box would bend. */
 const DEEPEST = 5;
 /** How far a round edge may fall off from its outermost point where a tab still meets it. */
 const CREST = 1;
+/** Mouse bites follow a step of this height. */
+const STEP = 0.1;
 
-/** Where these pieces of the outline keep within `off` of the edge. */
+/** Where the outline comes to the edge, and keeps within `off` of it. */
 function runsAlong(chords: readonly Chord[], box: Box, middle: Point, edge: Edge, off: number): Run[] {
   const [line, along] = runsAcross(edge) ? [1, 0] : [0, 1];
-  const at = box[SIDE[edge]];
-  const runs = chords
-    .filter(({ a, b }) => [a, b].every((end) => Math.abs(end[line]! - at) <= off))
-    .map(({ a, b }) => {
-      const ends = [a[along]! - middle[along]!, b[along]! - middle[along]!];
-      return [Math.min(...ends), Math.max(...ends)] as Run;
-    })
-    .sort(([a], [b]) => a - b);
-  const joined: Run[] = [];
-  for (const [from, to] of runs) {
+  const at = ({ [along]: place, [line]: level }: Point) => ({
+    place: place! - middle[along]!,
+    depth: Math.abs(level! - box[SIDE[edge]]),
+  });
+  const pieces = chords
+    .map(({ a, b }) => [at(a), at(b)].sort((one, other) => one.place - other.place))
+    .map(([from, to]) => ({ from: from!, to: to!, least: Math.min(from!.depth, to!.depth) }))
+    .filter(({ from, to }) => Math.max(from.depth, to.depth) <= off)
+    // Steep ones are the sides of a step.
+    .filter(({ from, to }) => Math.abs(to.depth - from.depth) <= to.place - from.place)
+    .sort((a, b) => a.from.place - b.from.place);
+  const joined: typeof pieces = [];
+  for (const piece of pieces) {
     const last = joined.at(-1);
-    if (last && from <= last[1] + SAME) last[1] = Math.max(last[1], to);
-    else joined.push([from, to]);
+    if (!last || piece.from.place > last.to.place + SAME || Math.abs(piece.from.depth - last.to.depth) > STEP) {
+      joined.push(piece);
+      continue;
+    }
+    if (piece.to.place > last.to.place) last.to = piece.to;
+    last.least = Math.min(last.least, piece.least);
   }
-  return joined.filter(([from, to]) => to - from > SHORTEST_RUN).map(([from, to]) => [round3(from), round3(to)]);
+  return joined
+    .filter(({ from, to, least }) => to.place - from.place > SHORTEST_RUN && least <= ASKEW)
+    .map(({ from, to }) => [round3(from.place), round3(to.place)]);
 }
 
-function recesses(
-  board: BoardFile,
-  footprints: FootprintInfo[],
+const straightRuns = (chords: readonly Chord[], box: Box, middle: Point, edge: Edge): Run[] =>
+  runsAlong(
+    chords.filter(({ arc }) => !arc),
+    box,
+    middle,
+    edge,
+    ASKEW,
+  );
+
+function levelsOf(
   chords: readonly Chord[],
+  things: readonly Thing[],
   box: Box,
   middle: Point,
-): Record<Edge, EdgeRecess | null> {
-  const inner = { ...box };
-  for (const edge of EDGES) inner[SIDE[edge]] = outermostLevel(chords, box, middle, edge);
-  const isFartherIn = (edge: Edge) => Math.abs(inner[SIDE[edge]] - box[SIDE[edge]]) > ASKEW;
-  const near = EDGES.some(isFartherIn) ? nearEdges(board, footprints, inner, middle) : [];
-  return forEdges((edge) => {
-    const items = near.filter((item) => item.edge === edge);
-    return isFartherIn(edge) ? { runs: longRuns(chords, inner, middle, edge), items } : null;
-  });
-}
-
-/** That of the edge's outermost long run; the box's own when there is none, or only one too far in. */
-function outermostLevel(chords: readonly Chord[], box: Box, middle: Point, edge: Edge): number {
+  edge: Edge,
+): EdgeLevel[] {
   const side = SIDE[edge];
-  const depth = (level: number) => Math.abs(level - box[side]);
-  const levels = new Set(chords.flatMap(({ a, b, arc }) => (arc ? [] : boxOf([a, b])[side])));
-  const outermost = [...levels].filter((level) => depth(level) <= DEEPEST).sort((a, b) => depth(a) - depth(b));
-  return outermost.find((level) => longRuns(chords, { ...box, [side]: level }, middle, edge).length > 0) ?? box[side];
+  const depth = (at: number) => Math.abs(at - box[side]);
+  const drawn = chords.flatMap(({ a, b, arc }) => (arc ? [] : boxOf([a, b])[side]));
+  const places = [box[side]];
+  for (const at of drawn.filter((at) => depth(at) <= DEEPEST).sort((a, b) => depth(a) - depth(b)))
+    if (Math.abs(at - places.at(-1)!) > ASKEW) places.push(at);
+
+  const level = (outline: Box, runs: Run[], round: boolean): EdgeLevel[] =>
+    runs.length > 0 ? [{ runs, items: nearEdges(things, outline, middle, [edge]), round }] : [];
+  return [
+    ...places
+      .map((at) => ({ ...box, [side]: at }))
+      .flatMap((outline) => level(outline, openRuns(chords, outline, middle, edge), false)),
+    ...level(box, runsAlong(chords, box, middle, edge, CREST), true),
+  ];
 }
 
-/** Those on the box's edge that no other piece of the outline lies in front of. */
-function longRuns(chords: readonly Chord[], box: Box, middle: Point, edge: Edge): Run[] {
-  const lines = chords.filter(({ arc }) => !arc);
-  const long = runsAlong(lines, box, middle, edge, ASKEW).filter(([from, to]) => to - from >= LONG_RUN);
-  if (long.length === 0) return [];
+/** The straight ones that no other piece of the outline lies in front of. */
+function openRuns(chords: readonly Chord[], box: Box, middle: Point, edge: Edge): Run[] {
+  const straight = straightRuns(chords, box, middle, edge);
+  if (straight.length === 0) return [];
   const along = runsAcross(edge) ? 0 : 1;
   const before = chords
     .filter(({ a, b }) => depthAt(box, boxOf([a, b]), edge) < -ASKEW)
     .map(({ a, b }) => [a[along] - middle[along], b[along] - middle[along]]);
-  return long.filter(([from, to]) =>
+  return straight.filter(([from, to]) =>
     before.every((ends) => Math.max(...ends) <= from + SAME || Math.min(...ends) >= to - SAME),
   );
 }
 
 // What lies near it
 
-function nearEdges(board: BoardFile, footprints: FootprintInfo[], outline: Box, middle: Point) {
-  const items: NearEdgeItem[] = [];
-  const note = (box: Box, kind: "copper" | "part", ref: string | null, what: string) => {
-    // parts that wait beside the board are near no edge
-    if (!boxesMeet(outline, box)) return;
-    for (const edge of EDGES) {
-      const depth = depthAt(outline, box, edge);
-      if (!(depth < NEAR)) continue;
-      const [from, to] = runsAcross(edge)
-        ? [box.x1 - middle[0], box.x2 - middle[0]]
-        : [box.y1 - middle[1], box.y2 - middle[1]];
-      items.push({
-        edge,
-        kind: kind === "part" && depth < 0 ? "overhang" : kind,
-        ref,
-        what,
-        from: round3(from),
-        to: round3(to),
-        depth: round3(depth),
-      });
-    }
-  };
+interface Thing extends Pick<NearEdgeItem, "ref" | "what"> {
+  kind: "copper" | "part";
+  box: Box;
+  /** What is not fitted takes no room, but its place past the edge does once somebody fits it. */
+  fitted: boolean;
+}
 
-  for (const { kind, points, width, layers } of tracks(board))
-    note(grow(boxOf(points), width / 2), "copper", null, kind === "via" ? "via" : `track on ${layers[0]}`);
+function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
+  const things: Thing[] = tracks(board).map(({ kind, points, width, layers }) => ({
+    kind: "copper",
+    ref: null,
+    what: kind === "via" ? "via" : `track on ${layers[0]}`,
+    box: grow(boxOf(points), width / 2),
+    fitted: true,
+  }));
   const yards = new Map<string, Box>();
   for (const { ref, box } of courtyards(board, footprints))
     yards.set(
@@ -250,20 +250,44 @@ function nearEdges(board: BoardFile, footprints: FootprintInfo[], outline: Box, 
     );
   for (const footprint of footprints) {
     const { reference: ref, pads } = footprint;
-    for (const { box, copper } of padBoxes(footprint)) if (copper) note(box, "copper", ref, `pad of ${ref}`);
+    for (const { box, copper } of padBoxes(footprint))
+      if (copper) things.push({ kind: "copper", ref, what: `pad of ${ref}`, box, fitted: true });
     const yard = yards.get(ref);
-    if (!yard) continue;
-    if (isFitted(footprint)) {
-      note(yard, "part", ref, ref);
-      continue;
-    }
-    // what is not fitted takes no room, but its place past the edge does once somebody fits it; a hole never does
-    if (pads.length > 0 && pads.every(({ type }) => type === "np_thru_hole")) continue;
-    const before = items.length;
-    note(yard, "part", ref, ref);
-    items.push(...items.splice(before).filter(({ kind }) => kind === "overhang"));
+    const fitted = isFitted(footprint);
+    const isHole = pads.length > 0 && pads.every(({ type }) => type === "np_thru_hole");
+    if (yard && (fitted || !isHole)) things.push({ kind: "part", ref, what: ref, box: yard, fitted });
   }
-  return items;
+  return things;
+}
+
+function nearEdges(
+  things: readonly Thing[],
+  outline: Box,
+  middle: Point,
+  edges: readonly Edge[] = EDGES,
+): NearEdgeItem[] {
+  // parts that wait beside the board are near no edge
+  const onBoard = things.filter(({ box }) => boxesMeet(outline, box));
+  return onBoard.flatMap(({ kind, ref, what, box, fitted }) =>
+    edges.flatMap((edge): NearEdgeItem[] => {
+      const depth = depthAt(outline, box, edge);
+      if (!(depth < (fitted ? NEAR : 0))) return [];
+      const [from, to] = runsAcross(edge)
+        ? [box.x1 - middle[0], box.x2 - middle[0]]
+        : [box.y1 - middle[1], box.y2 - middle[1]];
+      return [
+        {
+          edge,
+          kind: kind === "part" && depth < 0 ? "overhang" : kind,
+          ref,
+          what,
+          from: round3(from),
+          to: round3(to),
+          depth: round3(depth),
+        },
+      ];
+    }),
+  );
 }
 
 const depthAt = (outline: Box, box: Box, edge: Edge): number =>
@@ -274,7 +298,7 @@ const depthAt = (outline: Box, box: Box, edge: Edge): number =>
     right: outline.x2 - box.x2,
   })[edge];
 
-/** Whether a fab places it. */
+/** Whether a part stands there. One of no type takes no room, whatever is bought for it. */
 export function isFitted(footprint: FootprintInfo): boolean {
   const { type, dnp, excludeFromPos, boardOnly } = fabAttributes(footprint);
   return type !== "other" && !dnp && !excludeFromPos && !boardOnly;

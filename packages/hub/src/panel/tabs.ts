@@ -6,7 +6,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import type { PanelSettings, PlacedTab, TabBlock, TabPlan } from "@gavrovesk/protocol/wire/panel";
 import { type EdgeLink, edgeLinks } from "./edges.js";
-import { EDGES, type Edge, type PanelFacts, type Run, runsAcross } from "./facts.js";
+import { EDGES, type Edge, type NearEdgeItem, type PanelFacts, type Run, runsAcross } from "./facts.js";
 import { boardNames, type Findings } from "./findings.js";
 
 /** Between a mouse-bite hole and copper. */
@@ -30,10 +30,11 @@ export function planTabs(facts: PanelFacts, settings: PanelSettings): TabPlan & 
   const options = tabOptions(settings);
   const { width, prolong, count } = options;
   const { role, links } = edgeLinks(settings);
-  const blocked = edgeBlocks(facts, options);
+  const blocks = new Map(EDGES.map((edge) => [edge, edgeBlocks(nearOutermost(facts, edge), options)]));
   const placed: PlacedTab[] = [];
   const short: ShortEdge[] = [];
-  for (const { root, factors, symmetric } of groupsOf(links)) {
+  for (const group of groupsOf(links)) {
+    const { root, factors } = group;
     const members = EDGES.filter((edge) => factors.has(edge) && role[edge] !== "open");
     if (members.length === 0) continue;
     const margin = (edge: Edge) =>
@@ -41,23 +42,18 @@ export function planTabs(facts: PanelFacts, settings: PanelSettings): TabPlan & 
         settings,
         EDGES.some((other) => runsAcross(other) !== runsAcross(edge) && role[other] !== "open"),
       );
-    const shared = members
-      .map((edge) => scaled(centres(facts, edge, blocked, width / 2 + prolong, margin(edge)), factors.get(edge)!))
-      .reduce(intersection);
-    const runs = symmetric ? intersection(shared, scaled(shared, -1)) : shared;
-    const round = members.some((edge) => facts.crest[edge].length > 0);
-    const wanted = round
-      ? 1
-      : count || Math.max(2, Math.ceil((runsAcross(root) ? facts.width : facts.height) / SERVED));
-    const places = choose(runs, wanted, width + 2 * prolong + BETWEEN, symmetric);
-    for (const edge of members) {
+    const usual = count || Math.max(2, Math.ceil((runsAcross(root) ? facts.width : facts.height) / SERVED));
+    const open = members.map((edge) => openLevels(facts, edge, options, margin(edge)));
+    const { levels, wanted, places } = outermost(group, open, usual, width + 2 * prolong + BETWEEN);
+    for (const { edge, blocks: own } of levels) {
+      blocks.set(edge, own);
       // Adding 0 makes a negative zero plain.
       placed.push(...places.map((at) => ({ edge, at: round3(at * factors.get(edge)!) + 0, width })));
       if (places.length < Math.min(2, wanted)) short.push({ edge, placed: places.length, wanted });
     }
   }
   placed.sort((a, b) => EDGES.indexOf(a.edge) - EDGES.indexOf(b.edge) || a.at - b.at);
-  return { placed, blocked, edges: role, short };
+  return { placed, blocked: [...blocks.values()].flat(), edges: role, short };
 }
 
 /** `places` are those of the tabs of each copy on the panel, from its middle. */
@@ -102,10 +98,13 @@ export function tabOptions({ cuts, tabs: { width, partClearance, count } }: Pane
   return { width, prolong: bites ? cuts.prolong : 0, holeDepth, holeRadius, partClearance, count };
 }
 
-export function edgeBlocks({ items, recess }: PanelFacts, options: ReturnType<typeof tabOptions>): TabBlock[] {
+type TabOptions = ReturnType<typeof tabOptions>;
+
+const nearOutermost = ({ items }: PanelFacts, edge: Edge) => items.filter((item) => item.edge === edge);
+
+function edgeBlocks(items: readonly NearEdgeItem[], options: TabOptions): TabBlock[] {
   const { holeDepth, holeRadius, partClearance } = options;
-  const near = [...items.filter(({ edge }) => !recess[edge]), ...EDGES.flatMap((edge) => recess[edge]?.items ?? [])];
-  return near.flatMap(({ edge, kind, ref, what, from, to, depth }) => {
+  return items.flatMap(({ edge, kind, ref, what, from, to, depth }) => {
     const block = (margin: number, why: string) => [{ edge, from: from - margin, to: to + margin, why }];
     if (kind === "overhang") return block(1, `${ref} past the edge`);
     if (kind === "part") return depth < partClearance ? block(0.5, `${ref} ${depth.toFixed(2)} mm from the edge`) : [];
@@ -166,23 +165,48 @@ function groupsOf(links: readonly EdgeLink[]): Set<EdgeGroup> {
 const cornerMargin = ({ cuts }: PanelSettings, shared: boolean): number =>
   shared ? Math.max(CORNER, cuts.offset + cuts.pitch / Math.SQRT2) : CORNER;
 
-/** Where the centre of a tab that reaches `half` each way may lie. */
-function centres(
-  { straight, crest, recess }: PanelFacts,
-  edge: Edge,
-  blocks: readonly TabBlock[],
-  half: number,
-  corner: number,
-): Run[] {
-  const within = ([from, to]: Run): Run => [from + corner + half, to - corner - half];
-  const level = recess[edge]?.runs ?? straight[edge];
-  let runs = [...level.map(within), ...crest[edge].map((run) => middleOf(within(run)))].filter(
-    ([from, to]) => from <= to,
-  );
-  for (const block of blocks) {
-    if (block.edge !== edge) continue;
+/** A level of an edge that is long enough for a tab. */
+interface OpenLevel {
+  edge: Edge;
+  round: boolean;
+  blocks: TabBlock[];
+  /** Where the centres of tabs may lie. */
+  centres: Run[];
+}
+
+/** From the outside in; where no level is long enough, the outermost. */
+function openLevels(facts: PanelFacts, edge: Edge, options: TabOptions, corner: number): OpenLevel[] {
+  const half = options.width / 2 + options.prolong;
+  const levels = facts.levels[edge].flatMap(({ runs, items, round }) => {
+    const long = runs
+      .map(([from, to]): Run => [from + corner + half, to - corner - half])
+      .filter(([from, to]) => from <= to);
+    if (long.length === 0) return [];
+    const blocks = edgeBlocks(items, options);
+    return { edge, round, blocks, centres: clearOf(blocks, round ? long.map(middleOf) : long, half) };
+  });
+  return levels.length > 0
+    ? levels
+    : [{ edge, round: false, blocks: edgeBlocks(nearOutermost(facts, edge), options), centres: [] }];
+}
+
+/** The tabs on the outermost levels that hold two, or else as many as any hold. */
+function outermost({ factors, symmetric }: EdgeGroup, open: readonly OpenLevel[][], usual: number, gap: number) {
+  const ways = combinations(open).map((levels) => {
+    const shared = levels.map(({ edge, centres }) => scaled(centres, factors.get(edge)!)).reduce(intersection);
+    const runs = symmetric ? intersection(shared, scaled(shared, -1)) : shared;
+    const wanted = levels.some(({ round }) => round) ? 1 : usual;
+    return { levels, wanted, places: choose(runs, wanted, gap, symmetric) };
+  });
+  const most = Math.max(...ways.map(({ places }) => Math.min(2, places.length)));
+  return ways.find(({ places }) => places.length >= most)!;
+}
+
+/** What is left of the runs for the centre of a tab that reaches `half` each way. */
+const clearOf = (blocks: readonly TabBlock[], runs: Run[], half: number): Run[] =>
+  blocks.reduce((left, block) => {
     const [start, end] = [block.from - half, block.to + half];
-    runs = runs.flatMap(([from, to]): Run[] => {
+    return left.flatMap(([from, to]): Run[] => {
       if (end <= from || start >= to) return [[from, to]];
       const sides: Run[] = [
         [from, start],
@@ -190,9 +214,11 @@ function centres(
       ];
       return sides.filter(([a, b]) => a < b);
     });
-  }
-  return runs;
-}
+  }, runs);
+
+/** Each way to take one of every list, the first ones first. */
+const combinations = <T>(lists: readonly (readonly T[])[]): T[][] =>
+  lists.reduce<T[][]>((found, list) => found.flatMap((some) => list.map((one) => [...some, one])), [[]]);
 
 /** A round edge is level in the middle only. Those that face each other may differ a little. */
 const middleOf = ([from, to]: Run): Run => {

@@ -136,16 +136,48 @@ it("holds a round board at its outermost points, and scores it nowhere", () => {
   ]);
 });
 
-it("holds a board that is set back between its ears where it is straight, clear of what lies there", () => {
-  const ears = "0,0 6,0 6,3 34,3 34,0 40,0 40,30 34,30 34,27 6,27 6,30 0,30";
-  const slot = "10,4 30,4 30,5 10,5";
-  const eared = panelFacts(boardOf(lines(ears), lines(slot), via("A", "12 26.4")), "eared");
-  const { tabs, findings } = planPanel(eared, settings({ ...BARE, layout: { rows: 2, cols: 1 } }), fabOf());
+const EARS = "0,0 6,0 6,3 34,3 34,0 40,0 40,30 34,30 34,27 6,27 6,30 0,30";
+const ROUND = Array.from({ length: 128 }, (_, i) => (i * Math.PI) / 64).map(
+  (turn) => `${20 + 20 * Math.cos(turn)},${20 + 20 * Math.sin(turn)}`,
+);
+const across = (ref: string, at: string, wide: number) =>
+  part(ref, at, ["A", "0 0"]).replace(
+    /\)$/,
+    `(fp_rect (start ${-wide / 2} -2) (end ${wide / 2} 2) (layer "F.CrtYd")))`,
+  );
+
+it.each<[string, string[], PanelPatch, string]>([
   // The via keeps the tabs of both edges off, since they face each other.
-  expect([tabs!.placed.map(({ edge, at }) => `${edge} ${at}`), findings]).toEqual([
-    ["top -4.15", "top 10.5", "bottom -4.15", "bottom 10.5"],
-    [],
-  ]);
+  [
+    "is set back between its ears",
+    [lines(EARS), lines("10,4 30,4 30,5 10,5"), via("A", "12 26.4")],
+    {},
+    "top -4.15, top 10.5, bottom -4.15, bottom 10.5",
+  ],
+  [
+    "has ears too short for a wide tab",
+    [lines(EARS.replaceAll("34,", "32,").replace(/\b6,/g, "8,"))],
+    { tabs: { width: 8 } },
+    "top -7, top 7, bottom -7, bottom 7",
+  ],
+  [
+    "has a connector on a tongue",
+    [lines("0,0 15,0 15,-3 24,-3 24,0 40,0 40,30 0,30"), across("J1", "19.5 -2", 9)],
+    {},
+    "top -16.5, top 16.5, bottom -16.5, bottom 16.5",
+  ],
+  [
+    "has a connector in a notch",
+    [lines("0,0 6,0 6,3 15,3 15,0 21,0 21,30 0,30"), across("J1", "10.5 4", 8)],
+    { tabs: { width: 3 } },
+    "top -8, top 8, bottom -8, bottom 8",
+  ],
+  ["is round, of short lines", [lines(ROUND.join(" "))], {}, "top 0.2, bottom 0.2"],
+])("holds a board that %s where it has room", (_, items, patch, wanted) => {
+  const board = panelFacts(boardOf(...items), "amp");
+  const plan = planPanel(board, settings({ ...BARE, layout: { rows: 2, cols: 1 }, ...patch }), fabOf());
+  const places = plan.tabs!.placed.map(({ edge, at }) => `${edge} ${at}`);
+  expect([places.join(", "), plan.findings.filter(({ rule }) => rule !== "F-overhang")]).toEqual([wanted, []]);
 });
 
 it("misses no logo beside the board on its copies", async () => {
