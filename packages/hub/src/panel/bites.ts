@@ -3,13 +3,15 @@
 
 import { type BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
 import { lineDist } from "@gavrovesk/kicad/connectivity";
-import { holes, tracks } from "@gavrovesk/kicad/geometry";
+import { boxOf, holes, tracks } from "@gavrovesk/kicad/geometry";
 import { padsOf } from "@gavrovesk/kicad/route";
+import { EVERY_LAYER, SpatialIndex } from "@gavrovesk/kicad/spatial";
+import { type Box, grow } from "@gavrovesk/protocol/box";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { fewOf, firstOf, veskFinding } from "../fab/rules.js";
-import { isKikitFeature } from "./copies.js";
+import { isBite, isKikitFeature } from "./copies.js";
 import { bittenIn, type DrcReport } from "./drc.js";
 
 /** A hole that reaches less far into copper, in mm, only touches it. */
@@ -25,18 +27,22 @@ export function checkBites(panel: BoardFile, report: DrcReport | null): FabFindi
 
 /** The parts whose pads they hit, or that it is a track or a via. */
 function drilledCopper(panel: BoardFile): string[] {
-  const bites = holes(panel.footprints().filter(({ reference }) => reference.startsWith("KiKit_MB_")));
-  if (bites.length === 0) return [];
-  const isDrilled = (offCopper: (at: Point) => number) =>
-    bites.some(({ at, drill }) => offCopper(at) < drill / 2 - TOUCH);
+  const found = holes(panel.footprints().filter(isBite));
+  if (found.length === 0) return [];
+  const bites = new SpatialIndex<(typeof found)[number]>();
+  for (const bite of found) bites.add(bite, grow(boxOf([bite.at]), bite.drill / 2), [EVERY_LAYER]);
+  const isDrilled = (copper: Box, offCopper: (at: Point) => number) =>
+    bites.query(copper, null).some(({ at, drill }) => offCopper(at) < drill / 2 - TOUCH);
   const pads = padsOf(panel).filter(
-    ({ ref, type, drill, narrow, layers, shape }) =>
+    ({ ref, type, drill, narrow, layers, shape, box }) =>
       !isKikitFeature({ reference: ref }) &&
       layers.length > 0 &&
       // Nothing is left of a hole's copper that is no wider than the hole.
       !(type === "np_thru_hole" && narrow <= drill) &&
-      isDrilled((at) => shapeDistance(shape, at)),
+      isDrilled(box, (at) => shapeDistance(shape, at)),
   );
-  const lines = tracks(panel).filter(({ points, width }) => isDrilled((at) => lineDist(at, points) - width / 2));
+  const lines = tracks(panel).filter(({ points, width }) =>
+    isDrilled(grow(boxOf(points), width / 2), (at) => lineDist(at, points) - width / 2),
+  );
   return [...pads.map(({ ref }) => ref), ...lines.map(({ kind }) => (kind === "via" ? "via" : "track"))];
 }

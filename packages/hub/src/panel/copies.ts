@@ -25,6 +25,16 @@ export interface PanelCopy {
 export const isKikitFeature = ({ reference }: Pick<FootprintInfo, "reference">): boolean =>
   reference.startsWith("KiKit_");
 
+/** What the references of mouse bites begin with, before the numbers of the tab and of the hole. */
+export const BITE = "KiKit_MB_";
+
+export const isBite = ({ reference }: Pick<FootprintInfo, "reference">): boolean => reference.startsWith(BITE);
+
+/** The mouse bites of each tab. */
+export const bitesByTab = (footprints: readonly FootprintInfo[]): FootprintInfo[][] => [
+  ...groupBy(footprints.filter(isBite), ({ reference }) => reference.slice(BITE.length).split("_")[0]).values(),
+];
+
 export const isPanelBoard = (footprints: readonly FootprintInfo[]): boolean =>
   footprints.some(({ pads }) => pads.some(({ net = "" }) => BOARD_NET.test(net)));
 

@@ -6,6 +6,7 @@ import { plainOrder } from "@gavrovesk/protocol/order";
 import type { FabFinding, FabSeverity } from "@gavrovesk/protocol/wire/fab";
 import type { PanelDrc } from "@gavrovesk/protocol/wire/panel";
 import { fewOf, firstOf, veskFinding } from "../fab/rules.js";
+import { BITE } from "./copies.js";
 import { figure } from "./findings.js";
 
 /** What is read of kicad-cli's JSON. */
@@ -23,7 +24,6 @@ export interface DrcEntry {
 
 const PANEL_ITEM = /KiKit_(?:MB|TO|FID)_/;
 const FIDUCIAL = /KiKit_FID_/;
-const BITE = /KiKit_MB_/;
 const LOST_LINKS = "footprint library links the copies lose outside the project";
 
 const WHY: ReadonlyMap<string, string> = new Map([
@@ -146,7 +146,7 @@ const othersOf = ({ items = [] }: DrcEntry) =>
 /** KiCad tells of a hole in a pad by its mask alone. */
 const isBitten = ({ type, items = [] }: DrcEntry) =>
   (type === "solder_mask_bridge" || type === "hole_clearance") &&
-  items.some(({ description }) => BITE.test(description)) &&
+  items.some(({ description }) => description.includes(BITE)) &&
   !items.every(({ description }) => PANEL_ITEM.test(description));
 
 /** What mouse bites are drilled into or too near to: parts by their pads, or that it is a track, a via or a zone. */

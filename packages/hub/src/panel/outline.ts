@@ -6,13 +6,13 @@ import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { pointIn, type Ring } from "@gavrovesk/kicad/polyclip";
 import { addPoint, type Box, boxCorners, centreOf, emptyBox, grow } from "@gavrovesk/protocol/box";
-import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
 import { type Fab, fabOf } from "../fab/registry.js";
 import { firstOf } from "../fab/rules.js";
+import { bitesByTab } from "./copies.js";
 import { copyAngle, hasRail, railGap, turned } from "./edges.js";
 import type { PanelFacts } from "./facts.js";
 import { boardNames, Findings, figure, mm } from "./findings.js";
@@ -189,9 +189,7 @@ function planSquares(
 }
 
 function biteRows(footprints: readonly FootprintInfo[]): BiteRow[] {
-  const bites = footprints.filter(({ reference }) => reference.startsWith("KiKit_MB_"));
-  const rows = groupBy(bites, ({ reference }) => reference.split("_")[2]);
-  return [...rows.values()].map((row) => {
+  return bitesByTab(footprints).map((row) => {
     const holes = row.toSorted((a, b) => naturalOrder(a.reference, b.reference)).map(({ at }) => at);
     const ways = holes.slice(1).map(([x, y], i) => Math.atan2(y - holes[i]![1], x - holes[i]![0]));
     return { ...boxOf(holes), bent: ways.some((way) => Math.cos(way - ways[0]!) < COS_BENT) };

@@ -9,7 +9,7 @@ import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings, PanelSummary } from "@gavrovesk/protocol/wire/panel";
 import { type Fab, tierLabel } from "../fab/registry.js";
 import { fewOf, firstOf as listOf } from "../fab/rules.js";
-import { isKikitFeature, panelCopies } from "./copies.js";
+import { bitesByTab, isKikitFeature, panelCopies } from "./copies.js";
 import { Findings, figure, mm } from "./findings.js";
 import { vCutLines } from "./vcuts.js";
 
@@ -25,7 +25,7 @@ export function verifyPanel(
   const out = new Findings(fab, "built");
   const footprints = panel.footprints();
   const named = (start: string) => footprints.filter(({ reference }) => reference.startsWith(start));
-  const [bites, holes, marks] = [named("KiKit_MB_"), named("KiKit_TO_"), named("KiKit_FID_T_")];
+  const [tabs, holes, marks] = [bitesByTab(footprints), named("KiKit_TO_"), named("KiKit_FID_T_")];
   const box = boardOutline(panel, footprints).box ?? { x1: 0, y1: 0, x2: 0, y2: 0 };
   const [hole, mark] = [measured(holes, "drill"), measured(marks, "size")];
   const { rails, cuts } = settings;
@@ -34,8 +34,8 @@ export function verifyPanel(
     width: round3(box.x2 - box.x1),
     height: round3(box.y2 - box.y1),
     rails: rails.type === "none" ? "none" : `${RAILS[rails.type]}, ${mm(rails.width)}`,
-    tabs: new Set(bites.map(({ reference }) => reference.split("_")[2])).size,
-    mouseBites: bites.length,
+    tabs: tabs.length,
+    mouseBites: tabs.flat().length,
     vcuts: cuts.type === "vcut" ? vCutLines(panel).length : 0,
     fiducials: marks.length + named("KiKit_FID_B_").length,
     toolingHoles: holes.length,
