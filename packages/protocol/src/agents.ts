@@ -180,12 +180,16 @@ export interface StartWishes {
 /** The default that the person set for the mode, if it is offered. */
 export function defaultStart(starts: readonly ChatStart[], wishes: StartWishes): ChatStart | undefined {
   const usual = wishes.settings?.defaults?.[wishes.mode];
-  if (!usual) return undefined;
-  if (usual.model === undefined) return startIn(starts, usual.agent, wishes);
-  return starts.find(({ model }) => model?.provider === usual.provider && model.model === usual.model);
+  if (usual && usual.model === undefined) return startIn(starts, usual.agent, wishes);
+  return withModel(starts, usual);
 }
 
-/** An agent's start with its usual model for the mode, or else with that of its program. */
+const withModel = (starts: readonly ChatStart[], usual: DefaultStart | undefined): ChatStart | undefined =>
+  usual?.model === undefined
+    ? undefined
+    : starts.find(({ model }) => model?.provider === usual.provider && model.model === usual.model);
+
+/** An agent's start with the mode's default or its own usual model for the mode, or else with that of its program. */
 function startIn(
   starts: readonly ChatStart[],
   agent: string | null | undefined,
@@ -194,7 +198,12 @@ function startIn(
   const own = starts.filter((start) => start.agent === agent);
   const known = agents.find(({ id }) => id === agent);
   const usual = known && modeChoice(settings, known, mode).model;
-  return own.find(({ model }) => model?.model === usual) ?? own.find(({ current }) => current) ?? own[0];
+  return (
+    withModel(own, settings.defaults?.[mode]) ??
+    own.find(({ model }) => model?.model === usual) ??
+    own.find(({ current }) => current) ??
+    own[0]
+  );
 }
 
 /**

@@ -264,6 +264,8 @@ export interface EventFields {
     run: SimRunSummary;
     /** A run of the bench that began later has ended before it, and stays the last one. */
     overtaken?: true;
+    /** It ran on a chat's draft, and the project's last run stays. */
+    drafted?: true;
   };
   ThermalRan: { projectId: string; threadId: string; turnId: string | null; run: ThermalRun };
   EmRan: {

@@ -434,11 +434,12 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
 
     case "SimRan": {
       const { threadId, turnId, projectId, benchId, benchName, run } = event;
+      const isLast = !event.overtaken && !event.drafted;
       const next = updateCard(
         state,
         event,
         "sim",
-        (card) => (event.overtaken ? card : { ...card, runs: copies.with(card.runs, benchId, run) }),
+        (card) => (isLast ? { ...card, runs: copies.with(card.runs, benchId, run) } : card),
         copies,
       );
       if (!threadId) return next;

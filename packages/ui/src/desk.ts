@@ -1,6 +1,6 @@
 // What a person has in hand, which outlives the views that show it.
 
-export { Desk } from "./desk/desk.js";
+export { type About, Desk } from "./desk/desk.js";
 export {
   CommitTextField,
   FieldScope,

@@ -78,6 +78,8 @@ export class SimService {
   /** How many runs have begun; and by project and bench, the place among them of the one whose result is the last. */
   #begun = 0;
   readonly #last = new Map<string, number>();
+  /** The benches' last runs in chats' drafts, by folder and bench. */
+  readonly #drafted = new Map<string, SimRunSummary>();
   /** By chat, folder and bench. */
   readonly #left = new Map<string, LeftRun>();
   readonly #closing = new AbortController();
@@ -226,14 +228,16 @@ export class SimService {
         });
       summary.ms = Date.now() - started;
       ok = summary.ok;
-      const ran = { projectId, threadId, turnId, benchId, benchName: bench.name, run: capped(summary) };
       // A run that was stopped leaves the last one standing.
-      if (!(ok ? this.#closing.signal : signal).aborted)
-        this.#host.commit({
-          type: "SimRan",
-          ...ran,
-          ...(this.#isOvertaken(projectId, benchId, began) && { overtaken: true }),
-        });
+      if ((ok ? this.#closing.signal : signal).aborted) return summary;
+      const ran = { projectId, threadId, turnId, benchId, benchName: bench.name, run: capped(summary) };
+      const drafted = where.places.draft !== undefined;
+      if (drafted) this.#drafted.set(`${where.root}\n${benchId}`, ran.run);
+      this.#host.commit({
+        type: "SimRan",
+        ...ran,
+        ...(drafted ? { drafted } : this.#isOvertaken(projectId, benchId, began) && { overtaken: true }),
+      });
       return summary;
     } finally {
       progress.end(ok);
@@ -264,8 +268,10 @@ export class SimService {
       if (run.projectId === projectId && run.benchId === benchId && which(run)) run.stop.abort();
   }
 
-  lastRun(projectId: string, benchId: string): SimRunSummary | undefined {
-    return entryOf(entryOf(this.#host.state().projects, projectId)?.sim?.runs, benchId);
+  /** `root` is a chat's draft, where its own run counts before the project's. */
+  lastRun(projectId: string, benchId: string, root?: string): SimRunSummary | undefined {
+    const drafted = this.#drafted.get(`${root}\n${benchId}`);
+    return drafted ?? entryOf(entryOf(this.#host.state().projects, projectId)?.sim?.runs, benchId);
   }
 
   async benchPower(projectId: string, benchId: string, options: { signal?: AbortSignal } = {}): Promise<BenchPower> {
@@ -295,7 +301,7 @@ export class SimService {
    */
   async outcomes(projectId: string, benches: readonly Bench[], root?: string): Promise<Map<string, SetupOutcome>> {
     const runs = benches.flatMap((bench) => {
-      const run = this.lastRun(projectId, bench.id);
+      const run = this.lastRun(projectId, bench.id, root);
       return run ? [{ bench, run }] : [];
     });
     if (runs.length === 0) return new Map();

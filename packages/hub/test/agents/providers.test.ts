@@ -137,6 +137,14 @@ test.each<Choosing>([
     picked: "agent claude",
   },
   {
+    when: "a program has signed in since it was picked, and the mode's default is a model of it",
+    templates: ["opencode", "claude"],
+    offered: [...CLAUDE, ...OPENCODE.slice(1)],
+    chosen: CLAUDE[0],
+    picked: "agent claude",
+    usual: { ...OPUS, model: "sonnet" },
+  },
+  {
     when: "a program lists another model before the one that it runs with",
     templates: ["claude", "codex"],
     offered: [...CLAUDE, "codex: Mini", "codex: Large"],

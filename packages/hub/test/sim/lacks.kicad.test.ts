@@ -18,6 +18,12 @@ const source = (value: string) => ({ id: "VIN", kind: "V", pos: "/lowpass", neg:
 /** VDD and VSS. */
 const supplies = (value: string) => ["V2", "V3"].map((ref) => ({ ref, value }));
 const load = (value: string) => ({ id: "RLOAD", kind: "R", pos: "VDD", neg: "GND", value }) as const;
+/** 43 million values, and 53 million with those of VDD and VSS. */
+const FULL: Fields = {
+  analysis: { kind: "tran", step: "1n", stop: "4.8m" },
+  elements: [load("10k")],
+  probes: ["V(/lowpass)", ...["R1", "R2", "C1", "C2", "V1", "V2", "V3", "RLOAD"].map((ref) => `I(${ref})`)],
+};
 
 const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields, RegExp][]][] = [
   [
@@ -88,6 +94,8 @@ const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields,
         /: ran .*\nWarning: U1 is off: there is no voltage between its supply pins \(VDD, VSS\)/s,
       ],
       [{ ...TRAN, overrides: supplies("pwl(0 0 1m 0 2m 5)") }, /: ran · (?!.*Warning)/s],
+      // It has no room for the supplies that nobody asked for.
+      [{ ...FULL, options: { timeout: 1 } }, /\nError: stopped after 1 s/],
       [
         { ...TRAN, exclude: ["V1"], elements: [source("sin(0 1 1k)")], sweep: { target: "VIN", values: ["2"] } },
         /Sweep VIN: in a transient its sin\(…\) counts, not its DC value; .* such as “sin\(0 2 1k\)”/,

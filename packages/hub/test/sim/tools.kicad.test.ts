@@ -234,6 +234,9 @@ it("adds a model in a Staged chat: it runs in the draft and after the approval, 
 
   await call("sim_bench_edit", { ops: [{ op: "add", bench: { name: "Bias", analysis: { kind: "op" } } }] });
   expect(await call("sim_run", { bench: "SB-1" })).toMatch(/^# SB-1 Bias: ran · /);
+  // Its run is the chat's alone: the person's own of the bench stays the last one.
+  expect(await call("sim_bench_get", { id: "SB-1" })).toMatch(/\nLast run:\n.* ran · /);
+  expect((await stage.hub.sim()).lastRun(stage.projectId, "SB-1")).toBeUndefined();
   expect(await stage.hub.approveDraft(threadId)).toMatchObject({ ok: true });
   expect(await call("sim_run", { bench: "SB-1" })).toMatch(/^# SB-1 Bias: ran /);
 

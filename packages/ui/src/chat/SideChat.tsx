@@ -4,6 +4,7 @@ import { useState } from "react";
 import { useSnapshot } from "../client.js";
 import { useRequest } from "../desk.js";
 import { Icon, IconButton, useStable } from "../kit.js";
+import { anchorKey } from "../lib/anchors.js";
 import { chatIn, threadModelLabel } from "../lib/models.js";
 import { linesOf } from "../lib/text.js";
 import { MODE_LABELS, type ResumeState, resumePrompt } from "../lib/turns.js";
@@ -14,7 +15,7 @@ import { useStarts } from "./choice.js";
 import type { SideChatProps } from "./inputs.js";
 import { MODE_HINTS } from "./modes.js";
 import { NoAgent } from "./NoAgent.js";
-import { useSending } from "./sending.js";
+import { sideComposer, useSending } from "./sending.js";
 
 export function SideChat({
   project,
@@ -23,14 +24,16 @@ export function SideChat({
   actions,
   startMode,
   picked,
-  name,
+  anchor,
   onSend,
   onGetAgent,
   onOpen,
   onClose,
 }: SideChatProps) {
   const agents = useSnapshot((snapshot) => snapshot.agents);
-  const sending = useSending(`side chat ${name}`, thread);
+  const name = anchorKey(anchor);
+  const about = { kind: "side chat", anchor, threadId: thread?.id ?? null } as const;
+  const sending = useSending(sideComposer(anchor), thread, about);
   const [focusKey, setFocusKey] = useState(0);
   useRequest("askBeside", true, (ask) => {
     if (ask.name !== name) return false;

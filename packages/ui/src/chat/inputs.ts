@@ -3,7 +3,7 @@
 // agents' settings, limits and providers come from `useSnapshot`, so that nothing around them draws again.
 
 import type { ModelRef } from "@gavrovesk/protocol/agents";
-import type { ProjectState, ThreadMode, ThreadState } from "@gavrovesk/protocol/state";
+import type { ProjectState, ThreadAnchor, ThreadMode, ThreadState } from "@gavrovesk/protocol/state";
 import type { HarnessInfo } from "@gavrovesk/protocol/wire/agents";
 import type { DragPayload } from "../kit.js";
 import type { ChatActions } from "../shell/actions.js";
@@ -70,8 +70,7 @@ export interface AgentPaneProps extends ChatProps {
 }
 
 export interface SideChatProps extends ChatProps {
-  /** The part's reference or the net's name. */
-  name: string;
+  anchor: ThreadAnchor;
   /** `start` is what the chat is made with, if this is its first message. Answers whether the message went. */
   onSend(text: string, label: string | undefined, start: Pick<NewChat, "harness" | "providerModel">): Promise<boolean>;
   /** Moves the chat to the agent pane. */

@@ -1,11 +1,12 @@
 // What the agent pane and a side chat have in common: the text being written, the instructions attached to it, and the
 // message on its way.
 
-import type { ThreadState } from "@gavrovesk/protocol/state";
-import { joined } from "@gavrovesk/protocol/text";
+import { isText } from "@gavrovesk/protocol/json";
+import type { ThreadAnchor, ThreadState } from "@gavrovesk/protocol/state";
 import { useMemo, useState } from "react";
-import { type Desk, useKept, useTyped } from "../desk.js";
+import { type About, type Desk, useKept, useTyped } from "../desk.js";
 import { useStable } from "../kit.js";
+import { anchorKey } from "../lib/anchors.js";
 import { isUserMessage } from "./timeline/entries.js";
 
 export interface Message {
@@ -15,6 +16,12 @@ export interface Message {
 }
 
 export type Instructions = Required<Message>;
+
+/** A text with the instructions that it was written to. */
+interface Unsent {
+  text: string;
+  instructions: Instructions | null;
+}
 
 interface Pending extends Message {
   /** Null for a chat that this message makes. */
@@ -29,16 +36,20 @@ export type Sending = ReturnType<typeof useSending>;
 /** The agent pane's composer. */
 export const COMPOSER = "composer";
 
-/** What waits behind the text in a composer, until that is sent or removed. */
+export const sideComposer = (anchor: ThreadAnchor): string => `side chat ${anchorKey(anchor)}`;
+
+const instructionsOf = (subject: string): string => `${subject} instructions`;
+
+/** The messages that wait behind the text in a composer, until that is sent or removed. */
 const asideOf = (subject: string): string => `${subject} aside`;
 
 /** @param subject the composer, whose text waits there while another project or part shows */
-export function useSending(subject: string, thread: ThreadState | null) {
-  const { value: text, set: setText, open } = useTyped(subject, "");
-  const [instructions, setInstructions] = useKept<Instructions | null>(`${subject} instructions`, null);
+export function useSending(subject: string, thread: ThreadState | null, about: About | null = null) {
+  const { value: text, set: setText, open } = useTyped(subject, "", about);
+  const [instructions, setInstructions] = useKept<Instructions | null>(instructionsOf(subject), null);
   // The question that a view has put into the composer.
   const [offered, setOffered] = useKept<string | null>(`${subject} question`, null);
-  const { value: aside, set: setAside } = useTyped(asideOf(subject), "");
+  const { value: aside, set: setAside } = useTyped<readonly Unsent[] | null>(asideOf(subject), null, about);
   const [sent, setSent] = useState<Pending | null>(null);
   const [sends, setSends] = useState(0);
   const said = useMemo(() => thread?.items.filter(isUserMessage).length ?? 0, [thread?.items]);
@@ -55,29 +66,34 @@ export function useSending(subject: string, thread: ThreadState | null) {
     const used = label ? null : instructions;
     const message = label ? { text: typed, label } : withInstructions(typed, used);
     const pending = { ...message, threadId: thread?.id ?? null, base: said, queueing: Boolean(thread?.runningTurn) };
-    setInstructions(null);
+    if (!label) setInstructions(null);
     setSent(pending);
     setSends(sends + 1);
     const went = await deliver(message);
     setSent((now) => (now === pending ? null : now));
-    if (went) {
-      if (!label) bringBack();
-      return true;
-    }
-    let typedOn = false;
+    const unsent = { text: typed, instructions: used };
+    if (!went && !putBack(unsent) && !label) putAside(unsent);
+    if (went && !label) bringBack();
+    return went;
+  }
+
+  const putAside = (message: Unsent) => setAside((now) => [...(now ?? []), message]);
+
+  /** Answers false while something else is typed there. */
+  function putBack(message: Unsent): boolean {
+    let free = false;
     setText((now) => {
-      typedOn = now !== "";
-      return now || typed;
+      free = now === "";
+      return now || message.text;
     });
-    if (!typedOn) setInstructions((now) => now ?? used);
-    else if (!label) setAside((now) => lines(now, typed));
-    return false;
+    if (free) setInstructions(message.instructions);
+    return free;
   }
 
   /** Puts a question into the composer. What was typed there comes back once the question is sent or removed. */
   function offer({ text: question, label }: Message): void {
     const next = label || question;
-    if (text !== offered) setAside(lines(aside, text));
+    if (text !== "" && text !== offered) putAside({ text, instructions });
     setOffered(next);
     setInstructions(label ? { label, text: question } : null);
     open(next);
@@ -85,9 +101,8 @@ export function useSending(subject: string, thread: ThreadState | null) {
 
   const bringBack = useStable(() => {
     setOffered(null);
-    if (!aside) return;
-    setAside("");
-    setText((now) => lines(aside, now));
+    const [first, ...rest] = aside ?? [];
+    if (first && putBack(first)) setAside(rest.length > 0 ? rest : null);
   });
   const type = (text: string) => {
     setText(text);
@@ -98,13 +113,25 @@ export function useSending(subject: string, thread: ThreadState | null) {
   return { text, setText, type, instructions, setInstructions, busy: sent !== null, shown, sends, send, offer };
 }
 
-/** For a text that has lost its place. What is typed in the composer goes first. */
-export function bringToComposer(desk: Desk, text: string): void {
-  const subject = desk.read(COMPOSER)?.value ? asideOf(COMPOSER) : COMPOSER;
-  desk.keep(subject, lines(desk.read(subject)?.value as string | undefined, text), true);
+/** Takes a text off the desk, or the messages that wait behind one. */
+export function takeMessages(desk: Desk, subject: string): readonly Unsent[] {
+  const value = desk.read(subject)?.value;
+  const instructions = desk.read(instructionsOf(subject))?.value ?? null;
+  desk.drop(subject);
+  desk.drop(instructionsOf(subject));
+  return isText(value) ? [{ text: value, instructions: instructions as Instructions | null }] : (value as Unsent[]);
 }
 
-const lines = (...texts: (string | undefined)[]): string => joined(texts, "\n");
+/** What is typed in the composer goes first. */
+export function addMessage(desk: Desk, composer: string, message: Unsent, about: About | null = null): void {
+  if (desk.read(composer)?.value) {
+    const waiting = (desk.read(asideOf(composer))?.value ?? []) as readonly Unsent[];
+    desk.keep(asideOf(composer), [...waiting, message], true, { about });
+  } else {
+    desk.keep(composer, message.text, true, { about });
+    desk.keep(instructionsOf(composer), message.instructions, false);
+  }
+}
 
 export function withInstructions(typed: string, instructions: Instructions | null): Message {
   if (!instructions) return { text: typed };

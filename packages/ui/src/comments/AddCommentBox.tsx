@@ -1,6 +1,6 @@
 // The fields with which the person adds a comment.
 
-import type { CommentAnchor } from "@gavrovesk/protocol/events";
+import type { ThreadAnchor } from "@gavrovesk/protocol/state";
 import type { SyntheticEvent } from "react";
 import { useClient } from "../client.js";
 import { useTyped, useWork } from "../desk.js";
@@ -10,7 +10,7 @@ import { anchorText, typedAnchor } from "./anchors.js";
 export interface AddCommentBoxProps {
   projectId: string;
   /** Null: the person types what the comment is on. */
-  anchor: CommentAnchor | null;
+  anchor: ThreadAnchor | null;
   placeholder?: string;
 }
 
@@ -18,8 +18,9 @@ export function AddCommentBox({ projectId, anchor: fixed, placeholder = "Add a c
   const client = useClient();
   const { index } = useDesign();
   const subject = `comment ${fixed ? anchorText(fixed) : ""}`;
+  const about = fixed && ({ kind: "item", anchor: fixed } as const);
   const { value: on, set: setOn } = useTyped(`${subject} on`, "");
-  const { value: text, set: setText } = useTyped(subject, "");
+  const { value: text, set: setText } = useTyped(subject, "", about);
   const { busy, error, save } = useWork(subject);
   const ready = !busy && text.trim() !== "" && (fixed !== null || on.trim() !== "");
 

@@ -1,6 +1,7 @@
 // What the person has in hand in one project: how they left each view, what they typed and have not sent, the actions under
 // way with their failures, and what a view is asked to show. Views come and go; all this stays for as long as the page.
 
+import type { ThreadAnchor } from "@gavrovesk/protocol/state";
 import { WorkQueue } from "./queue.js";
 import type { RequestKind, Requests } from "./requests.js";
 
@@ -24,10 +25,24 @@ export interface FieldText {
   reason: string | null;
 }
 
-interface Entry {
+/** What something typed is about, with which it may lose its place. */
+export type About =
+  | { kind: "item"; anchor: ThreadAnchor }
+  /** Typed in a side chat, which may have no chat yet. */
+  | { kind: "side chat"; anchor: ThreadAnchor; threadId: string | null }
+  | { kind: "staged changes"; threadId: string }
+  | { kind: "finding"; rule: string; target: string };
+
+interface Notes {
+  field: FieldText | null;
+  about: About | null;
+}
+
+interface Entry extends Notes {
   value: unknown;
   typed: boolean;
-  field: FieldText | null;
+  /** What it is about has gone, and may come back. */
+  idle: boolean;
 }
 
 export class Desk {
@@ -49,8 +64,14 @@ export class Desk {
   }
 
   /** @param typed it is lost unless the person sends it or gives it up */
-  keep(subject: string, value: unknown, typed: boolean, field: FieldText | null = null): void {
-    this.#put(subject, { value, typed: typed && value !== "", field });
+  keep(subject: string, value: unknown, typed: boolean, notes: Partial<Notes> = {}): void {
+    this.#put(subject, { field: null, about: null, ...notes, value, typed: typed && value !== "", idle: false });
+  }
+
+  /** Nobody misses it while no view shows it. */
+  setIdle(subject: string, idle: boolean): void {
+    const entry = this.#values.get(subject);
+    if (entry && entry.idle !== idle) this.#put(subject, { ...entry, idle });
   }
 
   drop(subject: string): void {
@@ -115,15 +136,16 @@ export class Desk {
     return [...this.#shown].some((view) => view.spot === spot && this.#values.get(view.subject)?.typed);
   }
 
-  /** What was typed where no view shows it. */
-  unseen(): [subject: string, value: unknown][] {
-    const isUnseen = ([subject, { typed }]: [string, Entry]) => typed && !this.shows(subject);
-    return [...this.#values].filter(isUnseen).map(([subject, { value }]) => [subject, value]);
+  /** What was typed about something, and no view shows. */
+  unseen(): { subject: string; value: unknown; about: About }[] {
+    return [...this.#values].flatMap(([subject, { value, typed, about }]) =>
+      typed && about && !this.shows(subject) ? [{ subject, value, about }] : [],
+    );
   }
 
   /** Whether any view has such, also of those that don't show. */
   hasUnsent(): boolean {
-    return [...this.#values.values()].some(({ typed }) => typed);
+    return [...this.#values].some(([subject, { typed, idle }]) => typed && (!idle || this.shows(subject)));
   }
 
   ask<Kind extends RequestKind>(kind: Kind, request: Requests[Kind]): void {

@@ -74,7 +74,7 @@ export function useFieldTyped<Value>(
   const { name, view, usedBy: work, action } = useContext(ScopeContext);
   const { desk } = useDesk();
   const subject = `field${name} ${label}`;
-  const typed = useTyped(subject, start, (value) => ({ view, work, action, reason: reasonOf(value) }));
+  const typed = useTyped(subject, start, null, (value) => ({ view, work, action, reason: reasonOf(value) }));
   // Only when all that goes together has gone is it known whether the view is among it.
   useEffect(() => () => queueMicrotask(() => desk.dropMissing(view)), [desk, view]);
   return typed;

@@ -4,7 +4,7 @@ import { isRecord } from "@gavrovesk/protocol/json";
 import { createContext, useContext, useEffect, useRef, useSyncExternalStore } from "react";
 import { DrawerContext, useActions, useKeyedState, useStable } from "../kit.js";
 import type { StageId } from "../stages/list.js";
-import type { Desk, FieldText, Spot } from "./desk.js";
+import type { About, Desk, FieldText, Spot } from "./desk.js";
 import type { Action, WorkQueue, WorkState } from "./queue.js";
 import type { RequestKind, Requests } from "./requests.js";
 
@@ -58,15 +58,17 @@ export interface Typed<Value> {
  * What the person types. Until it is `done`, every view of the subject shows it, and the agent's pointer takes nothing from
  * under their hands. `start` is read when the form opens: put the revision that it is based on into it, or a form that is
  * found again overwrites what was changed meanwhile.
+ * @param about what may go while the text is there; see `useStrays`
  * @param fieldOf for what a field holds back with each value
  */
 export function useTyped<Value>(
   subject: string,
   start: Value | (() => Value),
+  about: About | null = null,
   fieldOf: (value: Value) => FieldText | null = () => null,
 ): Typed<Value> {
   const { desk } = useDesk();
-  const { value, set, kept } = useEntry(desk, subject, start, fieldOf);
+  const { value, set, kept } = useEntry(desk, subject, start, (value) => ({ about, field: fieldOf(value) }));
   useShown(subject);
   const { open, done } = useActions({
     open: (value: Value) => desk.keep(subject, value, false),
@@ -75,12 +77,12 @@ export function useTyped<Value>(
   return { value, set, changed: kept, open, done };
 }
 
-/** @param fieldOf null for what isn't typed */
+/** @param notesOf null for what isn't typed */
 function useEntry<State>(
   desk: Desk,
   subject: string,
   start: State | (() => State),
-  fieldOf: ((value: State) => FieldText | null) | null,
+  notesOf: ((value: State) => { about: About | null; field: FieldText | null }) | null,
 ) {
   const [first] = useKeyedState(subject, start);
   const entry = useSyncExternalStore(desk.subscribe, () => desk.read(subject));
@@ -89,8 +91,8 @@ function useEntry<State>(
     const was = now ? (now.value as State) : first;
     const value = next instanceof Function ? next(was) : next;
     // An emptied field holds nothing.
-    if (fieldOf && isUnchanged(value, first)) desk.drop(subject);
-    else if (!Object.is(value, was)) desk.keep(subject, value, fieldOf !== null, fieldOf?.(value));
+    if (notesOf && isUnchanged(value, first)) desk.drop(subject);
+    else if (!Object.is(value, was)) desk.keep(subject, value, notesOf !== null, notesOf?.(value));
   });
   return { value: entry ? (entry.value as State) : first, set, kept: entry !== undefined };
 }

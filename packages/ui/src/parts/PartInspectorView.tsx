@@ -65,14 +65,12 @@ export function PartInspectorView(props: PartInspectorProps) {
             <PartPinsTable info={shown} />
           </>
         )}
-        {/* Also of a part that has gone: somebody may be writing about it. */}
-        {(shown || !loading) && (
-          <InspectorComments
-            project={project}
-            on={{ ref: partRef }}
-            onAsk={(text, label) => onAskAbout(label ?? partRef, text)}
-          />
-        )}
+        {/* Also while it is looked for, and when the part has gone: somebody may be writing about it. */}
+        <InspectorComments
+          project={project}
+          on={{ ref: partRef }}
+          onAsk={(text, label) => onAskAbout(label ?? partRef, text)}
+        />
       </div>
       {chat}
     </>

@@ -84,7 +84,14 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
 function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void }) {
   const { projectId, info, pick, onDone, onCancel, onBack } = props;
   const client = useClient();
-  const { value: changes, set, done } = useTyped<SwapChanges>(`replace ${info.ref} by ${pick.label}`, UNCHANGED);
+  const {
+    value: changes,
+    set,
+    done,
+  } = useTyped(`replace ${info.ref} by ${pick.label}`, UNCHANGED, {
+    kind: "item",
+    anchor: { ref: info.ref },
+  });
   const request = swapRequest(info, pick, changes);
   const key = JSON.stringify(request);
   const settled = useSettled(key, PAUSE_MS);

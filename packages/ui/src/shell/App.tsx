@@ -72,8 +72,7 @@ export function App() {
 /** A failure that no view shows is told, with the way to the stage where it stands. */
 function useDeskContext({ place: { projectId, stage, navigate }, toasts, desk }: Shell) {
   const tell = useStable((project: string | null, stage: StageId, error: string) => {
-    const here = project === projectId ? {} : { project, thread: null };
-    const action = { label: `Open ${stageLabel(stage)}`, run: () => navigate({ ...here, stage }) };
+    const action = { label: `Open ${stageLabel(stage)}`, run: () => navigate({ project, stage }) };
     toasts.show({ text: error, error: true, action });
   });
   return useMemo(

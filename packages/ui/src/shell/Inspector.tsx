@@ -37,7 +37,7 @@ export function Inspector({ shell, project, target }: { shell: Shell; project: P
         actions={actions}
         startMode={pane.startMode}
         picked={pane.picked}
-        name={name}
+        anchor={anchor}
         onGetAgent={onGetAgent}
         onSend={sideChat.send}
         onOpen={thread ? () => openInPane(thread.id) : undefined}

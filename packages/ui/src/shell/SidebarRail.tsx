@@ -51,7 +51,7 @@ export function SidebarRail({ shell }: { shell: Shell }) {
               title={project.root}
               value={project.id}
               options={projects.map(({ id, name }) => ({ value: id, label: name }))}
-              onChange={place.openProject}
+              onChange={(project) => place.navigate({ project })}
             />
           ) : (
             <span className="cut">{project.name}</span>

@@ -136,7 +136,7 @@ export function useHistoryActions(shell: Shell) {
     fork: (commit: string, folder: string) =>
       toasts.runToasted(async () => {
         const made = await client.request("history.fork", { projectId, commit, folder });
-        const action = { label: "Open project", run: () => place.navigate({ project: made.projectId, thread: null }) };
+        const action = { label: "Open project", run: () => place.navigate({ project: made.projectId }) };
         toasts.show({ text: `Created · ${baseName(made.root)}`, title: made.root, action });
       }),
   });

@@ -13,7 +13,7 @@ export function useFolders({ navigate }: Place, pane: Pane, toasts: Toasts, brow
   const [picking, setPicking] = useState(false);
 
   const showOpenedProject = ({ projectId, designs }: { projectId: string; designs: number }) => {
-    navigate({ project: projectId, stage: designs === 0 ? "brief" : "layout", thread: null });
+    navigate({ project: projectId, stage: designs === 0 ? "brief" : "layout" });
     if (designs === 0) toasts.show({ text: "", action: { label: "New Plan chat", run: pane.newPlanChat } });
   };
   const add = async (root: string) => showOpenedProject(await client.request("project.add", { root }));

@@ -27,21 +27,20 @@ export function usePlace() {
 
   // Whether the agent's pointer or KiCad's selection opened the stage, and not the person.
   const [followed, setFollowed] = useState(false);
+  const [left] = useState(() => new Map<string | null, string | null>());
+  /** Another project opens with the chat that was open there: a message that is half typed is meant for that one. */
   const navigate = useStable((change: Partial<HashRoute>, follows?: boolean) => {
     setFollowed(follows === true);
     const next = { ...route, project: projectId ?? route.project, ...change };
+    if (change.project !== undefined && change.project !== projectId) {
+      left.set(projectId, thread?.id ?? null);
+      next.thread = change.thread ?? left.get(change.project) ?? null;
+    }
     setRoute(next);
     history.replaceState(null, "", routeHash(next));
   });
 
-  // A message that is half typed there is meant for the chat that was open.
-  const [left] = useState(() => new Map<string | null, string | null>());
-  const openProject = useStable((id: string) => {
-    left.set(projectId, thread?.id ?? null);
-    navigate({ project: id, thread: left.get(id) ?? null });
-  });
-
-  return { state, project, projectId, stage: route.stage, followed, thread, threads, navigate, openProject };
+  return { state, project, projectId, stage: route.stage, followed, thread, threads, navigate };
 }
 
 export function readRoute(hash: string): HashRoute {

@@ -1,51 +1,98 @@
-// Texts that have lost their place: the part, net or staged changes that they are about have gone, or their side chat has
-// moved to the agent pane. Nobody gets at them there any more, so they go on in the composer.
+// What was typed and has lost its place: what it is about has gone, or its chat shows elsewhere. A message goes on in its own
+// chat and in no other. A comment was meant for none, so it goes on in the agent pane's composer under the name of its part.
+// All else waits until its place is back.
 
 import { isText } from "@gavrovesk/protocol/json";
-import { useEffect } from "react";
-import { bringToComposer } from "../chat/sending.js";
+import type { ThreadAnchor, ThreadState } from "@gavrovesk/protocol/state";
+import { useEffect, useSyncExternalStore } from "react";
+import { addMessage, COMPOSER, sideComposer, takeMessages } from "../chat/sending.js";
+import type { About, Desk } from "../desk.js";
 import { useOnChange } from "../kit.js";
-import { anchorKey } from "../lib/anchors.js";
+import { anchorKey, anchorMatches } from "../lib/anchors.js";
 import { selectionAnchor } from "./selection.js";
+import type { SideChatState } from "./side-chat.js";
 import type { Shell } from "./state.js";
 
-/** The subjects of texts that end with what they are about. */
-const ABOUT = /^(comment|side chat|replace|changes needed) (?:net )?(.+?)(?: aside| by .+)?$/;
+/** What decides where things typed belong. */
+export interface Places {
+  /** The agent pane's chat. */
+  pane: Pick<ThreadState, "id" | "anchor"> | null;
+  beside: SideChatState | null;
+  inspected: ThreadAnchor | null;
+  hasGone(anchor: ThreadAnchor): boolean;
+  /** The chat's staged changes were approved or discarded. */
+  isDecided(threadId: string): boolean;
+  /** The finding has gone. */
+  isSettled(rule: string, target: string): boolean;
+}
 
-/** A reason to waive what a layout rule finds at a target. */
-const WAIVER = /^waiver (\S+) (.+)$/;
-
-export function useStrays(shell: Shell): void {
-  const { desk, place, design, selection, sideChat, review } = shell;
-  const { thread, threads } = place;
-  const { index } = design;
+export function useStrays({ place, desk, design: { index }, selection, sideChat, review }: Shell): void {
+  const { thread: pane, threads } = place;
   // A part that is on the board alone is in no index: only what has been in one can have gone from it.
-  const known = desk.own("known names", () => new Set<string>());
+  const known = desk.own("known items", () => ({ parts: new Set<string>(), nets: new Set<string>() }));
   useOnChange(index, () => {
-    for (const name of [...(index?.parts.keys() ?? []), ...(index?.nets.keys() ?? [])]) known.add(name);
+    for (const ref of index?.parts.keys() ?? []) known.parts.add(ref);
+    for (const net of index?.nets.keys() ?? []) known.nets.add(net);
   });
-  const hasGone = (name: string) =>
-    index !== null && known.has(name) && !index.parts.has(name) && !index.nets.has(name);
-  // Its inspector is there again with the stage.
-  const inspected = selection.target && anchorKey(selectionAnchor(selection.target));
-  const inPane = thread?.anchor && anchorKey(thread.anchor);
-  const beside = sideChat.current && anchorKey(sideChat.current.anchor);
-  const isStray = (kind: string, about: string): boolean => {
-    if (kind === "changes needed") return threads.some(({ id, draft }) => id === about && !draft);
-    if (kind === "side chat" && about === inPane && about !== beside) return true;
-    return about !== inspected && hasGone(about);
+  const places: Places = {
+    pane,
+    beside: sideChat.current,
+    inspected: selection.target && selectionAnchor(selection.target),
+    hasGone(anchor) {
+      const kind = "ref" in anchor ? "parts" : "nets";
+      const name = anchorKey(anchor);
+      return index !== null && known[kind].has(name) && !index[kind].has(name);
+    },
+    isDecided: (threadId) => threads.some(({ id, draft }) => id === threadId && !draft),
+    isSettled: review.isSettled,
   };
+  // Once the composer is free, a message that waits for it goes there.
+  useSyncExternalStore(desk.subscribe, () => desk.unseen().length > 0 && !isTaken(desk));
+  useEffect(() => settleStrays(desk, places));
+}
 
-  useEffect(() => {
-    for (const [subject, value] of desk.unseen()) {
-      const [, rule, target] = WAIVER.exec(subject) ?? [];
-      // It stays in case the finding comes back, but nobody misses it.
-      if (rule && target && review.isSettled(rule, target)) desk.keep(subject, value, false);
-      const [, kind, about] = ABOUT.exec(subject) ?? [];
-      if (!kind || !about || !isStray(kind, about)) continue;
-      desk.drop(subject);
-      const isClear = kind === "changes needed" || about === inPane;
-      if (isText(value)) bringToComposer(desk, isClear ? value : `${about}: ${value}`);
+const isTaken = (desk: Desk): boolean => Boolean(desk.read(COMPOSER)?.value);
+
+export function settleStrays(desk: Desk, places: Places): void {
+  for (const { subject, value, about } of desk.unseen()) {
+    if (about.kind === "finding") desk.setIdle(subject, places.isSettled(about.rule, about.target));
+    else if (about.kind === "item" && !isText(value)) desk.setIdle(subject, places.hasGone(about.anchor));
+    else {
+      const next = nextPlace(about, places);
+      // Behind another text it would wait there for whichever chat is open then.
+      if (!next || (next.composer === COMPOSER && !next.name && isTaken(desk))) continue;
+      for (const { text, instructions } of takeMessages(desk, subject))
+        addMessage(desk, next.composer, { text: (next.name ?? "") + text, instructions }, next.about);
     }
-  });
+  }
+}
+
+interface NextPlace {
+  composer: string;
+  about?: About;
+  /** Goes in front of the text. */
+  name?: string;
+}
+
+/** Null while it is in its place, or has none now. */
+function nextPlace(about: Exclude<About, { kind: "finding" }>, places: Places): NextPlace | null {
+  const { pane, beside, inspected, hasGone, isDecided } = places;
+  // The inspector of what has gone is there until another takes its place.
+  const isLost = (anchor: ThreadAnchor) => hasGone(anchor) && !(inspected && anchorMatches(inspected, anchor));
+  const sideAnchor = beside && !isLost(beside.anchor) ? beside.anchor : null;
+
+  if (about.kind === "staged changes") {
+    const { threadId } = about;
+    if (!isDecided(threadId)) return null;
+    if (pane?.id === threadId) return { composer: COMPOSER };
+    if (!sideAnchor || beside?.threadId !== threadId) return null;
+    return { composer: sideComposer(sideAnchor), about: { kind: "side chat", anchor: sideAnchor, threadId } };
+  }
+  const { anchor } = about;
+  const threadId = about.kind === "side chat" ? about.threadId : null;
+  if (about.kind === "side chat") {
+    if (anchorMatches(sideAnchor, anchor)) return null;
+    if (threadId ? pane?.id === threadId : anchorMatches(pane?.anchor, anchor)) return { composer: COMPOSER };
+  }
+  return !threadId && isLost(anchor) ? { composer: COMPOSER, name: `${anchorKey(anchor)}: ` } : null;
 }

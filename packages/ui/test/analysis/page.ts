@@ -19,16 +19,18 @@ export const mayLeave = (page: Page) =>
 /** Holds the page's next request of this method back until `release()`. */
 export function holdBack(page: Page, method: string) {
   return page.evaluate((method) => {
+    Reflect.deleteProperty(window, "release");
     const { send } = WebSocket.prototype;
     WebSocket.prototype.send = function (data) {
       if (!String(data).includes(`"${method}"`)) return send.call(this, data);
       WebSocket.prototype.send = send;
-      Object.assign(window, { release: () => send.call(this, data) });
+      Object.assign(window, { release: (as = method) => send.call(this, String(data).replace(method, as)) });
     };
   }, method);
 }
 
-export const release = async (page: Page) => {
+/** @param as another method, which the hub may refuse */
+export const release = async (page: Page, as = "") => {
   await page.waitForFunction("'release' in window");
-  await page.evaluate("release()");
+  await page.evaluate(`release(${as && JSON.stringify(as)})`);
 };

@@ -7,7 +7,7 @@ import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
 import { copyOf } from "../../../../testing/kicad.js";
-import { mayLeave } from "../analysis/page.js";
+import { holdBack, mayLeave, release } from "../analysis/page.js";
 import { camera, openDesign, sharp } from "../design/page.js";
 
 const stage = (page: Page, name: string) =>
@@ -158,6 +158,17 @@ test("texts about a part that has gone, or whose side chat has moved, go on in t
   // Nobody has typed the question that waits there.
   await expect.poll(() => message(page, "Chat about R2").inputValue()).toBe("Explain R2");
   expect(await mayLeave(page)).toBe(true);
+  // A question that did not go waits behind what was typed since, with its instructions.
+  const instructions = main.getByText("Instructions", { exact: true });
+  await holdBack(page, "thread.create");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("And");
+  await release(page, "thread.refuse");
+  await page.getByRole("alert").waitFor();
+  expect([await message(page, "Chat about R2").inputValue(), await instructions.count()]).toEqual(["And", 0]);
+  await message(page, "Chat about R2").fill("");
+  await instructions.waitFor();
+  expect(await message(page, "Chat about R2").inputValue()).toBe("Explain R2");
   await page.keyboard.press("Enter");
   await page.getByText("It pulls up.").waitFor();
   await message(page, "Chat about R2").fill("To which voltage?");
@@ -169,7 +180,12 @@ test("texts about a part that has gone, or whose side chat has moved, go on in t
   for (const file of ["kicad_pcb", "kicad_sch"].map((type) => join(root, `pic_programmer.${type}`)))
     writeFileSync(file, readFileSync(file, "utf8").replaceAll('"R2"', '"R992"'));
   await drawer(page, "Inspector").getByText("Not found", { exact: true }).waitFor();
+  // It is looked for again at each change.
+  await holdBack(page, "part.inspect");
+  writeFileSync(join(root, "pic_programmer.kicad_sch"), "\n", { flag: "a" });
+  await page.waitForFunction("'release' in window");
   await comment.fill("Too hot here");
+  await release(page);
   await stage(page, "Review").click();
   await stage(page, "Parts").click();
   expect(await comment.inputValue()).toBe("Too hot here");

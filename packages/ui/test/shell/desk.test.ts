@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { Desk } from "../../src/desk/desk.js";
+import { type About, Desk } from "../../src/desk/desk.js";
+import { type Places, settleStrays } from "../../src/shell/strays.js";
 
 test("a text that isn't saved holds back the action that uses it, and no other, whether or not its field shows", async () => {
   const desk = new Desk();
@@ -7,7 +8,7 @@ test("a text that isn't saved holds back the action that uses it, and no other, 
   const run = (label: string) => queue.run(label, () => {});
   const field = { view: "panel", work: "fab", action: "Building", reason: "Rows: “x” is not a number" };
   const before = run("Building");
-  desk.keep("rows", "x", true, field);
+  desk.keep("rows", "x", true, { field });
   expect([await before, await run("Writing"), await run("Building")]).toEqual([true, true, false]);
   expect(queue.state.error).toBe(field.reason);
 
@@ -20,4 +21,48 @@ test("a text that isn't saved holds back the action that uses it, and no other, 
   desk.show("panel", null);
   desk.dropMissing("panel");
   expect([queue.state.error, desk.hasUnsent(), await run("Building")]).toEqual([null, false, true]);
+});
+
+const PLACES: Places = {
+  pane: { id: "other" },
+  beside: null,
+  inspected: null,
+  hasGone: () => true,
+  isDecided: () => true,
+  isSettled: () => true,
+};
+const U1 = { ref: "U1" };
+const STAGED: About = { kind: "staged changes", threadId: "own" };
+const ASIDE: About = { kind: "side chat", anchor: U1, threadId: "own" };
+
+test.each<[what: string, About, Partial<Places>, subject: string, text: string]>([
+  ["what staged changes lacked waits for their chat", STAGED, {}, "typed", "Closer"],
+  ["it goes on in their chat", STAGED, { pane: { id: "own" } }, "composer", "Closer"],
+  [
+    "it goes on in their side chat",
+    STAGED,
+    { beside: { anchor: U1, threadId: "own" }, hasGone: () => false },
+    "side chat U1",
+    "Closer",
+  ],
+  ["a side chat's text waits for its chat", ASIDE, {}, "typed", "Closer"],
+  ["a question for a new chat names its part", { ...ASIDE, threadId: null }, {}, "composer", "U1: Closer"],
+  ["a comment names its net", { kind: "item", anchor: { net: "VCC by USB" } }, {}, "composer", "VCC by USB: Closer"],
+  ["a comment stays while its inspector is open", { kind: "item", anchor: U1 }, { inspected: U1 }, "typed", "Closer"],
+])("a text that lost its place: %s", (_what, about, places, subject, text) => {
+  const desk = new Desk();
+  desk.keep("typed", "Closer", true, { about });
+  settleStrays(desk, { ...PLACES, ...places });
+  const there = ["typed", "composer", "side chat U1"].filter((subject) => desk.read(subject));
+  expect([there, desk.read(subject)?.value]).toEqual([[subject], text]);
+});
+
+test("a pin map outlasts its part, and counts again when the part is back", () => {
+  const desk = new Desk();
+  const map = { pins: new Map([["1", ["2"]]]) };
+  desk.keep("map", map, true, { about: { kind: "item", anchor: U1 } });
+  settleStrays(desk, PLACES);
+  expect([desk.read("map")?.value, desk.hasUnsent()]).toEqual([map, false]);
+  settleStrays(desk, { ...PLACES, hasGone: () => false });
+  expect(desk.hasUnsent()).toBe(true);
 });

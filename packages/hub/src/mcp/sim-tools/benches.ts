@@ -95,7 +95,7 @@ export const benchEdit = tool(
 async function describeBench(sim: SimService, projectId: string, bench: Bench, root: string): Promise<string> {
   const { rev, at: _at, by: _by, ...fields } = bench;
   const head = `# ${bench.id} ${bench.name} (rev ${rev})\n\`\`\`json\n${JSON.stringify(fields, null, 1)}\n\`\`\``;
-  const run = sim.lastRun(projectId, bench.id);
+  const run = sim.lastRun(projectId, bench.id, root);
   if (!run) return `${head}\nNever run.`;
   return `${head}\n\nLast run${olderText(await sim.outcome(projectId, bench.id, root))}:\n${describeRun(run, bench)}`;
 }

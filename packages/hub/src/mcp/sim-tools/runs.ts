@@ -76,7 +76,8 @@ export const vectors = tool(
     const sim = await chat.hub.sim();
     const ofBench = kindOf(named) === "bench";
     const { projectId } = projectOf(chat);
-    const last = ofBench ? sim.lastRun(projectId, named) : undefined;
+    const root = await chat.hub.workingRoot(chat.threadId);
+    const last = ofBench ? sim.lastRun(projectId, named, root) : undefined;
     if (ofBench && !last) return fail(`${named} has not run yet: sim_run {bench: "${named}"}.`);
     const { sweep } = last ?? {};
     const swept = sweep?.points.find(({ ok }) => ok) ?? sweep?.points[0];
@@ -84,7 +85,6 @@ export const vectors = tool(
     const first = swept ?? (last && { ...last, run: last.id });
     if (first && !first.ok) return fail(`${named}’s last run kept no values: ${first.error}`);
     const samples = await sim.cache.samples(first?.run ?? named, probes);
-    const root = await chat.hub.workingRoot(chat.threadId);
     const older = last ? olderText(await sim.outcome(projectId, named, root)) : "";
     if (samples.x.values.length === 0) return fail("The run kept no values.");
     if (probes?.length && samples.series.length === 0) return fail(`The run kept none of ${probes.join(", ")}.`);

@@ -219,7 +219,7 @@ function sameForAll({ bench, vary, elements }: BenchCircuit): string[] {
   ];
 }
 
-function tooMuch({ bench, elements, nodes, saves }: BenchCircuit): string[] {
+export function tooMuch({ bench, elements, nodes, saves }: BenchCircuit): string[] {
   const all = nodes.size + elements.filter(({ own }) => !own).length;
   const vectors = bench.options.saveAll ? all : Math.max(1, saves.length);
   const size = runSize(bench.analysis);

@@ -9,7 +9,7 @@ import type { SimJob } from "../engine/job.js";
 import type { ModelledDesign } from "../models.js";
 import { filesNow } from "../sources.js";
 import { fatalText, type Inlined, inlineIncludes, type ModelPlaces, THE_CIRCUIT } from "../spice/includes.js";
-import { type Lacks, lacks } from "./lacks.js";
+import { type Lacks, lacks, tooMuch } from "./lacks.js";
 import { GROUND_VECTOR } from "./probes.js";
 import { type BenchCircuit, type ResolveOptions, resolve } from "./resolve.js";
 import { suppliesOf } from "./supply.js";
@@ -42,7 +42,9 @@ export async function prepare(rig: Rig, bench: Bench, options: ResolveOptions): 
   // Only a transient's own run tells whether its supply ever comes.
   const fed = bench.analysis.kind === "tran" ? suppliesOf(resolved).flatMap(({ vectors }) => vectors) : [];
   const saves = unique([...resolved.saves, ...fed.filter((vector) => vector !== GROUND_VECTOR)]);
-  const circuit = { ...resolved, saves };
+  // Nobody asked for these, so a run in which they have no room goes without.
+  const watched = { ...resolved, saves };
+  const circuit = tooMuch(watched).length > 0 ? resolved : watched;
   const { errors, ...told } = lacks(circuit);
   // Without a result there is none to doubt: what stands alone may do so for want of the part that is refused.
   const refused = async (error: string, read: readonly string[] = []): Promise<Prepared> => {

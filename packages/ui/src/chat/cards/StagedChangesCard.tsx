@@ -21,7 +21,8 @@ export function StagedChangesCard({
 }) {
   const { files, held } = draft;
   // What the person asks to have changed; null while that box is closed.
-  const { value: request, set: setRequest, open } = useTyped<string | null>(`changes needed ${threadId}`, null);
+  const about = { kind: "staged changes", threadId } as const;
+  const { value: request, set: setRequest, open } = useTyped<string | null>(`changes needed ${threadId}`, null, about);
 
   const status = running
     ? "Agent running"

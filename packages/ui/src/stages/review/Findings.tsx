@@ -233,7 +233,7 @@ function Waive({ open, busy, setOpen, ...box }: WaiveProps) {
 type WaiveBoxProps = Omit<WaiveProps, "open" | "setOpen"> & { onClose(): void };
 
 function WaiveBox({ rule, target, busy, onClose, onWaive }: WaiveBoxProps) {
-  const reason = useTyped(`waiver ${rule} ${target}`, "");
+  const reason = useTyped(`waiver ${rule} ${target}`, "", { kind: "finding", rule, target });
   const giveUp = () => {
     reason.done();
     onClose();
