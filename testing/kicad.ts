@@ -1,6 +1,7 @@
 // What the tests need of the real KiCad: its demo projects, throw-away copies of them, its command-line tool and its
 // Python. Everything here runs in the place where KiCad is installed (see scripts/kicad-root).
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import {
   cpSync,
@@ -60,6 +61,12 @@ export function copyOf(demo: string): string {
   const to = join(scratch("demo"), basename(demo));
   cpSync(from, to, { recursive: true });
   return to;
+}
+
+/** Draws a line on a board, as somebody who changes it: a file that only differs in its spaces is the same board. */
+export function drawOn(board: string): void {
+  const line = `(gr_line (start 0 0) (end 1 0) (stroke (width 0.1) (type solid)) (layer "Cmts.User") (uuid "${randomUUID()}"))`;
+  writeFileSync(board, readFileSync(board, "utf8").replace(/\)\s*$/, `\t${line}\n)\n`));
 }
 
 /** Every file below a folder with the given ending, in plain order. */

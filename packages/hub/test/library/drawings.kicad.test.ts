@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { cpSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { atomsOf, childrenOf, firstOf, parseCst } from "@gavrovesk/kicad/cst";
 import { properties } from "@gavrovesk/kicad/schematic";
@@ -31,7 +31,9 @@ it("shows a client the parts of its design and of the libraries as KiCad draws t
   expect(readdirSync(join(cache, "previews"))).toEqual(drawn);
   expect(await inspect("U999")).toBeNull();
 
-  // The design is its own earlier board.
+  const earlier = scratch("earlier");
+  cpSync(root, earlier, { recursive: true });
+  await hub.addProject(earlier);
   const row = (name: string) => `(lib (name "${name}")(type "KiCad")(uri "${SYMBOLS}/${name}.kicad_sym"))`;
   put(root, { "sym-lib-table": `(sym_lib_table ${row("74xx")} ${row("power")})`, "fp-lib-table": "(fp_lib_table)" });
   const library = await hub.library();

@@ -1,9 +1,8 @@
 // Thermal cases through the agents' tools in a Plan chat, on KiCad's USB hub.
 
-import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
-import { DEMOS } from "../../../../testing/kicad.js";
+import { DEMOS, drawOn } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
 import { eventually } from "../../../../testing/wait.js";
 import { chatOf, rowsOf } from "../mcp/chat.js";
@@ -55,7 +54,7 @@ it("solves a case, shows it as a row and a card, and forgets it with the case", 
     expect(response.headers.get("content-type")).toBe("image/png");
     expect(Buffer.from(await response.arrayBuffer())).toEqual(await thermal.raster(projectId, result.id, name));
   }
-  writeFileSync(join(stage.root, "StickHub.kicad_pcb"), "\n", { flag: "a" });
+  drawOn(join(stage.root, "StickHub.kicad_pcb"));
   expect((await row())!.last!.status).toBe("stale");
 
   vi.stubEnv("GAVROVESK_THERMAL_WAIT_MS", "1");

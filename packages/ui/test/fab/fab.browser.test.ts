@@ -1,11 +1,11 @@
 // GAVROVESK_ROUNDS=2 also shows the panel in 3D.
 
-import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
-import { rounds } from "../../../../testing/kicad.js";
+import { drawOn, rounds } from "../../../../testing/kicad.js";
 import { kikitPath } from "../../../../testing/kikit.mjs";
 import { enter, holdBack, release } from "../analysis/page.js";
 
@@ -88,7 +88,7 @@ test("a profile is chosen, and a panel is set up, built, saved, ordered and outd
   await group(page, "Written").getByText("panel/jlcpcb").waitFor();
   await look(page, "fab-panel-files");
 
-  appendFileSync(join(root, "StickHub.kicad_pcb"), "\n");
+  drawOn(join(root, "StickHub.kicad_pcb"));
   await page.getByRole("button", { name: "Fab Out of date" }).waitFor();
   await expect.poll(() => button(page, "Write").isDisabled()).toBe(true);
   await tab(page, "Panel").click();
@@ -181,7 +181,7 @@ test("order files are written with what was just typed, and never after it was r
   await tab(page, "Order files").click();
   await expect.poll(() => written.innerText()).toBe(said);
 
-  appendFileSync(board, "\n");
+  drawOn(board);
   await todo.getByText("Order files stale").waitFor();
   await button(page, "Write").click();
   await todo.getByText("Order files stale").waitFor({ state: "detached" });
@@ -209,7 +209,7 @@ test("an agent's panel is saved from its card, and rebuilt from there when the b
   await card.getByRole("button", { name: "Save anyway" }).click();
   await card.getByText("Saved", { exact: true }).waitFor();
 
-  appendFileSync(join(root, (await ask("project.designs", { projectId })).designs[0]!.pcb!), "\n");
+  drawOn(join(root, (await ask("project.designs", { projectId })).designs[0]!.pcb!));
   await page
     .getByRole("button", { name: /^Brief/ })
     .first()
