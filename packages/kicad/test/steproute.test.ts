@@ -36,6 +36,11 @@ const step = (nets: string[], more: Partial<RouteStepSpec> = {}): RouteStepSpec 
 });
 const drawn = (...args: Parameters<typeof routeStep>) => {
   const { routed, failed, ripped } = routeStep(...args);
+  const [file, { geometry }] = args;
+  // It has to be possible to build what was found.
+  for (const route of routed)
+    if (route.to && !route.pair && !route.coupled)
+      buildTrack(file, { ...route, ...route.onto, ...geometry.get(route.net)! });
   return {
     routed: routed.map(({ from, to, vias }) => `${from} ${to} ${vias}`),
     why: failed.map(({ why }) => why),
@@ -49,6 +54,12 @@ test.each<[string, string[], Partial<RouteStepSpec>, object]>([
   ["straight on", [EDGE, ...TWO], {}, { routed: ["U1.1 U2.1 0"] }],
   ["below a wall", [EDGE, ...TWO, wall(5, -10, 10)], {}, { routed: ["U1.1 U2.1 2"] }],
   ["below a wall over its budget", [EDGE, ...TWO, wall(5, -10, 10)], { viaBudget: 1 }, { routed: ["U1.1 U2.1 2"] }],
+  [
+    "up by a via in the middle of a wide pad",
+    [EDGE, TWO[0]!, part("U2", 10, 0, ["A", 0, 0, "1", 2.5]), wall(5, -10, 10), wall(5, -3, 3, "B.Cu")],
+    {},
+    { routed: ["U1.1 U2.1 2"] },
+  ],
   ["no vias", [EDGE, ...TWO, wall(5, -10, 10)], { viaBudget: 0 }, { routed: [], why: ["no path in a 16 mm corridor"] }],
   [
     "through a gap that just fits",

@@ -419,7 +419,7 @@ class ViaPlaces {
 
 // Answers
 
-/** The legs of a way, its end included. */
+/** The legs of a way, its end included. The last has a single point where the way comes up by a via in its end. */
 function pathOf(
   trail: readonly { point: Point; layer: string }[],
   end: readonly Point[],
@@ -444,10 +444,9 @@ function pathOf(
     const { layer } = step;
     return { layer, points: tidy({ layer, points: withoutIdle(step.points) }, i === path.length - 1) };
   });
-  const kept = cleaned.filter((step) => cleaned.length === 1 || "via" in step || step.points.length > 1);
-  const length = kept.reduce((sum, step) => sum + ("via" in step ? 0 : lineLength(step.points)), 0);
-  const vias = kept.filter((step) => "via" in step).length;
-  return { path: kept, length: round6(length), vias: vias + (drops ? 1 : 0), ...(drops && { drop }) };
+  const length = cleaned.reduce((sum, step) => sum + ("via" in step ? 0 : lineLength(step.points)), 0);
+  const vias = cleaned.filter((step) => "via" in step).length;
+  return { path: cleaned, length: round6(length), vias: vias + (drops ? 1 : 0), ...(drops && { drop }) };
 }
 
 /** A polyline without the points that it passes straight, and without repeated ones. */
