@@ -9,7 +9,7 @@ import { diffLayouts, sortNumbered } from "./model/items.js";
 import { findItem, itemsOf, type LayoutItem, type LayoutRecord, LIMITS } from "./model.js";
 import { anchor, edge, layers, outline, passive, region } from "./ops/board.js";
 import type { Draft, LayoutOpsContext } from "./ops/draft.js";
-import { classRow, group, sharedNets } from "./ops/nets.js";
+import { classRow, group, leaveOwned, sharedNets } from "./ops/nets.js";
 import { decision, remove, step, waiver } from "./ops/numbered.js";
 
 export type { EdgeReading, LayoutOpsContext } from "./ops/draft.js";
@@ -49,7 +49,7 @@ export function applyLayoutOps(
   context: LayoutOpsContext,
 ): LayoutOpsResult {
   const layout = structuredClone(before);
-  const draft: Draft = { layout, context, agent: context.by.kind === "agent", label: "", notes: [] };
+  const draft: Draft = { layout, context, agent: context.by.kind === "agent", label: "", notes: [], adopted: new Set() };
   const errors = ops.length > LIMITS.ops ? [`At most ${LIMITS.ops} operations per change.`] : [];
   const bases = new Map<string, number | undefined>();
   const ids = structuredClone(ops).map((op, i) => {
@@ -64,6 +64,7 @@ export function applyLayoutOps(
       return null;
     }
   });
+  leaveOwned(draft);
   sortNumbered(layout);
   if (errors.length === 0) errors.push(...sharedNets(before, layout));
 

@@ -109,11 +109,21 @@ describe("operations", () => {
     expect(apply(PLAN, ops, { kicadNames: new Set(["USB Diff"]) }).errors).toEqual([]);
   });
 
-  it("adopt a class without the nets that have a row of their own", () => {
-    const own = { op: "class", id: "bus", kind: "signal", kicad: "Bus", nets: ["/SDA"] };
-    const { errors, layout } = apply(emptyLayout(), [own, { op: "class", id: "signal", adopt: true }]);
-    expect(errors).toEqual([]);
-    expect(layout.classes[1]!.nets).toContain("Net-(U1-PA0)");
+  it("adopt a class without the nets that another row holds in the end, and say where those stay", () => {
+    const bus = { op: "class", id: "bus", kind: "signal", kicad: "Bus", nets: ["/SDA"] };
+    const adopt = { op: "class", id: "signal", adopt: true };
+    const adopted = (...ops: object[]) => {
+      const { errors, layout, notes } = apply(emptyLayout(), [bus, adopt, ...ops]);
+      expect(errors).toEqual([]);
+      expect(layout.classes[1]!.nets).toContain("Net-(U1-PA0)");
+      return [layout.classes[1]!.nets.includes("/SDA"), ...notes];
+    };
+    expect(adopted()).toEqual([false, "signal: /SDA stays in bus; to move it, give both rows their nets."]);
+    expect(adopted({ op: "class", id: "bus", nets: ["/SCL"] })).toEqual([
+      true,
+      "signal: /SCL stays in bus; to move it, give both rows their nets.",
+    ]);
+    expect(adopted({ op: "class", id: "bus", nets: [] })).toEqual([true]);
   });
 
   it("make no KiCad class of the project narrower for a current", () => {

@@ -9,6 +9,7 @@ import { firstFew } from "@gavrovesk/protocol/text";
 import { checkLengths, clean, refuse, setGiven, shortLines } from "../../docstore/ops.js";
 import { RESERVED } from "../model/file.js";
 import {
+  type ClassRow,
   type EdgeItem,
   findItem,
   type LayoutItems,
@@ -54,6 +55,8 @@ export interface Draft {
   /** How a refusal names the running operation. */
   label: string;
   notes: string[];
+  /** The class rows that this change adopts with the nets that were proposed for them. */
+  adopted: Set<ClassRow>;
 }
 
 export const NOUN: Readonly<Record<LayoutKind, string>> = {

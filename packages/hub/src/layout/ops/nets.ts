@@ -1,6 +1,7 @@
 // The operations on class rows and on groups of nets.
 
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
+import { firstFew } from "@gavrovesk/protocol/text";
 import { pick } from "../../docstore/format.js";
 import { clean, refuse, setGiven, type Touched } from "../../docstore/ops.js";
 import { type ClassRow, type LayoutRecord, LIMITS } from "../model.js";
@@ -32,6 +33,8 @@ export function classRow(draft: Draft, op: ClassOp): Touched {
     refuse("kicad: a KiCad net class name (letters, digits, _ . + -), at most 40 characters.");
   if (op.nets) row.nets = netList(draft, op.nets);
   if (op.pairs) row.pairs = pairList(draft, op.pairs);
+  if (op.nets || op.pairs) draft.adopted.delete(row);
+  else if (op.adopt && !known) draft.adopted.add(row);
   setNumbers(row, op, { current: [0, 500], voltage: [0, 10_000] });
   setLine(row, op);
   if (op.current !== undefined && op.width === undefined) widen(draft, row);
@@ -40,7 +43,7 @@ export function classRow(draft: Draft, op: ClassOp): Touched {
   return { id: op.id, existed: known !== undefined };
 }
 
-function newRow({ layout, context, agent }: Draft, { id, adopt, ...op }: ClassOp) {
+function newRow({ context, agent }: Draft, { id, adopt, ...op }: ClassOp) {
   const proposed = adopt
     ? (context.proposal.find((row) => row.id === id) ??
       refuse(`Vesk proposes no class ${id}. layout_get {section: "classes"} lists its proposal.`))
@@ -52,17 +55,13 @@ function newRow({ layout, context, agent }: Draft, { id, adopt, ...op }: ClassOp
       "kind and kicad (the KiCad net class it writes) are required to add a class row, or adopt: true for one Vesk proposes.",
     );
   const own = context.classWidths?.get(kicad) ?? 0;
-  // What was put into a row of its own before stays there.
-  const isFree = (net: string) => !layout.classes.some(({ nets }) => nets.includes(net));
   return {
     id,
     kind,
     kicad,
     ...(proposed
       ? {
-          ...structuredClone(pick(proposed, "current", "voltage", "target", "rate")),
-          nets: proposed.nets.filter(isFree),
-          pairs: proposed.pairs.filter((pair) => pair.every(isFree)),
+          ...structuredClone(pick(proposed, "nets", "pairs", "current", "voltage", "target", "rate")),
           width: proposed.width && Math.max(proposed.width, own),
         }
       : { nets: [], pairs: [], current: null, voltage: null, target: null, rate: null, width: null }),
@@ -109,6 +108,21 @@ function widen({ context, notes }: Draft, row: ClassRow): void {
     notes.push(
       `${row.id}: width ${width} mm from ${row.current} A (${row.kind === "switching" ? "a converter's path" : "IPC-2221"}).`,
     );
+}
+
+/** Leaves the nets of adopted rows where somebody has put them: in another row, once all operations have run. */
+export function leaveOwned({ layout, adopted, notes }: Draft): void {
+  for (const row of layout.classes.filter((row) => adopted.has(row)))
+    for (const other of layout.classes) {
+      const held = row.nets.filter((net) => other !== row && other.nets.includes(net));
+      if (held.length === 0) continue;
+      row.nets = row.nets.filter((net) => !held.includes(net));
+      row.pairs = row.pairs.filter((pair) => !pair.some((net) => held.includes(net)));
+      const [stay, them] = held.length === 1 ? ["stays", "it"] : ["stay", "them"];
+      notes.push(
+        `${row.id}: ${firstFew(held, 5, ", ")} ${stay} in ${other.id}; to move ${them}, give both rows their nets.`,
+      );
+    }
 }
 
 /** The nets that a change has put into two rows. Rows that shared a net before, by an edit of the file, may go on so. */
