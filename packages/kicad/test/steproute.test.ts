@@ -255,6 +255,8 @@ test("an area on a layer of its own drops to the plane below, even one that has 
   const drops = [route!, ...route!.more!].map(({ drop }) => drop!);
   const apart = drops.flatMap(([x, y], i) => drops.slice(i + 1).map((other) => Math.hypot(x - other[0], y - other[1])));
   expect([apart.length, Math.min(...apart) >= 0.75, Math.max(...apart) < 2.5]).toEqual([3, true, true]);
+  const limited = routeStep(file, step(["A"], { geometry, viaBudget: 2 }), rules).routed;
+  expect(limited).toMatchObject([{ vias: 2, wanted: 3 }]);
   const [back] = routeStep(file, step(["A"], { geometry, cutOff: ["U1.1"] }), rules).routed;
   expect(back, "a pad that is led back").toMatchObject({ from: "U1.1", vias: 1 });
   // A pour without pads is joined, too, by as many vias as it has room for.

@@ -49,7 +49,14 @@ export function applyLayoutOps(
   context: LayoutOpsContext,
 ): LayoutOpsResult {
   const layout = structuredClone(before);
-  const draft: Draft = { layout, context, agent: context.by.kind === "agent", label: "", notes: [], adopted: new Set() };
+  const draft: Draft = {
+    layout,
+    context,
+    agent: context.by.kind === "agent",
+    label: "",
+    notes: [],
+    adopted: new Set(),
+  };
   const errors = ops.length > LIMITS.ops ? [`At most ${LIMITS.ops} operations per change.`] : [];
   const bases = new Map<string, number | undefined>();
   const ids = structuredClone(ops).map((op, i) => {

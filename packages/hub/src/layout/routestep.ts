@@ -6,17 +6,13 @@ import { boardOutline } from "@gavrovesk/kicad/geometry";
 import type { ClearanceRules } from "@gavrovesk/kicad/route";
 import type { RouteStepResult, RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { zones } from "@gavrovesk/kicad/zones";
-import { unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
 import { stepParts } from "../design/connectpool/progress.js";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { PcbOp } from "../design/types.js";
-import { isGround } from "./checks/routing/planes.js";
-import { prefixOf } from "./classify/names.js";
-import { viaCurrent } from "./ipc.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
-import { farads, isCap, isLed, isShunt, isTvs, type Told } from "./roles/parts.js";
+import { padVias, viasFor } from "./padvias.js";
 import { rule } from "./rules.js";
 
 /** In mm: what a bend and a via add to a way; and what running against a layer's direction multiplies it by. */
@@ -78,37 +74,6 @@ export const namedStep = (
   by: { kind: "agent", threadId: "" },
 });
 
-/** How many vias carry a current. */
-const viasFor = (amps: number, drill: number) =>
-  Math.ceil(amps / (viaCurrent(drill) || Number.POSITIVE_INFINITY) - 1e-9);
-
-/** From this on a capacitor carries the current of its supply's load, in F. */
-const BULK = 10e-6 - 1e-12;
-
-/** Whether all the current of a net may return to ground through a part. */
-const returnsAll = (part: Told) =>
-  isShunt(part) ||
-  (prefixOf(part.ref) === "D" && !isLed(part)) ||
-  isTvs(part) ||
-  (isCap(part) && (farads(part.value) ?? 0) >= BULK);
-
-/** The vias of those ground pads whose part returns the current of its other net. */
-function groundVias(board: BoardFile, nets: readonly string[], { geometry }: CopperSettings): Map<string, number> {
-  const grounds = new Set(nets.filter(isGround));
-  const found = new Map<string, number>();
-  for (const { reference: ref, value, libId: footprint, pads } of grounds.size > 0 ? board.footprints() : []) {
-    const own = pads.filter(({ net }) => net !== undefined && grounds.has(net));
-    const [other, ...more] = unique(pads.flatMap(({ net }) => (net === undefined || grounds.has(net) ? [] : net)));
-    if (own.length === 0 || other === undefined || more.length > 0 || !returnsAll({ ref, value, footprint })) continue;
-    const amps = (geometry(other).row?.current ?? 0) / own.length;
-    for (const { number, net } of own) {
-      const vias = viasFor(amps, geometry(net!).via.drill);
-      if (vias > 1) found.set(`${ref}.${number}`, vias);
-    }
-  }
-  return found;
-}
-
 export function stepSpec(
   step: RoutingStep,
   layout: LayoutRecord,
@@ -127,7 +92,7 @@ export function stepSpec(
       const { width, clearance, pair: own } = settings.geometry(pair[0]);
       return { nets: pair, ...(own ?? { width, gap: clearance }) };
     });
-  const padVias = board ? groundVias(board, nets, settings) : new Map<string, number>();
+  const carrying = board ? padVias(board, nets, settings) : new Map<string, number>();
   return {
     spec: {
       nets,
@@ -146,7 +111,7 @@ export function stepSpec(
           ];
         }),
       ),
-      ...(padVias.size > 0 && { padVias }),
+      ...(carrying.size > 0 && { padVias: carrying }),
       direction: new Map((layout.layers?.roles ?? []).map(({ layer, direction }) => [layer, direction])),
       cost: COST,
       ...(pairs.length > 0 && { pairs }),
@@ -182,7 +147,10 @@ export function routedOps({ routed }: Pick<RouteStepResult, "routed">, step: str
 const SHOWN_OBSTACLES = 3;
 
 /** What was drawn, then a line for each connection that was not. */
-export function routeNotes({ id, title }: RoutingStep, { routed, failed, ripped }: RouteStepResult): string[] {
+export function routeNotes(
+  { id, title, viaBudget }: RoutingStep,
+  { routed, failed, ripped }: RouteStepResult,
+): string[] {
   const vias = routed.reduce((sum, done) => sum + done.vias, 0);
   const drops = routed.filter(({ drop }) => drop).length;
   const pairs = routed.filter(({ pair }) => pair).length;
@@ -198,11 +166,11 @@ export function routeNotes({ id, title }: RoutingStep, { routed, failed, ripped 
   ];
   return [
     `${summary.join("")}.`,
-    ...routed.flatMap(({ net, from, more = [], wanted }) =>
-      wanted === undefined
-        ? []
-        : `${net} at ${from}: its current asks for ${wanted} vias to the plane, and there is room for ${more.length + 1}.`,
-    ),
+    ...routed.flatMap(({ net, from, vias, more = [], wanted }) => {
+      if (wanted === undefined) return [];
+      const limit = viaBudget !== null && vias >= viaBudget ? "the step’s via budget allows" : "there is room for";
+      return `${net} at ${from}: its current asks for ${wanted} vias to the plane, and ${limit} ${more.length + 1}.`;
+    }),
     ...failed.map(({ net, from, to, why, obstacles }) => {
       const near = obstacles.length > 0 ? ` (near: ${obstacles.slice(0, SHOWN_OBSTACLES).join("; ")})` : "";
       return `Not drawn: ${net} ${from} → ${to}: ${why}${near}.`;

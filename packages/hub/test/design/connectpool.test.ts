@@ -177,21 +177,36 @@ it("asks for the vias that a net's current needs", () => {
 });
 
 it.each([
-  ["R1", "50m", 3],
-  ["R1", "10k", 1],
-  ["C1", "47u", 3],
-  ["C1", "100n", 1],
-  ["D1", "SMBJ26A", 3],
-])("leads %s of %s to the ground plane by the vias that its current needs", (ref, value, vias) => {
-  const pads = part(ref, "0 0", ["GND", "0 0"], ["VIN", "3 0"]).replace("(pad", `(property "Value" "${value}") (pad`);
-  const board = boardOf(edge, pads, filled("GND", "In1.Cu", "p", -5, -10, 45, 30));
+  ["R1", "50m", "GND", "VIN", 3],
+  ["R1", "10k", "GND", "VIN", 1],
+  ["C1", "47u", "GND", "VIN", 1],
+  ["C1", "47u", "VIN", "GND", 1],
+  ["D1", "SMBJ26A", "GND", "VIN", 1],
+  ["D1", "SS34", "GND", "SW", 3],
+  ["D1", "SS34", "VIN", "SW", 3],
+  ["D1", "BAT54", "VIN", "ADC", 1],
+  ["L1", "10uH", "VIN", "SW", 3],
+  ["F1", "3A", "VIN", "ADC", 3],
+  ["J1", "DC in", "VIN", "GND", 3],
+  ["J1", "DC in", "GND", "VIN", 3],
+  ["U1", "power_out", "VIN", "GND", 3],
+  ["U1", "power_in", "VIN", "GND", 0],
+])("leads %s of %s to the %s plane by the vias that the current through it needs", (ref, value, net, other, vias) => {
+  // An IC's value stands for the type of its pin, which runs to the capacitor beside it if it only takes current.
+  const kind = `smd rect (layers "F.Cu") (pintype "${value}")`;
+  const pads = part(ref, "0 0", [net, "0 0", 1, kind], [other, "3 0"]);
+  const valued = pads.replace("(pad", `(property "Value" "${value}") (pad`);
+  const beside = part("C9", "0 3", [net, "0 0"]);
+  const board = boardOf(edge, valued, beside, filled(net, "In1.Cu", "p", -5, -10, 45, 30));
+  const rows = [row("vin", "power", ["VIN"], { current: 2 }), row("sw", "switching", ["SW"], { current: 2 })];
   const own = settings();
-  const geometry = (net: string | null) => ({
-    ...own.geometry(net),
-    row: net === "VIN" ? row("vin", "power", ["VIN"], { current: 2 }) : null,
-  });
-  const { spec, rules } = stepSpec(namedStep(["GND"], [], null), emptyLayout(), { ...own, geometry }, board);
-  expect(routeStep(board, spec, rules).routed).toMatchObject([{ from: `${ref}.1`, vias }]);
+  const geometry = (net: string | null) => {
+    const found = rows.find(({ nets }) => nets.includes(net!)) ?? null;
+    return { ...own.geometry(net), row: found, kind: found?.kind ?? null };
+  };
+  const { spec, rules } = stepSpec(namedStep([net], [], null), emptyLayout(), { ...own, geometry }, board);
+  const { routed } = routeStep(board, spec, rules);
+  expect(routed.find(({ from }) => from === `${ref}.1`)?.vias).toBe(vias);
 });
 
 it.each([
@@ -241,4 +256,6 @@ it("tells and draws what the router found", () => {
     "S at U1.1: its current asks for 3 vias to the plane, and there is room for 2.",
     "Not drawn: X U1.9 → U2.9: no path (near: a; b; c).",
   ]);
+  const budgeted = routeNotes(namedStep(["S"], [], 2), result);
+  expect(budgeted[1]).toMatch(/asks for 3 vias to the plane, and the step’s via budget allows 2\.$/);
 });

@@ -180,13 +180,15 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
   const others = [...beside.flatMap(({ pads }) => pads), ...bare.map(({ pad }) => pad)];
   for (const { pad, items } of bare) {
     const a = padEnd(board, pad.id, pad.at);
-    const capacitor = sizeOf(spec, net).decoupled && !spec.cutOff ? capacitorBeside(islands, items, pad) : undefined;
+    const vias = viasAt(pad);
+    // A regulator's output feeds its plane itself.
+    const isFed = sizeOf(spec, net).decoupled && !spec.cutOff && vias === 1;
+    const capacitor = isFed ? capacitorBeside(islands, items, pad) : undefined;
     const b = capacitor
       ? padEnd(board, capacitor.id, capacitor.at)
       : (farFill(net, pad.at, plane, spec.layers) ?? undefined);
     const length = b ? round3(distance(pad.at, b.at)) : 0;
     const near = spec.cutOff ? [] : nearestBeside(others, items, pad.at);
-    const vias = viasAt(pad);
     open.push({ net, a, ...(b && { b }), length, ...(capacitor && { orDrop: true }), beside: near, vias });
   }
   // What drops to the largest piece joins it, too.

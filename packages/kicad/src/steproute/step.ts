@@ -123,7 +123,7 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
     add(around, done, spec);
     if (!drop || wanted <= 1) return;
     done.more = [];
-    while (done.more.length < wanted - 1) {
+    while (done.more.length < wanted - 1 && (spec.viaBudget === null || done.vias < spec.viaBudget)) {
       const next = search(connection, CORRIDORS, { budget: SHORT_WAY });
       if (!next.ok || !next.drop) break;
       const way = { path: next.path, drop: next.drop };
