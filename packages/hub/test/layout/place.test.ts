@@ -196,6 +196,34 @@ it("leaves a connector where somebody put it at the edge", () => {
   expect(notes).toEqual(["J1 stays where it is (fixed or at an edge)."]);
 });
 
+it.each([
+  [
+    "leaves a connector at an edge that it would leave",
+    "0 10",
+    "59 10",
+    ["R2"],
+    ["J2 stays (fixed or at an edge) 29 mm"],
+  ],
+  ["moves a connector along its edge", "10 0", "30 0", ["J2", "R2"], []],
+])("repeating a sheet's placement %s", (_, J1, J2, refs, notes) => {
+  const at = Object.entries({ J1, J2, R1: "5 10", R2: "20 60" });
+  const copyOf = ([kind, n]: string) => ({ sheetName: `/io${n}/`, sheetFile: "io.kicad_sch", path: `/s${n}/${kind}` });
+  const netlist = netlistOf(
+    { 1: "J1.1 R1.1", 2: "J2.1 R2.1" },
+    Object.fromEntries(at.map(([ref]) => [ref, copyOf(ref)])),
+  );
+  const board = boardOf(OUTLINE, ...at.map(([ref, place]) => part(ref, place, [ref.slice(1), "0 0"])));
+  const design = factsOf({ netlist, board });
+  const [from, to] = modelFrom(design, planOf(), [])!.copies[0]!.blocks;
+  const regions = [
+    item<LayoutRegion>({ id: "a", name: "A", box: [0, 0, 30, 20], blocks: [from!] }),
+    item<LayoutRegion>({ id: "b", name: "B", box: [30, 0, 60, 20], blocks: [to!] }),
+  ];
+  const made = madeBy(replicateOps(design, planOf({ regions }), [], from!));
+  expect(made.ops.map(({ ref }) => ref)).toEqual(refs);
+  expect(made.notes).toEqual(notes.map((note) => expect.stringContaining(note)));
+});
+
 it("packs the large parts of a tight region first, and keeps what still finds no room out of the next region", () => {
   const slab = (ref: string, i: number) =>
     part(ref, `${i * 20} 60`, ["N", "0 0"]).replace(/\)$/, '(fp_rect (start -5 -4) (end 5 4) (layer "F.CrtYd")))');

@@ -1,16 +1,19 @@
 // Repeats the placement or the copper of one copy of a sheet on its other copies.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
-import type { Box } from "@gavrovesk/protocol/box";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round2, round3 } from "@gavrovesk/protocol/rounding";
 import type { PcbOp } from "../../design/types.js";
 import type { SheetCopies } from "../blocks.js";
-import { modelFrom, partsOf, pinnedParts, plannedPins } from "../checks.js";
+import { edgesOf, modelFrom, partsOf, pinnedParts, plannedPins } from "../checks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { stepFor } from "../copperfit.js";
+import { sideOf, standsAtEdge } from "../edges.js";
 import { fromBox } from "../floorplan.js";
 import type { LayoutRecord } from "../model.js";
 import { type Expansion, needsDesign } from "./expansion.js";
@@ -135,8 +138,8 @@ function unplacedSource(copying: Copying): string | null {
 }
 
 function placeLike(copying: Copying, id: string): Expansion {
-  const { from, set, layout, footprintOf } = copying;
-  // Where a connector goes that is not fixed, its counterpart tells.
+  const { board, from, set, layout, footprintOf } = copying;
+  // Where a connector goes along its edge, its counterpart tells, unless it is fixed.
   const staying = plannedPins(layout);
   const ops: PcbOp[] = [];
   const notes: string[] = [];
@@ -165,7 +168,7 @@ function placeLike(copying: Copying, id: string): Expansion {
     if (!like || !part) continue;
     const at = moved(like.at, by);
     const off = distance(at, part.at);
-    if (!staying.has(part.reference))
+    if (!staying.has(part.reference) && !leavesEdge(board, part, like, by, target))
       ops.push({
         op: "place",
         ref: part.reference,
@@ -180,6 +183,20 @@ function placeLike(copying: Copying, id: string): Expansion {
       );
   }
   return { ops, notes };
+}
+
+/**
+ * Whether somebody has put a part at an edge of its region at which it would not stand where another's place is repeated.
+ * Elsewhere it still waits for its place.
+ */
+function leavesEdge(board: BoardFile, part: FootprintInfo, like: FootprintInfo, by: Point, region?: Box): boolean {
+  const { candidates, outline } = edgesOf(board);
+  const [own, model] = [part, like].map(({ reference }) => candidates.find(({ ref }) => ref === reference));
+  if (!outline.box || !own || !model || !standsAtEdge(own) || (region && !boxesMeet(own.box, region))) return false;
+  const { x1, y1, x2, y2 } = model.box;
+  const side = sideOf(boxOf([moved([x1, y1], by), moved([x2, y2], by)]), outline.box, model.faces);
+  const padsInside = like.pads.every(({ at }) => boxHolds(outline.box!, moved(at, by)));
+  return side.edge !== own.edge || !standsAtEdge({ ...model, ...side, padsInside });
 }
 
 // Copper
