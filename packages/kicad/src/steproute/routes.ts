@@ -1,0 +1,98 @@
+// The routes that a step has drawn so far, and all that further ways have to go round. A route may be taken up and drawn
+// again in another way.
+
+import { Obstacles, type Placed } from "../route/obstacles.js";
+import { asObstacles, type Drawn, legsOf, sizeOf } from "./search.js";
+import type { RoutedConnection, RouteStepSpec } from "./types.js";
+
+export class Routes {
+  #byPlace: Map<number, RoutedConnection>;
+  #around: Obstacles;
+
+  /** `fixed` never gives way. The given routes take the first places. */
+  constructor(
+    private readonly fixed: Obstacles,
+    routes: readonly RoutedConnection[],
+    private readonly spec: RouteStepSpec,
+  ) {
+    this.#byPlace = new Map(routes.entries());
+    this.#around = over(fixed, routes, spec);
+  }
+
+  /** What a new way keeps off. */
+  get around(): Obstacles {
+    return this.#around;
+  }
+
+  /** What a new way of a net keeps off where the routes of all others give way. */
+  aroundOwn(net: string): Obstacles {
+    return over(
+      this.fixed,
+      this.inOrder().flatMap(([, route]) => (route.net === net ? route : [])),
+      this.spec,
+    );
+  }
+
+  /** Each with its place among the step's connections. */
+  inOrder(): [place: number, route: RoutedConnection][] {
+    return [...this.#byPlace].sort(([i], [j]) => i - j);
+  }
+
+  at(place: number): RoutedConnection | undefined {
+    return this.#byPlace.get(place);
+  }
+
+  put(place: number, route: RoutedConnection): void {
+    this.#byPlace.set(place, route);
+    add(this.#around, route, this.spec);
+  }
+
+  /** Gives a route that is drawn one more way to its plane. */
+  extend(route: RoutedConnection, way: NonNullable<RoutedConnection["more"]>[number]): void {
+    (route.more ??= []).push(way);
+    add(this.#around, { net: route.net, ...way }, this.spec);
+  }
+
+  remove(places: readonly number[]): void {
+    for (const place of places) this.#byPlace.delete(place);
+    this.#lookAgain();
+  }
+
+  /** Puts everything back as it was if the attempt fails. */
+  attempt(succeeds: () => boolean): boolean {
+    const before = new Map(this.#byPlace);
+    if (succeeds()) return true;
+    this.#byPlace = before;
+    this.#lookAgain();
+    return false;
+  }
+
+  #lookAgain(): void {
+    this.#around = over(
+      this.fixed,
+      this.inOrder().map(([, route]) => route),
+      this.spec,
+    );
+  }
+}
+
+type Copper = Drawn & Pick<RoutedConnection, "net">;
+
+/** The obstacles with some routes on top. Pairs have a width of their own. */
+export function over(
+  under: Obstacles,
+  routes: readonly RoutedConnection[],
+  spec: RouteStepSpec,
+  width?: number,
+): Obstacles {
+  const all = new Obstacles(under);
+  for (const route of routes) add(all, route, spec, width);
+  return all;
+}
+
+export function add(to: Obstacles, route: Copper, spec: RouteStepSpec, width?: number): void {
+  for (const { obstacle, layers } of copperOf(route, spec, width)) to.add(obstacle, layers);
+}
+
+export const copperOf = (route: Copper, spec: RouteStepSpec, width = sizeOf(spec, route.net).width): Placed[] =>
+  asObstacles(route.net, legsOf(route), width, sizeOf(spec, route.net).via);

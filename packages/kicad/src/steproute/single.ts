@@ -1,0 +1,219 @@
+// Draws the single connections of a step. One that finds no way may share that of a pad beside it, or take up the routes in
+// its way if all of them can be drawn again after it.
+
+import type { Box } from "@gavrovesk/protocol/box";
+import { distance } from "@gavrovesk/protocol/point";
+import type { BoardFile } from "../board.js";
+import { copperItems } from "../route/copper.js";
+import {
+  type ClearanceRules,
+  clearanceHits,
+  itemObstacles,
+  type NewCopper,
+  Obstacles,
+  obstacles,
+} from "../route/obstacles.js";
+import { viasBeside } from "./beside.js";
+import { padEnd } from "./ends.js";
+import type { Planes } from "./open.js";
+import { add, copperOf, type Routes } from "./routes.js";
+import { CORRIDORS, type Corridor, legsOf, route, sizeOf } from "./search.js";
+import type { FailedConnection, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
+
+/** A step at work. */
+export interface Work {
+  board: BoardFile;
+  spec: RouteStepSpec;
+  rules: ClearanceRules;
+  /** The box of the board's outline. */
+  outline: Box | null;
+  planes: Planes;
+  /** In their order of work: those of earlier routes, then what is missing. */
+  connections: readonly StepConnection[];
+  /** The place of the first that is missing. */
+  firstMissing: number;
+  routes: Routes;
+  /** How many states all searches looked at, and how many routes were taken up for others. */
+  states: number;
+  ripped: number;
+}
+
+type Found = Extract<SearchResult, { ok: true }>;
+
+/** The most states of a search that has something to fall back on. */
+const SHORT_WAY = 20_000;
+/** Before a way goes far round, it may cross others. In a narrow corridor it would cross them before it goes round. */
+const NEAR = CORRIDORS.slice(0, -1);
+const FAR = CORRIDORS.slice(-1);
+/** How much longer a way counts where it crosses a route that was not taken up before. */
+const PRICE = 2;
+const MOST_PRICE = 240;
+/** How many routes one connection may have drawn, itself among them; and where little is left to draw. */
+const MOST_TRIES = 20;
+const LAST_TRIES = 60;
+/** How many obstacles of a failed connection are named. */
+const MOST_NAMED = 5;
+/** A step that has looked at so many states takes up nothing more: it would run out of its time, and draw nothing at all. */
+const ENOUGH = 60_000_000;
+
+/** Draws what is missing at a place, or says why not. */
+export function drawMissing(work: Work, i: number): FailedConnection | null {
+  if (draw(work, i, NEAR).ok || share(work, i) || takeUp(work, i)) return null;
+  const found = draw(work, i, FAR);
+  if (found.ok) return null;
+  const connection = work.connections[i]!;
+  const { net, a, b } = connection;
+  const closing = closedBy(work, connection);
+  const near = closing.length > 0 ? closing : found.obstacles;
+  return { net, from: a.name, to: b?.name ?? `the ${net} plane`, why: found.why, obstacles: near };
+}
+
+function search(
+  work: Work,
+  connection: StepConnection,
+  corridors: readonly Corridor[],
+  more: Partial<RouteStepSpec> = {},
+  around = work.routes.around,
+): SearchResult {
+  const { spec, rules, outline, planes } = work;
+  const plane = connection.plane ?? planes.get(connection.net);
+  const found = route(around, connection, { ...spec, ...more }, rules, outline, plane, corridors);
+  work.states += found.states;
+  return found;
+}
+
+function draw(work: Work, i: number, corridors: readonly Corridor[]): SearchResult {
+  let connection = work.connections[i]!;
+  let found = search(work, connection, corridors, connection.orDrop ? { viaBudget: 0, budget: SHORT_WAY } : {});
+  if (connection.orDrop && !(found.ok && found.length <= 2 * connection.length)) {
+    connection = dropOf(connection);
+    found = search(work, connection, corridors);
+  }
+  if (found.ok) place(work, i, connection, found);
+  return found;
+}
+
+/** What is left of a connection that leads to a capacitor, or else to the plane. */
+const dropOf = ({ net, a }: StepConnection): StepConnection => ({ net, a, length: 0 });
+
+/** Draws a connection as it was found, with the further vias that its current asks for. */
+function place(work: Work, i: number, connection: StepConnection, { path, length, vias, drop }: Found): void {
+  const { spec, rules, routes } = work;
+  const { net, a, b, vias: wanted = 1 } = connection;
+  const onto = { ...(a.onto && { from: a.onto }), ...(b?.onto && { to: b.onto }) };
+  const ends = { from: a.name, to: b?.name ?? "", ...((a.onto || b?.onto) && { onto }) };
+  const done: RoutedConnection = {
+    ...{ net, ...ends, path, length, vias, ...(drop && { drop }) },
+    connection: work.connections[i]!,
+  };
+  // A step with a via budget keeps to that.
+  const byCurrent = spec.viaBudget === null && !spec.cutOff;
+  const beside = byCurrent ? viasBeside(net, path, sizeOf(spec, net), routes.around, rules) : [];
+  if (beside.length > 0) done.beside = beside;
+  done.vias += beside.length;
+  routes.put(i, done);
+  if (!drop) return;
+  for (let more = 1; more < wanted; more++) {
+    const mayAdd = spec.viaBudget === null || done.vias < spec.viaBudget;
+    const next = mayAdd ? search(work, connection, CORRIDORS, { budget: SHORT_WAY }) : undefined;
+    if (!next?.ok || !next.drop) {
+      done.wanted = wanted;
+      return;
+    }
+    done.vias += next.vias;
+    routes.extend(done, { path: next.path, drop: next.drop });
+  }
+}
+
+/** Leads a pad that has no room for a via of its own to one beside it that reaches the plane. */
+function share(work: Work, i: number): boolean {
+  const { board, connections, firstMissing, routes } = work;
+  const { net, a, beside = [] } = connections[i]!;
+  const isOpen = (name: string) =>
+    connections.some(
+      (other, j) => j >= firstMissing && other.net === net && other.a.name === name && routes.at(j) === undefined,
+    );
+  for (const { name, at } of beside.filter(({ name }) => !isOpen(name))) {
+    const connection = { net, a, b: padEnd(board, name, at), length: distance(a.at, at) };
+    const found = search(work, connection, NEAR, { viaBudget: 0, budget: SHORT_WAY });
+    if (!found.ok) continue;
+    place(work, i, connection, found);
+    return true;
+  }
+  return false;
+}
+
+/**
+ * Draws a connection across the routes in its way. They are drawn again after it, and may cross others in turn, each time at
+ * a higher price; or all stays as it was.
+ */
+function takeUp(work: Work, i: number): boolean {
+  const { spec, rules, connections, routes } = work;
+  if (routes.inOrder().every(([, { net }]) => net === connections[i]!.net)) return false;
+  const taken = new Map<number, number>();
+  const waiting = [i];
+  const most = spec.earlier?.routes.length ? LAST_TRIES : MOST_TRIES;
+  const isDrawn = routes.attempt(() => {
+    for (let tries = 0; waiting.length > 0 && tries < most && work.states < ENOUGH; tries++) {
+      const j = waiting[0]!;
+      const connection = connections[j]!.orDrop ? dropOf(connections[j]!) : connections[j]!;
+      const others = routes.inOrder().filter(([, { net }]) => net !== connection.net);
+      const crossing = others.map(([k, route]) => ({
+        copper: copperOf(route, spec),
+        price: Math.min(MOST_PRICE, PRICE * 2 ** (taken.get(k) ?? 0)),
+      }));
+      const found = search(work, { ...connection, crossing }, FAR, {}, routes.aroundOwn(connection.net));
+      if (!found.ok) return false;
+      const crossed = others.flatMap(([k, route]) => (crosses(connection.net, found, route, spec, rules) ? k : []));
+      for (const k of crossed) taken.set(k, (taken.get(k) ?? 0) + 1);
+      waiting.shift();
+      waiting.push(...crossed);
+      routes.remove(crossed);
+      place(work, j, connection, found);
+    }
+    return waiting.length === 0;
+  });
+  taken.delete(i);
+  if (isDrawn) work.ripped += taken.size;
+  return isDrawn;
+}
+
+/** Whether a way comes too close to a route. */
+function crosses(
+  net: string,
+  found: Found,
+  other: RoutedConnection,
+  spec: RouteStepSpec,
+  rules: ClearanceRules,
+): boolean {
+  const alone = new Obstacles();
+  add(alone, other, spec);
+  return clearanceHits(alone, newCopper(net, found, spec), rules).length > 0;
+}
+
+/** What the best way of a connection would run across if all tracks and vias gave way. */
+function closedBy(work: Work, connection: StepConnection): string[] {
+  const { board, spec, rules, routes } = work;
+  if (work.states >= ENOUGH || spec.cutOff) return [];
+  const { net } = connection;
+  const own = new Set(spec.earlier?.copper);
+  const standing = copperItems(board).filter((item) => item.net !== net && !own.has(item.uuid));
+  const drawn = routes.inOrder().flatMap(([, route]) => (route.net === net ? [] : copperOf(route, spec)));
+  const bare = obstacles(board, new Set([...own, ...standing.map(({ uuid }) => uuid)]));
+  const crossing = [{ copper: [...standing.flatMap(itemObstacles), ...drawn], price: PRICE }];
+  const found = search(work, { ...connection, crossing }, FAR, {}, bare);
+  const hits = found.ok ? clearanceHits(routes.around, newCopper(net, found, spec), rules) : [];
+  const byNet = new Map(hits.map((hit) => [hit.net, hit.net === null ? hit.obstacle : `${hit.obstacle} (${hit.net})`]));
+  return [...byNet.values()].slice(0, MOST_NAMED);
+}
+
+function newCopper(net: string, found: Found, spec: RouteStepSpec): NewCopper[] {
+  const { width, via } = sizeOf(spec, net);
+  return legsOf(found).flatMap((leg): NewCopper[] =>
+    "via" in leg
+      ? [{ kind: "via", net, at: leg.via, ...via }]
+      : leg.points
+          .slice(1)
+          .map((to, i) => ({ kind: "segment", net, layer: leg.layer, from: leg.points[i]!, to, width })),
+  );
+}
