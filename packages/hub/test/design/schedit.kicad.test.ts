@@ -259,6 +259,11 @@ describe.concurrent("one edit", () => {
         [wire([665.48, 54.61], [671.83, 54.61], [671.83, 38.1], [645.16, 38.1])],
         /^this joins (?=.*SIG_B)(?=.*Net-\(R90).*a wire passes over the label SIG_B at \(652\.78, 38\.1\)/,
       ],
+      // the same between new parts, one of which has another name
+      ...[connect("a.2", "LED_K"), power("+9V", 629.92, 38.1)].map((name): [SheetOp[], RegExp] => [
+        [part("a", 629.92, 34.29), part("b", 675.64, 34.29), name, wire([629.92, 38.1], [675.64, 38.1])],
+        /^this joins (?=.*SIG_B)(?=.*(LED_K|\+9V)).*a wire passes over the label SIG_B/,
+      ]),
       [[wire([233.68, 105.41], [208.28, 105.41])], null],
       [[wire([640.08, 46.99], [645.16, 46.99], [645.16, 38.1], [660.4, 38.1])], /^this joins (?=.*VCC)(?=.*SIG_B)/],
       // labels to which no pin leads yet

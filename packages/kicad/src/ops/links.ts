@@ -112,8 +112,8 @@ function meantPoints(call: Call, path: string, points: readonly SheetPoint[]): S
 }
 
 /**
- * The labels on the way of a wire at which nothing else is, where it has no other name. None where they would join nets
- * that had pins before: a moved part may have left them behind.
+ * The labels on the way of a wire at which nothing else is, where it has no other name, be it one of this call. None where
+ * they would join nets that had pins before: a moved part may have left them behind.
  */
 function waitingLabels(call: Call, path: string, points: readonly SheetPoint[]): Label[] {
   const bare = bareOf(call);
@@ -124,8 +124,10 @@ function waitingLabels(call: Call, path: string, points: readonly SheetPoint[]):
     (net === undefined ? [...names, ...labels] : hasName(net) ? [lastPart(net)] : []).some((one) => one !== name);
   const rest = points.filter((at) => !waiting.some((label) => key(label.at) === key(at)));
   if (rest.some((at) => isOther(liesAt(bare, path, at)))) return [];
+  const unlabelled = without(call, waiting);
+  if (namesAt(unlabelled, points[0]!).some((one) => one !== name)) return [];
   const named = joinedNets(bare, path, waiting[0]!.at);
-  const wired = joinedNets(without(call, waiting), path, points[0]!);
+  const wired = joinedNets(unlabelled, path, points[0]!);
   const isShort = named.size > 0 && [...wired].some((net) => !named.has(net) && lastPart(net) !== name);
   return isShort ? [] : waiting;
 }
@@ -138,6 +140,15 @@ const joinedNets = (call: Call, path: string, at: SheetPoint): Set<string> =>
       return net === undefined || isUnconnected(net) || !call.nets.stays(pin) ? [] : net;
     }),
   );
+
+/** The names that labels and supplies give to what is wired to a point. */
+function namesAt({ sheet }: Call, at: SheetPoint): string[] {
+  const { labelsAt, pinsAt } = indexOf(sheet);
+  return [...joinedWith(sheet, [at])].flatMap((spot) => [
+    ...(labelsAt.get(spot) ?? []).map(({ name }) => netText(name)),
+    ...(pinsAt.get(spot) ?? []).filter(isSupply).map(({ symbol }) => suppliedBy(symbol)),
+  ]);
+}
 
 /** The call on its sheet without some labels. */
 function without(call: Call, labels: readonly Label[]): Call {
