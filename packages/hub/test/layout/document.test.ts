@@ -118,7 +118,9 @@ describe("operations", () => {
       expect(layout.classes[1]!.nets).toContain("Net-(U1-PA0)");
       return [layout.classes[1]!.nets.includes("/SDA"), ...notes];
     };
-    expect(adopted()).toEqual([false, "signal: /SDA stays in bus; to move it, give both rows their nets."]);
+    const stays = [false, "signal: /SDA stays in bus; to move it, give both rows their nets."];
+    expect(adopted()).toEqual(stays);
+    expect(adopted({ op: "class", id: "signal", pairs: [] })).toEqual(stays);
     expect(adopted({ op: "class", id: "bus", nets: ["/SCL"] })).toEqual([
       true,
       "signal: /SCL stays in bus; to move it, give both rows their nets.",

@@ -33,7 +33,7 @@ export function classRow(draft: Draft, op: ClassOp): Touched {
     refuse("kicad: a KiCad net class name (letters, digits, _ . + -), at most 40 characters.");
   if (op.nets) row.nets = netList(draft, op.nets);
   if (op.pairs) row.pairs = pairList(draft, op.pairs);
-  if (op.nets || op.pairs) draft.adopted.delete(row);
+  if (op.nets) draft.adopted.delete(row);
   else if (op.adopt && !known) draft.adopted.add(row);
   setNumbers(row, op, { current: [0, 500], voltage: [0, 10_000] });
   setLine(row, op);
