@@ -5,7 +5,7 @@
 import { EditError } from "./errors.js";
 import { broughtSupplies } from "./ops/bare.js";
 import type { Call } from "./ops/call.js";
-import { expectations, promise, refuseFormat, spot } from "./ops/call.js";
+import { expectations, promise, refuseFormat, spot, tellUnnumbered } from "./ops/call.js";
 import { connect } from "./ops/connect.js";
 import { remove } from "./ops/delete.js";
 import { disconnect } from "./ops/disconnect.js";
@@ -30,7 +30,7 @@ export {
   placedSymbol,
   renameSymbol,
 } from "./ops/embed.js";
-export { annotate, checkSheet, type Numbering, nextRef } from "./ops/numbering.js";
+export { annotate, checkSheet, type Numbering, nextRef, withoutApart } from "./ops/numbering.js";
 export * from "./ops/types.js";
 export { DRAWN, drawnAt, LABELS, onSegment, wiresOf } from "./ops/wiring.js";
 
@@ -123,7 +123,7 @@ const OPERATIONS: { [Name in SheetOp["op"]]: (call: Call, op: Extract<SheetOp, {
   move,
   set_fields: setFields,
   set_flags: setFlags,
-  annotate: () => {}, // every call numbers the sheet at its end
+  annotate: tellUnnumbered,
   delete: remove,
   disconnect,
   wire,

@@ -541,14 +541,15 @@ test.each([
     [1, 1, 1],
     ["U1", "U3", "U4"],
   ],
-  [[1, 2, 1], null],
+  [
+    [1, 2, 1],
+    ["U?", "U?", "U?"],
+  ],
 ])("units %j without a number make up a part only where no other can be meant", (numbers, expected) => {
   const units = numbers.map((unit, i) => place({ lib: "T:DUAL", ref: `U${10 + i}`, unit, at: [50 * i, 50] }));
   const { sheet } = run("root.kicad_sch", [units]);
   const unnumbered = new SheetFile(sheet.file, sheet.text.replace(/"U1\d"/g, '"U?"'));
-  const numbered = () => [...annotate(unnumbered, ["/root"], new Set(["U2"])).refs.values()].flat().sort();
-  if (expected) expect(numbered()).toEqual(expected);
-  else expect(numbered).toThrow("root.kicad_sch has units of several T:DUAL without a number");
+  expect([...annotate(unnumbered, ["/root"], new Set(["U2"])).refs.values()].flat().sort()).toEqual(expected);
 });
 
 test("instance paths follow sheet files as KiCad does, and a sheet draws nothing within itself", () => {

@@ -321,8 +321,21 @@ describe.concurrent("one edit", () => {
       ...{ lib: "Amplifier_Operational:LM358", unit: i % 2 === 0 ? 1 : 3 },
     });
     done(await edit(null, [unit(1, 0), unit(1, 1), unit(2, 2), unit(2, 3)]));
+    done(await edit(null, [connect("SIG_C", "U901.3", "U902.3")]));
     writeFileSync(join(root, design.sch!), read(design.sch!).replace(/"U90[12]"/g, '"U?"'));
-    expect(told(await edit(null, [change("R1")]))).toContain("nothing tells which of them make up one part");
+    const unclear =
+      /^4 units on .* are called U\?, and nothing tells which of them make up one part: number them in KiCad/;
+    expect(told(await edit(null, [change("U?")]))).toMatch(unclear);
+    const before = read(design.sch!);
+    expect(done(await edit(null, [{ op: "annotate" }])).summary).toEqual([expect.stringMatching(unclear)]);
+    expect(read(design.sch!)).toBe(before);
+    // they are judged each for itself, and keep their name
+    const onUnit = [{ ...part("R903", 0), at: [93.98, 19.05] } as SheetOp, connect("SIG_B", "R903.2")];
+    expect(await edit(null, onUnit)).toMatchObject({ ok: false, failed: [expect.stringMatching(/SIG_C \(U\?\.3\)/)] });
+    done(await edit(null, [change("R2")]));
+    const [uuid] = /(?<=\(lib_id "Amplifier_Operational:LM358"\)[^"]*\(uuid ")[^"]+/.exec(read(design.sch!))!;
+    done(await edit(null, [{ op: "delete", target: uuid }]));
+    expect(read(design.sch!).match(/\(reference "U\?\d*"\)/g)).toEqual(Array(3).fill('(reference "U?")'));
   });
 
   it("keeps a net in the class that a flag on the wire of a freed or replaced pin gives it", async () => {

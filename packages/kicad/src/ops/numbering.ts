@@ -1,5 +1,6 @@
 // Closes every sheet edit: references still written with "?" get their numbers, and the sheet must be consistent.
 
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
@@ -12,60 +13,103 @@ export interface Numbering {
   count: number;
   /** A symbol's uuid to its references in this project, in file order. */
   refs: Map<string, string[]>;
+  /** The references that units got only to tell them apart, such as U?1. */
+  apart: Set<string>;
 }
 
 /**
- * Numbers the references that end in "?", in file order, and the units of a part alike. `paths` are the sheet's instance
- * paths: entries under other paths belong to other projects. `used` gains every reference handed out.
+ * Numbers the references that end in "?", in file order, and the units of a part alike. Units that may belong to several
+ * parts keep theirs, or with `tellApart` get one each that is no number. `paths` are the sheet's instance paths: entries
+ * under other paths belong to other projects. `used` gains every reference handed out.
  */
-export function annotate(sheet: SheetFile, paths: readonly string[], used: Set<string>): Numbering {
+export function annotate(
+  sheet: SheetFile,
+  paths: readonly string[],
+  used: Set<string>,
+  { tellApart = false } = {},
+): Numbering {
   const edit = new TextEdit(sheet.text);
   const refs = new Map<string, string[]>();
+  const apart = new Set<string>();
   const parts = new Map<string, Numbered[]>();
+  const unclear = unclearKinds(sheet, paths);
   let count = 0;
   for (const sym of sheet.symbols()) {
     const own: string[] = [];
     let first: string | undefined;
-    const entries = childrenOf(child(sym, "instances") ?? sym, "project")
-      .flatMap((project) => childrenOf(project, "path"))
-      .filter((path) => paths.includes(atomsOf(path)[0] ?? ""));
-    for (const entry of entries) {
-      const list = child(entry, "reference");
-      let reference = atomsOf(list)[0] ?? "";
-      if (list && reference.endsWith("?")) {
-        reference = numberFor(sym, entry, reference.replace(/\?+$/, ""), { parts, used });
-        edit.replaceList(list, L("reference", str(reference)));
+    for (const use of usesOf(sym, paths)) {
+      let reference = referenceOf(use);
+      const open = reference.endsWith("?") ? openUnit(sym, use) : undefined;
+      if (open && !unclear.has(open.kind)) {
+        reference = numberFor(open, { parts, used });
         first ??= reference;
         count++;
+      } else if (open && tellApart) {
+        reference = nextRef(reference, used);
+        apart.add(reference);
       }
+      if (reference !== referenceOf(use)) edit.replaceList(child(use, "reference")!, L("reference", str(reference)));
       if (reference) own.push(reference);
     }
     const value = fieldValue(sym, "Reference");
     if (first && value?.value.endsWith("?")) edit.replace(value, quote(first));
     if (own.length > 0) refs.set(firstAtom(sym, "uuid"), own);
   }
-  refuseGuess(sheet, parts);
-  return { text: edit.apply(), count, refs };
+  return { text: edit.apply(), count, refs, apart };
 }
 
-/** A part that has got its number, with its units and the name of its symbol. */
+/** A part that has got its number, with its units. */
 interface Numbered {
   reference: string;
   units: Set<string>;
-  symbol: string;
+}
+
+const usesOf = (sym: CstList, paths: readonly string[]): CstList[] =>
+  childrenOf(child(sym, "instances") ?? sym, "project")
+    .flatMap((project) => childrenOf(project, "path"))
+    .filter((path) => paths.includes(atomsOf(path)[0] ?? ""));
+
+const referenceOf = (use: CstList): string => atomsOf(child(use, "reference"))[0] ?? "";
+
+/** A unit without a number. */
+interface OpenUnit {
+  prefix: string;
+  unit: string;
+  /** What all units of its part have in common. */
+  kind: string;
+}
+
+function openUnit(sym: CstList, use: CstList): OpenUnit {
+  const prefix = referenceOf(use).replace(/\?+$/, "");
+  const values = ["Value", "Footprint"].map((name) => fieldValue(sym, name)?.value);
+  return {
+    prefix,
+    unit: atomsOf(child(use, "unit") ?? child(sym, "unit"))[0] ?? "1",
+    kind: JSON.stringify([prefix, atomsOf(use)[0], embeddedName(sym), ...values]),
+  };
+}
+
+/**
+ * The kinds of which nothing tells which units make up one part, as there are several parts with several units each: an
+ * amplifier could get the supply of another one.
+ */
+function unclearKinds(sheet: SheetFile, paths: readonly string[]): Set<string> {
+  const open = sheet
+    .symbols()
+    .flatMap((sym) => usesOf(sym, paths).flatMap((use) => (referenceOf(use).endsWith("?") ? openUnit(sym, use) : [])));
+  return new Set(
+    [...groupBy(open, ({ kind }) => kind)].flatMap(([kind, all]) => {
+      const units = new Set(all.map(({ unit }) => unit)).size;
+      return units > 1 && units < all.length ? kind : [];
+    }),
+  );
 }
 
 /** The number of a unit: that of the first part of its kind that lacks it, or a new one. */
 function numberFor(
-  sym: CstList,
-  use: CstList,
-  prefix: string,
+  { prefix, unit, kind }: OpenUnit,
   { parts, used }: { parts: Map<string, Numbered[]>; used: Set<string> },
 ): string {
-  const unit = atomsOf(child(use, "unit") ?? child(sym, "unit"))[0] ?? "1";
-  const values = ["Value", "Footprint"].map((name) => fieldValue(sym, name)?.value);
-  const symbol = embeddedName(sym);
-  const kind = JSON.stringify([prefix, atomsOf(use)[0], symbol, ...values]);
   const alike = parts.get(kind) ?? [];
   const lacking = alike.find(({ units }) => !units.has(unit));
   if (lacking) {
@@ -73,19 +117,13 @@ function numberFor(
     return lacking.reference;
   }
   const reference = nextRef(prefix, used);
-  parts.set(kind, [...alike, { reference, units: new Set([unit]), symbol }]);
+  parts.set(kind, [...alike, { reference, units: new Set([unit]) }]);
   return reference;
 }
 
-/** Refuses to put the units of several like parts together: an amplifier could get the supply of another one. */
-function refuseGuess({ file }: SheetFile, parts: ReadonlyMap<string, Numbered[]>): void {
-  for (const alike of parts.values())
-    if (alike.length > 1 && new Set(alike.flatMap(({ units }) => [...units])).size > 1)
-      throw new EditError(
-        `${file} has units of several ${alike[0]!.symbol} without a number, and nothing tells which of them make up one part. ` +
-          "Number them in KiCad first (Tools › Annotate Schematic).",
-      );
-}
+/** A text with the references that units had before they were told apart. */
+export const withoutApart = (text: string, apart: ReadonlySet<string>): string =>
+  text.replace(/[^\s"(),]*\?\d+/g, (name) => (apart.has(name) ? name.replace(/\d+$/, "") : name));
 
 /** The lowest free reference with this prefix; it counts as used at once. */
 export function nextRef(prefix: string, used: Set<string>): string {

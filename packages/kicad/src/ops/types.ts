@@ -114,6 +114,8 @@ export interface SheetEditContext {
   pinNets?: ReadonlyMap<string, string>;
   /** Names that parts had before they were numbered for this call, each with the references of those that had it. */
   formerly?: ReadonlyMap<string, ReadonlySet<string>>;
+  /** Those of these references that only tell units apart, of which nothing tells which make up one part. */
+  apart?: ReadonlySet<string>;
   uuid?: () => string;
 }
 

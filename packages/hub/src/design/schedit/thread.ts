@@ -4,7 +4,16 @@
 import { join } from "node:path";
 import { parseCst } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
-import { annotate, editSheet, type PlacedPart, type SheetEditResult, type SheetOp } from "@gavrovesk/kicad/ops";
+import {
+  annotate,
+  editSheet,
+  type Numbering,
+  type PlacedPart,
+  type SheetEditContext,
+  type SheetEditResult,
+  type SheetOp,
+  withoutApart,
+} from "@gavrovesk/kicad/ops";
 import {
   isKicadField,
   ownRefs,
@@ -52,20 +61,24 @@ export interface Judged {
   board: FollowedBoard | null;
 }
 
+interface Hub {
+  exportNetlist(): Promise<NetlistExport>;
+}
+
 /** Applies the operations, holds KiCad's netlist to their promises, and carries the change onto the board. */
 export async function editAndJudge(
   job: SheetJob,
-  hub: { exportNetlist(): Promise<NetlistExport> },
+  hub: Hub,
 ): Promise<{ refused: string } | { broken: string[] } | Judged> {
   const read = await readSheets(job.copy).catch((error: Error) => error);
   if (read instanceof Error) return { refused: read.message };
   const original = await readNetlist(job.before);
-  const numbered = await numberFirst(job, read.project, hub).catch(refusedBy);
-  if (numbered && "refused" in numbered) return numbered;
+  const numbered = await numberFirst(job, read.project, hub);
+  const apart = numbered?.apart ?? new Set<string>();
   const before = numbered?.netlist ?? original;
-  const edited = applyOps(job, read.project, before, numbered?.formerly);
-  if ("refused" in edited) return edited;
-  if (numbered) {
+  const edited = applyOps(job, read.project, before, numbered);
+  if ("refused" in edited) return { refused: withoutApart(edited.refused, apart) };
+  if (numbered && numbered.count > 0) {
     if (!edited.files.has(job.sheet)) edited.files.set(job.sheet, read.project.sheet(job.sheet).text);
     edited.summary.push(`annotated ${plural(numbered.count, "reference")}`);
   }
@@ -75,34 +88,40 @@ export async function editAndJudge(
 
   // When nothing is to be changed, all that the operations promise must hold already.
   const sheets = await putSheets(job.copy.folder, files, read.hashes);
-  const after = sheets.length === 0 ? job.before : await hub.exportNetlist();
-  const now = sheets.length === 0 ? before : await readNetlist(after);
+  const judged = sheets.length === 0 ? job.before : await hub.exportNetlist();
+  const now = sheets.length === 0 ? before : await readNetlist(judged);
   const promises = checkExpectations(expect, now);
   const { asked, unasked } = judgeNets(before, now, edited);
   // a part that landed on another net explains the promises that this broke
   const broken = (edited.landed.length > 0 ? [unasked, promises] : [promises, unasked]).find(
     ({ length }) => length > 0,
   );
-  if (broken) return { broken };
+  if (broken) return { broken: broken.map((text) => withoutApart(text, apart)) };
   summary.push(...asked);
-  const board = sheets.length === 0 ? null : await follow(job.board, original, now);
-  return { sheets, summary, placed, after, changes: netChanges(original, now), board };
+  const text = files.get(job.sheet) ?? read.project.sheet(job.sheet).text;
+  const after = sheets.length === 0 || apart.size === 0 ? judged : await nameAgain(job, text, apart, hub);
+  const written = apart.size === 0 ? now : await readNetlist(after);
+  const board = sheets.length === 0 ? null : await follow(job.board, original, written);
+  const told = summary.map((line) => withoutApart(line, apart));
+  return { sheets, summary: told, placed, after, changes: netChanges(original, written), board };
+}
+
+/** What `numberFirst` did. */
+interface Numbered extends Pick<Numbering, "count" | "apart"> {
+  netlist: Netlist;
+  formerly: Map<string, Set<string>>;
 }
 
 /**
  * Numbers the parts of the sheet that are still called R?, in the copy: KiCad takes all of one such name for one part, and
- * its netlist would not tell which of them an edit joins.
+ * its netlist would not tell which of them an edit joins. What can't be numbered is told apart until that is judged.
  */
-async function numberFirst(
-  { copy, sheet }: SheetJob,
-  project: SchematicProject,
-  hub: { exportNetlist(): Promise<NetlistExport> },
-): Promise<{ netlist: Netlist; count: number; formerly: Map<string, Set<string>> } | null> {
+async function numberFirst({ copy, sheet }: SheetJob, project: SchematicProject, hub: Hub): Promise<Numbered | null> {
   const drawn = project.sheet(sheet);
   const paths = project.instancePaths(sheet);
   if (!/\(reference "[^"]*\?"/.test(drawn.text)) return null;
-  const { text, count, refs } = annotate(drawn, paths, project.usedRefs());
-  if (count === 0) return null;
+  const { text, count, refs, apart } = annotate(drawn, paths, project.usedRefs(), { tellApart: true });
+  if (count + apart.size === 0) return null;
   const formerly = new Map<string, Set<string>>();
   for (const symbol of drawn.symbols()) {
     const name = ownRefs(symbol, paths).find((ref) => ref.endsWith("?"));
@@ -111,7 +130,19 @@ async function numberFirst(
   }
   project.sheets.set(sheet, new SheetFile(sheet, text));
   await replaceFile(join(copy.folder, sheet), text);
-  return { netlist: await readNetlist(await hub.exportNetlist()), count, formerly };
+  return { netlist: await readNetlist(await hub.exportNetlist()), count, apart, formerly };
+}
+
+/** Gives units that were told apart their own reference again, and answers the netlist of what is written. */
+async function nameAgain(
+  { copy, sheet }: SheetJob,
+  text: string,
+  apart: ReadonlySet<string>,
+  hub: Hub,
+): Promise<NetlistExport> {
+  const named = text.replace(/\(reference "[^"]*"\)/g, (reference) => withoutApart(reference, apart));
+  await replaceFile(join(copy.folder, sheet), named);
+  return hub.exportNetlist();
 }
 
 /** What a library symbol says of one part, such as a part number of the house's own. */
@@ -124,7 +155,7 @@ function applyOps(
   { sheet, ops, offers }: SheetJob,
   project: SchematicProject,
   netlist: Netlist,
-  formerly?: ReadonlyMap<string, ReadonlySet<string>>,
+  numbered: Pick<SheetEditContext, "formerly" | "apart"> | null,
 ): SheetEditResult | { refused: string } {
   const library = new Map();
   const notes: string[] = [];
@@ -141,7 +172,7 @@ function applyOps(
     const edited = editSheet(project, sheet, ops, {
       library,
       pinNets: pinNets(netlist),
-      ...(formerly && { formerly }),
+      ...(numbered && { formerly: numbered.formerly, apart: numbered.apart }),
     });
     return { ...edited, summary: [...edited.summary, ...notes] };
   } catch (error) {
