@@ -1,62 +1,131 @@
-// How many vias a part's pads take to their planes, by the currents that the plan has for their nets. What flows through a
-// coil or a connector needs all of them; what a capacitor or a clamp takes does not.
+// What flows through a part's pads, by the currents that the plan has for their nets, and how many vias to the plane that
+// fills. Through a coil, a connector or a converter flows all of it; what a capacitor, a clamp or a processor takes is little.
 
 import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { isUnconnected } from "@gavrovesk/kicad/ops/nets";
+import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import type { CopperSettings } from "../design/copper/types.js";
 import { isGround } from "./checks/routing/planes.js";
-import { isIc, pinFn, prefixOf } from "./classify/names.js";
+import { isIc, pinFn, prefixOf, SWITCH_PIN } from "./classify/names.js";
 import { viaCurrent } from "./ipc.js";
-import { isConnector, isFerrite, isFuse, isInductor, isLed, isShunt, isTvs, type Told } from "./roles/parts.js";
+import type { ClassRow } from "./model.js";
+import {
+  isBattery,
+  isConnector,
+  isFerrite,
+  isFuse,
+  isInductor,
+  isLed,
+  isRelay,
+  isShunt,
+  isSwitch,
+  isTvs,
+  type Told,
+} from "./roles/parts.js";
 import { isControl } from "./roles/topology.js";
 
 /** How many vias carry a current. */
 export const viasFor = (amps: number, drill: number): number =>
   Math.ceil(amps / (viaCurrent(drill) || Number.POSITIVE_INFINITY) - 1e-9);
 
-/** By REF.PIN, for the pads on these nets that take more than one. */
-export function padVias(
+/** How many vias the current through each pad of some nets fills, by REF.PIN: 2.4 takes three. */
+export const padVias = (
   board: BoardFile,
   nets: readonly string[],
   { geometry }: Pick<CopperSettings, "geometry">,
-): Map<string, number> {
-  const found = new Map<string, number>();
-  for (const { reference: ref, value, libId: footprint, pads } of board.footprints()) {
-    const byNet = groupBy(
-      pads.filter((pad) => pad.net !== undefined && mayCarry(ref, pad)),
-      ({ net }) => net!,
-    );
-    for (const [net, own] of byNet) {
-      if (!nets.includes(net)) continue;
-      const amps = ampsAt({ ref, value, footprint }, net, [...byNet.keys()], geometry) / own.length;
-      const vias = viasFor(amps, geometry(net).via.drill);
-      if (vias > 1) for (const { number } of own) found.set(`${ref}.${number}`, vias);
-    }
-  }
-  return found;
+): Map<string, number> =>
+  new Map(
+    padCurrents(board, (net) => geometry(net).row).flatMap(({ pad, net, amps }) => {
+      const each = nets.includes(net) ? viaCurrent(geometry(net).via.drill) : 0;
+      return each > 0 ? [[pad, amps / each] as const] : [];
+    }),
+  );
+
+interface PadCurrent {
+  /** As REF.PIN. */
+  pad: string;
+  net: string;
+  /** Above 0. */
+  amps: number;
 }
 
-/** Whether more may flow through a pad than its own pin takes: of an IC's pads only through the outputs of a supply. */
-const mayCarry = (ref: string, { number: pin, pinfunction, pintype }: PadInfo) =>
-  isIc(ref) ? pintype === "power_out" : !isControl({ ref, pin, fn: pinFn({ fn: pinfunction ?? "", pin }) });
+type RowOf = (net: string) => ClassRow | null | undefined;
 
-/** What flows between a part and one of its nets, in A; 0 where that is little, or nobody knows. */
-function ampsAt(part: Told, net: string, nets: readonly string[], geometry: CopperSettings["geometry"]): number {
+/** What flows through the pads through which more than little flows, as far as the class rows tell it. */
+export const padCurrents = (board: BoardFile, rowOf: RowOf): PadCurrent[] =>
+  board.footprints().flatMap(({ reference: ref, value, libId: footprint, pads }) => {
+    const wired = pads.filter(({ net }) => net !== undefined && !isUnconnected(net));
+    const carrying = isIc(ref) ? supplyPads(wired, rowOf) : wired.filter((pad) => !isControl(pinOf(ref, pad)));
+    const byNet = groupBy(carrying, ({ net }) => net!);
+    const nets = [...byNet.keys()];
+    return [...byNet].flatMap(([net, own]) => {
+      const all = isIc(ref)
+        ? throughIc(carrying, net, rowOf)
+        : throughPart({ ref, value, footprint }, net, nets, rowOf);
+      const amps = all / own.length;
+      return amps > 0 ? own.map(({ number }) => ({ pad: `${ref}.${number}`, net, amps })) : [];
+    });
+  });
+
+const pinOf = (ref: string, { number: pin, pinfunction }: PadInfo) => ({
+  ref,
+  pin,
+  fn: pinFn({ fn: pinfunction ?? "", pin }),
+});
+
+const currentOf = (rowOf: RowOf, net: string): number => rowOf(net)?.current ?? 0;
+
+/** The pads of an IC by which a current comes in and goes on: none unless it feeds or drives something. */
+function supplyPads(pads: readonly PadInfo[], rowOf: RowOf): PadInfo[] {
+  const isOutlet = (pad: PadInfo) => feeds(pad, rowOf);
+  return pads.some(isOutlet) ? pads.filter((pad) => isOutlet(pad) || typeOf(pad) === "power_in") : [];
+}
+
+const typeOf = ({ pintype = "" }: PadInfo): string => pintype.split("+")[0]!;
+
+const isSwitched = (pad: PadInfo): boolean =>
+  SWITCH_PIN.test(pinOf("", pad).fn) && !["input", "bidirectional"].includes(typeOf(pad));
+
+/** Whether a pad is the output of a regulator, a converter or a driver. */
+const feeds = (pad: PadInfo, rowOf: RowOf): boolean =>
+  !isGround(pad.net!) &&
+  (typeOf(pad) === "power_out" ||
+    isSwitched(pad) ||
+    (["output", "open_collector", "open_emitter", "tri_state"].includes(typeOf(pad)) &&
+      currentOf(rowOf, pad.net!) > 0));
+
+/** What flows between an IC and one of its nets, in A: no more comes in, or returns to ground, than goes on. */
+function throughIc(pads: readonly PadInfo[], net: string, rowOf: RowOf): number {
+  const outlets = pads.filter((pad) => feeds(pad, rowOf));
+  if (outlets.some((pad) => pad.net === net)) return currentOf(rowOf, net);
+  const unknown = (out: string) =>
+    outlets.some((pad) => pad.net === out && isSwitched(pad)) ? Number.POSITIVE_INFINITY : 0;
+  const out = sum(unique(outlets.map((pad) => pad.net!)).map((each) => currentOf(rowOf, each) || unknown(each)));
+  const most = isGround(net) ? Math.max(...pads.map((pad) => currentOf(rowOf, pad.net!))) : currentOf(rowOf, net);
+  return Math.min(most, out);
+}
+
+/** What flows between another part and one of its nets, in A; 0 where that is little, or nobody knows. */
+function throughPart(part: Told, net: string, nets: readonly string[], rowOf: RowOf): number {
   const live = nets.filter((each) => !isGround(each));
-  const currentOf = (each: string) => geometry(each).row?.current ?? 0;
-  const known = live.map(currentOf).filter((amps) => amps > 0);
+  const known = live.map((each) => currentOf(rowOf, each)).filter((amps) => amps > 0);
   if (known.length === 0) return 0;
-  if (isConnector(part) || isIc(part.ref)) return isGround(net) ? Math.max(...known) : currentOf(net);
+  if (isConnector(part) || isBattery(part)) return isGround(net) ? Math.max(...known) : currentOf(rowOf, net);
   // The same flows in as out.
   const through = Math.min(...known);
   if (!isFerrite(part) && (isInductor(part) || isFuse(part) || isShunt(part))) return through;
+  // A contact leads from one supply to another: a relay's coil and a push button have a signal on their other side.
+  if (isSwitch(part) || isRelay(part)) {
+    const others = live.filter((each) => each !== net).map((each) => currentOf(rowOf, each));
+    return isGround(net) ? 0 : Math.min(currentOf(rowOf, net), Math.max(0, ...others));
+  }
   // These may as well feed something small or clamp a signal.
-  return known.length === live.length && (isFerrite(part) || isSwitchOrRectifier(part, live, geometry)) ? through : 0;
+  return known.length === live.length && (isFerrite(part) || isSwitchOrRectifier(part, live, rowOf)) ? through : 0;
 }
 
 /** Transistors and rectifiers. A diode from a steady supply to ground only clamps it. */
-function isSwitchOrRectifier(part: Told, live: readonly string[], geometry: CopperSettings["geometry"]): boolean {
+function isSwitchOrRectifier(part: Told, live: readonly string[], rowOf: RowOf): boolean {
   const prefix = prefixOf(part.ref);
   if (prefix !== "D") return prefix === "Q";
-  return !isLed(part) && !isTvs(part) && (live.length > 1 || geometry(live[0]!).kind === "switching");
+  return !isLed(part) && !isTvs(part) && (live.length > 1 || rowOf(live[0]!)?.kind === "switching");
 }

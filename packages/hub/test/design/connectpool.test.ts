@@ -190,11 +190,16 @@ it.each([
   ["J1", "DC in", "VIN", "GND", 3],
   ["J1", "DC in", "GND", "VIN", 3],
   ["U1", "power_out", "VIN", "GND", 3],
-  ["U1", "power_in", "VIN", "GND", 0],
+  ["U1", "power_in", "VIN", "GND", 1],
+  ["U1", "power_in", "VIN", "SW", 3],
+  ["U1", "power_in", "GND", "SW", 3],
+  ["BT1", "18650", "GND", "VIN", 3],
+  ["SW1", "SPST", "VIN", "SW", 3],
+  ["SW1", "SPST", "VIN", "ADC", 1],
 ])("leads %s of %s to the %s plane by the vias that the current through it needs", (ref, value, net, other, vias) => {
-  // An IC's value stands for the type of its pin, which runs to the capacitor beside it if it only takes current.
+  // An IC's value stands for the type of its pin, which runs to the capacitor beside it: that one drops for both.
   const kind = `smd rect (layers "F.Cu") (pintype "${value}")`;
-  const pads = part(ref, "0 0", [net, "0 0", 1, kind], [other, "3 0"]);
+  const pads = part(ref, "0 0", [net, "0 0", 1, kind], [other, "3 0", 1, kind.replace(value, "output")]);
   const valued = pads.replace("(pad", `(property "Value" "${value}") (pad`);
   const beside = part("C9", "0 3", [net, "0 0"]);
   const board = boardOf(edge, valued, beside, filled(net, "In1.Cu", "p", -5, -10, 45, 30));
@@ -206,7 +211,8 @@ it.each([
   };
   const { spec, rules } = stepSpec(namedStep([net], [], null), emptyLayout(), { ...own, geometry }, board);
   const { routed } = routeStep(board, spec, rules);
-  expect(routed.find(({ from }) => from === `${ref}.1`)?.vias).toBe(vias);
+  const way = routed.find(({ from }) => from === `${ref}.1`);
+  expect((way?.to === "C9.1" ? routed.find(({ from }) => from === "C9.1") : way)?.vias).toBe(vias);
 });
 
 it.each([

@@ -1,6 +1,6 @@
 // What a routing step still has to draw: its open connections, and those of them that run as a pair.
 import { areaOf, type Box } from "@gavrovesk/protocol/box";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -168,22 +168,29 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
     const pad = greatest(piece.pads, ({ at }) => -offPlane(at, larger))!;
     open.push(toFill(board, spec, pad, larger, vias()));
   }
-  const viasAt = ({ id }: PadItem) => (spec.cutOff ? 1 : (spec.padVias?.get(id) ?? 1));
+  const filled = (spec.cutOff ? undefined : spec.padVias) ?? new Map<string, number>();
+  const viasAt = (pads: readonly PadItem[]) => Math.max(1, Math.ceil(throughPads(pads, filled) - 1e-9));
   // A name does not tell a pad: a push button has two of each number.
   const bare = islands.flatMap((items) => {
     const pads = items.some(isPour) ? [] : items.filter((item) => item.kind === "pad");
     const [pad] = pads
       .filter(({ id }) => serves(spec, id))
-      .sort((one, other) => viasAt(other) - viasAt(one) || naturalOrder(one.id, other.id));
-    return pad ? { pad, items } : [];
+      .sort((one, other) => (filled.get(other.id) ?? 0) - (filled.get(one.id) ?? 0) || naturalOrder(one.id, other.id));
+    if (!pad) return [];
+    const capacitor = sizeOf(spec, net).decoupled && !spec.cutOff ? capacitorBeside(islands, items, pad) : undefined;
+    return { pad, pads, items, capacitor };
   });
+  // A capacitor that has its via already has none for a large current.
+  const led = bare.filter(
+    ({ pads, capacitor }) => capacitor && (viasAt(pads) === 1 || bare.some(({ items }) => items.includes(capacitor))),
+  );
   const others = [...beside.flatMap(({ pads }) => pads), ...bare.map(({ pad }) => pad)];
-  for (const { pad, items } of bare) {
+  for (const one of bare) {
+    const { pad, pads, items } = one;
     const a = padEnd(board, pad.id, pad.at);
-    const vias = viasAt(pad);
-    // A regulator's output feeds its plane itself.
-    const isFed = sizeOf(spec, net).decoupled && !spec.cutOff && vias === 1;
-    const capacitor = isFed ? capacitorBeside(islands, items, pad) : undefined;
+    const capacitor = led.includes(one) ? one.capacitor : undefined;
+    const joining = led.filter((other) => items.includes(other.capacitor!)).flatMap((other) => other.pads);
+    const vias = viasAt([...pads, ...joining]);
     const b = capacitor
       ? padEnd(board, capacitor.id, capacitor.at)
       : (farFill(net, pad.at, plane, spec.layers) ?? undefined);
@@ -198,6 +205,13 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
     open.push(toFill(board, spec, { net, id: a, at: from }, [{ layer, polygon }], vias()));
   }
   return open;
+}
+
+/** What flows through some joined pads to their plane: all that one part takes, as it flows directly from part to part. */
+export function throughPads(pads: readonly Pick<PadItem, "id">[], currents: ReadonlyMap<string, number>): number {
+  const byPart = groupBy(pads, ({ id }) => refOf(id));
+  const taken = [...byPart.values()].map((own) => sum(own.map(({ id }) => currents.get(id) ?? 0)));
+  return Math.max(0, ...taken);
 }
 
 const planeOf = (fills: readonly FillItem[]): Plane =>

@@ -94,7 +94,7 @@ function draw(work: Work, i: number, corridors: readonly Corridor[]): SearchResu
 }
 
 /** What is left of a connection that leads to a capacitor, or else to the plane. */
-const dropOf = ({ net, a }: StepConnection): StepConnection => ({ net, a, length: 0 });
+const dropOf = ({ net, a, vias = 1 }: StepConnection): StepConnection => ({ net, a, length: 0, vias });
 
 /** Draws a connection as it was found, with the further vias that its current asks for. */
 function place(work: Work, i: number, connection: StepConnection, { path, length, vias, drop }: Found): void {

@@ -18,7 +18,7 @@ export interface RouteStepSpec {
   /** Pads that other tracks have cut off from their planes: they are led there again, and nothing else is drawn. */
   cutOff?: readonly string[];
   geometry: ReadonlyMap<string, NetSize>;
-  /** How many vias to the plane a pad takes for the current through its part: 1 unless given. */
+  /** How many vias to the plane the current through a pad fills: 2.4 takes three. Through others flows little. */
   padVias?: ReadonlyMap<string, number>;
   /** Which way each layer's tracks run: horizontally, vertically, or as they like. */
   direction: ReadonlyMap<string, "h" | "v" | null>;
