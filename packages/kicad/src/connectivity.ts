@@ -139,6 +139,9 @@ export function connectivity(board: BoardFile, nets?: Iterable<string>): Connect
 export const islandsByNet = (board: BoardFile, nets: Iterable<string>): Map<string, NetItem[][]> =>
   new Map([...itemsByNet(board, new Set(nets))].map(([net, items]) => [net, joined(items).islands]));
 
+/** Some copper of one net in the groups that touch together. */
+export const islandsOf = (items: readonly NetItem[]): NetItem[][] => joined(items).islands;
+
 /** The pours of some nets that float. On most boards none does, which takes far less to see than what the copper joins. */
 export const floatingOn = (board: BoardFile, nets: Iterable<string>): FloatingPour[] =>
   [...itemsByNet(board, new Set(nets))].flatMap(([net, items]) => {

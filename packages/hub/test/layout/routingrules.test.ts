@@ -127,6 +127,8 @@ describe("The rules on routed copper", () => {
   ];
   const tvs = (at: string) => part("D1", at, ["A", "0 0", 0.5], ["GND", "0 1", 0.5]).replace("L:P", "L:USBLC6");
   const CRYSTAL = [part("Y1", "5 0", ["XI", "-2 0"], ["XO", "2 0"]), track("XI", "3 0", "3 5")];
+  const SUPPLIED = [filled("A", "In1.Cu", "supply", -5, -5, 15, 5), track("A", "0 0", "5 0"), via("A", "2 0")];
+  const typed = (type: string) => `smd rect (layers "F.Cu") (pintype "${type}")`;
   const node = (layer: string) => [track("SW", "0 0", "10 0", { width: 1 }), track("A", "5 -3", "5 3", { layer })];
 
   /** The plane with a square hole round 5, 0, as KiCad writes it: one ring that runs to the hole and back. */
@@ -160,6 +162,8 @@ describe("The rules on routed copper", () => {
     [607, "its feedback", [power(1), row("sw", "switching", ["SW"])], [...node("In1.Cu"), part("U1", "20 0", ["SW", "0 0"], ["A", "0 2", 1, 'smd rect (layers "F.Cu") (pinfunction "FB")'])], "warning switch node SW: 1 net runs under switch node SW: A on In1.Cu."],
     [607, "three layers below", [SIGNAL, row("sw", "switching", ["SW"])], node("B.Cu")],
     [608, "a lone via", [power(1.5)], [via("A", "0 0"), via("A", "9 0"), via("A", "11 0")], "warning A: A: the via at 0, 0 carries 0.84 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); the net carries 1.5 A through each layer change. Add 1 or more beside it, or a larger drill."],
+    [608, "a capacitor's via to the plane", [power(3)], [...SUPPLIED, part("C1", "0 0", ["A", "0 0"])]],
+    [608, "the same for a converter, too", [power(3), row("sw", "switching", ["SW"], { current: 3 })], [...SUPPLIED, part("C1", "0 0", ["A", "0 0"]), part("U1", "5 0", ["A", "0 0", 1, typed("power_in")], ["SW", "3 0", 1, typed("output")])], expect.stringMatching(/^warning A: A: the via at 2, 0 carries 0\.84 A .*; 3 A flow there between the pads and their plane\. Add 3 or more/)],
     [609, "skew", [pair], [track("DP", "0 0", "40 0"), track("DN", "0 1", "43 1")], "warning DP/DN: DP/DN: lengths 40 and 43 mm, skew 3 mm; the limit is 2.5 mm."],
     [609, "a socket's second pads", [pair], [...["DP", "DN"].flatMap((net, y) => [part(`U${y + 1}`, `0 ${y}`, [net, "0 0", 0.4]), track(net, `0 ${y}`, `40 ${y}`)]), part("J1", "40 0", ["DP", "0 0", 0.4], ["DN", "0 1", 0.4], ["DP", "0 -4", 0.4]), track("DP", "40 0", "40 -4")]],
     [610, "a diode on a branch", [SIGNAL], [...ESD, tvs("10 1.5"), track("A", "10 0", "10 1.5")], "warning branches: A: D1 is on a 1.5 mm branch off the line from J1 to U2; ESD parts sit on the line (a branch of 1 mm or less)."],

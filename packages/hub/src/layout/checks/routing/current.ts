@@ -1,8 +1,12 @@
 // Whether tracks (LW-601) and vias (LW-608) carry their class's current.
 
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { islandsOf, isPour, itemsByNet, touch } from "@gavrovesk/kicad/connectivity";
+import { throughPads } from "@gavrovesk/kicad/steproute/open";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { ipcWidth, viaCurrent } from "../../ipc.js";
+import { padCurrents } from "../../padvias.js";
 import { rule } from "../../rules.js";
 import { boardStack } from "../../stack.js";
 import type { Verdicts } from "../verdicts.js";
@@ -43,20 +47,28 @@ export function widths(out: Verdicts, { board, nets, layers, deltaT }: Routed) {
   }
 }
 
-export function viaCurrents(out: Verdicts, { nets }: Routed) {
+export function viaCurrents(out: Verdicts, { board, nets, rows }: Routed) {
+  const currents = new Map(padCurrents(board, (net) => rows.get(net)).map(({ pad, amps }) => [pad, amps]));
   for (const { name, row, vias } of nets) {
-    const amps = row?.current;
-    if (!amps) continue;
-    const groups = viaGroups(vias, rule("LW-608").params.parallel).map((group) => ({
+    const all = row?.current;
+    if (!all || vias.length === 0) continue;
+    const drops = dropsOf(board, name, vias, currents);
+    const others = vias.filter((via) => !drops.some(({ group }) => group.includes(via)));
+    const changes = viaGroups(others, rule("LW-608").params.parallel).map((group) => ({ group, amps: all }));
+    const groups = [...drops, ...changes].map(({ group, amps }) => ({
       group,
+      amps: Math.min(amps, all),
       capacity: sum(group.map(({ drill }) => viaCurrent(drill))),
       at: group.map(({ at }) => at).sort((a, b) => a[0] - b[0] || a[1] - b[1])[0]!,
     }));
     const short = groups
-      .filter(({ capacity }) => capacity < amps - 1e-9)
+      .filter(({ capacity, amps }) => capacity < amps - 1e-9)
       .sort((a, b) => a.capacity - b.capacity || a.at[0] - b.at[0] || a.at[1] - b.at[1]);
     if (short.length === 0) continue;
-    const { group, capacity, at } = short[0]!;
+    const { group, amps, capacity, at } = short[0]!;
+    const needed = drops.some((drop) => drop.group === group)
+      ? `${figure(amps)} A flow there between the pads and their plane`
+      : `the net carries ${amps} A through each layer change`;
     const what =
       group.length === 1
         ? `the via at ${spot(at)} carries`
@@ -70,10 +82,29 @@ export function viaCurrents(out: Verdicts, { nets }: Routed) {
     out.hit(
       "LW-608",
       name,
-      `${name}: ${what} ${figure(capacity)} A at 10 °C rise (by drill, TI SLVA959B Table 3-1); the net carries ${amps} A through each layer change${count}. ${advice}`,
+      `${name}: ${what} ${figure(capacity)} A at 10 °C rise (by drill, TI SLVA959B Table 3-1); ${needed}${count}. ${advice}`,
       { at, missed: [capacity, amps] },
     );
   }
+}
+
+/** The vias that lead pads to a plane of their net, and what flows between these: little for a capacitor. */
+function dropsOf(board: BoardFile, net: string, vias: readonly Via[], currents: ReadonlyMap<string, number>) {
+  const items = itemsByNet(board, new Set([net])).get(net) ?? [];
+  const holes = items.filter((item) => item.kind === "via");
+  const pieces = islandsOf(items.filter(({ kind }) => kind !== "via")).map((piece) => ({
+    pads: piece.filter((item) => item.kind === "pad"),
+    isPlane: piece.some(isPour),
+    through: holes.filter((via) => piece.some((item) => touch(via, item))),
+  }));
+  const dropping = new Set(pieces.flatMap(({ isPlane, through }) => (isPlane ? through : [])));
+  return pieces
+    .filter(({ pads, isPlane, through }) => !isPlane && pads.length > 0 && through.length > 0)
+    .filter(({ through }) => through.every((via) => dropping.has(via)))
+    .map(({ pads, through }) => ({
+      group: vias.filter(({ at }) => through.some((via) => distance(via.at, at) === 0)),
+      amps: throughPads(pads, currents),
+    }));
 }
 
 /** The vias that stand side by side: each within `reach` mm of another of its group. */
