@@ -2,8 +2,8 @@
 
 import { modelFrom } from "@gavrovesk/hub/layout/checks";
 import { fromBox } from "@gavrovesk/hub/layout/floorplan";
-import type { EdgeItem, LayoutAnchor, LayoutRegion, NetGroup } from "@gavrovesk/hub/layout/model";
-import { blockOps, replicateOps } from "@gavrovesk/hub/layout/place";
+import type { EdgeItem, LayoutAnchor, LayoutRegion, NetGroup, RoutingStep } from "@gavrovesk/hub/layout/model";
+import { blockOps, replicateCopperOps, replicateOps } from "@gavrovesk/hub/layout/place";
 import type { Expanded } from "@gavrovesk/hub/layout/place/expansion";
 import { hotLoopNotes, hotLoopOf } from "@gavrovesk/hub/layout/place/hotloop";
 import { type SpotOp, tryOut } from "@gavrovesk/hub/layout/place/trial";
@@ -11,7 +11,7 @@ import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { expect, it } from "vitest";
-import { boardOf, part } from "../../../kicad/test/copper.js";
+import { boardOf, part, track } from "../../../kicad/test/copper.js";
 import { factsOf, item, OUTLINE, planOf } from "./checked.js";
 import { GADGET, modelsOf, netlistOf } from "./circuit.js";
 
@@ -222,6 +222,35 @@ it.each([
   const made = madeBy(replicateOps(design, planOf({ regions }), [], from!));
   expect(made.ops.map(({ ref }) => ref)).toEqual(refs);
   expect(made.notes).toEqual(notes.map((note) => expect.stringContaining(note)));
+});
+
+it("repeats a sheet's copper but for that to a connector that stayed at its edge", () => {
+  const at = { J1: "0 10", R1: "5 10", C1: "9 10", J2: "59 10", R2: "35 10", C2: "39 10" };
+  const nets = (n: string) => ({ [`A${n}`]: `J${n}.1 R${n}.1`, [`B${n}`]: `R${n}.2 C${n}.1` });
+  const parts = Object.keys(at).map(([kind, n]) => [
+    `${kind}${n}`,
+    { sheetName: `/io${n}/`, sheetFile: "io.kicad_sch", path: `/s${n}/${kind}` },
+  ]);
+  const drawn = Object.entries(at).map(([ref, place]) => {
+    const [kind, n] = ref;
+    if (kind !== "R") return part(ref, place, [`${kind === "J" ? "A" : "B"}${n}`, "0 0"]);
+    return part(ref, place, [`A${n}`, "0 0"], [`B${n}`, "2 0"]);
+  });
+  const copper = [track("A1", "0 10", "5 10"), track("B1", "7 10", "9 10")];
+  const repeated = (board = boardOf(OUTLINE, ...drawn, ...copper)) => {
+    const design = factsOf({ netlist: netlistOf({ ...nets("1"), ...nets("2") }, Object.fromEntries(parts)), board });
+    const [from] = modelFrom(design, planOf(), [])!.copies[0]!.blocks;
+    const steps = [item<RoutingStep>({ id: "RS-1", nets: ["A2", "B2"] })];
+    return replicateCopperOps(design, planOf({ steps }), [], from!);
+  };
+  const { ops, notes } = madeBy(repeated());
+  const way = '[{"layer":"F.Cu","points":[[37,10],[39,10]]}]';
+  expect(ops.map(({ net, path }) => [net, JSON.stringify(path)])).toEqual([["B2", way]]);
+  expect(notes).toEqual([
+    expect.stringMatching(/: J2 did not move with the others; the copper of A2 is left to draw\.$/),
+  ]);
+  const waiting = drawn.map((text) => text.replace("39 10", "39 60"));
+  expect(repeated(boardOf(OUTLINE, ...waiting, ...copper))).toContain("repeat the placement first");
 });
 
 it("packs the large parts of a tight region first, and keeps what still finds no room out of the next region", () => {

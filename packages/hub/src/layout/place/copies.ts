@@ -5,6 +5,7 @@ import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
+import { unique } from "@gavrovesk/protocol/lists";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round2, round3 } from "@gavrovesk/protocol/rounding";
 import type { PcbOp } from "../../design/types.js";
@@ -24,6 +25,9 @@ const REGION_SLACK = 0.5;
 const STAYING = { mm: 0.05, degrees: 0.01 };
 /** How much the parts' offsets may differ for copper to fit them all, in mm. */
 const SAME_OFFSET = 0.01;
+
+/** A part and its counterpart. */
+type Pair = readonly [source: FootprintInfo, target: FootprintInfo];
 
 /** The copy to repeat and where. */
 interface Copying {
@@ -138,7 +142,7 @@ function unplacedSource(copying: Copying): string | null {
 }
 
 function placeLike(copying: Copying, id: string): Expansion {
-  const { board, from, set, layout, footprintOf } = copying;
+  const { from, set, layout, footprintOf } = copying;
   // Where a connector goes along its edge, its counterpart tells, unless it is fixed.
   const staying = plannedPins(layout);
   const ops: PcbOp[] = [];
@@ -168,7 +172,7 @@ function placeLike(copying: Copying, id: string): Expansion {
     if (!like || !part) continue;
     const at = moved(like.at, by);
     const off = distance(at, part.at);
-    if (!staying.has(part.reference) && !leavesEdge(board, part, like, by, target))
+    if (!stays(copying, [like, part], by, target))
       ops.push({
         op: "place",
         ref: part.reference,
@@ -184,6 +188,10 @@ function placeLike(copying: Copying, id: string): Expansion {
   }
   return { ops, notes };
 }
+
+/** Whether a part is left where it is when another's place is repeated. */
+const stays = ({ board, layout }: Copying, [like, part]: Pair, by: Point, region?: Box): boolean =>
+  plannedPins(layout).has(part.reference) || leavesEdge(board, part, like, by, region);
 
 /**
  * Whether somebody has put a part at an edge of its region at which it would not stand where another's place is repeated.
@@ -201,24 +209,26 @@ function leavesEdge(board: BoardFile, part: FootprintInfo, like: FootprintInfo, 
 
 // Copper
 
-type Pair = readonly [source: FootprintInfo, target: FootprintInfo];
-
 function routeLike(copying: Copying, id: string, items: readonly CopperItem[]): Expansion {
   const { from, layout, footprintOf } = copying;
   const pairs = pairsOf(copying, id).flatMap(([model, ref]): Pair[] => {
     const [like, part] = [footprintOf(model), footprintOf(ref)];
     return like && part ? [[like, part]] : [];
   });
-  if (!pairs[0]) return `Not done: ${id} has no part matched to ${from}'s on the board.`;
-  const by = offset(pairs[0][0].at, pairs[0][1].at);
-  const unlike = pairs.find(
-    ([like, part]) => !turnedAlike(like, part, 0) || distance(offset(like.at, part.at), by) > SAME_OFFSET,
-  );
+  if (pairs.length === 0) return `Not done: ${id} has no part matched to ${from}'s on the board.`;
+  const { by, apart, unlike } = offsetOf(copying, id, pairs);
   if (unlike)
     return `Not done: ${id} is not placed as ${from} is (${unlike[1].reference} against ${unlike[0].reference}); repeat the placement first (pcb_edit replicate {from: "${from}", to: ["${id}"]}).`;
 
   const notes: string[] = [];
-  const mapped = new Map([...new Set(items.map(({ net }) => net!))].map((net) => [net, counterpart(net, pairs)]));
+  const mapped = new Map(unique(items.map(({ net }) => net!)).map((net) => [net, counterpart(net, pairs)]));
+  const left = [...mapped.keys()].filter((net) => apart.some(([like]) => like.pads.some((pad) => pad.net === net)));
+  if (left.length > 0) {
+    const refs = apart.map(([, part]) => part.reference).join(", ");
+    const names = left.map((net) => mapped.get(net) ?? net).join(", ");
+    notes.push(`${id}: ${refs} did not move with the others; the copper of ${names} is left to draw.`);
+  }
+  for (const net of left) mapped.delete(net);
   const odd = [...mapped.keys()].filter((net) => mapped.get(net) === null);
   if (odd.length > 0) {
     const [verb, whose] = odd.length === 1 ? ["has", "its"] : ["have", "their"];
@@ -242,6 +252,23 @@ function routeLike(copying: Copying, id: string, items: readonly CopperItem[]): 
   });
   if (items.some(({ kind }) => kind === "arc")) notes.push(`${from}'s arcs are not repeated; draw ${id}'s by hand.`);
   return { ops, notes };
+}
+
+/**
+ * How far a copy's parts lie from those that they repeat. Those that `replicate` leaves where they are may lie elsewhere;
+ * `unlike` is one that it would move.
+ */
+function offsetOf(copying: Copying, id: string, pairs: readonly Pair[]) {
+  const region = regionOf(copying, id);
+  const ways = pairs.map(([first, its]) => {
+    const by = offset(first.at, its.at);
+    const isApart = ([like, part]: Pair) =>
+      !turnedAlike(like, part, 0) || distance(offset(like.at, part.at), by) > SAME_OFFSET;
+    const apart = pairs.filter(isApart);
+    const astray = apart.filter((pair) => !stays(copying, pair, by, region));
+    return { by, apart, astray: astray.length, unlike: astray[0] };
+  });
+  return ways.sort((a, b) => a.astray - b.astray || a.apart.length - b.apart.length)[0]!;
 }
 
 /** The one net that the target has on the pads where the source has this net. */
