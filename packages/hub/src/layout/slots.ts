@@ -114,7 +114,12 @@ export function turn([u, v]: Point, degrees: number): Point {
 export const holds = (outer: Box, box: Box) =>
   box.x1 >= outer.x1 && box.y1 >= outer.y1 && box.x2 <= outer.x2 && box.y2 <= outer.y2;
 
-const movedBox = ({ x1, y1, x2, y2 }: Box, [x, y]: Point): Box => ({ x1: x1 + x, y1: y1 + y, x2: x2 + x, y2: y2 + y });
+export const movedBox = ({ x1, y1, x2, y2 }: Box, [x, y]: Point): Box => ({
+  x1: x1 + x,
+  y1: y1 + y,
+  x2: x2 + x,
+  y2: y2 + y,
+});
 
 const roundedPoint = ([x, y]: Point): Point => [round3(x) + 0, round3(y) + 0];
 

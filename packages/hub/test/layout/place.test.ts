@@ -8,6 +8,7 @@ import type { Expanded } from "@gavrovesk/hub/layout/place/expansion";
 import { hotLoopNotes, hotLoopOf } from "@gavrovesk/hub/layout/place/hotloop";
 import { type SpotOp, tryOut } from "@gavrovesk/hub/layout/place/trial";
 import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { expect, it } from "vitest";
@@ -83,7 +84,7 @@ it("places a converter's smallest input capacitor nearest to its pins", () => {
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u2"] })];
   const made = madeBy(blockOps(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf({ regions }), [], "r"));
   const order = made.ops.flatMap(({ op, ref }) => (/^[CD]/.test(String(ref)) ? `${op} ${ref}` : []));
-  expect(order).toEqual(["place C2", "place D1", "place_near C1"]);
+  expect(order).toEqual(["place C2", "place D1", "place C1"]);
 });
 
 /** A buck converter in an SO-8 with its parts, whose numbers begin with its own. */
@@ -95,6 +96,66 @@ const buck = (n: number) => ({
   [`FB${n}`]: `U${n}.5:FB:input R${n}1.1 R${n}2.1`,
   [`VOUT${n}`]: `L${n}1.2 C${n}5.1 R${n}1.2`,
   GND: `U${n}.1:GND:power_in C${n}1.2 C${n}2.2 C${n}4.2 C${n}5.2 R${n}2.2`,
+});
+
+type Pad = [net: string, at: string, size: number];
+
+/** ICs in SO-8 and parts with two pads, which reach so far out, wait below the outline. */
+function inARow({ parts, nets }: Netlist, reachOf: (ref: string) => number): string[] {
+  const netOf = (ref: string, pin: number) =>
+    nets.find(({ nodes }) => nodes.some((node) => node.ref === ref && node.pin === String(pin)))?.name ?? "";
+  const so8 = Array.from({ length: 8 }, (_, i) => (i < 4 ? [-2.5, 1.27 * i - 1.9] : [2.5, 1.9 - 1.27 * (i - 4)]));
+  return parts.map(({ ref }, i) => {
+    const at = ref.startsWith("U") ? so8 : [-reachOf(ref), reachOf(ref)].map((x) => [x, 0]);
+    return part(ref, `${i * 20} 60`, ...at.map((xy, k): [string, string] => [netOf(ref, k + 1), xy.join(" ")]));
+  });
+}
+
+/** Places the blocks of some parts in a region, and answers how far a part's pad on a net then is from the IC's. */
+function placedIn(netlist: Netlist, parts: string[], box: LayoutRegion["box"]) {
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] })];
+  const { board } = tryOut(
+    design.board!,
+    (blockOps(design, planOf({ regions }), [], "r") as Expanded).ops as SpotOp[],
+    fromBox(box),
+    [],
+  );
+  const padsOf = (ref: string, net: string) =>
+    board.footprint(ref)!.pads.flatMap((pad) => (pad.net === net ? [pad.at] : []));
+  return (ref: string, net: string) =>
+    Math.min(...padsOf(ref, net).flatMap((from) => padsOf("U1", net).map((to) => distance(from, to))));
+}
+
+it("leaves the supply of a converter with a diode its way to both input capacitors", () => {
+  const nets = {
+    VIN: "J1.1 U1.7:VIN:power_in C1.1 C2.1",
+    SW: "U1.8:PH:output L1.1 D1.1 C3.2",
+    BOOT: "U1.1:BOOT C3.1",
+    VOUT: "L1.2 J2.1",
+    GND: "J1.2 J2.2 U1.6:GND:power_in C1.2 C2.2 D1.2",
+  };
+  const netlist = netlistOf(nets, { C1: { value: "100n" }, C2: { value: "10u" }, D1: { value: "SS34" } });
+  const reach = { L1: 3, D1: 2, C2: 1.4 };
+  const parts = inARow(netlist, (ref) => reach[ref as keyof typeof reach] ?? 0.8);
+  const apart = placedIn(netlist, parts, [10, 5, 40, 30]);
+  expect(Math.max(apart("C1", "VIN"), apart("D1", "SW"))).toBeLessThan(3.5);
+  expect(apart("C2", "VIN")).toBeLessThan(5);
+});
+
+it("keeps room at that side of a key part where its capacitor must be near", () => {
+  const signals = [1, 2, 3, 4, 8, 9, 10, 11];
+  const nets = { VDD: "U1.6:VDD:power_in C1.1", GND: "U1.12:GND:power_in C1.2" };
+  const lines = signals.map((pin, i) => [`N${pin}`, `U1.${pin} J1.${i + 1}`]);
+  const netlist = netlistOf({ ...nets, ...Object.fromEntries(lines) });
+  const side = Array.from({ length: 11 }, (_, i) => [3, 0.8 * i - 4]);
+  const netOf = (pin: number) => (pin === 6 ? "VDD" : signals.includes(pin) ? `N${pin}` : "");
+  const parts = [
+    part("U1", "0 60", ...side.map((xy, i): Pad => [netOf(i + 1), xy.join(" "), 0.4]), ["GND", "-3 0", 0.4]),
+    part("C1", "20 60", ["VDD", "-0.8 0"], ["GND", "0.8 0"]),
+    part("J1", "50 15", ...signals.map((pin, i): Pad => [`N${pin}`, `0 ${i}`, 0.4])),
+  ];
+  expect(placedIn(netlist, parts, [20, 8, 31, 30])("C1", "VDD")).toBeLessThan(2.5);
 });
 
 it.each([
@@ -116,14 +177,7 @@ it.each([
       nets,
       Object.fromEntries(refs.map((ref) => [ref, { value: value(ref), ...(sheetName && { sheetName }) }])),
     );
-    const netOf = (ref: string, pin: number) =>
-      netlist.nets.find(({ nodes }) => nodes.some((node) => node.ref === ref && node.pin === String(pin)))?.name ?? "";
-    const so8 = Array.from({ length: 8 }, (_, i) => (i < 4 ? [-2.5, 1.27 * i - 1.9] : [2.5, 1.9 - 1.27 * (i - 4)]));
-    const parts = netlist.parts.map(({ ref }, i) => {
-      const reach = ref.startsWith("L") ? 2.4 : ref === "C12" && roomy ? 4 : 0.8;
-      const at = ref.startsWith("U") ? so8 : [-reach, reach].map((x) => [x, 0]);
-      return part(ref, `${i * 20} 60`, ...at.map((xy, k): [string, string] => [netOf(ref, k + 1), xy.join(" ")]));
-    });
+    const parts = inARow(netlist, (ref) => (ref.startsWith("L") ? 2.4 : ref === "C12" && roomy ? 4 : 0.8));
     const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
     const { blocks } = modelFrom(design, planOf(), [])!;
     const own = blocks.filter((block) => block.refs.some((ref) => ref.startsWith("U"))).map(({ id }) => id);

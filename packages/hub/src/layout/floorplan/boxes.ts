@@ -44,7 +44,7 @@ export function onBoard([x, y]: Readonly<Point>, chords: readonly Edge[]): boole
 }
 
 /** Whether a chord passes through a box's inside, not just along it (Liang and Barsky's clipping). */
-function cuts({ a, b }: Edge, box: Box): boolean {
+export function cuts({ a, b }: Edge, box: Box): boolean {
   let entry = 0;
   let exit = 1;
   const clip = (from: number, run: number, low: number, high: number) => {

@@ -22,7 +22,7 @@ import { regionsOfParts } from "../regions.js";
 import { isSupply, isSwitchPin, pinsOfPart } from "../roles/topology.js";
 import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
-import { boxTaken, inTheWay, type Pull, padAfter, spotFor } from "../slots.js";
+import { boxTaken, inTheWay, type PartSpot, type Pull, padAfter, padExtent, spotFor } from "../slots.js";
 import { CORE_GAP, coreOf, movedCore, type Small } from "./core.js";
 import { type Expansion, needsDesign } from "./expansion.js";
 import { type HotLoop, hotLoopOf } from "./hotloop.js";
@@ -43,8 +43,9 @@ type Compass = "n" | "e" | "s" | "w";
 /** A net with more pins than this is everywhere: it says little of where a part belongs. */
 const WIDE = 6;
 const LATER = ["esd", "series", "pull", "filter", "led"] as const;
-/** The room beside the key part's pins for a row of small parts, in mm. */
-const BESIDE = 2.5;
+/** The room beside the key part's pins for a row of small parts, a crystal among them, and for another row behind it, in mm. */
+const BESIDE = 3;
+const BEHIND = 2;
 
 export function blockOps(
   facts: LayoutFacts,
@@ -157,6 +158,12 @@ export function away(from: Point, pin: Point): Compass {
   return y > 0 ? "s" : "n";
 }
 
+/** The side of a part that a pad reaches out to. */
+function sideOf(part: Box, pad: Box): Compass {
+  const depths = { n: pad.y1 - part.y1, e: part.x2 - pad.x2, s: part.y2 - pad.y2, w: pad.x1 - part.x1 };
+  return greatest(["n", "e", "s", "w"] as const, (side) => -depths[side])!;
+}
+
 class Placing {
   readonly #ops: SpotOp[] = [];
   readonly #notes: string[] = [];
@@ -211,7 +218,9 @@ class Placing {
     });
   }
 
-  #coreIn(start: BoardFile, loop: HotLoop, small: readonly Small[], pack: boolean): Spots | undefined {
+  #coreIn(start: BoardFile, whole: HotLoop, small: readonly Small[], pack: boolean): Spots | undefined {
+    const further = whole.further.filter(({ ref }) => this.#waits(ref) && !this.#isLarger(ref, whole.ic));
+    const loop = { ...whole, further };
     const ic = this.#footprints.get(loop.ic);
     const others = [...loop.refs].filter((ref) => ref !== loop.ic);
     if (!ic || !others.every((ref) => this.#waits(ref))) return;
@@ -292,7 +301,7 @@ class Placing {
     const pulls = this.#pullsFor(ref);
     if (this.#keepsPlace(ref)) {
       this.#done.add(ref);
-      this.#notes.push(`${ref} stays where it is, inside ${name}.`);
+      this.#notes.push(`${ref} stays where it is, inside ${name}; move it out first to have it placed anew.`);
       return;
     }
     // Our board does not show what is placed before it, so its spot is searched for when its turn comes.
@@ -302,12 +311,10 @@ class Placing {
     }
     const ignore = new Set(this.#waiting());
     const channel = { gap, own: new Set(block.refs) };
-    const taken = boxTaken(this.board, this.#footprints.get(ref)!);
-    // Another block needs what is left in one piece.
-    const company = taken && this.members.length === 1 ? grow(taken, BESIDE) : undefined;
-    const clear =
-      (company && spotFor(this.board, ref, box, pulls, { ignore, channel, company })) ??
-      spotFor(this.board, ref, box, pulls, { ignore, channel });
+    const clear = [...this.#roomBeside(ref), undefined].reduce<PartSpot | null>(
+      (spot, company) => spot ?? spotFor(this.board, ref, box, pulls, { ignore, channel, ...(company && { company }) }),
+      null,
+    );
     const spot = clear ?? spotFor(this.board, ref, box, pulls, { ignore });
     if (!spot) {
       const size = [box.x2 - box.x1, box.y2 - box.y1].map((side) => Number(side.toFixed(1))).join(" × ");
@@ -319,6 +326,28 @@ class Placing {
         `${ref} has no room in ${name} ${gap} mm clear of the other blocks' parts (LW-517); placed closer.`,
       );
     this.#put(ref, spot);
+  }
+
+  /** The key part with room for its small parts: on all sides, else only where they must be close to their pins. */
+  #roomBeside(ref: string): Box[] {
+    const { t, decoupling } = this.shared;
+    const part = this.#footprints.get(ref)!;
+    const taken = boxTaken(this.board, part);
+    // Another IC needs what is left in one piece.
+    if (!taken || this.members.some(({ anchor }) => anchor !== null && anchor !== ref && isIc(anchor))) return [];
+    const isServed = (pin: NetPin) =>
+      decoupling.some((each) => each.caps.length > 0 && each.pin.ref === ref && each.pin.pin === pin.pin);
+    const isClocked = ({ net }: NetPin) =>
+      !t.isGround(net) && !isSupply(t, net) && t.on(net).some((other) => ["Y", "X"].includes(prefixOf(other.ref)));
+    const close = pinsOfPart(t, ref).flatMap((pin) => (isServed(pin) || isClocked(pin) ? pin.pin : []));
+    const sides = part.pads.flatMap((pad) => (close.includes(pad.number) ? sideOf(taken, padExtent(pad)) : []));
+    const withRoom = (everywhere: number, there: number): Box => {
+      const margin = (side: Compass) => (sides.includes(side) ? there : everywhere);
+      const { x1, y1, x2, y2 } = taken;
+      return { x1: x1 - margin("w"), y1: y1 - margin("n"), x2: x2 + margin("e"), y2: y2 + margin("s") };
+    };
+    const deep = BESIDE + BEHIND;
+    return [withRoom(BESIDE, deep), withRoom(0, deep), withRoom(BESIDE, BESIDE), withRoom(0, BESIDE)];
   }
 
   #put(ref: string, spot: Spot): void {
@@ -357,16 +386,21 @@ class Placing {
     for (const { ref, anchor } of serving("hot-loop").sort((a, b) => capacity(a.ref) - capacity(b.ref)))
       placeCapacitor(ref, anchor);
     atAnchors("bootstrap");
-    for (const { pin, caps } of decoupling.filter((each) => own.has(each.pin.ref)))
-      for (const ref of sortedNames(caps).sort((a, b) => capacity(a) - capacity(b))) placeCapacitor(ref, pin);
-    for (const { ref, anchor, net } of serving("decoupling", "bulk")) {
-      const pin = anchor ?? t.supplyPins.find((p) => own.has(p.ref) && t.pinsOf.get(p.ref)?.get(p.pin)?.net === net);
-      if (pin) placeCapacitor(ref, pin);
-    }
+    const supplied = decoupling
+      .filter(({ pin }) => own.has(pin.ref))
+      .map(({ pin, caps }) => ({ pin, caps: sortedNames(caps).sort((a, b) => capacity(a) - capacity(b)) }));
+    for (const { pin, caps } of supplied) for (const ref of caps.slice(0, 1)) placeCapacitor(ref, pin);
     for (const { ref, anchor } of serving("feedback")) if (anchor) this.#emit(ref, anchor, this.#quietSide(anchor));
     // A crystal's case is on ground and an oscillator is on a rail, as every IC is.
     for (const ref of lettered("Y", "X")) atIcPin(ref, ({ net }) => !t.isGround(net) && !isSupply(t, net));
     atAnchors("crystal-load");
+    for (const [ref, anchor] of large.splice(0)) this.#emit(ref, anchor);
+    // A pin's further capacitors can stand back.
+    for (const { pin, caps } of supplied) for (const ref of caps) placeCapacitor(ref, pin);
+    for (const { ref, anchor, net } of serving("decoupling", "bulk")) {
+      const pin = anchor ?? t.supplyPins.find((p) => own.has(p.ref) && t.pinsOf.get(p.ref)?.get(p.pin)?.net === net);
+      if (pin) placeCapacitor(ref, pin);
+    }
     for (const role of LATER) atAnchors(role);
     for (const [ref, anchor] of large) this.#emit(ref, anchor);
   }
@@ -419,7 +453,8 @@ class Placing {
     return pinsOfPart(t, ref).flatMap(({ pin, net }): Pull | [] => {
       let others = t.on(net).filter((other) => other.ref !== ref);
       // A supply comes from one side, wherever else it goes.
-      if (others.length > WIDE) others = others.filter((other) => other.ref === feeder);
+      const feeding = others.filter((other) => other.ref === feeder);
+      if (others.length > WIDE || feeding.length > 0) others = feeding;
       if (t.isGround(net)) return [];
       const known = (point: Point | null) => point !== null;
       let targets = others.map((other) => (this.#stands(other.ref) ? this.#pointOf(other) : null)).filter(known);

@@ -6,9 +6,10 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
-import { offset, type Point } from "@gavrovesk/protocol/point";
+import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { type Blocker, boxTaken, clearPlaces, extents, ROTATIONS, turn } from "../slots.js";
+import { cuts } from "../floorplan/boxes.js";
+import { type Blocker, boxTaken, clearPlaces, extents, movedBox, padExtent, ROTATIONS, turn } from "../slots.js";
 import type { HotLoop, Link } from "./hotloop.js";
 import type { Spot } from "./trial.js";
 
@@ -42,10 +43,19 @@ interface Tie {
   pads: readonly string[];
   to: readonly Point[];
   weight: number;
+  /** Of a track that has to find its way between the pads of other nets. */
+  net?: string | null;
+}
+
+interface PadBox {
+  net: string | undefined;
+  box: Box;
 }
 
 /** For what a small part has to do with other pins than its own: it turns the part, and hardly moves it. */
 const SIDE_TIE = 0.25;
+/** What another net's pad on a track's straight way costs, in mm. */
+const DETOUR = 3;
 
 /**
  * Where the loop's other parts go round the IC as it stands, for the shortest hot loop and switch node, and then the small
@@ -60,20 +70,27 @@ export function coreOf(
   room: Box = EVERYWHERE,
 ): Core | null {
   const pieces = new Map<string, Piece>();
-  for (const ref of [...loop.refs, ...small.map((each) => each.ref)]) {
+  const further = loop.further.map(({ ref }) => ref);
+  for (const ref of [...loop.refs, ...further, ...small.map((each) => each.ref)]) {
     const part = board.footprint(ref);
     const box = part && boxTaken(board, part);
     if (box && part.side === board.footprint(loop.ic)?.side) pieces.set(ref, { part, box });
     else if (loop.refs.has(ref)) return null;
   }
   const own = extents(board, [pieces.get(loop.ic)!.part]).map(({ box }) => ({ box, gap: CORE_GAP }));
-  const laid = orders([...loop.refs].filter((ref) => ref !== loop.ic)).flatMap((order) => {
+  const laid = orders([...loop.refs].filter((ref) => ref !== loop.ic)).flatMap((each) => {
+    const order = each.flatMap((ref) =>
+      ref === loop.capacitor ? [ref, ...further.filter((cap) => pieces.has(cap))] : ref,
+    );
     const laying = new Laying(pieces, loop, own, beside, room);
     // In the second round the first parts see where the last ones have gone.
-    return [...order, ...order].every((ref) => laying.placeOfLoop(ref)) ? laying : [];
+    return [...order, ...order].every((ref) => laying.placeOfLoop(ref) || !loop.refs.has(ref)) ? laying : [];
   });
   const shortest = greatest(laid, (laying) => -laying.length());
+  // The small parts have the first choice of what is left, now that the loop has left the further capacitors their room.
+  for (const { ref } of loop.further) shortest?.takeOff(ref);
   for (const each of small) if (pieces.has(each.ref)) shortest?.placeSmall(each);
+  for (const { ref } of loop.further) if (pieces.has(ref)) shortest?.placeOfLoop(ref);
   return shortest?.core() ?? null;
 }
 
@@ -91,7 +108,8 @@ class Laying {
   ) {
     this.#ic = pieces.get(loop.ic)!.part;
     this.#spots = new Map([[loop.ic, { at: this.#ic.at, rotation: this.#ic.angle }]]);
-    this.#links = [...loop.loop, loop.coil, ...(loop.ground ? [loop.ground] : [])];
+    const further = loop.further.filter(({ ref }) => pieces.has(ref)).flatMap(({ links }) => links);
+    this.#links = [...loop.loop, loop.coil, ...(loop.ground ? [loop.ground] : []), ...further];
   }
 
   core(): Core {
@@ -101,15 +119,29 @@ class Laying {
 
   /** Of the hot loop and the switch node. */
   length(): number {
-    return sum(this.#links.map(({ from, to }) => gapBetween(this.#placedPads(from), [0, 0], this.#placedPads(to))));
+    const pads = this.#padBoxes();
+    return sum(
+      this.#links.map(({ from, to, net }) => {
+        const [starts, ends] = [this.#placedPads(from), this.#placedPads(to)];
+        return gapBetween(starts, [0, 0], ends) + detours(net, starts, [0, 0], ends, pads);
+      }),
+    );
+  }
+
+  takeOff(ref: string): void {
+    this.#spots.delete(ref);
+  }
+
+  #padBoxes(): PadBox[] {
+    return [...this.#spots].flatMap(([ref, spot]) => padBoxesAt(this.pieces.get(ref)!, spot));
   }
 
   placeOfLoop(ref: string): boolean {
     this.#spots.delete(ref);
-    const ties = this.#links.flatMap(({ from, to }): Tie[] => {
+    const ties = this.#links.flatMap(({ from, to, net }): Tie[] => {
       const [mine, other] = from.ref === ref ? [from, to] : [to, from];
       const isTied = mine.ref === ref && this.#spots.has(other.ref);
-      return isTied ? [{ pads: mine.pads, to: this.#placedPads(other), weight: 1 }] : [];
+      return isTied ? [{ pads: mine.pads, to: this.#placedPads(other), weight: 1, net }] : [];
     });
     return this.#place(ref, ties);
   }
@@ -141,9 +173,11 @@ class Laying {
     ];
     const reach = Math.max(piece.box.x2 - piece.box.x1, piece.box.y2 - piece.box.y1) + 1;
     const around = commonBox(grow(boxOf(this.own.flatMap(({ box }) => boxCorners(box))), reach), this.room);
+    const pads = this.#padBoxes();
     let best: (Spot & { cost: number }) | undefined;
     for (const rotation of ROTATIONS) {
       const turned = boxAt(piece, { at: [0, 0], rotation });
+      const own = padBoxesAt(piece, { at: [0, 0], rotation });
       const [middleX, middleY] = centreOf(turned);
       const drawn = ties.map((tie) => ({ ...tie, from: padsAt(piece, tie.pads, { at: [0, 0], rotation }) }));
       for (const at of clearPlaces(turned, around, STEP, blockers)) {
@@ -152,6 +186,9 @@ class Laying {
           cost += weight * gapBetween(from, at, to);
           if (best && cost >= best.cost) break;
         }
+        if (best && cost >= best.cost) continue;
+        const all = [...pads, ...own.map(({ net, box }) => ({ net, box: movedBox(box, at) }))];
+        for (const { from, to, net } of drawn) cost += detours(net, from, at, to, all);
         if ((!best || cost < best.cost) && isFit([at[0] + middleX, at[1] + middleY])) best = { at, rotation, cost };
       }
     }
@@ -191,6 +228,26 @@ const padsAt = ({ part }: Piece, pads: readonly string[], { at, rotation }: Spot
 function boxAt({ part, box }: Piece, { at, rotation }: Spot): Box {
   const corners = boxCorners(box).map((corner) => turn(offset(part.at, corner), rotation - part.angle));
   return boxOf(corners.map(([x, y]): Point => [at[0] + x, at[1] + y]));
+}
+
+const padBoxesAt = ({ part }: Piece, { at, rotation }: Spot): PadBox[] =>
+  part.pads.map((pad) => {
+    const corners = boxCorners(padExtent(pad)).map((corner) => turn(offset(part.at, corner), rotation - part.angle));
+    return { net: pad.net, box: movedBox(boxOf(corners), at) };
+  });
+
+/** What it costs a track that other nets' pads lie between the nearest two of some points, the first ones moved. */
+function detours(
+  net: Tie["net"],
+  from: readonly Point[],
+  [dx, dy]: Point,
+  to: readonly Point[],
+  pads: readonly PadBox[],
+): number {
+  if (!net) return 0;
+  const ways = from.flatMap(([x, y]) => to.map((b) => ({ a: [x + dx, y + dy] as Point, b })));
+  const way = greatest(ways, ({ a, b }) => -distance(a, b));
+  return way ? DETOUR * pads.filter((pad) => pad.net !== net && cuts(way, pad.box)).length : 0;
 }
 
 /** The least distance between points, the first ones moved. */

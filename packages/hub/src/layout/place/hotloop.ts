@@ -1,7 +1,6 @@
 // How tight a converter's placement is: its hot loop, round which the switched current runs, and its switch node.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { greatest } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import type { PlacementFacts } from "../checks.js";
 import { CONVERTER_INPUT } from "../classify/names.js";
@@ -13,16 +12,22 @@ import { farads } from "../roles.js";
 export interface Link {
   from: { ref: string; pads: string[] };
   to: { ref: string; pads: string[] };
+  /** Where a diode stands beside the capacitor, one can bar the other's track; null else, and on ground, which a plane joins. */
+  net: string | null;
 }
 
 export interface HotLoop {
   ic: string;
   /** The parts whose places decide. */
   refs: ReadonlySet<string>;
+  /** The smallest one, through which the loop runs. */
+  capacitor: string;
   loop: Link[];
   coil: Link;
   /** From the IC's ground to the capacitor's, where the loop runs through a diode instead. */
   ground?: Link;
+  /** The capacitors beside it that a diode must leave room for, with what ties them to the loop. */
+  further: { ref: string; links: Link[] }[];
 }
 
 const OUTPUT_PIN = /^(?:P?V?OUT\d*|VO)$/i;
@@ -52,7 +57,8 @@ export function hotLoopOf(
     (ref) => prefixOf(ref) === "C" && netsOf(t, ref).some((net) => net === output) && netsOf(t, ref).some(t.isGround),
   );
   const size = (ref: string) => farads(t.parts.get(ref)?.value ?? "") ?? 1;
-  const cap = greatest(output === undefined ? inputs.map(({ ref }) => ref) : outputs, (ref) => -size(ref));
+  const caps = output === undefined ? inputs.map(({ ref }) => ref) : outputs;
+  const [cap, ...larger] = caps.toSorted((a, b) => size(a) - size(b));
   if (cap === undefined) return null;
   const rail = netsOf(t, cap).find((net) => !t.isGround(net));
 
@@ -65,6 +71,7 @@ export function hotLoopOf(
   const link = (from: string, to: string, is: (net: string) => boolean): Link => ({
     from: padsOf(from, is),
     to: padsOf(to, is),
+    net: (diode !== undefined && netsOf(t, from).find((net) => is(net) && !t.isGround(net))) || null,
   });
   const isNode = (net: string) => net === node;
   const isRail = (net: string) => net === rail;
@@ -74,9 +81,14 @@ export function hotLoopOf(
   return {
     ic,
     refs: new Set([ic, coil.ref, cap, ...(diode === undefined ? [] : [diode])]),
+    capacitor: cap,
     loop: [link(ic, cap, toCap), ...back],
     coil: link(ic, coil.ref, isNode),
     ...(diode !== undefined && output === undefined && { ground: link(ic, cap, t.isGround) }),
+    further: (diode === undefined ? [] : larger).map((ref) => ({
+      ref,
+      links: [link(ic, ref, toCap), link(cap, ref, toDiode)],
+    })),
   };
 }
 
