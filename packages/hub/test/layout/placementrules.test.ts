@@ -1,5 +1,5 @@
 import { floorplanFor, modelFrom, overlays } from "@gavrovesk/hub/layout/checks";
-import type { LayoutDecision, LayoutRegion, PassiveOverride } from "@gavrovesk/hub/layout/model";
+import type { LayoutDecision, LayoutRegion, NetGroup, PassiveOverride } from "@gavrovesk/hub/layout/model";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
@@ -301,6 +301,9 @@ describe("The floorplan", () => {
       "error buck/radio: BUCK and RADIO overlap by 1 mm × 5 mm.",
       expect.stringMatching(/^warning buck\/radio: BUCK and RADIO are 0 mm apart; .* need 10 mm \(LW-402\)\.$/),
     ]);
+    const groups = [item<NetGroup>({ id: "guest", kind: "function", refs: ["U1"] })];
+    const host = [item<LayoutRegion>({ ...regions[0]!, groups: ["guest"] })];
+    expect(check("anchors", facts, { classes, groups, regions: host }).said(408)).toHaveLength(1);
     const open = { findings: [finding("unconnected", "unconnected_items", ["Pad 1 [VIN] of U2"])], problems: [] };
     expect(check("placement", { ...facts, checks: open }, { classes, regions }).said(516, 517)).toEqual([
       "warning buck: 1 part of BUCK is outside its region: L1.",

@@ -55,7 +55,7 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
       id,
       `${name} (${refs.length} parts) has no region: adopt Vesk's (layout_edit region {id, adopt: true, reason}) or record one with blocks: ["${id}"].`,
     );
-  regionsFit(out, regions, input);
+  regionsFit(out, layout, input);
   regionsApart(out, model, regionOf);
   copiesAlike(out, model, regionOf);
 }
@@ -74,16 +74,19 @@ function overlapOf(a: Box, b: Box): [number, number] | null {
   return Math.min(across, down) > rule("LW-408").params.overlap ? [across, down] : null;
 }
 
-function regionsFit(out: Verdicts, regions: readonly LayoutRegion[], { model, chords, parts }: FloorInput) {
+function regionsFit(out: Verdicts, layout: LayoutRecord, { model, chords, parts }: FloorInput) {
+  const { regions } = layout;
   const holders = holdersOf(model);
+  const regionOfPart = regionsOfParts(layout, model.blocks);
   for (const [i, { id, name, box: recorded, blocks }] of regions.entries()) {
     const box = fromBox(recorded);
     if (!fits(box, chords, 0))
       out.hit("LW-408", id, `${name} is not on the board: ${recorded.join(", ")} crosses the outline.`, {
         at: centreOf(box),
       });
+    const isOwn = (ref: string) => blocks.includes(holders.get(ref)?.id ?? "") || regionOfPart.get(ref) === id;
     const under = [...parts].flatMap(([ref, part]) =>
-      part.onBoard && part.box && !blocks.includes(holders.get(ref)?.id ?? "") && overlapOf(part.box, box) ? ref : [],
+      part.onBoard && part.box && !isOwn(ref) && overlapOf(part.box, box) ? ref : [],
     );
     // A block's id changes when the Brief names its function.
     const ids = model.blocks.map((block) => block.id);
