@@ -1,5 +1,7 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { ruleAreas } from "@gavrovesk/kicad/geometry";
 import { type BoardItemOp, type BoardItemsOptions, editItems, extendEnd, zoneNode } from "@gavrovesk/kicad/pcbops";
+import { centreOf } from "@gavrovesk/protocol/box";
 import { describe, expect, test } from "vitest";
 
 /** A board as KiCad 9 lays it out, with these items after its net table. */
@@ -59,10 +61,10 @@ describe("each operation says what it did", () => {
     [{ op: "place", ref: "R1", rotation: 0, side: "back" }, "placed R1 at 10, 10, on the back", '(layer "B.Cu")'],
     [{ op: "lock", refs: ["R1", "R2"] }, "locked R1", '(footprint "R:R1"\n\t\t(locked yes)'],
     [{ op: "lock", refs: ["R2"] }, "R2 already locked"],
-    [{ op: "outline", size: [4, 3] }, "outline: rectangle 4 × 3 mm (replaced 1 Edge.Cuts item)", "(end 4 3)"],
+    [{ op: "outline", size: [4, 3] }, "outline: rectangle 4 × 3 mm from 0, 0 (replaced 1 Edge.Cuts item)", "(end 4 3)"],
     [
       { op: "outline", shape: "rounded", size: [4, 3], radius: 1 },
-      "outline: rounded rectangle 4 × 3 mm, corners 1 mm (replaced 1 Edge.Cuts item)",
+      "outline: rounded rectangle 4 × 3 mm from 0, 0, corners 1 mm (replaced 1 Edge.Cuts item)",
     ],
     [{ op: "keepout", id: "A", rect, no: { pads: true, vias: false } }, "keepout A on every copper layer"],
     [{ op: "keepout", id: "A", circle: { at: [1, 1], r: 1 }, layers: ["B.Cu", "F.Cu"] }, "keepout A on F.Cu, B.Cu"],
@@ -184,6 +186,17 @@ test("a run answers what KiCad must show, the outline and whether copper changed
     copper: true,
     expect: [{ kind: "footprint", ref: "R1", footprint: "R:R1", ...placement }],
   });
+});
+
+test("a mounting hole takes its keepout along, and no other area of its name", () => {
+  const circle = { at: [10, 10], r: 3 } as const;
+  const { text } = editItems(board(FOOTPRINT, zone("R1", "k1", KEEPOUT)), [
+    { op: "keepout", id: "R1", circle },
+    { op: "move", ref: "R1", by: [2, 1] },
+    { op: "place", ref: "R1", at: [40, 50], rotation: 90 },
+  ]);
+  const middles = ruleAreas(new BoardFile("again", text)).map(({ box }) => centreOf(box).map(Math.round));
+  expect(middles).toEqual(expect.arrayContaining([[5, 5], [40, 50]])); // biome-ignore format: two points
 });
 
 test("items without a uuid go by where they stand", () => {

@@ -63,7 +63,9 @@ test("new parts, a mounting hole and a new edge leave no faults of their own", a
   const ops = [1, 2, 3].map((n) => ({ op: "place", lib: "Device:R", at: [508, 25.4 * n], footprint }));
   expect(await call("sch_edit", { ops })).toContain("pcb_edit sync");
   const { x1, y1, x2, y2 } = boardOutline(board()).box!;
-  const found = await saved({ op: "sync" }, { op: "mounting_hole", size: "M3", at: [x1 - 10, y1] });
+  const hole = { op: "mounting_hole", size: "M3", at: [x1 - 10, y1] };
+  expect(await call("pcb_edit", { ops: [{ op: "sync" }, hole] })).toContain("Warning: 1 mounting hole off the board");
+  const found = await saved({ op: "sync" });
   expect(found.filter((type) => /extra_footprint|short|courtyard|hole/.test(type))).toEqual([]);
 
   const outline = { op: "outline", shape: "rect", origin: [x1, y1], size: [x2 - x1, y2 - y1 - 2] };

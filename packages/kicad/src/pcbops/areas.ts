@@ -1,17 +1,17 @@
 // The layout operations that add and remove areas with rules, which KiCad holds as zones without copper: keepouts, rule
 // areas, and mounting holes with the keepout around them. Polygons are in whole nanometres.
 
-import { boxCorners } from "@gavrovesk/protocol/box";
-import { type NmPoint, segmentsCross } from "@gavrovesk/protocol/point";
-import { type BoardFile, copperLayers, rotateIU, toIU } from "../board.js";
+import { boxCorners, centreOf } from "@gavrovesk/protocol/box";
+import { distance, type NmPoint, segmentsCross } from "@gavrovesk/protocol/point";
+import { type BoardFile, copperLayers, type FootprintInfo, ptsOf, rotateIU, toIU } from "../board.js";
 import { type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { setChild } from "../footprint/frame.js";
 import { placeFootprint } from "../footprint.js";
-import { type KicadExpr, kw, L } from "../format.js";
-import { atomText, mapLists, toPoint } from "../formvalues.js";
-import { courtyards, type Forbidden, polygonArea } from "../geometry.js";
+import { type KicadExpr, kw, L, toForm } from "../format.js";
+import { atomText, mapLists, mapPoints, toPoint } from "../formvalues.js";
+import { boxOf, courtyards, type Forbidden, polygonArea } from "../geometry.js";
 import { kicadOf } from "../versions.js";
 import { circlePoints, HOLE_KEEPOUT, keepoutLayers, ruleAreaForm } from "./forms.js";
 import { footprintKey, zoneKey } from "./order.js";
@@ -220,6 +220,25 @@ export function mountingHole(run: Run, op: MountingHoleOp): void {
   run.summary.push(
     `mounting hole ${ref} (${footprint}) at ${at[0]}, ${at[1]}, keepout r ${op.keepout} mm on every copper layer`,
   );
+}
+
+/** Takes along the keepout that a mounting hole was made with. */
+export function carryKeepout(run: Run, { reference, at }: FootprintInfo, [dx, dy]: NmPoint): void {
+  const board = boardNow(run);
+  const moved = ([x, y]: NmPoint): NmPoint => [x + dx, y + dy];
+  const edit = new TextEdit(board.text);
+  for (const node of ruleAreaNodes(board)) {
+    if (firstOf(glance(node), "name") !== reference) continue;
+    const points = childrenOf(glance(node), "polygon").flatMap((polygon) => ptsOf(child(polygon, "pts")));
+    if (points.length === 0 || distance(centreOf(boxOf(points)), at) > 0.001) continue;
+    const form = toForm(board.text, node);
+    const carried = (polygon: KicadExpr) => mapLists(polygon, (points) => mapPoints(points, moved));
+    edit.replaceList(
+      node,
+      mapLists(form, (item) => (item.name === "polygon" ? carried(item) : item)),
+    );
+  }
+  commit(run, edit);
 }
 
 /** Hides a hole's fields: nothing is assembled there, and in a corner its reference would be printed off the board. */

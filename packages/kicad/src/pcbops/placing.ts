@@ -10,6 +10,7 @@ import { type FootprintPlacement, moveFootprint, turnFootprint } from "../footpr
 import { toForm } from "../format.js";
 import { itemLayer } from "../geometry.js";
 import { edgeFootprint } from "../outline.js";
+import { carryKeepout } from "./areas.js";
 import { outlineForms, outlineWidth } from "./forms.js";
 import { drawingKey } from "./order.js";
 import { add, boardNow, commit, footprintOf, putBack, type Run, takeOff } from "./run.js";
@@ -21,6 +22,7 @@ export function move(run: Run, { ref, by }: MoveFootprintOp): void {
   const [dx, dy] = by;
   if (!Number.isFinite(dx) || !Number.isFinite(dy)) throw new EditError(`move ${ref}: by must be two numbers (mm).`);
   putBack(run, footprint, moveFootprint(toForm(board.text, footprint.node), [toIU(dx), toIU(dy)]));
+  carryKeepout(run, footprint, [toIU(dx), toIU(dy)]);
   run.summary.push(`moved ${ref} by ${dx}, ${dy} mm`);
 }
 
@@ -49,10 +51,11 @@ export function place(run: Run, { ref, at, rotation, side, fieldsLike }: PlaceFo
   };
   if (![...to.at, to.angle].every(Number.isFinite))
     throw new EditError(`place ${ref}: at and rotation must be numbers.`);
-  if (to.side === footprint.side && to.angle === footprint.angle) {
-    const by = offset(footprint.at, to.at);
+  const by = offset(footprint.at, to.at);
+  if (to.side === footprint.side && to.angle === footprint.angle)
     putBack(run, footprint, moveFootprint(toForm(board.text, footprint.node), by));
-  } else turn(run, footprint, to);
+  else turn(run, footprint, to);
+  carryKeepout(run, footprint, by);
   if (fieldsLike !== undefined) placeFields(run, ref, fieldsLike);
   const turned = to.angle === 0 ? "" : `, ${degrees(to.angle)}°`;
   run.summary.push(`placed ${ref} at ${to.at[0]}, ${to.at[1]}${turned}${to.side === "back" ? ", on the back" : ""}`);
@@ -135,8 +138,9 @@ export function outline(run: Run, op: OutlineOp): void {
   run.copper = true;
 
   const rounded = op.shape === "rounded";
+  const [x, y] = op.origin ?? [0, 0];
   const shape = op.polygon
     ? `${op.polygon.length}-sided polygon`
-    : `${rounded ? "rounded rectangle" : "rectangle"} ${op.size?.[0]} × ${op.size?.[1]} mm${rounded ? `, corners ${op.radius} mm` : ""}`;
+    : `${rounded ? "rounded rectangle" : "rectangle"} ${op.size?.[0]} × ${op.size?.[1]} mm from ${x}, ${y}${rounded ? `, corners ${op.radius} mm` : ""}`;
   run.summary.push(`outline: ${shape}${old.length > 0 ? ` (replaced ${plural(old.length, "Edge.Cuts item")})` : ""}`);
 }

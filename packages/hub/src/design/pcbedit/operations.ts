@@ -3,10 +3,13 @@
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { type BoardExpectation, editItems, zoneNode } from "@gavrovesk/kicad/pcbops";
 import { editBoard } from "@gavrovesk/kicad/pcbsync";
 import type { ConnectResult } from "@gavrovesk/kicad/route";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
+import { plural } from "@gavrovesk/protocol/text";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
 import { movesFixed } from "../../layout/gate.js";
@@ -127,7 +130,20 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
       refuse(`Not done: ${(error as Error).message}`);
     }
   }
+  edited.warnings.push(...strayHoles(edited));
   return edited;
+}
+
+/** New mounting holes that lie beside the board, of which KiCad says nothing. */
+function strayHoles({ board, ops }: Edited): string[] {
+  const holes = ops.flatMap((op) => (op.op === "mounting_hole" ? [op.at] : []));
+  const box = board && holes.length > 0 ? boardOutline(board).box : null;
+  const stray = box ? holes.filter((at) => !boxHolds(box, at)) : [];
+  if (!box || stray.length === 0) return [];
+  const reach = `${box.x1}, ${box.y1} to ${box.x2}, ${box.y2}`;
+  return [
+    `${plural(stray.length, "mounting hole")} off the board, which reaches from ${reach}: ${stray.map((at) => at.join(", ")).join("; ")}.`,
+  ];
 }
 
 function readBoard(file: string, text: string): BoardFile {
