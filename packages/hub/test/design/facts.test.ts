@@ -87,7 +87,9 @@ describe("What an agent reads of its edit", () => {
     const did = ["moved R1 by 1, 0 mm", ...vias, "moved R2 by 1, 0 mm", "z".repeat(400), "track A: 1 segment"];
     expect(didLine(did)).toBe("moved R1, R2; 3 vias on GND; and 2 more steps");
     const added = Array.from({ length: 55 }, (_, i) => `sync: added C${i + 1} below the outline`);
-    expect(didLine(["stackup: 4 copper layers", ...added])).toMatch(/; sync: added C1, C2, .* C20 and 35 more$/);
+    expect(didLine(["stackup: 4 copper layers", ...added, "sync: added nets A, B"])).toMatch(
+      /; sync: added C1, C2, .* C20 and 35 more; sync: added nets A, B$/,
+    );
   });
 });
 

@@ -308,13 +308,12 @@ it("repeats a sheet's copper but for that to a connector that stayed at its edge
 });
 
 it("packs the large parts of a tight region first, and keeps what still finds no room out of the next region", () => {
-  const slab = (ref: string, i: number) =>
-    part(ref, `${i * 20} 60`, ["N", "0 0"]).replace(/\)$/, '(fp_rect (start -5 -4) (end 5 4) (layer "F.CrtYd")))');
-  const design = factsOf({
-    netlist: netlistOf({ N: "U1.1 K1.1" }),
-    board: boardOf(OUTLINE, ...["U1", "K1"].map(slab)),
-  });
-  const inRegion = (box: LayoutRegion["box"]) => {
+  const slab = (ref: string, i: number, y = 60) =>
+    part(ref, `${i * 20} ${y}`, ["N", "0 0"]).replace(/\)$/, '(fp_rect (start -5 -4) (end 5 4) (layer "F.CrtYd")))');
+  const slabs = [slab("U1", 0), slab("K1", 1)];
+  const inRegion = (box: LayoutRegion["box"], ...standing: string[]) => {
+    const board = boardOf(OUTLINE, ...slabs, ...standing);
+    const design = factsOf({ netlist: netlistOf({ N: "U1.1 K1.1" }), board });
     const next = item<LayoutRegion>({ id: "next", box: [box[2], 0, 60, 40], blocks: [] });
     const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] }), next];
     const made = madeBy(blockOps(design, planOf({ regions }), [], "r"));
@@ -325,6 +324,8 @@ it("packs the large parts of a tight region first, and keeps what still finds no
     [10.5, 18],
     "K1 found no room in Here and lies outside it; give the region more room and place it again.",
   ]);
+  const beside = expect.stringContaining("K1 found no room in Here beside D9 and lies outside");
+  expect(inRegion([5, 5, 26, 14], slab("D9", 1.05, 9.5))).toContainEqual(beside);
 });
 
 it("says when the key part has no room, and refuses what the plan or the design lacks", () => {

@@ -10,6 +10,7 @@ import { areaOf, type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
+import { firstFew } from "@gavrovesk/protocol/text";
 import type { PlaceInOp, PlaceNearOp } from "../../design/pcbops/types.js";
 import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
 import { modelFrom, type PlacementFacts, partsOf, pinnedParts, placementFacts } from "../checks.js";
@@ -128,7 +129,10 @@ function fitted(
   const box = fromBox(corners);
   const plain = after(cores);
   const refs = plain.ops.map(({ ref }) => ref);
-  if (!isTight(board, refs, box)) return { ...plain, spilt: 0 };
+  const there = board
+    .footprints()
+    .flatMap(({ reference: ref, at }) => (boxHolds(box, at) && !refs.includes(ref) ? ref : []));
+  if (!isTight(board, [...refs, ...there], box)) return { ...plain, spilt: 0 };
   const tried = ({ ops, notes }: Placed) => ({ ...tryOut(board, ops, box, avoid), notes });
   const spilt = ({ outside }: Trial) => sum(outside.map((ref) => areaOfPart(board, ref)));
 
@@ -144,10 +148,12 @@ function fitted(
     if (spilt(other) < spilt(best)) best = other;
   }
   const { ops, notes, outside } = best;
-  if (outside.length > 0)
+  if (outside.length > 0) {
+    const beside = there.length > 0 ? ` beside ${firstFew(there, 8, ", ")}` : "";
     notes.push(
-      `${outside.join(", ")} found no room in ${name} and ${outside.length === 1 ? "lies" : "lie"} outside it; give the region more room and place it again.`,
+      `${outside.join(", ")} found no room in ${name}${beside} and ${outside.length === 1 ? "lies" : "lie"} outside it; give the region more room and place it again.`,
     );
+  }
   return { ops, notes, spilt: spilt(best) };
 }
 
