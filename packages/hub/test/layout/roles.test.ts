@@ -106,6 +106,16 @@ describe("what parts are for", () => {
     expect(served({ U1: at(0), U3: at(50), C4: at(49), C5: at(60) })).toEqual(["C5", "", "C4"]);
     expect(served({}, { U3: 20, C4: 19 })).toEqual(["C5", "C5", "C4"]);
   });
+
+  it("leaves a regulator the capacitor that keeps its output stable, and no capacitor without a pin", () => {
+    const nets = { "+3V3": "U1.1:VOUT:power_out U2.1:VDD:power_in C1.1 C2.1 C3.1", GND: "C1.2 C2.2 C3.2 U1.2 U2.2" };
+    const { t } = modelsOf(netlistOf(nets, { C1: { value: "1u" }, C2: { value: "100n" }, C3: { value: "1u" } }));
+    const at = (x: number): SchematicPlace => ({ sheet: "a#", at: [x, 0], pins: new Map() });
+    const places = new Map(Object.entries({ U1: at(0), C1: at(9), U2: at(50), C2: at(45), C3: at(60) }));
+    const roles = passiveRoles(t, undefined, places);
+    expect(roles.map(({ anchor }) => anchor?.ref)).toEqual(["U1", undefined, undefined]);
+    expect(assignDecoupling(t, roles, places, () => null).map(({ caps }) => caps)).toEqual([["C2", "C3"]]);
+  });
 });
 
 describe("blocks", () => {

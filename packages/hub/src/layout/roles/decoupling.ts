@@ -30,7 +30,9 @@ export function assignDecoupling(
 
   return sortedNames(pinsByNet.keys()).flatMap((net) => {
     const pins = pinsByNet.get(net)!;
-    const caps = sortedNames((capsByNet.get(net) ?? []).map(({ ref }) => ref));
+    const fitting = capsByNet.get(net) ?? [];
+    const free = fitting.filter(({ anchor }) => !anchor);
+    const caps = sortedNames((free.length > 0 ? free : fitting).map(({ ref }) => ref));
     if (caps.length === 0) return [];
     const owned = groupBy(caps, (cap) => servedBy(t, places, pad, pins, cap)?.ref);
     const given = new Set<string>();
@@ -43,7 +45,16 @@ export function assignDecoupling(
       return { pin, net, caps: best ? [best.cap] : [] };
     });
     const spare = caps.filter((cap) => !given.has(cap));
-    return withSpares(assigned, spare, (pin, cap) => (Number.isFinite(onSheet(pin, cap)) ? onBoard(pin, cap) : null));
+    const all = withSpares(assigned, spare, (pin, cap) =>
+      Number.isFinite(onSheet(pin, cap)) ? onBoard(pin, cap) : null,
+    );
+    // What no pin needs stays with the pin that it is drawn beside.
+    const needed = new Set(all.flatMap((each) => each.caps));
+    for (const cap of caps.filter((each) => !needed.has(each))) {
+      const owner = pins.find(({ ref }) => owned.get(ref)?.includes(cap));
+      all.find(({ pin }) => pin === owner)?.caps.push(cap);
+    }
+    return all;
   });
 }
 

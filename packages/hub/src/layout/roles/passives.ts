@@ -1,7 +1,7 @@
 // What each passive part is for, by the nets that it joins. The first rule that fits a part decides.
 
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { CONVERTER_INPUT, isIc, prefixOf } from "../classify/names.js";
 import type { PassiveOverride } from "../model.js";
@@ -46,6 +46,8 @@ type Role = Omit<PassiveRole, "ref">;
 type Circuit = ReturnType<typeof circuitOf>;
 
 const BULK_ABOVE = 1e-6 + 1e-12;
+/** The least that a linear regulator asks for at its output. */
+const STABLE_FROM = 4.7e-7 - 1e-12;
 export const FEEDBACK = /^(?:V?FB\d*|ADJ|VSENSE|VSNS)$/i;
 const FEEDBACK_OR_COMP = new RegExp(`${FEEDBACK.source}|^COMP$`, "i");
 
@@ -150,7 +152,12 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
   if (toGround && t.rails.has(other)) {
     const input = converterInput(circuit, part, other);
     if (input) return serving("hot-loop", input, `${input.ref}'s input cap`);
-    if ((farads(part.value) ?? 0) <= BULK_ABOVE) return onNet("decoupling", other, `between ${other} and ground`);
+    if ((farads(part.value) ?? 0) <= BULK_ABOVE) {
+      const output = steadied(circuit, part, other);
+      return output
+        ? serving("decoupling", output, `keeps ${output.ref} stable`)
+        : onNet("decoupling", other, `between ${other} and ground`);
+    }
     const served = bulkPin(circuit, part, other);
     return served
       ? serving("bulk", served, `drawn beside ${served.ref}`)
@@ -197,6 +204,16 @@ function bulkPin({ t, pad, places, isSwitchNet }: Circuit, cap: NetlistPart, rai
   });
   const served = servedBy(t, places, pad, pins, cap.ref);
   return served && t.pinsOf.get(served.ref)!.get(served.pin);
+}
+
+/** A regulator's output, where a capacitor is the nearest of those that are large enough to keep it stable. */
+function steadied(circuit: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
+  const { t, places } = circuit;
+  const isEnough = ({ value }: NetlistPart) => (farads(value) ?? 0) >= STABLE_FROM;
+  const output = isEnough(cap) ? bulkPin(circuit, cap, rail) : undefined;
+  if (output?.node.type !== "power_out") return undefined;
+  const caps = t.on(rail).filter(({ ref }) => isCap(t.parts.get(ref)!) && isEnough(t.parts.get(ref)!));
+  return greatest(caps, ({ ref }) => -drawnApart(places, output, ref))?.ref === cap.ref ? output : undefined;
 }
 
 /** Ferrites too. */
