@@ -123,6 +123,8 @@ function plainScan(sites: Site[], { usable, chords, edge }: Floor, mode: Mode): 
   const need = Math.max(...sites.map((site) => site.need));
   let best = { boxes: null as Box[] | null, cost: Infinity };
   for (const aspect of [1, 1.5, 1 / 1.5, 2, 1 / 2, 3, 1 / 3]) {
+    // Long and narrow only for want of room.
+    if (aspect === 2 && best.boxes) break;
     const [width, height] = [need * aspect, need / aspect].map((square) => Math.ceil(Math.sqrt(square) * 2) / 2);
     const rows: Box[][] = [];
     for (let y = usable.y1; y + height! <= usable.y2; y++) {

@@ -40,7 +40,11 @@ export type Mode = "strict" | "loose";
 /** The least gap between two regions, in mm. */
 export const GAP = 0.5;
 const STEP = 1;
-const ASPECTS = [1, 1.5, 2, 3];
+/** A part needs room on all its sides, so a region is long and narrow only where no other has room. */
+const ASPECTS = [
+  [1, 1.5],
+  [2, 3],
+];
 /** The cost of each mm that a box is too near. */
 const SHORT = 100;
 /** The pull of a copy towards the one before it. */
@@ -55,9 +59,17 @@ interface Priced {
 
 /** One box for each site, all of one size; null when there is no room. */
 export function arrange(sites: readonly Site[], floor: Floor, mode: Mode): Box[] | null {
+  for (const aspects of ASPECTS) {
+    const boxes = bestOf(shapes(sites, aspects), sites, floor, mode);
+    if (boxes) return boxes;
+  }
+  return null;
+}
+
+function bestOf(sizes: readonly Size[], sites: readonly Site[], floor: Floor, mode: Mode): Box[] | null {
   let best: Box[] | null = null;
   let least = Number.POSITIVE_INFINITY;
-  for (const size of shapes(sites)) {
+  for (const size of sizes) {
     for (const line of lines(floor.usable, size, sites.length > 1)) {
       const found = sites.length > 1 ? lineUp(sites, line, floor, mode) : cheapest(sites[0]!, line, floor, mode, least);
       if (!found || found.cost >= least - SLACK) continue;
@@ -72,12 +84,12 @@ export const gapTo = (box: Box, { boxes }: Neighbour): number =>
   boxes.reduce((least, other) => Math.min(least, rectGap(box, other)), Number.POSITIVE_INFINITY);
 
 /** Room enough is not all: a long connector needs a long region. */
-function shapes(sites: readonly Site[]): Size[] {
+function shapes(sites: readonly Site[], aspects: readonly number[]): Size[] {
   const most = (of: (site: Site) => number) => Math.max(...sites.map(of));
   const need = most((site) => site.need);
   const [longest, widest] = [most(({ least }) => least[0]), most(({ least }) => least[1])];
   const up = (length: number) => Math.ceil(length * 2) / 2;
-  const sizes = ASPECTS.flatMap((aspect): Size[] => {
+  const sizes = aspects.flatMap((aspect): Size[] => {
     const across = Math.max(widest, Math.min(Math.sqrt(need / aspect), need / longest));
     const [long, short] = [up(Math.max(longest, Math.min(Math.sqrt(need * aspect), need / widest))), up(across)];
     return [

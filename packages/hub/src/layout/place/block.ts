@@ -23,7 +23,16 @@ import { regionsOfParts } from "../regions.js";
 import { isSupply, isSwitchPin, pinsOfPart } from "../roles/topology.js";
 import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
-import { boxTaken, inTheWay, type PartSpot, type Pull, padAfter, padExtent, spotFor } from "../slots.js";
+import {
+  boxTaken,
+  inTheWay,
+  type PartSpot,
+  type Pull,
+  padAfter,
+  padExtent,
+  type SpotOptions,
+  spotFor,
+} from "../slots.js";
 import { CORE_GAP, coreOf, movedCore, type Small } from "./core.js";
 import { type Expansion, needsDesign } from "./expansion.js";
 import { type HotLoop, hotLoopOf } from "./hotloop.js";
@@ -317,11 +326,15 @@ class Placing {
     }
     const ignore = new Set(this.#waiting());
     const channel = { gap, own: new Set(block.refs) };
-    const clear = [...this.#roomBeside(ref), undefined].reduce<PartSpot | null>(
-      (spot, company) => spot ?? spotFor(this.board, ref, box, pulls, { ignore, channel, ...(company && { company }) }),
-      null,
-    );
-    const spot = clear ?? spotFor(this.board, ref, box, pulls, { ignore });
+    const rooms = [...this.#roomBeside(ref), undefined];
+    const spotWith = (more: Pick<SpotOptions, "channel">) =>
+      rooms.reduce<PartSpot | null>(
+        (spot, company) =>
+          spot ?? spotFor(this.board, ref, box, pulls, { ignore, ...more, ...(company && { company }) }),
+        null,
+      );
+    const clear = spotWith({ channel });
+    const spot = clear ?? spotWith({});
     if (!spot) {
       const size = [box.x2 - box.x1, box.y2 - box.y1].map((side) => Number(side.toFixed(1))).join(" × ");
       this.#notes.push(`${ref} has no room in ${name} (${size} mm); place it by hand or give the region more room.`);
