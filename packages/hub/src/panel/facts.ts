@@ -49,6 +49,8 @@ export type Run = [from: number, to: number];
 /** How far in tabs can meet an edge, such as between ears for screws or beside a connector's tongue. */
 export interface EdgeLevel {
   runs: Run[];
+  /** What of the outline stands in front of it, beside the runs. */
+  walls: Run[];
   /** What lies near it, by how far inside it. */
   items: NearEdgeItem[];
   /** The edge is level only in the middle of its runs. */
@@ -197,7 +199,16 @@ function levelsOf(
     if (Math.abs(at - places.at(-1)!) > ASKEW) places.push(at);
 
   const level = (outline: Box, runs: Run[], round: boolean): EdgeLevel[] =>
-    runs.length > 0 ? [{ runs, items: nearEdges(things, outline, middle, [edge]), round }] : [];
+    runs.length === 0
+      ? []
+      : [
+          {
+            runs,
+            walls: inFront(chords, outline, middle, edge),
+            items: nearEdges(things, outline, middle, [edge]),
+            round,
+          },
+        ];
   return [
     ...places
       .map((at) => ({ ...box, [side]: at }))
@@ -210,13 +221,15 @@ function levelsOf(
 function openRuns(chords: readonly Chord[], box: Box, middle: Point, edge: Edge): Run[] {
   const straight = straightRuns(chords, box, middle, edge);
   if (straight.length === 0) return [];
+  const walls = inFront(chords, box, middle, edge);
+  return straight.filter(([from, to]) => walls.every(([start, end]) => end <= from + SAME || start >= to - SAME));
+}
+
+function inFront(chords: readonly Chord[], box: Box, middle: Point, edge: Edge): Run[] {
   const along = runsAcross(edge) ? 0 : 1;
-  const before = chords
+  return chords
     .filter(({ a, b }) => depthAt(box, boxOf([a, b]), edge) < -ASKEW)
-    .map(({ a, b }) => [a[along] - middle[along], b[along] - middle[along]]);
-  return straight.filter(([from, to]) =>
-    before.every((ends) => Math.max(...ends) <= from + SAME || Math.min(...ends) >= to - SAME),
-  );
+    .map(({ a, b }) => [Math.min(a[along], b[along]) - middle[along], Math.max(a[along], b[along]) - middle[along]]);
 }
 
 // What lies near it

@@ -255,7 +255,7 @@ function heldEdgeFindings(out: Findings, { items }: PanelFacts, settings: PanelS
 }
 
 function tabsFor(out: Findings, facts: PanelFacts, settings: PanelSettings): TabPlan {
-  const { short, ...plan } = planTabs(facts, settings);
+  const { short, ...plan } = planTabs(facts, settings, out.number("P-20", "min") || undefined);
   for (const { edge, placed } of short) {
     const reasons = plan.blocked.filter((block) => block.edge === edge).map(({ why }) => why.split(" ")[0]!);
     const lack =

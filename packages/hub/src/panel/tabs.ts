@@ -15,6 +15,8 @@ const COPPER_CLEARANCE = 0.3;
 const CORNER = 0.5;
 /** Between two tabs, beyond their widths and run-ons. */
 const BETWEEN = 1;
+/** The narrowest gap where the fab names none: as wide as most routers' bits. */
+const ROUTED = 2;
 /** A tab may lie so far beside the outermost point of a round edge. */
 const OFF_CREST = 0.2;
 /** The length of edge that one tab holds. */
@@ -26,9 +28,15 @@ export interface ShortEdge {
   wanted: number;
 }
 
-export function planTabs(facts: PanelFacts, settings: PanelSettings): TabPlan & { short: ShortEdge[] } {
+/** `routed` is the narrowest gap that the fab mills. */
+export function planTabs(
+  facts: PanelFacts,
+  settings: PanelSettings,
+  routed = ROUTED,
+): TabPlan & { short: ShortEdge[] } {
   const options = tabOptions(settings);
   const { width, prolong, count } = options;
+  const apart = width + Math.max(2 * prolong + BETWEEN, routed);
   const { role, links } = edgeLinks(settings);
   const blocks = new Map(EDGES.map((edge) => [edge, edgeBlocks(nearOutermost(facts, edge), options)]));
   const placed: PlacedTab[] = [];
@@ -43,8 +51,8 @@ export function planTabs(facts: PanelFacts, settings: PanelSettings): TabPlan & 
         EDGES.some((other) => runsAcross(other) !== runsAcross(edge) && role[other] !== "open"),
       );
     const usual = count || Math.max(2, Math.ceil((runsAcross(root) ? facts.width : facts.height) / SERVED));
-    const open = members.map((edge) => openLevels(facts, edge, options, margin(edge)));
-    const { levels, wanted, places } = outermost(group, open, usual, width + 2 * prolong + BETWEEN);
+    const open = members.map((edge) => openLevels(facts, edge, options, margin(edge), routed));
+    const { levels, wanted, places } = outermost(group, open, usual, apart);
     for (const { edge, blocks: own } of levels) {
       blocks.set(edge, own);
       // Adding 0 makes a negative zero plain.
@@ -175,15 +183,23 @@ interface OpenLevel {
 }
 
 /** From the outside in; where no level is long enough, the outermost. */
-function openLevels(facts: PanelFacts, edge: Edge, options: TabOptions, corner: number): OpenLevel[] {
+function openLevels(facts: PanelFacts, edge: Edge, options: TabOptions, corner: number, routed: number): OpenLevel[] {
   const half = options.width / 2 + options.prolong;
-  const levels = facts.levels[edge].flatMap(({ runs, items, round }) => {
+  /** What a router needs beside a wall, beyond the tab's run-on. */
+  const slit = Math.max(0, routed - options.prolong);
+  const levels = facts.levels[edge].flatMap(({ runs, walls, items, round }) => {
     const long = runs
       .map(([from, to]): Run => [from + corner + half, to - corner - half])
       .filter(([from, to]) => from <= to);
     if (long.length === 0) return [];
     const blocks = edgeBlocks(items, options);
-    return { edge, round, blocks, centres: clearOf(blocks, round ? long.map(middleOf) : long, half) };
+    const beside = walls.map(([from, to]) => ({ from: from - slit, to: to + slit }));
+    return {
+      edge,
+      round,
+      blocks,
+      centres: clearOf([...blocks, ...beside], round ? long.map(middleOf) : long, half),
+    };
   });
   return levels.length > 0
     ? levels
@@ -203,7 +219,7 @@ function outermost({ factors, symmetric }: EdgeGroup, open: readonly OpenLevel[]
 }
 
 /** What is left of the runs for the centre of a tab that reaches `half` each way. */
-const clearOf = (blocks: readonly TabBlock[], runs: Run[], half: number): Run[] =>
+const clearOf = (blocks: readonly Pick<TabBlock, "from" | "to">[], runs: Run[], half: number): Run[] =>
   blocks.reduce((left, block) => {
     const [start, end] = [block.from - half, block.to + half];
     return left.flatMap(([from, to]): Run[] => {

@@ -152,13 +152,13 @@ it.each<[string, string[], PanelPatch, string]>([
     "is set back between its ears",
     [lines(EARS), lines("10,4 30,4 30,5 10,5"), via("A", "12 26.4")],
     {},
-    "top -4.15, top 10.5, bottom -4.15, bottom 10.5",
+    "top -4.15, top 9.5, bottom -4.15, bottom 9.5",
   ],
   [
     "has ears too short for a wide tab",
     [lines(EARS.replaceAll("34,", "32,").replace(/\b6,/g, "8,"))],
     { tabs: { width: 8 } },
-    "top -7, top 7, bottom -7, bottom 7",
+    "top -6, top 6, bottom -6, bottom 6",
   ],
   [
     "has a connector on a tongue",
@@ -178,6 +178,12 @@ it.each<[string, string[], PanelPatch, string]>([
   const plan = planPanel(board, settings({ ...BARE, layout: { rows: 2, cols: 1 }, ...patch }), fabOf());
   const places = plan.tabs!.placed.map(({ edge, at }) => `${edge} ${at}`);
   expect([places.join(", "), plan.findings.filter(({ rule }) => rule !== "F-overhang")]).toEqual([wanted, []]);
+});
+
+it("leaves the gap beside an ear that the fab mills", () => {
+  const board = panelFacts(boardOf(lines(EARS)), "amp");
+  const { tabs } = planPanel(board, settings({ ...BARE, layout: { rows: 2, cols: 1 } }), JLC);
+  expect(tabs!.placed.slice(0, 2).map(({ at }) => at)).toEqual([-10.3, 10.3]);
 });
 
 it("misses no logo beside the board on its copies", async () => {
