@@ -95,8 +95,9 @@ export function tellTabs(out: Findings, settings: PanelSettings, places: readonl
 /** A tab whose middle is so near to the board's, in mm, holds both halves. */
 const MIDDLE = 0.5;
 
-const inOneHalf = (places: readonly Point[]) =>
-  [0, 1].some((axis) => [1, -1].some((side) => places.every((at) => side * at[axis]! > MIDDLE)));
+const isOneSided = (places: readonly number[]) => [1, -1].some((side) => places.every((at) => side * at > MIDDLE));
+
+const inOneHalf = (places: readonly Point[]) => [0, 1].some((axis) => isOneSided(places.map((at) => at[axis]!)));
 
 export function tabOptions({ cuts, tabs: { width, partClearance, count } }: PanelSettings) {
   const bites = cuts.type === "mousebites";
@@ -206,7 +207,7 @@ function openLevels(facts: PanelFacts, edge: Edge, options: TabOptions, corner: 
     : [{ edge, round: false, blocks: edgeBlocks(nearOutermost(facts, edge), options), centres: [] }];
 }
 
-/** The tabs on the outermost levels that hold two, or else as many as any hold. */
+/** The tabs on the outermost levels that hold two, in both halves if any do; or else as many as any hold. */
 function outermost({ factors, symmetric }: EdgeGroup, open: readonly OpenLevel[][], usual: number, gap: number) {
   const ways = combinations(open).map((levels) => {
     const shared = levels.map(({ edge, centres }) => scaled(centres, factors.get(edge)!)).reduce(intersection);
@@ -215,7 +216,8 @@ function outermost({ factors, symmetric }: EdgeGroup, open: readonly OpenLevel[]
     return { levels, wanted, places: choose(runs, wanted, gap, symmetric) };
   });
   const most = Math.max(...ways.map(({ places }) => Math.min(2, places.length)));
-  return ways.find(({ places }) => places.length >= most)!;
+  const good = ways.filter(({ places }) => places.length >= most);
+  return good.find(({ places }) => places.length > 1 && !isOneSided(places)) ?? good[0]!;
 }
 
 /** What is left of the runs for the centre of a tab that reaches `half` each way. */

@@ -167,6 +167,12 @@ it.each<[string, string[], PanelPatch, string]>([
     "top -16.5, top 16.5, bottom -16.5, bottom 16.5",
   ],
   [
+    "has a tongue at one end",
+    [lines("0,0 20,0 20,3 100,3 100,30 0,30")],
+    {},
+    "top -25.5, top 46.5, bottom -25.5, bottom 46.5",
+  ],
+  [
     "has a connector in a notch",
     [lines("0,0 6,0 6,3 15,3 15,0 21,0 21,30 0,30"), across("J1", "10.5 4", 8)],
     { tabs: { width: 3 } },
