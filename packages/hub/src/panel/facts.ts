@@ -83,7 +83,7 @@ export interface PanelFacts {
   footprints: number;
   /** Its rings, the cut-outs' among them. */
   outline: Ring[];
-  /** The straight runs of the outline on each edge. */
+  /** The straight runs of the outline on each edge; the crest of a rounding that is drawn as short lines is none. */
   straight: Record<Edge, Run[]>;
   /** Of each edge from the outside in, and last where it is round and comes farthest out. */
   levels: Record<Edge, EdgeLevel[]>;
@@ -122,7 +122,7 @@ export function panelFacts(board: BoardFile, name: string): PanelFacts {
     kicad: boardMajor(board),
     footprints: footprints.length,
     outline: closedRings(joinLooseEnds(chords)).rings,
-    straight: forEdges((edge) => straightRuns(chords, box, middle, edge)),
+    straight: forEdges((edge) => cutRuns(chords, box, middle, edge)),
     levels: forEdges((edge) => levelsOf(chords, things, box, middle, edge)),
     items,
     overhang: forEdges((edge) => overhangAt(items, edge)),
@@ -183,6 +183,16 @@ const straightRuns = (chords: readonly Chord[], box: Box, middle: Point, edge: E
     edge,
     ASKEW,
   );
+
+/** The straight runs but for the crests of roundings: those that fall off gently to both sides, almost as far again. */
+function cutRuns(chords: readonly Chord[], box: Box, middle: Point, edge: Edge): Run[] {
+  const lines = chords.filter(({ arc }) => !arc);
+  const gentle = runsAlong(lines, box, middle, edge, CREST);
+  return straightRuns(lines, box, middle, edge).filter(([from, to]) => {
+    const again = 0.75 * (to - from);
+    return !gentle.some(([start, end]) => from - start > again && end - to > again);
+  });
+}
 
 function levelsOf(
   chords: readonly Chord[],

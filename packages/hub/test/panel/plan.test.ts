@@ -123,8 +123,15 @@ it.each<[past: number, PanelPatch, string]>([
   expect([found!.severity, found!.short]).toEqual([wanted, "J1 into next board (left)"]);
 });
 
-it("holds a round board at its outermost points, and scores it nowhere", () => {
-  const disc = panelFacts(boardOf('(gr_circle (center 20 20) (end 40 20) (layer "Edge.Cuts"))'), "disc");
+const ROUND = Array.from({ length: 128 }, (_, i) => (i * Math.PI) / 64).map(
+  (turn) => `${20 + 20 * Math.cos(turn)},${20 + 20 * Math.sin(turn)}`,
+);
+
+it.each([
+  ["a circle", '(gr_circle (center 20 20) (end 40 20) (layer "Edge.Cuts"))'],
+  ["short lines", lines(ROUND.join(" "))],
+])("holds a round board of %s at its outermost points, and scores it nowhere", (_, outline) => {
+  const disc = panelFacts(boardOf(outline), "disc");
   const scored = settings({ ...BARE, layout: { rows: 1, cols: 2 }, cuts: { type: "vcut" }, rails: { type: "none" } });
   expect(planPanel(disc, scored, fabOf()).findings.map(({ short }) => short)).toEqual([
     "No straight edge (left, right)",
@@ -137,9 +144,6 @@ it("holds a round board at its outermost points, and scores it nowhere", () => {
 });
 
 const EARS = "0,0 6,0 6,3 34,3 34,0 40,0 40,30 34,30 34,27 6,27 6,30 0,30";
-const ROUND = Array.from({ length: 128 }, (_, i) => (i * Math.PI) / 64).map(
-  (turn) => `${20 + 20 * Math.cos(turn)},${20 + 20 * Math.sin(turn)}`,
-);
 const across = (ref: string, at: string, wide: number) =>
   part(ref, at, ["A", "0 0"]).replace(
     /\)$/,
