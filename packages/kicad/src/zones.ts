@@ -99,6 +99,10 @@ export function zoneOf(
   };
 }
 
+/** Whether a zone waits for its first fill; one that KiCad could give no copper doesn't. */
+export const isUnfilled = ({ fills, isFilled }: Pick<ZoneInfo, "fills" | "isFilled">): boolean =>
+  !isFilled && fills.size === 0;
+
 /** Whether a point lies inside a zone as it is drawn, filled or not. */
 export const outlineHolds = ({ outline }: Pick<ZoneInfo, "outline">, point: Point): boolean =>
   outline.filter((polygon) => insidePolygon(point, polygon)).length % 2 === 1;

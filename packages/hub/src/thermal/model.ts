@@ -8,7 +8,7 @@ import { holes, polygonArea } from "@gavrovesk/kicad/geometry";
 import { outlineRings } from "@gavrovesk/kicad/outline";
 import { circleRing, type Ring, strokeRing } from "@gavrovesk/kicad/polyclip";
 import { arcPoints, copperItems } from "@gavrovesk/kicad/route";
-import { allZones } from "@gavrovesk/kicad/zones";
+import { allZones, isUnfilled } from "@gavrovesk/kicad/zones";
 import { plural } from "@gavrovesk/protocol/text";
 import { COPPER_DRAWINGS } from "@gavrovesk/protocol/thermal";
 import type { Polygon } from "@gavrovesk/thermal/grid";
@@ -94,7 +94,7 @@ function copperOf(board: BoardFile, footprints: readonly FootprintInfo[], names:
     if (plated) vias.push({ at, drill, from: 0, to: names.length - 1 });
   const zones = allZones(board).filter(({ keepout, layers }) => !keepout && layers.some((layer) => copper.has(layer)));
   for (const zone of zones) for (const [layer, rings] of zone.fills) for (const ring of rings) add([layer], [ring]);
-  return { copper, vias, unfilled: zones.filter(({ fills }) => fills.size === 0).length };
+  return { copper, vias, unfilled: zones.filter(isUnfilled).length };
 }
 
 function sourceOf(

@@ -92,7 +92,8 @@ test.each(
     const numbers = ["LCSC", "MPN"].map((field) => `(property "${field}" "C1" (at 0 0) (layer "F.Fab") (hide yes))`);
     edit.insertAt(childrenOf(footprint, "property").at(-1)!.end, numbers.join(""));
   }
-  writeFileSync(board, edit.apply());
+  // Zones have their settings in there, and drawings nothing.
+  writeFileSync(board, edit.apply().replace(/\(fill yes(?=\s+\()/g, "(fill"));
 
   await ask(made, "fab.setProfile", { patch: { fab } });
   const { folder, files, findings } = await write(made);
@@ -202,12 +203,14 @@ test("the order files of a board that is not fully routed, or behind its schemat
   const numbered = '(property "MPN" "X" (at 0 0 0)) (property "Reference" "R2"';
   writeFileSync(sheet, readFileSync(sheet, "utf8").replace('(property "Reference" "R2"', numbered));
   const edit = new TextEdit(readFileSync(board, "utf8"));
-  for (const track of listsNamed(parseCst(edit.text), "segment")) edit.remove(track);
+  const tree = parseCst(edit.text);
+  // Its zone stays marked as filled: KiCad found no room for its copper.
+  for (const copper of ["segment", "filled_polygon"].flatMap((name) => listsNamed(tree, name))) edit.remove(copper);
   writeFileSync(board, edit.apply());
   const { findings } = await write(made);
   expect(findings.map(({ text }) => text)).toEqual(
     expect.arrayContaining([
-      expect.stringMatching(/^The board has \d+ unrouted conn/),
+      expect.stringMatching(/^The board has \d+ unrouted connections by Vesk’s reading \(GND, /),
       expect.stringMatching(/^The schematic has another part number, or “do not place”, for R2\./),
     ]),
   );

@@ -39,12 +39,13 @@ describe("a board as the thermal model takes it", () => {
     expect(left / 0.5).toBeCloseTo(leftShare, 9);
   });
 
-  it("has barrels for vias and plated holes, and the fills of zones inside footprints", () => {
+  it("has barrels for vias and plated holes, the fills of zones inside footprints, and counts zones never filled", () => {
     const fill = '(zone (layer "In2.Cu") (filled_polygon (layer "In2.Cu") (pts (xy 0 0) (xy 5 0) (xy 5 5))))';
     const hole = (type: string) => `(pad "1" ${type} circle (at 0 0) (size 2 2) (drill oval 1.2 1) (layers "*.Cu"))`;
     const via = '(via blind (at 3 3) (size 0.6) (drill 0.3) (layers "In1.Cu" "F.Cu"))';
-    const { vias, layers } = thermalInput(
-      boardOf(EDGE, via, u1(hole("thru_hole"), hole("np_thru_hole"), fill)),
+    const empty = ["", "(fill yes)"].map((mark) => `(zone (layer "F.Cu") ${mark})`);
+    const { vias, layers, left } = thermalInput(
+      boardOf(EDGE, via, ...empty, u1(hole("thru_hole"), hole("np_thru_hole"), fill)),
       stack,
       parts,
     );
@@ -53,6 +54,7 @@ describe("a board as the thermal model takes it", () => {
       { at: [15, 10], drill: 1, from: 0, to: 3 },
     ]);
     expect(layers.map(({ copper }) => copper.length)).toEqual([2, 2, 2, 1]);
+    expect(left).toContain("1 zone not filled (no copper)");
   });
 
   it.each([

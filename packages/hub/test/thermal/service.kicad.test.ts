@@ -84,7 +84,7 @@ it("finds the part that is heated, cooler with a fan and hotter without the zone
 
   const edit = new TextEdit(board.text);
   for (const zone of childrenOf(board.root, "zone"))
-    for (const fill of childrenOf(zone, "filled_polygon")) edit.remove(fill);
+    for (const fill of ["filled_polygon", "fill"].flatMap((name) => childrenOf(zone, name))) edit.remove(fill);
   writeFileSync(pcb, edit.apply());
   expect(await thermal.result("p", "TH-1")).toEqual({ result: still, stale: true });
   const bare = await thermal.run("p", "TH-1", PERSON_CONTEXT);

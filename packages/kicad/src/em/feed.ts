@@ -12,7 +12,7 @@ import { copperItems } from "../route/copper.js";
 import { boxOfShape, segmentShape } from "../route/distance.js";
 import { padsOf } from "../route/pads.js";
 import { boxHolds, fillHolds } from "../spatial.js";
-import { type ZoneInfo, zones } from "../zones.js";
+import { isUnfilled, type ZoneInfo, zones } from "../zones.js";
 import {
   Axes,
   barrel,
@@ -119,8 +119,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
       `A margin of ${fmt(margin)} mm puts the model's conducting walls into the line's field, which lowers its impedance: leave the margin out`,
     );
   const unfilled = ground.filter(
-    ({ fills, isFilled, outline }) =>
-      fills.size === 0 && !isFilled && outline.some((ring) => boxesMeet(ringBox(ring), region)),
+    (zone) => isUnfilled(zone) && zone.outline.some((ring) => boxesMeet(ringBox(ring), region)),
   );
   if (unfilled.length > 0)
     notes.push(

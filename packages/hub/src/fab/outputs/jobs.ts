@@ -4,7 +4,7 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
-import { zones } from "@gavrovesk/kicad/zones";
+import { isUnfilled, zones } from "@gavrovesk/kicad/zones";
 import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import type { RotationSource } from "@gavrovesk/protocol/orderfiles";
 import type { OrderTarget } from "@gavrovesk/protocol/wire/fab";
@@ -106,9 +106,9 @@ function withFields(footprints: readonly FootprintInfo[], parts: readonly Bought
   });
 }
 
-/** A zone without a fill gets one when it is plotted, so nothing can be said of its net. */
+/** A zone that was never filled gets its copper when it is plotted, so nothing can be said of its net. */
 function openConnections(board: BoardFile): string[] {
-  const unfilled = zones(board).filter(({ keepout, fills }) => !keepout && [...fills.values()].flat().length === 0);
+  const unfilled = zones(board).filter((zone) => !zone.keepout && isUnfilled(zone));
   const unknown = new Set(unfilled.map(({ net }) => net));
   const { unrouted, floating } = connectivity(board);
   return [...unrouted, ...floating].flatMap(({ net }) => (unknown.has(net) ? [] : net));
