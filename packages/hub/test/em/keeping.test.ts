@@ -5,10 +5,9 @@ import { join } from "node:path";
 import { emLimitBytes, pruneRuns } from "@gavrovesk/hub/em/job";
 import { EmQueue, type QueuedCheck } from "@gavrovesk/hub/em/queue";
 import { EmStore, fileOf } from "@gavrovesk/hub/em/store";
-import { within } from "@gavrovesk/hub/within";
 import type { FeedResult, SetupResults } from "@gavrovesk/protocol/wire/em";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 
 const DAY = 24 * 3_600_000;
@@ -77,15 +76,6 @@ test("a plan without an estimate has the reason, and its mesh makes way for a ch
   const never = vi.fn(async () => {});
   const first = whyOf(1, "crashes", () => failed.promise);
   expect(await first).toBe("the mesh is still being made, ask again in a minute");
-  // One wait for all the meshes of a plan
-  const plan = queue.estimates("A", 100);
-  await plan.slot("crashes", never);
-  expect(
-    await within(
-      Promise.resolve(plan.slot("crashes", never)).then(() => "at once"),
-      90,
-    ),
-  ).toBe("at once");
   const again = whyOf(1000, "crashes", never);
   failed.reject(new Error("The solver stopped."));
   expect(await again).toBe("the solver stopped");
@@ -111,6 +101,26 @@ test("a plan without an estimate has the reason, and its mesh makes way for a ch
   expect([queue.waiting("A"), queue.progress("A")[0]!.steps[0]]).toMatchObject([stage, { detail: stage }]);
   prepared.resolve();
   expect(await Promise.all([preparing, behind])).toEqual([undefined, "checked"]);
+});
+
+test("a plan waits once for all its meshes", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const queue = new EmQueue(
+    () => {},
+    () => {},
+  );
+  const plan = queue.estimates("A", 100);
+  const late = plan.slot("late", () => new Promise((resolve) => setTimeout(resolve, 60)));
+  await vi.advanceTimersByTimeAsync(60);
+  await late;
+  expect(plan.why).toBeNull();
+  const hangs = vi.fn();
+  plan.slot("hangs", () => new Promise(() => {})).then(hangs);
+  await vi.advanceTimersByTimeAsync(39);
+  expect(hangs).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(hangs).toHaveBeenCalled();
 });
 
 test("a held check frees its project, and its progress ends as the hold does", async () => {

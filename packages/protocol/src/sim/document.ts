@@ -157,7 +157,7 @@ export interface RfBand extends RfSpan {
 
 export interface RfTune {
   target: { kind: "band" } | { kind: "resonance"; f: number };
-  /** Null: 0.25 % of the target. */
+  /** Null: 0.5 % of the target. */
   tolerance: number | null;
 }
 
