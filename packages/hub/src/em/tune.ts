@@ -15,7 +15,7 @@ import { notesOf, runnable } from "./models.js";
 import { bandName, level, mhz, secondsSince, spanText } from "./numbers.js";
 import { targetFrequency } from "./requests.js";
 import { outOfReach, tuneFindings } from "./tune/findings.js";
-import { type SearchOptions, snap, type TunePoint, type TuneSearchResult, tuneSearch } from "./tune/search.js";
+import { bestOf, type SearchOptions, snap, type TunePoint, type TuneSearchResult, tuneSearch } from "./tune/search.js";
 import { ArmSolves, type Solved, TUNE_SOLVES } from "./tune/solves.js";
 
 export async function antennaTune(board: SavedBoard, request: TuneRequest, context: CheckContext): Promise<TuneResult> {
@@ -45,7 +45,7 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
       tolerance: (point) => Math.max(options.tolerance(point), least),
     });
 
-  const solvedAt = ({ best }: TuneSearchResult) => solves.all.find(({ point }) => point === best)!;
+  const solvedAt = (best: TunePoint) => solves.all.find(({ point }) => point === best)!;
 
   context.onStage("Tuning: the arm as drawn");
   let search = await onCoarser(scatter);
@@ -55,7 +55,7 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
     notes.push(`Readings scatter by about ${mhz(scatter)} from mesh to mesh, more than the tolerance asked for`);
   if (search.status !== "unreachable") {
     const known = { ...options, slope: slopeAt(search, options) };
-    notes.push(...(await searchFiner(solves, solvedAt(search), known, context)));
+    notes.push(...(await searchFiner(solves, solvedAt(search.best), known, context)));
     if (solves.on("finer").length === 0) search = await onCoarser(0);
   }
   solves.finish("finer");
@@ -74,17 +74,17 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
   if (search.status === "unreachable")
     outcome = { status: "unreachable", proposal: null, op: null, findings: [outOfReach(aim)] };
   else {
-    const coarse = solvedAt(search);
-    const [first, ...corrected] = solves.on("finer");
-    const missBy = ({ point }: Solved) => Math.abs(point.value - f);
-    const reading = corrected.reduce((best, each) => (missBy(each) < missBy(best) ? each : best), first ?? coarse);
+    const coarse = solvedAt(search.best);
+    const finer = solves.on("finer").map(({ point }) => point);
+    const first = finer[0] && solvedAt(finer[0]);
+    const reading = first ? solvedAt(bestOf(finer, f)) : coarse;
     const proposal = proposalOf(reading, request, first ? shiftOf(first, coarse) : null);
     const off = missOf(reading.point, options);
     const met = aim.target.kind === "band" ? proposal.band.s11 <= -10 : off === null;
     const verdict = {
       met,
       off,
-      correctedAlong: corrected.includes(reading) ? slope : null,
+      correctedAlong: first && reading !== first ? slope : null,
       ranOut: search.status === "budget",
     };
     const { by } = proposal;

@@ -5,7 +5,7 @@ import { at, bandResults, convergence } from "@gavrovesk/hub/em/feed/read";
 import { fieldDb } from "@gavrovesk/hub/em/field";
 import { meshPair, touchstone } from "@gavrovesk/hub/em/response";
 import { EmTrack } from "@gavrovesk/hub/em/track";
-import { type SearchOptions, tuneSearch } from "@gavrovesk/hub/em/tune/search";
+import { bestOf, type SearchOptions, tuneSearch } from "@gavrovesk/hub/em/tune/search";
 import type { ComplexPair, EmResponse, FeedResponse } from "@gavrovesk/protocol/wire/em";
 import { expect, test } from "vitest";
 
@@ -99,6 +99,12 @@ test("on a mesh whose readings scatter, a tuning goes on along the slope it know
     ...{ from: 1, slope: -78e6 },
   });
   expect([status, ...points.map(({ by }) => by)]).toEqual(["met", 1, 1.18, 1.07]);
+});
+
+test("a tuning takes a resonance that it has read before a nearer end of the sweep", () => {
+  const read = { by: 0.2, value: 2470e6, edge: false };
+  const atEnd = { by: 0, value: 2500e6, edge: true };
+  expect([bestOf([read, atEnd], 2488e6), bestOf([atEnd, read], 2488e6)]).toEqual([read, read]);
 });
 
 test("the time left follows the machine's pace, and then the sweep's", () => {

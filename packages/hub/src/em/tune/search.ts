@@ -46,13 +46,12 @@ export async function tuneSearch(
   options: SearchOptions,
 ): Promise<TuneSearchResult> {
   const { target, tolerance, lo, hi, slope0, max, from = 0 } = options;
-  const miss = ({ value }: TunePoint) => Math.abs(value - target);
   const points = [await evaluate(from)];
-  const best = () => points.reduce((a, b) => ((Number(b.edge) - Number(a.edge) || miss(b) - miss(a)) < 0 ? b : a));
+  const best = () => bestOf(points, target);
   const end = (status: TuneSearchResult["status"]) => ({ status, best: best(), points, slope: slopeOf(points) });
   for (;;) {
     const last = points.at(-1)!;
-    if (!last.edge && miss(last) <= tolerance(last)) return end("met");
+    if (!last.edge && missBy(last, target) <= tolerance(last)) return end("met");
     if (points.length >= max) return end("budget");
     const bracketed = withinBracket(points, target);
     const slope = options.slope ?? slopeOf(points) ?? slope0(points[0]!);
@@ -65,6 +64,12 @@ export async function tuneSearch(
     points.push(await evaluate(next));
   }
 }
+
+const missBy = ({ value }: TunePoint, target: number) => Math.abs(value - target);
+
+/** The point nearest to the target, one at the sweep's end only where all are. */
+export const bestOf = (points: readonly TunePoint[], target: number): TunePoint =>
+  points.reduce((a, b) => ((Number(b.edge) - Number(a.edge) || missBy(b, target) - missBy(a, target)) < 0 ? b : a));
 
 /** By least squares, in Hz for each mm; null unless it falls. */
 export function slopeOf(all: readonly TunePoint[]): number | null {
