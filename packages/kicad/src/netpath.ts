@@ -8,7 +8,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, padShape, segmentDistance, shapeDistance } from "./board.js";
 import { childrenOf, glance } from "./cst.js";
 import { boxOf } from "./geometry.js";
-import { arcPoints, type CopperItem, copperItems } from "./route/copper.js";
+import { arcPoints, type CopperItem, copperItems, type OpenEnd } from "./route/copper.js";
 import { boxOfShape } from "./route/distance.js";
 import { copperOn } from "./route/pads.js";
 import { SpatialIndex } from "./spatial.js";
@@ -86,6 +86,15 @@ export function netRoute(board: BoardFile, net: string, options: NetRouteOptions
   if (found === null) return route;
   const path = pathTo(found.search, graph.nodeOfPad(found.ends[1]));
   return { ...route, path, ends: found.ends, stubs: stubs(copper, new Set(path), found.ends) };
+}
+
+/** The tracks that an open end hangs on: those that every way from it to a pad of the net takes. */
+export function looseTracks(copper: NetCopper, { item, tip }: Pick<OpenEnd, "item" | "tip">): NetPiece[] {
+  const graph = graphOf(copper);
+  const search = searchFrom(graph, graph.place(item.layers[0]!, tip));
+  const reached = copper.pads.map(graph.nodeOfPad).filter((pad) => search.distances[pad]! < Number.POSITIVE_INFINITY);
+  const [way = [], ...others] = reached.map((pad) => pathTo(search, pad));
+  return way.filter((piece) => others.every((other) => other.includes(piece)));
 }
 
 // The net's copper
@@ -201,6 +210,7 @@ interface Link {
 
 interface Graph {
   links: Link[][];
+  place(layer: string, at: Point): number;
   nodeOfPad(pad: NetPad): number;
 }
 
@@ -266,7 +276,7 @@ function graphOf({ pieces, vias, pads }: NetCopper): Graph {
     }
   }
   for (const pad of pads) nodeOfPad(pad);
-  return { links, nodeOfPad };
+  return { links, place, nodeOfPad };
 }
 
 interface Search {

@@ -335,8 +335,14 @@ test("a part that radiates by its body is refused, also at the end of its net", 
   const ceramic = chip.map((item) =>
     item.replace(/ \(fp_line.*/, ' (descr "2.4 GHz, 1 dBi, https://maker.example/at.pdf"))'),
   );
-  for (const spec of [{ footprint: "AE1" }, { net: "ANT", feed: "L1.2" }])
-    expect(() => antennaOf(ceramic, spec)).toThrow(
+  const toPad = [part("C1", "30 4", ["ANT", "0 0"]), track("ANT", "18 10", "30 4")];
+  for (const [items, spec] of [
+    [ceramic, { footprint: "AE1" }],
+    [ceramic, { net: "ANT", feed: "L1.2" }],
+    // The end of a track that is left over, also far from any pad, is no arm.
+    [[...ceramic, ...toPad, track("ANT", "24 7", "24 7.3")], { net: "ANT", feed: "L1.2" }],
+  ] as const)
+    expect(() => antennaOf([...items], spec)).toThrow(
       /^AE1 is only pads .* as its maker's drawing shows \(https:\/\/maker\.example\/at\.pdf\), and find/,
     );
   // An arm that leaves its pad is an antenna in tracks.

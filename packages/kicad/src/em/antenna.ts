@@ -16,6 +16,7 @@ import {
 } from "../board.js";
 import { childrenOf, firstOf, glance } from "../cst.js";
 import { boxOf } from "../geometry.js";
+import { looseTracks, netCopper } from "../netpath.js";
 import { clipPolygon, pointIn, type Ring, ringBox, signedArea, strokeRing } from "../polyclip.js";
 import { arcPoints, type CopperItem, copperItems, openEnds } from "../route/copper.js";
 import { type BoardPad, copperOn, padsOf } from "../route/pads.js";
@@ -420,10 +421,10 @@ const ANTENNA_PART = /^(?:AE|ANT)\d/i;
 
 /**
  * Refuses an antenna with nothing but pads far shorter than a wave: what radiates is the part's body, which no model here
- * holds. Such a part may also sit at the end of the named net, whose tracks then only feed it: an arm of their own is open.
+ * holds. Such a part may also sit at the end of the named net, whose tracks then only feed it unless they have an arm.
  */
 function refuseBodies(board: BoardFile, { footprint, net, band }: EmAntennaSpec, { pads, items }: Members): void {
-  if (net !== undefined && openEnds(board, net, items).length > 0) return;
+  if (net !== undefined && hasArm(board, net, items, band)) return;
   const refs =
     footprint !== undefined ? [footprint] : pads.map(({ ref }) => ref).filter((ref) => ANTENNA_PART.test(ref));
   for (const ref of new Set(refs)) {
@@ -439,6 +440,14 @@ function refuseBodies(board: BoardFile, { footprint, net, band }: EmAntennaSpec,
         "and find its matching network by a measurement on the board.",
     );
   }
+}
+
+/** Whether tracks of a net end in the open, and are more than what somebody left over when drawing. */
+function hasArm(board: BoardFile, net: string, items: readonly CopperItem[], band: Pick<EmBand, "start">): boolean {
+  const copper = netCopper(board, items, net);
+  return openEnds(board, net, items).some((end) =>
+    canRadiate(boxOf(looseTracks(copper, end).flatMap(({ pts }) => pts)), band),
+  );
 }
 
 /** Where a part's datasheet is; KiCad's footprints name it in their description. */
