@@ -9,10 +9,10 @@ import { type BoardFile, type CopperShape, copperLayers } from "../board.js";
 import { type NetPad, type NetPiece, type NetRoute, netRoute } from "../netpath.js";
 import { pointIn, type Ring, ringBox } from "../polyclip.js";
 import { copperItems } from "../route/copper.js";
-import { boxOfShape, segmentShape } from "../route/distance.js";
+import { boxOfShape, segmentShape, shapeGap } from "../route/distance.js";
 import { padsOf } from "../route/pads.js";
 import { boxHolds, fillHolds } from "../spatial.js";
-import { isUnfilled, type ZoneInfo, zones } from "../zones.js";
+import { isUnfilled, outlineHolds, type ZoneInfo, zones } from "../zones.js";
 import {
   Axes,
   barrel,
@@ -171,7 +171,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   const portOf = (pad: NetPad, away: readonly NetPiece[]): EmPort => {
     const onPad = pad.layers.find((name) => isSheet(name) && pathLayers.includes(name)) ?? pad.layers.find(isSheet);
     if (onPad === undefined) throw new EmModelError(`${pad.name} is on no modeled layer.`);
-    for (const { edge, inward, layer } of portPlaces(pad, onPad, away)) {
+    for (const { edge, inward, layer } of portPlaces(pad, onPad, away, ground)) {
       const from = modelled.findIndex(({ name }) => name === layer);
       const under = inward === 0 ? [edge.at] : [-0.5, 0, 0.5].map((part) => alongEdge(edge, part));
       const below =
@@ -435,9 +435,9 @@ export function portAt(
   };
 }
 
-/** In mm: how far in from its pad's edge a port may stand, and how far past the pad: what a plane keeps from a plated hole. */
+/** In mm: how far in from its pad's edge a port may stand, and how far past a pad that no ground is drawn round. */
 const PORT_INWARD = 4;
-const ANTIPAD = 0.6;
+const PORT_PAST = 0.6;
 const PORT_STEP = 0.1;
 
 /**
@@ -449,11 +449,14 @@ function* portPlaces(
   pad: NetPad,
   onPad: string,
   away: readonly NetPiece[],
+  ground: readonly ZoneInfo[],
 ): Generator<{ edge: PadEdge; inward: number; layer: string }> {
   const edge = farEdge(pad, farEnd(away[0]!, pad.at));
   const toCentre = distance(edge.at, pad.at);
   for (let inward = 0; inward < toCentre; inward = r6(inward + PORT_STEP))
     yield { edge: { ...edge, at: between(edge.at, pad.at, inward / toCentre) }, inward, layer: onPad };
+  // The ground's curves are drawn as short lines, so it may begin a little later.
+  const past = Math.max(PORT_PAST, antipad(pad, onPad, ground) + 2 * PORT_STEP);
   let walked = toCentre;
   for (const { pts, width, layer } of away) {
     if (layer !== away[0]!.layer) return;
@@ -463,12 +466,21 @@ function* portPlaces(
       const [x, y] = unit(a, b);
       for (let d = PORT_STEP; d < length; d += PORT_STEP) {
         const at = between(a, b, d / length);
-        if (walked + d > PORT_INWARD || segmentShape(at, at, pad.shape) > ANTIPAD) return;
+        if (walked + d > PORT_INWARD || segmentShape(at, at, pad.shape) > past) return;
         yield { edge: { at, along: [-y, x], width }, inward: r3(walked + d), layer };
       }
       walked += length;
     }
   }
+}
+
+/** What the ground on other layers keeps from a plated hole's pad, as KiCad has filled it; 0 where none is drawn round it. */
+function antipad({ at, shape }: NetPad, onPad: string, ground: readonly ZoneInfo[]): number {
+  const around = ground.filter((zone) => outlineHolds(zone, at)).flatMap(({ fills }) => [...fills]);
+  const gaps = around.flatMap(([layer, rings]) =>
+    layer === onPad ? [] : rings.map((pts) => shapeGap(shape, { parts: [{ pts, radius: 0 }] })),
+  );
+  return gaps.length > 0 ? Math.min(...gaps) : 0;
 }
 
 /** In mm: the radius of what joins the grounds at a port, and how far from the port it is looked for. */
