@@ -24,7 +24,16 @@ import { libName } from "../lib/text.js";
 import { foundKey, libIdOf } from "./hits.js";
 import { Fact, PinNet } from "./pieces.js";
 import { HitButton, HitList, useLibrarySearch } from "./search.js";
-import { newPinLabel, type SwapChanges, type SwapPick, sourcingFields, sourcingValue, swapRequest } from "./swap.js";
+import {
+  changesFor,
+  newPinLabel,
+  oldPart,
+  type SwapChanges,
+  type SwapPick,
+  sourcingFields,
+  sourcingValue,
+  swapRequest,
+} from "./swap.js";
 
 export type Replaced = Extract<SwapOutcome, { ok: true }>;
 
@@ -84,14 +93,11 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
 function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void }) {
   const { projectId, info, pick, onDone, onCancel, onBack } = props;
   const client = useClient();
-  const {
-    value: changes,
-    set,
-    done,
-  } = useTyped(`replace ${info.ref} by ${pick.label}`, UNCHANGED, {
-    kind: "item",
-    anchor: { ref: info.ref },
-  });
+  // Several parts may share a label.
+  const subject = `replace ${info.ref} by ${pick.symbol} ${pick.label}`;
+  const typed = useTyped(subject, UNCHANGED, { kind: "item", anchor: { ref: info.ref } });
+  const [old, setOld] = useState<string | null>(null);
+  const changes = changesFor(typed.value, old);
   const request = swapRequest(info, pick, changes);
   const key = JSON.stringify(request);
   const settled = useSettled(key, PAUSE_MS);
@@ -102,13 +108,16 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
   // The last plan stays while the next is made.
   const [plan, setPlan] = useState<SwapView | null>(null);
   useOnChange(asked.answer, () => asked.answer && setPlan(asked.answer.swap ?? null));
+  // An earlier answer, which shows until the new one comes, may be of another part.
+  const fresh = settled === key && !asked.loading ? asked.answer?.swap : undefined;
+  useOnChange(fresh, () => fresh && setOld(oldPart(fresh)));
   const setChanges = (changes: SwapChanges) => {
     applying.setError(null);
-    set(changes);
+    typed.set(changes);
   };
   const leave = (then: () => void) => {
     applying.setError(null);
-    done();
+    typed.done();
     then();
   };
 
@@ -135,27 +144,32 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
         <PinPlan
           plan={plan}
           changed={changes.pins}
-          onChange={(pin, targets) => setChanges({ ...changes, pins: new Map(changes.pins).set(pin, targets) })}
+          onChange={(pin, targets) =>
+            setChanges({ ...changes, pins: new Map(changes.pins).set(pin, targets), pinsOf: oldPart(plan) })
+          }
         />
       )}
       <dl className="props">
         <FieldRow
           name="Value"
           value={changes.value ?? planned("Value") ?? info.value}
-          onChange={(value) => setChanges({ ...changes, value })}
+          onChange={(value) => setChanges({ ...typed.value, value })}
         />
         {sourcingFields(info).map(({ name, value }) => (
           <FieldRow
             key={name}
             name={name}
             value={changes.fields.get(name) ?? sourcingValue(name, pick) ?? value}
-            onChange={(value) => setChanges({ ...changes, fields: new Map(changes.fields).set(name, value) })}
+            onChange={(value) => setChanges({ ...typed.value, fields: new Map(changes.fields).set(name, value) })}
           />
         ))}
         <Fact name="Footprint">
           <Breakable text={footprint ?? "…"} />
         </Fact>
       </dl>
+      {changes !== typed.value && (
+        <Lines tone="warn" lines={[{ text: `${info.ref} is another part now: your pin map is dropped` }]} />
+      )}
       {plan?.board && <Lines lines={boardLines(plan.board)} />}
       <Lines
         tone="error"

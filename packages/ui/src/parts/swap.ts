@@ -20,8 +20,20 @@ export interface SwapChanges {
   value?: string;
   /** By old pin; none drops its connection. */
   pins: ReadonlyMap<string, readonly string[]>;
+  /** The part whose pins these are; see `oldPart`. */
+  pinsOf?: string;
   fields: ReadonlyMap<string, string>;
 }
+
+/** The old part as a pin map knows it: its symbol, and how its pins are called. */
+export function oldPart({ from, pins }: Pick<SwapView, "from" | "pins">): string {
+  const names = pins.flatMap(({ from, fromName }) => (from === null ? [] : `${from} ${fromName}`));
+  return [from, ...names.sort()].join("\n");
+}
+
+/** Without the pins if they are another part's, which had the reference before. `old` is null until it is known. */
+export const changesFor = (changes: SwapChanges, old: string | null): SwapChanges =>
+  changes.pins.size === 0 || old === null || changes.pinsOf === old ? changes : { ...changes, pins: new Map() };
 
 type Part = Pick<PartInspection, "ref" | "fields">;
 

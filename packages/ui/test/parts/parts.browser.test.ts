@@ -68,8 +68,18 @@ test("a part is replaced with every connection, and Undo brings back the same by
   writeFileSync(sheet, asItWas.replace(/("Reference" "R3".*?"Footprint" ")[^"]*/s, "$1Own:R_new"));
   const newFootprint = page.getByRole("group", { name: "Replace R3" }).getByText(/^R_new →/);
   await newFootprint.waitFor();
+  // A capacitor takes the reference, and the resistor's pin map is not for that.
+  const names: Record<string, string> = { R3: "C1", C1: "R3" };
+  writeFileSync(
+    sheet,
+    asItWas.replace(/"(R3|C1)"/g, (_, ref) => `"${names[ref]}"`),
+  );
+  const dropped = page.getByText("R3 is another part now: your pin map is dropped");
+  await dropped.waitFor();
+  await look(page, "parts-replace-other");
   writeFileSync(sheet, asItWas);
   await newFootprint.waitFor({ state: "detached" });
+  await dropped.waitFor({ state: "detached" });
   await button(page, "Replace").click();
 
   await page.getByText("Replaced · R3").waitFor();

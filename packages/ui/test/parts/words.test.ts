@@ -1,10 +1,11 @@
+import type { SwapView } from "@gavrovesk/protocol/events";
 import { shortSwapMessage } from "@gavrovesk/protocol/swap";
 import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
 import type { UsedHit } from "@gavrovesk/protocol/wire/library";
 import { expect, test } from "vitest";
 import { designIndex } from "../../src/lib/design-index.js";
 import { candidateSeed, supplierUrl, usesText } from "../../src/parts/hits.js";
-import { swapRequest } from "../../src/parts/swap.js";
+import { changesFor, oldPart, swapRequest } from "../../src/parts/swap.js";
 import { filterNets, type NetFilter, netRows } from "../../src/stages/nets/netlist.js";
 import { withNet } from "../../src/stages/nets/plan.js";
 import { bomGroups, type Health, hasLibraryGap, worstHealth } from "../../src/stages/parts/lines.js";
@@ -70,6 +71,18 @@ test("a replacement takes the new part's numbers, then what the person typed", (
     pins: { 1: null, 2: ["3"] },
     fields: { lcsc: "C5", MPN: "NEW", Mouser: null },
   });
+});
+
+test("a pin map holds for the part that it was made for, however that is mapped, and for no other", () => {
+  const plan = (from: string, ...names: string[]) => {
+    const pins = names.map((fromName, i) => ({ from: String(i + 1), fromName }));
+    return { from, pins: [...pins, { from: null, fromName: "" }] } as unknown as SwapView;
+  };
+  const old = plan("L:REG", "IN", "GND", "OUT");
+  const changes = { value: "3V3", pins: new Map([["1", ["3"]]]), fields: new Map(), pinsOf: oldPart(old) };
+  expect(changesFor(changes, oldPart({ ...old, pins: old.pins.toReversed() }))).toBe(changes);
+  for (const other of [plan("L:REG", "GND", "OUT", "IN"), plan("L:LDO", "IN", "GND", "OUT")])
+    expect(changesFor(changes, oldPart(other))).toEqual({ ...changes, pins: new Map() });
 });
 
 test.each([
