@@ -314,6 +314,7 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
         benchId,
         benchName: "Ripple",
         run,
+        ...maybe({ drafted: true as const, overtaken: true as const }),
       };
     },
     ThermalRan: () => ({

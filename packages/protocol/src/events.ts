@@ -262,9 +262,9 @@ export interface EventFields {
     benchId: string;
     benchName: string;
     run: SimRunSummary;
-    /** A run of the bench that began later has ended before it, and stays the last one. */
+    /** It is not the last one: a run that began later has ended before it, or the draft that it ran on is closed. */
     overtaken?: true;
-    /** It ran on a chat's draft, and the project's last run stays. */
+    /** It ran on the chat's draft, whose last run it is, and the project's stays. */
     drafted?: true;
   };
   ThermalRan: { projectId: string; threadId: string; turnId: string | null; run: ThermalRun };

@@ -5,6 +5,7 @@ import { Copies } from "./copies.js";
 import { foldBrief, foldFabCard, foldLayout, foldSim, updateCard } from "./documents.js";
 import type { BeforeAfter, BoardCheckCounts, EventBody, HubEvent, OthersFile, Step, TurnUsage } from "./events.js";
 import {
+  type ById,
   type CommentRecord,
   type DesignTurnCounts,
   type DraftState,
@@ -19,6 +20,7 @@ import {
   updateProject,
   updateThread,
 } from "./state.js";
+import type { SimRunSummary } from "./wire/sim.js";
 
 export const fold = (state: HubState, event: HubEvent): HubState => foldInto(state, event, new Copies());
 
@@ -357,6 +359,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           summary,
           note: old?.note ?? null,
           at,
+          ...(old?.runs && { runs: old.runs }),
           ...(held && { held: { files: held, blocked: old?.held?.blocked ?? null } }),
         };
         return { ...counted, draft };
@@ -433,21 +436,19 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       return state;
 
     case "SimRan": {
-      const { threadId, turnId, projectId, benchId, benchName, run } = event;
-      const isLast = !event.overtaken && !event.drafted;
-      const next = updateCard(
-        state,
-        event,
-        "sim",
-        (card) => (isLast ? { ...card, runs: copies.with(card.runs, benchId, run) } : card),
-        copies,
-      );
+      const { threadId, turnId, projectId, benchId, benchName, run, drafted, overtaken } = event;
+      const withRun = <Of extends { runs?: ById<SimRunSummary> }>(of: Of): Of =>
+        overtaken ? of : { ...of, runs: copies.with(of.runs, benchId, run) };
+      const next = updateCard(state, event, "sim", (card) => (drafted ? card : withRun(card)), copies);
       if (!threadId) return next;
       return updateThread(
         next,
         threadId,
         at,
-        (thread) => withItem(thread, { kind: "sim", id: `sim-${seq}`, turnId, projectId, benchId, benchName, run, at }),
+        (thread) => ({
+          ...withItem(thread, { kind: "sim", id: `sim-${seq}`, turnId, projectId, benchId, benchName, run, at }),
+          ...(drafted && thread.draft && { draft: withRun(thread.draft) }),
+        }),
         copies,
       );
     }

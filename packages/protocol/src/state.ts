@@ -281,6 +281,8 @@ export interface DraftState {
   /** The agent's description. */
   note: string | null;
   at: number;
+  /** The last run on them of each circuit bench. */
+  runs?: ById<SimRunSummary>;
   /** Only while the changes of a chat that writes directly wait for KiCad: the files it holds open, and what is in the way. */
   held?: { files: readonly string[]; blocked: string | null };
 }

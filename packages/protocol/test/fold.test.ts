@@ -185,6 +185,25 @@ describe("a chat", () => {
     ]);
   });
 
+  test("a bench's run on staged changes is theirs until they close, and never the project's", () => {
+    const bench = { projectId: "amp", turnId: null, benchId: "SB-1", benchName: "Ripple" };
+    const ran = (id: string, more: object): EventBody =>
+      ({ type: "SimRan", ...chat, ...bench, run: { id }, ...more }) as EventBody;
+    const staged: EventBody = { type: "DraftChanged", ...chat, base: null, head: "h", files: [], summary: [] };
+    const closed: EventBody = {
+      type: "DraftClosed",
+      ...chat,
+      outcome: "discarded",
+      files: [],
+      before: null,
+      step: null,
+    };
+    const events = [staged, ran("a", { drafted: true }), ran("b", { drafted: true, overtaken: true }), staged];
+    const { thread, project } = after(ran("own", {}), ...events);
+    expect([thread.draft?.runs, project.sim?.runs]).toEqual([{ "SB-1": { id: "a" } }, { "SB-1": { id: "own" } }]);
+    expect(after(...events, closed, staged).thread.draft?.runs).toBeUndefined();
+  });
+
   test("a file that an earlier hub noted as open in KiCad is one that others may have written", () => {
     const others = [{ path: "a.kicad_sch", by: null, too: true, open: true } as const];
     const step = { commit: "c", parent: null, toolId: null, files: [], tree: "t", others };

@@ -55,6 +55,9 @@ export const byAgent = ({ hub, threadId }: ToolContext): ChangeContext => ({
   turnId: hub.liveTurn(threadId),
 });
 
+/** Where the chat reads the design. */
+export const inChat = async ({ hub, threadId }: ToolContext) => ({ threadId, root: await hub.workingRoot(threadId) });
+
 export async function designOf(chat: ToolContext): Promise<ChatDesign> {
   const found = await designOrNull(chat);
   if (!found) throw new Error(NO_DESIGN);

@@ -56,6 +56,12 @@ interface UnderWay {
   stop: AbortController;
 }
 
+/** A chat, and where it reads the design: its draft, while it has one. */
+export interface InChat {
+  threadId: string;
+  root: string;
+}
+
 /** A run that an agent could not wait for, and what it is of. */
 interface LeftRun {
   rev: number;
@@ -75,11 +81,9 @@ export class SimService {
   readonly #host: SimServiceHost;
   readonly #circuits: Circuits;
   readonly #underWay = new Set<UnderWay>();
-  /** How many runs have begun; and by project and bench, the place among them of the one whose result is the last. */
+  /** How many runs have begun; and by bench, of a project or a draft, the place among them of the last one. */
   #begun = 0;
   readonly #last = new Map<string, number>();
-  /** The benches' last runs in chats' drafts, by folder and bench. */
-  readonly #drafted = new Map<string, SimRunSummary>();
   /** By chat, folder and bench. */
   readonly #left = new Map<string, LeftRun>();
   readonly #closing = new AbortController();
@@ -208,6 +212,7 @@ export class SimService {
     options: RunOptions & { root?: string },
   ): Promise<SimRunSummary> {
     const began = ++this.#begun;
+    const draftsBefore = this.#closedDrafts(threadId);
     const bench = await this.bench(projectId, benchId);
     const signal = this.#untilClosed(options.signal);
     const progress = this.runs.start(projectId, "circuit", benchId, STEPS);
@@ -232,24 +237,43 @@ export class SimService {
       if ((ok ? this.#closing.signal : signal).aborted) return summary;
       const ran = { projectId, threadId, turnId, benchId, benchName: bench.name, run: capped(summary) };
       const drafted = where.places.draft !== undefined;
-      if (drafted) this.#drafted.set(`${where.root}\n${benchId}`, ran.run);
-      this.#host.commit({
-        type: "SimRan",
-        ...ran,
-        ...(drafted ? { drafted } : this.#isOvertaken(projectId, benchId, began) && { overtaken: true }),
-      });
+      const closed = drafted && this.#closedDrafts(threadId) > draftsBefore;
+      const overtaken = closed || !this.#becomesLast([projectId, drafted && threadId, benchId], began);
+      this.#host.commit({ type: "SimRan", ...ran, ...(drafted && { drafted }), ...(overtaken && { overtaken }) });
+      if (closed) await this.adopt(projectId, [ran.run]);
       return summary;
     } finally {
       progress.end(ok);
     }
   }
 
-  /** Whether a run that began later has ended already. Else this one is the bench's last. */
-  #isOvertaken(projectId: string, benchId: string, began: number): boolean {
-    const key = `${projectId}\n${benchId}`;
-    if (began < (this.#last.get(key) ?? 0)) return true;
+  /** Makes a run the bench's last, unless one that began later has ended already. */
+  #becomesLast(bench: readonly unknown[], began: number): boolean {
+    const key = bench.join("\n");
+    if (began < (this.#last.get(key) ?? 0)) return false;
     this.#last.set(key, began);
-    return false;
+    return true;
+  }
+
+  #closedDrafts(threadId: string | null): number {
+    const chat = entryOf(this.#host.state().threads, threadId ?? "");
+    return chat?.items.filter(({ kind }) => kind === "draft").length ?? 0;
+  }
+
+  /** Runs on staged changes that have closed are the project's own if its schematic is the one that they ran on. */
+  async adopt(projectId: string, runs: readonly SimRunSummary[]): Promise<void> {
+    const [{ doc }, { schematic }] = await Promise.all([this.read(projectId), this.sourcesNow(projectId)]);
+    for (const run of runs.filter(({ schematicSha }) => schematicSha && schematicSha === schematic)) {
+      const { benchId } = run;
+      const bench = doc.benches.find(({ id }) => id === benchId);
+      const last = this.lastRun(projectId, benchId);
+      const isNewer = last?.schematicSha !== schematic || last.at < run.at;
+      if (!bench || !isNewer) continue;
+      // A run that is still under way began on the design as it was before.
+      this.#becomesLast([projectId, false, benchId], ++this.#begun);
+      const ran = { projectId, threadId: null, turnId: null, benchId, benchName: bench.name, run };
+      this.#host.commit({ type: "SimRan", ...ran });
+    }
   }
 
   /** The person's run, which takes the place of their earlier one of this bench. */
@@ -268,10 +292,11 @@ export class SimService {
       if (run.projectId === projectId && run.benchId === benchId && which(run)) run.stop.abort();
   }
 
-  /** `root` is a chat's draft, where its own run counts before the project's. */
-  lastRun(projectId: string, benchId: string, root?: string): SimRunSummary | undefined {
-    const drafted = this.#drafted.get(`${root}\n${benchId}`);
-    return drafted ?? entryOf(entryOf(this.#host.state().projects, projectId)?.sim?.runs, benchId);
+  /** In a chat, the run on its draft counts before the project's. */
+  lastRun(projectId: string, benchId: string, chat?: InChat): SimRunSummary | undefined {
+    const { projects, threads } = this.#host.state();
+    const drafted = entryOf(entryOf(threads, chat?.threadId ?? "")?.draft?.runs, benchId);
+    return drafted ?? entryOf(entryOf(projects, projectId)?.sim?.runs, benchId);
   }
 
   async benchPower(projectId: string, benchId: string, options: { signal?: AbortSignal } = {}): Promise<BenchPower> {
@@ -295,17 +320,14 @@ export class SimService {
     return { schematic, models };
   }
 
-  /**
-   * What each bench's last run came to, held against the bench, the schematic and the models as they are now. `root` is
-   * a chat's draft.
-   */
-  async outcomes(projectId: string, benches: readonly Bench[], root?: string): Promise<Map<string, SetupOutcome>> {
+  /** What each bench's last run came to, held against the bench, the schematic and the models as they are now. */
+  async outcomes(projectId: string, benches: readonly Bench[], chat?: InChat): Promise<Map<string, SetupOutcome>> {
     const runs = benches.flatMap((bench) => {
-      const run = this.lastRun(projectId, bench.id, root);
+      const run = this.lastRun(projectId, bench.id, chat);
       return run ? [{ bench, run }] : [];
     });
     if (runs.length === 0) return new Map();
-    const { schematic, models } = await this.sourcesNow(projectId, root);
+    const { schematic, models } = await this.sourcesNow(projectId, chat?.root);
     const judged = runs.map(async ({ bench, run }): Promise<[string, SetupOutcome]> => {
       const now = { schematic, models: await models(run.models) };
       return [bench.id, runOutcome(run, changedSince(bench, run, now))];
@@ -313,9 +335,9 @@ export class SimService {
     return new Map(await Promise.all(judged));
   }
 
-  async outcome(projectId: string, benchId: string, root?: string): Promise<SetupOutcome | null> {
+  async outcome(projectId: string, benchId: string, chat?: InChat): Promise<SetupOutcome | null> {
     const bench = await this.bench(projectId, benchId);
-    return (await this.outcomes(projectId, [bench], root)).get(benchId) ?? null;
+    return (await this.outcomes(projectId, [bench], chat)).get(benchId) ?? null;
   }
 
   // Setups of any kind
@@ -360,21 +382,28 @@ export class SimService {
     else this.cancel(projectId, setupId);
   }
 
-  async plot(projectId: string, setupId: string): Promise<PlotSpec | null> {
+  /** @param runId a bench's run that a chat tells of; without it, the last one */
+  async plot(projectId: string, setupId: string, runId: string | null = null): Promise<PlotSpec | null> {
     if (kindOf(setupId) === "rf") return this.rf.plot(projectId, setupId);
-    const last = this.lastRun(projectId, setupId);
-    if (!last) return null;
-    const { sweep } = last;
+    const shown = runId === null ? this.lastRun(projectId, setupId) : this.#toldRun(projectId, runId);
+    if (!shown) return null;
+    const { sweep } = shown;
     const points = sweep
       ? sweep.points.map(({ run, ok, value }) => ({ id: run, ok, label: `${sweep.target}=${value}` }))
-      : [{ id: last.id, ok: last.ok, label: null }];
+      : [{ id: shown.id, ok: shown.ok, label: null }];
     const runs = [];
     for (const { id, label } of points.filter(({ ok }) => ok)) {
       const run = await this.cache.kept(id).catch(() => null); // pruned since
       if (run) runs.push({ label, run });
     }
     const bench = (await this.read(projectId)).doc.benches.find(({ id }) => id === setupId);
-    return plotOf(last.analysis, runs, bench?.name ?? setupId);
+    return plotOf(shown.analysis, runs, bench?.name ?? setupId);
+  }
+
+  #toldRun(projectId: string, runId: string): SimRunSummary | undefined {
+    const chats = Object.values(this.#host.state().threads).filter((chat) => chat.projectId === projectId);
+    const runs = chats.flatMap(({ items }) => items.flatMap((item) => (item.kind === "sim" ? item.run : [])));
+    return runs.find(({ id }) => id === runId);
   }
 
   async overlay(

@@ -51,7 +51,8 @@ export const simWiring: Wiring<SimService, SimMethods> = {
         ...(typeof points === "number" && { points }),
       }),
     "sim.list": async ({ projectId }) => (await hub.sim()).list(text(projectId)),
-    "sim.plot": async ({ projectId, setupId }) => (await hub.sim()).plot(text(projectId), text(setupId)),
+    "sim.plot": async ({ projectId, setupId, run }) =>
+      (await hub.sim()).plot(text(projectId), text(setupId), isText(run) ? run : null),
     "sim.smith": async ({ projectId, setupId }) => (await hub.sim()).rf.smith(text(projectId), text(setupId)),
     "sim.polar": async ({ projectId, setupId }) => (await hub.sim()).rf.polar(text(projectId), text(setupId)),
     "sim.overlay": async ({ projectId, setupId, layer, view }) =>

@@ -102,6 +102,7 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   expect(parts.map(({ watts }) => watts)).toEqual([expect.closeTo(0.025, 3), expect.closeTo(0.025, 3)]);
   expect(left).toEqual(["Power: SB-5’s mean over the transient"]);
 
+  const unswept = sim.lastRun(projectId, step.id)!.id;
   const swept = await call("sim_sweep", { bench: step.id, target: "R1", values: ["50", "0", "100"] });
   expect(rowsOf(swept)).toEqual([
     ["50", expect.stringMatching(/^1(09\.\d|10) µs$/), expect.stringMatching(/^\w{24}$/)],
@@ -114,6 +115,7 @@ it("gives what the formulas give, in every kind of analysis", async () => {
     { label: "V(/subsheet1/in) R1=50", shade: 0 },
     { label: "V(/subsheet1/in) R1=100", shade: 1 },
   ]);
+  expect((await sim.plot(projectId, step.id, unswept))!.series).toMatchObject([{ label: "V(/subsheet1/in)" }]);
   expect((await sim.plot(projectId, ac.id))!.series.map(({ axis }) => axis).join()).toBe("left,right,left,right");
 
   const outcomes = async () => (await sim.list(projectId)).map(({ last }) => `${last?.status} ${last?.verdict}`);
@@ -236,8 +238,10 @@ it("adds a model in a Staged chat: it runs in the draft and after the approval, 
   expect(await call("sim_run", { bench: "SB-1" })).toMatch(/^# SB-1 Bias: ran · /);
   // Its run is the chat's alone: the person's own of the bench stays the last one.
   expect(await call("sim_bench_get", { id: "SB-1" })).toMatch(/\nLast run:\n.* ran · /);
-  expect((await stage.hub.sim()).lastRun(stage.projectId, "SB-1")).toBeUndefined();
+  const sim = await stage.hub.sim();
+  expect(sim.lastRun(stage.projectId, "SB-1")).toBeUndefined();
   expect(await stage.hub.approveDraft(threadId)).toMatchObject({ ok: true });
+  expect((await sim.list(stage.projectId))[0]!.last).toMatchObject({ verdict: "Ran", changed: null });
   expect(await call("sim_run", { bench: "SB-1" })).toMatch(/^# SB-1 Bias: ran /);
 
   const exported = join(scratch("netlist"), "out.cir");

@@ -194,7 +194,8 @@ export interface SimMethods {
   "sim.cancel": { params: { projectId: string; setupId?: string; benchId?: string }; result: Empty };
   "sim.vectors": { params: { run: string; probes?: readonly string[]; points?: number }; result: RunVectors };
   "sim.list": { params: { projectId: string }; result: SimSetupRow[] };
-  "sim.plot": { params: OfSetup; result: PlotSpec | null };
+  /** `run` is one of a bench that a chat tells of; without it, the last one. */
+  "sim.plot": { params: OfSetup & { run?: string }; result: PlotSpec | null };
   "sim.smith": { params: OfSetup; result: SmithSpec | null };
   "sim.polar": { params: OfSetup; result: PolarSpec | null };
   "sim.overlay": { params: OfSetup & { layer?: string | null; view?: "field" | null }; result: BoardOverlay | null };

@@ -2,6 +2,7 @@
 // made later finds none.
 
 import type { Box } from "@gavrovesk/protocol/box";
+import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { AskRequest } from "../chat/inputs.js";
 
 /** Where a design view's camera goes. A place is in millimetres. */
@@ -18,8 +19,8 @@ export interface Requests {
   inspector: object;
   /** An item of the Brief. */
   brief: { id: string };
-  /** A setup of the Simulate stage. */
-  bench: { benchId: string; tab?: string | undefined };
+  /** A setup of the Simulate stage, and a circuit bench's run that may not be its last. */
+  bench: { benchId: string; tab?: string | undefined; run?: SimRunSummary | undefined };
   /** A net for the impedance pane. */
   impedance: { net: string };
   /** A panel is built. */

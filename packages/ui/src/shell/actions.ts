@@ -7,6 +7,7 @@ import type { ThreadMode } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { ParamsOf } from "@gavrovesk/protocol/wire";
 import type { TurnUndone } from "@gavrovesk/protocol/wire/documents";
+import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { useMemo } from "react";
 import type { DiagramSaver } from "../chat/diagram-saver.js";
 import { useCan, useClient } from "../client.js";
@@ -74,7 +75,7 @@ export function useChatActions(shell: Shell, chat: string | null) {
     },
   });
   const sim = useActions({
-    open: (benchId?: string | null) => selection.openBench(benchId),
+    open: (benchId?: string | null, run?: SimRunSummary) => selection.openBench(benchId, { run }),
     undo: (turnId: string, redo: boolean) => undoTurn("sim.undoTurn", turnId, redo),
   });
   const brief = useActions({

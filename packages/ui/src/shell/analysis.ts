@@ -30,7 +30,7 @@ export function useRfApi({ selection, restores, toasts }: Shell, projectId: stri
         const { rf, next } = await readSetups(client, projectId);
         const known = findRfSetup(rf, subject, kind);
         const add = { op: "add", rf: { name: `${capitalize(kind)} ${next.RF}`, kind, ...subject } } as const;
-        selection.openBench(known?.id ?? (await editSetups(client, projectId, [add])), tab);
+        selection.openBench(known?.id ?? (await editSetups(client, projectId, [add])), { tab });
       }),
   });
 }

@@ -2,7 +2,7 @@
 
 import type { MessageContext, ThreadAnchor } from "@gavrovesk/protocol/state";
 import { useMemo } from "react";
-import { type Desk, useKeptOn } from "../desk.js";
+import { type Desk, type Requests, useKeptOn } from "../desk.js";
 import { type Design, useActions, useKeyedState, useOnChange } from "../kit.js";
 import { anchorMatches } from "../lib/anchors.js";
 import type { PickedItem } from "../stages/inputs.js";
@@ -70,8 +70,8 @@ export function useSelection({ projectId, stage, navigate }: Place, design: Proj
       setBriefMarks(ids);
       showBriefItem(ids[0]);
     },
-    openBench(benchId?: string | null, tab?: string) {
-      if (benchId) desk.ask("bench", { benchId, tab });
+    openBench(benchId?: string | null, { tab, run }: Omit<Requests["bench"], "benchId"> = {}) {
+      if (benchId) desk.ask("bench", { benchId, tab, run });
       navigate({ stage: "simulate" });
     },
     /** A click in a design view. The view does not move: the thing is under the pointer. */

@@ -51,6 +51,9 @@ export async function closeApproved(
   // The version may have been recorded just before the hub was killed.
   const recorded = step === null && !hub.historyErrors.has(threadId);
   const after = recorded ? await hub.history(projectId).head(threadChain(threadId)) : (step?.commit ?? null);
+  const runs = Object.values(draft?.runs ?? {});
+  const adopt = async () => (await hub.sim()).adopt(projectId, runs);
+  if (runs.length > 0) await adopt().catch(logFailure("Keeping the bench runs on an approved draft"));
   hub.commit({
     type: "DraftClosed",
     threadId,

@@ -3,9 +3,9 @@
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { z } from "zod";
 import { benchOpSchema } from "../../sim/model/ops.js";
-import type { SimService } from "../../sim/service.js";
+import type { InChat, SimService } from "../../sim/service.js";
 import { fail, text } from "../answers.js";
-import { byAgent, projectOf, table } from "../design.js";
+import { byAgent, inChat, projectOf, table } from "../design.js";
 import { READS, tool, WRITES } from "../registry.js";
 import { analysisLine, describeEdit, describeRun, olderText, outcomeText } from "./describe.js";
 
@@ -24,7 +24,7 @@ export const status = tool(
     const [{ found, version, lib, why }, { doc }] = await Promise.all([sim.engine.status(), sim.read(projectId)]);
     const simulator = found ? `KiCad simulator: ${version ?? "ngspice"} (${lib}).` : `No simulator: ${why}`;
     if (doc.benches.length === 0) return text(`${simulator}\nNo benches yet: sim_bench_edit makes one.`);
-    const ran = await sim.outcomes(projectId, doc.benches, await chat.hub.workingRoot(chat.threadId));
+    const ran = await sim.outcomes(projectId, doc.benches, await inChat(chat));
     const rows = doc.benches.map((bench) => [
       bench.id,
       bench.name,
@@ -47,15 +47,15 @@ export const benchGet = tool(
   async (chat, { id }) => {
     const { projectId } = projectOf(chat);
     const sim = await chat.hub.sim();
-    const root = await chat.hub.workingRoot(chat.threadId);
-    if (id) return text(await describeBench(sim, projectId, await sim.bench(projectId, id), root));
+    const here = await inChat(chat);
+    if (id) return text(await describeBench(sim, projectId, await sim.bench(projectId, id), here));
     const { doc, invalid } = await sim.read(projectId);
     if (invalid) return fail(`sim.json can’t be read: ${invalid.error}.`);
     if (doc.benches.length === 0)
       return text(
         'No benches yet. sim_bench_edit {ops: [{op: "add", bench: {name, analysis, elements, probes, measures, checks, scope}}]} makes one.',
       );
-    const ran = await sim.outcomes(projectId, doc.benches, root);
+    const ran = await sim.outcomes(projectId, doc.benches, here);
     const scopeOf = ({ scope }: Bench) => [...scope.sheets, ...scope.parts].join(", ") || "whole design";
     const rows = doc.benches.map((bench) => [
       bench.id,
@@ -92,10 +92,10 @@ export const benchEdit = tool(
   },
 );
 
-async function describeBench(sim: SimService, projectId: string, bench: Bench, root: string): Promise<string> {
+async function describeBench(sim: SimService, projectId: string, bench: Bench, chat: InChat): Promise<string> {
   const { rev, at: _at, by: _by, ...fields } = bench;
   const head = `# ${bench.id} ${bench.name} (rev ${rev})\n\`\`\`json\n${JSON.stringify(fields, null, 1)}\n\`\`\``;
-  const run = sim.lastRun(projectId, bench.id, root);
+  const run = sim.lastRun(projectId, bench.id, chat);
   if (!run) return `${head}\nNever run.`;
-  return `${head}\n\nLast run${olderText(await sim.outcome(projectId, bench.id, root))}:\n${describeRun(run, bench)}`;
+  return `${head}\n\nLast run${olderText(await sim.outcome(projectId, bench.id, chat))}:\n${describeRun(run, bench)}`;
 }

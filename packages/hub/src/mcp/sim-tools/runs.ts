@@ -12,7 +12,7 @@ import { CANCELLED } from "../../sim/engine/run.js";
 import { fixed, outsideRun } from "../../sim/measures.js";
 import { gains, isBeyond, phases, valueAt } from "../../sim/traces.js";
 import { fail, lines, text } from "../answers.js";
-import { byAgent, projectOf, table } from "../design.js";
+import { byAgent, inChat, projectOf, table } from "../design.js";
 import { progressLine } from "../progress.js";
 import { READS, type ToolContext, tool, WRITES } from "../registry.js";
 import { describeRun, olderText } from "./describe.js";
@@ -76,8 +76,8 @@ export const vectors = tool(
     const sim = await chat.hub.sim();
     const ofBench = kindOf(named) === "bench";
     const { projectId } = projectOf(chat);
-    const root = await chat.hub.workingRoot(chat.threadId);
-    const last = ofBench ? sim.lastRun(projectId, named, root) : undefined;
+    const here = await inChat(chat);
+    const last = ofBench ? sim.lastRun(projectId, named, here) : undefined;
     if (ofBench && !last) return fail(`${named} has not run yet: sim_run {bench: "${named}"}.`);
     const { sweep } = last ?? {};
     const swept = sweep?.points.find(({ ok }) => ok) ?? sweep?.points[0];
@@ -85,7 +85,7 @@ export const vectors = tool(
     const first = swept ?? (last && { ...last, run: last.id });
     if (first && !first.ok) return fail(`${named}’s last run kept no values: ${first.error}`);
     const samples = await sim.cache.samples(first?.run ?? named, probes);
-    const older = last ? olderText(await sim.outcome(projectId, named, root)) : "";
+    const older = last ? olderText(await sim.outcome(projectId, named, here)) : "";
     if (samples.x.values.length === 0) return fail("The run kept no values.");
     if (probes?.length && samples.series.length === 0) return fail(`The run kept none of ${probes.join(", ")}.`);
     const xs = at?.length ? at.flatMap((point) => parseSpiceNumber(point) ?? []) : evenly(samples.x, points);

@@ -2,6 +2,7 @@
 
 import { partsWithoutModel, pointsOf, runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import { hottestFirst, thermalTone } from "@gavrovesk/protocol/thermal";
+import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { ReactNode } from "react";
 import { CardLine } from "../../kit.js";
 import { measuresTable, RUN_TONES, shortCheckText } from "../../lib/sim/runs.js";
@@ -24,7 +25,7 @@ export function SimCard({ item: { benchId, benchName, run }, actions }: CardProp
     unmodelled.length > 0 && `No model: ${unmodelled.join(", ")}`,
   );
   return (
-    <SetupCard tag="Simulation" id={benchId} name={benchName} title={title} actions={actions}>
+    <SetupCard tag="Simulation" id={benchId} name={benchName} run={run} title={title} actions={actions}>
       <span className={RUN_TONES[status]}>{shortCheckText(verdict!)}</span>
     </SetupCard>
   );
@@ -64,13 +65,15 @@ interface SetupCardProps {
   tag: string;
   id: string | null;
   name: string;
+  /** A bench's, to be opened with it. */
+  run?: SimRunSummary;
   title: string;
   actions: ChatActions;
   /** The outcome. */
   children: ReactNode;
 }
 
-function SetupCard({ tag, id, name, title, actions, children }: SetupCardProps) {
+function SetupCard({ tag, id, name, run, title, actions, children }: SetupCardProps) {
   const what = (
     <>
       <span className="mono faint">{id}</span> {name} · {children}
@@ -79,7 +82,7 @@ function SetupCard({ tag, id, name, title, actions, children }: SetupCardProps) 
   return (
     <div className="card">
       <CardLine whole tag={tag} what={what} title={title}>
-        <CardButton onClick={() => actions.drafts.sim.open(id)}>Open</CardButton>
+        <CardButton onClick={() => actions.drafts.sim.open(id, run)}>Open</CardButton>
       </CardLine>
     </div>
   );

@@ -48,11 +48,11 @@ export function SimulateStage(props: SimulateStageProps) {
     return () => setTroubles((all) => all.filter((other) => other !== one));
   });
   const drawer = useSimDrawer(props);
-  useRequest("bench", true, ({ benchId, tab }) => {
+  useRequest("bench", true, ({ benchId, tab, run }) => {
     const kind = tabOf(benchId);
     const rfTab = tab === "tune" || tab === "match" ? tab : "antenna";
     change({ tab: kind, ...(kind === "circuit" && { list: "benches" }), ...(kind === "rf" && { rfTab }) });
-    pick(kind, benchId);
+    pick(kind, benchId, run);
     drawer.showSetup();
   });
 

@@ -3,7 +3,7 @@
 import { failureCode } from "@gavrovesk/protocol/failure";
 import type { SimDocument, SimOp } from "@gavrovesk/protocol/sim/document";
 import type { RunKind, RunProgress, RunStep } from "@gavrovesk/protocol/wire/runs";
-import type { SimRead, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
+import type { SimRead, SimRunSummary, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { FieldView, useKept, useWork, type Work } from "../../desk.js";
 import {
@@ -55,11 +55,13 @@ export type EditSetups = (
 interface SimView {
   tab: RunKind;
   picked: Partial<Record<RunKind, string | undefined>>;
+  /** The picked bench's run that a chat's card has opened. */
+  opened: SimRunSummary | null;
   list: "benches" | "models";
   rfTab: RfTab;
 }
 
-const FIRST_VIEW: SimView = { tab: "circuit", picked: {}, list: "benches", rfTab: "antenna" };
+const FIRST_VIEW: SimView = { tab: "circuit", picked: {}, opened: null, list: "benches", rfTab: "antenna" };
 
 /** What the stage shows of which setup. */
 export function useSimView() {
@@ -67,8 +69,8 @@ export function useSimView() {
   return {
     ...view,
     change: (patch: Partial<SimView>) => setView((view) => ({ ...view, ...patch })),
-    pick: (kind: RunKind, id: string | undefined) =>
-      setView((view) => ({ ...view, picked: { ...view.picked, [kind]: id } })),
+    pick: (kind: RunKind, id: string | undefined, opened: SimRunSummary | null = null) =>
+      setView((view) => ({ ...view, opened, picked: { ...view.picked, [kind]: id } })),
   };
 }
 

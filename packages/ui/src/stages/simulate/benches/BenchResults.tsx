@@ -50,17 +50,19 @@ function Parts({ label, refs }: { label: string; refs: readonly string[] }) {
 interface BenchResultsProps extends Pick<PaneProps, "projectId" | "trouble"> {
   bench: Bench;
   run: SimRunSummary;
+  isLast: boolean;
   outcome: SetupOutcome | null | undefined;
 }
 
 /** Made anew for each run. */
 export function BenchResults(props: BenchResultsProps) {
-  const { projectId, bench, run, outcome, trouble } = props;
+  const { projectId, bench, run, isLast, outcome, trouble } = props;
   const op = run.analysis === "op";
   const changed = changedText(outcome);
   // A sweep has results also while some of its points failed.
   const hasResults = pointsOf(run).some(({ ok }) => ok);
-  const plot = useAsk("sim.plot", hasResults && !op && { projectId, setupId: bench.id });
+  const plotted = { projectId, setupId: bench.id, ...(!isLast && { run: run.id }) };
+  const plot = useAsk("sim.plot", hasResults && !op && plotted);
   // A swept operating point has no values of its own: its measures stand for it.
   const vectors = useAsk("sim.vectors", run.ok && op && !run.sweep && { run: run.id });
   useTrouble(trouble, plot, vectors);

@@ -47,7 +47,7 @@ const VIEWS = [
 export function BenchesPane(props: BenchesPaneProps) {
   const { projectId, project, version, read, rows, runs, edit, report } = props;
   const client = useClient();
-  const { list: view, picked, change, pick } = useSimView();
+  const { list: view, picked, opened, change, pick } = useSimView();
   const setPicked = (id: string | undefined) => pick("circuit", id);
   const { index } = useDesign();
   const { editing, ...editor } = useBenchEdit(edit);
@@ -61,6 +61,8 @@ export function BenchesPane(props: BenchesPaneProps) {
   useTrouble(props.trouble, health);
 
   const last = bench && entryOf(project.sim?.runs ?? {}, bench.id);
+  const isLast = opened?.benchId !== bench?.id || (opened?.id === last?.id && opened?.at === last?.at);
+  const shown = isLast ? last : opened;
   const progress = runs.find(({ setupId }) => setupId === bench?.id);
   const own = editing?.base.id === bench?.id ? editing : null;
   const unsaved = editing && editor.changed && benchDirty(editing) ? editing : null;
@@ -69,6 +71,7 @@ export function BenchesPane(props: BenchesPaneProps) {
   const driven = !edited || benchCanRun(edited, health.loading ? null : health.answer);
   const solve = useSolve(bench?.id);
   const run = (benchId: string) => {
+    change({ opened: null });
     if (own && editor.changed) void editor.save(own);
     void solve.run("Running", () => client.request("sim.run", { projectId, benchId }), editor.saving);
   };
@@ -163,13 +166,23 @@ export function BenchesPane(props: BenchesPaneProps) {
               />
             )}
             <BenchParts bench={bench} />
-            {last && (
+            {!isLast && (
+              <Notice text="A chat’s run, not the project’s last">
+                {last && (
+                  <button type="button" className="button sm" onClick={() => change({ opened: null })}>
+                    Show last
+                  </button>
+                )}
+              </Notice>
+            )}
+            {shown && (
               <BenchResults
-                key={`${bench.id} ${last.id} ${last.at}`}
+                key={`${bench.id} ${shown.id} ${shown.at}`}
                 projectId={projectId}
                 bench={bench}
-                run={last}
-                outcome={rows.find(({ id }) => id === bench.id)?.last}
+                run={shown}
+                isLast={isLast}
+                outcome={isLast ? rows.find(({ id }) => id === bench.id)?.last : null}
                 trouble={props.trouble}
               />
             )}
