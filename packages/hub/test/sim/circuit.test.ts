@@ -255,7 +255,7 @@ it("doubts every M that is read as milli in Hz or Ω", () => {
   ]);
 });
 
-it("calls no part off whose two supplies are alike", async () => {
+it("calls no part off whose two supplies are alike, and says of which it does not know", async () => {
   const pins = { "/A": ["power_in"], "/a": ["power_in"], "/GND": ["power_in", "passive"] };
   const nets = Object.entries(pins).map(([name, types]) => {
     const nodes = types.map((type, i) => ({ ref: "U1", pin: name + i, fn: null, type }));
@@ -269,6 +269,8 @@ it("calls no part off whose two supplies are alike", async () => {
     unpowered(supplies, await supplyVolts(supplies, () => Float64Array.from(volts)));
   expect([await off(3.3), await off(0, -3.3)]).toEqual([[], []]);
   expect(await off(0, 0)).toEqual(["U1 is off: there is no voltage between its supply pins (/A, /a)"]);
+  const notKept = await supplyVolts(supplies, () => undefined);
+  expect(unpowered(supplies, notKept)).toEqual([expect.stringMatching(/^U1’s supply \(\/A, \/a\) was not checked: /)]);
 });
 
 it("tells of a MOSFET without its body diode", () => {

@@ -42,7 +42,7 @@ export async function prepare(rig: Rig, bench: Bench, options: ResolveOptions): 
   // Only a transient's own run tells whether its supply ever comes.
   const fed = bench.analysis.kind === "tran" ? suppliesOf(resolved).flatMap(({ vectors }) => vectors) : [];
   const saves = unique([...resolved.saves, ...fed.filter((vector) => vector !== GROUND_VECTOR)]);
-  // Nobody asked for these, so a run in which they have no room goes without.
+  // Nobody asked for these, so a run in which they have no room goes without, and says so.
   const watched = { ...resolved, saves };
   const circuit = tooMuch(watched).length > 0 ? resolved : watched;
   const { errors, ...told } = lacks(circuit);

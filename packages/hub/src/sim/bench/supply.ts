@@ -72,6 +72,11 @@ function highestBetween(vectors: readonly string[], find: Find): number | null {
 /** @param volts what `supplyVolts` tells of them */
 export const unpowered = (supplies: readonly Supply[], volts: readonly (number | null)[]): string[] =>
   supplies.flatMap(({ ref, nets }, i) => {
+    const pins = firstFew(nets, NETS_SHOWN, ", ");
+    if (volts[i] === null)
+      return [
+        `${ref}’s supply (${pins}) was not checked: the run had no room for it. Take fewer probes or a longer step`,
+      ];
     if ((volts[i] ?? LEAST_VOLTS) >= LEAST_VOLTS) return [];
-    return [`${ref} is off: there is no voltage between its supply pins (${firstFew(nets, NETS_SHOWN, ", ")})`];
+    return [`${ref} is off: there is no voltage between its supply pins (${pins})`];
   });
