@@ -17,12 +17,13 @@ import { useChatChoice } from "./choice.js";
 import type { AgentPaneProps } from "./inputs.js";
 import { NoAgent } from "./NoAgent.js";
 import { PaneComposer } from "./PaneComposer.js";
-import { COMPOSER, useSending } from "./sending.js";
+import { COMPOSER, useSending, useWaitingChat } from "./sending.js";
 import { LimitBadge, UsageMeter } from "./usage.js";
 
 export function AgentPane(pane: AgentPaneProps) {
   const { project, thread, actions, follow } = pane;
   const sending = useSending(COMPOSER, thread);
+  const waiting = useWaitingChat(thread);
   const choice = useChatChoice(pane);
   const { dropping, dropZone } = useDrop(pane.onDrop);
   const [listShown, setListShown] = useState(false);
@@ -114,7 +115,11 @@ export function AgentPane(pane: AgentPaneProps) {
       )}
       {thread?.runningTurn && <ChatDock thread={thread} onStop={actions.onStop} />}
       {thread || choice.newChat ? (
-        <PaneComposer onSend={send} {...{ pane, sending, dropping, focusKey }}>
+        <PaneComposer
+          onSend={send}
+          onOpenWaiting={waiting && (() => select(waiting.threadId))}
+          {...{ pane, sending, dropping, focusKey }}
+        >
           {choice.controls}
         </PaneComposer>
       ) : (

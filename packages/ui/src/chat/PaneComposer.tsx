@@ -18,9 +18,19 @@ interface PaneComposerProps {
   focusKey: unknown;
   children: ReactNode;
   onSend(text: string): Promise<boolean>;
+  /** Opens another chat, for which a text waits. */
+  onOpenWaiting: (() => void) | undefined;
 }
 
-export function PaneComposer({ pane, sending, dropping, focusKey, children, onSend }: PaneComposerProps) {
+export function PaneComposer({
+  pane,
+  sending,
+  dropping,
+  focusKey,
+  children,
+  onSend,
+  onOpenWaiting,
+}: PaneComposerProps) {
   const { thread } = pane;
   const [duplicate, setDuplicate] = useKeyedState<{ text: string; age: number } | null>(thread?.id, null);
   const last = useRef<{ threadId: string | undefined; text: string; at: number } | null>(null);
@@ -44,20 +54,28 @@ export function PaneComposer({ pane, sending, dropping, focusKey, children, onSe
   };
 
   const ago = duplicate && duplicate.age >= JUST_NOW_MS && `${Math.round(duplicate.age / 1000)} s`;
-  const notice = duplicate?.text === sending.text.trim() && (
-    <Notice
-      tone="warn"
-      text={ago ? `Duplicate · ${ago}` : "Duplicate"}
-      title={`Same as the message sent ${ago ? `${ago} ago` : "just now"}`}
-    >
-      <CardButton look="primary" disabled={sending.busy} onClick={() => sendAgain(duplicate.text)}>
-        Send again
-      </CardButton>
-      <CardButton look="ghost" onClick={() => setDuplicate(null)}>
-        Cancel
-      </CardButton>
+  const elsewhere = onOpenWaiting && (
+    <Notice text="Unsent text">
+      <CardButton onClick={onOpenWaiting}>Open chat</CardButton>
     </Notice>
   );
+  const notice =
+    duplicate?.text === sending.text.trim() ? (
+      <Notice
+        tone="warn"
+        text={ago ? `Duplicate · ${ago}` : "Duplicate"}
+        title={`Same as the message sent ${ago ? `${ago} ago` : "just now"}`}
+      >
+        <CardButton look="primary" disabled={sending.busy} onClick={() => sendAgain(duplicate.text)}>
+          Send again
+        </CardButton>
+        <CardButton look="ghost" onClick={() => setDuplicate(null)}>
+          Cancel
+        </CardButton>
+      </Notice>
+    ) : (
+      elsewhere
+    );
   const chips = (
     <>
       <span className="badge" title="Current stage, sent to the agent">

@@ -3,8 +3,8 @@
 
 import { isText } from "@gavrovesk/protocol/json";
 import type { ThreadAnchor, ThreadState } from "@gavrovesk/protocol/state";
-import { useMemo, useState } from "react";
-import { type About, type Desk, useKept, useTyped } from "../desk.js";
+import { useMemo, useState, useSyncExternalStore } from "react";
+import { type About, type Desk, useDesk, useKept, useShown, useTyped } from "../desk.js";
 import { useStable } from "../kit.js";
 import { anchorKey } from "../lib/anchors.js";
 import { isUserMessage } from "./timeline/entries.js";
@@ -43,13 +43,22 @@ const instructionsOf = (subject: string): string => `${subject} instructions`;
 /** The messages that wait behind the text in a composer, until that is sent or removed. */
 const asideOf = (subject: string): string => `${subject} aside`;
 
-/** @param subject the composer, whose text waits there while another project or part shows */
-export function useSending(subject: string, thread: ThreadState | null, about: About | null = null) {
+/** The messages that wait until a chat shows. */
+const waitingFor = (threadId: string | null): string => `messages for ${threadId}`;
+
+/**
+ * @param subject the composer, whose text waits there while another project or part shows
+ * @param own what a side chat's composer is about; the agent pane's is for whichever chat shows
+ */
+export function useSending(subject: string, thread: ThreadState | null, own: About | null = null) {
+  const { desk } = useDesk();
+  // A text that came to the pane for one chat stays that chat's while it is edited.
+  const about = own ?? desk.read(subject)?.about ?? null;
   const { value: text, set: setText, open } = useTyped(subject, "", about);
   const [instructions, setInstructions] = useKept<Instructions | null>(instructionsOf(subject), null);
   // The question that a view has put into the composer.
   const [offered, setOffered] = useKept<string | null>(`${subject} question`, null);
-  const { value: aside, set: setAside } = useTyped<readonly Unsent[] | null>(asideOf(subject), null, about);
+  useShown(asideOf(subject));
   const [sent, setSent] = useState<Pending | null>(null);
   const [sends, setSends] = useState(0);
   const said = useMemo(() => thread?.items.filter(isUserMessage).length ?? 0, [thread?.items]);
@@ -58,52 +67,47 @@ export function useSending(subject: string, thread: ThreadState | null, about: A
   const ownChat = thread !== null && (sent?.threadId ?? thread.id) === thread.id;
   if (sent && ownChat && said > sent.base) setSent(null);
 
+  /** A chat that the message made has none yet. */
+  const shows = useStable((threadId: string | null) => thread?.id === threadId || (threadId === null && said === 0));
+
   /**
-   * Answers whether it went. If not, what was typed comes back, or waits behind what the person has typed since. A `label`
-   * leaves the instructions out.
+   * Answers whether it went. If not, what was typed comes back to its chat, or waits behind what the person has typed since.
+   * A `label` leaves the instructions out.
    */
   async function send(typed: string, label: string | undefined, deliver: (message: Message) => Promise<boolean>) {
     const used = label ? null : instructions;
     const message = label ? { text: typed, label } : withInstructions(typed, used);
-    const pending = { ...message, threadId: thread?.id ?? null, base: said, queueing: Boolean(thread?.runningTurn) };
+    const threadId = thread?.id ?? null;
+    const pending = { ...message, threadId, base: said, queueing: Boolean(thread?.runningTurn) };
     if (!label) setInstructions(null);
     setSent(pending);
     setSends(sends + 1);
     const went = await deliver(message);
     setSent((now) => (now === pending ? null : now));
+    if (went) {
+      if (!label) bringBack();
+      return true;
+    }
     const unsent = { text: typed, instructions: used };
-    if (!went && !putBack(unsent) && !label) putAside(unsent);
-    if (went && !label) bringBack();
-    return went;
-  }
-
-  const putAside = (message: Unsent) => setAside((now) => [...(now ?? []), message]);
-
-  /** Answers false while something else is typed there. */
-  function putBack(message: Unsent): boolean {
-    let free = false;
-    setText((now) => {
-      free = now === "";
-      return now || message.text;
-    });
-    if (free) setInstructions(message.instructions);
-    return free;
+    const isHere = own !== null || shows(threadId);
+    if (isHere && !desk.read(subject)?.value) addMessage(desk, subject, unsent, about);
+    else if (!label) putAside(desk, subject, unsent, isHere ? about : { kind: "chat", threadId });
+    return false;
   }
 
   /** Puts a question into the composer. What was typed there comes back once the question is sent or removed. */
   function offer({ text: question, label }: Message): void {
     const next = label || question;
-    if (text !== "" && text !== offered) putAside({ text, instructions });
+    if (text !== "" && text !== offered) putAside(desk, subject, { text, instructions }, about);
     setOffered(next);
     setInstructions(label ? { label, text: question } : null);
     open(next);
   }
 
-  const bringBack = useStable(() => {
+  const bringBack = () => {
     setOffered(null);
-    const [first, ...rest] = aside ?? [];
-    if (first && putBack(first)) setAside(rest.length > 0 ? rest : null);
-  });
+    bringForward(desk, subject);
+  };
   const type = (text: string) => {
     setText(text);
     if (text === "") bringBack();
@@ -123,14 +127,41 @@ export function takeMessages(desk: Desk, subject: string): readonly Unsent[] {
 }
 
 /** What is typed in the composer goes first. */
-export function addMessage(desk: Desk, composer: string, message: Unsent, about: About | null = null): void {
-  if (desk.read(composer)?.value) {
-    const waiting = (desk.read(asideOf(composer))?.value ?? []) as readonly Unsent[];
-    desk.keep(asideOf(composer), [...waiting, message], true, { about });
-  } else {
+export function addMessage(desk: Desk, composer: string, message: Unsent, about: About | null): void {
+  if (desk.read(composer)?.value) putAside(desk, composer, message, about);
+  else {
     desk.keep(composer, message.text, true, { about });
     desk.keep(instructionsOf(composer), message.instructions, false);
   }
+}
+
+/** Has a message wait: behind the composer's text, or if it is for one chat, until that shows. */
+export function putAside(desk: Desk, composer: string, message: Unsent, about: About | null): void {
+  const subject = about?.kind === "chat" ? waitingFor(about.threadId) : asideOf(composer);
+  desk.keep(subject, [...waitingAt(desk, subject), message], true, { about });
+}
+
+/** The first message behind a composer's text takes its place, once that is gone. */
+export function bringForward(desk: Desk, composer: string): void {
+  const subject = asideOf(composer);
+  const [first, ...rest] = waitingAt(desk, subject);
+  if (!first || desk.read(composer)?.value) return;
+  const { about } = desk.read(subject)!;
+  addMessage(desk, composer, first, about);
+  if (rest.length > 0) desk.keep(subject, rest, true, { about });
+  else desk.drop(subject);
+}
+
+const waitingAt = (desk: Desk, subject: string) => (desk.read(subject)?.value ?? []) as readonly Unsent[];
+
+/** Another chat for which a message waits. */
+export function useWaitingChat(thread: ThreadState | null) {
+  const { desk } = useDesk();
+  const shown = thread?.id ?? null;
+  return useSyncExternalStore(
+    desk.subscribe,
+    () => desk.unseen().flatMap(({ about }) => (about.kind === "chat" && about.threadId !== shown ? about : []))[0],
+  );
 }
 
 export function withInstructions(typed: string, instructions: Instructions | null): Message {

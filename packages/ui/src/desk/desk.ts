@@ -31,6 +31,8 @@ export type About =
   /** Typed in a side chat, which may have no chat yet. */
   | { kind: "side chat"; anchor: ThreadAnchor; threadId: string | null }
   | { kind: "staged changes"; threadId: string }
+  /** For this chat and no other; null is one that has yet to begin. */
+  | { kind: "chat"; threadId: string | null }
   | { kind: "finding"; rule: string; target: string };
 
 interface Notes {
@@ -59,7 +61,7 @@ export class Desk {
   };
 
   /** The record keeps its identity until the next `keep`; undefined for what nobody has touched. */
-  read(subject: string): { readonly value: unknown } | undefined {
+  read(subject: string): { readonly value: unknown; readonly about: About | null } | undefined {
     return this.#values.get(subject);
   }
 

@@ -174,7 +174,11 @@ test("texts about a part that has gone, or whose side chat has moved, go on in t
   await message(page, "Chat about R2").fill("To which voltage?");
   await main.getByRole("button", { name: "Open in Chats", exact: true }).click();
   await expect.poll(() => composer.inputValue()).toBe("To which voltage?");
+  // It was meant for that chat, so no other gets it.
   await page.getByRole("button", { name: "New chat", exact: true }).click();
+  const open = page.getByRole("button", { name: "Open chat", exact: true });
+  await open.waitFor();
+  expect(await composer.inputValue()).toBe("");
 
   await comment.fill("Too hot");
   for (const file of ["kicad_pcb", "kicad_sch"].map((type) => join(root, `pic_programmer.${type}`)))
@@ -190,10 +194,12 @@ test("texts about a part that has gone, or whose side chat has moved, go on in t
   await stage(page, "Parts").click();
   expect(await comment.inputValue()).toBe("Too hot here");
   await inspect("R992");
-  expect([await comment.inputValue(), await composer.inputValue()]).toEqual(["", "To which voltage?"]);
-  await composer.fill("");
   await expect.poll(() => composer.inputValue()).toBe("R2: Too hot here");
+  expect(await comment.inputValue()).toBe("");
+  await composer.fill("");
   expect(await mayLeave(page)).toBe(false);
+  await open.click();
+  await expect.poll(() => composer.inputValue()).toBe("To which voltage?");
   await composer.fill("");
   expect(await mayLeave(page)).toBe(true);
 });

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { addMessage } from "../../src/chat/sending.js";
 import { type About, Desk } from "../../src/desk/desk.js";
 import { type Places, settleStrays } from "../../src/shell/strays.js";
 
@@ -36,7 +37,7 @@ const STAGED: About = { kind: "staged changes", threadId: "own" };
 const ASIDE: About = { kind: "side chat", anchor: U1, threadId: "own" };
 
 test.each<[what: string, About, Partial<Places>, subject: string, text: string]>([
-  ["what staged changes lacked waits for their chat", STAGED, {}, "typed", "Closer"],
+  ["what staged changes lacked waits for their chat", STAGED, {}, "messages for own", "Closer"],
   ["it goes on in their chat", STAGED, { pane: { id: "own" } }, "composer", "Closer"],
   [
     "it goes on in their side chat",
@@ -45,7 +46,8 @@ test.each<[what: string, About, Partial<Places>, subject: string, text: string]>
     "side chat U1",
     "Closer",
   ],
-  ["a side chat's text waits for its chat", ASIDE, {}, "typed", "Closer"],
+  ["a side chat's text waits for its chat", ASIDE, {}, "messages for own", "Closer"],
+  ["it stays where its side chat can be opened again", ASIDE, { hasGone: () => false }, "typed", "Closer"],
   ["a question for a new chat names its part", { ...ASIDE, threadId: null }, {}, "composer", "U1: Closer"],
   ["a comment names its net", { kind: "item", anchor: { net: "VCC by USB" } }, {}, "composer", "VCC by USB: Closer"],
   ["a comment stays while its inspector is open", { kind: "item", anchor: U1 }, { inspected: U1 }, "typed", "Closer"],
@@ -53,8 +55,26 @@ test.each<[what: string, About, Partial<Places>, subject: string, text: string]>
   const desk = new Desk();
   desk.keep("typed", "Closer", true, { about });
   settleStrays(desk, { ...PLACES, ...places });
-  const there = ["typed", "composer", "side chat U1"].filter((subject) => desk.read(subject));
-  expect([there, desk.read(subject)?.value]).toEqual([[subject], text]);
+  const there = ["typed", "composer", "side chat U1", "messages for own"].filter((subject) => desk.read(subject));
+  const found = subject === "messages for own" ? [{ text, instructions: null }] : text;
+  expect([there, desk.read(subject)?.value]).toEqual([[subject], found]);
+});
+
+test("a text that came to the composer for one chat leaves it with that chat, and comes back with it", () => {
+  const desk = new Desk();
+  const composer = () => desk.read("composer")?.value;
+  const own = { ...PLACES, pane: { id: "own" } };
+  desk.keep("side chat U1", "Closer", true, { about: ASIDE });
+  settleStrays(desk, own);
+  addMessage(desk, "composer", { text: "U2: Hot", instructions: null }, null);
+  expect(composer()).toBe("Closer");
+  settleStrays(desk, PLACES);
+  expect(composer()).toBe("U2: Hot");
+  settleStrays(desk, own);
+  expect(composer()).toBe("U2: Hot");
+  desk.drop("composer");
+  settleStrays(desk, own);
+  expect(composer()).toBe("Closer");
 });
 
 test("a pin map outlasts its part, and counts again when the part is back", () => {
