@@ -44,6 +44,7 @@ describe("proposed classes", () => {
       ["CAN_H", "CAN_L", "/a/X_p", "/a/X_n"],
       ["can diff CAN 120 CAN_H CAN_L", "diff diff DIFF - /a/X_n /a/X_p"],
     ],
+    [["RS485_A", "RS485_B", "RS485_Y", "RS485_Z"], ["rs485 diff RS485 120 RS485_A RS485_B RS485_Y RS485_Z"]],
     [["/a/X_P", "/b/X_N", "PG_3V3", "3V3_EN"], ["signal signal Default - /a/X_P /b/X_N 3V3_EN PG_3V3"]],
     [
       ["SWCLK", "SCK", "I_SENSE"],
@@ -201,6 +202,19 @@ describe("proposed classes", () => {
     const netlist = netlistOf({ "/a/ONE": "U1.1:DP J1.1", "/b/TWO": "U1.2:DM J1.2" });
     expect(proposeClasses({ netlist }).classes).toMatchObject([
       { id: "usb", pairs: [["/a/ONE", "/b/TWO"]], rate: "USB 2.0" },
+    ]);
+  });
+
+  it("take a pair for analog that leads to an amplifier or a converter, and for a fast one at a line receiver", () => {
+    const nets = { BRIDGE_P: "J1.1 R1.1", BRIDGE_N: "J1.2 R2.1", AIN_P: "R1.2 U1.1:AINP1", AIN_N: "R2.2 U1.2:AINN1" };
+    const netlist = netlistOf(
+      { ...nets, "D+": "J2.1 U2.1:IN+", "D-": "J2.2 U2.2:IN-" },
+      { U2: { lib: "Interface_X:Y" } },
+    );
+    const { classes } = proposeClasses({ netlist });
+    expect(classes.map(({ id, nets, pairs }) => [id, nets.length, pairs.length])).toEqual([
+      ["diff", 2, 1],
+      ["analog", 4, 0],
     ]);
   });
 

@@ -6,9 +6,9 @@
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest } from "@gavrovesk/protocol/lists";
-import { isSwitchPin, type NetTopology, topology } from "../roles/topology.js";
+import { isSwitchPin, type NetTopology, netsOf, topology } from "../roles/topology.js";
 import { feeds } from "./feeds.js";
-import { interfaceOfNets } from "./interfaces.js";
+import { type InterfaceRow, interfaceOfNets } from "./interfaces.js";
 import {
   fnMatches,
   GROUND,
@@ -52,6 +52,8 @@ const CLOCK_NAME = /CLK(?!_?(?:REQ|EN(?![a-z])))|SCK|XIN|XOUT|MCO/i;
 const SLOW_CLOCK = /(?:^|[^a-z])SCL\d*(?:$|[^a-z])/i;
 const DEBUG_CLOCK = /SWD?CLK|SWCK|TCK/i;
 const ANALOG_PIN = /^(?:FB|COMP|V?REF|AIN\d*|ADC\d*|I?SENSE|ILIM|SS|RT|NTC|TS)$/i;
+/** One of the two inputs that take a difference: AINP1, VIN+, +, INA-. */
+const DIFFERENCE_PIN = /^(?:[+-]|[+-]IN\d*|AIN\d*|(?:A|V|L|R|RTD)?IN[ABLR]?\d*[PN+-]\d*)$/i;
 const LISTENS: ReadonlySet<string> = new Set(["input", "bidirectional", "tri_state"]);
 /** A controller's port, which can read a voltage but need not: P0.31/AIN7, PA3/ADC3. */
 const PORT_PIN = /^(?:P[A-Z]?\d|R[A-G]\d|(?:GP)?IO\d)/i;
@@ -83,7 +85,7 @@ export function claimNets(
       (kicad === undefined ? asCrystal(net, parts) : asRfClass(net, kicad));
     if (claim) claims.set(net.name, claim);
   }
-  const pairs = claimPairs(nets, claims);
+  const pairs = claimPairs(nets, claims, t);
   for (const net of nets) {
     if (claims.has(net.name)) continue;
     const claim = asCrystal(net, parts) ?? asPower(net) ?? asClock(net) ?? asAnalog(net);
@@ -152,22 +154,45 @@ function asCrystal({ nodes }: NetlistNet, parts: Parts): Claim | null {
   return pin ? plain("clock", "high", `${pinWord(pin)} (${parts.get(pin.ref)?.value ?? "crystal"})`) : null;
 }
 
-function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>): NetPair[] {
+function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>, t: NetTopology): NetPair[] {
   const isExcluded = ({ name, nodes }: NetlistNet) =>
     ["ground", "clock", "switching"].includes(claims.get(name)?.kind ?? "") ||
     (nodes.some(isPowerPin) && !nodes.some((node) => fnMatches(node, USB_PIN)));
   const pairs = findPairs(nets, new Set(nets.filter(isExcluded).map(({ name }) => name)));
   const byName = new Map(nets.map((net) => [net.name, net]));
-  for (const [p, n] of pairs) {
-    const known = interfaceOfNets([byName.get(p)!, byName.get(n)!], "diff");
-    const row = known?.id === "usb2" ? "usb" : (known?.id ?? "diff");
-    const why = `pair ${ownName(p)} / ${ownName(n)}${known ? ` (${known.name})` : ""}`;
-    for (const net of [p, n]) {
-      if (!claims.has(net)) claims.set(net, { kind: "diff", row, kicad: row.toUpperCase(), confidence: "high", why });
-    }
+  for (const pair of pairs) {
+    const known = interfaceOfNets(
+      pair.map((net) => byName.get(net)!),
+      "diff",
+    );
+    const claim = (!known && asMeasured(pair, t)) || pairClaim(pair, known);
+    for (const net of pair) if (!claims.has(net)) claims.set(net, claim);
   }
-  return pairs;
+  return pairs.filter((pair) => pair.every((net) => claims.get(net)!.kind !== "analog"));
 }
+
+const pairWord = ([p, n]: NetPair) => `pair ${ownName(p)} / ${ownName(n)}`;
+
+function pairClaim(pair: NetPair, known: InterfaceRow | undefined): Claim {
+  const row = known?.id === "usb2" ? "usb" : (known?.id ?? "diff");
+  const why = known ? `${pairWord(pair)} (${known.name})` : pairWord(pair);
+  return { kind: "diff", row, kicad: row.toUpperCase(), confidence: known ? "high" : "medium", why };
+}
+
+/** A pair that leads to an analog input, be it through resistors, is slow, as a load cell's is, and asks for no impedance. */
+function asMeasured(pair: NetPair, t: NetTopology): Claim | null {
+  const behind = pair.flatMap(t.on).flatMap(({ ref }) => (isSeries(t, ref) ? netsOf(t, ref) : []));
+  const input = [...pair, ...behind]
+    .flatMap(t.on)
+    .find(
+      ({ ref, node }) =>
+        isIc(ref) && fnMatches(node, DIFFERENCE_PIN) && !t.parts.get(ref)!.lib?.startsWith("Interface"),
+    );
+  return input ? plain("analog", "medium", `${pairWord(pair)} at ${pinWord(input.node)}`) : null;
+}
+
+const isSeries = (t: NetTopology, ref: string) =>
+  ["R", "L", "FB"].includes(prefixOf(ref)) && !netsOf(t, ref).some((net) => t.isGround(net) || t.rails.has(net));
 
 function power(net: string, why: string, confidence: Claim["confidence"] = "high"): Claim {
   const key = ownName(net).replace(/^Net-\((.*)\)$/, "$1");

@@ -13,6 +13,9 @@ const NEGATIVE_PIN: ReadonlyMap<string, string> = new Map([
   ["USB_D+", "USB_D-"],
 ]);
 
+/** CAN's lines end in H and L; those of RS-485 in A and B, and where it sends on lines of its own, in Y and Z. */
+const BUS_ENDS: ReadonlyMap<string, string> = new Map(["HL", "hl", "AB", "ab", "YZ", "yz"].map(([p, n]) => [p!, n!]));
+
 export function findPairs(nets: readonly NetlistNet[], excluded: ReadonlySet<string>): NetPair[] {
   const sorted = nets.toSorted((a, b) => naturalOrder(a.name, b.name));
   const free = new Set(sorted.map(({ name }) => name).filter((name) => !excluded.has(name)));
@@ -49,6 +52,6 @@ function partnerEnding(name: string): string | null {
   if (name.endsWith("_p")) return "n";
   if (name.endsWith("_P")) return "N";
   if (name.endsWith("DP")) return "M";
-  if (/(?:CAN|NMEA|485).*H$/i.test(name)) return name.endsWith("h") ? "l" : "L";
-  return null;
+  const end = /(?:CAN|NMEA|485).*(H)$|(?:485|422).*([AY])$/i.exec(name)?.slice(1).find(Boolean);
+  return end ? BUS_ENDS.get(end)! : null;
 }
