@@ -3,11 +3,13 @@ import { designInstructions } from "@gavrovesk/hub/kicad/instructions";
 import { findNet } from "@gavrovesk/hub/mcp/design";
 import { INSTRUCTIONS } from "@gavrovesk/hub/mcp/instructions";
 import { ON_DEMAND, TOOL_NAMES } from "@gavrovesk/hub/mcp/names";
+import { checksAnswer } from "@gavrovesk/hub/mcp/tools/checks";
 import { describeSheet } from "@gavrovesk/hub/mcp/tools/sheet";
 import { SheetFile } from "@gavrovesk/kicad/schematic";
 import { expect, test } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { kicadAt } from "../../../../testing/kicads.js";
+import { finding } from "../layout/checked.js";
 import { chat, chatOf } from "./chat.js";
 
 const namesIn = (text: string) => new Set([...text.matchAll(/`([a-z]+_[a-z_]+|show)`/g)].map(([, name]) => name!));
@@ -47,6 +49,24 @@ test("agents are told of the tools that they have, and of no others", async () =
   const counted = JSON.stringify(stage.hub.usage().state());
   expect(counted).toContain("tool.view_get");
   expect(counted).toContain("tool.sch_edit");
+});
+
+test("a finding that every part has leaves the others their place in the list", () => {
+  const missing = ["R1", "R2", "R3"].map((ref) =>
+    finding("parity", "missing_footprint", [ref], { severity: "warning" }),
+  );
+  const findings = [
+    ...missing,
+    finding("erc", "pin_to_pin", ["U1"], { severity: "warning" }),
+    finding("drc", "clearance"),
+  ];
+  const answer = checksAnswer({ findings, problems: [] }, 3, { sch: "a", pcb: "b" });
+  expect([...answer.matchAll(/^\| \w+ \| (\w+)/gm)].map(([, check]) => check)).toEqual([
+    "Check",
+    "drc",
+    "erc",
+    "parity",
+  ]);
 });
 
 test("a request body is taken up to its limit, and a client may go away", async () => {

@@ -50,8 +50,10 @@ export function checksAnswer(
   const types = new Map<string, number>();
   for (const { source, type } of live) types.set(`${source} ${type}`, (types.get(`${source} ${type}`) ?? 0) + 1);
   const byCount = [...types].sort(([, a], [, b]) => b - a).map(([type, count]) => `${type} ×${count}`);
-  const isError = ({ severity }: Finding) => severity === "error";
-  const rows = [...live.filter(isError), ...live.filter((finding) => !isError(finding))].slice(0, limit);
+  // One type that is found for every part must not crowd out the others.
+  const countOf = ({ source, type }: Finding) => types.get(`${source} ${type}`)!;
+  const isError = ({ severity }: Finding) => Number(severity === "error");
+  const rows = live.toSorted((a, b) => isError(b) - isError(a) || countOf(a) - countOf(b)).slice(0, limit);
   const more = live.length - rows.length;
   /** No errors is not what a check says that did not run. */
   const outcome = (check: "ERC" | "DRC", file: string | null, lacking: string, of: (finding: Finding) => boolean) => {
