@@ -42,7 +42,7 @@ const FULL = apply(emptyLayout(), [
   { op: "outline", shape: "rounded", size: [50, 30], radius: 2 },
   { op: "edge", id: "J1", kind: "connector", edge: "left", fixed: { at: [1, 2], rotation: 90, side: "back" } },
   { op: "edge", id: "under_antenna", kind: "keepout", along: 4 },
-  { op: "region", id: "mcu", name: "MCU", box: [0, 0, 20, 10] },
+  { op: "region", id: "mcu", box: [0, 0, 20, 10] },
   { op: "anchor", ref: "U1", region: "mcu", at: [5, 5] },
   { op: "passive", ref: "C4", role: "decoupling", anchor: "U1.1" },
   { op: "step", title: "Bus", kind: "signals", nets: ["/SDA"], defer: "later" },
@@ -257,7 +257,7 @@ it("writes the Markdown", () => {
 
     | Region | Box | Groups | Reason |
     | --- | --- | --- | --- |
-    | mcu MCU | 0, 0, 20, 10 | — | why |
+    | mcu mcu | 0, 0, 20, 10 | — | why |
 
     | Anchor | Region | At | Side | Reason |
     | --- | --- | --- | --- | --- |

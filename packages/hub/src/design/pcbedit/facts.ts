@@ -5,6 +5,7 @@ import { zones } from "@gavrovesk/kicad/zones";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
 import type { Finding, FindingItem } from "@gavrovesk/protocol/kicad/reports";
 import { clipLine, plural } from "@gavrovesk/protocol/text";
+import { firstOf } from "../../fab/rules.js";
 import { findingNet, freshFindings, openCounts, openFindings } from "./findings.js";
 
 /** KiCad's findings before and after an edit. */
@@ -142,8 +143,6 @@ function summedUp(summary: readonly string[]): string[] {
   return [...groups].map(([key, { line, items }]) => {
     if (items.length === 1) return line;
     if (key.startsWith("vias on ")) return `${items.length} ${key}`;
-    const refs = items.filter(Boolean);
-    const more = refs.length > SHOWN_PARTS ? ` and ${refs.length - SHOWN_PARTS} more` : "";
-    return `${key} ${refs.slice(0, SHOWN_PARTS).join(", ")}${more}`.trim();
+    return `${key} ${firstOf(items.filter(Boolean), SHOWN_PARTS)}`.trim();
   });
 }

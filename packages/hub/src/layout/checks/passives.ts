@@ -9,7 +9,7 @@ import { apart, isSwitchPin, pinsOfPart } from "../roles/topology.js";
 import { entriesOf, netsOf, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import { gapFromNodes } from "./anchors.js";
-import { copperGap, netCopper } from "./copper.js";
+import { copperGap, netCopper, openGap } from "./copper.js";
 import { feedbackNets, nearest, netsOfKind, type PlacementFacts, padOn, pinName } from "./placed.js";
 import { copperByNet, isLeaded, partsOf } from "./survey.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
@@ -198,7 +198,9 @@ function feedbackFromSwitch(out: Verdicts, scene: Scene) {
     });
   else {
     const above = copperGap(loud, heard);
-    out.fact("Feedback to switch node", above < min ? "a ground plane between them" : tenths(above));
+    const isCovered = above < min && openGap(scene.board, loud, heard, min) >= min;
+    const where = above < min ? ", at the converter’s own pins" : "";
+    out.fact("Feedback to switch node", isCovered ? "a ground plane between them" : `${tenths(above)}${where}`);
   }
 }
 

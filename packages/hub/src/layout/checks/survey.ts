@@ -22,9 +22,12 @@ export const partsOf = once((board: BoardFile): ReadonlyMap<string, FootprintInf
   return new Map([...named].map(([ref, [first]]) => [ref, first!]));
 });
 
-/** Whether a part's pins go through the board. */
-export const isLeaded = (part: FootprintInfo | undefined): boolean =>
-  part?.pads.some(({ type }) => type === "thru_hole") === true;
+/** Whether a part's pins go through the board; thermal vias have the number of the flat pad that they lie in. */
+export function isLeaded(part: FootprintInfo | undefined): boolean {
+  const numbers = (type: PadInfo["type"]) => part?.pads.flatMap((pad) => (pad.type === type ? pad.number : [])) ?? [];
+  const flat = numbers("smd");
+  return numbers("thru_hole").some((number) => !flat.includes(number));
+}
 
 export const padAt =
   (board: BoardFile): PadLookup =>

@@ -2,7 +2,7 @@
 
 import { isLayoutSlug } from "@gavrovesk/protocol/layout";
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
-import { clean, refuse, setCleaned, setGiven, type Touched } from "../../docstore/ops.js";
+import { refuse, setCleaned, setGiven, type Touched } from "../../docstore/ops.js";
 import {
   add,
   BOUNDS,
@@ -96,11 +96,14 @@ export function region(draft: Draft, op: LayoutOp<"region">): Touched {
   const item =
     known ??
     add(draft, "region", () => {
-      if (op.adopt)
-        refuse(`${id}: adopt takes Vesk's proposed region, which could not be read; give name and box instead.`);
-      const name = clean(op.name);
-      if (!name || !box) refuse("name and box [x1, y1, x2, y2] are required to add a region.");
-      return { id, name, box, groups: [], blocks: [] };
+      if (op.adopt) refuse(`${id}: adopt takes Vesk's proposed region, which could not be read; give its box instead.`);
+      return {
+        id,
+        name: id,
+        box: box ?? refuse("box [x1, y1, x2, y2] is required to add a region."),
+        groups: [],
+        blocks: [],
+      };
     });
   setShared(item, op);
   setTexts(item, op, "name");

@@ -84,8 +84,9 @@ export const isSupply = (t: NetTopology, net: string): boolean => t.rails.has(ne
 
 /** Whether a converter switches its coil at a pin: by its name, or by the coil and the catch diode at a plain output. */
 export function isSwitchPin(t: NetTopology, { ref, fn, net }: NetPin): boolean {
+  if (!isIc(ref)) return false;
   if (SWITCH_PIN.test(fn)) return true;
-  if (!isIc(ref) || !PLAIN_OUTPUT.test(fn) || t.isGround(net)) return false;
+  if (!PLAIN_OUTPUT.test(fn) || t.isGround(net)) return false;
   const parts = t.on(net).map((pin) => t.parts.get(pin.ref)!);
   const toGround = parts.filter((part) => netsOf(t, part.ref).some(t.isGround));
   return (

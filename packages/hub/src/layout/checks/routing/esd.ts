@@ -4,6 +4,7 @@ import { type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
+import { isSwitch } from "../../roles/parts.js";
 import { rule } from "../../rules.js";
 import { turn } from "../../slots.js";
 import type { BoardPad } from "../survey.js";
@@ -16,6 +17,8 @@ import { isGround } from "./planes.js";
 const TOUCH = 1e-4;
 
 const isConnector = ({ reference }: FootprintInfo) => /^(?:J|P|CN|USB)\d/.test(reference);
+
+const isButton = ({ reference: ref, value, libId: footprint }: FootprintInfo) => isSwitch({ ref, value, footprint });
 
 const isTestPoint = ({ reference, libId }: FootprintInfo) => /^TP\d/.test(reference) || /TestPoint/i.test(libId);
 
@@ -31,7 +34,7 @@ export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
     if (row?.kind !== "diff" && row?.kind !== "signal") continue;
     const esd = pads.find(({ part }) => isEsd(part));
     // A line may run from one connector to another, and a button's needs no such care.
-    const entries = pads.filter(({ part }) => isConnector(part) || /^SW?\d/.test(part.reference));
+    const entries = pads.filter(({ part }) => isConnector(part) || isButton(part));
     const entry = esd && greatest(entries, ({ at }) => -distance(at, esd.at));
     const connector = entry && isConnector(entry.part) ? entry : undefined;
     const others = pads.filter(({ part }) => !isConnector(part) && part !== esd?.part);
