@@ -55,7 +55,6 @@ export function scanSymbol(text: string, ...ancestors: string[]): SymbolScan | n
     (one) => new Map(children(one, "property").map((field) => atoms(field).slice(-2) as [string, string])),
   );
   const field = (name: string) => fields.map((of) => said(of.get(name))).find((value) => value !== "") ?? "";
-  const units = children(symbol, "symbol").map((unit) => Number(/_(\d+)_\d+$/.exec(atoms(unit)[0] ?? "")?.[1] ?? 1));
   return {
     name: atoms(symbol)[0] ?? "",
     extends: atoms(child(symbol, "extends"))[0] ?? null,
@@ -67,7 +66,7 @@ export function scanSymbol(text: string, ...ancestors: string[]): SymbolScan | n
     footprint: field("Footprint"),
     datasheet: field("Datasheet"),
     pins: pinsOf(symbol).length,
-    units: Math.max(1, ...units),
+    units: Math.max(1, ...children(symbol, "symbol").map(unitOf)),
     power: child(symbol, "power") !== undefined,
   };
 }
@@ -85,11 +84,14 @@ export function symbolTextPins(...texts: string[]): SymbolPin[] {
   return [];
 }
 
+/** The unit that a drawing of a symbol belongs to, by its name; 0 when all have it. */
+const unitOf = (drawing: SexprList): number => Number(/_(\d+)_\d+$/.exec(atoms(drawing)[0] ?? "")?.[1] ?? 0);
+
 /** Each number once, however many units and body styles draw it. */
 function pinsOf(symbol: SexprList): SymbolPin[] {
   const pins = new Map<string, SymbolPin>();
   for (const drawing of children(symbol, "symbol")) {
-    const unit = Number(/_(\d+)_\d+$/.exec(atoms(drawing)[0] ?? "")?.[1] ?? 0);
+    const unit = unitOf(drawing);
     for (const pin of children(drawing, "pin")) {
       const number = atoms(child(pin, "number"))[0] ?? "";
       const [x = 0, y = 0] = atoms(child(pin, "at")).map(Number);

@@ -10,7 +10,7 @@ import { REFILL_PY } from "../design/refill.js";
 import type { Fab } from "../fab/registry.js";
 import { SEVERITY_RANK, veskFinding } from "../fab/rules.js";
 import { fabThread } from "../fab/thread.js";
-import { copyFile, exists, nullIfMissing, readFile, replaceJson, scratchRm, sha256 } from "../files.js";
+import { copyFile, exists, nullIfMissing, readFileSync, replaceJson, scratchRm, sha256 } from "../files.js";
 import type { Kicad } from "../kicad/register.js";
 import { cliFailure, kicadEnv } from "../kicad/settings.js";
 import { dataPath } from "../shipped/data.js";
@@ -35,12 +35,11 @@ const LIMIT_MS = { python: 900_000, drc: 600_000, render: 300_000 };
 const GRACE_MS = 5000;
 const PLAIN = "plain";
 
-/** Ours, which run in KiKit's Python. */
-const SCRIPTS = ["vesk_kikit.py", "vesk_tabs.py"] as const;
+/** Ours, which run in KiKit's Python, by name. */
+const SCRIPTS = new Map(["vesk_kikit.py", "vesk_tabs.py"].map((name) => [name, readFileSync(dataPath(name), "utf8")]));
 
 /** The hash of them all: other ones may make a panel in another way. */
-export const scriptsSha = async (): Promise<string> =>
-  sha256((await Promise.all(SCRIPTS.map((name) => readFile(dataPath(name))))).join("\0"));
+export const SCRIPTS_SHA = sha256([...SCRIPTS.values()].join("\0"));
 
 export interface BuildStep {
   /** From 1. */
@@ -86,7 +85,7 @@ export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
   const { sha: sourceSha, exact, rules } = board.src;
   const made = { sourceSha, settings, fab: fab.id };
   // Another Vesk may finish a panel in another way, and find other faults in it.
-  const versions = { kikit: kikit.version, kicad: kicad.version, vesk: VESK, scripts: await scriptsSha() };
+  const versions = { kikit: kikit.version, kicad: kicad.version, vesk: VESK, scripts: SCRIPTS_SHA };
   // DRC goes by more of the project file than the panel does.
   const all = { ...made, exact, preset: presetFor("<build>"), tabs, ...versions };
   const key = sha256(JSON.stringify(all)).slice(0, 24);
@@ -155,8 +154,8 @@ async function writePreset({ folder, record, kikit }: Build, preset: Preset, tab
     return false;
   }
   replaceJson(join(folder, "preset.json"), preset);
-  // Read and written, since a packaged application keeps its data in an archive.
-  for (const name of SCRIPTS) await writeFile(join(folder, name), await readFile(dataPath(name)));
+  // Written anew, since a packaged application keeps its data in an archive.
+  for (const [name, script] of SCRIPTS) await writeFile(join(folder, name), script);
   if (tabs) replaceJson(join(folder, "tabs.json"), tabs);
   return true;
 }

@@ -14,7 +14,7 @@ import { buildFile } from "./cache.js";
 import type { BoardReading } from "./reading.js";
 import { panelName } from "./settings.js";
 import { sameRules } from "./source/project.js";
-import { panelHashes } from "./source.js";
+import { hashesNow, panelHashes } from "./source.js";
 
 const ENDINGS = { pcb: ".kicad_pcb", pro: ".kicad_pro", dru: ".kicad_dru", resolved: ".kikit.json" };
 const KICAD_FILE = /\.kicad_(?:pcb|pro|sch|dru|prl)$/;
@@ -85,6 +85,7 @@ export async function saveBuild(builds: readonly PanelBuild[], saving: Saving): 
     board.root,
     files.filter((path) => KICAD_FILE.test(path)),
   );
+  const written = await hashesNow(buildFile(cacheDir, build, "pcb")!);
   return {
     at: Date.now(),
     buildId: build.id,
@@ -92,7 +93,7 @@ export async function saveBuild(builds: readonly PanelBuild[], saving: Saving): 
     files,
     hashes: Object.fromEntries(writes.map(({ path, data }) => [path, sha256(data!)])),
     errors: build.findings.filter(isError),
-    written: await panelHashes(buildFile(cacheDir, build, "pcb")!),
+    ...(written && { written }),
     made: { settings: build.settings, summary: build.summary, rules: build.rules, scripts: build.scripts },
   };
 }
@@ -140,7 +141,7 @@ export async function isEdited(root: string, saved: SavedPanel | null): Promise<
     const now = await panelHashes(join(root, pcb), written).catch(nullIfMissing);
     return now !== null && now.sha !== written.sha;
   }
-  // Older versions kept the hash of each file alone.
+  // Older versions kept the hash of each file alone, and so does a save that could not read them.
   const own = hashes?.[pcb];
   return own !== undefined && ![own, null].includes(await hashFile(join(root, pcb)).catch(nullIfMissing));
 }

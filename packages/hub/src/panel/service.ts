@@ -18,7 +18,7 @@ import { exists } from "../files.js";
 import { type Kicad, ofMajor } from "../kicad/register.js";
 import { VESK } from "../shipped/version.js";
 import { named } from "../threads.js";
-import { type BuildStep, buildPanel, JOBS, scriptsSha } from "./build.js";
+import { type BuildStep, buildPanel, JOBS, SCRIPTS_SHA } from "./build.js";
 import { buildFile, isPlainId, listBuilds, readBuild } from "./cache.js";
 import type { copyFor3d } from "./jobs.js";
 import { installKikit } from "./kikit/install.js";
@@ -133,7 +133,7 @@ export class PanelService {
       otherSettings:
         made !== undefined && !(isDeepStrictEqual(made.settings, settings) && sameRules(made.rules, rules)),
       // Older versions did not keep the hash, and made some zones otherwise.
-      otherVesk: saved !== null && made?.scripts !== (await scriptsSha()),
+      otherVesk: saved !== null && made?.scripts !== SCRIPTS_SHA,
       edited: await isEdited(root, saved),
       buildCurrent: current !== undefined,
       building: this.#running.has(projectId),

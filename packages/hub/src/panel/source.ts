@@ -53,14 +53,15 @@ export async function readSource(pcb: string): Promise<{ src: SourceFiles; board
 /** The `exact` of a board's files, for which a large board need not be in memory. */
 export const exactSha = async (pcb: string): Promise<string> => exactOver(await hashFile(pcb), await filesBeside(pcb));
 
-/** Null for a text that doesn't parse. */
-export async function readHashes(pcb: string): Promise<PanelHashes | null> {
+/** A text that doesn't parse is not as Vesk wrote it. */
+export async function readHashes(pcb: string): Promise<PanelHashes> {
   try {
     const { exact, sha } = (await readSource(pcb)).src;
     return { exact, sha };
   } catch (error) {
-    if (error instanceof KicadSyntaxError) return null;
-    throw error;
+    if (!(error instanceof KicadSyntaxError)) throw error;
+    const exact = await exactSha(pcb);
+    return { exact, sha: exact };
   }
 }
 
@@ -71,16 +72,17 @@ const known = new Map<string, PanelHashes>();
 export async function panelHashes(pcb: string, written?: PanelHashes): Promise<PanelHashes> {
   const exact = await exactSha(pcb);
   const last = [written, known.get(pcb)].find((one) => one?.exact === exact);
-  if (last) return last;
-  // One that can't be read is not as Vesk wrote it.
-  const unread = { exact, sha: exact };
+  return last ?? (await hashesNow(pcb)) ?? { exact, sha: exact };
+}
+
+/** Null when the thread that reads them ends, as a large board can need more memory than there is for the moment. */
+export async function hashesNow(pcb: string): Promise<PanelHashes | null> {
   try {
     const now = await fabThread.call(import.meta.url, named<typeof readHashes>("readHashes"), [pcb]);
-    known.set(pcb, now ?? unread);
-    return now ?? unread;
+    known.set(pcb, now);
+    return now;
   } catch {
-    // The next time it may be read.
-    return unread;
+    return null;
   }
 }
 

@@ -102,9 +102,14 @@ test("a panel that an older version saved, without hashes, is replaced and kept 
   expect(trashed()).toEqual(["amp-panel.kicad_pcb: (kicad_pcb)", "amp-panel.kicad_pro: {}"]);
 });
 
-test("a saved panel that can't be read for a moment is read the next time", async () => {
+test("a saved panel that can't be read for a moment is read the next time, and no edited one", async () => {
   const { root, folder, save } = panels();
-  const saved = await save(null);
+  vi.spyOn(fabThread, "call").mockRejectedValueOnce(new Error("The thread ended."));
+  const unread = await save(null);
+  writeFileSync(join(folder, "amp-panel.kicad_pro"), '{"seen": 1}');
+  expect(await isEdited(root, unread)).toBe(false);
+
+  const saved = await save(unread);
   writeFileSync(join(folder, "amp-panel.kicad_pcb"), "(kicad_pcb )");
   vi.spyOn(fabThread, "call").mockRejectedValueOnce(new Error("The thread ended."));
   expect([await isEdited(root, saved), await isEdited(root, saved)]).toEqual([true, false]);
