@@ -57,17 +57,16 @@ export function takeBackOpen(call: Call, spots: readonly SheetPoint[]): void {
 // What follows is asked once all operations are done.
 
 /** What every item joins that the call drew, and every supply that it brought. */
-export const linksOf = once((call: Call): Link[] =>
-  call.paths.flatMap((path) => [
-    ...call.drawn.map((drawn) => linkOf(call, path, drawn)),
+export const linksOf = once((call: Call): Link[] => [
+  ...drawnWires(call).map(({ path, meant }) => new Set(meant.flatMap((at) => meantAt(call, path, at)))),
+  ...call.paths.flatMap((path) => [
+    ...call.drawn.flatMap((drawn) => (drawn.kind === "wire" ? [] : linkOf(call, path, drawn))),
     ...broughtSupplies(call).map((placed) => supplyLink(call, path, placed)),
   ]),
-);
+]);
 
-function linkOf(call: Call, path: string, drawn: Drawn): Link {
-  const points = drawn.kind === "wire" ? meantPoints(call, path, drawn.points) : drawn.points;
+function linkOf(call: Call, path: string, { kind, points, naming }: Drawn): Link {
   const link = new Set(points.flatMap((at) => meantAt(call, path, at)));
-  const { kind, naming } = drawn;
   const bare = bareOf(call);
   const passing = ["label", "junction"].includes(kind) ? points.flatMap((at) => passingAt(bare.sheet, at)) : [];
   for (const net of passing.flatMap(({ a }) => ledFrom(call, path, a))) link.add(net);
@@ -86,29 +85,45 @@ function linkOf(call: Call, path: string, drawn: Drawn): Link {
   return link;
 }
 
+/** A wire of the call in one use of the sheet. */
+interface DrawnWire {
+  path: string;
+  points: readonly SheetPoint[];
+  /** Where it joins what is there on purpose. */
+  meant: SheetPoint[];
+  /** The labels among that which waited for a wire. */
+  waiting: Label[];
+}
+
+const drawnWires = once((call: Call): DrawnWire[] => {
+  const wires = call.drawn.flatMap(({ kind, points }) => (kind === "wire" ? [points] : []));
+  const supplies = broughtSupplies(call).map(({ pin }) => pin.at);
+  const ends = new Set([...wires.flatMap(endsOf), ...supplies].map(key));
+  const joints = call.drawn.flatMap(({ kind, points }) => (["label", "junction"].includes(kind) ? points : []));
+  return call.paths.flatMap((path) =>
+    wires.map((points) => {
+      const waiting = waitingLabels(call, path, points);
+      const own = points.filter((_, i) => isMeant(call, path, { points, i, ends }));
+      const meant = [...own, ...joints.filter((at) => isOn(points, at)), ...waiting.map(({ at }) => at)];
+      return { path, points, meant, waiting };
+    }),
+  );
+});
+
 /**
- * Where a wire joins what is there on purpose. Beside its ends that is where a label or junction of the call stands on it,
- * where it goes straight on through pins that are there to be wired, where another wire or a supply of the call ends on it
- * and nothing else than such pins is, and at a label that waits for a wire.
+ * Whether a wire joins what is at one of its points on purpose: at its ends, where it goes straight on through pins that are
+ * there to be wired, and where another wire or a supply of the call `ends` on it and nothing else than such pins is.
  */
-function meantPoints(call: Call, path: string, points: readonly SheetPoint[]): SheetPoint[] {
-  const bare = bareOf(call);
-  const wires = call.drawn.filter(({ kind }) => kind === "wire");
-  const ends = [
-    ...wires.flatMap((wire) => [wire.points[0]!, wire.points.at(-1)!]),
-    ...broughtSupplies(call).map(({ pin }) => pin.at),
-  ].map(key);
-  const isMeant = (at: SheetPoint, i: number) => {
-    if (i === 0 || i === points.length - 1) return true;
-    const isEnd = ends.includes(key(at));
-    return (
-      (isEnd && !bare.sheet.connectionPoints().has(key(at))) ||
-      ((isEnd || !isBend(points, i)) && isFree(bare, path, at))
-    );
-  };
-  const joints = call.drawn.flatMap((drawn) => (["label", "junction"].includes(drawn.kind) ? drawn.points : []));
-  const waiting = waitingLabels(call, path, points).map(({ at }) => at);
-  return [...points.filter(isMeant), ...joints.filter((at) => isOn(points, at)), ...waiting];
+function isMeant(
+  call: Call,
+  path: string,
+  { points, i, ends }: { points: readonly SheetPoint[]; i: number; ends: ReadonlySet<string> },
+): boolean {
+  if (i === 0 || i === points.length - 1) return true;
+  const [at, bare] = [points[i]!, bareOf(call)];
+  const isEnd = ends.has(key(at));
+  if (isEnd && !bare.sheet.connectionPoints().has(key(at))) return true;
+  return (isEnd || !isBend(points, i)) && isFree(bare, path, at);
 }
 
 /**
@@ -117,7 +132,7 @@ function meantPoints(call: Call, path: string, points: readonly SheetPoint[]): S
  */
 function waitingLabels(call: Call, path: string, points: readonly SheetPoint[]): Label[] {
   const bare = bareOf(call);
-  const waiting = indexOf(bare.sheet).labels.filter((label) => isOn(points, label.at) && isLoose(bare, label));
+  const waiting = labelsOn(call, points).filter((label) => isLoose(bare, label));
   const [name, ...others] = new Set(waiting.map((label) => netText(label.name)));
   if (name === undefined || others.length > 0) return [];
   const isOther = ({ net, names, labels }: Lies) =>
@@ -160,13 +175,15 @@ function without(call: Call, labels: readonly Label[]): Call {
 
 /** The labels, with their places, over which the call's wires pass and whose names they take. */
 export const passedLabels = (call: Call): string[] => {
-  const wires = call.drawn.filter(({ kind }) => kind === "wire");
-  const ends = wires.flatMap(({ points }) => [points[0]!, points.at(-1)!]).map(key);
-  const passed = call.paths.flatMap((path) => wires.flatMap(({ points }) => waitingLabels(call, path, points)));
-  return [...new Set(passed.flatMap((label) => (ends.includes(key(label.at)) ? [] : labelText(label))))];
+  const wires = drawnWires(call);
+  const ends = new Set(wires.flatMap(({ points }) => endsOf(points)).map(key));
+  const passed = wires.flatMap(({ waiting }) => waiting.filter(({ at }) => !ends.has(key(at))));
+  return [...new Set(passed.map(labelText))];
 };
 
 const labelText = ({ name, at }: Label) => `the label ${name} at ${spot([at.x, at.y])}`;
+
+const endsOf = (points: readonly SheetPoint[]) => [points[0]!, points.at(-1)!];
 
 /** Whether a point lies on the way of a wire. */
 const isOn = (points: readonly SheetPoint[], at: SheetPoint): boolean =>
@@ -191,26 +208,19 @@ function isFree(call: Call, path: string, at: SheetPoint): boolean {
 
 /** Where the call's wires meet something that they may not mean. */
 export const bendsOf = once((call: Call): Bend[] =>
-  call.paths.flatMap((path) =>
-    call.drawn.flatMap(({ kind, points }) => {
-      if (kind !== "wire") return [];
-      const meant = new Set(meantPoints(call, path, points).map(key));
-      const [bare, beside] = [bareOf(call), pinsFrom(call, path, points[0]!)[0]];
-      const passed = indexOf(bare.sheet).labels.filter(
-        ({ at }) => isOn(points, at) && !points.some((point) => key(point) === key(at)) && !meant.has(key(at)),
-      );
-      const over = passed.map((label) => ({ what: `passes over ${labelText(label)}`, beside }));
-      const bends = points.flatMap((at) => {
-        const there = indexOf(bare.sheet).pinsAt.get(key(at))?.[0];
-        const on = there
-          ? `${refAt(there.symbol, path)}.${there.pin.number}`
-          : (pinsFrom(bare, path, at)[0] ?? pinlessAt(call, path, at).map((name) => `the label ${name}`)[0]);
-        if (on === undefined || meant.has(key(at))) return [];
-        return { what: `bends at ${spot([at.x, at.y])}, on ${on}`, beside };
-      });
-      return [...bends, ...over];
-    }),
-  ),
+  drawnWires(call).flatMap(({ path, points, meant }) => {
+    const isStray = (at: SheetPoint) => !holds(meant, at);
+    const [bare, beside] = [bareOf(call), pinsFrom(call, path, points[0]!)[0]];
+    const bends = points.filter(isStray).flatMap((at) => {
+      const there = indexOf(bare.sheet).pinsAt.get(key(at))?.[0];
+      const on = there
+        ? `${refAt(there.symbol, path)}.${there.pin.number}`
+        : (pinsFrom(bare, path, at)[0] ?? pinlessAt(call, path, at).map((name) => `the label ${name}`)[0]);
+      return on === undefined ? [] : { what: `bends at ${spot([at.x, at.y])}, on ${on}`, beside };
+    });
+    const over = labelsOn(call, points).filter(({ at }) => isStray(at) && !holds(points, at));
+    return [...bends, ...over.map((label) => ({ what: `passes over ${labelText(label)}`, beside }))];
+  }),
 );
 
 /**
@@ -218,19 +228,20 @@ export const bendsOf = once((call: Call): Bend[] =>
  * as a pin is there.
  */
 export const pinlessOf = once((call: Call): PinlessLabel[] =>
-  call.paths.flatMap((path) =>
-    call.drawn.flatMap(({ kind, points }) => {
-      if (kind !== "wire") return [];
-      const meant = new Set(meantPoints(call, path, points).map(key));
-      const passed = indexOf(bareOf(call).sheet).labels.map(({ at }) => at);
-      const stray = [...points, ...passed.filter((at) => isOn(points, at))].filter((at) => !meant.has(key(at)));
-      if (!stray.some((at) => pinlessAt(call, path, at).length > 0)) return [];
-      const [beside] = pinsFrom(call, path, points[0]!);
-      const names = [...stray, ...points].flatMap((at) => pinlessAt(call, path, at));
-      return beside === undefined ? [] : [...new Set(names)].map((name) => ({ name, beside }));
-    }),
-  ),
+  drawnWires(call).flatMap(({ path, points, meant }) => {
+    const stray = [...points, ...labelsOn(call, points).map(({ at }) => at)].filter((at) => !holds(meant, at));
+    if (!stray.some((at) => pinlessAt(call, path, at).length > 0)) return [];
+    const [beside] = pinsFrom(call, path, points[0]!);
+    const names = [...stray, ...points].flatMap((at) => pinlessAt(call, path, at));
+    return beside === undefined ? [] : [...new Set(names)].map((name) => ({ name, beside }));
+  }),
 );
+
+const holds = (points: readonly SheetPoint[], at: SheetPoint) => points.some((one) => key(one) === key(at));
+
+/** The labels on the way of a wire that were there before. */
+const labelsOn = (call: Call, points: readonly SheetPoint[]): Label[] =>
+  indexOf(bareOf(call).sheet).labels.filter(({ at }) => isOn(points, at));
 
 /** The labels to which a point leads, where they lead to no pin. */
 function pinlessAt(call: Call, path: string, at: SheetPoint): string[] {
