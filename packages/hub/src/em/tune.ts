@@ -53,9 +53,12 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
   const notes = notesOf(model);
   if (tolerance < scatter)
     notes.push(`Readings scatter by about ${mhz(scatter)} from mesh to mesh, more than the tolerance asked for`);
+  let finerRanOut = false;
   if (search.status !== "unreachable") {
     const known = { ...options, slope: slopeAt(search, options) };
-    notes.push(...(await searchFiner(solves, solvedAt(search.best), known, context)));
+    const { status, note } = await searchFiner(solves, solvedAt(search.best), known, context);
+    finerRanOut = status === "budget";
+    if (note) notes.push(note);
     if (solves.on("finer").length === 0) search = await onCoarser(0);
   }
   solves.finish("finer");
@@ -85,7 +88,7 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
       met,
       off,
       correctedAlong: first && reading !== first ? slope : null,
-      ranOut: search.status === "budget",
+      ranOut: search.status === "budget" ? ("coarser" as const) : finerRanOut ? ("finer" as const) : null,
     };
     const { by } = proposal;
     outcome = {
@@ -138,29 +141,29 @@ function checkedTarget(request: TuneRequest): number {
   return f;
 }
 
-/** Goes on from the coarser mesh's answer on the finer one, where that is mostly the end of it. Answers its notes. */
+/** Goes on from the coarser mesh's answer on the finer one, where that is mostly the end of it; `note` says what failed. */
 async function searchFiner(
   solves: ArmSolves,
   coarse: Solved,
   options: SearchOptions,
   { onStage }: CheckContext,
-): Promise<string[]> {
+): Promise<{ status?: TuneSearchResult["status"]; note?: string }> {
   const rate = measuredRate(coarse.job);
   try {
     onStage("Tuning: the finer mesh");
-    await tuneSearch(async (by) => (await solves.solve(by, "finer", rate)).point, {
+    const { status } = await tuneSearch(async (by) => (await solves.solve(by, "finer", rate)).point, {
       ...options,
       from: coarse.point.by,
       max: Math.min(TUNE_SOLVES.finer, TUNE_SOLVES.total - solves.all.length),
     });
-    return [];
+    return { status };
   } catch (error) {
     if (failedAs(error, "cancelled", "timeout")) throw error;
     const what =
       solves.on("finer").length === 0
         ? "The finer mesh did not run, so the proposal stands on the coarser mesh alone"
         : "A corrected finer solve did not run, so the proposal stands at those before";
-    return [`${what}: ${withoutStop(messageOf(error))}`];
+    return { note: `${what}: ${withoutStop(messageOf(error))}` };
   }
 }
 

@@ -5,8 +5,9 @@ import { at, bandResults, convergence } from "@gavrovesk/hub/em/feed/read";
 import { fieldDb } from "@gavrovesk/hub/em/field";
 import { meshPair, touchstone } from "@gavrovesk/hub/em/response";
 import { EmTrack } from "@gavrovesk/hub/em/track";
+import { tuneFindings } from "@gavrovesk/hub/em/tune/findings";
 import { bestOf, type SearchOptions, tuneSearch } from "@gavrovesk/hub/em/tune/search";
-import type { ComplexPair, EmResponse, FeedResponse } from "@gavrovesk/protocol/wire/em";
+import type { ComplexPair, EmResponse, FeedResponse, TuneProposal, TuneResult } from "@gavrovesk/protocol/wire/em";
 import { expect, test } from "vitest";
 
 const polar = (db: number, degrees = 0): ComplexPair => {
@@ -105,6 +106,18 @@ test("a tuning takes a resonance that it has read before a nearer end of the swe
   const read = { by: 0.2, value: 2470e6, edge: false };
   const atEnd = { by: 0, value: 2500e6, edge: true };
   expect([bestOf([read, atEnd], 2488e6), bestOf([atEnd, read], 2488e6)]).toEqual([read, read]);
+});
+
+test.each([
+  ["coarser", ": the 5 solves on the coarser mesh ran out."],
+  ["finer", ": the solves on the finer mesh ran out."],
+  [null, "."],
+] as const)("a tuning that ends off its target says which mesh had no solves left: %s", (ranOut, end) => {
+  const aim = { target: { kind: "resonance", f: 2440e6 }, tolerance: 12e6, arm: { net: "/ANT", length: 15 } };
+  const proposal = { by: 1, length: 16, mesh: "finer", resonance: 2470e6, shift: 0 };
+  const verdict = { met: false, off: { by: 30e6, tolerance: 12e6 }, correctedAlong: null, ranOut };
+  const [, miss] = tuneFindings(aim as TuneResult, proposal as TuneProposal, verdict);
+  expect(miss?.text).toBe(`The finer mesh reads 30 MHz above the target (the tolerance is 12 MHz)${end}`);
 });
 
 test("the time left follows the machine's pace, and then the sweep's", () => {

@@ -1,6 +1,6 @@
 // What a tuning says of its outcome.
 
-import type { EmFinding, TuneProposal, TuneResult } from "@gavrovesk/protocol/wire/em";
+import type { EmFinding, TuneProposal, TuneResult, TuneSolve } from "@gavrovesk/protocol/wire/em";
 import { CONVERGED } from "../antenna/read.js";
 import { mhz, mm, spanText } from "../numbers.js";
 import { TUNE_SOLVES } from "./solves.js";
@@ -13,7 +13,8 @@ export interface Verdict {
   off: { by: number; tolerance: number } | null;
   /** The slope along which the finer mesh's reading was corrected, if it was. */
   correctedAlong: number | null;
-  ranOut: boolean;
+  /** The mesh on which no solve was left to come nearer. */
+  ranOut: TuneSolve["mesh"] | null;
 }
 
 export const targetText = (target: TuneResult["target"]): string =>
@@ -65,7 +66,8 @@ export function tuneFindings({ target, tolerance, arm }: Aim, proposal: TuneProp
     );
 
   if (off && !met) {
-    const budget = ranOut ? `: the ${TUNE_SOLVES.coarser} solves on the coarser mesh ran out` : "";
+    const solves = ranOut === "coarser" ? `the ${TUNE_SOLVES.coarser} solves` : "the solves";
+    const budget = ranOut ? `: ${solves} on the ${ranOut} mesh ran out` : "";
     add(
       "warning",
       `The ${mesh} mesh reads ${mhz(Math.abs(off.by))} ${off.by > 0 ? "above" : "below"} the target (the tolerance is ${mhz(off.tolerance)})${budget}.`,
