@@ -35,14 +35,18 @@ export const INFIX = /^([+-]?\d+)(meg|[tgkmuµμnpfr])(\d+)/i;
 
 const AFTER_NUMBER = /^(?:meg|mil|[tgkmuµμnpfr])?\d*[a-zΩ]*$/i;
 
-/** The number with which the text begins; a unit or anything else behind it is ignored. */
+/**
+ * The number with which the text begins; a unit or anything else behind it is ignored. Null for "1,5", as SPICE would take
+ * the 1 alone.
+ */
 export function parseSpiceNumber(text: string): number | null {
   const trimmed = text.trim();
   const infix = INFIX.exec(trimmed);
   if (infix) return scaled(Number(`${infix[1]}.${infix[3]}`), infix[2]!);
   const number = NUMBER.exec(trimmed)?.[0];
   if (number === undefined || !Number.isFinite(Number(number))) return null;
-  return scaled(Number(number), trimmed.slice(number.length));
+  const rest = trimmed.slice(number.length);
+  return /^,\d/.test(rest) ? null : scaled(Number(number), rest);
 }
 
 /** Whether the whole text is one number, with at most a scale and a unit. */
@@ -50,6 +54,21 @@ export function isSpiceValue(text: string): boolean {
   const trimmed = text.trim();
   return parseSpiceNumber(trimmed) !== null && AFTER_NUMBER.test(trimmed.replace(NUMBER, ""));
 }
+
+/**
+ * The first of a list's words in which a comma seems to stand for the decimal point: "1,5" in "0 1,5 1k". In "1,2,3" and in
+ * "0,0 1m,5", where each word has one, it parts the numbers.
+ */
+export function decimalComma(list: string): string | undefined {
+  const words = list
+    .replace(/\s+,|,(?:\s+|$)/g, " ")
+    .trim()
+    .split(/\s+/);
+  const joined = words.filter((word) => word.includes(","));
+  return joined.length < words.length ? joined[0] : undefined;
+}
+
+export const POINT_OR_BLANK = "write decimals with a point, and blanks between numbers";
 
 /** For people: "4.7 kΩ". */
 export function formatSi(value: number, unit = "", significant = 4): string {

@@ -11,7 +11,17 @@ it("reads numbers as SPICE and KiCad write them", () => {
     "1MEG": 1e6,
     "1mil": 2.54e-5,
   };
-  const more = { "12V": 12, "100nF": 1e-7, "1e3k": 1e6, " .5μ ": 5e-7, "10 k": 10, abc: null, "": null, "1e999": null };
+  const more = {
+    "12V": 12,
+    "100nF": 1e-7,
+    "1e3k": 1e6,
+    " .5μ ": 5e-7,
+    "10 k": 10,
+    "1,5": null,
+    abc: null,
+    "": null,
+    "1e999": null,
+  };
   for (const [text, value] of Object.entries({ ...read, ...more })) expect(parseSpiceNumber(text), text).toBe(value);
   expect(["10k", "100nF", "1.5e-3", "2R2", "4.7kΩ", "1.5k7"].every(isSpiceValue)).toBe(true);
   expect(["10k 1%", "3V3", "10k%", ""].some(isSpiceValue)).toBe(false);

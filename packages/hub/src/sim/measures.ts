@@ -135,10 +135,10 @@ const shown = (value: number, unit: string, plain: (decimals: number) => string)
 
 const failed = (error: string, unit = ""): Measured => ({ value: null, unit, error });
 
-/** Null also where SPICE would read another number than was meant: 50 for "50 mV", and 1 for "1,5". */
+/** Null also where SPICE would read another number than was meant: 50 for "50 mV". */
 function numberIn(text: string): number | null {
   const [, behind = ""] = /^\S+\s+(.+)$/.exec(text.trim()) ?? [];
-  return scaleOf(behind) !== null || /^\s*[+-]?\d*,\d/.test(text) ? null : parseSpiceNumber(text);
+  return scaleOf(behind) === null ? parseSpiceNumber(text) : null;
 }
 
 const notANumber = (name: string, text: string) => `${name} “${text}” is not a number`;
@@ -301,7 +301,8 @@ function transition(window: Curve, edge: "rise" | "fall", unit: string): Measure
 
 function settling({ x, y }: Curve, band: string, unit: string): Measured {
   const final = y.at(-1)!;
-  const width = band.endsWith("%") ? (Math.abs(final) * Number.parseFloat(band)) / 100 : (numberIn(band) ?? 0);
+  const given = numberIn(band.replace(/%$/, "")) ?? 0;
+  const width = band.endsWith("%") ? (Math.abs(final) * given) / 100 : given;
   if (!(Number.isFinite(width) && width > 0)) return failed(`band “${band}” is not a percentage or a value`, unit);
   const outside = y.findLastIndex((value) => Math.abs(value - final) > width);
   const [start, settled, end] = [x[0]!, x[outside + 1]!, x.at(-1)!];

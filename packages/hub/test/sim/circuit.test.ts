@@ -304,6 +304,9 @@ it.each([
   ["PULSE (0, 2A, 1m5, 3μ, 2mA)", "pulse(0 2 1.5m 3u 2mA)"],
   ["1 2", { reason: "“2” in “1 2”" }],
   ["1\n.control", { reason: "one line only" }],
+  ["dc 1,5", { reason: "dc takes a number" }],
+  ["pwl(0,0 1m,5)", "pwl(0 0 1m 5)"],
+  ["sin(0 1,5 1k)", { reason: "“1,5” in sin(…): write decimals with a point, and blanks between numbers" }],
   ["pwl(0 0 1m)", { reason: "pwl(…) takes time, value pairs" }],
   ["sin(0 1 (2))", { reason: "“sin(0 1 (2))” is not a source value" }],
 ])("reads the source %j", (text, value) => {

@@ -93,6 +93,7 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "settle", to: "0" }, STEP, "band “2%” is not a percentage or a value"],
   [{ fn: "max", from: "3", to: "1" }, STEP, "empty window"],
   [{ fn: "settle", band: "10 mV" }, STEP, "band “10 mV” is not a percentage or a value"],
+  [{ fn: "settle", band: "2,5%" }, STEP, "band “2,5%” is not a percentage or a value"],
   [{ fn: "cross", level: "1,5" }, STEP, "level “1,5” is not a number"],
   [{ fn: "rise" }, { ...STEP, x: x.slice(0, 1) }, "rise needs more than one point"],
   [{ fn: "max", from: "soon" }, STEP, "from “soon” is not a number"],

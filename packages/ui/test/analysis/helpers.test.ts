@@ -135,7 +135,12 @@ describe("a bench's edit", () => {
     [{ measures: [{ id: "g", of: "V(OUT)", fn: "gain" }] }, "g: at is empty"],
     [{ checks: [{ id: "low", measure: "peak", max: "1" }] }, "low: no measure peak"],
     [{ checks: [{ id: "low", measure: "top" }] }, "low: min or max"],
+    [{ measures: [{ id: "s", of: "V(OUT)", fn: "settle", band: "2,5%" }] }, "s band: not a number"],
     [{ sweep: { target: "R1", values: "1k, big" } }, "Sweep: not a number"],
+    [
+      { sweep: { target: "R1", values: "1k, 2,2k" } },
+      "Sweep: “2,2k”: write decimals with a point, and blanks between numbers",
+    ],
   ])("refuses a form: %#", (change, error) => expect(edited(change)).toEqual({ ok: false, error }));
 
   test.each([

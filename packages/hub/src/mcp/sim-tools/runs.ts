@@ -90,7 +90,10 @@ export const vectors = tool(
     if (probes?.length && samples.series.length === 0) return fail(`The run kept none of ${probes.join(", ")}.`);
     const xs = at?.length ? at.flatMap((point) => parseSpiceNumber(point) ?? []) : evenly(samples.x, points);
     const axis = { x: samples.x.values, xUnit: samples.x.unit };
-    const misread = samples.x.unit === "Hz" ? (at ?? []).flatMap((one) => milliDoubt("at", one, "Hz")) : [];
+    const misread = (at ?? []).flatMap((one) => {
+      if (parseSpiceNumber(one) === null) return [`at “${one}” is not a number`];
+      return samples.x.unit === "Hz" ? milliDoubt("at", one, "Hz") : [];
+    });
     const beyond = xs.find((point) => isBeyond(axis, point));
     return text(
       lines([

@@ -2,7 +2,15 @@
 // Nothing throws: what is refused gives a short reason, before which the deck's writer puts what it concerns.
 
 import type { BenchAnalysis, FrequencySweep } from "@gavrovesk/protocol/sim/document";
-import { formatSi, formatSpice, INFIX, isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
+import {
+  decimalComma,
+  formatSi,
+  formatSpice,
+  INFIX,
+  isSpiceValue,
+  POINT_OR_BLANK,
+  parseSpiceNumber,
+} from "@gavrovesk/protocol/spice";
 import { labelled } from "@gavrovesk/protocol/text";
 import { probeArgs } from "./probes.js";
 
@@ -188,6 +196,8 @@ export function runSize(analysis: BenchAnalysis): RunSize | null {
 
 function sourceFunction(name: string, inside: string): string | Reason {
   const args = inside.split(/[\s,]+/).filter(Boolean);
+  const unclear = decimalComma(inside);
+  if (unclear) return { reason: `“${unclear}” in ${name}(…): ${POINT_OR_BLANK}` };
   if (args.length === 0 || !args.every((arg) => beginsWithNumber(arg))) return { reason: `${name}(…) takes numbers` };
   if (/pwl/i.test(name) && args.length % 2 === 1) return { reason: "pwl(…) takes time, value pairs" };
   return `${name.toLowerCase()}(${args.map(forDeck).join(" ")})`;

@@ -1,6 +1,6 @@
 // What is wrong with a bench's form. Each step names its problems in the order of the form, and the first one counts.
 
-import { isSpiceValue } from "@gavrovesk/protocol/spice";
+import { decimalComma, isSpiceValue, POINT_OR_BLANK } from "@gavrovesk/protocol/spice";
 import { type AnalysisInputs, type BenchInputs, measureFields, splitList } from "./bench-form.js";
 
 type Problems = Generator<string>;
@@ -30,6 +30,8 @@ function* problems(form: BenchInputs): Problems {
     const values = splitList(form.sweep.values);
     if (blank(form.sweep.target)) yield "Sweep: target is empty";
     if (values.length === 0) yield "Sweep: values are empty";
+    const unclear = decimalComma(form.sweep.values);
+    if (unclear) yield `Sweep: “${unclear}”: ${POINT_OR_BLANK}`;
     for (const value of values) yield* required("Sweep", value);
   }
   const { temp, reltol, timeout } = form.options;
@@ -73,7 +75,8 @@ function* measureProblems({ measures }: BenchInputs): Problems {
     if (seen.has(id)) yield `${id}: duplicate`;
     seen.add(id);
     for (const field of measureFields(measure.fn)) {
-      if (field !== "edge" && field !== "band") yield* optional(`${id} ${field}`, measure[field]);
+      const text = field === "band" ? measure.band?.trim().replace(/%$/, "") : measure[field];
+      if (field !== "edge") yield* optional(`${id} ${field}`, text);
       if (field === "at" && blank(measure.at)) yield `${id}: at is empty`;
     }
   }

@@ -10,6 +10,7 @@ import { useAsk, useClient } from "../../client.js";
 import { CommitTextField, useAddition, useKept, useTyped, type Work } from "../../desk.js";
 import { ErrorNotice, Icon, IconButton, Segmented, TextField } from "../../kit.js";
 import { leftOffByReason } from "../../lib/fab/order.js";
+import { parseNumber } from "../../lib/numbers.js";
 import { splitLinks } from "../../lib/text.js";
 import { OrderNotes } from "./OrderNotes.js";
 import { FabFindings, FabGroup, Ruled, TermList, WRITING } from "./pieces.js";
@@ -143,7 +144,8 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
 
 function RotationAddRow({ onAdd }: { onAdd(footprint: string, degrees: number): Promise<boolean> }) {
   const [degrees, setDegrees] = useKept("rotation degrees", "180");
-  const footprint = useAddition("Footprint", (name) => onAdd(name, Number(degrees)));
+  const angle = parseNumber(degrees);
+  const footprint = useAddition("Footprint", async (name) => angle !== null && onAdd(name, angle));
   return (
     <form
       className="wide new-rotation"
@@ -154,7 +156,7 @@ function RotationAddRow({ onAdd }: { onAdd(footprint: string, degrees: number): 
     >
       <TextField bare mono label="Footprint" placeholder="Footprint" value={footprint.value} onChange={footprint.set} />
       <TextField bare label="Degrees" unit="°" value={degrees} onChange={setDegrees} />
-      <button type="submit" className="button" disabled={!footprint.value.trim() || !Number.isFinite(Number(degrees))}>
+      <button type="submit" className="button" disabled={!footprint.value.trim() || angle === null}>
         Add
       </button>
     </form>
