@@ -43,9 +43,9 @@ export function AgentPane(pane: AgentPaneProps) {
   });
 
   const send = (text: string, label?: string) =>
-    sending.send(text, label, async (message) => {
+    sending.send(text, label, async (message, made) => {
       setListShown(false);
-      if (!thread) return choice.newChat !== undefined && pane.onStart({ ...choice.newChat, ...message });
+      if (!thread) return choice.newChat !== undefined && pane.onStart({ ...choice.newChat, ...message }, made);
       const mode = choice.takeQueuedMode();
       const went = await pane.onSend(message.text, mode, message.label);
       if (!went && mode) choice.queue(thread.id, mode);

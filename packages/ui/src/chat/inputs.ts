@@ -61,8 +61,8 @@ export interface AgentPaneProps extends ChatProps {
   onFeedback?(): void;
   onSelectThread(threadId: string | null): void;
   onRename(threadId: string, title: string): void;
-  /** These two answer whether the message went. */
-  onStart(chat: NewChat): Promise<boolean>;
+  /** These two answer whether the message went. `made` is told the chat as soon as there is one. */
+  onStart(chat: NewChat, made: (threadId: string) => void): Promise<boolean>;
   onSend(text: string, mode?: ThreadMode, label?: string): Promise<boolean>;
   /** Answers false, without a toast, when that chat's next turn runs already: the switch has to wait for its end. */
   onMode(threadId: string, mode: ThreadMode): Promise<boolean>;

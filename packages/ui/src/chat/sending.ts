@@ -5,7 +5,6 @@ import { isText } from "@gavrovesk/protocol/json";
 import type { ThreadAnchor, ThreadState } from "@gavrovesk/protocol/state";
 import { useMemo, useState, useSyncExternalStore } from "react";
 import { type About, type Desk, useDesk, useKept, useShown, useTyped } from "../desk.js";
-import { useStable } from "../kit.js";
 import { anchorKey } from "../lib/anchors.js";
 import { isUserMessage } from "./timeline/entries.js";
 
@@ -30,6 +29,9 @@ interface Pending extends Message {
   base: number;
   queueing: boolean;
 }
+
+/** Answers whether the message went. `made` is told the chat that is made for it. */
+type Deliver = (message: Message, made: (threadId: string) => void) => Promise<boolean>;
 
 export type Sending = ReturnType<typeof useSending>;
 
@@ -67,31 +69,31 @@ export function useSending(subject: string, thread: ThreadState | null, own: Abo
   const ownChat = thread !== null && (sent?.threadId ?? thread.id) === thread.id;
   if (sent && ownChat && said > sent.base) setSent(null);
 
-  /** A chat that the message made has none yet. */
-  const shows = useStable((threadId: string | null) => thread?.id === threadId || (threadId === null && said === 0));
-
   /**
-   * Answers whether it went. If not, what was typed comes back to its chat, or waits behind what the person has typed since.
+   * Answers whether it went. If not, it comes back in its own chat, and waits there behind what the person has typed since.
    * A `label` leaves the instructions out.
    */
-  async function send(typed: string, label: string | undefined, deliver: (message: Message) => Promise<boolean>) {
+  async function send(typed: string, label: string | undefined, deliver: Deliver) {
     const used = label ? null : instructions;
     const message = label ? { text: typed, label } : withInstructions(typed, used);
-    const threadId = thread?.id ?? null;
+    let threadId = thread?.id ?? null;
     const pending = { ...message, threadId, base: said, queueing: Boolean(thread?.runningTurn) };
     if (!label) setInstructions(null);
     setSent(pending);
     setSends(sends + 1);
-    const went = await deliver(message);
+    const went = await deliver(message, (made) => {
+      threadId = made;
+    });
     setSent((now) => (now === pending ? null : now));
     if (went) {
       if (!label) bringBack();
       return true;
     }
+    // The card whose message it was still offers it.
+    if (label && isInUse(desk, subject)) return false;
     const unsent = { text: typed, instructions: used };
-    const isHere = own !== null || shows(threadId);
-    if (isHere && !desk.read(subject)?.value) addMessage(desk, subject, unsent, about);
-    else if (!label) putAside(desk, subject, unsent, isHere ? about : { kind: "chat", threadId });
+    if (own) addMessage(desk, subject, unsent, own);
+    else putAside(desk, subject, unsent, { kind: "chat", threadId });
     return false;
   }
 
@@ -151,6 +153,9 @@ export function bringForward(desk: Desk, composer: string): void {
   if (rest.length > 0) desk.keep(subject, rest, true, { about });
   else desk.drop(subject);
 }
+
+const isInUse = (desk: Desk, composer: string): boolean =>
+  Boolean(desk.read(composer)?.value || desk.read(instructionsOf(composer))?.value);
 
 const waitingAt = (desk: Desk, subject: string) => (desk.read(subject)?.value ?? []) as readonly Unsent[];
 

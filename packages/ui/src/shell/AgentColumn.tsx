@@ -26,11 +26,12 @@ export function AgentColumn({ shell, project }: { shell: Shell; project: Project
     onModel: (model: string | null) => thread && send("thread.setModel", { threadId: thread.id, model }),
     onSend: async (text: string, mode?: ThreadMode, label?: string) =>
       thread !== null && send("turn.send", { threadId: thread.id, text, context, mode, label }),
-    onStart: ({ text, label, mode, title, harness, providerModel }: NewChat) =>
+    onStart: ({ text, label, mode, title, harness, providerModel }: NewChat, made: (threadId: string) => void) =>
       toasts.runToasted(async () => {
         const layout = place.stage === "layout";
         const fresh = { projectId: project.id, mode, harness, model: providerModel, layout, title };
         const { threadId } = await client.request("thread.create", fresh);
+        made(threadId);
         navigate({ thread: threadId });
         await client.request("turn.send", { threadId, text, context, label });
       }),

@@ -47,7 +47,7 @@ export function useStrays({ place, desk, design: { index }, selection, sideChat,
     isSettled: review.isSettled,
   };
   // Once the composer is free, a message that waits for it goes there.
-  useSyncExternalStore(desk.subscribe, () => desk.unseen().length > 0 && !isTaken(desk));
+  useSyncExternalStore(desk.subscribe, () => !isTaken(desk) && desk.unseen().length);
   useEffect(() => settleStrays(desk, places));
 }
 

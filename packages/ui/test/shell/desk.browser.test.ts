@@ -146,7 +146,7 @@ test("views, texts and questions are as they were left, and an agent's pointer o
 });
 
 test("texts about a part that has gone, or whose side chat has moved, go on in the composer", async () => {
-  const script = { turns: [[{ say: "It pulls up." }]] };
+  const script = { turns: [[{ say: "It pulls up." }], [{ hang: "polite" }]] };
   const { page, root } = await openWorkbench({ demo: "pic_programmer", stage: "parts", script });
   const main = page.getByRole("main");
   const composer = message(page, "Agent");
@@ -175,10 +175,44 @@ test("texts about a part that has gone, or whose side chat has moved, go on in t
   await main.getByRole("button", { name: "Open in Chats", exact: true }).click();
   await expect.poll(() => composer.inputValue()).toBe("To which voltage?");
   // It was meant for that chat, so no other gets it.
-  await page.getByRole("button", { name: "New chat", exact: true }).click();
+  const newChat = page.getByRole("button", { name: "New chat", exact: true });
+  await newChat.click();
   const open = page.getByRole("button", { name: "Open chat", exact: true });
   await open.waitFor();
   expect(await composer.inputValue()).toBe("");
+  await open.click();
+  await expect.poll(() => composer.inputValue()).toBe("To which voltage?");
+
+  // A Resume that fails leaves what is attached.
+  await composer.press("Enter");
+  await page.getByRole("button", { name: "Stop", exact: true }).click();
+  const resume = page.getByRole("button", { name: "Resume", exact: true });
+  await resume.waitFor();
+  await main.getByRole("button", { name: "Explain", exact: true }).click();
+  await expect.poll(() => composer.inputValue()).toBe("Explain R2");
+  await composer.fill("");
+  await holdBack(page, "turn.send");
+  await resume.click();
+  await release(page, "turn.refuse");
+  await resume.waitFor();
+  await page.getByRole("button", { name: "Remove instructions", exact: true }).click();
+  expect(await composer.inputValue()).toBe("");
+
+  // A message that fails comes back in its own chat, also in one that was made for it.
+  const sendInVain = async (text: string, meanwhile?: () => Promise<void>) => {
+    await composer.fill(text);
+    await holdBack(page, "turn.send");
+    await composer.press("Enter");
+    await page.waitForFunction("'release' in window");
+    await meanwhile?.();
+    await release(page, "turn.refuse");
+  };
+  await sendInVain("And which ground?", () => newChat.click());
+  await open.waitFor();
+  expect(await composer.inputValue()).toBe("");
+  await sendInVain("What is U1?");
+  await expect.poll(() => composer.inputValue()).toBe("What is U1?");
+  await composer.fill("");
 
   await comment.fill("Too hot");
   for (const file of ["kicad_pcb", "kicad_sch"].map((type) => join(root, `pic_programmer.${type}`)))
@@ -199,7 +233,7 @@ test("texts about a part that has gone, or whose side chat has moved, go on in t
   await composer.fill("");
   expect(await mayLeave(page)).toBe(false);
   await open.click();
-  await expect.poll(() => composer.inputValue()).toBe("To which voltage?");
+  await expect.poll(() => composer.inputValue()).toBe("And which ground?");
   await composer.fill("");
   expect(await mayLeave(page)).toBe(true);
 });
