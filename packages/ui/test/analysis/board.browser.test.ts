@@ -99,8 +99,10 @@ test("a routed pair is lit and framed, and the calculator finds the width for 50
   await found.scrollIntoViewIfNeeded();
   await look(page, "impedance-calculator");
 
-  // What was chosen outlasts a net that is lit from elsewhere, but not one that the person picks here.
+  // What was chosen outlasts a net that is lit from elsewhere, but not another one that the person picks here.
   const stackup = () => combo(page, "Stackup").evaluate((select: HTMLSelectElement) => select.selectedOptions[0]!.text);
+  await tab(page, "Board").click();
+  await page.getByTitle(line!.line.label, { exact: true }).click();
   await stage(page, "Nets");
   await page.getByRole("main").getByRole("button", { name: "project_clk", exact: true }).first().click();
   await stage(page, "Layout");

@@ -26,7 +26,7 @@ export interface ImpedanceToolProps {
   projectId: string;
   rf: RfApi;
   net: string | null;
-  /** How often the person has picked a net here. */
+  /** How often the person has picked another line here. */
   picks: number;
   pane: DesignViewState["impPane"];
   boardVersion: string;

@@ -21,8 +21,10 @@ export function useAnalyses(props: DesignStageProps, file: string, boardVersion:
     lit: undefined as string | undefined,
     picks: 0,
   });
-  const setNet = (net: string) => setSubject((now) => ({ ...now, net, picks: now.picks + 1 }));
   const [lit, setLit] = useState<readonly string[]>([]);
+  // To pick a net of the line that shows already is to pick none.
+  const setNet = (net: string) =>
+    setSubject((now) => ({ ...now, net, picks: now.picks + (net === now.net || lit.includes(net) ? 0 : 1) }));
   const request = useRequester();
   // A net that is newly lit takes the place of the one picked here; one that is still lit at the next visit does not.
   const newest = nets.at(-1);
