@@ -91,7 +91,9 @@ async function ownBoard(pads: Record<string, [net: string, at: string, kind?: st
   await edit({ op: "outline", shape: "rect", origin: [0, 0], size: [40, 20] });
   const open = async () => {
     const { findings } = await runChecks(stage.root, { pro: "supply.kicad_pro", sch: null, pcb }, KICAD);
-    return findings.filter(({ source, type }) => source === "unconnected" || type === "isolated_copper");
+    return findings.filter(
+      ({ source, type }) => source === "unconnected" || /^(isolated_copper|starved_thermal)$/.test(type),
+    );
   };
   return { call, edit, open };
 }
@@ -143,5 +145,18 @@ test.each([
   const drawn = await edit({ op: "route_step", step: "RS-1" });
   expect(drawn).toContain("1 of 1 connection drawn");
   expect(drawn).toContain("a via leads each there again: U3.1 (GND).");
+  expect(await open()).toEqual([]);
+});
+
+test("a pad that tracks leave too few spokes into its pour gets a piece of track", async () => {
+  const { edit, open } = await ownBoard({
+    ...{ J1: ["GND", "10 10"], J2: ["GND", "30 10"], U1: ["A", "14 8.7"], U2: ["A", "14 11.3"] },
+  });
+  const round = [[14, 8.7], [8.7, 8.7], [8.7, 11.3], [14, 11.3]]; // biome-ignore format: a line's corners
+  await edit({ op: "track", net: "A", layer: "F.Cu", points: round }, area("GND", ["F.Cu"], [0, 0], [40, 20]));
+  expect(await open()).toMatchObject([{ type: "starved_thermal" }]);
+  expect(await edit({ op: "route_step", nets: ["GND"] })).toMatch(
+    /^Saved.*a piece of track adds one to each: J1\.1 \(GND\)/s,
+  );
   expect(await open()).toEqual([]);
 });

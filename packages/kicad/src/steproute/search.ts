@@ -74,7 +74,8 @@ const SAME = 1e-9;
 const ROUNDED = 2e-6;
 const EQUAL = 1e-12;
 
-export const sizeOf = ({ geometry }: RouteStepSpec, net: string): NetSize => geometry.get(net) ?? DEFAULT_SIZE;
+export const sizeOf = ({ geometry }: Pick<RouteStepSpec, "geometry">, net: string): NetSize =>
+  geometry.get(net) ?? DEFAULT_SIZE;
 
 // One connection
 

@@ -3,6 +3,8 @@
 
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { type StarvedPad, spokes } from "@gavrovesk/kicad/steproute";
+import { unique } from "@gavrovesk/protocol/lists";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import { namedStep, routedOps, routeNotes, stepSpec } from "../../layout/routestep.js";
@@ -14,8 +16,9 @@ import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { carryOut, Refusal, readStart, refuse } from "./operations.js";
+import { starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
-import { rejoinedNote, routeWhole } from "./whole.js";
+import { rejoinedNote, routeWhole, spokesNote } from "./whole.js";
 
 export interface RouteJob extends EditJob {
   /** The `route_step`; the job's operations are those before it. */
@@ -35,52 +38,63 @@ export async function drawStep(job: RouteJob, hub: HubCalls, signal: AbortSignal
     const { board } = await carryOut(job, start, hub, signal);
     if (!board) return refuse("Not done: route_step needs the board.");
     const fill = (board: BoardFile) => filled(job, board, hub);
-    return await draw(job, await fill(board), start.project?.text ?? null, fill, signal);
+    const starved = (board: BoardFile, nets: readonly string[]) => starvedPads(job, board, nets, hub);
+    return await draw(job, await fill(board), start.project?.text ?? null, { fill, starved }, signal);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     return { ok: false, error: error.message };
   }
 }
 
+/** What KiCad makes of a board. */
+interface Judge {
+  fill(board: BoardFile): Promise<BoardFile>;
+  starved(board: BoardFile, nets: readonly string[]): Promise<StarvedPad[]>;
+}
+
 async function draw(
   { call, layout, kicadClasses }: RouteJob,
   board: BoardFile,
   project: string | null,
-  fill: (board: BoardFile) => Promise<BoardFile>,
+  { fill, starved }: Judge,
   signal: AbortSignal,
 ): Promise<DrawnStep> {
   const step = stepOf(call, layout, board);
   if (step.kind === "planes") checkPlanes(step, board);
   const settings = copperSettings(layout, project, kicadClasses);
   const { spec, rules } = stepSpec(step, layout, settings, board);
+  const specOf = (nets: string[]) => stepSpec(namedStep(nets, spec.layers, null), layout, settings, board).spec;
   const result = await routeWhole(board, spec, {
     route: (board, spec) => routeOffLoop(board, spec, rules, undefined, signal),
     draw: (routed) => {
       const ops = routedOps({ routed }, step.id) as CopperOp[];
       return fill(copperOps(board, ops, settings, project === null ? {} : { project }).board);
     },
-    specOf: (nets) => stepSpec(namedStep(nets, spec.layers, null), layout, settings, board).spec,
+    specOf,
   }).catch((error: Error) => {
     throw error instanceof Refusal ? error : new Refusal(`Not done: ${error.message}`);
   });
-  const notes = routeNotes(step, result);
-  const { loose, rejoined } = result;
+  const { loose, rejoined, routed, failed } = result;
+  const pads = await starved(result.board, step.nets);
+  const added = spokes(result.board, pads, specOf(unique(pads.map(({ net }) => net))), rules);
+  const notes = routed.length + failed.length > 0 ? routeNotes(step, result) : [];
   if (rejoined.length > 0) notes.push(rejoinedNote(rejoined));
+  if (added.length > 0) notes.push(spokesNote(added));
   const left =
     loose.length > 0
       ? `Copper of ${loose.join(", ")} reaches no pad, and KiCad counts it as open: cleanup removes it.`
       : "";
   if (left) notes.push(left);
-  if (result.routed.length === 0) {
-    const short = result.failed.length === 0 ? shortNet(board, step.nets) : null;
+  if (routed.length + added.length === 0) {
+    const short = failed.length === 0 ? shortNet(board, step.nets) : null;
     if (short !== null) refuse(`Not done: ${short}`);
     refuse(
-      result.failed.length === 0
+      failed.length === 0
         ? `Not done: route_step ${step.id} has nothing to draw: every connection of its nets (${step.nets.join(", ")}) is already made on the board. To draw them again, remove their copper first (remove_copper before route_step in the same call). ${left}`.trim()
         : `Not done: route_step ${step.id} drew nothing. ${notes.slice(1).join(" ")}`.trim(),
     );
   }
-  return { ok: true, ops: routedOps({ routed: [...result.routed, ...rejoined] }, step.id), notes };
+  return { ok: true, ops: routedOps({ routed: [...routed, ...rejoined, ...added] }, step.id), notes };
 }
 
 /** The board with its zones as KiCad fills them. */

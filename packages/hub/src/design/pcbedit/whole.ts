@@ -33,6 +33,8 @@ export interface WholeStep extends RouteStepResult {
   rejoined: RoutedConnection[];
   /** Those of the step's nets that have copper which reaches no pad. KiCad counts it as open. */
   loose: string[];
+  /** The board with all of it. */
+  board: BoardFile;
 }
 
 /** How often the router is asked for what is still open. */
@@ -96,7 +98,7 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
   const isLoose = (items: NetItem[]) =>
     items.every(({ kind }) => kind !== "pad") && items.some(({ kind }) => kind !== "fill");
   const loose = [...islandsByNet(now, spec.nets)].flatMap(([net, islands]) => (islands.some(isLoose) ? net : []));
-  return { ...all, rejoined, loose };
+  return { ...all, rejoined, loose, board: now };
 }
 
 /** What the step has drawn so far, which may move; but not what leads pads to their planes again. */
@@ -232,6 +234,9 @@ export function rejoinedNote(rejoined: readonly RoutedConnection[]): string {
   const back = isMore ? "vias lead them there again" : "a via leads each there again";
   return `The new tracks cut these pads off from their planes; ${back}: ${pads.join(", ")}.`;
 }
+
+export const spokesNote = (spokes: readonly RoutedConnection[]): string =>
+  `Tracks leave these pads too few spokes into their pours; a piece of track adds one to each: ${spokes.map(({ net, from }) => `${from} (${net})`).join(", ")}.`;
 
 /** A pair's tracks are drawn together, P before N. */
 function withPartner(routes: readonly RoutedConnection[], route: RoutedConnection): RoutedConnection[] {

@@ -1,0 +1,114 @@
+// Gives a pad one more way into its pour. The spokes of its thermal relief end wherever a track passes close by, and KiCad
+// takes a pad with too few of them for an error. A piece of track finds room beside them, or runs at 45°.
+
+import type { Box } from "@gavrovesk/protocol/box";
+import { greatest } from "@gavrovesk/protocol/lists";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
+import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
+import { child, firstOf } from "../cst.js";
+import { copperItems, toItem } from "../route/copper.js";
+import { type ClearanceRules, clearanceHits, type Obstacles, obstacles } from "../route/obstacles.js";
+import { type BoardPad, padsOf } from "../route/pads.js";
+import { DIRS, roundPoint } from "../route/points.js";
+import { fillHolds } from "../spatial.js";
+import { numberOf } from "../util.js";
+import { type ZoneInfo, zones } from "../zones.js";
+import { sizeOf } from "./search.js";
+import type { RoutedConnection, RouteStepSpec } from "./types.js";
+
+/** A pad whose thermal relief has too few spokes on a layer. */
+export interface StarvedPad {
+  net: string;
+  at: Point;
+  layer: string;
+}
+
+/** How closely a pad and the way out of it are looked over, in mm. */
+const LOOK = 0.05;
+/** How many places across a pad a way is looked for from. */
+const PLACES = 6;
+/** How far from its pad the pour may begin, in mm. */
+const REACH = 2;
+
+/** The pieces of track that lead such pads into their pours. */
+export function spokes(
+  board: BoardFile,
+  starved: readonly StarvedPad[],
+  spec: Pick<RouteStepSpec, "geometry">,
+  rules: ClearanceRules,
+): RoutedConnection[] {
+  const around = obstacles(board);
+  // Of pads that lie on each other to make up one, KiCad tells one by one.
+  const places = new Map(starved.map((pad) => [JSON.stringify(pad), pad]));
+  return [...places.values()].flatMap(({ net, at, layer }) => {
+    const isMeant = (pad: BoardPad) => pad.net === net && pad.layers.includes(layer) && distance(pad.at, at) < LOOK;
+    const pads = padsOf(board).filter(isMeant);
+    const pad = greatest(pads, ({ narrow }) => -narrow);
+    const copper = { parts: pads.flatMap(({ shape }) => shape.parts) };
+    const way = pad && wayOut(board, around, { ...pad, copper }, layer, sizeOf(spec, net).width, rules);
+    if (!way) return [];
+    const path = [{ layer, points: way }];
+    const onto = { from: "zone", to: "zone" } as const;
+    return { net, from: `${pad.ref}.${pad.number}`, to: "", onto, path, length: round3(distance(...way)), vias: 0 };
+  });
+}
+
+interface Way {
+  ends: [from: Point, to: Point];
+  /** How far it runs between the pad and its pour, in mm. */
+  outside: number;
+}
+
+/** The shortest straight way from a pad into its pour on which no copper joins them yet. */
+function wayOut(
+  board: BoardFile,
+  around: Obstacles,
+  { net, at, shape, box, copper }: BoardPad & { copper: CopperShape },
+  layer: string,
+  width: number,
+  rules: ClearanceRules,
+): [Point, Point] | undefined {
+  const pours = zones(board).filter((zone) => zone.net === net && !zone.keepout && !zone.teardrop);
+  const isFilled = (point: Point) =>
+    pours.some(({ fills }) => fills.get(layer)?.some((polygon) => fillHolds(polygon, point)));
+  const tracks = copperItems(board).filter((item) => item.net === net && item.layers.includes(layer));
+  const isJoined = (point: Point) =>
+    isFilled(point) || tracks.some((item) => toItem(point, item) <= (item.width + width) / 2);
+  const gap = Math.max(...pours.map(reliefOf));
+
+  const ways = placesIn(shape, box, at).flatMap((from) =>
+    DIRS.flatMap((direction): Way[] => {
+      const unit = Math.hypot(...direction);
+      const along = (mm: number) =>
+        roundPoint([from[0] + (direction[0] * mm) / unit, from[1] + (direction[1] * mm) / unit]);
+      let edge = 0;
+      while (shapeDistance(copper, along(edge)) === 0) edge += LOOK;
+      // Nearer than that, the fill is one of its spokes.
+      let pour = edge + gap;
+      while (pour < edge + REACH && !(isFilled(along(pour)) && shapeDistance(copper, along(pour)) >= gap)) pour += LOOK;
+      const to = along(pour + width / 2);
+      if (pour >= edge + REACH || !isFilled(to) || isJoined(along((edge + pour) / 2))) return [];
+      const piece = { kind: "segment", net: net!, layer, from, to, width } as const;
+      return clearanceHits(around, [piece], rules).length > 0 ? [] : [{ ends: [from, to], outside: pour - edge }];
+    }),
+  );
+  // KiCad counts a track that begins well within the pad.
+  return greatest(ways, ({ ends, outside }) => -outside - distance(ends[0], at) / 100)?.ends;
+}
+
+/** How far a zone's fill keeps from the pads that it joins by spokes, in mm. */
+const reliefOf = ({ node }: ZoneInfo): number => numberOf(firstOf(child(node, "fill") ?? node, "thermal_gap"));
+
+/** The middle of a pad, and places all over it. */
+function placesIn(shape: CopperShape, { x1, y1, x2, y2 }: Box, [x, y]: Point): Point[] {
+  const apart = Math.min(x2 - x1, y2 - y1) / PLACES;
+  const steps = (from: number, to: number, middle: number) =>
+    Array.from(
+      { length: Math.floor((to - from) / apart) + 1 },
+      (_, i) => middle + (Math.ceil((from - middle) / apart) + i) * apart,
+    );
+  return steps(x1, x2, x)
+    .flatMap((x) => steps(y1, y2, y).map((y) => roundPoint([x, y])))
+    .filter((point) => shapeDistance(shape, point) === 0);
+}
