@@ -293,15 +293,68 @@ export interface Redo {
   more?: true;
 }
 
-/** Whether the change from `before` to `after` was taken out by an Undo that still stands. */
-export function undoneBy(project: ProjectState, before: string, after: string): { redo: Redo | null } | null {
-  const { restores } = project;
-  const place = restores.findLastIndex((restore) => restore.undid === after && restore.to === before);
-  const undo = restores[place];
-  if (!undo) return null;
-  if (!undo.before || !undo.after) return { redo: null };
-  const redone = restores.some((later, i) => i > place && later.undid === undo.after && later.to === undo.before);
-  return redone ? null : { redo: { commit: undo.before, after: undo.after } };
+/** A change of the design, from one version to another. */
+interface Change {
+  before: string;
+  after: string;
+  /** When it had been made. */
+  at: number;
+  /** The trees of the two versions, where known. */
+  beforeTree?: string | null | undefined;
+  afterTree?: string | undefined;
+}
+
+/**
+ * Whether the change from `before` to `after` was taken out of the design, by its Undo or with all since an older version.
+ * @param at when it was made
+ */
+export function undoneBy(project: ProjectState, before: string, after: string, at = 0): { redo: Redo | null } | null {
+  const change = { before, after, at };
+  const restore = takenOutBy(project, change);
+  return restore && { redo: redoOf(restore, change) };
+}
+
+/**
+ * The restore that took a change out of the design, for as long as it is out. Only another restore brings it back:
+ * whoever goes on with the design meanwhile does so without it.
+ */
+function takenOutBy({ restores }: ProjectState, change: Change): RestoreRecord | null {
+  /** How that was after each of the restores. */
+  const out: (RestoreRecord | null)[] = [];
+  const asAfter = (place: number) => out[place] ?? null;
+  const places = new Map<string, number>();
+  for (const [i, restore] of restores.entries()) {
+    const { to, toAt, undid } = restore;
+    const last = asAfter(i - 1);
+    const takenBack = places.get(`${to} ${undid}`);
+    let now = last;
+    if (undid ? undid === change.after && to === change.before : lacks(restore, change)) now = last ?? restore;
+    else if (takenBack !== undefined) now = asAfter(takenBack - 1);
+    // the whole design as it was at an earlier time
+    else if (toAt) now = asAfter(restores.findLastIndex((old, k) => k < i && (old.after === to || old.at <= toAt)));
+    out.push(restore.at < change.at ? null : now);
+    places.set(`${restore.before} ${restore.after ?? to}`, i);
+  }
+  return asAfter(restores.length - 1);
+}
+
+/** The history tells the times of versions in whole seconds. */
+const SECOND_MS = 1000;
+
+/** Whether the version that the whole design was put back to is from before a change was made. */
+function lacks({ to, toAt, afterTree }: RestoreRecord, change: Change): boolean {
+  if (to === change.before || (afterTree && afterTree === change.beforeTree)) return true;
+  return toAt !== undefined && toAt + SECOND_MS <= change.at && afterTree !== change.afterTree;
+}
+
+/** @param mixed others changed the design while the change was made */
+function redoOf(restore: RestoreRecord, change: Change, mixed = false): Redo | null {
+  const { to, before, after, undid, beforeTree, afterTree } = restore;
+  if (!before || !after) return null;
+  const fromEnd = beforeTree ? beforeTree === change.afterTree : before === change.after;
+  const toStart = to === change.before || afterTree === change.beforeTree;
+  const more = !undid && (mixed || !fromEnd || !toStart);
+  return { commit: before, after, ...(more && { more }) };
 }
 
 /** The files that a turn wrote, each once. */
@@ -328,29 +381,18 @@ export function turnPlace(
   const turn = entryOf(thread.turns, turnId);
   const end = turn?.steps.at(-1);
   if (!turn?.base || !end || filesOfTurn(thread, turnId).length === 0) return null;
-  const undone = undoneBy(project, turn.base, end);
-  if (undone) return { place: "undone", redo: undone.redo };
-
-  // The whole design may have been put back to where the turn began.
   const steps = thread.steps.filter(({ commit }) => turn.steps.includes(commit));
-  const endTree = steps.find(({ commit }) => commit === end)?.tree;
-  if (turn.baseTree && endTree && project.tree) {
-    if (project.tree !== turn.baseTree || project.tree === endTree) return IN_PLACE;
-    const back = project.restores.findLast(
-      (restore) => restore.at > endedAt && !restore.undid && restore.before && restore.afterTree === turn.baseTree,
-    );
-    return undoneThrough(back, back?.beforeTree !== endTree || steps.some(({ others }) => others));
-  }
-  // Old logs tell no trees.
-  const last = project.restores.at(-1);
-  const latestTurn = thread.items.findLast((item) => item.kind === "turn-end")?.turnId;
-  const back = last && last.at > endedAt && !last.undid && last.to === turn.base && latestTurn === turnId;
-  return undoneThrough(back ? last : undefined);
-}
-
-const IN_PLACE: TurnPlace = { place: "in-place", redo: null };
-
-function undoneThrough(restore: RestoreRecord | undefined, more = false): TurnPlace {
-  if (!restore?.before) return IN_PLACE;
-  return { place: "undone", redo: { commit: restore.before, after: restore.after, ...(more && { more }) } };
+  const change: Change = {
+    before: turn.base,
+    after: end,
+    at: endedAt,
+    beforeTree: turn.baseTree,
+    afterTree: steps.find(({ commit }) => commit === end)?.tree,
+  };
+  const restore = takenOutBy(project, change);
+  // KiCad may have saved what it still held.
+  const isBack = restore?.afterTree && project.tree === change.afterTree;
+  if (!restore || isBack) return { place: "in-place", redo: null };
+  const mixed = steps.some(({ others }) => others);
+  return { place: "undone", redo: redoOf(restore, change, mixed) };
 }

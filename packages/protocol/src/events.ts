@@ -119,6 +119,8 @@ export interface EventFields {
   DesignRestored: {
     projectId: string;
     to: string;
+    /** When `to` was recorded; left out for an Undo or Redo of one change. */
+    toAt?: number;
     before: string | null;
     /** Null when the result could not be recorded. */
     after: string | null;

@@ -233,9 +233,10 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       return inProject(event.projectId, (project) => ({ ...project, tree: event.tree }));
     case "DesignRestored":
       return inProject(event.projectId, (project) => {
-        const { to, before, after, files, threadId, beforeTree, afterTree, undo, undid } = event;
+        const { to, toAt, before, after, files, threadId, beforeTree, afterTree, undo, undid } = event;
         const restore = {
           to,
+          ...(toAt && { toAt }),
           before,
           after,
           files,

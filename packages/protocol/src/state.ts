@@ -102,6 +102,8 @@ export interface CheckpointRecord {
 export interface RestoreRecord {
   /** The version that the design was put back to. */
   to: string;
+  /** When that was recorded, to the second; only where the whole design was put back. */
+  toAt?: number;
   /** The design just before, and after; null when it could not be recorded. */
   before: string | null;
   after: string | null;

@@ -180,6 +180,10 @@ describe("where a turn's changes stand", () => {
   const undo = restored("c0", "c2", "c3", { undid: "c2" });
   const redo = restored("c2", "c3", "c4", { undid: "c3" });
   const back = restored("c0", "c2", "c3", { beforeTree: "tree2", afterTree: "tree0" });
+  /** The whole design put back to what was recorded at a time, here in ms. */
+  const version = (toAt: number) => restored("c9", "c2", "c3", { toAt, beforeTree: "tree2", afterTree: "tree9" });
+  const older = version(-1000);
+  const edited: EventBody = { type: "DesignObserved", ...inProject, tree: "tree6" };
   const others = [{ path: "a.kicad_sch", by: null }];
   const more = { place: "undone", redo: { commit: "c2", after: "c3", more: true } };
 
@@ -201,6 +205,17 @@ describe("where a turn's changes stand", () => {
       "put back, then changed again",
       [...turn("tree0"), back, { type: "DesignObserved", ...inProject, tree: "tree2" }],
       inPlace,
+    ],
+    ["put back, then edited by hand", [...turn("tree0"), back, edited], undone],
+    ["put back to long before, then edited by hand", [...turn("tree0"), older, edited], more],
+    ["put back to long before, and that taken back", [...turn("tree0"), older, redo, edited], inPlace],
+    ["put back to a version that has it", [...turn("tree0"), version(8)], inPlace],
+    ["undone, then put back to a version from before that", [...turn("tree0"), undo, version(8)], inPlace],
+    ["undone, then put back to a version from after that", [...turn("tree0"), undo, version(9)], undone],
+    [
+      "undone and redone, and the Redo taken back",
+      [...turn("tree0"), undo, redo, restored("c3", "c4", "c5", { undid: "c4" })],
+      undone,
     ],
     ["put back, in an old log without trees", [...turn(), restored("c0", "c2", "c3")], undone],
     ["put back to elsewhere, in an old log", [...turn(), restored("c9", "c2", "c3")], inPlace],

@@ -93,15 +93,20 @@ export async function ownStep(
   facts: readonly string[],
   counts: BoardCheckCounts | null,
 ): Promise<string | undefined> {
-  // The tool server does not learn the agent's id of a call; calls write in the order in which they began.
-  const call = entryOf(hub.state.threads, threadId)
-    ?.items.filter((item) => item.kind === "tool")
-    .find(({ state, name, input }) => state === "running" && veskToolName(name, input));
-  const step = await snapshot(hub, threadId, call?.id ?? null);
+  const step = await snapshot(hub, threadId, writingCall(hub, threadId));
   if (!step) return undefined;
   rememberOwn(hub, threadId, step, { facts, counts });
   return step.commit.slice(0, 7);
 }
+
+/**
+ * The call of a design tool that writes now, or null. The tool server does not learn the agent's id of a call; calls write
+ * in the order in which they began.
+ */
+export const writingCall = (hub: Hub, threadId: string): string | null =>
+  entryOf(hub.state.threads, threadId)
+    ?.items.filter((item) => item.kind === "tool")
+    .find(({ state, name, input }) => state === "running" && veskToolName(name, input))?.id ?? null;
 
 /**
  * Makes a version one that the agent's own restore may go back over; but not one that also holds what somebody else

@@ -104,6 +104,7 @@ const LOG = [
   {"type":"ProjectAdded","projectId":"p-own","name":"Own agent","root":"/home/ada/own","seq":109,"at":109000},
   {"type":"ThreadCreated","threadId":"t-own","projectId":"p-own","title":"New chat","harness":"my-agent","agentName":"My Agent","mode":"direct","seq":110,"at":110000},
   {"type":"SimChanged","projectId":"p-own","threadId":null,"turnId":null,"by":{"kind":"person"},"source":"undo","rev":2,"before":"9999999999999999999999999999999999999999","after":"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa","changes":[{"kind":"bench","id":"SB-1","op":"removed","label":"Ripple"}],"more":0,"undo":{"threadId":"t-own","turnId":"u1","redo":false},"seq":111,"at":111000},
+  {"type":"DesignRestored","projectId":"p-own","to":"1111111111111111111111111111111111111111","toAt":90000,"before":"2222222222222222222222222222222222222222","after":"3333333333333333333333333333333333333333","files":[],"threadId":null,"undo":false,"seq":111,"at":111000},
   {"type":"SimRan","projectId":"p-own","threadId":"t-own","turnId":null,"benchId":"SB-1","benchName":"Ripple","run":{"id":"run2","benchId":"SB-1","benchRev":1,"at":1700000000000,"ms":3,"engine":"ngspice-44.2","analysis":"op","x":null,"vectors":[],"warnings":[],"excluded":[],"outside":0,"generic":[],"cached":false,"sweep":null,"ok":true,"error":null,"measures":[],"checks":[]},"drafted":true,"seq":112,"at":112000},
 ] satisfies readonly HubEvent[];
 

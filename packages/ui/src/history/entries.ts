@@ -8,6 +8,7 @@ import {
   type DocCard,
   type DocLogEntry,
   entryOf,
+  ownFiles,
   type ProjectState,
   type Step,
   type ThreadItemOf,
@@ -113,6 +114,8 @@ interface Reply {
   calls: ReadonlyMap<string, ThreadItemOf<"tool">>;
 }
 
+/** What others did while an agent was at work. */
+const MEANWHILE = "Changed meanwhile";
 const BEFORE = "Replace your files with the version before this reply";
 
 const pathsOf = (files: readonly FileChange[]): string[] => [...new Set(files.map(({ path }) => path))];
@@ -137,33 +140,36 @@ function replyEntry(
   const id = `turn-${chat.id}-${turnId}`;
   const title = reply.request ? clipLine(reply.request, TITLE_LENGTH) : plural(paths.length, "file");
   const redo = turnPlace(project, chat, turnId, at)?.redo;
+  const restore: HistoryAction = {
+    on: "design",
+    label: "Restore",
+    commit: turn.base,
+    after: null,
+    threadId: chat.id,
+    undo: false,
+    tip: BEFORE,
+  };
   return {
     id,
     at,
     group: "design",
     title,
-    source: own.length > 0 ? chatLabel(chat) : `Changed meanwhile · ${chatLabel(chat)}`,
+    source: own.length > 0 ? chatLabel(chat) : `${MEANWHILE} · ${chatLabel(chat)}`,
     tip: paths.join("\n"),
     version: { id, name: clipLine(title, NAME_LENGTH), commit: last, at },
     steps: turn.steps.length > 1 ? steps.map((step, i) => stepEntry(step, i + 1, reply, title, at)) : undefined,
-    act: whole
-      ? { on: "design", label: "Restore", commit: turn.base, after: null, threadId: chat.id, undo: false, tip: BEFORE }
-      : takeBack(chat, { commit: turn.base, after: last }, redo, redoneWords(redo)),
+    act: whole && !redo ? restore : takeBack(chat, { commit: turn.base, after: last }, redo, redoneWords(redo)),
   };
 }
 
-function stepEntry(
-  { commit, toolId, files }: Step,
-  number: number,
-  { calls }: Reply,
-  reply: string,
-  at: number,
-): StepEntry {
+function stepEntry(step: Step, number: number, { calls }: Reply, reply: string, at: number): StepEntry {
+  const { commit, toolId, files } = step;
   const call = calls.get(toolId ?? "");
   const id = `step-${commit}`;
+  const uncalled = ownFiles([step]).length > 0 ? "End of reply" : MEANWHILE;
   return {
     id,
-    title: `${number} · ${call ? toolTitle(call.name, call.input) : "End of reply"}`,
+    title: `${number} · ${call ? toolTitle(call.name, call.input) : uncalled}`,
     tip: [...(call ? [activityWords(call.name, call.input)] : []), ...pathsOf(files)].join("\n"),
     version: { id, name: clipLine(`${reply} · step ${number}`, NAME_LENGTH), commit, at },
   };
@@ -174,7 +180,7 @@ function approvalEntry(project: ProjectState, chat: ThreadState, closed: ThreadI
   if (outcome !== "approved" || !before) return null;
   const id = `approved-${chat.id}-${at}`;
   const title = `${held ? "Applied" : "Approved"} · ${plural(files.length, "file")}`;
-  const redo = step ? undoneBy(project, before, step)?.redo : null;
+  const redo = step ? undoneBy(project, before, step, at)?.redo : null;
   return {
     id,
     at,
@@ -183,7 +189,7 @@ function approvalEntry(project: ProjectState, chat: ThreadState, closed: ThreadI
     source: chatLabel(chat),
     tip: pathsOf(files).join("\n"),
     version: step ? { id, name: `${chatLabel(chat)} · ${title}`, commit: step, at } : undefined,
-    act: takeBack(chat, { commit: before, after: step }, redo, "the approved changes"),
+    act: takeBack(chat, { commit: before, after: step }, redo, redoneWords(redo, "the approved changes")),
   };
 }
 

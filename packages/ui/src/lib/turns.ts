@@ -14,9 +14,9 @@ import { clip, oneLine, plural } from "@gavrovesk/protocol/text";
 
 export const MODE_LABELS: Record<ThreadMode, string> = { plan: "Plan", review: "Staged", direct: "Agent" };
 
-/** What Redo brings back of a reply that was taken out of the design. */
-export const redoneWords = (redo: Redo | null | undefined): string =>
-  redo?.more ? "all that the restore removed" : "this reply’s changes";
+/** What Redo brings back of a change that was taken out of the design. */
+export const redoneWords = (redo: Redo | null | undefined, change = "this reply’s changes"): string =>
+  redo?.more ? "all that the restore removed" : change;
 
 export type TurnEnding =
   /** `resets` is the agent's own wording of the time, where `resetsAt` is not known. */

@@ -113,6 +113,20 @@ test("a reply in which others changed the design offers the version before it", 
     row(others("a.kicad_pcb")),
     row(others("a.kicad_pcb", { too: true, unsure: true })),
   ]).toEqual(["Chat “Route” | Undo", "Changed meanwhile · Chat “Route” | Restore", "Chat “Route” | Restore"]);
+
+  const saved = { ...CHAT, steps: [CHAT.steps[0]!, others("a.kicad_pcb", { toolId: null }), CHAT.steps[2]!] };
+  const steps = [{ ...saved.steps[1]!, toolId: null }, saved.steps[2]!];
+  const [made] = projectHistoryEntries(project(), { t: { ...saved, steps, items: CHAT.items.slice(0, 3) } });
+  expect(made?.steps?.map(({ title }) => title)).toEqual(["1 · Changed meanwhile", "2 · End of reply"]);
+});
+
+test("after a restore to an older version a reply and an approval offer Redo, whatever was edited since", () => {
+  const older = restore(6, { toAt: -1000, beforeTree: "now", afterTree: "then" });
+  expect(rows(project({ restores: [older], tree: "edited" }))).toEqual([
+    "Restored · 1 file |  | Undo b6",
+    "Applied · 1 file | Chat “Route” | Redo b6",
+    "Move R1 | Chat “Route” | Redo b6",
+  ]);
 });
 
 test("a comparison starts from the chosen base, else the chat's start, else the newest version to go back to", () => {

@@ -11,7 +11,7 @@ import { logFailure, requireProject } from "../core.js";
 import { mayWrite, PLAN_REFUSALS, runningTurn } from "../gate.js";
 import { makeNewProject } from "../pipelines.js";
 import { needKicad } from "../services.js";
-import { rememberOwn, snapshot } from "../steps.js";
+import { rememberOwn, snapshot, writingCall } from "../steps.js";
 
 export async function createProject(
   hub: Hub,
@@ -60,7 +60,7 @@ async function create(
   const summary = `new project ${files.join(", ")} (KiCad ${made.format} format, ${made.layers} copper layers)`;
   hub.commit({ type: "DesignEdited", projectId, threadId, files, summary: [summary] });
   if (threadId !== null && entryOf(hub.state.threads, threadId)) {
-    const step = await snapshot(hub, threadId, null);
+    const step = await snapshot(hub, threadId, writingCall(hub, threadId));
     if (!step) return made;
     rememberOwn(hub, threadId, step, { facts: [], counts: null, project: true });
     return { ...made, saved: step.commit.slice(0, 7) };

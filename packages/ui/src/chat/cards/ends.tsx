@@ -18,8 +18,9 @@ interface EndProps<Kind extends "draft" | "turn-end"> {
   actions: ChatActions;
 }
 
-export function DraftEndItem({ item: { outcome, files, before, step }, project, actions }: EndProps<"draft">) {
+export function DraftEndItem({ item: { outcome, files, before, step, at }, project, actions }: EndProps<"draft">) {
   const approved = outcome === "approved";
+  const undone = before && step ? undoneBy(project, before, step, at) : null;
   return (
     <div className="turn-end">
       <span className={classes("badge", approved && "ok")}>
@@ -29,8 +30,8 @@ export function DraftEndItem({ item: { outcome, files, before, step }, project, 
         <WayBack
           change={{ commit: before, after: step }}
           files={files.map(({ path }) => path)}
-          undone={step ? undoneBy(project, before, step) : null}
-          redoTitle="Reapply the approved changes"
+          undone={undone}
+          redoTitle={`Reapply ${redoneWords(undone?.redo, "the approved changes")}`}
           actions={actions}
         />
       )}
