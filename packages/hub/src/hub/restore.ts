@@ -22,7 +22,7 @@ import { kicadHolds } from "./held/files.js";
 import { heldBeforeWriting } from "./held.js";
 import { faultAfter } from "./restore/fault.js";
 import { namedFiles } from "./restore/named.js";
-import { changeThroughKicad, rememberOwn, snapshot, someFiles, versionIn } from "./steps.js";
+import { changeThroughKicad, rememberOwn, snapshot, someFiles, versionIn, writingCall } from "./steps.js";
 import { withoutChange } from "./texts.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
 import { afterRestore, approvalsIn, changeBetween, chatsOf, type Extent } from "./writers.js";
@@ -152,20 +152,30 @@ export async function restoreNow(
     return { ok: true, files: [], before, after: before, ...left };
 
   const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
-  const held = (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
-  if (held.length > 0 && !request.force) return { ok: false, openInKicad: held };
+  const heldNow = async () =>
+    request.force ? [] : (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
+  const held = await heldNow();
+  if (held.length > 0) return { ok: false, openInKicad: held };
   const fault = change && before && !request.step ? await faultAfter(hub, projectId, before, to, plan.writes) : null;
   if (fault !== null) throw new Error(`${refusalOf(request)}. ${fault}`);
-  if (board && plan.files.some(({ path }) => viaKicad.includes(path))) before = (await board.keep()) ?? before;
+  const open = board && plan.files.find(({ path }) => viaKicad.includes(path))?.path;
+  if (open) before = (await board.keep()) ?? before;
 
   const treeOf = (commit: string | null) => history.treeOf(commit).catch(() => null);
   const beforeTree = await treeOf(before);
+  const toAt = change ? undefined : (await history.commitInfo(to))?.at;
+  // All that takes seconds, in which the person may have gone on in KiCad.
+  if (open && !(await board.holds()))
+    throw new ConflictError([open], "Changed in KiCad during restore (nothing was restored; try again)");
+  const opened = await heldNow();
+  if (opened.length > 0) return { ok: false, openInKicad: opened };
   const record = async (after: string | null, files: readonly FileChange[]) => {
     if (request.step) return;
     hub.commit({
       type: "DesignRestored",
       projectId,
       to,
+      ...(toAt && { toAt }),
       before,
       after,
       files,
@@ -388,7 +398,7 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   if (!result.ok)
     return refused(`Not done: KiCad holds ${result.openInKicad.join(", ")} and can't reload it. Nothing was written.`);
   hub.walk().forget(projectId);
-  const step = await snapshot(hub, threadId, null, false, counts);
+  const step = await snapshot(hub, threadId, writingCall(hub, threadId), false, counts);
   if (step) rememberOwn(hub, threadId, step, { facts, counts });
   return { ok: true, saved: step?.commit.slice(0, 7), facts: kicad === null ? facts : [...facts, kicad] };
 }

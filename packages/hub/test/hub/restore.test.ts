@@ -52,7 +52,7 @@ it("restores a version to the byte, and takes the restore back", async () => {
   expect(design(root)).toEqual(before);
   if (!restored.ok || !restored.after) throw new Error("Not restored.");
   expect(scene.events("DesignRestored")).toMatchObject([
-    { to: first, before: second, after: restored.after, undo: false, threadId: null },
+    { to: first, toAt: expect.any(Number), before: second, after: restored.after, undo: false, threadId: null },
   ]);
   expect(await hub.restore(projectId, first)).toEqual({
     ok: true,
@@ -145,6 +145,15 @@ it("refuses a restore that would run into others, and says which files KiCad hol
   expect(await hub.restore(projectId, first, { force: true })).toMatchObject({ ok: true });
   expect(design(root)).toEqual(before);
 
+  // KiCad opens the board while the restore is prepared.
+  rmSync(join(root, "~amp.kicad_pcb.lck"));
+  vi.spyOn(hub.history(projectId), "treeOf").mockImplementationOnce(async () => {
+    put(scene, { "~amp.kicad_pcb.lck": "{}" });
+    return null;
+  });
+  expect(await hub.restore(projectId, second)).toEqual({ ok: false, openInKicad: ["amp.kicad_pcb"] });
+  expect(design(root)).toEqual(before);
+
   await expect(hub.restore(projectId, "HEAD")).rejects.toThrow("Invalid version ID.");
   await expect(hub.restore(projectId, "0123456789")).rejects.toThrow("Version not found in this project’s history.");
   await hub.send(hub.createThread(projectId, { title: "Busy" }), "Go.");
@@ -159,7 +168,7 @@ it("keeps the board of KiCad's editor when it restores through it", async () => 
   const board = {
     read: async () => ({ text: "moved", expect: "", unsaved: true }),
     keep: async () => first,
-    holds: async () => true,
+    holds: vi.fn(async () => true),
   };
   vi.spyOn(editor, "throughKicad").mockImplementation(async (_hub, _projectId, held, run) => ({
     result: await run(
@@ -173,6 +182,8 @@ it("keeps the board of KiCad's editor when it restores through it", async () => 
   await expect(hub.restore(projectId, first, { after: second, undo: true })).rejects.toThrow(
     "Not undone. Changed since: amp.kicad_pcb",
   );
+  board.holds.mockResolvedValueOnce(false);
+  await expect(hub.restore(projectId, first)).rejects.toThrow("Changed in KiCad during restore");
   expect(await hub.restore(projectId, first)).toMatchObject({ ok: true, before: first, kicad: "Reloaded." });
   expect(design(root)).toEqual(before);
 });

@@ -10,6 +10,7 @@ import { contentHash, type FileWrite, inside, writeFiles } from "../../design/wr
 import { threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject, requireThread } from "../core.js";
+import { kicadHolds } from "../held/files.js";
 import { snapshot } from "../steps.js";
 import { dropDraft, readDraftMeta, writeDraftMeta } from "./meta.js";
 
@@ -90,8 +91,14 @@ export async function settleApproval(hub: Hub, threadId: string): Promise<Approv
   for (const [i, { path, is }] of writes.entries())
     if (found[i] === is) back.push({ ...(await asRecorded(history, old, files[i]?.path ?? path)), path, expect: is });
   await hub.writers.noting(null, root, () => writeFiles(root, back));
-  // What somebody saved since may hold the change already, and making it again would do it twice.
+  // What somebody saved since may hold the change already, as may what KiCad has open and saves later. Making it again
+  // would do it twice.
   const saved = writes.some(({ was, is }, i) => found[i] !== is && found[i] !== was);
-  await writeDraftMeta(hub, threadId, { ...meta, replayable: meta.replayable && !saved });
+  const open = await kicadHolds(
+    hub,
+    thread.projectId,
+    back.map(({ path }) => path),
+  );
+  await writeDraftMeta(hub, threadId, { ...meta, replayable: meta.replayable && !saved && open.length === 0 });
   return null;
 }

@@ -6,6 +6,7 @@ import type { FileWrite } from "../../design/write.js";
 import type { Hub } from "../../hub.js";
 import type { Kicad } from "../../kicad/register.js";
 import { designLibraries } from "../../library/tables.js";
+import { logFailure } from "../core.js";
 import { drawnIn, inVersion, newlyTwice } from "../drafts/effect.js";
 import { someFiles } from "../steps.js";
 
@@ -31,9 +32,11 @@ export async function faultAfter(
   if (!kicad || !design?.sch) return null;
   return inVersion(hub, projectId, version, [], (now) =>
     inVersion(hub, projectId, version, writes, (then) => faultBetween(kicad, design, now, then)),
-  ).catch(
-    () => null, // one of the two can't be read, which must keep nobody from going back
-  );
+  ).catch((error) => {
+    // It must keep nobody from going back.
+    logFailure("Checking the schematic that an Undo or Redo leaves")(error);
+    return null;
+  });
 }
 
 /** What is wrong with the design in one folder and not in another. */
