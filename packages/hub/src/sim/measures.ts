@@ -96,8 +96,9 @@ export function measureValue(asked: BenchMeasure, trace: SimTrace, analysis: Ana
   const beyond = needed.find((point) => point !== undefined && isBeyond(trace, point));
   if (beyond !== undefined) return failed(outsideRun(trace, beyond));
   const measured = im ? ofAc(asked, trace, im, span) : ofReal(asked, trace, span);
-  // The gain of a node without a signal; JSON could not carry it.
-  return Number.isFinite(measured.value ?? 0) ? measured : failed("no finite value", measured.unit);
+  // JSON could not carry these.
+  if (Number.isFinite(measured.value ?? 0)) return measured;
+  return failed(measured.value === -Infinity ? "no signal" : "no finite value", measured.unit);
 }
 
 export function check(asked: BenchCheck, results: readonly MeasureResult[]): CheckResult {

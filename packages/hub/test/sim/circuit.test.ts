@@ -270,7 +270,7 @@ it("calls no part off whose two supplies are alike, and says of which it does no
   expect([await off(3.3), await off(0, -3.3)]).toEqual([[], []]);
   expect(await off(0, 0)).toEqual(["U1 is off: there is no voltage between its supply pins (/A, /a)"]);
   const notKept = await supplyVolts(supplies, () => undefined);
-  expect(unpowered(supplies, notKept)).toEqual([expect.stringMatching(/^U1’s supply \(\/A, \/a\) was not checked: /)]);
+  expect(unpowered(supplies, notKept)).toEqual([expect.stringMatching(/^The supply of U1 was not checked: /)]);
 });
 
 it("tells of a MOSFET without its body diode", () => {

@@ -122,6 +122,23 @@ it("tells that a bench's fault may be mended once the missing file is back", asy
   expect(await call("sim_status")).toContain("the models changed since");
 });
 
+it("says why a multiplier has no AC value", async () => {
+  const { call } = await chat({ design: join(DEMOS, "simulation/analog-multiplier"), kicads: KICADS }, "plan");
+  const run = async (id: string, stimulus: string) => {
+    const overrides = [
+      { ref: "V1", value: stimulus },
+      { ref: "V2", value: "dc 2" },
+    ];
+    const measures = [{ id: "g", of: "V(/out)", fn: "gain", at: "1k" }];
+    await call("sim_bench_edit", { ops: [{ op: "add", bench: { name: "Try", ...AC, overrides, measures } }] });
+    return call("sim_run", { bench: id });
+  };
+  expect(await run("SB-1", "dc 0 ac 1")).toMatch(
+    /\nWarning: No AC value at V\(\/out\): ngspice’s mult has none while /,
+  );
+  expect(await run("SB-2", "dc 1m ac 1")).toMatch(/: ran · (?!.*Warning).*6\.02 dB/s);
+});
+
 it("tells a thermal case of a part without a supply", async () => {
   const { call, stage } = await chat({ design: join(DEMOS, "simulation/sallen_key"), kicads: KICADS }, "plan");
   const overrides = supplies("dc 0");

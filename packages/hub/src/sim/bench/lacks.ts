@@ -24,6 +24,7 @@ import { beginsWithNumber, frequenciesOf, isReason, milliDoubt, type Reason, run
 /** What one run may keep: 400 MB. */
 const MAX_VALUES = 50_000_000;
 const FILES_SHOWN = 3;
+const PROBES_SHOWN = 3;
 /** In a source's value, with its phase. */
 const AC_VALUE = /\bac\b(?:[\s=]*[+-]?[\d.]\S*){0,2}/i;
 /** Below this, a resistor to the ground joins two grounds. */
@@ -116,6 +117,15 @@ export function explained(
   const about = joined([who, `ngspice could not read ${file ?? "the circuit"}: ${said}`], ": ");
   if (behavior === BOTH) return about;
   return `${about}. The compatibility mode may be the cause: in KiCad’s simulator, set it to “PSpice and LTSpice” (Edit Analysis Tab… › Compatibility mode)`;
+}
+
+/** ngspice's code model `mult` divides by each input's DC value to find what that input's signal adds. */
+export function unsolved({ deck }: SimJob, { unsolved = [] }: Pick<RunIndex, "unsolved">): string[] {
+  if (unsolved.length === 0) return [];
+  const why = /^\s*\.model\s+\S+\s+mult\b/im.test(deck)
+    ? "ngspice’s mult has none while an input of it is at 0 V DC. Give that input’s source a small one: “dc 1m ac 1”"
+    : "ngspice could not work it out";
+  return [`No AC value at ${firstFew(unsolved, PROBES_SHOWN, ", ")}: ${why}`];
 }
 
 /** The file of the design's own include card in which the lines end. */

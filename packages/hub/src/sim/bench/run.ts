@@ -10,7 +10,7 @@ import type { RunHandle } from "../runs.js";
 import { modelsOf } from "../sources.js";
 import { genericParts, strayNodes } from "../spice/circuit.js";
 import type { Inlined } from "../spice/includes.js";
-import { explained } from "./lacks.js";
+import { explained, unsolved } from "./lacks.js";
 import { type BenchCircuit, exclusions, isInDeck, noiseSource, OUT_OF_SCOPE, probesOf } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
 import { suppliesOf, unpowered } from "./supply.js";
@@ -126,7 +126,7 @@ async function solve(rig: Rig, bench: Bench, value: string | null, options: RunO
   const run = runId(job, wanted);
   const index = await rig.cache.cachedOrRun(run, job, wanted, { ...options, timeoutMs: timeoutMsOf(bench) });
   if (!index.ok) return { ...unmeasured, run, index, models, error: explained(circuit, job, index) };
-  return { ...unmeasured, run, index, models, ok: true, error: null };
+  return { ...unmeasured, doubts: [...doubts, ...unsolved(job, index)], run, index, models, ok: true, error: null };
 }
 
 /** Those analyses that solve the voltages as they are. */

@@ -10,6 +10,7 @@ import { type BenchCircuit, type DeckElement, isInDeck } from "./resolve.js";
 /** No part runs on less. */
 const LEAST_VOLTS = 0.1;
 const NETS_SHOWN = 3;
+const PARTS_SHOWN = 5;
 
 /** Where a part takes its supply. */
 export interface Supply {
@@ -70,13 +71,18 @@ function highestBetween(vectors: readonly string[], find: Find): number | null {
 }
 
 /** @param volts what `supplyVolts` tells of them */
-export const unpowered = (supplies: readonly Supply[], volts: readonly (number | null)[]): string[] =>
-  supplies.flatMap(({ ref, nets }, i) => {
-    const pins = firstFew(nets, NETS_SHOWN, ", ");
-    if (volts[i] === null)
-      return [
-        `${ref}’s supply (${pins}) was not checked: the run had no room for it. Take fewer probes or a longer step`,
-      ];
-    if ((volts[i] ?? LEAST_VOLTS) >= LEAST_VOLTS) return [];
-    return [`${ref} is off: there is no voltage between its supply pins (${pins})`];
-  });
+export function unpowered(supplies: readonly Supply[], volts: readonly (number | null)[]): string[] {
+  const unknown = supplies.filter((_, i) => volts[i] === null).map(({ ref }) => ref);
+  const off = supplies.filter((_, i) => typeof volts[i] === "number" && volts[i] < LEAST_VOLTS);
+  return [
+    ...off.map(
+      ({ ref, nets }) =>
+        `${ref} is off: there is no voltage between its supply pins (${firstFew(nets, NETS_SHOWN, ", ")})`,
+    ),
+    ...(unknown.length > 0
+      ? [
+          `The supply of ${firstFew(unknown, PARTS_SHOWN, ", ")} was not checked: the run had no room for it. Take fewer probes or a longer step`,
+        ]
+      : []),
+  ];
+}

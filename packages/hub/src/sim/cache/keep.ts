@@ -26,6 +26,8 @@ export interface RunIndex {
   missing: string[];
   /** What `supplyVolts` told of those that were asked for. */
   supplies?: (number | null)[];
+  /** The probes at which an AC analysis gave no number. */
+  unsolved?: string[];
   /** Not stored. */
   cached?: true;
 }
@@ -76,6 +78,8 @@ export async function keep(folder: string, reply: EngineReply, wanted: Wanted): 
   index.x = scale && { name: scale.name, unit: scaleUnit(scale.name), length, offset: 0, log };
   const columns: Column[] = scale ? [[scale.re, null]] : [];
   for (const { probe, unit, plus, minus } of seriesOf(reply, wanted, length, index.missing)) {
+    if (wanted.analysis === "ac" && [plus, minus].some((vector) => Number.isNaN(vector?.re[0])))
+      index.unsolved = [...(index.unsolved ?? []), probe];
     const complex = Boolean(plus?.im ?? minus?.im) || wanted.analysis === "ac";
     const offset = columns.length * length;
     columns.push([plus?.re, minus?.re]);
