@@ -348,7 +348,7 @@ it.each(["Two", "the person in KiCad"])(
   },
 );
 
-it("refuses an Undo after which a reference is used twice, or a part's library lacks it", async () => {
+it("refuses an Undo after which a reference is used twice, or a library's part or a sheet is missing", async () => {
   const scene = await demo();
   const { hub, projectId } = scene;
   const write = (file: string, data: string) => writeFileSync(join(scene.root, file), data);
@@ -385,4 +385,12 @@ it("refuses an Undo after which a reference is used twice, or a part's library l
   save(scene, ROOT);
   for (const change of [0, 2, 1]) expect(await undo(change)).toMatchObject({ ok: true, files: { length: 1 } });
   expect(existsSync(join(scene.root, library))).toBe(false);
+
+  const start = await version();
+  write("new.kicad_sch", text(scene, AMP));
+  const after = await version();
+  replace(ROOT, amp2, "new.kicad_sch");
+  await expect(hub.restore(projectId, start, { after, undo: true })).rejects.toThrow(
+    "Not undone. The schematic still uses new.kicad_sch",
+  );
 });

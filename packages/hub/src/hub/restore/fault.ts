@@ -2,7 +2,9 @@
 
 import { dirname, join } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { designSheets } from "../../design/sheets.js";
 import type { FileWrite } from "../../design/write.js";
+import { isFile } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import type { Kicad } from "../../kicad/register.js";
 import { designLibraries } from "../../library/tables.js";
@@ -44,6 +46,11 @@ async function faultBetween(kicad: Kicad, design: Design, now: string, then: str
   const [before, after] = await Promise.all([drawnIn(kicad, now, design), drawnIn(kicad, then, design)]);
   const twice = newlyTwice(before, after);
   if (twice.length > 0) return `${someFiles(twice)} would be used twice`;
+  const sheets = design.sch === null ? [] : await designSheets(then, design, design.sch);
+  // KiCad says nothing of a sheet that it doesn't find.
+  const isGone = (file: string) => file !== design.sch && isFile(join(now, file)) && !isFile(join(then, file));
+  const gone = "error" in sheets ? [] : sheets.filter(isGone);
+  if (gone.length > 0) return `The schematic still uses ${someFiles(gone)}`;
 
   const [had, has] = await Promise.all(
     [now, then].map((root) => designLibraries(dirname(join(root, design.pro)), kicad, null)),
