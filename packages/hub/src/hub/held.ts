@@ -4,7 +4,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
-import { inside } from "../design/write.js";
+import { inside, UnwritableError } from "../design/write.js";
 import { openInKicadEditor, reveal as showInFiles } from "../desktop.js";
 import { readFile } from "../files.js";
 import type { Hub } from "../hub.js";
@@ -71,7 +71,9 @@ export async function applyHeld(hub: Hub): Promise<void> {
     if (hub.closed || runningChat(hub, projectId)) continue;
     const held = await heldBeyondKicad(hub, projectId);
     if (draft?.files.some(({ path }) => held.includes(path))) continue;
-    const answer = await hub.approveDraft(threadId).catch(() => null);
+    const answer = await hub
+      .approveDraft(threadId)
+      .catch((error) => (error instanceof UnwritableError ? { ok: false as const, conflict: error.message } : null));
     if (!answer || answer.ok || "openInKicad" in answer) continue;
     const reason = "again" in answer ? answer.again : "unsaved" in answer ? answer.unsaved : answer.conflict;
     hub.commit({ type: "DraftBlocked", threadId, reason });

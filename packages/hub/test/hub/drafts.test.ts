@@ -4,7 +4,7 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SchEditDone } from "@gavrovesk/hub/design/types";
-import { PartialWriteError, writeFiles } from "@gavrovesk/hub/design/write";
+import { PartialWriteError, UnwritableError, writeFiles } from "@gavrovesk/hub/design/write";
 import { draftChain } from "@gavrovesk/hub/history";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { draftDir } from "@gavrovesk/hub/hub/drafts/meta";
@@ -221,6 +221,11 @@ it("leaves held changes that no longer go in to the person", async () => {
   await scene.turns(busy, 1);
   await applyHeld(hub);
   expect(scene.thread(threadId).draft?.held?.blocked).toContain("also changed after staging");
+  const other = hub.createThread(projectId);
+  await edit(scene, other, { "b.kicad_sch": "held" }, ["amp.kicad_sch"]);
+  vi.mocked(writeFiles).mockRejectedValueOnce(new UnwritableError("The folder is read-only"));
+  await applyHeld(hub);
+  expect(scene.thread(other).draft?.held?.blocked).toBe("The folder is read-only");
   expect(heldChats(hub)).toEqual([]);
   hub.setMode(threadId, "review");
   await hub.discardDraft(threadId);
