@@ -219,7 +219,8 @@ function savedEntries({ checkpoints }: ProjectState): HistoryEntry[] {
 }
 
 /** What was applied, replaced or restored outside a chat's reply. */
-function undoEntries({ applies = [], swaps = [], restores }: ProjectState, threads: ById<ThreadState>): HistoryEntry[] {
+function undoEntries(project: ProjectState, threads: ById<ThreadState>): HistoryEntry[] {
+  const { applies = [], swaps = [], restores } = project;
   type Change = { at: number; before: string | null; after?: string | null; undo?: boolean; threadId?: string | null };
   const entry = (kind: string, title: string, change: Change): HistoryEntry => {
     const { at, before: commit, after = null, undo: wasUndo = false, threadId = null } = change;
@@ -238,9 +239,15 @@ function undoEntries({ applies = [], swaps = [], restores }: ProjectState, threa
         : undefined,
     };
   };
+  /** One that was taken out of the design goes back in as what took it out is undone. */
+  const asStands = (change: Change): Change => {
+    const { at, before, after } = change;
+    const redo = before && after ? undoneBy(project, before, after, at)?.redo : null;
+    return redo ? { at, before: redo.commit, after: redo.after, undo: true } : change;
+  };
   return [
-    ...applies.map((apply) => entry("apply", `${capitalize(apply.label)} applied`, apply)),
-    ...swaps.map((swap) => entry("swap", `${swap.ref} replaced with ${swap.to}`, swap)),
+    ...applies.map((apply) => entry("apply", `${capitalize(apply.label)} applied`, asStands(apply))),
+    ...swaps.map((swap) => entry("swap", `${swap.ref} replaced with ${swap.to}`, asStands(swap))),
     ...restores
       .filter(({ files }) => files.length > 0)
       .map((restore) => entry("restore", restoreToast(restore.undo, restore.files.length), restore)),

@@ -120,6 +120,15 @@ test("a reply in which others changed the design offers the version before it", 
   expect(made?.steps?.map(({ title }) => title)).toEqual(["1 · Changed meanwhile", "2 · End of reply"]);
 });
 
+test("what was applied and undone since offers Redo", () => {
+  const applies = [{ label: "tune", before: "c4", after: "c5", files: [], at: 7 }];
+  const restores = [restore(8, { to: "c4", undid: "c5", undo: true })];
+  expect(rows(project({ applies, restores })).slice(0, 2)).toEqual([
+    "Undone · 1 file |  | Redo b8",
+    "Tune applied |  | Redo b8",
+  ]);
+});
+
 test("after a restore to an older version a reply and an approval offer Redo, whatever was edited since", () => {
   const older = restore(6, { toAt: -1000, beforeTree: "now", afterTree: "then" });
   expect(rows(project({ restores: [older], tree: "edited" }))).toEqual([
