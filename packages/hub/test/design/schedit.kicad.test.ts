@@ -332,8 +332,9 @@ describe.concurrent("one edit", () => {
     // they are judged each for itself, and keep their name
     const onUnit = [{ ...part("R903", 0), at: [93.98, 19.05] } as SheetOp, connect("SIG_B", "R903.2")];
     expect(await edit(null, onUnit)).toMatchObject({ ok: false, failed: [expect.stringMatching(/SIG_C \(U\?\.3\)/)] });
-    done(await edit(null, [change("R2")]));
-    const [uuid] = /(?<=\(lib_id "Amplifier_Operational:LM358"\)[^"]*\(uuid ")[^"]+/.exec(read(design.sch!))!;
+    const [uuid] = /(?<=LM358"\)[^"]*\(unit 1\)[^"]*\(uuid ")[^"]+/.exec(read(design.sch!))!;
+    const { changes } = done(await edit(null, [change("R2"), connect("SIG_D", `${uuid}.2`)]));
+    expect(changes).toContainEqual(expect.stringMatching(/^U\?\.2.* \/SIG_D$/));
     done(await edit(null, [{ op: "delete", target: uuid }]));
     expect(read(design.sch!).match(/\(reference "U\?\d*"\)/g)).toEqual(Array(3).fill('(reference "U?")'));
   });

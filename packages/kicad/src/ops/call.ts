@@ -228,13 +228,12 @@ export function namesakesOf(call: Call, text: string, { pin, ref }: FoundPin): F
 
 const hasNumber = ({ number }: SymbolPin, wanted: string) => number === wanted || pinNumbers(number).includes(wanted);
 
-/** The placed symbols that a handle or a reference names. */
+/** The placed symbols that a handle, a uuid or a reference names. */
 function unitsOf(call: Call, target: string): readonly CstList[] {
   const { byUuid, byRef } = symbolsNow(call);
-  const handle = call.handles.get(target);
-  if (handle === undefined) return byRef.get(numberedName(call, target)) ?? [];
-  const sym = byUuid.get(handle);
-  return sym ? [sym] : [];
+  const sym = byUuid.get(call.handles.get(target) ?? target);
+  if (sym) return [sym];
+  return call.handles.has(target) ? [] : (byRef.get(numberedName(call, target)) ?? []);
 }
 
 function pinOf(call: Call, units: readonly CstList[], target: string, wanted: string): FoundPin | undefined {
