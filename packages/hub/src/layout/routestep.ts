@@ -137,9 +137,9 @@ export function routedOps({ routed }: Pick<RouteStepResult, "routed">, step: str
     // With its via the path ends there: without, its end would be pulled onto other copper of the net beside it.
     return [
       ...[{ path, drop }, ...more].map(({ path, drop }): PcbOp => {
-        return { op: "track", net, path: drop ? [...path, { via: drop }] : path, ...ends, group: step };
+        return { op: "track", net, path: drop ? [...path, { via: drop }] : path, ...ends, group: step, routed: true };
       }),
-      ...beside.map((path): PcbOp => ({ op: "track", net, path, from: "via", to: "via", group: step })),
+      ...beside.map((path): PcbOp => ({ op: "track", net, path, from: "via", to: "via", group: step, routed: true })),
     ];
   });
 }

@@ -254,8 +254,8 @@ it("tells and draws what the router found", () => {
   const { centre: center, ...ends } = pair;
   expect(routedOps(result, "RS-1")).toEqual([
     { op: "pair", ...ends, center, group: "RS-1" },
-    { op: "track", net: "S", path: [{ via: [1, 2] }], from: "U1.1", group: "RS-1" },
-    { op: "track", net: "S", path: [{ via: [3, 4] }], from: "U1.1", group: "RS-1" },
+    { op: "track", net: "S", path: [{ via: [1, 2] }], from: "U1.1", group: "RS-1", routed: true },
+    { op: "track", net: "S", path: [{ via: [3, 4] }], from: "U1.1", group: "RS-1", routed: true },
   ]);
   expect(routeNotes(namedStep(["S", "P", "N"], [], null), result)).toEqual([
     "route_step nets (3 nets): 3 of 4 connections drawn (1 to its plane by a via; 1 pair coupled), 2 vias; 2 connections removed and drawn again.",

@@ -160,3 +160,16 @@ test("a pad that tracks leave too few spokes into its pour gets a piece of track
   );
   expect(await open()).toEqual([]);
 });
+
+test("a step moves what another step drew where that leaves it no way, and nothing drawn by hand", async () => {
+  const { edit, open } = await ownBoard({
+    ...{ U1: ["A", "1.2 10"], U2: ["A", "38.8 10"], J1: ["B", "20 9"], J2: ["B", "20 15"] },
+  });
+  const route = (net: string) => ({ op: "route_step", nets: [net], layers: ["F.Cu"] });
+  const across = [[1.2, 10], [38.8, 10]]; // biome-ignore format: a line's ends
+  await edit({ op: "track", net: "A", layer: "F.Cu", points: across });
+  expect(await edit(route("B"))).toMatch(/^✗ Not done: route_step nets drew nothing\. Not drawn: B J1\.1 → J2\.1/);
+  await edit({ op: "remove_copper", net: "A" }, route("A"));
+  expect(await edit(route("B"))).toMatch(/1 of 1 connection drawn.*Tracks of A made room and were drawn again\./s);
+  expect(await open()).toEqual([]);
+});

@@ -84,7 +84,8 @@ export function coversAll(board: BoardFile, net: string, layers: readonly string
 /** Whether a step serves a pad. */
 const serves = ({ refs, cutOff }: RouteStepSpec, pad: string) =>
   cutOff ? cutOff.includes(pad) : refs.length === 0 || refs.includes(refOf(pad));
-const takes = (spec: RouteStepSpec, { a, b }: UnroutedLink) => serves(spec, a) || serves(spec, b);
+const takes = (spec: RouteStepSpec, { net, a, b }: UnroutedLink) =>
+  spec.moved?.includes(net) || serves(spec, a) || serves(spec, b);
 
 /** The step's open connections, the shortest first. */
 export function connections(board: BoardFile, spec: RouteStepSpec, planes: Planes): StepConnection[] {

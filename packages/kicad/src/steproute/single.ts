@@ -64,8 +64,10 @@ export function drawMissing(work: Work, i: number): FailedConnection | null {
   const connection = work.connections[i]!;
   const { net, a, b } = connection;
   const closing = closedBy(work, connection);
-  const near = closing.length > 0 ? closing : found.obstacles;
-  return { net, from: a.name, to: b?.name ?? `the ${net} plane`, why: found.why, obstacles: near };
+  const near = closing.size > 0 ? [...closing.values()].slice(0, MOST_NAMED) : found.obstacles;
+  const nets = [...closing.keys()].filter((net) => net !== null);
+  const failed = { net, from: a.name, to: b?.name ?? `the ${net} plane`, why: found.why, obstacles: near };
+  return { ...failed, ...(nets.length > 0 && { closedBy: nets }) };
 }
 
 function search(
@@ -191,10 +193,10 @@ function crosses(
   return clearanceHits(alone, newCopper(net, found, spec), rules).length > 0;
 }
 
-/** What the best way of a connection would run across if all tracks and vias gave way. */
-function closedBy(work: Work, connection: StepConnection): string[] {
+/** What the best way of a connection would run across if all tracks and vias gave way, by its net. */
+function closedBy(work: Work, connection: StepConnection): Map<string | null, string> {
   const { board, spec, rules, routes } = work;
-  if (work.states >= ENOUGH || spec.cutOff) return [];
+  if (work.states >= ENOUGH || spec.cutOff) return new Map();
   const { net } = connection;
   const own = new Set(spec.earlier?.copper);
   const standing = copperItems(board).filter((item) => item.net !== net && !own.has(item.uuid));
@@ -203,8 +205,7 @@ function closedBy(work: Work, connection: StepConnection): string[] {
   const crossing = [{ copper: [...standing.flatMap(itemObstacles), ...drawn], price: PRICE }];
   const found = search(work, { ...connection, crossing }, FAR, {}, bare);
   const hits = found.ok ? clearanceHits(routes.around, newCopper(net, found, spec), rules) : [];
-  const byNet = new Map(hits.map((hit) => [hit.net, hit.net === null ? hit.obstacle : `${hit.obstacle} (${hit.net})`]));
-  return [...byNet.values()].slice(0, MOST_NAMED);
+  return new Map(hits.map((hit) => [hit.net, hit.net === null ? hit.obstacle : `${hit.obstacle} (${hit.net})`]));
 }
 
 function newCopper(net: string, found: Found, spec: RouteStepSpec): NewCopper[] {

@@ -15,6 +15,8 @@ export interface RouteStepSpec {
   viaBudget: number | null;
   /** The parts that the step serves; every part when empty. */
   refs: readonly string[];
+  /** Those of the nets that other steps drew: they are drawn again at all their pads. */
+  moved?: readonly string[];
   /** Pads that other tracks have cut off from their planes: they are led there again, and nothing else is drawn. */
   cutOff?: readonly string[];
   geometry: ReadonlyMap<string, NetSize>;
@@ -167,6 +169,8 @@ export interface FailedConnection {
   why: string;
   /** What lies in the way, five at most. */
   obstacles: string[];
+  /** The nets whose tracks close its way. */
+  closedBy?: string[];
 }
 
 export interface RouteStepResult {

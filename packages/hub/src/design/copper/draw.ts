@@ -31,7 +31,8 @@ export function track(run: CopperRun, op: TrackOp): void {
   const neck = neckOf(run.board, op, geometry);
   const width = widthFor(net, op.width, geometry, run.settings, neck);
   const ends = { ...(from !== undefined && { from }), ...(to !== undefined && { to }) };
-  write(run, net, buildTrack(run.board, { net, path, ...ends, width, via: geometry.via, any: !!op.any }), "track");
+  const built = buildTrack(run.board, { net, path, ...ends, width, via: geometry.via, any: !!op.any });
+  write(run, net, built, "track", op.routed);
   if (neck && width < geometry.width - 1e-9) run.summary.push(neckNote(net, width, geometry.width, neck));
 }
 

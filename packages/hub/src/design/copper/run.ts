@@ -1,6 +1,7 @@
 // The board as the operations of one call leave it: each change is written into the board's text at once, and the text is
 // read again. What the board's copper stands for goes along, so that only a change other than new copper reads it anew.
 
+import { randomUUID } from "node:crypto";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { type BoardItemOp, editItems } from "@gavrovesk/kicad/pcbops";
@@ -10,6 +11,7 @@ import {
   type ClearanceRules,
   type CopperItem,
   clearanceHits,
+  copperItems,
   fmt,
   type NewCopper,
   Obstacles,
@@ -20,6 +22,7 @@ import {
 } from "@gavrovesk/kicad/route";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
+import { routedUuid } from "./routed.js";
 import type { CopperExpectation, CopperPlan, CopperSettings } from "./types.js";
 
 export interface CopperRun extends Omit<CopperPlan, "text" | "expect"> {
@@ -45,8 +48,8 @@ export const rulesOf = (settings: CopperSettings): ClearanceRules => ({
 });
 
 /** Makes changes of the board's items. */
-export function apply(run: CopperRun, ops: readonly BoardItemOp[]): void {
-  const { text } = editItems(run.board, ops, run.options);
+export function apply(run: CopperRun, ops: readonly BoardItemOp[], uuids?: string[]): void {
+  const { text } = editItems(run.board, ops, { ...run.options, ...(uuids && { uuid: () => uuids.shift()! }) });
   run.board = new BoardFile(run.board.file, text);
 }
 
@@ -64,9 +67,15 @@ const grown = new WeakMap<BoardFile, Obstacles>();
 export const standingOn = (board: BoardFile): Obstacles => grown.get(board) ?? obstacles(board);
 
 /** Makes changes that only add this copper of a net: the board's obstacles are those before and the new ones. */
-function applyNew(run: CopperRun, ops: readonly BoardItemOp[], net: string, { segments, vias }: NewTrack): void {
+function applyNew(
+  run: CopperRun,
+  ops: readonly BoardItemOp[],
+  net: string,
+  { segments, vias }: NewTrack,
+  uuids?: string[],
+): void {
   const before = run.board;
-  apply(run, ops);
+  apply(run, ops, uuids);
   const all = grown.get(before) ?? new Obstacles(obstacles(before));
   const added = [
     ...segments.flatMap(({ layer, from, to, width }) => trackObstacles(net, layer, [from, to], width, "track")),
@@ -81,8 +90,11 @@ function applyNew(run: CopperRun, ops: readonly BoardItemOp[], net: string, { se
 
 export type NewTrack = Pick<BuiltTrack, "segments" | "vias" | "length">;
 
-/** Draws tracks and vias of a net, unless they come too close to other copper. `word` names the operation. */
-export function write(run: CopperRun, net: string, built: NewTrack, word: string): void {
+/**
+ * Draws tracks and vias of a net, unless they come too close to other copper. `word` names the operation, `isRouted` tells
+ * whether the router found them.
+ */
+export function write(run: CopperRun, net: string, built: NewTrack, word: string, isRouted = false): void {
   const { segments, vias, length } = built;
   refuseClose(run, [
     ...segments.map((segment) => ({ kind: "segment" as const, net, ...segment })),
@@ -96,6 +108,7 @@ export function write(run: CopperRun, net: string, built: NewTrack, word: string
     ],
     net,
     built,
+    isRouted ? uuidsOf(run.board, built) : undefined,
   );
   promise(
     run,
@@ -112,6 +125,22 @@ export function write(run: CopperRun, net: string, built: NewTrack, word: string
     `${word} ${net}${layers.size > 0 ? ` on ${[...layers].join(", ")}` : ""}: ${plural(segments.length, "segment")}, ` +
       `${round3(length)} mm, W ${segments[0]?.width ?? "—"}, ${plural(vias.length, "via")}`,
   );
+}
+
+/** Of the router's copper, each new on the board. */
+function uuidsOf(board: BoardFile, { segments, vias }: NewTrack): string[] {
+  const taken = new Set(copperItems(board).map(({ uuid }) => uuid));
+  const made = [
+    ...segments.map(({ layer, from, to, width }) =>
+      routedUuid({ kind: "segment", layer, points: [from, to], width, drill: 0 }),
+    ),
+    ...vias.map(({ at, size, drill }) => routedUuid({ kind: "via", layer: "", points: [at], width: size, drill })),
+  ];
+  return made.map((uuid) => {
+    if (taken.has(uuid)) return randomUUID();
+    taken.add(uuid);
+    return uuid;
+  });
 }
 
 /** Adds vias whose places were chosen clear of everything. */

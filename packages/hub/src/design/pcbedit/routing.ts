@@ -3,7 +3,7 @@
 
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
-import { type StarvedPad, spokes } from "@gavrovesk/kicad/steproute";
+import { type RouteStepSpec, type StarvedPad, spokes } from "@gavrovesk/kicad/steproute";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
@@ -16,6 +16,7 @@ import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { carryOut, Refusal, readStart, refuse } from "./operations.js";
+import { isBetter, makingRoom } from "./others.js";
 import { starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
 import { rejoinedNote, routeWhole, spokesNote } from "./whole.js";
@@ -64,20 +65,32 @@ async function draw(
   const settings = copperSettings(layout, project, kicadClasses);
   const { spec, rules } = stepSpec(step, layout, settings, board);
   const specOf = (nets: string[]) => stepSpec(namedStep(nets, spec.layers, null), layout, settings, board).spec;
-  const result = await routeWhole(board, spec, {
-    route: (board, spec) => routeOffLoop(board, spec, rules, undefined, signal),
-    draw: (routed) => {
-      const ops = routedOps({ routed }, step.id) as CopperOp[];
-      return fill(copperOps(board, ops, settings, project === null ? {} : { project }).board);
-    },
-    specOf,
-  }).catch((error: Error) => {
-    throw error instanceof Refusal ? error : new Refusal(`Not done: ${error.message}`);
-  });
+  const draws = (start: BoardFile, ops: readonly PcbOp[]) =>
+    copperOps(start, ops as CopperOp[], settings, project === null ? {} : { project }).board;
+  const route = (start: BoardFile, spec: RouteStepSpec) =>
+    routeWhole(start, spec, {
+      route: (board, spec) => routeOffLoop(board, spec, rules, undefined, signal),
+      draw: (routed) => fill(draws(start, routedOps({ routed }, step.id))),
+      specOf,
+    }).catch((error: Error) => {
+      throw error instanceof Refusal ? error : new Refusal(`Not done: ${error.message}`);
+    });
+  let result = await route(board, spec);
+  let cleared: PcbOp[] = [];
+  const others = makingRoom(board, result, spec, settings);
+  if (others.length > 0) {
+    const clearing = others.map((net): PcbOp => ({ op: "remove_copper", net }));
+    const room = await fill(draws(board, clearing));
+    const geometry = new Map([...spec.geometry, ...specOf(others).geometry]);
+    const second = await route(room, { ...spec, nets: [...spec.nets, ...others], geometry, moved: others });
+    if (isBetter(board, result, second, others)) [result, cleared] = [second, clearing];
+  }
   const { loose, rejoined, routed, failed } = result;
   const pads = await starved(result.board, step.nets);
   const added = spokes(result.board, pads, specOf(unique(pads.map(({ net }) => net))), rules);
-  const notes = routed.length + failed.length > 0 ? routeNotes(step, result) : [];
+  const own = routed.filter(({ net }) => step.nets.includes(net));
+  const notes = own.length + failed.length > 0 ? routeNotes(step, { ...result, routed: own }) : [];
+  if (cleared.length > 0) notes.push(`Tracks of ${others.join(", ")} made room and were drawn again.`);
   if (rejoined.length > 0) notes.push(rejoinedNote(rejoined));
   if (added.length > 0) notes.push(spokesNote(added));
   const left =
@@ -94,7 +107,8 @@ async function draw(
         : `Not done: route_step ${step.id} drew nothing. ${notes.slice(1).join(" ")}`.trim(),
     );
   }
-  return { ok: true, ops: routedOps({ routed: [...routed, ...rejoined, ...added] }, step.id), notes };
+  const ops = [...cleared, ...routedOps({ routed: [...routed, ...rejoined, ...added] }, step.id)];
+  return { ok: true, ops, notes };
 }
 
 /** The board with its zones as KiCad fills them. */

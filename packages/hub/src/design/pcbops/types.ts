@@ -260,6 +260,8 @@ export interface TrackOp extends GroupedOp {
   to?: string;
   width?: number;
   any?: unknown;
+  /** Whether the step router found it; nobody can ask for that. */
+  routed?: boolean;
 }
 
 export interface PairOp extends GroupedOp {

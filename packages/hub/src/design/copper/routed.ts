@@ -1,0 +1,22 @@
+// Tells what the router drew from what somebody drew or changed by hand, which it must not move. Nothing on a KiCad board
+// says so, but each item keeps its uuid: the router's are made from the very copper that they name.
+
+import { createHash } from "node:crypto";
+import { toIU } from "@gavrovesk/kicad/board";
+import { firstOf, glance } from "@gavrovesk/kicad/cst";
+import type { CopperItem } from "@gavrovesk/kicad/route";
+
+type Copper = Pick<CopperItem, "kind" | "points" | "width" | "drill"> & { layer: string };
+
+export function routedUuid({ kind, layer, points, width, drill }: Copper): string {
+  const what = [kind, kind === "via" ? "" : layer, ...[...points.flat(), width, drill].map(toIU)].join(" ");
+  const hex = createHash("sha256").update(what).digest("hex");
+  // Version 8 is for uuids with a meaning of their own.
+  return [hex.slice(0, 8), hex.slice(8, 12), `8${hex.slice(13, 16)}`, `8${hex.slice(17, 20)}`, hex.slice(20, 32)].join(
+    "-",
+  );
+}
+
+/** Whether the router drew it, and nobody has changed or locked it since. */
+export const isRouted = (item: CopperItem): boolean =>
+  item.uuid === routedUuid({ ...item, layer: item.layers[0]! }) && firstOf(glance(item.node), "locked") !== "yes";

@@ -1,0 +1,60 @@
+// Lets a step move other steps' tracks: where they leave one of its connections no way, they are taken off and drawn again
+// together with it. That holds only if the step lacks less afterwards, and the other nets nothing.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { copperItems } from "@gavrovesk/kicad/route";
+import { type FailedConnection, planes, type RoutedConnection, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import type { ClassKind } from "@gavrovesk/protocol/layout";
+import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
+import { lineLength } from "@gavrovesk/protocol/point";
+import { isRouted } from "../copper/routed.js";
+import type { CopperSettings } from "../copper/types.js";
+import type { WholeStep } from "./whole.js";
+
+/** Where these run is settled by more than what is in their way. */
+const SETTLED: ReadonlySet<ClassKind | null> = new Set([
+  ...(["diff", "rf", "ground", "power", "switching", "high-current", "high-voltage"] as const),
+]);
+/** A step that has looked at so many states takes no second try: it would take minutes. */
+const ENOUGH = 20_000_000;
+/** The most nets that make room. */
+const MOST = 12;
+
+/** The nets that may make room for what a step could not draw: plain ones that only the router has drawn. */
+export function makingRoom(
+  board: BoardFile,
+  { failed, states }: Pick<WholeStep, "failed" | "states">,
+  { nets }: RouteStepSpec,
+  { geometry }: CopperSettings,
+): string[] {
+  const closing = unique(failed.flatMap(({ closedBy = [] }) => closedBy)).filter((net) => !nets.includes(net));
+  if (closing.length === 0 || states > ENOUGH) return [];
+  const byNet = groupBy(copperItems(board), ({ net }) => net);
+  const poured = planes(board, closing);
+  return closing
+    .filter((net) => {
+      const { controlled, kind } = geometry(net);
+      return !controlled && !poured.has(net) && !SETTLED.has(kind) && (byNet.get(net) ?? []).every(isRouted);
+    })
+    .slice(0, MOST);
+}
+
+/** How much longer a net may be that has made room. */
+const LONGER = 1.5;
+
+/** Whether a second try, for which some nets made room, is worth it. */
+export function isBetter(
+  start: BoardFile,
+  first: { failed: readonly FailedConnection[] },
+  second: { failed: readonly FailedConnection[]; routed: readonly RoutedConnection[] },
+  moved: readonly string[],
+): boolean {
+  if (second.failed.length >= first.failed.length || second.failed.some(({ net }) => moved.includes(net))) return false;
+  return moved.every((net) => {
+    const had = copperItems(start).filter((item) => item.net === net);
+    const has = second.routed.filter((route) => route.net === net);
+    const vias = had.filter(({ kind }) => kind === "via").length;
+    const length = sum(had.map(({ points }) => lineLength(points)));
+    return sum(has.map((route) => route.vias)) <= vias && sum(has.map((route) => route.length)) <= LONGER * length;
+  });
+}
