@@ -131,7 +131,8 @@ test("an agent's benches of every kind are saved untouched without a request, an
   const { page, ask, projectId, root } = await openWorkbench({ demo, script: { turns: [steps] } });
   await page.getByRole("textbox", { name: "Message" }).fill("Simulate");
   await page.locator(".send:enabled").click();
-  await button(page.locator(".card-line", { hasText: "SB-1 op · Ran" }), "Open").click();
+  const open = button(page.locator(".card-line", { hasText: "SB-1 op · Ran" }), "Open");
+  await open.click();
   await page.getByRole("cell", { name: "5 V" }).first().waitFor();
   await look(page, "bench-operating-point");
   writeFileSync(join(root, "subsheet2.kicad_sch"), "\n", { flag: "a" });
@@ -139,6 +140,14 @@ test("an agent's benches of every kind are saved untouched without a request, an
   await button(page, /^Review/).click();
   await page.getByText(/^The design has changed since Simulation ran at /).waitFor();
   await button(page, /^Simulate/).click();
+  // The last run shows, and the card still opens its own.
+  await ask("sim.run", { projectId, benchId: "SB-1" });
+  await page.getByText("Schematic changed").waitFor({ state: "detached" });
+  const showLast = button(page, "Show last");
+  expect(await showLast.count()).toBe(0);
+  await open.click();
+  await showLast.click();
+  await showLast.waitFor({ state: "detached" });
 
   const { rev } = (await ask("sim.read", { projectId })).doc;
   await page.evaluate(() => {

@@ -61,7 +61,10 @@ export function BenchesPane(props: BenchesPaneProps) {
   useTrouble(props.trouble, health);
 
   const last = bench && entryOf(project.sim?.runs ?? {}, bench.id);
-  const isLast = opened?.benchId !== bench?.id || (opened?.id === last?.id && opened?.at === last?.at);
+  const isOpenedLast = opened !== null && opened.id === last?.id && opened.at === last.at;
+  const isLast = isOpenedLast || opened?.benchId !== bench?.id;
+  // The next run takes the last one's place.
+  useOnChange(isOpenedLast, () => isOpenedLast && change({ opened: null }));
   const shown = isLast ? last : opened;
   const progress = runs.find(({ setupId }) => setupId === bench?.id);
   const own = editing?.base.id === bench?.id ? editing : null;
