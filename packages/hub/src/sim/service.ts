@@ -62,6 +62,12 @@ export interface InChat {
   root: string;
 }
 
+interface LastRun {
+  began: number;
+  /** Of a draft's: what began before its approval on the same schematic is no older. */
+  adoptedOn?: string;
+}
+
 /** A run that an agent could not wait for, and what it is of. */
 interface LeftRun {
   rev: number;
@@ -83,7 +89,7 @@ export class SimService {
   readonly #underWay = new Set<UnderWay>();
   /** How many runs have begun; and by bench, of a project or a draft, the place among them of the last one. */
   #begun = 0;
-  readonly #last = new Map<string, number>();
+  readonly #last = new Map<string, LastRun>();
   /** By chat, folder and bench. */
   readonly #left = new Map<string, LeftRun>();
   readonly #closing = new AbortController();
@@ -238,7 +244,7 @@ export class SimService {
       const ran = { projectId, threadId, turnId, benchId, benchName: bench.name, run: capped(summary) };
       const drafted = where.places.draft !== undefined;
       const closed = drafted && this.#closedDrafts(threadId) > draftsBefore;
-      const overtaken = closed || !this.#becomesLast([projectId, drafted && threadId, benchId], began);
+      const overtaken = closed || !this.#becomesLast([projectId, drafted && threadId, benchId], began, summary);
       this.#host.commit({ type: "SimRan", ...ran, ...(drafted && { drafted }), ...(overtaken && { overtaken }) });
       if (closed) await this.adopt(projectId, [ran.run]);
       return summary;
@@ -248,10 +254,11 @@ export class SimService {
   }
 
   /** Makes a run the bench's last, unless one that began later has ended already. */
-  #becomesLast(bench: readonly unknown[], began: number): boolean {
+  #becomesLast(bench: readonly unknown[], began: number, { schematicSha }: SimRunSummary): boolean {
     const key = bench.join("\n");
-    if (began < (this.#last.get(key) ?? 0)) return false;
-    this.#last.set(key, began);
+    const last = this.#last.get(key);
+    if (last && began < last.began) return last.adoptedOn !== undefined && last.adoptedOn === schematicSha;
+    this.#last.set(key, { began });
     return true;
   }
 
@@ -269,8 +276,7 @@ export class SimService {
       const last = this.lastRun(projectId, benchId);
       const isNewer = last?.schematicSha !== schematic || last.at < run.at;
       if (!bench || !isNewer) continue;
-      // A run that is still under way began on the design as it was before.
-      this.#becomesLast([projectId, false, benchId], ++this.#begun);
+      this.#last.set([projectId, false, benchId].join("\n"), { began: ++this.#begun, adoptedOn: schematic! });
       const ran = { projectId, threadId: null, turnId: null, benchId, benchName: bench.name, run };
       this.#host.commit({ type: "SimRan", ...ran });
     }

@@ -242,7 +242,12 @@ it("adds a model in a Staged chat: it runs in the draft and after the approval, 
   expect(sim.lastRun(stage.projectId, "SB-1")).toBeUndefined();
   expect(await stage.hub.approveDraft(threadId)).toMatchObject({ ok: true });
   expect((await sim.list(stage.projectId))[0]!.last).toMatchObject({ verdict: "Ran", changed: null });
-  expect(await call("sim_run", { bench: "SB-1" })).toMatch(/^# SB-1 Bias: ran /);
+  // A run of the person's that was under way at the approval is on the same schematic, and newer.
+  await call("sim_bench_edit", { ops: [{ op: "set", id: "SB-1", patch: { options: { temp: "50" } } }] });
+  const drafted = sim.lastRun(stage.projectId, "SB-1")!;
+  const own = sim.start(stage.projectId, "SB-1", PERSON_CONTEXT);
+  await sim.adopt(stage.projectId, [{ ...drafted, at: drafted.at + 1 }]);
+  expect(await own).toMatchObject(sim.lastRun(stage.projectId, "SB-1")!);
 
   const exported = join(scratch("netlist"), "out.cir");
   kicadCli("sch", "export", "netlist", "--format", "spice", "-o", exported, join(stage.root, sheet));
