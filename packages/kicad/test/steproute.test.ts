@@ -1,6 +1,6 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { buildTrack, type ClearanceRules } from "@gavrovesk/kicad/route";
-import { type RouteStepSpec, routeStep } from "@gavrovesk/kicad/steproute";
+import { connections, planes, type RouteStepSpec, routeStep } from "@gavrovesk/kicad/steproute";
 import { pulledTight } from "@gavrovesk/kicad/steproute/tight";
 import type { Point } from "@gavrovesk/protocol/point";
 import { expect, test } from "vitest";
@@ -262,8 +262,11 @@ test("an area on a layer of its own drops to the plane below, even one that has 
   // A pour without pads is joined, too, by as many vias as it has room for.
   const pours = [filled("A", "F.Cu", "top", -9, -9, 29, 9), filled("A", "B.Cu", "low", -1, -1, 1, 1)];
   const many = new Map([["A", { ...geometry.get("A")!, vias: 9 }]]);
-  const [short, ...others] = routeStep(board(EDGE, ...TWO, ...pours), step(["A"], { geometry: many }), rules).routed;
+  const poured = board(EDGE, ...TWO, ...pours);
+  const [short, ...others] = routeStep(poured, step(["A"], { geometry: many }), rules).routed;
   expect([short, others]).toMatchObject([{ from: "U1.1", to: "", wanted: 9 }, []]);
+  // A pad over it is as near as can be, and so among the first to be drawn.
+  expect(connections(poured, step(["A"]), planes(poured, ["A"]))).toMatchObject([{ length: 0 }]);
 });
 
 test("a track runs into its pad without tiny pieces, and is built as it was searched", () => {

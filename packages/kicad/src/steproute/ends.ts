@@ -128,9 +128,13 @@ const NEAR = 6;
 /** How far into a fill a track runs, in mm. */
 const INTO = 0.5;
 
-/** How far a place is from a plane's nearest edge. */
+/** How far a place is from a plane: 0 over it. */
 export const offPlane = (at: Point, plane: Plane): number =>
-  Math.min(...plane.map(({ polygon }) => distance(at, nearestOn([...polygon, polygon[0]!], at))));
+  Math.min(
+    ...plane.map(({ polygon }) =>
+      fillHolds(polygon, at) ? 0 : distance(at, nearestOn([...polygon, polygon[0]!], at)),
+    ),
+  );
 
 /** The nearest place in a plane that a track has to run to; null when a via or a short track beside the pad will do. */
 export function farFill(net: string, at: Point, plane: Plane, layers: readonly string[]): ConnectionEnd | null {
