@@ -3,6 +3,7 @@
 
 import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
 import { isUnconnected } from "@gavrovesk/kicad/ops/nets";
+import { refOf } from "@gavrovesk/kicad/steproute";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import type { CopperSettings } from "../design/copper/types.js";
 import { isGround } from "./checks/routing/planes.js";
@@ -15,6 +16,7 @@ import {
   isFerrite,
   isFuse,
   isInductor,
+  isJumper,
   isLed,
   isRelay,
   isShunt,
@@ -52,7 +54,35 @@ interface PadCurrent {
 type RowOf = (net: string) => ClassRow | null | undefined;
 
 /** What flows through the pads through which more than little flows, as far as the class rows tell it. */
-export const padCurrents = (board: BoardFile, rowOf: RowOf): PadCurrent[] =>
+export function padCurrents(board: BoardFile, rowOf: RowOf): PadCurrent[] {
+  const carried = carriedBy(board, rowOf);
+  return [...carried, ...onlyLoads(board, carried, rowOf)];
+}
+
+/**
+ * What the one IC takes that a supply feeds, such as a modem: where nothing else passes the current on, all of it ends there.
+ */
+function onlyLoads(board: BoardFile, carried: readonly PadCurrent[], rowOf: RowOf): PadCurrent[] {
+  const carriers = new Set(carried.map(({ pad }) => refOf(pad)));
+  const loads = board.footprints().flatMap(({ reference: ref, pads }) => {
+    const own = pads.filter((pad) => pad.net !== undefined && typeOf(pad) === "power_in");
+    return isIc(ref) && !carriers.has(ref) ? { ref, byNet: groupBy(own, ({ net }) => net!) } : [];
+  });
+  return loads.flatMap(({ ref, byNet }) => {
+    const isOnly = (net: string) =>
+      !isGround(net) &&
+      unique(carried.flatMap((each) => (each.net === net ? refOf(each.pad) : []))).length === 1 &&
+      loads.every((load) => load.ref === ref || !load.byNet.has(net));
+    const taken = new Map([...byNet.keys()].map((net) => [net, isOnly(net) ? currentOf(rowOf, net) : 0]));
+    const back = Math.max(0, ...taken.values());
+    return [...byNet].flatMap(([net, own]) => {
+      const amps = (isGround(net) ? back : taken.get(net)!) / own.length;
+      return amps > 0 ? own.map(({ number }) => ({ pad: `${ref}.${number}`, net, amps })) : [];
+    });
+  });
+}
+
+const carriedBy = (board: BoardFile, rowOf: RowOf): PadCurrent[] =>
   board.footprints().flatMap(({ reference: ref, value, libId: footprint, pads }) => {
     const wired = pads.filter(({ net }) => net !== undefined && !isUnconnected(net));
     const carrying = isIc(ref) ? supplyPads(wired, rowOf) : wired.filter((pad) => !isControl(pinOf(ref, pad)));
@@ -115,7 +145,7 @@ function throughPart(part: Told, net: string, nets: readonly string[], rowOf: Ro
   const through = Math.min(...known);
   if (!isFerrite(part) && (isInductor(part) || isFuse(part) || isShunt(part))) return through;
   // A contact leads from one supply to another: a relay's coil and a push button have a signal on their other side.
-  if (isSwitch(part) || isRelay(part)) {
+  if (isSwitch(part) || isRelay(part) || isJumper(part)) {
     const others = live.filter((each) => each !== net).map((each) => currentOf(rowOf, each));
     return isGround(net) ? 0 : Math.min(currentOf(rowOf, net), Math.max(0, ...others));
   }

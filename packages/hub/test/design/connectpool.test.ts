@@ -2,6 +2,7 @@ import { connectOffLoop, proposePlan, routeOffLoop, stepParts, stepProgress } fr
 import { copperOps } from "@gavrovesk/hub/design/copper";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
+import { padCurrents } from "@gavrovesk/hub/layout/padvias";
 import { namedStep, routedOps, routeNotes, signalLayers, stepSpec } from "@gavrovesk/hub/layout/routestep";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
@@ -196,6 +197,7 @@ it.each([
   ["BT1", "18650", "GND", "VIN", 3],
   ["SW1", "SPST", "VIN", "SW", 3],
   ["SW1", "SPST", "VIN", "ADC", 1],
+  ["JP1", "Bridged", "VIN", "SW", 3],
 ])("leads %s of %s to the %s plane by the vias that the current through it needs", (ref, value, net, other, vias) => {
   // An IC's value stands for the type of its pin, which runs to the capacitor beside it: that one drops for both.
   const kind = `smd rect (layers "F.Cu") (pintype "${value}")`;
@@ -213,6 +215,18 @@ it.each([
   const { routed } = routeStep(board, spec, rules);
   const way = routed.find(({ from }) => from === `${ref}.1`);
   expect((way?.to === "C9.1" ? routed.find(({ from }) => from === "C9.1") : way)?.vias).toBe(vias);
+});
+
+it("leads all of a supply's current to the one IC that takes it, and little to one of several", () => {
+  const kind = 'smd rect (layers "F.Cu") (pintype "power_in")';
+  const ic = (ref: string, at: string) => part(ref, at, ["VIN", "0 0", 1, kind], ["GND", "3 0", 1, kind]);
+  const source = part("J1", "0 0", ["VIN", "0 0"], ["GND", "3 0"]);
+  const row = { current: 2, kind: "power" } as ClassRow;
+  const taken = (...others: string[]) =>
+    padCurrents(boardOf(source, ic("U1", "9 0"), ...others), (net) => (net === "VIN" ? row : null)).flatMap(
+      ({ pad, amps }) => (pad.startsWith("U") ? `${pad} ${amps}` : []),
+    );
+  expect([taken(), taken(ic("U2", "18 0"))]).toEqual([["U1.1 2", "U1.2 2"], []]);
 });
 
 it.each([

@@ -22,6 +22,7 @@ export const isConnector = told(["J", "P", "CN"], /Connector/);
 export const isSwitch = told(["SW", "S", "BTN"], /Button_Switch|\bSwitch:/);
 export const isBattery = told(["BT"], /\bBattery:/);
 export const isRelay = told(["K"], /Relay/);
+export const isJumper = told(["JP", "NT"], /\bJumper:|\bNetTie/);
 export const isFuse = told(["F"], /Fuse|Polyfuse/);
 
 export const isFerrite = (part: Told): boolean =>
