@@ -2,7 +2,7 @@
 // What a footprint holds is placed on the board in whole nanometres, as KiCad places it; only its zones already stand in
 // board coordinates. Nothing here fails on a board's content: what is missing reads as zero, empty or null.
 
-import { type Box, emptyBox } from "@gavrovesk/protocol/box";
+import { type Box, boxesMeet, emptyBox } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import {
   arcThrough,
@@ -212,16 +212,19 @@ function graphicsOn(list: CstList, layers: ReadonlySet<string>, layer: LayerName
 
 const EDGE: ReadonlySet<string> = new Set(["Edge.Cuts"]);
 
-/** What is drawn on Edge.Cuts, by the board first and then by its footprints; the pieces are not joined into loops. */
+/**
+ * What is drawn on Edge.Cuts, by the board first and then by its footprints; the pieces are not joined into loops. A notch
+ * that a connector brings along is none of the board's while the part still waits beside it.
+ */
 export function boardOutline(
   board: BoardFile,
   footprints = board.footprintsWith(writtenLayers(board, EDGE)),
 ): BoardOutline {
   const layer = (name: string) => board.layer(name);
-  const chords = [
-    ...graphicsOn(board.root, EDGE, layer).flatMap(shapeChords),
-    ...footprints.flatMap((footprint) => footprintChords(footprint, EDGE, layer)),
-  ];
+  const own = graphicsOn(board.root, EDGE, layer).flatMap(shapeChords);
+  const isThere = (chords: readonly Chord[]) => own.length === 0 || boxesMeet(chordBox(chords), chordBox(own));
+  const brought = footprints.map((footprint) => footprintChords(footprint, EDGE, layer));
+  const chords = [...own, ...brought.filter(isThere).flat()];
   const box = chordBox(chords);
   return { chords, box: isEmptyBox(box) ? null : box };
 }

@@ -25,7 +25,8 @@ const kicad10 = (...items: string[]) =>
 test("the outline is what the board and then its footprints draw on Edge.Cuts", () => {
   const drawn = boardOutline(
     board(
-      '(footprint "J1" (at 10 10 90) (fp_line (start 0 0) (end 2 0) (layer "Edge.Cuts")))',
+      '(footprint "J1" (at 4 10 90) (fp_line (start 0 0) (end 8 0) (layer "Edge.Cuts")))',
+      '(footprint "J2" (at 40 10) (fp_line (start 0 0) (end 8 0) (layer "Edge.Cuts")))',
       '(gr_rect (start 0 0) (end 4 3) (layer "Edge.Cuts"))',
       '(gr_line (start 0 0) (end 99 0) (layer "F.Cu"))',
       '(gr_circle (center 2 2) (end 3 2) (layer "Edge.Cuts"))',
@@ -35,10 +36,10 @@ test("the outline is what the board and then its footprints draw on Edge.Cuts", 
       '(gr_curve (pts (xy 0 0) (xy 1 0) (xy 1 1) (xy 0 1)) (layer "Edge.Cuts"))',
     ),
   );
-  expect(drawn.box).toEqual({ x1: -1, y1: 0, x2: 10, y2: 10 });
+  expect(drawn.box).toEqual({ x1: -1, y1: 0, x2: 4, y2: 10 });
   expect(drawn.chords).toHaveLength(4 + 72 + 36 + 2 + 3 + 32 + 1);
   expect(drawn.chords.filter(({ arc }) => arc)).toHaveLength(72 + 36 + 2 + 32);
-  expect(drawn.chords.at(-1)).toEqual({ a: [10, 10], b: [10, 8], arc: false });
+  expect(drawn.chords.at(-1)).toEqual({ a: [4, 10], b: [4, 2], arc: false });
   expect(boardOutline(board())).toEqual({ chords: [], box: null });
 });
 

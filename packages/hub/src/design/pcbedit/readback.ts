@@ -2,9 +2,10 @@
 // what it reads otherwise refuses the edit.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { boxOf, footprintChords } from "@gavrovesk/kicad/geometry";
 import { outlineWidth, zoneNode } from "@gavrovesk/kicad/pcbops";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
-import type { Box } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import { type BoardFacts, checkBoardExpect, checkRoutes, gencadError, readFacts } from "../../kicad/boardfacts.js";
@@ -29,7 +30,7 @@ export async function readBack(job: EditJob, edited: Edited, folder: string, hub
     const facts = await readFacts(...(await hub.exportFacts(folder)));
     if (parts.length > 0) checks.push(partsRead(parts, facts));
     if (copper.length > 0) checks.push(copperRead(copper, facts));
-    if (outline) checks.push(outlineRead(outline, outlineWidth(project ?? undefined), facts.outline));
+    if (outline) checks.push(outlineRead(board, outline, outlineWidth(project ?? undefined), facts.outline));
   }
   if (classes) await readClasses(edited, job.layout, classes.ids, await hub.classes(folder).catch(() => null));
   return checks.length > confirmed;
@@ -66,14 +67,27 @@ function copperRead(copper: ReturnType<typeof settleCopper>, facts: BoardFacts):
 /** Two lengths are the same within half a micrometre; KiCad's export knows long ones less exactly. */
 const isSame = (a: number, b: number) => Math.abs(a - b) <= 0.0005 + gencadError(b);
 
-function outlineRead({ x1, y1, x2, y2 }: Box, width: number, read: Box | null): string {
+/** Half as wide as the lines that mark edges in footprints may be, in mm. */
+const MARK = 0.1;
+
+/** Whether KiCad's box is larger just by the edges that parts bring along which still wait beside the board. */
+function reachesToParts(board: BoardFile, drawn: Box, read: Box | null): boolean {
+  const edges = new Set(["Edge.Cuts"]);
+  const parts = board.footprintsWith(edges).flatMap((part) => footprintChords(part, edges));
+  const whole = boxOf([...parts.flatMap(({ a, b }) => [a, b]), ...boxCorners(drawn)]);
+  const sides = ["x1", "y1", "x2", "y2"] as const;
+  return parts.length > 0 && read !== null && sides.every((side) => Math.abs(read[side] - whole[side]) <= MARK);
+}
+
+function outlineRead(board: BoardFile, drawn: Box, width: number, read: Box | null): string {
+  const { x1, y1, x2, y2 } = drawn;
   const grown = (by: number) =>
     read !== null &&
     isSame(read.x1, x1 - by) &&
     isSame(read.y1, y1 - by) &&
     isSame(read.x2, x2 + by) &&
     isSame(read.y2, y2 + by);
-  if (!grown(width / 2) && !grown(0)) {
+  if (!grown(width / 2) && !grown(0) && !reachesToParts(board, drawn, read)) {
     const found = read ? `KiCad: ${read.x1}, ${read.y1} to ${read.x2}, ${read.y2}` : "KiCad reads no outline";
     refuse(`Not done: the outline as KiCad reads it does not match the change (${found}). Nothing was written.`);
   }
