@@ -77,6 +77,16 @@ describe("a floorplan", () => {
     expect(rectGap(fromBox(regions[1]!.box), box(57.5, 19.5, 1, 1))).toBe(0);
   });
 
+  it("leaves room between regions for what joins them, but on a full board", () => {
+    const model = { blocks: [block("a", 4), block("b", 4)], links: [link("a", "b", 1)] };
+    const gapOn = (...size: [number, number]) => {
+      const [a, b] = plan(...size, model).regions.map((region) => fromBox(region.box));
+      return rectGap(a!, b!);
+    };
+    expect(gapOn(60, 40)).toBeGreaterThanOrEqual(2);
+    expect(gapOn(21, 11)).toBe(1);
+  });
+
   it("keeps a converter from a radio where there is room, and else says so", () => {
     const model = {
       blocks: [block("buck", 4, { kind: "converter" }), block("radio", 4, { kind: "rf" })],
@@ -156,7 +166,7 @@ it("the search answers as a plain scan of the grid does, ties included", () => {
   const upTo = (most: number) => Math.floor(next() * (most + 1));
   const some = <T>(most: number, make: () => T) => Array.from({ length: upTo(most) }, make);
   const spot = () => box(upTo(56) / 2, upTo(44) / 2, 1 + upTo(3), 1 + upTo(3));
-  const floor = { usable: box(1, 1, 28, 22), chords: edgesOf(box(0, 0, 30, 24), box(18, 8, 3, 3)), edge: 1 };
+  const floor = { usable: box(1, 1, 28, 22), chords: edgesOf(box(0, 0, 30, 24), box(18, 8, 3, 3)), edge: 1, gap: 0.5 };
   const outcomes = new Set<boolean>();
   for (let round = 0; round < rounds(40); round++) {
     const neighbours = some(3, () => {

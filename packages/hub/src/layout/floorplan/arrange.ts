@@ -12,6 +12,8 @@ export interface Floor {
   usable: Box;
   chords: readonly Edge[];
   edge: number;
+  /** The least between two regions, in mm. */
+  gap: number;
 }
 
 /** Another section that has its place, as the one being placed sees it. */
@@ -37,8 +39,6 @@ export interface Site {
 /** Whether a box too near a section that it must keep from is refused, or only dear. */
 export type Mode = "strict" | "loose";
 
-/** The least gap between two regions, in mm. */
-export const GAP = 0.5;
 const STEP = 1;
 /** A part needs room on all its sides, so a region is long and narrow only where no other has room. */
 const ASPECTS = [
@@ -121,7 +121,7 @@ function lineUp(sites: readonly Site[], line: Box[], floor: Floor, mode: Mode): 
     if (!found) return null;
     boxes[i] = found.box;
     cost += found.cost;
-    free = free.filter((box) => !overlaps(box, found.box, GAP));
+    free = free.filter((box) => !overlaps(box, found.box, floor.gap));
   }
   return { boxes, cost };
 }

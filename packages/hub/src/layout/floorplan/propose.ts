@@ -1,10 +1,11 @@
 // Places the sections one after another, the most constrained first. When that leaves some without room, it begins again
-// with the largest.
+// with the largest, and then with less room for each.
 
 import { areaOf, type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
-import { arrange, type Floor, GAP, gapTo, type Site } from "./arrange.js";
+import { rule } from "../rules.js";
+import { arrange, type Floor, gapTo, type Site } from "./arrange.js";
 import { type Corners, toBox } from "./boxes.js";
 import { type FloorInput, type Section, sectionsOf, yardOf } from "./sections.js";
 
@@ -20,7 +21,18 @@ const KIND_RANK = { rf: 0, mcu: 1, converter: 2, "power-entry": 3, interface: 4,
 /** The pull of a pinned part on its block, for each unit of its tie. */
 const PIN = 20;
 
+/** Between the regions of a full board, in mm; else there is room for the copper that runs between blocks. */
+const LEAST_GAP = 0.5;
+
 type Regions = ReadonlyMap<Section, Box>;
+
+/** How a plan is tried. */
+interface Manner {
+  /** Whether regions get the room that lets parts be placed in any order. */
+  isRoomy: boolean;
+  gap: number;
+  largestFirst: boolean;
+}
 
 interface Settled {
   regions: Regions;
@@ -34,14 +46,21 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
     const unplaced = model.blocks.map(({ id }) => ({ id, blocks: [id], why: "No outline yet." }));
     return { regions: [], placed: [], unplaced };
   }
-  const floor = { usable: grow(outline, -edge), chords, edge };
+  const usable = grow(outline, -edge);
   const sections = sectionsOf(input);
   const homeless = ({ regions, whys }: Settled) =>
     sum([...whys.keys()].map((section) => (regions.has(section) ? 0 : section.need)));
-  let settled = settle(input, floor, sections, false);
-  if (homeless(settled) > 0) {
-    const other = settle(input, floor, sections, true);
-    if (homeless(other) < homeless(settled)) settled = other;
+  const { channel } = rule("LW-517").params;
+  const manners = [
+    { isRoomy: true, gap: channel },
+    { isRoomy: false, gap: channel },
+    { isRoomy: false, gap: LEAST_GAP },
+  ].flatMap((manner) => [false, true].map((largestFirst): Manner => ({ ...manner, largestFirst })));
+  let settled: Settled = { regions: new Map(), whys: new Map(sections.map((section) => [section, ""])) };
+  for (const manner of manners) {
+    const other = settle(input, { usable, chords, edge, gap: manner.gap }, sections, manner);
+    if (manner === manners[0] || homeless(other) < homeless(settled)) settled = other;
+    if (homeless(settled) === 0) break;
   }
 
   const { regions, whys } = settled;
@@ -56,14 +75,14 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   return plan;
 }
 
-function settle(input: FloorInput, floor: Floor, sections: readonly Section[], largestFirst: boolean): Settled {
+function settle(input: FloorInput, floor: Floor, sections: readonly Section[], manner: Manner): Settled {
   const standing = sections.filter(({ stands }) => stands);
   const regions = new Map<Section, Box>();
   const whys = new Map<Section, string>();
   for (let left = sections.filter(({ stands }) => !stands); left.length > 0; ) {
-    const group = nextGroup(left, [...regions.keys(), ...standing], largestFirst);
+    const group = nextGroup(left, [...regions.keys(), ...standing], manner.largestFirst);
     left = left.filter((section) => !group.includes(section));
-    const sites = group.map((section) => siteOf(section, sections, regions, input));
+    const sites = group.map((section) => siteOf(section, sections, regions, input, manner));
     const strict = arrange(sites, floor, "strict");
     const boxes = strict ?? arrange(sites, floor, "loose");
     const used = [...regions.values(), ...standing.flatMap(({ yards }) => [...yards.values()])];
@@ -73,7 +92,7 @@ function settle(input: FloorInput, floor: Floor, sections: readonly Section[], l
         whys.set(section, whyNot(section, group, areaOf(floor.usable) - sum(used.map(areaOf))));
         continue;
       }
-      const site = siteOf(section, sections, regions, input);
+      const site = siteOf(section, sections, regions, input, manner);
       const reason = reasonFor(site, i > 0 ? group[0] : undefined);
       whys.set(section, strict ? reason : reason + tooNear(site, box));
       regions.set(section, box);
@@ -98,13 +117,21 @@ function nextGroup(left: readonly Section[], settled: readonly Section[], larges
   return first.copies === null ? [first] : left.filter(({ copies }) => copies === first.copies);
 }
 
-function siteOf(section: Section, sections: readonly Section[], regions: Regions, input: FloorInput): Site {
-  const others = [...input.parts].filter(([ref, { onBoard }]) => onBoard && !section.yards.has(ref));
+function siteOf(
+  section: Section,
+  sections: readonly Section[],
+  regions: Regions,
+  input: FloorInput,
+  { isRoomy, gap }: Manner,
+): Site {
+  // A region that lies over its own connector has no room left beside it.
+  const isOwn = (ref: string) => section.yards.has(ref) && !section.pinned.includes(ref);
+  const others = [...input.parts].filter(([ref, { onBoard }]) => onBoard && !isOwn(ref));
   return {
-    need: section.need,
+    need: isRoomy ? section.comfort : section.need,
     least: section.least,
     obstacles: [
-      ...[...regions.values()].map((region) => grow(region, GAP)),
+      ...[...regions.values()].map((region) => grow(region, gap)),
       ...input.keepouts,
       ...others.map(([, part]) => yardOf(part)),
     ],

@@ -33,6 +33,8 @@ export interface Section extends Pick<BoardBlock, "id" | "name" | "kind" | "copi
   blocks: string[];
   /** The room for its parts that are not on the board, in mm². */
   need: number;
+  /** So much that they can be placed in any order. */
+  comfort: number;
   /** The sides that its region must have at least, for each of those parts to fit into it. */
   least: Sides;
   /** What its parts on the board take up, by reference. */
@@ -54,6 +56,7 @@ const GRID_PLAY = 0.25;
 /** What a power link counts beside a signal link. */
 const POWER = 0.5;
 const STANDING = 0.8;
+const COMFORT = 1.5;
 
 export const yardOf = ({ at, box }: { at: Point; box: Box | null }): Box => box ?? grow(boxOf([at]), 0.5);
 
@@ -67,6 +70,7 @@ export function sectionsOf(input: FloorInput): Section[] {
     const yards = new Map(refs.filter((ref) => parts.get(ref)?.onBoard).map((ref) => [ref, yardOf(parts.get(ref)!)]));
     const courtyards = refs.filter((ref) => !yards.has(ref)).map((ref) => parts.get(ref)?.box ?? parts.get(ref)?.taken);
     const sides = courtyards.flatMap((box) => (box ? [[box.x2 - box.x1, box.y2 - box.y1].sort((a, b) => b - a)] : []));
+    const need = sum(courtyards.map((box) => (box ? areaOf(box) * FILL : PART_AREA)));
     const most = (side: 0 | 1) => Math.max(0, ...sides.map((each) => each[side]! + GRID_PLAY));
     return {
       id: host.id,
@@ -75,7 +79,8 @@ export function sectionsOf(input: FloorInput): Section[] {
       copies: host.copies,
       index,
       blocks: members.map(({ id }) => id),
-      need: sum(courtyards.map((box) => (box ? areaOf(box) * FILL : PART_AREA))),
+      need,
+      comfort: courtyards.length > 1 ? COMFORT * need : need,
       least: [most(0), most(1)],
       yards,
       pinned: [...yards.keys()].filter((ref) => pinned.has(ref)),
