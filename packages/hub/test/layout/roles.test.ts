@@ -122,11 +122,10 @@ describe("blocks", () => {
   it("gather round the ICs and connectors", () => {
     expect(model.blocks.map(({ id, kind, refs }) => `${id} ${kind} ${refs.join(" ")}`)).toEqual([
       "u1 mcu C6 D3 R3 R4 R5 U1 Y1",
-      "u2 converter C1 C2 C3 D1 F1 L1 R1 R2 U2",
+      "u2 converter C1 C2 C3 C4 C5 D1 F1 L1 R1 R2 U2",
       "u3 rf AE1 C7 U3",
       "j1 power-entry J1",
       "j2 interface D2 J2",
-      "other circuit C4 C5",
     ]);
     expect(model.loose).toEqual(["H1"]);
     expect(model.links[0]).toEqual({ a: "j2", b: "u1", kind: "signal", nets: ["/USB_D-", "/USB_D+"], weight: 8 });
@@ -147,6 +146,22 @@ describe("blocks", () => {
     expect(blocks.find(({ id }) => id === "u2")!.refs).toEqual(["C1", "C2", "U2"]);
   });
 
+  it("keep a clamp with its connector, what hangs on a rail alone where that comes in, and a boost converter's output", () => {
+    const nets = {
+      IN: "J1.1 F1.1",
+      VIN: "F1.2 D9.1 L1.1 C1.1 U1.1:VIN:power_in U2.1:VDD:power_in U3.1:VDD:power_in U5.1:VDD:power_in",
+      SW: "L1.2 U1.2:SW D1.2",
+      VOUT: "D1.1 C2.1 C3.1 J2.1",
+      DATA: "J1.3 U4.1 U2.3",
+      GND: "J1.2 J2.2 D9.2 C1.2 C2.2 C3.2 U1.3 U2.2 U3.2 U4.2 U5.2",
+    };
+    const values = { C1: "10u", C2: "100n", C3: "22u", U4: "USBLC6-2" };
+    const parts = Object.entries(values).map(([ref, value]) => [ref, { value }]);
+    const { blocks } = modelsOf(netlistOf(nets, Object.fromEntries(parts))).model;
+    const refsOf = (id: string) => blocks.find((block) => block.id === id)?.refs.join(" ");
+    expect([refsOf("u1"), refsOf("j1")]).toEqual(["C1 C2 C3 D1 L1 U1", "D9 F1 J1 U4"]);
+  });
+
   it("keep a switch with the terminal of its load", () => {
     const nets = {
       OUT: "J1.1 Q1.3:D",
@@ -160,9 +175,9 @@ describe("blocks", () => {
   });
 
   it("never share an id", () => {
-    const functions = ["u1", "other"].map((id, i) => ({ id, name: id, refs: [`J${i + 1}`] }));
+    const functions = ["u1", "u2"].map((id, i) => ({ id, name: id, refs: [`J${i + 1}`] }));
     const { blocks } = boardModel({ netlist: GADGET, t, roles, rows, brief: { functions } as Brief });
-    expect(blocks.map(({ id }) => id)).toEqual(["u1", "other", "u1_2", "u2", "u3", "other_2"]);
+    expect(blocks.map(({ id }) => id)).toEqual(["u1", "u2", "u1_2", "u2_2", "u3"]);
   });
 
   it("match the copies of a sheet by their symbols", () => {

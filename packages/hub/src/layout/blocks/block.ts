@@ -51,7 +51,8 @@ export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
     const loops = playing("bootstrap", "hot-loop");
     const loopNets = loops.flatMap(({ ref }) => netsOf(t, ref)).filter((net) => !t.rails.has(net));
     const quietNets = playing("feedback", "crystal-load").map(({ net }) => net);
-    const ics = refs.filter(isIc);
+    const clamps = playing("esd").map(({ ref }) => ref);
+    const ics = refs.filter((ref) => isIc(ref) && !clamps.includes(ref));
     const anchor =
       greatest(ics, pinCount) ??
       refs.find((ref) => candidates.has(ref)) ??

@@ -4,6 +4,7 @@ import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { round2 } from "@gavrovesk/protocol/rounding";
+import { powerChain } from "../powerchain.js";
 import { isSupply, netsOf } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import type { BoardBlock } from "./block.js";
@@ -40,6 +41,9 @@ export const WEIGHT: Readonly<Record<ClassKind, number>> = {
   "high-voltage": 1,
 };
 
+/** What the way of the supply through the board adds to a link: its tracks are wide and carry all that is used. */
+const FEEDS = 4;
+
 const weightOf = ({ t, kindOf }: Wiring, net: string) => (isSupply(t, net) ? 1 : WEIGHT[kindOf(net)]);
 
 /** The heaviest first. */
@@ -60,6 +64,11 @@ export function linksOf(blocks: readonly BoardBlock[], wiring: Wiring): BlockLin
         link.weight += weightOf(wiring, net) / (ids.length - 1);
       }
     }
+  }
+  const chain = powerChain(t).map((ref) => blockOf.get(ref));
+  for (const [i, to] of chain.slice(1).entries()) {
+    const link = links.get([...sortedNames([chain[i]!, to!]), "power"].join(" "));
+    if (link) link.weight += FEEDS;
   }
   return [...links.values()]
     .map((link) => ({ ...link, nets: sortedNames(link.nets), weight: round2(link.weight) }))

@@ -3,7 +3,9 @@
 
 import { greatest, groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { isIc, prefixOf } from "../classify/names.js";
-import { isControl, isSwitchPin, pinsOfPart } from "../roles/topology.js";
+import { powerChain } from "../powerchain.js";
+import { isFuse } from "../roles/parts.js";
+import { isControl, isSupply, isSwitchPin, pinsOfPart } from "../roles/topology.js";
 import { type NetPin, type NetTopology, netsOf } from "../roles.js";
 import { freeSlug, sheetLabel } from "./names.js";
 import { WIDE, type Wiring } from "./wiring.js";
@@ -20,7 +22,7 @@ export interface Seed {
 }
 
 /**
- * The IC that makes a rail, by itself or through its coil, else one that makes another rail of it: it is not stable without its
+ * The IC that makes a rail, by itself or through its coil or diode, else one that makes another rail of it: it is not stable without its
  * large capacitors.
  */
 function regulatorOn(t: NetTopology, rail: string): string | undefined {
@@ -29,7 +31,7 @@ function regulatorOn(t: NetTopology, rail: string): string | undefined {
     pinsOfPart(t, ref).some((pin) => supplies(pin) && t.on(pin.net).some((on) => on.ref !== ref && isIc(on.ref)));
   const pins = t.on(rail);
   const switching = pins
-    .filter(({ ref }) => prefixOf(ref) === "L")
+    .filter(({ ref }) => ["L", "D"].includes(prefixOf(ref)))
     .flatMap(({ ref }) => netsOf(t, ref).flatMap(t.on))
     .find((pin) => pin.net !== rail && isSwitchPin(t, pin));
   return (pins.find(supplies) ?? switching ?? pins.find((pin) => pin.node.type === "power_in" && feedsOthers(pin)))
@@ -66,12 +68,16 @@ export function seedsOf(wiring: Wiring): Seed[] {
   }
   for (const { id, name, refs } of brief?.functions ?? [])
     sow(sortedNames(refs.filter((ref) => free.has(ref))), id, name, `Brief function ${id}`, { fn: id });
-  for (const ref of [...free].filter(isIc).sort((a, b) => pinCount(b) - pinCount(a)))
+  const clamps = new Set(roles.flatMap(({ ref, role }) => (role === "esd" ? ref : [])));
+  for (const ref of [...free]
+    .filter((each) => isIc(each) && !clamps.has(each))
+    .sort((a, b) => pinCount(b) - pinCount(a)))
     sowPart(ref, `${ref} and the parts that serve it`);
   for (const { ref, anchor } of roles) if (anchor && free.has(ref)) join(ref, seedOf.get(anchor.ref));
   for (const { pin, caps } of decoupling) for (const cap of caps) if (free.has(cap)) join(cap, seedOf.get(pin.ref));
   for (const { ref, role, net } of roles)
-    if (role === "bulk" && net !== null && free.has(ref)) join(ref, seedOf.get(regulatorOn(t, net) ?? ""));
+    if (["bulk", "decoupling"].includes(role) && net !== null && free.has(ref))
+      join(ref, seedOf.get(regulatorOn(t, net) ?? ""));
   for (const ref of [...free].filter(wiring.isConnector)) sowPart(ref, `${ref} and the parts at it`);
   // A transistor belongs to the terminal whose load it switches, not to the IC that measures the current.
   for (const ref of [...free].filter((each) => prefixOf(each) === "Q")) {
@@ -91,12 +97,25 @@ export function seedsOf(wiring: Wiring): Seed[] {
   // A part goes where the one that it serves goes, and that may be known only after a few rounds.
   const served = new Map(roles.flatMap(({ ref, anchor }) => (anchor ? [[ref, anchor.ref] as const] : [])));
   const waits = (ref: string) => free.has(served.get(ref) ?? "");
-  for (const patient of [true, false])
-    for (let before = Number.POSITIVE_INFINITY; free.size < before; ) {
-      before = free.size;
-      for (const ref of free)
-        if (!patient || !waits(ref)) join(ref, seedOf.get(served.get(ref) ?? "") ?? mostSharedWith(ref));
-    }
+  const gather = () => {
+    for (const patient of [true, false])
+      for (let before = Number.POSITIVE_INFINITY; free.size < before; ) {
+        before = free.size;
+        for (const ref of free)
+          if (!patient || !waits(ref)) join(ref, seedOf.get(served.get(ref) ?? "") ?? mostSharedWith(ref));
+      }
+  };
+  gather();
+  // What hangs on a rail alone, as a clamp or a lamp does, stands where that comes in.
+  const chain = powerChain(t);
+  for (const ref of free) {
+    const rail = netsOf(t, ref).find((net) => isSupply(t, net) && !t.isGround(net));
+    if (rail === undefined) continue;
+    const on = t.on(rail).map((pin) => pin.ref);
+    const source = chain.find((each) => on.includes(each)) ?? on.find((each) => isFuse(t.parts.get(each)!));
+    join(ref, seedOf.get(source ?? regulatorOn(t, rail) ?? ""));
+  }
+  gather();
   sow([...free], "other", "other", "root-sheet parts that share no net with a block");
   return seeds.map((seed) => ({ ...seed, refs: sortedNames(seed.refs) }));
 }

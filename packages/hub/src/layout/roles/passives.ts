@@ -82,6 +82,12 @@ function circuitOf(t: NetTopology, pad: PadLookup, places: SchematicPlaces) {
     }),
   );
   const switchPin = (net: string) => switchPins.get(net);
+  /** What leads from a switch node to the converter's output; a boost converter's coil, to its input. */
+  const isOutlet = (part: NetlistPart) =>
+    ((isInductor(part) && !isFerrite(part)) || prefixOf(part.ref) === "D") &&
+    netsOf(t, part.ref).some((net) => switchPins.has(net));
+  const outlets = [...switchPins.keys()].flatMap(t.on).filter(({ ref }) => isOutlet(t.parts.get(ref)!));
+  const made = new Set(outlets.flatMap(({ ref }) => netsOf(t, ref)).filter((net) => !switchPins.has(net)));
   return {
     t,
     pad,
@@ -91,6 +97,8 @@ function circuitOf(t: NetTopology, pad: PadLookup, places: SchematicPlaces) {
     icPin,
     switchPin,
     isSwitchNet: (net: string) => switchPins.has(net),
+    isOutlet,
+    isRail: (net: string) => t.rails.has(net) || (made.has(net) && !t.isGround(net)),
     crystals: pinsWhere(isCrystal),
     connectors: pinsWhere(isConnector),
     leds: pinsWhere(isLed),
@@ -136,7 +144,7 @@ export const entriesOf = (t: NetTopology, ref: string): NetPin[] =>
     .filter((pin) => [isConnector, isSwitch].some((is) => is(t.parts.get(pin.ref)!)));
 
 function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role {
-  const { t, ics, icPin, isSwitchNet, crystals } = circuit;
+  const { t, ics, icPin, isSwitchNet, isRail, crystals } = circuit;
   const live = nets.filter((net) => !t.isGround(net));
   const [other] = live;
   const toGround = other !== undefined && live.length < nets.length;
@@ -149,7 +157,7 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
   const signals = live.filter((net) => !isSupply(t, net));
   const feedback = icPin(signals, FEEDBACK_OR_COMP);
   if (feedback) return serving("feedback", feedback, `on ${named(feedback)}`);
-  if (toGround && t.rails.has(other)) {
+  if (toGround && isRail(other)) {
     const input = converterInput(circuit, part, other);
     if (input) return serving("hot-loop", input, `${input.ref}'s input cap`);
     if ((farads(part.value) ?? 0) <= BULK_ABOVE) {
@@ -196,11 +204,10 @@ function converterInput(circuit: Circuit, cap: NetlistPart, rail: string): NetPi
 }
 
 /** The pin on a rail that a large capacitor is drawn beside: of what takes the rail, or of what makes it. */
-function bulkPin({ t, pad, places, isSwitchNet }: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
+function bulkPin({ t, pad, places, isOutlet }: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
   if (!places.has(cap.ref)) return undefined;
   const pins = t.on(rail).filter(({ ref, node }) => {
-    const isCoil = isInductor(t.parts.get(ref)!) && netsOf(t, ref).some(isSwitchNet);
-    return isCoil || (isIc(ref) && ["power_in", "power_out"].includes(node.type ?? ""));
+    return isOutlet(t.parts.get(ref)!) || (isIc(ref) && ["power_in", "power_out"].includes(node.type ?? ""));
   });
   const served = servedBy(t, places, pad, pins, cap.ref);
   return served && t.pinsOf.get(served.ref)!.get(served.pin);
