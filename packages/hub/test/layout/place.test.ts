@@ -177,7 +177,9 @@ it.each([
       nets,
       Object.fromEntries(refs.map((ref) => [ref, { value: value(ref), ...(sheetName && { sheetName }) }])),
     );
-    const parts = inARow(netlist, (ref) => (ref.startsWith("L") ? 2.4 : ref === "C12" && roomy ? 4 : 0.8));
+    const parts = inARow(netlist, (ref) =>
+      ref.startsWith("L") ? 2.4 : roomy && ["C12", "C15"].includes(ref) ? 4 : 0.8,
+    );
     const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
     const { blocks } = modelFrom(design, planOf(), [])!;
     const own = blocks.filter((block) => block.refs.some((ref) => ref.startsWith("U"))).map(({ id }) => id);
@@ -204,6 +206,7 @@ it.each([
       ["R12", "FB1"],
     ] as const;
     for (const [ref, net] of away) expect(distance(pad(ref, net), pad("U1", net))).toBeLessThan(4);
+    expect(distance(pad("C15", "VOUT1"), pad("L11", "VOUT1"))).toBeLessThan(4);
   },
 );
 
@@ -238,6 +241,27 @@ it("places a part in the region that the plan names for it, not in its block's",
     ["C6", "R3", "U1", "Y1"],
     ["D3", "R4", "R5"],
   ]);
+});
+
+it("puts a part where the plan records it, and the others round it", () => {
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: [blockOf("U1")] })];
+  const anchors = [item<LayoutAnchor>({ ref: "U1", region: "r", position: [40, 12], rotation: -90, side: "front" })];
+  const { ops, notes } = madeBy(blockOps(facts, planOf({ regions, anchors }), rows, "r"));
+  expect(ops[0]).toEqual({ op: "place", ref: "U1", at: [40, 12], rotation: 270, side: "front" });
+  expect(ops.filter(({ ref }) => ref === "U1")).toHaveLength(1);
+  expect(notes).toContain("U1: placed as the layout plan records.");
+});
+
+it.each([
+  ["keeps a key part where somebody put it first", 60, false],
+  ["places a block anew that lies in its region already", 10, true],
+])("%s", (_, y, moves) => {
+  const at = { U1: "20 20", R1: `10 ${y}`, R2: `30 ${y}`, R3: `40 ${y}` };
+  const board = boardOf(OUTLINE, ...Object.entries(at).map(([ref, place]) => part(ref, place, ["N", "0 0"])));
+  const design = factsOf({ netlist: netlistOf({ N: "U1.1 R1.1 R2.1 R3.1" }), board });
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
+  const { ops } = madeBy(blockOps(design, planOf({ regions }), [], "r"));
+  expect(ops.some(({ ref }) => ref === "U1")).toBe(moves);
 });
 
 it("leaves a connector where somebody put it at the edge", () => {

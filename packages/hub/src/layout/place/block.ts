@@ -2,9 +2,10 @@
 // be nearest to its pins.
 // The operations run one after another, so a part is found by a later one where an earlier one put it.
 
-import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
+import { editItems } from "@gavrovesk/kicad/pcbops";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { areaOf, type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
@@ -13,6 +14,7 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
 import type { PlaceInOp, PlaceNearOp } from "../../design/pcbops/types.js";
 import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
+import { padAt } from "../checks/survey.js";
 import { modelFrom, type PlacementFacts, partsOf, pinnedParts, placementFacts } from "../checks.js";
 import { isIc, type ProposedClass, prefixOf } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
@@ -33,8 +35,8 @@ import {
   type SpotOptions,
   spotFor,
 } from "../slots.js";
-import { CORE_GAP, coreOf, movedCore, type Small } from "./core.js";
-import { type Expansion, needsDesign } from "./expansion.js";
+import { CORE_GAP, type Core, coreOf, movedCore, type Small } from "./core.js";
+import { type Expanded, type Expansion, needsDesign } from "./expansion.js";
 import { type HotLoop, hotLoopOf } from "./hotloop.js";
 import {
   areaOfPart,
@@ -80,14 +82,40 @@ export function blockOps(
   const members = region.blocks.map((block) => only(blocks.get(block)!, isHere));
   const guests = model.blocks.flatMap((block) => (region.blocks.includes(block.id) ? [] : only(block, isHere)));
   members.push(...guests.filter(({ refs }) => refs.length > 0));
-  const shared = placementFacts(facts, layout, proposal);
+  return arranged({ facts, layout, proposal, board, model, region, regionOf }, members);
+}
+
+interface Site {
+  facts: LayoutFacts;
+  layout: LayoutRecord;
+  proposal: readonly ProposedClass[];
+  board: BoardFile;
+  model: BoardModel;
+  region: LayoutRegion;
+  regionOf: ReadonlyMap<string, string>;
+}
+
+/** The parts with a recorded place go there first, and the others round them. */
+function arranged(site: Site, members: readonly BoardBlock[]): Expanded {
+  const { facts, layout, proposal, region } = site;
   const refs = members.flatMap((block) => block.refs);
+  const pinned = pinnedParts(site.board, layout);
+  const recorded = recordedPlaces(site.board, layout, new Set(refs.filter((ref) => !pinned.has(ref))));
+  const board =
+    recorded.length > 0 ? new BoardFile(site.board.file, editItems(site.board, recorded, {}).text) : site.board;
+  const staying = new Set([...pinned, ...recorded.map(({ ref }) => ref)]);
+  const shared = { ...placementFacts(facts, layout, proposal), pad: padAt(board) };
   const hotLoops = sortedNames(refs.filter(isIc)).flatMap((ic) => hotLoopOf(shared, ic, refs) ?? []);
-  const placing = () => new Placing(board, layout, region, members, model, shared, regionOf);
+  const laid: LaidCores = new Map();
+  const placing = () => new Placing({ ...site, board }, members, shared, staying, laid);
   // A copy that reaches over its region's edge would be repeated onto its neighbour.
   const isCopy = members.some(({ copies }) => copies !== null);
   const avoid = layout.regions.filter((other) => isCopy || other !== region).map(({ box }) => fromBox(box));
-  const measured = hotLoops.length > 0 && { hotLoops };
+  const answer = ({ ops, notes }: Placed): Expanded => ({
+    ops: [...recorded, ...ops],
+    notes,
+    ...(hotLoops.length > 0 && { hotLoops }),
+  });
   try {
     const plan = (cores: Spots) => fitted(board, region, avoid, cores, (settled) => placing().run(settled));
     const cores = placing().cores(hotLoops);
@@ -99,13 +127,21 @@ export function blockOps(
       const torn = plan(new Map());
       if (torn.spilt + sum([...cores.keys()].map((ref) => areaOfPart(board, ref))) < best.spilt) best = torn;
     }
-    const { ops, notes } = best;
-    return { ops, notes, ...measured };
+    return answer(best);
   } catch (error) {
     // The call's earlier operations may yet make room; if not, the edit itself refuses with this sentence.
-    if (error instanceof EditError) return { ...placing().run(), ...measured };
+    if (error instanceof EditError) return answer(placing().run());
     throw error;
   }
+}
+
+/** What puts the parts that the plan has a place for there; a part without a recorded angle keeps its own. */
+function recordedPlaces(board: BoardFile, { anchors }: LayoutRecord, refs: ReadonlySet<string>) {
+  return anchors.flatMap(({ ref, position: at, rotation, side }) => {
+    const part = refs.has(ref) ? partsOf(board).get(ref) : undefined;
+    if (!at || !part) return [];
+    return { op: "place" as const, ref, at, rotation: ((rotation ?? part.angle) + 360) % 360, side };
+  });
 }
 
 /** A block with some of its parts. */
@@ -116,6 +152,9 @@ function only(block: BoardBlock, isIn: (ref: string) => boolean): BoardBlock {
 
 /** Each part that is tried out has the board read again; of a board with more characters only one plan is tried. */
 const LARGE = 8e6;
+
+/** The cores as they were laid out, which is the same wherever they then go. */
+type LaidCores = Map<string, Core | null>;
 
 interface Placed {
   ops: SpotOp[];
@@ -193,20 +232,29 @@ class Placing {
   /** Only of parts given their place here is it known before the operations run. */
   readonly #planned = new Map<string, Spot>();
 
+  private readonly board: BoardFile;
+  private readonly layout: LayoutRecord;
+  private readonly region: LayoutRegion;
+  private readonly model: BoardModel;
+  private readonly regionOf: ReadonlyMap<string, string>;
+
+  /** `staying` has the parts that are left where the board has them. */
   constructor(
-    private readonly board: BoardFile,
-    private readonly layout: LayoutRecord,
-    private readonly region: LayoutRegion,
+    { board, layout, region, model, regionOf }: Omit<Site, "facts" | "proposal">,
     private readonly members: readonly BoardBlock[],
-    private readonly model: BoardModel,
     private readonly shared: PlacementFacts,
-    private readonly regionOf: ReadonlyMap<string, string>,
+    staying: ReadonlySet<string>,
+    private readonly laid: LaidCores,
   ) {
+    this.board = board;
+    this.layout = layout;
+    this.region = region;
+    this.model = model;
+    this.regionOf = regionOf;
     this.#footprints = partsOf(board);
     this.#outline = boardOutline(board).box;
     this.#box = fromBox(region.box);
     this.#refs = members.flatMap(({ refs }) => refs);
-    const staying = pinnedParts(board, layout);
     this.#toPlace = new Set(this.#refs.filter((ref) => this.#footprints.has(ref) && !staying.has(ref)));
   }
 
@@ -235,7 +283,10 @@ class Placing {
 
   #coreIn(start: BoardFile, whole: HotLoop, small: readonly Small[], pack: boolean): Spots | undefined {
     const further = whole.further.filter(({ ref }) => this.#waits(ref) && !this.#isLarger(ref, whole.ic));
-    const loop = { ...whole, further };
+    // A buck converter's small ones find room at its coil later.
+    const isDue = (ref: string) => this.#waits(ref) && (whole.isBoost || this.#isLarger(ref, whole.ic));
+    const outputs = small.length > 0 ? whole.outputs.filter(({ ref }) => isDue(ref)) : [];
+    const loop = { ...whole, further, outputs };
     const ic = this.#footprints.get(loop.ic);
     const others = [...loop.refs].filter((ref) => ref !== loop.ic);
     if (!ic || !others.every((ref) => this.#waits(ref))) return;
@@ -247,7 +298,9 @@ class Placing {
       return core?.spots;
     }
     const board = ic.angle % 90 === 0 ? start : withPart(start, loop.ic, { at: ic.at, rotation: 0 });
-    const core = coreOf(board, loop, small);
+    const parts = [loop.ic, ...[...further, ...outputs, ...small].map(({ ref }) => ref)].join();
+    if (!this.laid.has(parts)) this.laid.set(parts, coreOf(board, loop, small));
+    const core = this.laid.get(parts);
     if (!core) return;
     const share = areaOf(this.#box) / sum(this.#refs.map((ref) => areaOfPart(board, ref)));
     const own = new Set(this.members.find(({ refs }) => refs.includes(loop.ic))!.refs);
@@ -286,9 +339,15 @@ class Placing {
     return area(ref) > area(than);
   }
 
-  /** Whether it is the region's key part, and lies inside already. */
+  /**
+   * Whether it is the region's key part that somebody put inside for the others to follow. Where most of them lie inside too,
+   * the block was placed before, and is placed anew.
+   */
   #keepsPlace(ref: string): boolean {
-    return ref === this.members[0]!.anchor && boxHolds(this.#box, this.#footprints.get(ref)!.at);
+    const isInside = (each: string) => boxHolds(this.#box, this.#footprints.get(each)!.at);
+    const others = [...this.#toPlace].filter((each) => each !== ref);
+    const inside = others.filter(isInside).length;
+    return ref === this.members[0]!.anchor && isInside(ref) && inside <= others.length / 2;
   }
 
   /** `settled` has the parts whose places are known beforehand. */
@@ -298,15 +357,26 @@ class Placing {
     for (const ref of this.#refs)
       if (!this.#footprints.has(ref)) notes.push(`${ref} is not on the board; sync brings it.`);
     for (const [i, block] of this.members.entries()) {
+      this.#placeClamps(block);
       if (block.anchor !== null && this.#waits(block.anchor)) this.#placeKey(block.anchor, block, i === 0);
       this.#placeServing(block);
       const tie = (ref: string) => this.model.ties.get(ref) ?? 0;
       for (const ref of sortedNames(block.refs).sort((a, b) => tie(b) - tie(a))) this.#emit(ref);
     }
     const staying = this.#refs.filter((ref) => this.#footprints.has(ref) && !this.#toPlace.has(ref));
-    const where = staying.length === 1 ? "stays where it is" : "stay where they are";
-    if (staying.length > 0) notes.push(`${staying.join(", ")} ${where} (fixed or at an edge).`);
+    const isRecorded = (ref: string) => this.layout.anchors.some((each) => each.ref === ref && each.position);
+    const [planned, held] = [staying.filter(isRecorded), staying.filter((ref) => !isRecorded(ref))];
+    const where = held.length === 1 ? "stays where it is" : "stay where they are";
+    if (held.length > 0) notes.push(`${held.join(", ")} ${where} (fixed or at an edge).`);
+    if (planned.length > 0) notes.push(`${planned.join(", ")}: placed as the layout plan records.`);
     return { ops: this.#ops, notes };
+  }
+
+  /** At a connector that stands, nothing comes before the parts that protect its lines. */
+  #placeClamps({ anchor: key, refs }: BoardBlock): void {
+    if (key !== null && isIc(key)) return;
+    for (const { ref, role, anchor } of this.shared.roles)
+      if (role === "esd" && anchor && refs.includes(ref) && this.#stands(anchor.ref)) this.#emit(ref, anchor);
   }
 
   #placeKey(ref: string, block: BoardBlock, first: boolean): void {
@@ -438,10 +508,27 @@ class Placing {
     // What it serves comes first: a block may hold several ICs and transistors.
     if (served && served.ref !== ref && (isIc(served.ref) || prefixOf(served.ref) === "Q")) this.#emit(served.ref);
     const kept = served && this.#canAnchor(served) ? served : undefined;
-    const anchor = kept ?? this.#partner(ref, false) ?? this.#partner(ref, true);
+    const anchor = kept ?? this.#feedingPin(ref) ?? this.#partner(ref, false) ?? this.#partner(ref, true);
     if (anchor)
       this.#add({ op: "place_near", ref, anchor: `${anchor.ref}.${anchor.pin}`, ...(kept && side && { side }) });
     else this.#add({ op: "place_in", ref, pulls: this.#pullsFor(ref) });
+  }
+
+  /** Where the supply comes from to a fuse or a diode in its way, which stands on that side of the block. */
+  #feedingPin(ref: string): NetPin | undefined {
+    const feeder = isIc(ref) ? undefined : this.#feederOf(ref);
+    if (feeder === undefined) return;
+    this.#emit(feeder);
+    const { t } = this.shared;
+    return pinsOfPart(t, ref)
+      .flatMap(({ net }) => (t.isGround(net) ? [] : t.on(net)))
+      .find((pin) => pin.ref === feeder && this.#canAnchor(pin));
+  }
+
+  /** The part before it in the way that the supply takes through the design. */
+  #feederOf(ref: string): string | undefined {
+    this.#chain ??= powerChain(this.shared.t);
+    return this.#chain[this.#chain.indexOf(ref) - 1];
   }
 
   #add(op: Omit<PlaceNearOp, "within" | "ignore"> | Omit<PlaceInOp, "within" | "ignore">): void {
@@ -467,8 +554,7 @@ class Placing {
   /** Where each of a part's nets goes: to parts that stay, else to the regions of those that are still to come. */
   #pullsFor(ref: string): Pull[] {
     const { t } = this.shared;
-    this.#chain ??= powerChain(t);
-    const feeder = this.#chain[this.#chain.indexOf(ref) - 1];
+    const feeder = this.#feederOf(ref);
     return pinsOfPart(t, ref).flatMap(({ pin, net }): Pull | [] => {
       let others = t.on(net).filter((other) => other.ref !== ref);
       // A supply comes from one side, wherever else it goes.

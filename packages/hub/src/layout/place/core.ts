@@ -71,7 +71,8 @@ export function coreOf(
 ): Core | null {
   const pieces = new Map<string, Piece>();
   const further = loop.further.map(({ ref }) => ref);
-  for (const ref of [...loop.refs, ...further, ...small.map((each) => each.ref)]) {
+  const outputs = loop.outputs.map(({ ref }) => ref);
+  for (const ref of [...loop.refs, ...further, ...outputs, ...small.map((each) => each.ref)]) {
     const part = board.footprint(ref);
     const box = part && boxTaken(board, part);
     if (box && part.side === board.footprint(loop.ic)?.side) pieces.set(ref, { part, box });
@@ -91,6 +92,7 @@ export function coreOf(
   for (const { ref } of loop.further) shortest?.takeOff(ref);
   for (const each of small) if (pieces.has(each.ref)) shortest?.placeSmall(each);
   for (const { ref } of loop.further) if (pieces.has(ref)) shortest?.placeOfLoop(ref);
+  for (const { ref, links } of loop.outputs) if (pieces.has(ref)) shortest?.placeTied(ref, links);
   return shortest?.core() ?? null;
 }
 
@@ -138,7 +140,11 @@ class Laying {
 
   placeOfLoop(ref: string): boolean {
     this.#spots.delete(ref);
-    const ties = this.#links.flatMap(({ from, to, net }): Tie[] => {
+    return this.placeTied(ref, this.#links);
+  }
+
+  placeTied(ref: string, links: readonly Link[]): boolean {
+    const ties = links.flatMap(({ from, to, net }): Tie[] => {
       const [mine, other] = from.ref === ref ? [from, to] : [to, from];
       const isTied = mine.ref === ref && this.#spots.has(other.ref);
       return isTied ? [{ pads: mine.pads, to: this.#placedPads(other), weight: 1, net }] : [];

@@ -18,6 +18,7 @@ export interface Link {
 
 export interface HotLoop {
   ic: string;
+  isBoost: boolean;
   /** The parts whose places decide. */
   refs: ReadonlySet<string>;
   /** The smallest one, through which the loop runs. */
@@ -26,8 +27,16 @@ export interface HotLoop {
   coil: Link;
   /** From the IC's ground to the capacitor's, where the loop runs through a diode instead. */
   ground?: Link;
-  /** The capacitors beside it that a diode must leave room for, with what ties them to the loop. */
-  further: { ref: string; links: Link[] }[];
+  /** The input capacitors beside it that a diode must leave room for. */
+  further: Tied[];
+  /** The capacitors at the output, which only smooth, the smallest first. */
+  outputs: Tied[];
+}
+
+/** A capacitor with what ties it to the others. */
+export interface Tied {
+  ref: string;
+  links: Link[];
 }
 
 const OUTPUT_PIN = /^(?:P?V?OUT\d*|VO)$/i;
@@ -78,17 +87,29 @@ export function hotLoopOf(
   // The diode joins the switch node to ground in a buck converter, and to the output in a boost converter.
   const [toCap, toDiode] = output === undefined ? [isRail, t.isGround] : [t.isGround, isRail];
   const back = diode === undefined ? [link(ic, cap, toDiode)] : [link(ic, diode, isNode), link(diode, cap, toDiode)];
+  const out = output ?? beyond(coil.ref);
+  const isOut = (net: string) => net === out;
+  const smoothing = roles.filter(
+    ({ ref, role, net, anchor }) =>
+      net === out && placed.includes(ref) && (role === "bulk" || (role === "decoupling" && anchor?.ref === coil.ref)),
+  );
+  const smooths = output === undefined ? smoothing.map(({ ref }) => ref) : larger;
+  const from = output === undefined ? coil.ref : (diode ?? ic);
+  const tied = (ref: string, ...links: Link[]) => ({ ref, links });
   return {
     ic,
+    isBoost: output !== undefined,
     refs: new Set([ic, coil.ref, cap, ...(diode === undefined ? [] : [diode])]),
     capacitor: cap,
     loop: [link(ic, cap, toCap), ...back],
     coil: link(ic, coil.ref, isNode),
     ...(diode !== undefined && output === undefined && { ground: link(ic, cap, t.isGround) }),
-    further: (diode === undefined ? [] : larger).map((ref) => ({
-      ref,
-      links: [link(ic, ref, toCap), link(cap, ref, toDiode)],
-    })),
+    further: (diode === undefined || output !== undefined ? [] : larger).map((ref) =>
+      tied(ref, link(ic, ref, toCap), link(cap, ref, toDiode)),
+    ),
+    outputs: smooths
+      .toSorted((a, b) => size(a) - size(b))
+      .map((ref) => tied(ref, link(from, ref, isOut), ...(output === undefined ? [] : [link(ic, ref, t.isGround)]))),
   };
 }
 
