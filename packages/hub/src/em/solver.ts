@@ -36,8 +36,7 @@ type Progress = (words: string) => void;
 export class EmSolver {
   #installing: Promise<EmEnv | null> | null = null;
   #installError: string | null = null;
-  /** Each stops a preparation under way. */
-  readonly #preparing = new Set<AbortController>();
+  #preparing: { job: Promise<void>; stop: AbortController } | null = null;
 
   constructor(
     private readonly dataDir: string,
@@ -48,7 +47,7 @@ export class EmSolver {
 
   async find(): Promise<{ status: EmStatus; env: EmEnv | null }> {
     const { status, env } = await findEm(this.dataDir);
-    if (this.#preparing.size > 0 && env) return { status: { ...status, preparing: true }, env };
+    if (this.#preparing && env) return { status: { ...status, preparing: true }, env };
     if (status.state !== "missing") return { status, env };
     if (this.#installing) return { status: { ...status, state: "installing" }, env };
     return { status: this.#installError ? { ...status, state: "error", error: this.#installError } : status, env };
@@ -74,7 +73,7 @@ export class EmSolver {
   }
 
   stopPreparing(): void {
-    for (const stop of this.#preparing) stop.abort();
+    this.#preparing?.stop.abort();
   }
 
   /** The agent's check follows at once, and prepares what it needs. */
@@ -86,11 +85,22 @@ export class EmSolver {
     return (await this.find()).status;
   }
 
-  async #prepare(env: EmEnv, { onProgress, signal }: InstallOptions): Promise<void> {
+  /** Joins a preparation that is under way; whoever stops it does so for all. */
+  #prepare(env: EmEnv, { onProgress, signal }: InstallOptions): Promise<void> {
+    onProgress?.("Preparing the solver, about 5 minutes, once");
+    this.#preparing ??= this.#startPreparing(env);
+    const { job, stop } = this.#preparing;
+    if (signal?.aborted) stop.abort();
+    else signal?.addEventListener("abort", () => stop.abort(), { once: true });
+    return job;
+  }
+
+  #startPreparing(env: EmEnv) {
     const stop = new AbortController();
-    const options = { onProgress, signal: AbortSignal.any([stop.signal, ...(signal ? [signal] : [])]) };
-    this.#preparing.add(stop);
-    await this.inTurn(() => prepareEm(env, this.dataDir, options)).finally(() => this.#preparing.delete(stop));
+    const job = this.inTurn(() => prepareEm(env, this.dataDir, stop.signal)).finally(() => {
+      this.#preparing = null;
+    });
+    return { job, stop };
   }
 
   /** Joins an install that is under way. Null: nothing was installed. */
