@@ -13,6 +13,7 @@ import os
 import re
 import sys
 import time
+from collections import Counter, defaultdict
 
 SCHEMA = "gavrovesk.em/1"
 MM = 1e-3
@@ -56,6 +57,13 @@ TINY = 1e-12
 
 # In mm: how deep the copper under a port reaches into its pad
 FOOT = 0.05
+
+# In mm: the least distance between two corners of copper, and how close an edge may pass by one
+APART = 5e-3
+CLOSE = 0.7 * APART
+# How far off curved outlines may be for having fewer corners, and how long an edge must be to stay as it is
+THIN = 1e-2
+LONG = 0.1
 
 # The exit code after which the job is tried with another mesh
 NO_FIELD = 8
@@ -370,27 +378,20 @@ def copper_sheets(model):
         groups.setdefault((shape["layer"], shape["role"] == "signal"), []).append(shape)
     signal, others = [], []
     for (layer, is_signal), shapes in groups.items():
-        (signal if is_signal else others).append(united(shapes, heights[layer]).set_material(em.lib.PEC))
+        corners = Corners(region_sides(model), model["ports"])
+        faces = [flat_face(rings, heights[layer]) for rings in outlined(shapes, corners)]
+        if faces:
+            (signal if is_signal else others).append(GeoSurface(faces).set_material(em.lib.PEC))
     return signal, others
 
 
-def united(shapes, z):
-    """One sheet of many shapes. Made in gmsh: each object of EMerge's own has gmsh go through all that there is so far,
-    which takes minutes for a few hundred."""
-    parts = []
-    for shape in shapes:
-        part, holes = [flat_face(shape["outer"], z)], [flat_face(hole, z) for hole in shape["holes"]]
-        parts += gmsh.model.occ.cut(part, holes)[0] if holes else part
-    if len(parts) > 1:
-        parts, _ = gmsh.model.occ.fuse(parts[:1], parts[1:])
-    return GeoSurface([tag for _, tag in parts])
-
-
-def flat_face(ring, z):
-    occ = gmsh.model.occ
-    points = [occ.addPoint(x * MM, y * MM, z * MM) for x, y in ring]
-    lines = [occ.addLine(a, b) for a, b in zip(points, points[1:] + points[:1])]
-    return 2, occ.addPlaneSurface([occ.addCurveLoop(lines)])
+def flat_face(rings, z):
+    """Made in gmsh: each object of EMerge's own has gmsh go through all that there is so far, which takes minutes."""
+    occ, loops = gmsh.model.occ, []
+    for ring in rings:
+        points = [occ.addPoint(x * MM, y * MM, z * MM) for x, y in ring]
+        loops.append(occ.addCurveLoop([occ.addLine(a, b) for a, b in zip(points, points[1:] + points[:1])]))
+    return occ.addPlaneSurface(loops)
 
 
 def via_barrel(via):
@@ -405,8 +406,8 @@ def via_barrel(via):
 def port_plates(ports):
     plates = []
     for port in ports:
-        (x, y), (dx, dy) = port["at"], (port["width"] * part for part in port["along"])
-        plates.append(plate((x - dx / 2, y - dy / 2, port["bottom"]), (dx, dy, 0), (0, 0, port["top"] - port["bottom"])))
+        (ax, ay), (bx, by) = port_ends(port)
+        plates.append(plate((ax, ay, port["bottom"]), (bx - ax, by - ay, 0), (0, 0, port["top"] - port["bottom"])))
     return plates
 
 
@@ -457,11 +458,9 @@ def inset(ring, distance, model):
     points = np.array(ring, dtype=float)
     along = np.roll(points, -1, axis=0) - points
     along /= np.hypot(*along.T)[:, None]
-    x, y = points.T
-    area = np.sum(x * np.roll(y, -1) - np.roll(x, -1) * y)
-    inward = np.column_stack([-along[:, 1], along[:, 0]]) * np.sign(area)
+    inward = np.column_stack([-along[:, 1], along[:, 0]]) * np.sign(doubled_area(points))
     moves = np.full(len(points), float(distance))
-    for values, ends in zip((x, y), region_sides(model)):
+    for values, ends in zip(points.T, region_sides(model)):
         for end in ends:
             on_side = abs(values - end) < SAME_SIDE
             moves[on_side & np.roll(on_side, -1)] = 0
@@ -486,6 +485,11 @@ def ways_into(port, depth, ring):
     return ways
 
 
+def port_ends(port):
+    (x, y), (dx, dy) = port["at"], (port["width"] / 2 * part for part in port["along"])
+    return (x - dx, y - dy), (x + dx, y + dy)
+
+
 def port_feet(model):
     """Copper under each port at a pad's edge. Outlines are simplified, and a port that a micrometre parts from its pad is open."""
     signal, feet = [shape for shape in model["copper"] if shape["role"] == "signal"], []
@@ -493,8 +497,7 @@ def port_feet(model):
         for shape in sorted(signal, key=lambda shape: shape["source"] != port["pad"]):
             into = ways_into(port, FOOT, shape["outer"])
             if len(into) == 1:
-                (x, y), (dx, dy), half, (ix, iy) = port["at"], port["along"], port["width"] / 2, into[0]
-                a, b = (x - half * dx, y - half * dy), (x + half * dx, y + half * dy)
+                (a, b), (ix, iy) = port_ends(port), into[0]
                 ring = [a, b, (b[0] + FOOT * ix, b[1] + FOOT * iy), (a[0] + FOOT * ix, a[1] + FOOT * iy)]
                 feet.append({**shape, "outer": ring, "holes": []})
             if into:
@@ -505,9 +508,13 @@ def port_feet(model):
 def strip_width(ring):
     """Of a long strip; half of that for a square."""
     points = np.array(ring, dtype=float)
-    x, y = points.T
-    area = abs(np.sum(x * np.roll(y, -1) - np.roll(x, -1) * y)) / 2
-    return 2 * area / np.sum(np.hypot(*(np.roll(points, -1, axis=0) - points).T))
+    return abs(doubled_area(points)) / np.sum(np.hypot(*(np.roll(points, -1, axis=0) - points).T))
+
+
+def doubled_area(ring):
+    """Positive for a ring that runs counter-clockwise."""
+    x, y = np.array(ring, dtype=float).T
+    return np.sum(x * np.roll(y, -1) - np.roll(x, -1) * y)
 
 
 def corner_shifts(before, after, by_before, by_after):
@@ -560,6 +567,168 @@ def prism(ring, z, height):
 
 def plate(corner, u, v):
     return em.geo.Plate(*(tuple(part * MM for part in triple) for triple in (corner, u, v)))
+
+
+# Outlines. Copper comes as hundreds of shapes that overlap, with edges micrometres beside each other. gmsh's own union leaves
+# faces there that overlap, which its meshers refuse or crash on. Corners are complex numbers here, in mm.
+
+
+def outlined(shapes, corners):
+    """The shapes as faces that don't touch, each its outer ring and its holes."""
+    rings = []
+    for shape in shapes:
+        rings += [directed(shape["outer"], 1), *(directed(hole, -1) for hole in shape["holes"])]
+    # Thinning may bring rings together, which the second time mends.
+    rings = merged([thinned(ring, corners.fixed) for ring in merged(rings, corners)], corners)
+    rings = [[(corner.real, corner.imag) for corner in ring] for ring in rings]
+    faces = [[ring] for ring in rings if doubled_area(ring) > 0]
+    for hole in rings:
+        if doubled_area(hole) < 0:
+            x, y = np.mean(hole[:2], axis=0, keepdims=True).T
+            round_it = [face for face in faces if inside(x, y, face[0])[0]]
+            # gmsh wants all rings of a face to run the same way.
+            min(round_it, key=lambda face: doubled_area(face[0])).append(hole[::-1])
+    return faces
+
+
+def directed(ring, way):
+    return [complex(*point) for point in (ring if doubled_area(ring) * way > 0 else ring[::-1])]
+
+
+def merged(rings, corners):
+    """The rings round all that lies within some of them, with the copper on their left. Slivers are left out."""
+    settled = ([corners.at(point) for point in ring] for ring in rings)
+    edges = counted((a, b, 1) for ring in settled for a, b in zip(ring, ring[1:] + ring[:1]))
+    if not edges:
+        return []
+    edges = parted(edges, corners)
+    return [ring for ring in loops(border(edges)) if strip_width([(corner.real, corner.imag) for corner in ring]) > 2 * APART]
+
+
+class Corners:
+    """A point that is close to an earlier one, or to a side of the region, is taken for that. The ports' ends come first."""
+
+    def __init__(self, sides, ports):
+        self.sides = sides
+        self.cells = defaultdict(list)
+        self.fixed = {self.at(complex(*end)) for port in ports for end in port_ends(port)}
+
+    def at(self, point):
+        x, y = (next((end for end in ends if abs(v - end) < APART), v) for v, ends in zip((point.real, point.imag), self.sides))
+        point, column, row = complex(x, y), int(x // APART), int(y // APART)
+        near = [corner for i in (-1, 0, 1) for j in (-1, 0, 1) for corner in self.cells.get((column + i, row + j), ())]
+        nearest = min(near, key=lambda corner: abs(corner - point), default=None)
+        if nearest is not None and abs(nearest - point) < APART:
+            return nearest
+        self.cells[column, row].append(point)
+        return point
+
+
+def counted(edges):
+    """By edge, how many more rings run along it one way than the other."""
+    counts = Counter()
+    for a, b, count in edges:
+        if (a.real, a.imag) < (b.real, b.imag):
+            counts[a, b] += count
+        elif a != b:
+            counts[b, a] -= count
+    return {edge: count for edge, count in counts.items() if count}
+
+
+def parted(edges, corners):
+    """The edges in pieces that meet only at corners. A piece may pass close by another corner, and is then parted again."""
+    for _ in range(20):
+        a, b = np.array(list(edges)).T
+        pieces = []
+        for (start, end), count in edges.items():
+            way = way_between(start, end, a, b, corners)
+            pieces += [(p, q, count) for p, q in zip(way, way[1:])]
+        if len(pieces) == len(edges):
+            break
+        edges = counted(pieces)
+    return edges
+
+
+def way_between(start, end, a, b, corners):
+    """Through the corners that the edge passes close by, and those where it crosses others."""
+    length = abs(end - start)
+    along = (end - start).conjugate() / length
+    # Seen from the start, with the edge along x
+    from_a, from_b = (a - start) * along, (b - start) * along
+    stops = {}
+    for points, seen in ((a, from_a), (b, from_b)):
+        close = (seen.real > 0) & (seen.real < length) & (abs(seen.imag) < CLOSE)
+        stops.update(zip(points[close], seen.real[close]))
+    crosses = (from_a.imag * from_b.imag < 0) & (np.minimum(abs(from_a.imag), abs(from_b.imag)) >= CLOSE)
+    p, q = from_a[crosses], from_b[crosses]
+    for x in p.real + (q.real - p.real) * p.imag / (p.imag - q.imag):
+        if 0 < x < length:
+            stops[corners.at(start + x * along.conjugate())] = x
+    between = sorted(stops.keys() - {start, end}, key=stops.get)
+    return [start, *between, end]
+
+
+def border(edges):
+    """The edges with copper on one side only, which is then on their left."""
+    # Turned, so that none of them lies along the ray that counts the rings round a point
+    a, b = np.array(list(edges)).T * np.exp(0.37j)
+    rises = b.imag > a.imag
+    counts = np.where(rises, 1, -1) * list(edges.values())
+    found = []
+    for i, (start, end) in enumerate(edges):
+        middle = (a[i] + b[i]) / 2
+        (met,) = np.nonzero((a.imag > middle.imag) != (b.imag > middle.imag))
+        p, q = a[met], b[met]
+        is_right = (p.real + (middle.imag - p.imag) * (q.real - p.real) / (q.imag - p.imag) > middle.real) & (met != i)
+        right = counts[met[is_right]].sum()
+        left = right + counts[i]
+        if (left > 0) != (right > 0):
+            found.append((start, end) if (left > 0) == rises[i] else (end, start))
+    return found
+
+
+def loops(edges):
+    """Rings of edges. Where several meet at one corner, each is cut short there, so that they don't touch."""
+    ways, left, rings = defaultdict(list), dict.fromkeys(edges), []
+    for start, end in edges:
+        ways[start].append(end)
+    while left:
+        (start, at), ring = next(iter(left)), []
+        while (start, at) in left:
+            del left[start, at]
+            back = start - at
+            # The next one clockwise has the same copper between.
+            end = min(ways[at], key=lambda end: np.angle(back * (end - at).conjugate()) % (2 * math.pi))
+            onward = end - at
+            if len(ways[at]) > 1 and (back.conjugate() * onward).imag < 0:
+                short = min(APART, abs(back) / 3, abs(onward) / 3)
+                ring += [at + way * short / abs(way) for way in (back, onward)]
+            else:
+                ring.append(at)
+            start, at = at, end
+        rings.append(ring)
+    return rings
+
+
+def thinned(ring, fixed):
+    """With fewer corners, none of the old ones farther off than allowed. Straight edges decide a line's impedance, and stay."""
+    corners = np.array([*ring, ring[0]])
+    (long,) = np.nonzero(abs(np.diff(corners)) > LONG)
+    kept = {0, len(ring), int(np.argmax(abs(corners - ring[0]))), *long.tolist(), *(long + 1).tolist()}
+    kept.update(i for i, corner in enumerate(ring) if corner in fixed)
+    spans = list(zip(sorted(kept), sorted(kept)[1:]))
+    while spans:
+        first, last = spans.pop()
+        between, chord = corners[first + 1 : last] - corners[first], corners[last] - corners[first]
+        if len(between) == 0:
+            continue
+        seen = between * chord.conjugate() / abs(chord)
+        off = abs(seen - np.clip(seen.real, 0, abs(chord)))
+        middle = first + 1 + int(np.argmax(off))
+        if off.max() > THIN:
+            kept.add(middle)
+            spans += [(first, middle), (middle, last)]
+    return [ring[i] for i in sorted(kept - {len(ring)})]
 
 
 # An antenna's mesh sizes

@@ -10,8 +10,9 @@ import { type EmEnv, type EmEvent, type JobOptions, type LineModel, runEmJob } f
 import { feedModel, runnable } from "@gavrovesk/hub/em/models";
 import { writeScripts } from "@gavrovesk/hub/em/scripts";
 import { EmTrack } from "@gavrovesk/hub/em/track";
+import { BoardFile } from "@gavrovesk/kicad/board";
 import { expect, test } from "vitest";
-import { scratch } from "../../../../testing/kicad.js";
+import { DEMOS, scratch } from "../../../../testing/kicad.js";
 import { boardOf, filled, part, STACKUP, track, via } from "../../../kicad/test/copper.js";
 import { useStandIn } from "./solver.js";
 
@@ -219,4 +220,13 @@ test("a port stands on its pad's copper, also where the pad's outline was simpli
   const env = await envWith(undefined, useStandIn());
   const { result } = await runEmJob(env, env.dir, model, { limitBytes: 4096 * MB });
   expect(Math.hypot(...result.S[1]![0]![0]!)).toBeGreaterThan(0.9);
+});
+
+test("copper whose edges lie micrometres beside each other is meshed, as on KiCad's own demo", async () => {
+  const file = join(DEMOS, "stickhub", "StickHub.kicad_pcb");
+  const board = new BoardFile(file, readFileSync(file, "utf8"));
+  const env = await envWith(undefined, useStandIn());
+  const model = runnable(feedModel(board, { net: "VIN", sweep: { start: 2e9, stop: 3e9 } }));
+  const { result } = await runEmJob(env, join(env.dir, "runs"), model, { limitBytes: 4096 * MB });
+  expect(result.mesh.tets).toBeGreaterThan(1000);
 });
