@@ -344,7 +344,9 @@ const SECOND_MS = 1000;
 /** Whether the version that the whole design was put back to is from before a change was made. */
 function lacks({ to, toAt, afterTree }: RestoreRecord, change: Change): boolean {
   if (to === change.before || (afterTree && afterTree === change.beforeTree)) return true;
-  return toAt !== undefined && toAt + SECOND_MS <= change.at && afterTree !== change.afterTree;
+  // Its own last version may have been recorded well before it was told as made.
+  const isIts = to === change.after || afterTree === change.afterTree;
+  return toAt !== undefined && toAt + SECOND_MS <= change.at && !isIts;
 }
 
 /** @param mixed others changed the design while the change was made */

@@ -210,6 +210,7 @@ describe("where a turn's changes stand", () => {
     ["put back to long before, then edited by hand", [...turn("tree0"), older, edited], more],
     ["put back to long before, and that taken back", [...turn("tree0"), older, redo, edited], inPlace],
     ["put back to a version that has it", [...turn("tree0"), version(8)], inPlace],
+    ["put back to its own last version", [...turn("tree0"), { ...older, to: "c2" }], inPlace],
     ["undone, then put back to a version from before that", [...turn("tree0"), undo, version(8)], inPlace],
     ["undone, then put back to a version from after that", [...turn("tree0"), undo, version(9)], undone],
     [
