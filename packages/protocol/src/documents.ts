@@ -319,23 +319,26 @@ export function undoneBy(project: ProjectState, before: string, after: string, a
  * whoever goes on with the design meanwhile does so without it.
  */
 function takenOutBy({ restores }: ProjectState, change: Change): RestoreRecord | null {
-  /** How that was after each of the restores. */
+  /** The answer after each of the restores. */
   const out: (RestoreRecord | null)[] = [];
-  const asAfter = (place: number) => out[place] ?? null;
+  const after = (place: number) => out[place] ?? null;
   const places = new Map<string, number>();
-  for (const [i, restore] of restores.entries()) {
+  const next = (restore: RestoreRecord, place: number) => {
     const { to, toAt, undid } = restore;
-    const last = asAfter(i - 1);
-    const takenBack = places.get(`${to} ${undid}`);
-    let now = last;
-    if (undid ? undid === change.after && to === change.before : lacks(restore, change)) now = last ?? restore;
-    else if (takenBack !== undefined) now = asAfter(takenBack - 1);
+    const last = after(place - 1);
+    if (undid ? undid === change.after && to === change.before : lacks(restore, change)) return last ?? restore;
     // the whole design as it was at an earlier time
-    else if (toAt) now = asAfter(restores.findLastIndex((old, k) => k < i && (old.after === to || old.at <= toAt)));
-    out.push(restore.at < change.at ? null : now);
-    places.set(`${restore.before} ${restore.after ?? to}`, i);
+    if (toAt) return after(restores.findLastIndex((old, i) => i < place && (old.after === to || old.at <= toAt)));
+    // An earlier restore is taken back, which may have taken the change out or brought it back.
+    const taken = places.get(`${to} ${undid}`) ?? -1;
+    const [was, made] = [after(taken - 1), after(taken)];
+    return !was === !made ? last : was;
+  };
+  for (const [place, restore] of restores.entries()) {
+    out.push(restore.at < change.at ? null : next(restore, place));
+    places.set(`${restore.before} ${restore.after ?? restore.to}`, place);
   }
-  return asAfter(restores.length - 1);
+  return after(restores.length - 1);
 }
 
 /** The history tells the times of versions in whole seconds. */

@@ -1,0 +1,128 @@
+// Replies, hand edits, saved versions and restores of every kind in a random order: a reply is told as in place just when
+// the design has what it did. Here a design is the set of the changes in it, each in a file of its own.
+
+import { turnPlace } from "@gavrovesk/protocol/documents";
+import type { EventBody, HubEvent } from "@gavrovesk/protocol/events";
+import { foldAll } from "@gavrovesk/protocol/fold";
+import { expect, test } from "vitest";
+import { random, rounds } from "../../../testing/kicad.js";
+
+const inProject = { projectId: "amp" };
+
+class Story {
+  readonly next: () => number;
+  readonly events: HubEvent[] = [];
+  readonly versions: { design: ReadonlySet<string>; at: number }[] = [];
+  readonly replies: { threadId: string; base: string; end: string }[] = [];
+  /** As an Undo of each asks for it. */
+  readonly restores: [to: string, undid: string][] = [];
+  design: ReadonlySet<string> = new Set();
+  at = 1e6;
+
+  constructor(seed: number) {
+    this.next = random(seed);
+    this.tell({ type: "ProjectAdded", ...inProject, name: "Amplifier", root: "/amp" });
+    this.record();
+  }
+
+  tell(body: EventBody): void {
+    this.events.push({ ...body, seq: this.events.length + 1, at: this.at });
+  }
+
+  pick<Item>(items: readonly Item[]): Item | undefined {
+    return items[Math.floor(this.next() * items.length)];
+  }
+
+  tree = () => [...this.design].sort().join();
+  designOf = (version: string) => this.versions[Number(version)]!.design;
+
+  record(): string {
+    this.at += 300;
+    return String(this.versions.push({ design: this.design, at: Math.floor(this.at / 1000) * 1000 }) - 1);
+  }
+
+  reply(): void {
+    const n = this.replies.length;
+    const [threadId, turnId, base, tree] = [`t${n}`, "turn", this.record(), this.tree()];
+    this.tell({ type: "ThreadCreated", threadId, ...inProject, title: "", harness: "agent", mode: "direct" });
+    this.tell({ type: "TurnStarted", threadId, turnId });
+    this.tell({ type: "TurnBaseRecorded", threadId, turnId, commit: base, tree });
+    this.design = new Set([...this.design, threadId]);
+    const end = this.record();
+    const files = [{ status: "M", path: threadId }] as const;
+    const step = { commit: end, parent: base, toolId: null, files, tree: this.tree() };
+    this.tell({ type: "StepRecorded", threadId, step });
+    this.at += 5000;
+    this.tell({ type: "TurnEnded", threadId, turnId, status: "completed" });
+    this.replies.push({ threadId, base, end });
+  }
+
+  edit(): void {
+    this.design = new Set([...this.design, `by hand ${this.at}`]);
+    this.tell({ type: "DesignObserved", ...inProject, tree: this.tree() });
+  }
+
+  put(design: ReadonlySet<string>, to: string, more: { toAt: number } | { undid: string }): void {
+    const [before, beforeTree] = [this.record(), this.tree()];
+    this.design = design;
+    const trees = { beforeTree, afterTree: this.tree() };
+    if (trees.afterTree === beforeTree) return;
+    const after = this.record();
+    const restored = { ...inProject, to, before, after, files: [], threadId: null, undo: false, ...trees, ...more };
+    this.tell({ type: "DesignRestored", ...restored });
+    this.restores.push([before, after]);
+  }
+
+  restore(): void {
+    const version = Math.floor(this.next() * this.versions.length);
+    const { design, at } = this.versions[version]!;
+    this.put(design, String(version), { toAt: at });
+  }
+
+  /** An Undo or Redo, which is refused when one of its files has changed since. */
+  takeOut(to: string, undid: string): void {
+    const [was, made] = [this.designOf(to), this.designOf(undid)];
+    const changed = [...was, ...made].filter((file) => was.has(file) !== made.has(file));
+    if (changed.some((file) => this.design.has(file) !== made.has(file))) return;
+    const files = [...this.design, ...was];
+    this.put(new Set(files.filter((file) => (changed.includes(file) ? was : this.design).has(file))), to, { undid });
+  }
+
+  placeOf(threadId: string) {
+    const { projects, threads } = foldAll(this.events);
+    const end = threads[threadId]!.items.find(({ kind }) => kind === "turn-end")!;
+    return turnPlace(projects.amp!, threads[threadId]!, "turn", end.at)!;
+  }
+
+  undoOrRedo(): void {
+    const reply = this.pick(this.replies);
+    if (!reply) return;
+    const { place, redo } = this.placeOf(reply.threadId);
+    if (place === "in-place") this.takeOut(reply.base, reply.end);
+    else this.takeOut(redo!.commit, redo!.after!);
+  }
+
+  takeBack(): void {
+    const restore = this.pick(this.restores);
+    if (restore) this.takeOut(...restore);
+  }
+}
+
+test("a reply is told as in place just when the design has what it did", () => {
+  let undone = 0;
+  for (let seed = 0; seed < rounds(150); seed++) {
+    const story = new Story(seed);
+    for (let step = 0; step < 14; step++) {
+      story.at += 2000;
+      story[story.pick(["reply", "edit", "restore", "undoOrRedo", "undoOrRedo", "takeBack"] as const)!]();
+      for (const { threadId } of story.replies) {
+        const { place } = story.placeOf(threadId);
+        expect(place, `${threadId} after step ${step} of story ${seed}`).toBe(
+          story.design.has(threadId) ? "in-place" : "undone",
+        );
+        if (place === "undone") undone++;
+      }
+    }
+  }
+  expect(undone).toBeGreaterThan(rounds(150));
+});
