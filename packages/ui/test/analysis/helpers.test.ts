@@ -102,6 +102,12 @@ describe("a bench's edit", () => {
     });
   });
 
+  test("sweeps a source over whole sources", () => {
+    expect(edited({ sweep: { target: "V1", values: "dc 0 ac 1, pulse(0, 5 1u), 1 2" } })).toMatchObject({
+      patch: { sweep: { values: ["dc 0 ac 1", "pulse(0, 5 1u)", "1", "2"] } },
+    });
+  });
+
   test("is laid over what others have changed since, and goes on with all of it where both changed the same", () => {
     const [second, third] = ["I1", "R1"].map((id) => ({ ...element, id, kind: id[0] as "I" | "R" }));
     const now = { ...bench, rev: 2, notes: "theirs", probes: ["V(OUT)"], elements: [element, second!] };

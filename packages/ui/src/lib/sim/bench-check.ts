@@ -30,9 +30,10 @@ function* problems(form: BenchInputs): Problems {
     const values = splitList(form.sweep.values);
     if (blank(form.sweep.target)) yield "Sweep: target is empty";
     if (values.length === 0) yield "Sweep: values are empty";
-    const unclear = decimalComma(form.sweep.values);
+    const unclear = decimalComma(form.sweep.values.replace(/\([^()]*\)/g, ""));
     if (unclear) yield `Sweep: “${unclear}”: ${POINT_OR_BLANK}`;
-    for (const value of values) yield* required("Sweep", value);
+    const isSource = /^\s*[VI]/i.test(form.sweep.target);
+    for (const value of values) if (!isSource || !/[\s(]/.test(value)) yield* required("Sweep", value);
   }
   const { temp, reltol, timeout } = form.options;
   yield* optional("Temp", temp);

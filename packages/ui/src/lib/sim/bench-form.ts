@@ -155,7 +155,12 @@ const checkPatch = ({ id, measure, min, max, requirement, note }: BenchCheck): B
   ...dropEmpty({ min, max, requirement, note }),
 });
 
-export const splitList = (text: string): string[] => text.split(/[\s,]+/).filter(Boolean);
+/** Blanks part numbers as commas do, but not the words of a source: "dc 0 ac 1, pulse(0, 5 1u)" are two values. */
+export const splitList = (text: string): string[] =>
+  text.split(/,(?![^()]*\))/).flatMap((piece) => {
+    const words = piece.split(/\s+/).filter(Boolean);
+    return words.some((word) => /^[a-z]/i.test(word)) ? piece.trim() : words;
+  });
 
 /** With its texts trimmed, and without those that are then empty. */
 function dropEmpty<Fields extends object>(fields: Fields): Partial<Fields> {
