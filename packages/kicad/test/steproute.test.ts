@@ -1,6 +1,13 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { buildTrack, type ClearanceRules } from "@gavrovesk/kicad/route";
-import { connections, planes, type RouteStepSpec, routeStep } from "@gavrovesk/kicad/steproute";
+import {
+  connections,
+  planes,
+  type RouteStepSpec,
+  routeStep,
+  type StarvedPad,
+  spokes,
+} from "@gavrovesk/kicad/steproute";
 import { pulledTight } from "@gavrovesk/kicad/steproute/tight";
 import type { Point } from "@gavrovesk/protocol/point";
 import { expect, test } from "vitest";
@@ -399,4 +406,18 @@ test("a connection that finds no way names the tracks that close it, not what li
   const near = part("U3", 0, 1, ["B", 0, 0], ["C", 0, 1], ["D", 0, 2], ["E", 0, 3], ["F", 0, 4]);
   const { failed } = routeStep(board(EDGE, ...TWO, near, wall(5, -10, 10)), step(["A"], { viaBudget: 0 }), rules);
   expect(failed).toMatchObject([{ obstacles: ["track on F.Cu at 5, -10 (WALL)"] }]);
+});
+
+test("a pad that lacks spokes gets a piece of track into its own pour, clear of another pad's", () => {
+  const small = ["1", 0.4, 0.4] as const;
+  const pads = [part("U1", 0, 0, ["A", 0, 0, ...small]), part("U2", 0.7, -0.9, ["B", 0, 0, ...small])];
+  const pours = [filled("A", "F.Cu", "a", 1.19, -1, 3, 0.5), filled("B", "F.Cu", "b", 0.3, 0.79, 1.1, 3)];
+  const [a, b] = [
+    { net: "A", at: [0, 0] as Point, layer: "F.Cu" },
+    { net: "B", at: [0.7, -0.9] as Point, layer: "F.Cu" },
+  ];
+  const made = (starved: StarvedPad[], ...poured: string[]) =>
+    spokes(board(EDGE, ...pads, ...poured), starved, step([]), rules).map(({ from }) => from);
+  expect([made([a], ...pours), made([b], ...pours), made([a, b], ...pours)]).toEqual([["U1.1"], ["U2.1"], ["U1.1"]]);
+  expect(made([a, b])).toEqual([]);
 });

@@ -76,6 +76,7 @@ export class Routes {
   }
 }
 
+type Sizes = Pick<RouteStepSpec, "geometry">;
 type Copper = Drawn & Pick<RoutedConnection, "net">;
 
 /** The obstacles with some routes on top. Pairs have a width of their own. */
@@ -90,9 +91,9 @@ export function over(
   return all;
 }
 
-export function add(to: Obstacles, route: Copper, spec: RouteStepSpec, width?: number): void {
+export function add(to: Obstacles, route: Copper, spec: Sizes, width?: number): void {
   for (const { obstacle, layers } of copperOf(route, spec, width)) to.add(obstacle, layers);
 }
 
-export const copperOf = (route: Copper, spec: RouteStepSpec, width = sizeOf(spec, route.net).width): Placed[] =>
+export const copperOf = (route: Copper, spec: Sizes, width = sizeOf(spec, route.net).width): Placed[] =>
   asObstacles(route.net, legsOf(route), width, sizeOf(spec, route.net).via);

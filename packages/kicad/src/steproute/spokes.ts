@@ -8,12 +8,13 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
 import { child, firstOf } from "../cst.js";
 import { copperItems, toItem } from "../route/copper.js";
-import { type ClearanceRules, clearanceHits, type Obstacles, obstacles } from "../route/obstacles.js";
+import { type ClearanceRules, clearanceHits, Obstacles, obstacles } from "../route/obstacles.js";
 import { type BoardPad, padsOf } from "../route/pads.js";
 import { DIRS, roundPoint } from "../route/points.js";
 import { fillHolds } from "../spatial.js";
 import { numberOf } from "../util.js";
 import { type ZoneInfo, zones } from "../zones.js";
+import { add } from "./routes.js";
 import { sizeOf } from "./search.js";
 import type { RoutedConnection, RouteStepSpec } from "./types.js";
 
@@ -31,14 +32,14 @@ const PLACES = 6;
 /** How far from its pad the pour may begin, in mm. */
 const REACH = 2;
 
-/** The pieces of track that lead such pads into their pours. */
+/** The pieces of track that lead such pads into their pours, each clear of those before it. */
 export function spokes(
   board: BoardFile,
   starved: readonly StarvedPad[],
   spec: Pick<RouteStepSpec, "geometry">,
   rules: ClearanceRules,
 ): RoutedConnection[] {
-  const around = obstacles(board);
+  const around = new Obstacles(obstacles(board));
   // Of pads that lie on each other to make up one, KiCad tells one by one.
   const places = new Map(starved.map((pad) => [JSON.stringify(pad), pad]));
   return [...places.values()].flatMap(({ net, at, layer }) => {
@@ -49,6 +50,7 @@ export function spokes(
     const way = pad && wayOut(board, around, { ...pad, copper }, layer, sizeOf(spec, net).width, rules);
     if (!way) return [];
     const path = [{ layer, points: way }];
+    add(around, { net, path }, spec);
     const onto = { from: "zone", to: "zone" } as const;
     return { net, from: `${pad.ref}.${pad.number}`, to: "", onto, path, length: round3(distance(...way)), vias: 0 };
   });
@@ -69,13 +71,15 @@ function wayOut(
   width: number,
   rules: ClearanceRules,
 ): [Point, Point] | undefined {
-  const pours = zones(board).filter((zone) => zone.net === net && !zone.keepout && !zone.teardrop);
-  const isFilled = (point: Point) =>
-    pours.some(({ fills }) => fills.get(layer)?.some((polygon) => fillHolds(polygon, point)));
+  const poured = zones(board).filter(({ keepout, teardrop, fills }) => !keepout && !teardrop && fills.has(layer));
+  const [pours, others] = [true, false].map((isOwn) => poured.filter((zone) => (zone.net === net) === isOwn));
+  const isIn = (zones: readonly ZoneInfo[], point: Point) =>
+    zones.some(({ fills }) => fills.get(layer)!.some((polygon) => fillHolds(polygon, point)));
+  const isFilled = (point: Point) => isIn(pours!, point);
   const tracks = copperItems(board).filter((item) => item.net === net && item.layers.includes(layer));
   const isJoined = (point: Point) =>
     isFilled(point) || tracks.some((item) => toItem(point, item) <= (item.width + width) / 2);
-  const gap = Math.max(...pours.map(reliefOf));
+  const gap = Math.max(0, ...pours!.map(reliefOf));
 
   const ways = placesIn(shape, box, at).flatMap((from) =>
     DIRS.flatMap((direction): Way[] => {
@@ -88,7 +92,8 @@ function wayOut(
       let pour = edge + gap;
       while (pour < edge + REACH && !(isFilled(along(pour)) && shapeDistance(copper, along(pour)) >= gap)) pour += LOOK;
       const to = along(pour + width / 2);
-      if (pour >= edge + REACH || !isFilled(to) || isJoined(along((edge + pour) / 2))) return [];
+      const middle = along((edge + pour) / 2);
+      if (pour >= edge + REACH || !isFilled(to) || isJoined(middle) || isIn(others!, middle)) return [];
       const piece = { kind: "segment", net: net!, layer, from, to, width } as const;
       return clearanceHits(around, [piece], rules).length > 0 ? [] : [{ ends: [from, to], outside: pour - edge }];
     }),
