@@ -305,6 +305,18 @@ test("pads without a number, and more of one number, leave the feed pad clear", 
   expect(antennaOf([renumbered, plane("B.Cu")], { footprint: "AE1" }).feed).toBe("AE1.1");
 });
 
+test.each([
+  [0.6, []],
+  [1.8, ["17.5 10.9", "17.5 9.1", "18 10.9", "18 9.1"]],
+])("a printed antenna's port is as wide as the track of %s mm that feeds it", (width, foot) => {
+  const antenna = printed(part("AE1", "18 10", ["ANT", "0 0"]));
+  const model = antennaOf([antenna, track("ANT", "8 10", "18 10", { width }), plane("B.Cu")], { footprint: "AE1" });
+  expect(model.ports).toMatchObject([{ width }]);
+  const wide = model.copper.filter(({ source }) => source === "AE1.1").slice(1);
+  const corners = wide.flatMap(({ outer }) => outer.map((at) => emToBoard(model, at).join(" ")));
+  expect(corners.sort()).toEqual(foot);
+});
+
 test("without its matching part a footprint antenna is fed at that part's pad", () => {
   const whole = antennaOf(chip, { footprint: "AE1" });
   expect(whole).toMatchObject({ feed: "AE1.1", arm: null });

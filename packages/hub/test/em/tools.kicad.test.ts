@@ -115,7 +115,9 @@ test("an antenna is analysed and tuned, and its arm and keepout are written", as
   const setupId = "RF-1";
   expect(await call("em_tune", { setup: setupId })).toMatch(/^✗ RF-1’s antenna has no analysis yet/);
   const analysis = { kind: "antenna", ...ANTENNA };
-  expect(await call("em_run", analysis)).toContain("the antenna is electrically short; a longer arm lowers it.");
+  expect(await call("em_run", analysis)).toMatch(
+    /may resonate up to about 5% \(\d+(?:\.\d)? MHz\) away.* is electrically short; a longer arm lowers it\./s,
+  );
   const { farfield, meshes, id } = (await status()).antennas[0]!;
   const { gain, theta, phi } = farfield!.grid!;
   expect([farfield!.peak.directivity, gain.length, gain[0]!.length]).toEqual([1.77, 37, 73]);

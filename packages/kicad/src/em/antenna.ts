@@ -22,7 +22,7 @@ import { arcPoints, type CopperItem, copperItems, openEnds } from "../route/copp
 import { type BoardPad, copperOn, padsOf } from "../route/pads.js";
 import { boxHolds, fillHolds } from "../spatial.js";
 import { type ZoneInfo, zones } from "../zones.js";
-import { ALWAYS_LEFT, nearestFrom, outerEdge, portAt, simplifiedNote } from "./feed.js";
+import { ALWAYS_LEFT, nearestFrom, outerEdge, type PadEdge, portAt, simplifiedNote } from "./feed.js";
 import {
   Axes,
   barrel,
@@ -184,7 +184,10 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
 
   // The port
   const copperAtFeed = rings.filter(({ layer }) => layer === feedLayer);
-  const edge = outerEdge(feed, leavesPad(feed, copperAtFeed) ?? centreOf(extent));
+  const feeding = members.items.filter(
+    ({ kind, net, layers }) => kind !== "via" && isLine(net) && layers[0] === feedLayer,
+  );
+  const { edge, foot } = fedEdge(feed, leavesPad(feed, copperAtFeed) ?? centreOf(extent), feeding);
   const from = heights.layers.findIndex(({ name }) => name === feedLayer);
   const below = nearestFrom(heights.layers, from).find(({ name }) =>
     cut.shapes.some((shape) => shape.role === "ground" && shape.layer === name && inShape(edge.at, shape)),
@@ -208,6 +211,10 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   const copper = cut.shapes.flatMap(axes.shapes);
   const vertices = copper.reduce((sum, shape) => sum + pointCount(shape), 0);
   if (vertices < cut.before) notes.push(simplifiedNote(tolerance, vertices, cut.before));
+  if (foot)
+    copper.push(
+      ...axes.shapes({ layer: feedLayer, net: line, role: "signal", source: feed.name, outer: foot, holes: [] }),
+    );
 
   const others = padsOf(board).filter(
     ({ ref, at }) => ref !== spec.footprint && !members.isOmitted(ref) && pointIn(at, modelled),
@@ -541,6 +548,32 @@ export function armReach(
 }
 
 // The port's side, plies and areas
+
+/**
+ * The port is as wide as the track that it stands in for: a narrower one is an inductance that the board doesn't have. A
+ * track that is wider than its pad leaves its end on it, as the port's foot.
+ */
+function fedEdge(
+  feed: NonNullable<ReturnType<typeof findPad>>,
+  from: Point,
+  feeding: readonly CopperItem[],
+): { edge: PadEdge; foot: Ring | null } {
+  const edge = outerEdge(feed, from);
+  const { at, along } = edge;
+  const widths = feeding.flatMap(({ points, width }) =>
+    pointIn(at, strokeRing(arcPoints(points), width / 2, 8)) ? width : [],
+  );
+  if (widths.length === 0) return { edge, foot: null };
+  const width = Math.max(...widths);
+  const inward: Point = [-along[1], along[0]];
+  const depth = (feed.pad.at[0] - at[0]) * inward[0] + (feed.pad.at[1] - at[1]) * inward[1];
+  const corner = (side: number, deep: number): Point => [
+    at[0] + (side * along[0] * width) / 2 + deep * inward[0],
+    at[1] + (side * along[1] * width) / 2 + deep * inward[1],
+  ];
+  const foot = width > edge.width ? [corner(-1, 0), corner(1, 0), corner(1, depth), corner(-1, depth)] : null;
+  return { edge: { ...edge, width }, foot };
+}
 
 /** Round the feed pad, the middle of the antenna's other copper: where it leaves the pad. */
 function leavesPad({ pad, shape, name }: NonNullable<ReturnType<typeof findPad>>, rings: readonly AntennaRing[]) {

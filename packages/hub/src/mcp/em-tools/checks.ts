@@ -6,7 +6,7 @@ import { CONVERGED, zOf } from "../../em/antenna/read.js";
 import { count, level, mhz, spanText } from "../../em/numbers.js";
 import { centreOf } from "../../em/requests.js";
 import { table } from "../design.js";
-import { bwText, copperText, dB, findingLines, noteLines, parts, resonanceText, zText } from "./format.js";
+import { boardText, bwText, copperText, dB, findingLines, noteLines, parts, resonanceText, zText } from "./format.js";
 
 const FEED_VERDICTS = {
   ok: "S11 at or under −15 dB in every band",
@@ -68,6 +68,7 @@ export function describeAntenna(result: AntennaResult, how: { stale: boolean; de
       ],
     ),
     antennaMeshes(result),
+    boardText(resonance.f),
     ...(farfield ? pattern(farfield) : []),
     ...(how.details ? details(result) : []),
     ...findingLines(result.findings, [band]),

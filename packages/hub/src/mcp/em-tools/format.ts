@@ -18,6 +18,12 @@ export const bwText = (span: FrequencySpan | null, more = ""): string =>
 
 export const resonanceText = (f: number, edge: boolean): string => `${mhz(f)}${edge ? " (sweep’s edge)" : ""}`;
 
+/** How far a board's resonance may lie from its model's, which two solvers agree on within 1%. */
+const BOARD_SPREAD = 0.05;
+
+export const boardText = (f: number): string =>
+  `The real board may resonate up to about ${percent(BOARD_SPREAD)} (${mhz(BOARD_SPREAD * f)}) away from this: its laminate’s εr is known to some 10%, and a plug, a cable or a battery changes the ground that the antenna works against. Measure a first board before more are made.`;
+
 export const copperText = ({ area, share }: ForeignCopper): string => `${area} mm² (${percent(share)})`;
 
 /** Those that only repeat a band's row of the table are left out. */

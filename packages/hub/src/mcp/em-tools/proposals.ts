@@ -5,7 +5,7 @@ import type { MatchJudgement, MatchResult, SlotSetting, TuneProposal, TuneResult
 import { bandName, mhz, mm, signedMm, spanText } from "../../em/numbers.js";
 import { targetText } from "../../em/tune/findings.js";
 import { table } from "../design.js";
-import { bwText, dB, findingLines, NO_BANDWIDTH, noteLines, parts, resonanceText, zText } from "./format.js";
+import { boardText, bwText, dB, findingLines, NO_BANDWIDTH, noteLines, parts, resonanceText, zText } from "./format.js";
 
 const OPS_TIP =
   "sch_edit takes these ops as they are: it changes the schematic and the board follows, as a step with Undo.";
@@ -36,6 +36,7 @@ export function describeTune(result: TuneResult): string {
     `# ${result.antenna} (antenna, feed ${result.feed}): its arm tuned for ${targetText(target)} (±${mhz(result.tolerance)}): ${STATUS[result.status]}`,
     table(["Solve", "Mesh", "Arm change", "Arm length", "Resonance", "S11 minimum", last], solves),
     proposal && proposalTable(proposal),
+    proposal && boardText(proposal.resonance),
     op &&
       `To write it: pcb_edit {ops: [{op: "extend", net: ${JSON.stringify(op.net)}, end: [${op.end.join(", ")}], by: ${op.by}}]}, a step the person can undo; then em_run to check the board as written.`,
     armText(result),
