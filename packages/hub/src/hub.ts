@@ -38,6 +38,7 @@ import * as core from "./hub/core.js";
 import * as drafts from "./hub/drafts.js";
 import * as edits from "./hub/edits.js";
 import * as gate from "./hub/gate.js";
+import { MissedReloads } from "./hub/held/missed.js";
 import * as held from "./hub/held.js";
 import * as parts from "./hub/parts.js";
 import * as projects from "./hub/projects.js";
@@ -152,7 +153,7 @@ export class Hub {
   readonly searches = new Map<string, AbortController>();
   readonly routableChecks = new Map<string, RoutableCheck>();
   /** By board file: KiCad's copy after a write that KiCad did not reload. */
-  readonly missedReloads = new Map<string, string>();
+  readonly missedReloads: MissedReloads;
   heldTimer: Timer | null = null;
 
   constructor(opts: HubOptions) {
@@ -168,6 +169,7 @@ export class Hub {
     this.auth = opts.auth ?? Auth.ephemeral();
     this.privateDir = opts.privateDir ?? core.USER_TMP;
     if (dataDir) keepChecksIn(join(dataDir, "checks"));
+    this.missedReloads = new MissedReloads(folder("kicad-copies"));
     this.draftsRoot = folder("drafts");
     this.partsRoot = folder("parts");
     this.datasheetsRoot = folder("datasheets");

@@ -103,7 +103,7 @@ export async function kicadBoard(hub: Hub, projectId: string): Promise<{ open: b
   try {
     const copy = await linked.api.boardCopy(linked.board);
     const disk = await readFile(board.abs, "utf8");
-    return { open: true, unsaved: kicadBoardState(hub, board.abs, copy, disk) !== "nothing" };
+    return { open: true, unsaved: (await kicadBoardState(hub, board.abs, linked, copy, disk)) !== "nothing" };
   } catch {
     return { open: true, unsaved: null };
   }

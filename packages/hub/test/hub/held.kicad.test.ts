@@ -144,8 +144,9 @@ it("has an agent's board edit judged on the editor's unsaved copy, and stages it
 
 it("says what happened in KiCad when it did not reload, and refuses the next change until the person chose", async () => {
   const { scene, editor, linked, answering, saved } = await opened();
-  const { hub, projectId, root } = scene;
-  const { api, board } = linked;
+  const { projectId, root } = scene;
+  let { hub } = scene;
+  let { api, board } = linked;
   /** Gives R4 another value, while something happens in KiCad right after the write. */
   const change = async (value: string, meanwhile: () => Promise<unknown> = async () => {}) => {
     await answering();
@@ -185,13 +186,17 @@ it("says what happened in KiCad when it did not reload, and refuses the next cha
     kicad: expect.stringMatching(/^The board changed in KiCad meanwhile, so KiCad did not reload it/),
   });
   expect(part(saved(), "R4").value).toBe("42K");
+  await scene.restart();
+  hub = scene.hub;
+  await answering();
+  ({ api, board } = (await hub.kicadLink.find(join(root, PCB)))!);
   await expect(change("43K")).rejects.toThrow("while KiCad was missing Vesk’s last change. Nothing was written.");
   expect(part(saved(), "R4").value).toBe("42K");
   await api.revert(board);
   expect(await change("44K")).toMatchObject({ result: true, kicad: RELOADED, kept: null });
 
   // A change that writes nothing in the end leaves no version behind.
-  await turn(linked, "R1");
+  await turn({ ...linked, api, board }, "R1");
   const head = await hub.history(projectId).head({ kind: "projects", id: projectId });
   const nothing = throughKicad(
     hub,

@@ -115,7 +115,12 @@ class EditorChange implements EditorBoard {
         const copy = await whileBusy(() => this.#copy(), 10);
         const data = await readFile(this.abs);
         const disk = data.toString("utf8");
-        return { copy, disk, hash: sha256(data), state: kicadBoardState(this.hub, this.abs, copy, disk) };
+        return {
+          copy,
+          disk,
+          hash: sha256(data),
+          state: await kicadBoardState(this.hub, this.abs, this.linked, copy, disk),
+        };
       } catch (error) {
         throw new Error(`${linkError(error)} Nothing was written.`);
       }
@@ -230,14 +235,14 @@ class EditorChange implements EditorBoard {
       }, 20);
       if (changed) {
         if (await savedOver()) return overwritten(SAVED_OVER.meanwhile);
-        hub.missedReloads.set(abs, earlier);
+        await hub.missedReloads.set(abs, { editor: linked.api.token, copy: earlier });
         return notShown(
           "The board changed in KiCad meanwhile, so KiCad did not reload it. File › Revert in KiCad shows this change; saving there first would overwrite it.",
         );
       }
     } catch (error) {
       if (!linked.api.open) {
-        hub.missedReloads.delete(abs);
+        await hub.missedReloads.delete(abs);
         return (await savedOver())
           ? overwritten(SAVED_OVER.closing)
           : notShown("The KiCad board editor closed before reloading the board; the change is in the file.");
@@ -249,7 +254,7 @@ class EditorChange implements EditorBoard {
           "KiCad has not finished reloading the board; it shows this change once it has. Saving there before then would overwrite it.",
         );
       }
-      hub.missedReloads.set(abs, earlier);
+      await hub.missedReloads.set(abs, { editor: linked.api.token, copy: earlier });
       if (isBusy(error))
         return notShown(
           "KiCad stayed busy (a dialog open or a tool in use), so it did not reload the board. Once it is free, use File › Revert there; saving there first would overwrite this change.",
@@ -276,7 +281,7 @@ class EditorChange implements EditorBoard {
       );
     }
     if (differing.length === 0) {
-      hub.missedReloads.delete(abs);
+      await hub.missedReloads.delete(abs);
       return { reload: "shown", kicad: RELOADED };
     }
     await this.#leftBehind();
@@ -289,7 +294,7 @@ class EditorChange implements EditorBoard {
   /** Remembers what the editor holds now as a copy that misses this change. */
   async #leftBehind(): Promise<void> {
     const copy = await this.#copy().catch(() => null);
-    if (copy !== null) this.hub.missedReloads.set(this.abs, copy);
+    if (copy !== null) await this.hub.missedReloads.set(this.abs, { editor: this.linked.api.token, copy });
   }
 }
 
@@ -298,14 +303,21 @@ type Reload = Pick<KicadOutcome<unknown>, "reload"> & { kicad: string };
 const notShown = (kicad: string): Reload => ({ reload: "not-shown", kicad });
 const overwritten = (kicad: string): Reload => ({ reload: "saved-over", kicad });
 
-export function kicadBoardState(hub: Hub, abs: string, copy: string, disk: string): KicadBoardState {
+export async function kicadBoardState(
+  { missedReloads }: Hub,
+  abs: string,
+  { api }: LinkedBoard,
+  copy: string,
+  disk: string,
+): Promise<KicadBoardState> {
   if (sameBoard(copy, disk)) {
-    hub.missedReloads.delete(abs);
+    await missedReloads.delete(abs);
     return "nothing";
   }
-  const missed = hub.missedReloads.get(abs);
-  if (missed === undefined) return "work";
-  return sameBoard(copy, missed) ? "nothing" : "conflict";
+  const missed = await missedReloads.get(abs);
+  if (!missed) return "work";
+  if (sameBoard(copy, missed.copy)) return "nothing";
+  return missed.editor === api.token ? "conflict" : "work";
 }
 
 /** Runs an operation, again while KiCad is busy, at most so many times. */

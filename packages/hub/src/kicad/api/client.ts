@@ -97,6 +97,11 @@ export class KicadApi {
     return this.connection.open;
   }
 
+  /** What tells this KiCad from one that is started later; empty until it has answered. */
+  get token(): string {
+    return this.#token;
+  }
+
   close(): void {
     this.connection.close();
   }
