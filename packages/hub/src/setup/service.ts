@@ -254,8 +254,10 @@ export class SystemService {
     } catch (error) {
       if (!signal.aborted) this.#errors.set(id, failureOf(error, operation));
     }
+    // Nothing shows that a short one still looks, so it must not refuse the next.
+    if (operation.shown === false) this.#job = null;
     await this.#lookAnew().catch(logFailure("Looking at this computer"));
-    this.#job = null;
+    if (this.#job === job) this.#job = null;
     this.#emit();
   }
 

@@ -83,6 +83,22 @@ describe("an install", () => {
     expect(rowIn(await install, "git").state).toBe("2.39.5");
   });
 
+  it("does not wait for the look after a change of KiCad's settings", async () => {
+    const { service, git, started } = slowGit();
+    await service.status();
+    let release = () => {};
+    git.hold = new Promise((resolve) => (release = resolve));
+    const link = service.act("link", "turn-on");
+    await expect.poll(() => service.failure("link")).not.toBeNull();
+    const install = service.act("git", "install");
+    await started();
+    release();
+    expect((await link).busy).toBe("git");
+    git.there = true;
+    git.end({ code: 0, output: "" });
+    expect(rowIn(await install, "git").state).toBe("2.39.5");
+  });
+
   it.each([0, 1, null])("leaves neither failure nor record when it ends with %s after its cancel", async (code) => {
     const { service, git, started } = slowGit();
     const install = service.act("git", "install");
