@@ -28,6 +28,8 @@ export async function addProject(hub: Hub, folder: string): Promise<string> {
   // Looked for after the wait, so that a folder added twice at once is one project.
   const open = Object.values(hub.state.projects).find((project) => samePath(project.root, root));
   if (open) return open.id;
+  if (hub.opts.dataDir && samePath(join(root, ".gavrovesk"), hub.opts.dataDir))
+    throw new Error(`${path} can’t be a project: Vesk keeps its own files there. Open a folder inside it.`);
   const projectId = shortId();
   const name = design ? basename(design.pro, ".kicad_pro") : basename(root);
   hub.commit({ type: "ProjectAdded", projectId, name, root });

@@ -25,6 +25,10 @@ describe("a project", () => {
     expect(one).toBe(two);
     expect(hub.state.projects[one]!.name).toBe(empty.split("/").at(-1));
     await expect(hub.addProject(join(root, "amp.kicad_pro"))).rejects.toThrow("Not a folder: ");
+
+    const person = scratch("person");
+    symlinkSync(hub.opts.dataDir!, join(person, ".gavrovesk"));
+    await expect(hub.addProject(person)).rejects.toThrow("Vesk keeps its own files there");
   });
 
   it("is found again after its folder became a link", async () => {
