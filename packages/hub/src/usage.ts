@@ -63,9 +63,11 @@ export class Usage {
     this.#env = opts.env ?? process.env;
     this.#now = opts.now ?? Date.now;
     this.#service = opts.service === undefined ? usageService(this.#env) : opts.service;
-    this.blocked = [this.#env.DO_NOT_TRACK, this.#env.GAVROVESK_NO_USAGE].some((value) =>
+    const forbidden = [this.#env.DO_NOT_TRACK, this.#env.GAVROVESK_NO_USAGE].some((value) =>
       /^(1|true)$/i.test(value ?? ""),
     );
+    // What nobody takes must not read as shared.
+    this.blocked = forbidden || this.#service === null;
 
     const saved = (opts.dir === null ? null : readObject(join(opts.dir, "usage.json"))) ?? {};
     this.#day = isText(saved.day) ? saved.day : dayOf(this.#now());

@@ -66,7 +66,7 @@ test("counts outlive the hub, and a week without an answer drops a report", () =
   const report = (day: string) => ({ day, counts: { turns: 1 } });
   const queue = [report("2026-03-02"), null, report("2026-03-03")];
   writeFileSync(file, JSON.stringify({ day: "2026-03-09", counts: { turns: 3, checks: -1, "sim.rf": "2" }, queue }));
-  const { usage } = begin({ dir, service: null });
+  const { usage } = begin({ dir, fetch: () => new Promise(() => {}) });
   expect(saved().queue.map(({ day, counts }: { day: string; counts: object }) => [day, counts])).toEqual([
     ["2026-03-03", { turns: 1 }],
     ["2026-03-09", { turns: 3 }],
@@ -113,9 +113,9 @@ test("a no given while a report is on its way leaves no trace of it", async () =
   });
 });
 
-test("the environment forbids it, and so does an answer that can't be read", () => {
-  for (const env of [{ DO_NOT_TRACK: "TRUE" }, { GAVROVESK_NO_USAGE: "1" }]) {
-    const { usage } = begin({ env });
+test("the environment forbids it, and so does a build without a service or an answer that can't be read", () => {
+  for (const options of [{ env: { DO_NOT_TRACK: "TRUE" } }, { env: { GAVROVESK_NO_USAGE: "1" } }, { service: null }]) {
+    const { usage } = begin(options);
     usage.count("turns");
     expect(usage.state()).toEqual({ choice: null, blocked: true, today: null, last: null });
     usage.close();

@@ -35,7 +35,7 @@ export interface SentReport {
 export interface UsageState {
   /** The person's answer; null before there is one, which counts as "share". */
   choice: "share" | "none" | null;
-  /** The hub's environment forbids it. */
+  /** The hub's environment forbids it, or this build names nobody to send it to. */
   blocked: boolean;
   /** What today's report would say so far; null while nothing is shared. */
   today: UsageReport | null;

@@ -45,7 +45,7 @@ test("takes a newcomer from the welcome screen to a chat with an own program", a
   await look(page, "welcome-rows");
   await button(page, "Choose…").click();
   const settings = settingsOf(page);
-  await settings.getByText("1 to install").waitFor();
+  await settings.getByText("1 to set up").waitFor();
   const panes = ["Setup", "Providers", "Agents", "Remote", "Licenses", "About"];
   expect(await settings.getByRole("navigation").getByRole("button").allTextContents()).toEqual(panes);
   await look(page, "settings-setup");
@@ -272,7 +272,9 @@ test("tells what it is made of and what it reports, and has the desktop's panes 
       },
     });
   };
-  const { page, home } = await openWorkbench({ initScript, env: { PATH } });
+  const defaults = scratch("defaults");
+  writeFileSync(join(defaults, "usage.json"), '{"endpoint":"http://127.0.0.1:9/"}');
+  const { page, home } = await openWorkbench({ initScript, env: { PATH, GAVROVESK_DEFAULTS: defaults } });
   const git = { id: "git", name: "git", version: "2.51.0", source: "PackageKit git", licence: "GPL-2.0" };
   const installs = [{ ...git, host: "debian.org", date: "2026-10-29T12:00:00.000Z" }];
   writeFileSync(join(home, ".gavrovesk", "installs.json"), JSON.stringify(installs));

@@ -23,7 +23,7 @@ export function SetupPane() {
     <>
       <div className="row pane-tools">
         <span className="end">
-          {state && state.toInstall > 0 && <span className="badge warn">{state.toInstall} to install</span>}
+          {state && state.toInstall > 0 && <span className="badge warn">{state.toInstall} to set up</span>}
           <CheckAgain busy={looks.busy} onClick={() => looks.act(look(true))} />
         </span>
       </div>
