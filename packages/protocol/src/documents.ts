@@ -318,7 +318,8 @@ export function undoneBy(project: ProjectState, before: string, after: string, a
  * The restore that took a change out of the design, for as long as it is out. Only another restore brings it back:
  * whoever goes on with the design meanwhile does so without it.
  */
-function takenOutBy({ restores }: ProjectState, change: Change): RestoreRecord | null {
+function takenOutBy(project: ProjectState, change: Change): RestoreRecord | null {
+  const restores = project.restores.filter(({ at }) => at >= change.at);
   /** The answer after each of the restores. */
   const out: (RestoreRecord | null)[] = [];
   const after = (place: number) => out[place] ?? null;
@@ -335,7 +336,7 @@ function takenOutBy({ restores }: ProjectState, change: Change): RestoreRecord |
     return !was === !made ? last : was;
   };
   for (const [place, restore] of restores.entries()) {
-    out.push(restore.at < change.at ? null : next(restore, place));
+    out.push(next(restore, place));
     places.set(`${restore.before} ${restore.after ?? restore.to}`, place);
   }
   return after(restores.length - 1);
