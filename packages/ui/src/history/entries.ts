@@ -139,7 +139,8 @@ function replyEntry(
     own.length === 0 || steps.some(({ others }) => others?.some(({ path, unsure }) => unsure && own.includes(path)));
   const id = `turn-${chat.id}-${turnId}`;
   const title = reply.request ? clipLine(reply.request, TITLE_LENGTH) : plural(paths.length, "file");
-  const redo = turnPlace(project, chat, turnId, at)?.redo;
+  const place = turnPlace(project, chat, turnId, at);
+  const undone = place?.place === "undone" ? place : null;
   const restore: HistoryAction = {
     on: "design",
     label: "Restore",
@@ -158,7 +159,10 @@ function replyEntry(
     tip: paths.join("\n"),
     version: { id, name: clipLine(title, NAME_LENGTH), commit: last, at },
     steps: turn.steps.length > 1 ? steps.map((step, i) => stepEntry(step, i + 1, reply, title, at)) : undefined,
-    act: whole && !redo ? restore : takeBack(chat, { commit: turn.base, after: last }, redo, redoneWords(redo)),
+    act:
+      whole && !undone?.redo
+        ? restore
+        : takeBack(chat, { commit: turn.base, after: last }, undone, redoneWords(undone?.redo)),
   };
 }
 
@@ -180,7 +184,7 @@ function approvalEntry(project: ProjectState, chat: ThreadState, closed: ThreadI
   if (outcome !== "approved" || !before) return null;
   const id = `approved-${chat.id}-${at}`;
   const title = `${held ? "Applied" : "Approved"} · ${plural(files.length, "file")}`;
-  const redo = step ? undoneBy(project, before, step, at)?.redo : null;
+  const undone = step ? undoneBy(project, before, step, at) : null;
   return {
     id,
     at,
@@ -189,18 +193,23 @@ function approvalEntry(project: ProjectState, chat: ThreadState, closed: ThreadI
     source: chatLabel(chat),
     tip: pathsOf(files).join("\n"),
     version: step ? { id, name: `${chatLabel(chat)} · ${title}`, commit: step, at } : undefined,
-    act: takeBack(chat, { commit: before, after: step }, redo, redoneWords(redo, "the approved changes")),
+    act: takeBack(chat, { commit: before, after: step }, undone, redoneWords(undone?.redo, "the approved changes")),
   };
 }
 
 type Way = { commit: string; after: string | null };
 
-function takeBack({ id: threadId }: ThreadState, undo: Way, redo: Way | null | undefined, what: string): HistoryAction {
-  if (redo) {
-    const { commit, after } = redo;
-    return { on: "design", label: "Redo", commit, after, threadId, undo: false, tip: `Reapply ${what}` };
-  }
-  return { on: "design", label: "Undo", ...undo, threadId, undo: true, tip: `Revert ${what}` };
+/** None for a change that was taken out when the result was not recorded. */
+function takeBack(
+  { id: threadId }: ThreadState,
+  undo: Way,
+  undone: { redo: Way | null } | null,
+  what: string,
+): HistoryAction | undefined {
+  if (!undone) return { on: "design", label: "Undo", ...undo, threadId, undo: true, tip: `Revert ${what}` };
+  if (!undone.redo) return undefined;
+  const { commit, after } = undone.redo;
+  return { on: "design", label: "Redo", commit, after, threadId, undo: false, tip: `Reapply ${what}` };
 }
 
 function savedEntries({ checkpoints }: ProjectState): HistoryEntry[] {

@@ -94,6 +94,9 @@ test("an undone reply offers Redo, and Undo again once it is redone", () => {
     expect.anything(),
     "Move R1 | Chat “Route” | Redo b6",
   ]);
+  expect(rows(project({ restores: [{ ...undo, after: null }] })).at(-1)).toBe(
+    "Move R1 | Chat “Route” | undefined undefined",
+  );
   const unrecorded = restore(6, { after: null, undo: true });
   expect(rows(project({ restores: [unrecorded] }))[0]).toBe("Undone · 1 file |  | Undo b6");
   expect(rows(project({ restores: [undo, restore(7, { to: "b6", undid: "a6" })] })).at(-1)).toMatch(/Undo c0$/);
