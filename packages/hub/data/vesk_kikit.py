@@ -95,6 +95,19 @@ def save_clear(panel, *args, **options):
     save_panel(panel, *args, **options)
 
 
+append_board = panelize.Panel.appendBoard
+
+
+def append_unconnected(panel, *args, netRenamer, **options):
+    """The pads of a pin that is marked as not connected have a net each, and may touch. KiCad knows these nets by how their
+    names begin, after the last slash: KiKit's names alone would make shorts of them."""
+
+    def renamed(copy, name):
+        return netRenamer(copy, f"/{name}" if name.startswith("unconnected-") else name)
+
+    return append_board(panel, *args, netRenamer=renamed, **options)
+
+
 inherit_classes = panelize.Panel._inheritNetClasses
 
 
@@ -134,6 +147,7 @@ panelize.collectZones = sorted_zones
 panelize.appendItem = append_numbered
 panelize.polygonToZone = zone_with_holes
 panelize.Panel.save = save_clear
+panelize.Panel.appendBoard = append_unconnected
 panelize.Panel.transferProjectSettings = all_settings
 panelize.Panel._inheritNetClasses = resolved_classes
 runpy.run_module("kikit.ui", run_name="__main__", alter_sys=True)

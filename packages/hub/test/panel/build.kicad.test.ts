@@ -298,6 +298,15 @@ test("a slot that the mill radius closes is told, and without a radius it stays 
 
 test("a board with small holes to come and teardrops makes a good panel with the settings as they are", async () => {
   const { projectId, panels, pcb } = await demo("complex_hierarchy/complex_hierarchy");
+  // Each pad of a pin that is marked as not connected has a net of its own, and they may touch.
+  const twin = 'net 900 "unconnected-(U102-LV-Pad6)_1"';
+  const touching = `(pad "6" smd rect (at 7.62 5.08 90) (size 2 2) (layers "B.Cu") (${twin}) (pintype "input+no_connect"))`;
+  writeFileSync(
+    pcb,
+    readFileSync(pcb, "utf8")
+      .replace('(net 52 "', `(${twin}) $&`)
+      .replace(/\(pad "6"(?=[^"]+"\*\.Cu" "\*\.Mask"[^"]+"unconnected-)/, `${touching} $&`),
+  );
   // Of neighbours with one priority KiCad fills the one with the higher id first.
   const zones = [0, 1, 2, 3, 4, 5, 6, 7].map((n) => {
     const [net, left, right] = n % 2 ? ['2) (net_name "/12Vext")', 91, 94] : ['1) (net_name "-VAA")', 98.1, 100];
