@@ -5,7 +5,7 @@ import { EmModelError, emToBoard, quarterWave } from "@gavrovesk/kicad/em";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { TuneProposal, TuneRequest, TuneResult } from "@gavrovesk/protocol/wire/em";
-import { bandOf, CONVERGED, resonanceOf, s11At, s11Pair } from "./antenna/read.js";
+import { bandOf, resonanceOf, s11At, s11Pair } from "./antenna/read.js";
 import { measuredRate } from "./antenna/solve.js";
 import type { SavedBoard } from "./board.js";
 import { type CheckContext, keptTets, withoutStop } from "./check.js";
@@ -18,14 +18,19 @@ import { outOfReach, tuneFindings } from "./tune/findings.js";
 import { bestOf, type SearchOptions, snap, type TunePoint, type TuneSearchResult, tuneSearch } from "./tune/search.js";
 import { ArmSolves, type Solved, TUNE_SOLVES } from "./tune/solves.js";
 
+/**
+ * Two readings of one arm lie up to so far apart, by their meshes: arms of 17.05 and 17.06 mm read 2454 and 2420 MHz. A
+ * closer search on the coarser mesh would only follow its errors.
+ */
+const SCATTER = 0.01;
+
 export async function antennaTune(board: SavedBoard, request: TuneRequest, context: CheckContext): Promise<TuneResult> {
   const began = Date.now();
   const { track, env, runsDir } = context;
   track.step("model");
   const f = checkedTarget(request);
   const model = await board.ask("antennaModel", request, 0);
-  // Readings scatter by as much from mesh to mesh, so a closer search would only follow the meshes' own errors.
-  const scatter = Math.round(CONVERGED * f);
+  const scatter = Math.round(SCATTER * f);
   const { net, band, tolerance = scatter } = request;
   const { tip, length, width, reach } = model.arm!;
   const options: SearchOptions = {
@@ -55,7 +60,9 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
     notes.push(`Readings scatter by about ${mhz(scatter)} from mesh to mesh, more than the tolerance asked for`);
   let finerRanOut = false;
   if (search.status !== "unreachable") {
-    const known = { ...options, slope: slopeAt(search, options) };
+    // Aims closer than it promises, so that an analysis of the board as written still finds it within the tolerance.
+    const closer = (point: TunePoint) => Math.max(options.tolerance(point) / 2, Math.min(tolerance, scatter / 2));
+    const known = { ...options, tolerance: closer, slope: slopeAt(search, options) };
     const { status, note } = await searchFiner(solves, solvedAt(search.best), known, context);
     finerRanOut = status === "budget";
     if (note) notes.push(note);
