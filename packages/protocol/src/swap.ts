@@ -19,6 +19,12 @@ export const footprintKept = (ref: string, footprint: string, place: string): st
 export const footprintChanged = (ref: string, old: string, now: string, place: string): string =>
   `${ref}: ${old} → ${now}, in place at ${place}`;
 
+/** Two footprints' names, with their libraries where only these tell them apart. */
+export function footprintNames(from: string, to: string): [string, string] {
+  const [old, now] = [from, to].map((id) => id.split(":").at(-1) || "—") as [string, string];
+  return old === now && from !== to ? [from, to] : [old, now];
+}
+
 export const netRenamed = (from: string, to: string): string => `Net ${from} renamed ${to} (tracks follow)`;
 
 const SHORT_FORMS: readonly [RegExp, string][] = [

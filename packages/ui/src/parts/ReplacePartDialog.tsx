@@ -1,7 +1,7 @@
 // Replacing a part, inside its inspector: find the new one, review the hub's plan, apply it.
 
 import type { SwapView } from "@gavrovesk/protocol/events";
-import { shortSwapMessage } from "@gavrovesk/protocol/swap";
+import { footprintNames, shortSwapMessage } from "@gavrovesk/protocol/swap";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { PartInspection } from "@gavrovesk/protocol/wire/library";
 import type { SwapOutcome } from "@gavrovesk/protocol/wire/parts";
@@ -131,7 +131,8 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
       throw new Error([answer.error, ...(answer.failed ?? [])].join(" "));
     });
   const planned = (name: string) => plan?.fields.find((field) => field.name === name)?.to;
-  const footprint = plan && [plan.footprint.from, plan.footprint.to].map((id) => libName(id) || "—").join(" → ");
+  const footprints = plan && footprintNames(plan.footprint.from ?? "", plan.footprint.to ?? "");
+  const footprint = footprints && [...new Set(footprints)].join(" → ");
   return (
     <fieldset className="group replace" aria-label={`Replace ${info.ref}`} disabled={applying.busy !== null}>
       <h3 className="row">

@@ -1,5 +1,5 @@
 import type { SwapView } from "@gavrovesk/protocol/events";
-import { shortSwapMessage } from "@gavrovesk/protocol/swap";
+import { footprintNames, shortSwapMessage } from "@gavrovesk/protocol/swap";
 import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
 import type { UsedHit } from "@gavrovesk/protocol/wire/library";
 import { expect, test } from "vitest";
@@ -93,6 +93,11 @@ test.each([
   ["Net A renamed B (tracks follow)", "Net A renamed B"],
   ["Something else.", "Something else."],
 ])("%s", (message, line) => expect(shortSwapMessage(message)).toBe(line));
+
+test("a change between libraries alone names them", () => {
+  expect(footprintNames("A:SOT-23", "A:SOT-23-5")).toEqual(["SOT-23", "SOT-23-5"]);
+  expect(footprintNames("A:SOT-23", "B:SOT-23")).toEqual(["A:SOT-23", "B:SOT-23"]);
+});
 
 test("a part of earlier boards starts a candidate, with only what the Brief takes", () => {
   const uses = ["a", "b", "c", "d"].map((folder) => ({ folder, refs: folder === "a" ? [..."12345"] : ["R1"], at: 0 }));

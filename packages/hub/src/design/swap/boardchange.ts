@@ -6,7 +6,7 @@ import { EditError } from "@gavrovesk/kicad/errors";
 import { type BoardEditResult, type BoardOp, editBoard, type PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import type { SwapView } from "@gavrovesk/protocol/events";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { footprintChanged, footprintKept, netRenamed, notOnBoard } from "@gavrovesk/protocol/swap";
+import { footprintChanged, footprintKept, footprintNames, netRenamed, notOnBoard } from "@gavrovesk/protocol/swap";
 import { changesPads } from "../boardend.js";
 import { pinNets } from "../schedit/changes.js";
 import { padNumbers } from "./view.js";
@@ -140,7 +140,7 @@ export function boardView(
     footprints.push(
       old.libId === now.libId
         ? footprintKept(ref, shape(now), place)
-        : footprintChanged(ref, shape(old), shape(now), place),
+        : footprintChanged(ref, ...footprintNames(old.libId, now.libId), place),
     );
     const was = new Map(old.pads.map(({ number, net }) => [number, net || "—"]));
     for (const number of new Set(now.pads.map((pad) => pad.number))) {
