@@ -5,6 +5,7 @@ import type { ProjectState } from "@gavrovesk/protocol/state";
 import { useMemo } from "react";
 import { gavroveskDesktop, useAsk, useCan, useClient, useSnapshot } from "../client.js";
 import { classes, Icon, IconButton, Select, Spinner, useAppIcon } from "../kit.js";
+import { homeRelative } from "../lib/os.js";
 import { STAGE_LIST, type StageId } from "../stages/list.js";
 import { lacksRun, problemCounts, reviewGroups } from "../stages/review/groups.js";
 import { stageBadges } from "./badges.js";
@@ -50,7 +51,7 @@ export function SidebarRail({ shell }: { shell: Shell }) {
               label="Project"
               title={project.root}
               value={project.id}
-              options={projects.map(({ id, name }) => ({ value: id, label: name }))}
+              options={projectOptions(projects)}
               onChange={(project) => place.navigate({ project })}
             />
           ) : (
@@ -76,6 +77,15 @@ export function SidebarRail({ shell }: { shell: Shell }) {
       </footer>
     </aside>
   );
+}
+
+/** Copies of a design have its name, so their folders tell them apart. */
+export function projectOptions(projects: readonly Pick<ProjectState, "id" | "name" | "root">[]) {
+  const named = (name: string) => projects.filter((project) => project.name === name).length;
+  return projects.map(({ id, name, root }) => ({
+    value: id,
+    label: named(name) > 1 ? `${name} · ${homeRelative(root)}` : name,
+  }));
 }
 
 function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) {

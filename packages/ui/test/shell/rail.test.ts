@@ -1,6 +1,7 @@
 import type { SetupRow } from "@gavrovesk/protocol/wire/system";
 import { expect, test } from "vitest";
 import { type BadgeFacts, stageBadges } from "../../src/shell/badges.js";
+import { projectOptions } from "../../src/shell/SidebarRail.js";
 import { welcomeRows } from "../../src/shell/Welcome.js";
 
 const QUIET: BadgeFacts = {
@@ -34,6 +35,12 @@ test.each<[Partial<BadgeFacts>, Record<string, string>]>([
 ])("the badges of %j", (facts, texts) => {
   const badges = Object.entries(stageBadges({ ...QUIET, ...facts }));
   expect(Object.fromEntries(badges.map(([stage, { text }]) => [stage, text]))).toEqual(texts);
+});
+
+test("projects of one name are told apart by their folders", () => {
+  const at = (root: string, name: string) => ({ id: root, name, root });
+  const projects = [at("/home/ada/amp", "amp"), at("/home/ada/old/amp", "amp"), at("/home/ada/psu", "psu")];
+  expect(projectOptions(projects).map(({ label }) => label)).toEqual(["amp · ~/amp", "amp · ~/old/amp", "psu"]);
 });
 
 test("the welcome shows KiCad, git and one row for the agents until all are ready", () => {
