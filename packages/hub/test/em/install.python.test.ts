@@ -97,11 +97,12 @@ test("an agent installs only what the person has agreed to, and a failure shows 
     error: "Installing EMerge 2.8.9 failed: uv exited with 2",
   });
 
-  // The person's own install ends with a small solve of each kind.
+  // The person's own install ends with a small solve of each kind, once for all who wait for it.
   standInUv();
   vi.stubEnv("EMERGE_STAND_IN", JSON.stringify({ log: join(home, "log") }));
   const words: string[] = [];
-  expect(await solver.install((said) => words.push(said))).toMatchObject({ state: "ready" });
+  const installs = [solver.install(), solver.install((said) => words.push(said))];
+  for (const status of await Promise.all(installs)) expect(status).toMatchObject({ state: "ready" });
   expect(words.at(-1)).toBe("Preparing the solver, about 5 minutes, once");
   expect(readFileSync(join(home, "log"), "utf8").match(/^end/gm)).toHaveLength(4);
   expect(readdirSync(join(home, "em"))).toEqual(["emerge-2.8.9"]);

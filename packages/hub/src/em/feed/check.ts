@@ -115,20 +115,23 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
   }
 }
 
-/** A mesh had at least so many for each corner of the copper, and for each square of its mesh's size on every layer. */
-const TETS_PER_CORNER = 8;
-const TETS_PER_SQUARE = 8;
+/**
+ * Real meshes had at least so many for each corner of the copper, for each square of its mesh's size on every layer, and for
+ * each step of the mesh in a coplanar line's gaps.
+ */
+const TETS = { corner: 4, square: 14, gapStep: 150 };
 
 /** Drawing and meshing a model that can't be solved takes many minutes. */
 function refuseTooLarge({ net, region, layers, mesh, stats }: RunnableFeed, limitBytes: number): void {
   const [width, height] = [region.x2 - region.x1, region.y2 - region.y1];
   const squares = (width * height * layers.length) / mesh.copper ** 2;
-  const least = Math.round(stats.vertices * TETS_PER_CORNER + squares * TETS_PER_SQUARE);
+  const gapSteps = mesh.edge === undefined ? 0 : stats.length / mesh.edge;
+  const least = Math.round(stats.vertices * TETS.corner + squares * TETS.square + gapSteps * TETS.gapStep);
   const most = maxTetsFor(limitBytes, FEED_GB);
   if (least <= most) return;
   const sides = [width, height].map((side) => Math.round(side)).join(" × ");
   throw new Error(
-    `The model of ${net} is too large to solve: ${sides} mm of board with ${count(stats.shapes)} copper shapes would take over ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. Name two pads (ends) that are nearer to each other, or a smaller margin.`,
+    `The model of ${net} is too large to solve: ${sides} mm of board with ${count(stats.shapes)} copper shapes would take over ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. Name two of its pads (ends) that are nearer to each other, if it has such, or a smaller margin.`,
   );
 }
 
