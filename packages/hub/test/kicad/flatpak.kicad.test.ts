@@ -51,7 +51,4 @@ it("finds parts, fills zones and reads every sheet of a version", async () => {
   const { base } = chat.turns[turnId]!;
   expect(base).not.toBeNull();
   expect((await ask("review.bom", { projectId, commit: base })).rows).toEqual(rows);
-  // it may be making a 3D model in the folder
-  hub.child.kill();
-  await hub.ended;
 });

@@ -7,9 +7,12 @@ import { scratch } from "../../../../testing/kicad.js";
 
 const MAIN = fileURLToPath(import.meta.resolve("@gavrovesk/hub/main"));
 
-const running: ChildProcess[] = [];
-afterEach(() => {
-  for (const child of running.splice(0)) child.kill("SIGKILL");
+const running: Started[] = [];
+// A killed hub would leave its KiCad at work, which writes into the folders of the test while they are removed.
+afterEach(async () => {
+  const all = running.splice(0);
+  for (const { child } of all) child.kill("SIGTERM");
+  await Promise.all(all.map(({ ended }) => ended));
 });
 
 export interface Started {
@@ -22,7 +25,7 @@ export interface Started {
 }
 
 /**
- * Starts a hub's program, killed after the test. Unless `env` says more, it finds no KiCad and none of this machine's
+ * Starts a hub's program, ended after the test. Unless `env` says more, it finds no KiCad and none of this machine's
  * agents. `within` is a command that runs it.
  */
 export function start(
@@ -35,7 +38,6 @@ export function start(
   const options = { env: { ...bare, GAVROVESK_LIBRARY_SCOPE: "projects", ...env } };
   const [program, ...words] = [...within, process.execPath, MAIN, ...args];
   const child = via === "fork" ? fork(MAIN, args, { ...options, silent: true }) : spawn(program!, words, options);
-  running.push(child);
   let out = "";
   let err = "";
   child.stderr!.on("data", (data) => (err += data));
@@ -53,7 +55,9 @@ export function start(
       void ended.then(() => reject(new Error(`It ended: ${out}${err}`)));
       look();
     });
-  return { child, out: () => out, line, ended };
+  const started = { child, out: () => out, line, ended };
+  running.push(started);
+  return started;
 }
 
 /** What it prints once it serves, with its port. */
