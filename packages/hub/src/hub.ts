@@ -155,6 +155,8 @@ export class Hub {
   /** By board file: KiCad's copy after a write that KiCad did not reload. */
   readonly missedReloads: MissedReloads;
   heldTimer: Timer | null = null;
+  /** By chat: why its changes that wait for KiCad last failed to go in. */
+  readonly heldFailures = new Map<string, string>();
 
   constructor(opts: HubOptions) {
     this.opts = opts;

@@ -4,7 +4,8 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
-import { inside, UnwritableError } from "../design/write.js";
+import { messageOf } from "@gavrovesk/protocol/text";
+import { inside, PartialWriteError, UnwritableError } from "../design/write.js";
 import { openInKicadEditor, reveal as showInFiles } from "../desktop.js";
 import { readFile } from "../files.js";
 import type { Hub } from "../hub.js";
@@ -71,13 +72,22 @@ export async function applyHeld(hub: Hub): Promise<void> {
     if (hub.closed || runningChat(hub, projectId)) continue;
     const held = await heldBeyondKicad(hub, projectId);
     if (draft?.files.some(({ path }) => held.includes(path))) continue;
-    const answer = await hub
-      .approveDraft(threadId)
-      .catch((error) => (error instanceof UnwritableError ? { ok: false as const, conflict: error.message } : null));
+    const answer = await hub.approveDraft(threadId).catch((error) => whyNotApplied(hub, threadId, error));
+    if (answer) hub.heldFailures.delete(threadId);
     if (!answer || answer.ok || "openInKicad" in answer) continue;
     const reason = "again" in answer ? answer.again : "unsaved" in answer ? answer.unsaved : answer.conflict;
     hub.commit({ type: "DraftBlocked", threadId, reason });
   }
+}
+
+/** A failure that the next try would meet again, for the person; null for others, each of which is logged once. */
+function whyNotApplied(hub: Hub, threadId: string, error: unknown): { ok: false; conflict: string } | null {
+  const reason = messageOf(error);
+  if (error instanceof UnwritableError || error instanceof PartialWriteError) return { ok: false, conflict: reason };
+  if (hub.heldFailures.get(threadId) !== reason)
+    logFailure(`Applying the changes of chat ${threadId} that waited for KiCad`)(error);
+  hub.heldFailures.set(threadId, reason);
+  return null;
 }
 
 // The board editor
