@@ -216,6 +216,8 @@ export interface EventFields {
     before: string | null;
     step: string | null;
     held?: true;
+    /** The files that may hold a part of what was discarded: they were saved after an approval that was cut off. */
+    left?: readonly string[];
   };
 
   // Comments

@@ -377,13 +377,22 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         draft: thread.draft && { ...thread.draft, note: event.note },
       }));
     case "DraftClosed": {
-      const { threadId, outcome, files, before, step, held } = event;
+      const { threadId, outcome, files, before, step, held, left } = event;
       const thread = entryOf(state.threads, threadId);
       if (!thread) return state;
       const next = inThread(threadId, (thread) => {
         const timeline = copies.timeline(thread.items);
         timeline.change("swap", (swap) => (swap.inDraft && !swap.closed ? { ...swap, closed: outcome } : swap));
-        timeline.add({ kind: "draft", outcome, files, before, step, ...(held && { held }), at });
+        timeline.add({
+          kind: "draft",
+          outcome,
+          files,
+          before,
+          step,
+          ...(held && { held }),
+          ...(left && { left }),
+          at,
+        });
         return { ...thread, draft: null, items: timeline.items };
       });
       return updateProject(

@@ -370,6 +370,7 @@ export type ThreadItem =
       before: string | null;
       step: string | null;
       held?: true;
+      left?: readonly string[];
       at: number;
     }
   | {

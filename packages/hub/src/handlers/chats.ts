@@ -77,10 +77,7 @@ export function chatHandlers(hub: Hub): HandlersOf<ChatMethods> {
 
     "draft.approve": ({ threadId, force, head }) =>
       hub.approveDraft(asSent(threadId), { force: force === true, ...(Boolean(head) && { head: text(head) }) }),
-    "draft.discard": async ({ threadId }) => {
-      await hub.discardDraft(asSent(threadId));
-      return {};
-    },
+    "draft.discard": async ({ threadId }) => ({ left: await hub.discardDraft(asSent(threadId)) }),
 
     "comment.add": ({ projectId, anchor, text: comment }) => ({
       commentId: hub.addComment(asSent(projectId), anchorOf(anchor), words(comment, "A comment"), PERSON),

@@ -6,7 +6,7 @@ import type { Author } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { Hub } from "../hub.js";
 import { requireThread } from "./core.js";
-import { settleApproval } from "./drafts/interrupted.js";
+import { leftInDesign, settleApproval } from "./drafts/interrupted.js";
 import { draftDir, dropDraft } from "./drafts/meta.js";
 import { PLAN_REFUSALS } from "./gate.js";
 
@@ -26,14 +26,16 @@ export function noteDraft(hub: Hub, threadId: string, note: string): void {
   hub.commit({ type: "DraftNoted", threadId, note: note.trim().slice(0, 4000) });
 }
 
-export async function discardDraft(hub: Hub, threadId: string): Promise<void> {
+/** Answers the files that may hold a part of the draft all the same, after an approval that was cut off. */
+export async function discardDraft(hub: Hub, threadId: string): Promise<string[]> {
   const { projectId } = requireThread(hub, threadId);
   const discard = async () => {
-    if (await settleApproval(hub, threadId)) return;
+    if (await settleApproval(hub, threadId)) return [];
     const { draft, runningTurn } = requireThread(hub, threadId);
     if (runningTurn !== null)
       throw new Error("This chat is running. Stop it or wait for it to finish before discarding.");
-    if (!draft && !existsSync(draftDir(hub, threadId))) return;
+    if (!draft && !existsSync(draftDir(hub, threadId))) return [];
+    const left = draft ? await leftInDesign(hub, threadId) : [];
     if (draft)
       hub.commit({
         type: "DraftClosed",
@@ -43,10 +45,12 @@ export async function discardDraft(hub: Hub, threadId: string): Promise<void> {
         before: null,
         step: null,
         ...(draft.held && { held: true }),
+        ...(left.length > 0 && { left }),
       });
     await dropDraft(hub, threadId);
+    return left;
   };
-  await hub.exclusive(projectId, discard, "the discarding of staged changes");
+  return hub.exclusive(projectId, discard, "the discarding of staged changes");
 }
 
 // What follows from drafts and boards

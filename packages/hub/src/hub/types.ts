@@ -270,6 +270,8 @@ export interface DraftMeta {
   held?: readonly string[];
   /** While an approval writes. */
   approving?: Approving;
+  /** Of an approval that was cut off: the files in which a part of it may live on. */
+  left?: Approving["writes"];
 }
 
 export interface DraftFolder {

@@ -149,7 +149,7 @@ it("stages a project that lies deep in the person's own repository", async () =>
   expect(text(scene, "amp.kicad_sch")).toBe("staged");
 });
 
-it("keeps the draft and tells what was written when an approval fails half-way", async () => {
+it("keeps the draft when an approval fails half-way, and tells what was written and what a discard leaves", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
   const threadId = hub.createThread(projectId, { mode: "review" });
@@ -165,6 +165,11 @@ it("keeps the draft and tells what was written when an approval fails half-way",
   expect(scene.events("DesignRestored")).toMatchObject([
     { to: draft!.head, files: [{ path: "amp.kicad_sch" }], threadId, undo: false },
   ]);
+
+  save(scene, { "amp.kicad_sch": "staged, and more" });
+  expect(await hub.discardDraft(threadId)).toEqual(["amp.kicad_sch"]);
+  expect(text(scene, "amp.kicad_sch")).toBe("staged, and more");
+  expect(scene.thread(threadId).items.at(-1)).toMatchObject({ outcome: "discarded", left: ["amp.kicad_sch"] });
 });
 
 it("holds an Agent chat's changes while KiCad has their file open, and writes them once it is closed", async () => {
@@ -223,6 +228,13 @@ it("leaves held changes that no longer go in to the person", async () => {
   expect(scene.thread(threadId).draft?.held?.blocked).toContain("also changed after staging");
   const other = hub.createThread(projectId);
   await edit(scene, other, { "b.kicad_sch": "held" }, ["amp.kicad_sch"]);
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
+  for (const reason of ["Busy", "Busy"]) {
+    vi.mocked(writeFiles).mockRejectedValueOnce(new Error(reason));
+    await applyHeld(hub);
+  }
+  expect(logged.mock.calls).toEqual([[expect.stringMatching(/waited for KiCad failed: Busy$/)]]);
+  logged.mockRestore();
   vi.mocked(writeFiles).mockRejectedValueOnce(new UnwritableError("The folder is read-only"));
   await applyHeld(hub);
   expect(scene.thread(other).draft?.held?.blocked).toBe("The folder is read-only");

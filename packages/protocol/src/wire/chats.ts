@@ -44,7 +44,8 @@ export interface ChatMethods {
   "harness.list": { params: Empty; result: { harnesses: HarnessInfo[] } };
   /** `head`: the version of the draft that the person reviewed. */
   "draft.approve": { params: { threadId: string; force?: boolean; head?: string }; result: Approval };
-  "draft.discard": { params: { threadId: string }; result: Empty };
+  /** `left` are the files that may hold a part of it all the same. */
+  "draft.discard": { params: { threadId: string }; result: { left: readonly string[] } };
   "comment.add": { params: { projectId: string; anchor: CommentAnchor; text: string }; result: { commentId: string } };
   "comment.resolve": {
     params: { projectId: string; commentId: string; resolved: boolean; note?: string | null };

@@ -106,6 +106,7 @@ const LOG = [
   {"type":"SimChanged","projectId":"p-own","threadId":null,"turnId":null,"by":{"kind":"person"},"source":"undo","rev":2,"before":"9999999999999999999999999999999999999999","after":"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa","changes":[{"kind":"bench","id":"SB-1","op":"removed","label":"Ripple"}],"more":0,"undo":{"threadId":"t-own","turnId":"u1","redo":false},"seq":111,"at":111000},
   {"type":"DesignRestored","projectId":"p-own","to":"1111111111111111111111111111111111111111","toAt":90000,"before":"2222222222222222222222222222222222222222","after":"3333333333333333333333333333333333333333","files":[],"threadId":null,"undo":false,"seq":111,"at":111000},
   {"type":"SimRan","projectId":"p-own","threadId":"t-own","turnId":null,"benchId":"SB-1","benchName":"Ripple","run":{"id":"run2","benchId":"SB-1","benchRev":1,"at":1700000000000,"ms":3,"engine":"ngspice-44.2","analysis":"op","x":null,"vectors":[],"warnings":[],"excluded":[],"outside":0,"generic":[],"cached":false,"sweep":null,"ok":true,"error":null,"measures":[],"checks":[]},"drafted":true,"seq":112,"at":112000},
+  {"type":"DraftClosed","threadId":"t-own","outcome":"discarded","files":[],"before":null,"step":null,"left":["amp.kicad_sch"],"seq":113,"at":113000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

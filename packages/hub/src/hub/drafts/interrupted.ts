@@ -2,6 +2,7 @@
 // still open, and approved once more it would go in twice. So draft.json tells what is being written, from before the
 // first file until the draft is closed, and whatever comes next first finishes the approval or takes it back.
 
+import { unique } from "@gavrovesk/protocol/lists";
 import { entryOf, type FileChange } from "@gavrovesk/protocol/state";
 import type { Approval } from "@gavrovesk/protocol/wire/chats";
 import { asRecorded, type RestorePlan } from "../../design/restore.js";
@@ -14,6 +15,12 @@ import { kicadHolds } from "../held/files.js";
 import { snapshot } from "../steps.js";
 import { dropDraft, readDraftMeta, writeDraftMeta } from "./meta.js";
 
+interface Written {
+  path: string;
+  was: string | null;
+  is: string | null;
+}
+
 export interface Approving {
   /** The version of the design before. */
   before: string | null;
@@ -22,7 +29,7 @@ export interface Approving {
    * The version being written: by its name on disk, the hash of what each file held and is to hold, null for no file.
    * Those of `files` come first.
    */
-  writes: readonly { path: string; was: string | null; is: string | null }[];
+  writes: readonly Written[];
 }
 
 export const approvingNote = (
@@ -81,7 +88,7 @@ export async function settleApproval(hub: Hub, threadId: string): Promise<Approv
   if (!approving) return null;
   const { root } = requireProject(hub, thread.projectId);
   const { files, writes } = approving;
-  const found = await Promise.all(writes.map(async ({ path }) => (await settledDisk(inside(root, path))).hash));
+  const found = await hashesOf(root, writes);
   if (writes.every(({ is }, i) => found[i] === is))
     return { ...(await closeApproved(hub, threadId, approving)), replayed: false };
 
@@ -93,12 +100,33 @@ export async function settleApproval(hub: Hub, threadId: string): Promise<Approv
   await hub.writers.noting(null, root, () => writeFiles(root, back));
   // What somebody saved since may hold the change already, as may what KiCad has open and saves later. Making it again
   // would do it twice.
-  const saved = writes.some(({ was, is }, i) => found[i] !== is && found[i] !== was);
   const open = await kicadHolds(
     hub,
     thread.projectId,
     back.map(({ path }) => path),
   );
-  await writeDraftMeta(hub, threadId, { ...meta, replayable: meta.replayable && !saved && open.length === 0 });
+  const isLeft = ({ path, was, is }: Written, i: number) =>
+    open.includes(path) || (found[i] !== is && found[i] !== was);
+  const left = [...(meta.left ?? []), ...writes.filter(isLeft)];
+  await writeDraftMeta(hub, threadId, {
+    ...meta,
+    ...(left.length > 0 && { left, replayable: false }),
+  });
   return null;
 }
+
+/** The files that may hold a part of the draft though it was never approved, by their names on disk. */
+export async function leftInDesign(hub: Hub, threadId: string): Promise<string[]> {
+  const { projectId } = requireThread(hub, threadId);
+  const { left = [] } = await readDraftMeta(hub, threadId);
+  const open = await kicadHolds(
+    hub,
+    projectId,
+    left.map(({ path }) => path),
+  );
+  const now = await hashesOf(requireProject(hub, projectId).root, left);
+  return unique(left.filter(({ path, was }, i) => open.includes(path) || now[i] !== was).map(({ path }) => path));
+}
+
+const hashesOf = (root: string, writes: readonly Written[]) =>
+  Promise.all(writes.map(async ({ path }) => (await settledDisk(inside(root, path))).hash));

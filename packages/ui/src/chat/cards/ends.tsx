@@ -18,7 +18,8 @@ interface EndProps<Kind extends "draft" | "turn-end"> {
   actions: ChatActions;
 }
 
-export function DraftEndItem({ item: { outcome, files, before, step, at }, project, actions }: EndProps<"draft">) {
+export function DraftEndItem({ item, project, actions }: EndProps<"draft">) {
+  const { outcome, files, before, step, left, at } = item;
   const approved = outcome === "approved";
   const undone = before && step ? undoneBy(project, before, step, at) : null;
   return (
@@ -26,6 +27,11 @@ export function DraftEndItem({ item: { outcome, files, before, step, at }, proje
       <span className={classes("badge", approved && "ok")}>
         {approved ? `Applied: ${plural(files.length, "file")}` : "Discarded"}
       </span>
+      {left && (
+        <span className="warn" title="An approval was cut off, and they were saved or open in KiCad since">
+          A part may still be in {left.join(", ")}
+        </span>
+      )}
       {approved && before && (
         <WayBack
           change={{ commit: before, after: step }}
