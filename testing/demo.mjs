@@ -18,7 +18,8 @@ const inAgents = (name) => fileURLToPath(new URL(`agents/${name}`, import.meta.u
 const SCRIPT = inAgents("journey.json");
 
 const [folder, what = "design"] = process.argv.slice(2);
-if (!folder || !["design", "undo", "redo"].includes(what)) end("Usage: node testing/demo.mjs FOLDER [undo|redo]");
+if (!folder || folder.startsWith("-") || !["design", "undo", "redo"].includes(what))
+  end("Usage: node testing/demo.mjs FOLDER [undo|redo]");
 mkdirSync(folder, { recursive: true });
 const root = realpathSync(resolve(folder));
 
