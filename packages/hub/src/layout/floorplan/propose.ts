@@ -1,6 +1,7 @@
 // Places the sections one after another, the most constrained first. When that leaves some without room, it begins again
 // with the largest, and then with less room for each.
 
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import { areaOf, type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -144,7 +145,8 @@ function siteOf(
     }),
     pins: section.pinned.map((ref) => ({
       ref,
-      yard: section.yards.get(ref)!,
+      // Its middle, or a region could touch just its corner.
+      yard: boxOf([centreOf(section.yards.get(ref)!)]),
       pull: PIN * Math.max(input.model.ties.get(ref) ?? 0, 1),
     })),
   };
