@@ -1,9 +1,10 @@
 // From a design's facts to the models that plan its floor: its blocks, the board as the proposal reads it, and the proposal.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import { areaOf, centreOf } from "@gavrovesk/protocol/box";
 import { type BoardModel, boardModel } from "../blocks.js";
-import type { ProposedClass } from "../classify.js";
+import { isIc, type ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { standsAtEdge } from "../edges.js";
 import { type FloorInput, type Floorplan, onBoard, proposeFloorplan } from "../floorplan.js";
@@ -45,6 +46,7 @@ export function floorplanFor(
 
 export function floorInputFrom(board: BoardFile, model: BoardModel, layout: LayoutRecord): FloorInput {
   const { box: outline, chords } = outlineOf(board);
+  const pinned = pinnedParts(board, layout);
   const parts = [...partsOf(board)].flatMap(([ref, part]) => {
     const { at, pads } = part;
     const box = yardsOf(board).get(ref) ?? null;
@@ -54,7 +56,8 @@ export function floorInputFrom(board: BoardFile, model: BoardModel, layout: Layo
       (box !== null && onBoard(centreOf(box), chords)) ||
       (pads.length > 0 && pads.every((pad) => onBoard(pad.at, chords)));
     const taken = box || isOn ? null : boxTaken(board, part);
-    return ref === "" ? [] : [[ref, { at, box, onBoard: isOn, ...(taken && { taken }) }] as const];
+    const round = isOn && isIc(ref) && pinned.has(ref) ? { pads: boxOf(pads.map((pad) => pad.at)) } : {};
+    return ref === "" ? [] : [[ref, { at, box, onBoard: isOn, ...(taken && { taken }), ...round }] as const];
   });
   return {
     model,
@@ -64,7 +67,7 @@ export function floorInputFrom(board: BoardFile, model: BoardModel, layout: Layo
       no.footprints || no.pads || (no.tracks && no.vias) ? box : [],
     ),
     parts: new Map(parts),
-    pinned: pinnedParts(board, layout),
+    pinned,
     edgeParts: edgePartsOf(board, layout),
     taken: new Set([...layout.classes, ...layout.groups, ...layout.edges].map(({ id }) => id)),
     edge: rule("LW-502").params.min,

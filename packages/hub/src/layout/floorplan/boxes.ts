@@ -19,6 +19,12 @@ export function rectGap(a: Box, b: Box): number {
   return Math.sqrt(dx * dx + dy * dy);
 }
 
+/** How far out a box's sides go until it covers `times` its area. */
+export function marginFor({ x1, y1, x2, y2 }: Box, times: number): number {
+  const half = (x2 - x1 + y2 - y1) / 4;
+  return Math.sqrt(half * half + (Math.max(1, times) - 1) * 0.25 * (x2 - x1) * (y2 - y1)) - half;
+}
+
 export const toBox = ({ x1, y1, x2, y2 }: Box): Corners => [round3(x1), round3(y1), round3(x2), round3(y2)];
 
 /** Puts the corners in order. */

@@ -2,12 +2,12 @@
 // with the largest, and then with less room for each.
 
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { areaOf, type Box, centreOf, grow } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
-import type { Point } from "@gavrovesk/protocol/point";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { rule } from "../rules.js";
 import { arrange, type Floor, gapTo, type Site } from "./arrange.js";
-import { type Corners, toBox } from "./boxes.js";
+import { type Corners, marginFor, overlaps, rectGap, toBox } from "./boxes.js";
 import { type FloorInput, type Section, sectionsOf, yardOf } from "./sections.js";
 
 /** Each list is in block order. */
@@ -24,6 +24,12 @@ const PIN = 20;
 
 /** Between the regions of a full board, in mm; else there is room for the copper that runs between blocks. */
 const LEAST_GAP = 0.5;
+
+/** How much dearer a plan with tight regions has to be taken for. */
+const TIGHTNESS = 1.25;
+/** The least room round a key part's pads, and how far its courtyard may reach beyond them, in mm. */
+const BESIDE = 4;
+const BORDER = 2;
 
 type Regions = ReadonlyMap<Section, Box>;
 
@@ -57,14 +63,18 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
     { isRoomy: false, gap: channel },
     { isRoomy: false, gap: LEAST_GAP },
   ].flatMap((manner) => [false, true].map((largestFirst): Manner => ({ ...manner, largestFirst })));
-  let settled: Settled = { regions: new Map(), whys: new Map(sections.map((section) => [section, ""])) };
+  const tried: { settled: Settled; left: number; cost: number }[] = [];
   for (const manner of manners) {
-    const other = settle(input, { usable, chords, edge, gap: manner.gap }, sections, manner);
-    if (manner === manners[0] || homeless(other) < homeless(settled)) settled = other;
-    if (homeless(settled) === 0) break;
+    if (manner.gap < channel && tried.some(({ left }) => left === 0)) break;
+    const settled = settle(input, { usable, chords, edge, gap: manner.gap }, sections, manner);
+    const cost = costOf(settled, sections, input, manner) * (manner.isRoomy ? 1 : TIGHTNESS);
+    tried.push({ settled, left: homeless(settled), cost });
   }
-
-  const { regions, whys } = settled;
+  const least = Math.min(...tried.map(({ left }) => left));
+  const { regions, whys } = greatest(
+    tried.filter(({ left }) => left === least),
+    ({ cost }) => -cost,
+  )!.settled;
   const plan: Floorplan = { regions: [], placed: [], unplaced: [] };
   for (const section of sections) {
     const { id, name, blocks, yards } = section;
@@ -76,11 +86,28 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   return plan;
 }
 
+/** How far what belongs together is apart. */
+function costOf({ regions }: Settled, sections: readonly Section[], input: FloorInput, manner: Manner): number {
+  return sum(
+    [...regions].map(([section, box]) => {
+      const { neighbours, pins } = siteOf(section, sections, regions, input, manner);
+      const links = neighbours.map(({ weight, centre }) => (weight * distance(centreOf(box), centre)) / 2);
+      return sum([...links, ...pins.map(({ yard, pull }) => pull * rectGap(box, yard))]);
+    }),
+  );
+}
+
 function settle(input: FloorInput, floor: Floor, sections: readonly Section[], manner: Manner): Settled {
   const standing = sections.filter(({ stands }) => stands);
   const regions = new Map<Section, Box>();
   const whys = new Map<Section, string>();
-  for (let left = sections.filter(({ stands }) => !stands); left.length > 0; ) {
+  for (const section of sections.filter(({ stands }) => !stands)) {
+    const box = roundKey(section, regions, input, floor, manner);
+    if (!box) continue;
+    regions.set(section, box);
+    whys.set(section, "round its key part, which stays where it is");
+  }
+  for (let left = sections.filter((each) => !each.stands && !regions.has(each)); left.length > 0; ) {
     const group = nextGroup(left, [...regions.keys(), ...standing], manner.largestFirst);
     left = left.filter((section) => !group.includes(section));
     const sites = group.map((section) => siteOf(section, sections, regions, input, manner));
@@ -100,6 +127,29 @@ function settle(input: FloorInput, floor: Floor, sections: readonly Section[], m
     }
   }
   return { regions, whys };
+}
+
+/** Where an IC stays, as a module does with its antenna at the edge, the others belong at its pads, on all sides. */
+function roundKey(
+  { pinned, yards, need, comfort, least }: Section,
+  regions: Regions,
+  { parts, keepouts }: FloorInput,
+  { usable, gap }: Floor,
+  { isRoomy }: Manner,
+): Box | null {
+  const pads = pinned.map((ref) => parts.get(ref)?.pads).find(Boolean);
+  if (!pads) return null;
+  const others = [...parts].flatMap(([ref, part]) => (part.onBoard && !yards.has(ref) ? yardOf(part) : []));
+  others.push(...[...regions.values()].map((region) => grow(region, gap)));
+  const widest = Math.ceil(least[1] + BORDER);
+  const round = grow(pads, widest);
+  const lost = sum(keepouts.flatMap((area) => (overlaps(area, round) ? areaOf(commonBox(area, round)) : [])));
+  const most = Math.ceil(marginFor(pads, 1 + (lost + (isRoomy ? comfort : need)) / areaOf(pads)));
+  for (let margin = Math.max(most, widest); margin >= BESIDE; margin--) {
+    const box = commonBox(grow(pads, margin), usable);
+    if (!others.some((other) => overlaps(box, other))) return box;
+  }
+  return null;
 }
 
 /** The section to place next, with its copies. */

@@ -14,8 +14,8 @@ export interface FloorInput {
   /** The outline with its cut-outs, its gaps closed (`joinLooseEnds`). */
   chords: readonly Edge[];
   keepouts: readonly Box[];
-  /** The board's footprints; `box` is the courtyard, and `taken` what a part without one takes up when it is placed. */
-  parts: ReadonlyMap<string, { at: Point; box: Box | null; taken?: Box; onBoard: boolean }>;
+  /** The board's footprints; `box` is the courtyard, `taken` what a part without one takes up when it is placed, and `pads` where an IC has its pads that stays. */
+  parts: ReadonlyMap<string, { at: Point; box: Box | null; taken?: Box; onBoard: boolean; pads?: Box }>;
   /** The edge items that are fixed or have a side. */
   pinned: ReadonlySet<string>;
   edgeParts?: ReadonlySet<string>;
@@ -56,7 +56,12 @@ const GRID_PLAY = 0.25;
 /** What a power link counts beside a signal link. */
 const POWER = 0.5;
 const STANDING = 0.8;
-const COMFORT = 1.5;
+/** What a part has on each side of it where there is room, in mm. Small parts take most of theirs for the copper between them. */
+const COMFORT = 1.4;
+const BORDER = 0.75;
+const PLAY = 1.25;
+
+const comfortOf = (box: Box | null | undefined) => (box ? PLAY * areaOf(grow(box, BORDER)) : PART_AREA);
 
 export const yardOf = ({ at, box }: { at: Point; box: Box | null }): Box => box ?? grow(boxOf([at]), 0.5);
 
@@ -80,7 +85,7 @@ export function sectionsOf(input: FloorInput): Section[] {
       index,
       blocks: members.map(({ id }) => id),
       need,
-      comfort: courtyards.length > 1 ? COMFORT * need : need,
+      comfort: courtyards.length > 1 ? Math.max(COMFORT * need, sum(courtyards.map(comfortOf))) : need,
       least: [most(0), most(1)],
       yards,
       pinned: [...yards.keys()].filter((ref) => pinned.has(ref)),

@@ -18,6 +18,7 @@ import { padAt } from "../checks/survey.js";
 import { modelFrom, type PlacementFacts, partsOf, pinnedParts, placementFacts } from "../checks.js";
 import { isIc, type ProposedClass, prefixOf } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
+import { marginFor } from "../floorplan/boxes.js";
 import { fromBox, toBox } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { powerChain } from "../powerchain.js";
@@ -603,10 +604,4 @@ class Placing {
   #waiting(): string[] {
     return [...this.#toPlace].filter((ref) => !this.#done.has(ref));
   }
-}
-
-/** How far out a box's sides go until it covers `times` its area. */
-function marginFor({ x1, y1, x2, y2 }: Box, times: number): number {
-  const half = (x2 - x1 + y2 - y1) / 4;
-  return Math.sqrt(half * half + (Math.max(1, times) - 1) * 0.25 * (x2 - x1) * (y2 - y1)) - half;
 }
