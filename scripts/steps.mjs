@@ -30,8 +30,20 @@ export function bundleUi() {
   node("scripts/notices.mjs");
 }
 
+/** An older Node would install for minutes and then fail in some package's words. */
+function needNode() {
+  const needed = JSON.parse(readFileSync(join(ROOT, "package.json"), "utf8")).engines.node.replace(">=", "");
+  const { node } = process.versions;
+  if (node.localeCompare(needed, "en", { numeric: true }) >= 0) return;
+  console.error(
+    `Gavro Vesk needs Node ${needed} or later, and this is Node ${node}. https://nodejs.org has newer ones.`,
+  );
+  process.exit(1);
+}
+
 /** Installs what the lock file names, unless that is done already. */
 function install() {
+  needNode();
   const lock = join(ROOT, "package-lock.json");
   const stamp = join(ROOT, "node_modules", ".ready");
   if (existsSync(stamp) && readFileSync(stamp).equals(readFileSync(lock))) return;
