@@ -45,12 +45,14 @@ const SHORT_WAY = 20_000;
 /** Before a way goes far round, it may cross others. In a narrow corridor it would cross them before it goes round. */
 const NEAR = CORRIDORS.slice(0, -1);
 const FAR = CORRIDORS.slice(-1);
-/** How much longer a way counts where it crosses a route that was not taken up before. */
-const PRICE = 2;
+/**
+ * How much longer a way counts where it crosses a route that was not taken up before. Where that costs little, it crosses
+ * many, which then have to be drawn again across others.
+ */
+const PRICE = 10;
 const MOST_PRICE = 240;
-/** How many routes one connection may have drawn, itself among them; and where little is left to draw. */
-const MOST_TRIES = 20;
-const LAST_TRIES = 60;
+/** How many routes one connection may have drawn, itself among them. */
+const MOST_TRIES = 60;
 /** How many obstacles of a failed connection are named. */
 const MOST_NAMED = 5;
 /** A step that has looked at so many states takes up nothing more: it would run out of its time, and draw nothing at all. */
@@ -154,9 +156,8 @@ function takeUp(work: Work, i: number): boolean {
   if (routes.inOrder().every(([, { net }]) => net === connections[i]!.net)) return false;
   const taken = new Map<number, number>();
   const waiting = [i];
-  const most = spec.earlier?.routes.length ? LAST_TRIES : MOST_TRIES;
   const isDrawn = routes.attempt(() => {
-    for (let tries = 0; waiting.length > 0 && tries < most && work.states < ENOUGH; tries++) {
+    for (let tries = 0; waiting.length > 0 && tries < MOST_TRIES && work.states < ENOUGH; tries++) {
       const j = waiting[0]!;
       const connection = connections[j]!.orDrop ? dropOf(connections[j]!) : connections[j]!;
       const others = routes.inOrder().filter(([, { net }]) => net !== connection.net);
