@@ -10,6 +10,7 @@ import {
   entryOf,
   ownFiles,
   type ProjectState,
+  type RestoreRecord,
   type Step,
   type ThreadItemOf,
   type ThreadState,
@@ -251,15 +252,22 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
   /** One that was taken out of the design goes back in as what took it out is undone. */
   const asStands = (change: Change): Change => {
     const { at, before, after } = change;
-    const redo = before && after ? undoneBy(project, before, after, at)?.redo : null;
-    return redo ? { at, before: redo.commit, after: redo.after, undo: true } : change;
+    const undone = before && after ? undoneBy(project, before, after, at) : null;
+    if (!undone) return change;
+    return { at, before: undone.redo?.commit ?? null, after: undone.redo?.after ?? null, undo: true };
+  };
+  /** One that was taken back itself has no way left: what it had restored offers that. */
+  const asLeft = (restore: RestoreRecord): Change => {
+    const { at, before, after } = restore;
+    const isBack = before && after && undoneBy(project, before, after, at + 1);
+    return isBack ? { ...restore, before: null } : restore;
   };
   return [
     ...applies.map((apply) => entry("apply", `${capitalize(apply.label)} applied`, asStands(apply))),
     ...swaps.map((swap) => entry("swap", `${swap.ref} replaced with ${swap.to}`, asStands(swap))),
     ...restores
       .filter(({ files }) => files.length > 0)
-      .map((restore) => entry("restore", restoreToast(restore.undo, restore.files.length), restore)),
+      .map((restore) => entry("restore", restoreToast(restore.undo, restore.files.length), asLeft(restore))),
   ];
 }
 
