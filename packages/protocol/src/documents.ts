@@ -17,8 +17,10 @@ import {
   type ProjectState,
   type RestoreRecord,
   type SimCard,
+  type Step,
   type ThreadState,
   type TurnChange,
+  type TurnRecord,
   updateProject,
   updateThread,
 } from "./state.js";
@@ -302,6 +304,17 @@ interface Change {
   /** The trees of the two versions, where known. */
   beforeTree?: string | null | undefined;
   afterTree?: string | undefined;
+  /** By commit and by tree: what its versions, from the first to the last, hold of it. */
+  versions: ReadonlyMap<string, Held>;
+}
+
+/** A bit for each step of a change that is in the design. */
+type Held = bigint;
+
+interface Standing {
+  held: Held;
+  /** What took the change, or a part of it, out of the design; null while all of it is there. */
+  out: RestoreRecord | null;
 }
 
 /**
@@ -309,34 +322,43 @@ interface Change {
  * @param at when it was made
  */
 export function undoneBy(project: ProjectState, before: string, after: string, at = 0): { redo: Redo | null } | null {
-  const change = { before, after, at };
-  const restore = takenOutBy(project, change);
-  return restore && { redo: redoOf(restore, change) };
+  const versions = new Map([
+    [after, 1n],
+    [before, 0n],
+  ]);
+  const change = { before, after, at, versions };
+  const { out } = standing(project, change);
+  return out && { redo: redoOf(out, change) };
 }
 
-/**
- * The restore that took a change out of the design, for as long as it is out. Only another restore brings it back:
- * whoever goes on with the design meanwhile does so without it.
- */
-function takenOutBy(project: ProjectState, change: Change): RestoreRecord | null {
+/** Only a restore changes it: whoever goes on with the design meanwhile does so with what it holds of the change. */
+function standing(project: ProjectState, change: Change): Standing {
+  const all = change.versions.get(change.after)!;
   const restores = project.restores.filter(({ at }) => at >= change.at);
-  /** The answer after each of the restores. */
-  const out: (RestoreRecord | null)[] = [];
-  const after = (place: number) => out[place] ?? null;
+  const answers: Standing[] = [];
+  const after = (place: number): Standing => answers[place] ?? { held: all, out: null };
   const places = new Map<string, number>();
-  const next = (restore: RestoreRecord, place: number) => {
+  const next = (restore: RestoreRecord, place: number): Standing => {
     const { to, toAt, undid } = restore;
     const last = after(place - 1);
-    if (undid ? undid === change.after && to === change.before : lacks(restore, change)) return last ?? restore;
+    const holding = (held: Held, earlier: RestoreRecord | null = null) => ({
+      held,
+      out: held === all ? null : (last.out ?? earlier ?? restore),
+    });
+    if (undid && undid === change.after && to === change.before) return holding(0n);
+    if (undid) {
+      // An earlier restore is taken back, which may have taken the change out or brought it back.
+      const taken = places.get(`${to} ${undid}`) ?? -1;
+      const [was, made] = [after(taken - 1), after(taken)];
+      return holding(last.held ^ was.held ^ made.held, was.out);
+    }
+    const held = heldIn(restore, change);
+    if (held !== null) return holding(held);
     // the whole design as it was at an earlier time
-    if (toAt) return after(restores.findLastIndex((old, i) => i < place && (old.after === to || old.at <= toAt)));
-    // An earlier restore is taken back, which may have taken the change out or brought it back.
-    const taken = places.get(`${to} ${undid}`) ?? -1;
-    const [was, made] = [after(taken - 1), after(taken)];
-    return !was === !made ? last : was;
+    return toAt ? after(restores.findLastIndex((old, i) => i < place && (old.after === to || old.at <= toAt))) : last;
   };
   for (const [place, restore] of restores.entries()) {
-    out.push(next(restore, place));
+    answers.push(next(restore, place));
     places.set(`${restore.before} ${restore.after ?? restore.to}`, place);
   }
   return after(restores.length - 1);
@@ -345,12 +367,11 @@ function takenOutBy(project: ProjectState, change: Change): RestoreRecord | null
 /** The history tells the times of versions in whole seconds. */
 const SECOND_MS = 1000;
 
-/** Whether the version that the whole design was put back to is from before a change was made. */
-function lacks({ to, toAt, afterTree }: RestoreRecord, change: Change): boolean {
-  if (to === change.before || (afterTree && afterTree === change.beforeTree)) return true;
+/** What the version that the whole design was put back to holds of a change; null for one from after the change. */
+function heldIn({ to, toAt, afterTree }: RestoreRecord, { versions, at }: Change): Held | null {
+  const held = versions.get(to) ?? versions.get(afterTree ?? "");
   // Its own last version may have been recorded well before it was told as made.
-  const isIts = to === change.after || afterTree === change.afterTree;
-  return toAt !== undefined && toAt + SECOND_MS <= change.at && !isIts;
+  return held ?? (toAt !== undefined && toAt + SECOND_MS <= at ? 0n : null);
 }
 
 /** @param mixed others changed the design while the change was made */
@@ -371,6 +392,8 @@ export function filesOfTurn({ turns, steps }: ThreadState, turnId: string): stri
 
 export interface TurnPlace {
   place: "in-place" | "undone";
+  /** A part of it is in the design, as in the version from the middle of the turn that was restored. */
+  part?: true;
   redo: Redo | null;
 }
 
@@ -394,11 +417,24 @@ export function turnPlace(
     at: endedAt,
     beforeTree: turn.baseTree,
     afterTree: steps.find(({ commit }) => commit === end)?.tree,
+    versions: heldByVersion(turn, steps),
   };
-  const restore = takenOutBy(project, change);
+  const { held, out } = standing(project, change);
   // KiCad may have saved what it still held.
-  const isBack = restore?.afterTree && project.tree === change.afterTree;
-  if (!restore || isBack) return { place: "in-place", redo: null };
+  const isBack = out?.afterTree && project.tree === change.afterTree;
+  if (!out || isBack) return { place: "in-place", redo: null };
   const mixed = steps.some(({ others }) => others);
-  return { place: "undone", redo: redoOf(restore, change, mixed) };
+  return { place: "undone", redo: redoOf(out, change, mixed), ...(held !== 0n && { part: true }) };
+}
+
+function heldByVersion({ base, baseTree }: TurnRecord, steps: readonly Step[]): Map<string, Held> {
+  const versions = new Map<string, Held>();
+  let held = 0n;
+  for (const step of steps) {
+    // What others did meanwhile is no part of the turn's work.
+    if (ownFiles([step]).length > 0) held = (held << 1n) | 1n;
+    versions.set(step.tree, held).set(step.commit, held);
+  }
+  for (const version of [base, baseTree]) if (version) versions.set(version, 0n);
+  return versions;
 }

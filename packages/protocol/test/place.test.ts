@@ -1,5 +1,5 @@
 // Replies, hand edits, saved versions and restores of every kind in a random order: a reply is told as in place just when
-// the design has what it did. Here a design is the set of the changes in it, each in a file of its own.
+// the design has what it did. Here a design is the set of the changes in it, each in a file of its own; a reply makes two.
 
 import { turnPlace } from "@gavrovesk/protocol/documents";
 import type { EventBody, HubEvent } from "@gavrovesk/protocol/events";
@@ -47,11 +47,13 @@ class Story {
     this.tell({ type: "ThreadCreated", threadId, ...inProject, title: "", harness: "agent", mode: "direct" });
     this.tell({ type: "TurnStarted", threadId, turnId });
     this.tell({ type: "TurnBaseRecorded", threadId, turnId, commit: base, tree });
-    this.design = new Set([...this.design, threadId]);
-    const end = this.record();
-    const files = [{ status: "M", path: threadId }] as const;
-    const step = { commit: end, parent: base, toolId: null, files, tree: this.tree() };
-    this.tell({ type: "StepRecorded", threadId, step });
+    let end = base;
+    for (const path of [threadId, `${threadId}+`]) {
+      this.design = new Set([...this.design, path]);
+      const [parent, commit] = [end, (end = this.record())];
+      const files = [{ status: "M", path }] as const;
+      this.tell({ type: "StepRecorded", threadId, step: { commit, parent, toolId: null, files, tree: this.tree() } });
+    }
     this.at += 5000;
     this.tell({ type: "TurnEnded", threadId, turnId, status: "completed" });
     this.replies.push({ threadId, base, end });
@@ -109,20 +111,20 @@ class Story {
 }
 
 test("a reply is told as in place just when the design has what it did", () => {
-  let undone = 0;
+  const seen = { "in-place": 0, undone: 0, "undone in part": 0 };
   for (let seed = 0; seed < rounds(150); seed++) {
     const story = new Story(seed);
     for (let step = 0; step < 14; step++) {
       story.at += 2000;
       story[story.pick(["reply", "edit", "restore", "undoOrRedo", "undoOrRedo", "takeBack"] as const)!]();
       for (const { threadId } of story.replies) {
-        const { place } = story.placeOf(threadId);
-        expect(place, `${threadId} after step ${step} of story ${seed}`).toBe(
-          story.design.has(threadId) ? "in-place" : "undone",
-        );
-        if (place === "undone") undone++;
+        const { place, part } = story.placeOf(threadId);
+        const [first, second] = [threadId, `${threadId}+`].map((path) => story.design.has(path));
+        const is = first !== second ? "undone in part" : first ? "in-place" : "undone";
+        expect(part ? `${place} in part` : place, `${threadId} after step ${step} of story ${seed}`).toBe(is);
+        seen[is]++;
       }
     }
   }
-  expect(undone).toBeGreaterThan(rounds(150));
+  expect(Math.min(...Object.values(seen))).toBeGreaterThan(rounds(150) / 10);
 });

@@ -18,6 +18,8 @@ export const MODE_LABELS: Record<ThreadMode, string> = { plan: "Plan", review: "
 export const redoneWords = (redo: Redo | null | undefined, change = "this reply’s changes"): string =>
   redo?.more ? "all that the restore removed" : change;
 
+export const revertedWord = ({ part }: { part?: true }): string => (part ? "Partly reverted" : "Reverted");
+
 export type TurnEnding =
   /** `resets` is the agent's own wording of the time, where `resetsAt` is not known. */
   | { kind: "limit"; resetsAt: number | null; resets: string | null; window: string | null }
@@ -58,11 +60,29 @@ export interface ResumeState {
   /** The design steps of that turn and their files; none once it is undone. */
   steps: number;
   files: string[];
-  undone: boolean;
+  undone: keyof typeof UNDONE | null;
   /** The files of the chat's pending changes. */
   draft: string[];
   /** How many Brief items the turn changed. */
   brief: number;
+}
+
+const UNDONE = {
+  wholly: "undone: the design is as it was before it",
+  /** And the design was edited since. */
+  edited: "undone",
+  partly: "undone in part",
+};
+
+function undoneNow(
+  project: ProjectState,
+  thread: ThreadState,
+  { turnId, at }: ThreadItemOf<"turn-end">,
+): ResumeState["undone"] {
+  const place = turnPlace(project, thread, turnId, at);
+  if (place?.place !== "undone") return null;
+  if (place.part) return "partly";
+  return project.tree === entryOf(thread.turns, turnId)?.baseTree ? "wholly" : "edited";
 }
 
 const RESUME_HEAD = "Resume the work";
@@ -83,7 +103,7 @@ export function resumeState(thread: ThreadState, project?: ProjectState | null):
     .filter((item) => item.kind === "message")
     .findLast((item) => item.role === "user" && !item.text.startsWith(RESUME_HEAD));
 
-  const undone = !!project && turnPlace(project, thread, turnId, at)?.place === "undone";
+  const undone = project ? undoneNow(project, thread, end) : null;
   return {
     turnId,
     ending: turnEnding(end),
@@ -114,7 +134,7 @@ export function resumePrompt({ ending, request, done, open, steps, files, undone
     list("In progress", having("in_progress")),
     list("Open", having("pending")),
     steps > 0 && `Recorded in that turn: ${plural(steps, "design step")}${touched}.`,
-    undone && "That turn’s design changes were undone: the design is as it was before it.",
+    undone && `That turn’s design changes were ${UNDONE[undone]}.`,
     draft.length > 0 && `Pending changes: ${draft.join(", ")}.`,
     `Check the design as it is now, then continue${open.length > 0 ? " with the open tasks" : ""}.`,
   ];

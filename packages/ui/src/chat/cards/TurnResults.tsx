@@ -8,6 +8,7 @@ import type { TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import { useKept } from "../../desk.js";
 import { CardLine, classes, statusWord, useAttempt, useDesign } from "../../kit.js";
 import { capitalize } from "../../lib/text.js";
+import { revertedWord } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 import { kindCounts, layoutResultRows, type ResultRow, simResultRows, turnResultRows } from "./result-rows.js";
@@ -37,12 +38,13 @@ export function TurnResults(props: TurnProps) {
 function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }: TurnProps) {
   const counts = entryOf(thread.designTurns, turnId);
   if (!counts?.changes) return null;
-  const undone = endedAt !== null && turnPlace(project, thread, turnId, endedAt)?.place === "undone";
+  const place = endedAt === null ? null : turnPlace(project, thread, turnId, endedAt);
+  const undone = place?.place === "undone";
   const checked = endedAt !== null && !undone && !counts.stale;
   const what = (
     <>
       {plural(counts.changes, "change")}
-      {undone && ", Reverted"}
+      {undone && `, ${revertedWord(place)}`}
       {checked && <Counter name="DRC errors" counts={counts.drc} />}
       {checked && <Counter name="Unconnected" counts={counts.open} />}
     </>

@@ -7,7 +7,14 @@ import { useState } from "react";
 import { CardLine, Chevron, classes, Icon, type Tone } from "../../kit.js";
 import { linesOf } from "../../lib/text.js";
 import { durationText, timeText } from "../../lib/time.js";
-import { type ResumeState, redoneWords, type TurnEnding, todoCounts, turnEnding } from "../../lib/turns.js";
+import {
+  type ResumeState,
+  redoneWords,
+  revertedWord,
+  type TurnEnding,
+  todoCounts,
+  turnEnding,
+} from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { TodoList } from "../todos.js";
 import { CardButton } from "./CardButton.js";
@@ -96,7 +103,7 @@ export function TurnEndItem({
 interface WayBackProps {
   change: Redo;
   files: readonly string[];
-  undone: { redo: Redo | null } | null;
+  undone: { redo: Redo | null; part?: true } | null;
   redoTitle: string;
   actions: ChatActions;
 }
@@ -106,7 +113,7 @@ function WayBack({ change, files, undone, redoTitle, actions }: WayBackProps) {
   const next = undone ? undone.redo : change;
   return (
     <>
-      {undone && <span className="faint">Reverted</span>}
+      {undone && <span className="faint">{revertedWord(undone)}</span>}
       {next && (
         <CardButton
           look="ghost"
@@ -186,7 +193,8 @@ function summaryPhrases(
   const phrases: [string, string][] = [];
   if (done.length + open.length > 0) phrases.push([tasks, `${tasks} done`]);
   if (changes > 0) phrases.push([plural(changes, "design change"), plural(changes, "design change")]);
-  if (undone) phrases.push(["undone", "design changes undone"]);
+  const undoing = undone === "partly" ? "undone in part" : "undone";
+  if (undone) phrases.push([undoing, `design changes ${undoing}`]);
   if (brief > 0) phrases.push([plural(brief, "Brief item"), `${plural(brief, "Brief item")} changed`]);
   if (draft.length > 0) phrases.push([`${draft.length} staged`, `${plural(draft.length, "file")} in staged changes`]);
   return phrases;
