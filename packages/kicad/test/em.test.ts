@@ -181,12 +181,12 @@ test.each([
 
 test("a port without ground under its pad's edge stands where the ground begins", () => {
   const ends = [part("J1", "10 10", ["RF", "0 0", 2, THROUGH]), part("U1", "20 10", ["RF", "0 0"])];
-  const portOn = (from: number, drawnFrom = from) => {
+  const portOn = (from: number, drawnFrom = from, parts = ends) => {
     const ground = filled("GND", "In1.Cu", "plane", from, 0, 40, 20).replace(
       corners(from, 0, 40, 20),
       corners(drawnFrom, 0, 40, 20),
     );
-    const model = feedOf([...ends, track("RF", "10 10", "20 10", { width: 0.3 }), ground]);
+    const model = feedOf([...parts, track("RF", "10 10", "20 10", { width: 0.3 }), ground]);
     const { at, width, bottom } = model.ports[1];
     return [emToBoard(model, at)[0], width, bottom, model.notes.find((note) => note.startsWith("J1.1's port"))];
   };
@@ -201,6 +201,8 @@ test("a port without ground under its pad's edge stands where the ground begins"
   expect(portOn(11.3)).toEqual([11.3, 0.3, -0.2, expect.stringContaining("stands 2.15 mm in")]);
   // However far a ground that is drawn round the hole keeps from it
   expect(portOn(11.85, 0)).toEqual([11.9, 0.3, -0.2, expect.stringContaining("stands 2.75 mm in")]);
+  // Under a pad without a hole nothing parts the ground but what the feed lacks.
+  expect(() => portOn(11.85, 0, [part("J1", "10 10", ["RF", "0 0", 2]), ends[1]!])).toThrow("No ground under J1.1");
   // Farther out the track without ground would be most of the answer.
   expect(() => portOn(11.8)).toThrow(
     /^No ground under J1\.1 on any layer, .*: draw a filled ground zone under the pad/,

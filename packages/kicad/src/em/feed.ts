@@ -474,8 +474,12 @@ function* portPlaces(
   }
 }
 
-/** What the ground on other layers keeps from a plated hole's pad, as KiCad has filled it; 0 where none is drawn round it. */
-function antipad({ at, shape }: NetPad, onPad: string, ground: readonly ZoneInfo[]): number {
+/**
+ * What the ground on other layers keeps from a plated hole's pad, as KiCad has filled it; 0 where none is drawn round it.
+ * Under a pad without a hole it is ground that the feed lacks.
+ */
+function antipad({ at, shape, layers }: NetPad, onPad: string, ground: readonly ZoneInfo[]): number {
+  if (layers.length === 1) return 0;
   const around = ground.filter((zone) => outlineHolds(zone, at)).flatMap(({ fills }) => [...fills]);
   const gaps = around.flatMap(([layer, rings]) =>
     layer === onPad ? [] : rings.map((pts) => shapeGap(shape, { parts: [{ pts, radius: 0 }] })),
