@@ -45,7 +45,8 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     });
     if (!answer.ok) {
       const verb = undo ? "Undo" : after ? "Redo" : "Restore";
-      return toasts.show(heldInKicad(answer.openInKicad, verb, () => actions.runRestore({ ...wish, force: true })));
+      const anyway = () => actions.runRestore({ ...wish, force: true });
+      return toasts.show(heldInKicad(projectId, answer.openInKicad, verb, anyway));
     }
     views.showNow();
     const { files, before, left = [], unsure } = answer;
@@ -73,7 +74,8 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       const replayed = answer.replayed ? "Edits were reapplied to the current design and re-verified." : "";
       const action = thread && undoAction(thread.projectId, answer, threadId);
       toasts.show({ ...outcome(text, answer, replayed), action });
-    } else if ("openInKicad" in answer) toasts.show(heldInKicad(answer.openInKicad, verb, again(true)));
+    } else if ("openInKicad" in answer) 
+      toasts.show(heldInKicad(thread?.projectId, answer.openInKicad, verb, again(true)));
     else if ("again" in answer) {
       const action = { label: "View changes", run: () => views.showDraft(threadId) };
       toasts.show({ text: BLOCK_LABELS.changed, title: answer.again, error: true, action });
@@ -130,12 +132,18 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
   return { restoring, approving: approvals > 0, ...actions };
 }
 
-function heldInKicad(files: readonly string[], verb: keyof typeof GERUNDS, anyway: () => void): ToastNote {
+function heldInKicad(
+  projectId: string | undefined,
+  files: readonly string[],
+  verb: keyof typeof GERUNDS,
+  anyway: () => void,
+): ToastNote {
   const them = files.length > 1 ? "them" : "it";
   const title = `Save and close ${them} in KiCad before ${GERUNDS[verb]}; KiCad overwrites files when it saves.`;
   return {
     text: `Open in KiCad: ${files.join(", ")}`,
     error: true,
+    held: { projectId, files },
     action: { label: `${verb} anyway`, title, run: anyway },
   };
 }

@@ -12,6 +12,8 @@ export interface ToastNote {
   error?: boolean;
   /** It goes when the person turns to another stage. */
   passing?: boolean;
+  /** It goes when KiCad has closed these files. */
+  held?: { projectId: string | undefined; files: readonly string[] };
   action?: { label: string; title?: string; run(): void };
 }
 
@@ -19,6 +21,8 @@ export interface Toasts {
   show(note: ToastNote | null): void;
   /** Clears the toast, runs the action and shows what it throws. Answers whether it went through. */
   runToasted(action: () => unknown): Promise<boolean>;
+  /** Tells which files of a project KiCad has open now. */
+  openInKicad(projectId: string, files: readonly string[]): void;
 }
 
 export function useToast({ stage, followed }: Pick<Place, "stage" | "followed">): [ToastNote | null, Toasts] {
@@ -35,7 +39,12 @@ export function useToast({ stage, followed }: Pick<Place, "stage" | "followed">)
       return false;
     }
   };
-  return [note, useActions<Toasts>({ show, runToasted })];
+  const openInKicad = (projectId: string, files: readonly string[]) =>
+    show((now) => {
+      const isClosed = now?.held?.projectId === projectId && !now.held.files.some((file) => files.includes(file));
+      return isClosed ? null : now;
+    });
+  return [note, useActions<Toasts>({ show, runToasted, openInKicad })];
 }
 
 const SHOWN_MS = 5000;
