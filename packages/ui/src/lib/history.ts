@@ -10,13 +10,17 @@ const SHOWN_LABELS = 3;
 
 export const chatLabel = ({ title }: Pick<ThreadState, "title">): string => `Chat “${title}”`;
 
-/** By turn: the request that started it. */
+/** The labels of messages that only have the agent go on with the request before. */
+const GOING_ON = ["Resume", "Redo"];
+
+/** By turn: the request that it answers. */
 export function turnRequests({ items }: Pick<ThreadState, "items">): Map<string, string> {
   const requests = new Map<string, string>();
   let request: string | null = null;
   for (const item of items) {
-    if (item.kind === "message" && item.role === "user") request = item.label ?? item.text;
-    else if (item.kind === "turn-end" && request !== null) requests.set(item.turnId, request);
+    if (item.kind === "message" && item.role === "user") {
+      if (request === null || !GOING_ON.includes(item.label ?? "")) request = item.label ?? item.text;
+    } else if (item.kind === "turn-end" && request !== null) requests.set(item.turnId, request);
   }
   return requests;
 }

@@ -5,6 +5,7 @@ import { isLimitText, type TodoItem } from "@gavrovesk/protocol/progress";
 import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import {
   entryOf,
+  ownFiles,
   type ProjectState,
   type ThreadItemOf,
   type ThreadMode,
@@ -57,7 +58,7 @@ export interface ResumeState {
   done: TodoItem[];
   /** In progress, then pending. */
   open: TodoItem[];
-  /** The design steps of that turn and their files; none once it is undone. */
+  /** The design steps in which that turn wrote something, and their files; none once it is undone. */
   steps: number;
   files: string[];
   undone: keyof typeof UNDONE | null;
@@ -104,6 +105,7 @@ export function resumeState(thread: ThreadState, project?: ProjectState | null):
     .findLast((item) => item.role === "user" && !item.text.startsWith(RESUME_HEAD));
 
   const undone = project ? undoneNow(project, thread, end) : null;
+  const recorded = new Set(entryOf(thread.turns, turnId)?.steps);
   return {
     turnId,
     ending: turnEnding(end),
@@ -111,7 +113,7 @@ export function resumeState(thread: ThreadState, project?: ProjectState | null):
     request: request?.text ?? null,
     done: having("completed"),
     open: [...having("in_progress"), ...having("pending")],
-    steps: undone ? 0 : (entryOf(thread.turns, turnId)?.steps.length ?? 0),
+    steps: undone ? 0 : thread.steps.filter((step) => recorded.has(step.commit) && ownFiles([step]).length > 0).length,
     files: undone ? [] : filesOfTurn(thread, turnId),
     undone,
     draft: thread.draft?.files.map((file) => file.path) ?? [],

@@ -74,7 +74,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       const replayed = answer.replayed ? "Edits were reapplied to the current design and re-verified." : "";
       const action = thread && undoAction(thread.projectId, answer, threadId);
       toasts.show({ ...outcome(text, answer, replayed), action });
-    } else if ("openInKicad" in answer) 
+    } else if ("openInKicad" in answer)
       toasts.show(heldInKicad(thread?.projectId, answer.openInKicad, verb, again(true)));
     else if ("again" in answer) {
       const action = { label: "View changes", run: () => views.showDraft(threadId) };

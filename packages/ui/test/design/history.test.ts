@@ -8,6 +8,7 @@ import {
 } from "@gavrovesk/protocol/state";
 import { expect, test } from "vitest";
 import { historyVersions, projectHistoryEntries } from "../../src/history/entries.js";
+import { resumeState } from "../../src/lib/turns.js";
 import { baseInEffect, compareBases, compareVersions } from "../../src/stages/design/versions.js";
 
 const files = [{ path: "a.kicad_pcb", status: "M" as const }];
@@ -126,6 +127,7 @@ test("a reply in which others changed the design offers the version before it", 
   const steps = [{ ...saved.steps[1]!, toolId: null }, saved.steps[2]!];
   const [made] = projectHistoryEntries(project(), { t: { ...saved, steps, items: CHAT.items.slice(0, 3) } });
   expect(made?.steps?.map(({ title }) => title)).toEqual(["1 · Changed meanwhile", "2 · End of reply"]);
+  expect(resumeState({ ...saved, steps, items: CHAT.items.slice(0, 3) })?.steps).toBe(1);
 });
 
 test("what was applied and undone since offers Redo", () => {

@@ -63,9 +63,14 @@ test("the history's words", () => {
   const items: ThreadItem[] = [
     { kind: "message", id: "1", role: "user", text: "Do these steps…", label: "Start", at: 0 },
     { kind: "message", id: "2", role: "assistant", text: "Done.", at: 0 },
-    { kind: "turn-end", turnId: "t", status: "completed", at: 0 },
+    { kind: "turn-end", turnId: "t", status: "interrupted", at: 0 },
+    { kind: "message", id: "3", role: "user", text: "Resume the work…", label: "Resume", at: 0 },
+    { kind: "turn-end", turnId: "u", status: "completed", at: 0 },
   ];
-  expect([...turnRequests({ items })]).toEqual([["t", "Start"]]);
+  expect([...turnRequests({ items })]).toEqual([
+    ["t", "Start"],
+    ["u", "Start"],
+  ]);
 });
 
 test("a change is marked where the item was and is", () => {
