@@ -1,6 +1,7 @@
 // Asks the installed agent programs about themselves: their version, whether they are signed in and through what, and
 // which models they have. Each question starts a program, so the answers are kept for five minutes.
 
+import type { ChildProcess } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -43,7 +44,7 @@ export type OpenTerminal = (line: string[]) => boolean | Promise<boolean>;
 
 export interface ProbeOptions {
   run: RunCommand;
-  /** Starts a program that outlives the hub. */
+  /** Starts a program whose end nobody here waits for. */
   spawner: (command: string, args: readonly string[], env: Record<string, string>) => void;
   find: (command: string) => string | null;
   now: () => number;
@@ -97,7 +98,7 @@ export class AgentConnections {
   ) {
     this.options = {
       run: runCommand,
-      spawner: detachedSpawn,
+      spawner: startSignIn,
       find: (command) => findCommand(command),
       now: Date.now,
       scratch: join(tmpdir(), "gavrovesk-agent-probe"),
@@ -331,10 +332,17 @@ export const runCommand: RunCommand = (command, args, timeoutMs, cwd, env) =>
     }
   });
 
-function detachedSpawn(command: string, args: readonly string[], env: Record<string, string>): void {
+// A sign-in ends with the hub, but not what it has opened: that may be the person's browser.
+const signIns = new Set<ChildProcess>();
+process.on("exit", () => {
+  for (const child of signIns) killTree(child);
+});
+
+function startSignIn(command: string, args: readonly string[], env: Record<string, string>): void {
   try {
     const child = spawnCommand(command, args, { env: { ...process.env, ...env }, detached: true, stdio: "ignore" });
-    child.on("error", () => {});
+    signIns.add(child);
+    child.on("error", () => {}).on("exit", () => signIns.delete(child));
     child.unref();
   } catch {
     // nobody waits for it

@@ -55,6 +55,8 @@ export interface SetupLive {
   words: string | null;
   errors: ReadonlyMap<string, RowFailure>;
   ownAgents: readonly OwnAgent[];
+  /** The templates of the agents whose sign-in is awaited. */
+  signingIn: ReadonlySet<string>;
 }
 
 export function setupState(
@@ -72,7 +74,7 @@ export function setupRows(facts: SetupFacts, live: SetupLive): SetupRow[] {
   return [
     kicadRow(facts),
     gitRow(facts),
-    ...facts.templates.map((template) => agentRow(facts, template, connectionOf(template.id))),
+    ...facts.templates.map((template) => agentRow(facts, template, connectionOf(template.id), live)),
     ...live.ownAgents.map(ownAgentRow),
     ...kikitRows(facts),
     emRow(facts),
@@ -163,7 +165,12 @@ function gitRow({ git, platform, tools, osRelease }: SetupFacts): SetupRow {
   return row("missing", "Missing", offer(gitPlan(platform, tools, osRelease), true));
 }
 
-function agentRow(facts: SetupFacts, template: AgentTemplate, connection: AgentConnection | undefined): SetupRow {
+function agentRow(
+  facts: SetupFacts,
+  template: AgentTemplate,
+  connection: AgentConnection | undefined,
+  { signingIn }: SetupLive,
+): SetupRow {
   const row = rowOf(`agent:${template.id}`, "agents", template.label);
   if (!connection?.installed) {
     const plan = agentPlan(template, facts.platform, facts.tools);
@@ -175,7 +182,8 @@ function agentRow(facts: SetupFacts, template: AgentTemplate, connection: AgentC
   if (signedIn) return row("ready", "Signed in", { detail, title: lines(via, path) });
 
   const command = filled(template.signIn) ?? null;
-  const canSignIn = statusOf(template).signIn !== undefined || (command !== null && facts.terminal);
+  const inBrowser = statusOf(template).signIn !== undefined;
+  const canSignIn = inBrowser || (command !== null && facts.terminal);
   if (signedIn === null) {
     const signIn: SetupMenuItem[] = canSignIn && command ? [{ kind: "act", act: "sign-in", label: "Sign in" }] : [];
     return row("ready", version ?? "Installed", { title: lines(path, error), menu: [...signIn, ...copyItem(command)] });
@@ -184,7 +192,8 @@ function agentRow(facts: SetupFacts, template: AgentTemplate, connection: AgentC
   const way: Partial<SetupRow> = canSignIn
     ? { button: { label: "Sign in", act: "sign-in", title }, menu: copyItem(command) }
     : { button: command ? { label: "Copy command", copy: command, title } : undefined };
-  return row("missing", "Signed out", { detail, title: lines(path), ...way });
+  const state = signingIn.has(template.id) ? `Finish in the ${inBrowser ? "browser" : "terminal"}` : "Signed out";
+  return row("missing", state, { detail, title: lines(path), ...way });
 }
 
 function ownAgentRow({ id, label, command, path }: OwnAgent): SetupRow {

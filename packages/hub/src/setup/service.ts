@@ -148,6 +148,7 @@ export class SystemService {
       words: job?.operation.words ?? null,
       errors: this.#errors,
       ownAgents: this.#ownAgents(),
+      signingIn: new Set(this.#watches.keys()),
     };
     const versions = { vesk: this.#options.version ?? VERSION, build: BUILD, node: process.version };
     return setupState(this.#facts, live, versions, this.#checkedAt);
@@ -323,15 +324,16 @@ export class SystemService {
       if (Date.now() >= end) this.#unwatch(id);
       const answer = await or(null, () => this.#machine.probes.agentOne(id));
       if (answer?.signedIn && this.#watches.get(id) === timer) this.#unwatch(id);
-      if (!answer) return;
-      this.#options.onAgents?.([answer]);
-      if (!this.#facts) return;
-      const others = this.#facts.agents.filter(({ harness }) => harness !== id);
-      this.#facts = { ...this.#facts, agents: [...others, answer] };
+      if (answer) this.#options.onAgents?.([answer]);
+      if (answer && this.#facts) {
+        const others = this.#facts.agents.filter(({ harness }) => harness !== id);
+        this.#facts = { ...this.#facts, agents: [...others, answer] };
+      }
       this.#emit();
     };
     const timer = setInterval(ask, everyMs).unref();
     this.#watches.set(id, timer);
+    this.#emit();
   }
 
   #unwatch(id: string): void {

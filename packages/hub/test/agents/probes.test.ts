@@ -1,11 +1,11 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { parseVersion, readJson, readText, ruleLabel, short, stripAnsi } from "@gavrovesk/hub/agents/answers";
 import { AgentConnections, runCommand } from "@gavrovesk/hub/agents/probes";
 import { fromTemplate, harnessOf } from "@gavrovesk/hub/agents/store";
 import { templateById } from "@gavrovesk/hub/agents/templates";
-import { expect, test, vi } from "vitest";
-import { scratch } from "../../../../testing/kicad.js";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { scratch, tool } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
 import { installPrograms } from "./programs.js";
 
@@ -116,18 +116,35 @@ test("a sign-in starts in the browser or in a terminal, and a failed sign-out is
   expect(asked()).toContain("claude auth logout");
 });
 
+/** Where nobody collects dead processes they stay as "Z". */
+const isRunning = (pid: string) =>
+  existsSync(`/proc/${pid}`) && !readFileSync(`/proc/${pid}/stat`, "utf8").includes(") Z ");
+
 test("a program that hangs is ended with what it started", async () => {
   let hung = { ok: true, out: "" };
   // a slow machine may need longer to start it at all
   for (let limit = 200; hung.out === ""; limit *= 2)
     hung = await runCommand("sh", ["-c", "sleep 1000 & echo $!; wait"], limit);
   expect(hung.ok).toBe(false);
-  const process = `/proc/${hung.out.trim()}`;
-  // where nobody collects dead processes they stay as "Z"
-  const state = () => (existsSync(process) ? readFileSync(join(process, "stat"), "utf8") : ") Z ");
-  await eventually(() => expect(state()).toContain(") Z "));
+  await eventually(() => expect(isRunning(hung.out.trim())).toBe(false));
   expect(await runCommand("sh", ["-c", "echo a; echo b >&2; exit 3"], 5000)).toMatchObject({ ok: false });
   expect((await runCommand("no-such-program", [], 5000)).ok).toBe(false);
+});
+
+test("a sign-in that nobody finishes ends with the hub, but not the browser that it opened", async () => {
+  const bin = scratch("bin");
+  const [command, pids] = [join(bin, "claude"), join(bin, "pids")];
+  writeFileSync(command, `#!/bin/sh\nsleep 1000 & echo $$ $! > "$0.new"; mv "$0.new" ${pids}; wait\n`, { mode: 0o755 });
+  const hub = `import { existsSync } from "node:fs";
+    import { AgentConnections } from "@gavrovesk/hub/agents/probes";
+    const agent = { id: "claude", label: "Claude Code", command: "${command}", args: [] };
+    await new AgentConnections(() => [agent]).signIn("claude");
+    setInterval(() => existsSync("${pids}") && process.exit(), 20);`;
+  tool(process.execPath, ["--input-type=module", "-e", hub], { cwd: import.meta.dirname });
+  const [program, browser] = readFileSync(pids, "utf8").trim().split(" ");
+  onTestFinished(() => void process.kill(Number(browser)));
+  await eventually(() => expect(isRunning(program!)).toBe(false));
+  expect(isRunning(browser!)).toBe(true);
 });
 
 test("answers are read as the templates say", () => {

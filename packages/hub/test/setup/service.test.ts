@@ -243,18 +243,22 @@ it("keeps the chosen kicad-cli and ngspice, refuses what does not work, and clea
   expect(readChoices(fixed.home)).toEqual({ kicadCli: "/kicad/9.0.2" });
 });
 
-it("asks after a sign-in until the agent has signed in, and for three minutes at most", async () => {
+it("waits for a sign-in until the agent has signed in, and for three minutes at most", async () => {
   vi.useFakeTimers();
   let signedIn = false;
   const agentOne = vi.fn(async (id: string) => agent(id, signedIn));
-  const { service, seen } = machine({ probes: { agentOne }, installers: { signIn: async () => {} } });
+  const agents = async () => [agent("claude", false)];
+  const { service, seen } = machine({ probes: { agents, agentOne }, installers: { signIn: async () => {} } });
+  const state = () => rowIn(seen.told.at(-1), "agent:claude").state;
+  await service.status();
   await service.act("agent:claude", "sign-in");
+  expect(state()).toBe("Finish in the browser");
   await vi.advanceTimersByTimeAsync(600_000);
-  expect(agentOne).toHaveBeenCalledTimes(45);
+  expect([agentOne.mock.calls.length, state()]).toEqual([45, "Signed out"]);
   await service.act("agent:claude", "sign-in");
   signedIn = true;
   await vi.advanceTimersByTimeAsync(600_000);
-  expect([agentOne.mock.calls.length, rowIn(seen.told.at(-1), "agent:claude").state]).toEqual([46, "Signed in"]);
+  expect([agentOne.mock.calls.length, state()]).toEqual([46, "Signed in"]);
 });
 
 it("shares with the agents what either side learns of a sign-in or sign-out", async () => {
