@@ -195,6 +195,15 @@ it("says what happened in KiCad when it did not reload, and refuses the next cha
   await api.revert(board);
   expect(await change("44K")).toMatchObject({ result: true, kicad: RELOADED, kept: null });
 
+  // The hub ends before KiCad has reloaded, and the next one must not take what KiCad still holds for newer work.
+  await change("43K", () => scene.restart());
+  hub = scene.hub;
+  await answering();
+  ({ api, board } = (await hub.kicadLink.find(join(root, PCB)))!);
+  expect(part(await api.boardCopy(board), "R4").value).toBe("44K");
+  expect(await kicadBoard(hub, projectId)).toEqual({ open: true, unsaved: false });
+  expect(await change("44K")).toMatchObject({ result: true, kicad: RELOADED, kept: null });
+
   // A change that writes nothing in the end leaves no version behind.
   await turn({ ...linked, api, board }, "R1");
   const head = await hub.history(projectId).head({ kind: "projects", id: projectId });

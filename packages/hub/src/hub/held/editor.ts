@@ -217,6 +217,12 @@ class EditorChange implements EditorBoard {
         "The KiCad board editor did not reload the board. File › Revert there shows this change; saving there first would overwrite it.",
       );
     }
+    // Told first, as the hub may be ended before KiCad has reloaded.
+    await hub.missedReloads.set(abs, { editor: linked.api.token, copy: earlier });
+    const overwritten = async (kicad: string): Promise<Reload> => {
+      await hub.missedReloads.delete(abs);
+      return { reload: "saved-over", kicad };
+    };
     const fileNow = () => readFile(abs, "utf8").catch(() => null);
     const written = this.#wrote === undefined ? await fileNow() : this.#wrote;
     const savedOver = async () => {
@@ -235,17 +241,16 @@ class EditorChange implements EditorBoard {
       }, 20);
       if (changed) {
         if (await savedOver()) return overwritten(SAVED_OVER.meanwhile);
-        await hub.missedReloads.set(abs, { editor: linked.api.token, copy: earlier });
         return notShown(
           "The board changed in KiCad meanwhile, so KiCad did not reload it. File › Revert in KiCad shows this change; saving there first would overwrite it.",
         );
       }
     } catch (error) {
       if (!linked.api.open) {
-        await hub.missedReloads.delete(abs);
-        return (await savedOver())
-          ? overwritten(SAVED_OVER.closing)
-          : notShown("The KiCad board editor closed before reloading the board; the change is in the file.");
+        if (await savedOver()) return overwritten(SAVED_OVER.closing);
+        // Else it was the hub that left.
+        if (!hub.closed) await hub.missedReloads.delete(abs);
+        return notShown("The KiCad board editor closed before reloading the board; the change is in the file.");
       }
       // The request was sent, so KiCad may still carry it out.
       if (reverting && error instanceof TimeoutError) {
@@ -254,7 +259,6 @@ class EditorChange implements EditorBoard {
           "KiCad has not finished reloading the board; it shows this change once it has. Saving there before then would overwrite it.",
         );
       }
-      await hub.missedReloads.set(abs, { editor: linked.api.token, copy: earlier });
       if (isBusy(error))
         return notShown(
           "KiCad stayed busy (a dialog open or a tool in use), so it did not reload the board. Once it is free, use File › Revert there; saving there first would overwrite this change.",
@@ -301,7 +305,6 @@ class EditorChange implements EditorBoard {
 type Reload = Pick<KicadOutcome<unknown>, "reload"> & { kicad: string };
 
 const notShown = (kicad: string): Reload => ({ reload: "not-shown", kicad });
-const overwritten = (kicad: string): Reload => ({ reload: "saved-over", kicad });
 
 export async function kicadBoardState(
   { missedReloads }: Hub,
