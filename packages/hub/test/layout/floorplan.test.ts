@@ -87,6 +87,14 @@ describe("a floorplan", () => {
     expect(gapOn(21, 11)).toBe(1);
   });
 
+  it("puts a module's other parts round it where it stays", () => {
+    const module = { ...standing(30, 10), box: box(10, 0, 40, 20), pads: box(25, 5, 10, 10) };
+    const more = { parts: new Map([["esp1", module]]), pinned: new Set(["esp1"]) };
+    const [region] = plan(60, 40, { blocks: [block("esp", 8)] }, more).regions;
+    const { x1, y1, x2, y2 } = fromBox(region!.box);
+    expect([x1, y1, x2, y2]).toEqual([21, 1, 39, 19]);
+  });
+
   it("keeps a converter from a radio where there is room, and else says so", () => {
     const model = {
       blocks: [block("buck", 4, { kind: "converter" }), block("radio", 4, { kind: "rf" })],

@@ -145,7 +145,7 @@ function roundKey(
   const round = grow(pads, widest);
   const lost = sum(keepouts.flatMap((area) => (overlaps(area, round) ? areaOf(commonBox(area, round)) : [])));
   const most = Math.ceil(marginFor(pads, 1 + (lost + (isRoomy ? comfort : need)) / areaOf(pads)));
-  for (let margin = Math.max(most, widest); margin >= BESIDE; margin--) {
+  for (let margin = Math.max(most, widest, BESIDE); margin >= BESIDE; margin--) {
     const box = commonBox(grow(pads, margin), usable);
     if (!others.some((other) => overlaps(box, other))) return box;
   }
