@@ -13,6 +13,10 @@ export const NOT_WORKING = "Not working";
 /** The state of a KiCad that is there, and that the work can't be done with. */
 export const TOO_OLD = "Too old";
 
+/** Why something can't be done without KiCad. */
+export const NO_KICAD_CLI =
+  "kicad-cli not found. Install KiCad 9 or later, or start the hub with GAVROVESK_KICAD_CLI set to a kicad-cli.";
+
 /** Required programs that are missing, and one more when none of the agents is ready. */
 export function setupCount(rows: readonly SetupRowState[]): number {
   const missing = rows.filter((row) => row.group === "required" && row.dot === "missing").length;

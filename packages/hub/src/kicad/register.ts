@@ -5,15 +5,13 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { NO_KICAD_CLI } from "@gavrovesk/protocol/setup";
 import { type Command, run } from "../run.js";
 import { around, besideEnv, type EditorName, type StockDirs } from "./register/around.js";
 import { isFlatpak, placeNamed, places, stampOf } from "./register/places.js";
 import { kicadConfigHome, settingsVersion } from "./settings.js";
 
-export type { EditorName, StockDirs };
-
-export const NO_KICAD_CLI =
-  "kicad-cli not found. Install KiCad 9 or later, or start the hub with GAVROVESK_KICAD_CLI set to a kicad-cli.";
+export { type EditorName, NO_KICAD_CLI, type StockDirs };
 
 export interface Kicad {
   /** Its kicad-cli with links resolved, or "flatpak:user" or "flatpak:system". */

@@ -3,7 +3,7 @@
 
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from "react";
 import { TextField, type TextFieldProps, useOnChange } from "../kit.js";
-import { parseNumber } from "../lib/numbers.js";
+import { parseNumber, unclearText } from "../lib/numbers.js";
 import { type Typed, useDesk, useShown, useTyped, useWork } from "./hooks.js";
 
 interface Scope {
@@ -207,7 +207,7 @@ export type NumberFieldProps = Omit<TextFieldProps, "value" | "onChange" | "min"
 export function NumberField(props: NumberFieldProps) {
   const { value, min = -Infinity, max = Infinity, whole, optional, onChange, ...field } = props;
   const check = (text: string) => {
-    const fault = text !== "" && faultOf(parseNumber(text), min, max, whole);
+    const fault = text !== "" && faultOf(text, min, max, whole);
     return fault ? `“${text}” is ${fault}` : null;
   };
   const commit = (text: string) => {
@@ -225,8 +225,9 @@ export function NumberField(props: NumberFieldProps) {
   );
 }
 
-function faultOf(number: number | null, min: number, max: number, whole = false): string | null {
-  if (number === null) return "not a number";
+function faultOf(text: string, min: number, max: number, whole = false): string | null {
+  const number = parseNumber(text);
+  if (number === null) return unclearText(text) ?? "not a number";
   if (whole && !Number.isInteger(number)) return "not a whole number";
   if (number < min) return `less than ${min}`;
   return number > max ? `more than ${max}` : null;

@@ -79,9 +79,19 @@ export function inPrefix(value: number, exponent: number): number {
 
 const trimZeros = (text: string): string => (text.includes(".") ? text.replace(/\.?0*$/, "") : text);
 
-/** A plain decimal number as it is typed, with a point or a comma; null for anything else. */
+/** In "1,125" the comma may stand for the decimal point or part the thousands. */
+const UNCLEAR = /^[+-]?[1-9]\d{0,2},\d{3}$/;
+
+/** A plain decimal number as it is typed, with a point or a comma; null for anything else, and where a comma is unclear. */
 export function parseNumber(text: string): number | null {
-  const plain = text.trim().replace(",", ".");
-  const number = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?$/i.test(plain) ? Number(plain) : Number.NaN;
-  return Number.isFinite(number) ? number : null;
+  const typed = text.trim();
+  const plain = typed.replace(",", ".");
+  const isNumber = !UNCLEAR.test(typed) && /^[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?$/i.test(plain);
+  return isNumber && Number.isFinite(Number(plain)) ? Number(plain) : null;
+}
+
+/** How to write a number whose comma is unclear; null for any other text. */
+export function unclearText(text: string): string | null {
+  const typed = text.trim();
+  return UNCLEAR.test(typed) ? `unclear: write ${typed.replace(",", ".")} or ${typed.replace(",", "")}` : null;
 }

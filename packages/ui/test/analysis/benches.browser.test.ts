@@ -121,7 +121,10 @@ test("an agent's benches of every kind are saved untouched without a request, an
     const elements = [{ id: "VIN", kind: "V", pos: "/in", neg: "0", value: "dc 5 ac 1", note: "the supply" }];
     return {
       op: "add",
-      bench: { name: analysis.kind, scope: { sheets: [], parts: ["R1", "C1"] }, elements, analysis, probes: [OUT] },
+      bench: {
+        ...{ name: analysis.kind, scope: { sheets: [], parts: ["R1", "C1"] }, elements, analysis, probes: [OUT] },
+        notes: "The supply is ideal.",
+      },
     };
   });
   const steps = [
@@ -134,6 +137,7 @@ test("an agent's benches of every kind are saved untouched without a request, an
   const open = button(page.locator(".card-line", { hasText: "SB-1 op · Ran" }), "Open");
   await open.click();
   await page.getByRole("cell", { name: "5 V" }).first().waitFor();
+  await page.getByText("The supply is ideal.").waitFor();
   await look(page, "bench-operating-point");
   writeFileSync(join(root, "subsheet2.kicad_sch"), "\n", { flag: "a" });
   await page.getByText("Schematic changed").waitFor();

@@ -204,8 +204,9 @@ test("the calculator asks for what its stackup can hold", () => {
     ...{ structure: "diff-microstrip", stackup: { template: "two", dk: "published" }, layer: 1, w: 0.2, mask: "none" },
     solve: { for: "s", target: 50 },
   });
-  expect([request({ w: "0.2 mm" }), request({ template: "vague" })]).toEqual([
+  expect([request({ w: "0.2 mm" }), request({ w: "1,125" }), request({ template: "vague" })]).toEqual([
     "W must be a positive length in mm.",
+    "“1,125” is unclear: write 1.125 or 1125.",
     "vague: plies not known. Choose another stackup.",
   ]);
   expect(["50", "45"].map((target) => withStructure({ ...CALC_DEFAULTS, target }, "diff-cpwg").target)).toEqual([

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { formatFixed, formatNumber, formatQuantity } from "../../src/lib/numbers.js";
+import { formatFixed, formatNumber, formatQuantity, parseNumber } from "../../src/lib/numbers.js";
 
 test.each([
   [123.456, 4, "123.5"],
@@ -29,3 +29,12 @@ test.each([
 ])("%d in %s reads %s", (value, unit, text) => expect(formatQuantity(value, unit)).toBe(text));
 
 test("a number that rounds to zero has no sign", () => expect(formatFixed(-0.04, 1)).toBe("0.0"));
+
+test.each([
+  [" 0,125 ", 0.125],
+  ["12,5", 12.5],
+  ["-.5e3", -500],
+  ["1,000", null],
+  ["1,000.5", null],
+  ["3.3V", null],
+])("%j typed is %d", (text, number) => expect(parseNumber(text)).toBe(number));

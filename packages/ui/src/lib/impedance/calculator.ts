@@ -16,7 +16,7 @@ import { rounded } from "@gavrovesk/protocol/rounding";
 import { type BoardStackup, calcLayers } from "@gavrovesk/protocol/stackup";
 import type { TemplateRow } from "@gavrovesk/protocol/wire/impedance";
 import { type Figure, figuresOf } from "../figure.js";
-import { fixedOrDash, parseNumber } from "../numbers.js";
+import { fixedOrDash, parseNumber, unclearText } from "../numbers.js";
 
 export const BOARD_STACKUP_ID = "board";
 
@@ -99,6 +99,8 @@ export function impedanceRequest(form: CalcForm, context: CalcContext): Omit<Imp
   const { board, template, structure, layer, solve } = context;
   const positive = (text: string) => Math.max(0, parseNumber(text) ?? 0);
   const given = dimensionsOf(structure).filter((one) => one !== solve);
+  const unclear = [...given, ...(solve === "none" ? [] : ["target" as const])].find((one) => unclearText(form[one]));
+  if (unclear) return `“${form[unclear]}” is ${unclearText(form[unclear])}.`;
   const wrong = given.find((one) => !positive(form[one]));
   if (wrong) return `${wrong.toUpperCase()} must be a positive length in mm.`;
   if (solve !== "none" && !positive(form.target)) return "The target must be a positive impedance in Ω.";

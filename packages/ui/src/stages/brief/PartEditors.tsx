@@ -13,7 +13,7 @@ import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import { capitalize } from "@gavrovesk/protocol/text";
 import { useId } from "react";
 import { IconButton, Select, type SelectOption, statusWord } from "../../kit.js";
-import { parseNumber } from "../../lib/numbers.js";
+import { parseNumber, unclearText } from "../../lib/numbers.js";
 import { splitLinks } from "../../lib/text.js";
 import { type CandidateSeed, todayIso } from "../../parts/hits.js";
 import { useBrief } from "./context.js";
@@ -307,7 +307,7 @@ function Cell({ column, value, onChange }: Bound<string> & { column: Column }) {
       className="input"
       aria-label={labelOf(column)}
       aria-invalid={unreadable(column, value) || undefined}
-      title={unreadable(column, value) ? "Not a number" : undefined}
+      title={unreadable(column, value) ? capitalize(unclearText(value) ?? "not a number") : undefined}
       placeholder={column.placeholder}
       value={value}
       onChange={(event) => onChange(event.target.value)}

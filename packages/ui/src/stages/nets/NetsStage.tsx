@@ -6,7 +6,6 @@ import { useKept } from "../../desk.js";
 import {
   classes,
   dragProps,
-  ErrorNotice,
   keyActivate,
   Loading,
   NetChip,
@@ -22,6 +21,7 @@ import {
 import { type DesignIndex, isSinglePinNet, sheetsOfNet } from "../../lib/design-index.js";
 import { useStageDrawer } from "../drawer.js";
 import type { NetsStageProps } from "../inputs.js";
+import { StageError } from "../StageError.js";
 import { ConnectionPlanView } from "./ConnectionPlanView.js";
 import { filterNets, NET_FILTERS, type NetFilter, type NetRow, netMatchesFilter, netRows } from "./netlist.js";
 import "./nets.css";
@@ -45,7 +45,7 @@ export function NetsStage(props: NetsStageProps) {
       >
         <Segmented label="View" options={VIEWS} value={view} onChange={setView} />
       </StageBar>
-      <ErrorNotice error={error} />
+      <StageError error={error} />
       <div className="stage-body">
         <div className="stage-main nets">
           {view === "planned" && <ConnectionPlanView projectId={project.id} version={version} onAsk={onAsk} />}

@@ -3,21 +3,12 @@
 import { useMemo } from "react";
 import { useAsk } from "../../client.js";
 import { useKept } from "../../desk.js";
-import {
-  ErrorNotice,
-  Icon,
-  Loading,
-  Notice,
-  Segmented,
-  Spinner,
-  StageBar,
-  ToolButton,
-  useOnChange,
-} from "../../kit.js";
+import { Icon, Loading, Notice, Segmented, Spinner, StageBar, ToolButton, useOnChange } from "../../kit.js";
 import { libraryProblemText } from "../../parts/hits.js";
 import { LibraryFinder } from "../../parts/LibraryFinder.js";
 import { useStageDrawer } from "../drawer.js";
 import type { PartsStageProps } from "../inputs.js";
+import { StageError } from "../StageError.js";
 import { bomGroups, bomLineLabel, hasLibraryGap, plannedParts, worstHealth } from "./lines.js";
 import { BomTable, type Line, PlannedPartsTable } from "./tables.js";
 import "./parts.css";
@@ -106,7 +97,7 @@ export function PartsStage(props: PartsStageProps) {
           </button>
         }
       />
-      <ErrorNotice error={bom.error} />
+      <StageError error={bom.error} />
       {problems.length > 0 && (
         <Notice
           tone="warn"

@@ -12,8 +12,9 @@ import { useEmStatus } from "../../analysis/em/status.js";
 import { StackupLine } from "../../analysis/stackup.js";
 import { useAsk, useCan, useClient, useSnapshot } from "../../client.js";
 import { useRemovals, useRequest, useWork } from "../../desk.js";
-import { ErrorNotice, Icon, Loading, Notice, Segmented, Spinner, StageBar, useOnChange, useStable } from "../../kit.js";
+import { Icon, Loading, Notice, Segmented, Spinner, StageBar, useOnChange, useStable } from "../../kit.js";
 import type { SimulateStageProps } from "../inputs.js";
+import { StageError } from "../StageError.js";
 import { BenchesPane } from "./benches/BenchesPane.js";
 import { useSimDrawer } from "./drawer.js";
 import { type EditSetups, type PaneAction, SolveFailure, useSimView } from "./pane.js";
@@ -140,8 +141,8 @@ export function SimulateStage(props: SimulateStageProps) {
           onChange={(tab) => change({ tab })}
         />
       </StageBar>
-      <ErrorNotice
-        error={[edits, installing, ...troubles, ngspice, read, list, em].find(({ error }) => error)?.error}
+      <StageError
+        error={[edits, installing, ...troubles, ngspice, read, list, em].find(({ error }) => error)?.error ?? null}
       />
       {setups.map(({ id }) => (
         <SolveFailure key={id} setupId={id} />

@@ -14,8 +14,8 @@ import { PlotOf } from "../../../plots.js";
 import { type PaneProps, useTrouble } from "../pane.js";
 import { NameChip, ProbeLabel } from "./pickers.js";
 
-export function BenchParts({ bench: { elements, overrides, exclude, probes } }: { bench: Bench }) {
-  if ([elements, overrides, exclude, probes].every((list) => list.length === 0)) return null;
+export function BenchParts({ bench: { elements, overrides, exclude, probes, notes } }: { bench: Bench }) {
+  if (!notes && [elements, overrides, exclude, probes].every((list) => list.length === 0)) return null;
   return (
     <div className="bench-parts">
       {elements.map(({ id, pos, neg, value }) => (
@@ -31,6 +31,7 @@ export function BenchParts({ bench: { elements, overrides, exclude, probes } }: 
       ))}
       <Parts label="Left out:" refs={exclude} />
       {probes.length > 0 && <p>Probes: {probes.map(unescapeNet).join(", ")}</p>}
+      {notes && <p className="notes">{notes}</p>}
     </div>
   );
 }
