@@ -174,7 +174,8 @@ test("draws removed nets again without a new fault", async () => {
   const call = { op: "route_step" as const, nets };
   const routed = await drawRouteStep(await input(remove(nets)), call);
   expect(routed).toMatchObject({ ok: true, notes: [expect.stringMatching(/3 of 3 connections drawn/)] });
-  const drawn = done(await edit([...remove(nets), ...(routed as DrawnStep).ops]));
+  const ops = [...parsePcbOps(remove(nets)), ...(routed as DrawnStep).ops];
+  const drawn = done(await edit([], { ops }));
   expect(drawn.step.counts!.open).toEqual([0, 0]);
 
   const draw = async (more: Partial<PcbEditInput> = {}) => drawRouteStep(await input([], more), call);

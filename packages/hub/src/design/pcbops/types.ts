@@ -260,7 +260,7 @@ export interface TrackOp extends GroupedOp {
   to?: string;
   width?: number;
   any?: unknown;
-  /** Whether the step router found it; nobody can ask for that. */
+  /** Whether the step router found it, so that a later step may move it. */
   routed?: boolean;
 }
 
