@@ -92,7 +92,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
 
   async function discardAndRedo(threadId: string, conflict: string): Promise<void> {
     const { left } = await client.request("draft.discard", { threadId });
-    const but = left.length > 0 ? `, but ${left.join(", ")} may still hold a part of it` : "";
+    const but = left.length > 0 ? `, but ${left.join(", ")} may still hold some of it` : "";
     // Not "then describe them with draft_note": without a draft the turn runs in Agent mode, where that tool refuses.
     const text = `Approval failed: ${conflict}\n\nThe draft was discarded${but}. Reapply the same changes to the current design.`;
     await client.request("turn.send", { threadId, text, label: "Redo" });

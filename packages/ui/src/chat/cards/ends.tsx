@@ -36,7 +36,7 @@ export function DraftEndItem({ item, project, actions }: EndProps<"draft">) {
       </span>
       {left && (
         <span className="warn" title="An approval was cut off, and they were saved or open in KiCad since">
-          A part may still be in {left.join(", ")}
+          Some of it may still be in {left.join(", ")}
         </span>
       )}
       {approved && before && (
