@@ -151,12 +151,14 @@ export async function changeThroughKicad<Result>(
       found = await recordBefore(hub, projectId, threadId);
       return heldNow(files);
     };
-  const outcome = await throughKicad(
-    hub,
-    projectId,
-    held,
-    (beyond, heldNow, board) => hub.writers.noting(threadId, root, () => run(beyond, recordedFirst(heldNow), board)),
-    (result) => wrote(result).some((path) => path === pcb),
+  const outcome = await hub.writers.noting(threadId, root, () =>
+    throughKicad(
+      hub,
+      projectId,
+      held,
+      (beyond, heldNow, board) => run(beyond, recordedFirst(heldNow), board),
+      (result) => wrote(result).some((path) => path === pcb),
+    ),
   );
   return { ...outcome, kept: outcome.kept ?? found };
 }

@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { RELOADED, SAVED_OVER } from "@gavrovesk/protocol/recorded";
 import type { EditorBoard } from "../../design/types.js";
-import { writeCheck } from "../../design/write.js";
+import { writeCheck, writeWitness } from "../../design/write.js";
 import { readFile, sha256 } from "../../files.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
@@ -97,15 +97,23 @@ class EditorChange implements EditorBoard {
 
   /**
    * Runs the change and notes what it writes to the board: KiCad may save over that before anybody can read it back,
-   * and the person has to be told.
+   * and the person has to be told. What KiCad then misses is remembered at once, as the hub may be ended before KiCad
+   * has reloaded.
    */
   noting<T>(run: () => Promise<T>): Promise<T> {
-    const check = writeCheck.getStore();
-    return writeCheck.run((root, paths, writes) => {
+    const [check, witness] = [writeCheck.getStore(), writeWitness.getStore()];
+    const isBoard = (root: string, path: string) => join(root, path) === this.abs;
+    const asked: typeof check = (root, paths, writes) => {
       check?.(root, paths, writes);
-      const write = writes.find(({ path }) => join(root, path) === this.abs);
+      const write = writes.find(({ path }) => isBoard(root, path));
       if (write) this.#wrote = write.data && Buffer.from(write.data as string).toString();
-    }, run);
+    };
+    const written: typeof witness = async (root, paths) => {
+      await witness?.(root, paths);
+      const copy = paths.some((path) => isBoard(root, path)) && (await this.#earlier());
+      if (copy) await this.#misses(copy);
+    };
+    return writeCheck.run(asked, () => writeWitness.run(written, run));
   }
 
   /** Asked of KiCad once: a large board takes it seconds. */
@@ -130,6 +138,12 @@ class EditorChange implements EditorBoard {
 
   #copy(): Promise<string> {
     return this.linked.api.boardCopy(this.linked.board);
+  }
+
+  /** What the editor held before the change; null when nobody asked, or KiCad did not say. */
+  async #earlier(): Promise<string | null> {
+    const seen = await this.#seen?.catch(() => null);
+    return seen?.copy ?? null;
   }
 
   async #agreed(): Promise<Seen> {
@@ -205,20 +219,13 @@ class EditorChange implements EditorBoard {
   async reload(): Promise<Reload> {
     const { hub, abs, linked } = this;
     hub.kicadLink.invalidate(abs);
-    const earlier = this.#seen
-      ? await this.#seen.then(
-          ({ copy }) => copy,
-          () => null,
-        )
-      : null;
+    const earlier = await this.#earlier();
     if (earlier === null) {
       await this.#leftBehind();
       return notShown(
         "The KiCad board editor did not reload the board. File › Revert there shows this change; saving there first would overwrite it.",
       );
     }
-    // Told first, as the hub may be ended before KiCad has reloaded.
-    await hub.missedReloads.set(abs, { editor: linked.api.token, copy: earlier });
     const overwritten = async (kicad: string): Promise<Reload> => {
       await hub.missedReloads.delete(abs);
       return { reload: "saved-over", kicad };
@@ -298,7 +305,11 @@ class EditorChange implements EditorBoard {
   /** Remembers what the editor holds now as a copy that misses this change. */
   async #leftBehind(): Promise<void> {
     const copy = await this.#copy().catch(() => null);
-    if (copy !== null) await this.hub.missedReloads.set(this.abs, { editor: this.linked.api.token, copy });
+    if (copy !== null) await this.#misses(copy);
+  }
+
+  #misses(copy: string): Promise<void> {
+    return this.hub.missedReloads.set(this.abs, { editor: this.linked.api.token, copy });
   }
 }
 
