@@ -369,7 +369,8 @@ const SECOND_MS = 1000;
 
 /** What the version that the whole design was put back to holds of a change; null for one from after the change. */
 function heldIn({ to, toAt, afterTree }: RestoreRecord, { versions, at }: Change): Held | null {
-  const held = versions.get(to) ?? versions.get(afterTree ?? "");
+  // By its tree first: an agent may have gone back to an earlier version itself.
+  const held = versions.get(afterTree ?? "") ?? versions.get(to);
   // Its own last version may have been recorded well before it was told as made.
   return held ?? (toAt !== undefined && toAt + SECOND_MS <= at ? 0n : null);
 }

@@ -211,6 +211,23 @@ describe("where a turn's changes stand", () => {
     ["put back to long before, and that taken back", [...turn("tree0"), older, redo, edited], inPlace],
     ["put back to a version that has it", [...turn("tree0"), version(8)], inPlace],
     ["put back to its own last version", [...turn("tree0"), { ...older, to: "c2" }], inPlace],
+    [
+      "put back to its middle",
+      [...turn("tree0"), { ...older, to: "c1", afterTree: "tree1" }, edited],
+      { ...more, part: true },
+    ],
+    [
+      "put back to its middle, to which its agent had gone back itself",
+      [
+        ...turn("tree0").slice(0, 3),
+        step("c2", "tree2"),
+        step("c3", "tree1"),
+        ...turn().slice(-1),
+        { ...older, to: "c1", afterTree: "tree1" },
+        edited,
+      ],
+      inPlace,
+    ],
     ["undone, then put back to a version from before that", [...turn("tree0"), undo, version(8)], inPlace],
     ["undone, then put back to a version from after that", [...turn("tree0"), undo, version(9)], undone],
     [
