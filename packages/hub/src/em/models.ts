@@ -27,14 +27,18 @@ export type AntennaModel = EmAntennaModel & StackFacts;
 export function feedModel(board: BoardFile, request: FeedRequest): FeedModel {
   const { net, ends, margin, sweep } = request;
   const { stack, notes, assumed } = emStack(board);
-  const band = { ...sweep, points: Math.min(pointsOver(sweep), 9) };
+  // The third of five is the sweep's middle, where the field is taken as well.
+  const band = { ...sweep, points: isNarrow(sweep) ? 5 : 9 };
   const cut = { ...(ends && { ends }), ...(margin !== undefined && { margin }) };
   const spec = { net, ...cut, stack, ground: isGround, band, field: feedCentre(request) };
   return { ...emFeedModel(board, spec), stackNotes: notes, assumed };
 }
 
-/** The fitted curve of a line or of one resonance is the same from six solves as from eleven; a wide sweep may hold several. */
-const pointsOver = ({ start, stop }: FrequencySpan): number => (stop / start <= 1.5 ? 6 : 11);
+/**
+ * The fitted curve of a line is then the same from five solves as from nine, and that of one resonance from six as from
+ * eleven; a wider sweep may hold several.
+ */
+const isNarrow = ({ start, stop }: FrequencySpan): boolean => stop / start <= 1.5;
 
 /** On the coarser mesh. With a change of its arm, even of 0 mm, an antenna without one open end is refused. */
 export function antennaModel(board: BoardFile, request: AntennaRequest, arm?: number): AntennaModel {
@@ -49,7 +53,7 @@ export function antennaModel(board: BoardFile, request: AntennaRequest, arm?: nu
     ...(arm !== undefined && { arm }),
     stack,
     ground: isGround,
-    band: { ...sweep, points: pointsOver(sweep) },
+    band: { ...sweep, points: isNarrow(sweep) ? 6 : 11 },
     farfield: centreOf(band),
   });
   return { ...model, stackNotes: notes, assumed };
