@@ -26,11 +26,15 @@ const PANEL_ITEM = /KiKit_(?:MB|TO|FID)_/;
 const FIDUCIAL = /KiKit_FID_/;
 const LOST_LINKS = "footprint library links the copies lose outside the project";
 
+/** The bridges of openings that are drawn in the solder mask. */
+const DRAWN_OPENING = "solder_mask_bridge of a drawing";
+
 const WHY: ReadonlyMap<string, string> = new Map([
   ["npth_inside_courtyard", "tab holes inside the courtyards of parts that are not fitted"],
   ["lib_footprint_issues", LOST_LINKS],
   ["lib_footprint_mismatch", LOST_LINKS],
   ["solder_mask_bridge", "fiducial openings"],
+  [DRAWN_OPENING, "mouse bites in the solder mask’s openings"],
 ]);
 
 const OF_FEATURES = [
@@ -42,16 +46,26 @@ const OF_FEATURES = [
   "drill_out_of_range",
 ];
 
+/** What the panel's DRC is held against. */
+interface Panel {
+  copies: number;
+  /** The references of the fitted parts. */
+  fitted: ReadonlySet<string>;
+  hasBites: boolean;
+}
+
 /** Mouse bites in copper are told of by `checkBites`. */
 export function classifyDrc(
   panel: DrcReport,
   board: DrcReport | null,
-  copies: number,
-  fitted: ReadonlySet<string>,
+  { copies, fitted, hasBites }: Panel,
 ): { drc: PanelDrc; findings: FabFinding[] } {
   const live = liveEntries(panel);
-  const expected = new Set(live.filter((entry) => isExpected(entry, fitted)));
   const own = ownCounts(panel, board, copies);
+  const expected = new Set(live.filter((entry) => isExpected(entry, fitted)));
+  // KiCad 9 takes each bite in an opening for copper of one more net, and names only the copper beside it.
+  const opened = hasBites ? (byKind(live).get(DRAWN_OPENING) ?? []) : [];
+  for (const entry of opened.slice(own(DRAWN_OPENING))) expected.add(entry);
   const [inherited, fresh, told]: [string[], string[], string[]] = [[], [], []];
   let severity: FabSeverity = "warning";
   for (const [kind, entries] of byKind(live.filter((entry) => !expected.has(entry) && !isBitten(entry)))) {
@@ -73,7 +87,7 @@ export function classifyDrc(
   const tell = (level: FabSeverity, text: string, short?: string) =>
     findings.push(veskFinding("F-drc", "drc", level, text, short));
   if (expected.size > 0)
-    tell("info", `From the panel's own features, expected: ${[...byType(expected)].map(explained).join("; ")}.`);
+    tell("info", `From the panel's own features, expected: ${[...byKind(expected)].map(explained).join("; ")}.`);
   if (inherited.length > 0)
     tell(
       "warning",
@@ -131,9 +145,15 @@ const liveEntries = (report: DrcReport) => allEntries(report).filter((entry) => 
 
 const excludedEntries = (report: DrcReport) => allEntries(report).filter((entry) => entry.excluded && isTold(entry));
 
-/** KiCad 10 tells of copper that touches by either, and of one copy otherwise than of the next. */
-const byKind = (entries: readonly DrcEntry[]) =>
-  groupBy(entries, ({ type }) => (type === "shorting_items" ? "clearance" : type));
+/** A drawing without a net, such as "Polygon of J1 on F.Mask". */
+const DRAWING = /^(?:Segment|Arc|Circle|Curve|Polygon|Rectangle|PCB text '.*')(?: of \S+)? on /;
+
+const byKind = (entries: Iterable<DrcEntry>) =>
+  groupBy(entries, ({ type, items = [] }) => {
+    // KiCad 10 tells of copper that touches by either, and of one copy otherwise than of the next.
+    if (type === "shorting_items") return "clearance";
+    return type === "solder_mask_bridge" && DRAWING.test(items[0]?.description ?? "") ? DRAWN_OPENING : type;
+  });
 
 const byType = (entries: Iterable<DrcEntry>) => groupBy(entries, ({ type }) => type);
 
@@ -165,9 +185,10 @@ function isExpected(entry: DrcEntry, fitted: ReadonlySet<string>): boolean {
   return type === "npth_inside_courtyard" ? !fitted.has(othersOf(entry)[0] ?? "") : OF_FEATURES.includes(type);
 }
 
-function explained([type, entries]: [string, DrcEntry[]]): string {
+function explained([kind, entries]: [string, DrcEntry[]]): string {
+  const { type } = entries[0]!;
   const refs =
     type === "npth_inside_courtyard" ? [...new Set(entries.flatMap(othersOf).flatMap((ref) => ref ?? []))] : [];
   const named = refs.length > 0 && refs.length <= 8 ? `: ${refs.sort(plainOrder).join(", ")}` : "";
-  return `${type} ×${entries.length} (${WHY.get(type) ?? "KiKit features"}${named})`;
+  return `${type} ×${entries.length} (${WHY.get(kind) ?? "KiKit features"}${named})`;
 }

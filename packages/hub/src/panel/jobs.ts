@@ -11,7 +11,7 @@ import type { PanelSettings, PanelSummary } from "@gavrovesk/protocol/wire/panel
 import type { Fab } from "../fab/registry.js";
 import { readFileSync, readObject, replaceFile } from "../files.js";
 import { checkBites } from "./bites.js";
-import { panelCopies } from "./copies.js";
+import { isBite, panelCopies } from "./copies.js";
 import { classifyDrc, type DrcReport } from "./drc.js";
 import type { PanelFacts } from "./facts.js";
 import { checkOutline, checkPieces } from "./outline.js";
@@ -67,8 +67,10 @@ export function judgeEdited(
   const [report, ofBoard] = reports.map((file) => readObject(file) as DrcReport | null);
   const findings = [...checkPieces(panel), ...checkBites(panel, report ?? null)];
   if (report && ofBoard) {
-    const { copies } = panelCopies(panel.footprints());
-    findings.push(...classifyDrc(report, ofBoard, copies.length || 1, new Set(fitted)).findings);
+    const footprints = panel.footprints();
+    const copies = panelCopies(footprints).copies.length || 1;
+    const known = { copies, fitted: new Set(fitted), hasBites: footprints.some(isBite) };
+    findings.push(...classifyDrc(report, ofBoard, known).findings);
   }
   return { checked: Boolean(report && ofBoard), errors: findings.filter(({ severity }) => severity === "error") };
 }
@@ -86,6 +88,7 @@ export function inspectPanel(
   const [report, ofBoard] = [files.drc, files.boardDrc].map((file) => readObject(file) as DrcReport | null);
   findings.push(...checkOutline(panel, source.facts, settings, fab), ...checkBites(panel, report ?? null));
   const fitted = new Set(settings.assembly === "none" ? [] : source.fitted);
-  const classified = report ? classifyDrc(report, ofBoard ?? null, summary.boards, fitted) : null;
+  const known = { copies: summary.boards, fitted, hasBites: summary.mouseBites > 0 };
+  const classified = report ? classifyDrc(report, ofBoard ?? null, known) : null;
   return { summary, findings, classified };
 }

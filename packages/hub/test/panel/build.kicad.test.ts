@@ -317,7 +317,12 @@ test("a board with small holes to come and teardrops makes a good panel with the
       58,
     ]);
   });
-  addZones(pcb, zones);
+  // A strip of bare copper along the edge, in whose opening mouse bites are drilled.
+  const bare = [
+    '(gr_rect (start 87 51) (end 190 54) (stroke (width 0) (type default)) (fill yes) (layer "F.Mask"))',
+    '(segment (start 95 53) (end 180 53) (width 0.5) (layer "F.Cu") (net 1))',
+  ];
+  addZones(pcb, [...zones, ...bare]);
   const { findings, id, files } = await panels.build(projectId, null);
   expect(findings.filter(({ severity }) => severity === "error")).toEqual([]);
   const drops = `

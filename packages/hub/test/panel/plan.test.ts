@@ -408,7 +408,8 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
   // KiCad 10 calls the same fault of a copy either name.
   const short = [entry("shorting_items"), entry("track_width")];
   const excluded = { ...entry("hole_to_hole"), excluded: true };
-  const own = [entry("clearance"), { ...entry("track_width"), excluded: true }, excluded];
+  const opening = entry("solder_mask_bridge", "Polygon on F.Mask", "Via [GND] on F.Cu - B.Cu");
+  const own = [entry("clearance"), { ...entry("track_width"), excluded: true }, excluded, opening];
   const violations = [
     hole("H1"),
     {
@@ -424,12 +425,15 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
     ...short,
     entry("clearance"),
     ...[excluded, excluded, entry("hole_to_hole")],
+    // of which a mouse bite brings one
+    ...[0, 1, 2].map(() => ({ ...opening })),
   ];
-  const { drc, findings } = classifyDrc({ violations }, { violations: own }, 2, new Set(["J1"]));
-  expect(drc).toMatchObject({ errors: 12, warnings: 0, expected: 3 });
+  const known = { copies: 2, fitted: new Set(["J1"]), hasBites: true };
+  const { drc, findings } = classifyDrc({ violations }, { violations: own }, known);
+  expect(drc).toMatchObject({ errors: 15, warnings: 0, expected: 4 });
   expect(findings.map(({ severity, text }) => `${severity} ${text}`)).toEqual([
-    "info From the panel's own features, expected: npth_inside_courtyard ×1 (tab holes inside the courtyards of parts that are not fitted: H1); missing_courtyard ×1 (KiKit features); solder_mask_bridge ×1 (fiducial openings).",
-    "warning From the board itself, once per copy: track_width ×2.",
+    "info From the panel's own features, expected: npth_inside_courtyard ×1 (tab holes inside the courtyards of parts that are not fitted: H1); missing_courtyard ×1 (KiKit features); solder_mask_bridge ×1 (fiducial openings); solder_mask_bridge ×1 (mouse bites in the solder mask’s openings).",
+    "warning From the board itself, once per copy: track_width ×2, solder_mask_bridge ×2.",
     "error New in the panel: npth_inside_courtyard ×1 at 12.3, 5, clearance or shorting_items ×1, hole_to_hole ×1.",
   ]);
 
@@ -445,6 +449,6 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
   ]);
 
   const widths = Array.from({ length: 199 }, () => entry("track_width"));
-  const cut = classifyDrc({ violations: widths }, { violations: widths.slice(100) }, 4, new Set());
+  const cut = classifyDrc({ violations: widths }, { violations: widths.slice(100) }, { ...known, copies: 4 });
   expect(cut.findings.at(-1)!.text).toMatch(/^KiCad lists only so many .* missing: track_width\./);
 });
