@@ -2,7 +2,7 @@
 // zones, checks and draws it. What KiKit or KiCad fail at is a finding of the build's record, and never thrown.
 
 import { randomUUID } from "node:crypto";
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelBuild, PanelSettings } from "@gavrovesk/protocol/wire/panel";
@@ -13,6 +13,7 @@ import { fabThread } from "../fab/thread.js";
 import { copyFile, exists, nullIfMissing, readFileSync, replaceJson, scratchRm, sha256 } from "../files.js";
 import type { Kicad } from "../kicad/register.js";
 import { cliFailure, kicadEnv } from "../kicad/settings.js";
+import { MB } from "../run.js";
 import { dataPath } from "../shipped/data.js";
 import { VESK } from "../shipped/version.js";
 import { named } from "../threads.js";
@@ -32,6 +33,8 @@ import { exactSha } from "./source.js";
 export const JOBS = import.meta.resolve("./jobs.js");
 
 const LIMIT_MS = { python: 900_000, drc: 600_000, render: 300_000 };
+/** And so much longer for each MB of the panel's boards: KiCad needs minutes for large ones, and more on a busy machine. */
+const LONGER_MS = 10_000;
 const GRACE_MS = 5000;
 const PLAIN = "plain";
 
@@ -67,6 +70,8 @@ interface Build extends BuildInput {
   pcb: string;
   /** The panel as KiCad checks and draws it. */
   plain: string;
+  /** What its size adds to each time limit. */
+  longerMs: number;
 }
 
 /** A good build of the same board and settings is answered again, and becomes the newest. */
@@ -108,7 +113,10 @@ export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
     files: { preset: "preset.json" },
   };
   const pcb = join(folder, "out", `${panelName(settings, board.src.pcb)}.kicad_pcb`);
-  const build = { ...input, folder, record, pcb, plain: pcb, source: await copySource(board, folder) };
+  const source = await copySource(board, folder);
+  const { rows, cols } = settings.layout;
+  const longerMs = (LONGER_MS * rows * cols * (await stat(source)).size) / MB;
+  const build = { ...input, folder, record, source, pcb, plain: pcb, longerMs };
   if (await writePreset(build, presetFor(folder), tabs)) await runSteps(build);
 
   record.seconds = Math.round((Date.now() - at) / 100) / 10;
@@ -177,21 +185,21 @@ async function runSteps(build: Build): Promise<void> {
   else record.ok = clean;
 }
 
-async function python({ kikit: { env }, folder, signal }: Build, ...args: string[]) {
+async function python({ kikit: { env }, folder, signal, longerMs }: Build, ...args: string[]) {
   return runQuiet(env.python, args, {
     cwd: folder,
     env: await kikitEnv(env),
-    timeoutMs: LIMIT_MS.python,
+    timeoutMs: LIMIT_MS.python + longerMs,
     graceMs: GRACE_MS,
     signal,
   });
 }
 
-async function kicadCli({ kicad, signal }: Build, timeoutMs: number, args: readonly string[], board: string) {
+async function kicadCli({ kicad, signal, longerMs }: Build, limitMs: number, args: readonly string[], board: string) {
   return runQuiet(kicad.cli, ["pcb", ...args, board], {
     cwd: dirname(board),
     env: await kicadEnv(kicad),
-    timeoutMs,
+    timeoutMs: limitMs + longerMs,
     graceMs: GRACE_MS,
     signal,
   });
