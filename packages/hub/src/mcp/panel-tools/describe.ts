@@ -110,17 +110,22 @@ function overhangLine({ overhang, sourceTolerance }: PanelPlan): string | null {
   return past.length > 0 ? `Past the outline: ${past.join("; ")}. Source tolerance ${n(sourceTolerance)} mm.` : null;
 }
 
+/** A large board can have dozens of parts at an edge. */
+const MOST_REASONS = 8;
+
 function tabsTable({ placed, blocked, edges }: TabPlan): string {
   const rows = EDGES.map((edge) => {
     const places = placed.filter((tab) => tab.edge === edge).map(({ at }) => n(at));
-    const reasons = new Set(blocked.filter((block) => block.edge === edge).map(({ why }) => why));
+    const reasons = [...new Set(blocked.filter((block) => block.edge === edge).map(({ why }) => why))];
+    const more = reasons.splice(MOST_REASONS).length;
+    if (more > 0) reasons.push(`${more} more`);
     return [
       edge,
       edges[edge],
       places.join(", ") || "—",
       edges[edge] === "open"
         ? ""
-        : [...reasons].join("; ") || (places.length > 0 ? "nothing" : "no stretch that is straight enough"),
+        : reasons.join("; ") || (places.length > 0 ? "nothing" : "no stretch that is straight enough"),
     ];
   });
   return `Tabs per board (mm from the board's center along each edge; edges facing the open side get none):\n${table(["Edge", "Faces", "Tabs at", "Kept off by"], rows)}`;
