@@ -6,11 +6,11 @@ import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { buildErrorsRefusal, foreignFilesRefusal } from "@gavrovesk/protocol/panel";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
-import type { PanelBuild, SavedPanel } from "@gavrovesk/protocol/wire/panel";
+import type { PanelBuild, PanelHashes, SavedPanel } from "@gavrovesk/protocol/wire/panel";
 import { type FileWrite, writeFiles } from "../design/write.js";
 import type { Actor } from "../fab/outputs/host.js";
 import { exists, hashFile, namesIn, nullIfMissing, readFile, readTextOrNull, sha256 } from "../files.js";
-import { buildFile } from "./cache.js";
+import { buildFile, isPlainId, readBuild } from "./cache.js";
 import type { BoardReading } from "./reading.js";
 import { panelName } from "./settings.js";
 import { sameRules } from "./source/project.js";
@@ -60,7 +60,7 @@ export async function saveBuild(builds: readonly PanelBuild[], saving: Saving): 
     if (file) writes.push({ path: stem + ending, data: await readFile(file) });
   }
   const files = writes.map(({ path }) => path);
-  const found = await lookAt(board.root, folder, last);
+  const found = await lookAt(folder, saving);
   await checkFolder(
     folder,
     found.filter(({ path }) => KICAD_FILE.test(path)),
@@ -109,8 +109,8 @@ interface FoundFile {
   asWritten: boolean;
 }
 
-async function lookAt(root: string, folder: string, last: SavedPanel | null): Promise<FoundFile[]> {
-  const edited = await isEdited(root, last);
+async function lookAt(folder: string, { board: { root }, last, cacheDir }: Saving): Promise<FoundFile[]> {
+  const edited = await isEdited(root, last, cacheDir);
   const names = (await namesIn(join(root, folder))).sort(plainOrder);
   return Promise.all(
     names.map(async (name) => {
@@ -133,17 +133,27 @@ export async function stillThere(root: string, saved: SavedPanel | null): Promis
 }
 
 /** Whether somebody has changed the saved panel's board, or what its zones are filled by. */
-export async function isEdited(root: string, saved: SavedPanel | null): Promise<boolean> {
+export async function isEdited(root: string, saved: SavedPanel | null, cacheDir: string): Promise<boolean> {
   const pcb = boardOf(saved);
   if (!pcb) return false;
-  const { written, hashes } = saved!;
-  if (written) {
-    const now = await panelHashes(join(root, pcb), written).catch(nullIfMissing);
-    return now !== null && now.sha !== written.sha;
+  const file = join(root, pcb);
+  const { buildId, hashes, written } = saved!;
+  if (!written) {
+    // Older versions kept the hash of each file alone, and so does a save that could not read them.
+    const own = hashes?.[pcb];
+    if (own === undefined || [own, null].includes(await hashFile(file).catch(nullIfMissing))) return false;
   }
-  // Older versions kept the hash of each file alone, and so does a save that could not read them.
-  const own = hashes?.[pcb];
-  return own !== undefined && ![own, null].includes(await hashFile(join(root, pcb)).catch(nullIfMissing));
+  const was = written ?? (await hashesOfBuild(cacheDir, buildId));
+  if (!was) return true;
+  const now = await panelHashes(file, was).catch(nullIfMissing);
+  return now !== null && now.sha !== was.sha;
+}
+
+/** Those of the build that was saved, for as long as it is kept. */
+async function hashesOfBuild(cacheDir: string, id: string): Promise<PanelHashes | null> {
+  const build = isPlainId(id) ? await readBuild(join(cacheDir, id)) : null;
+  const pcb = build && buildFile(cacheDir, build, "pcb");
+  return pcb ? panelHashes(pcb).catch(nullIfMissing) : null;
 }
 
 function savable(builds: readonly PanelBuild[], { buildId, board, by, force }: Saving): PanelBuild {

@@ -134,7 +134,7 @@ export class PanelService {
         made !== undefined && !(isDeepStrictEqual(made.settings, settings) && sameRules(made.rules, rules)),
       // Older versions did not keep the hash, and made some zones otherwise.
       otherVesk: saved !== null && made?.scripts !== SCRIPTS_SHA,
-      edited: await isEdited(root, saved),
+      edited: await isEdited(root, saved, this.cacheDir(projectId)),
       buildCurrent: current !== undefined,
       building: this.#running.has(projectId),
       boardSha,

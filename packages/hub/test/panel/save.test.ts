@@ -1,6 +1,6 @@
 // Whose the files in the panel's folder are, and that nobody's work is lost there.
 
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { veskFinding } from "@gavrovesk/hub/fab/rules";
@@ -45,17 +45,17 @@ function panels() {
     filesBelow(join(root, ".gavrovesk/trash"), "").flatMap((file) =>
       /kicad_p/.test(file) ? `${file.split("/").at(-1)}: ${readFileSync(file, "utf8")}` : [],
     );
-  return { root, folder: join(root, "panel"), save, trashed };
+  return { root, cacheDir, folder: join(root, "panel"), save, trashed };
 }
 
 test("a saved panel that somebody went on with is theirs, and goes into the trash when it is replaced", async () => {
-  const { root, folder, save, trashed } = panels();
+  const { root, cacheDir, folder, save, trashed } = panels();
   const first = await save(null);
   expect(first).toMatchObject({ errors: [APART] });
   await writePanelFile(root, { settings: first.made!.settings, saved: first });
   expect((await readPanelFile(root, null, fabOf())).saved).toEqual(first);
   const again = await save(first);
-  expect([trashed(), await isEdited(root, again)]).toEqual([[], false]);
+  expect([trashed(), await isEdited(root, again, cacheDir)]).toEqual([[], false]);
 
   // KiCad writes the project file of a board that is only looked at.
   writeFileSync(join(folder, "amp-panel.kicad_pro"), '{"seen": 1}');
@@ -65,12 +65,12 @@ test("a saved panel that somebody went on with is theirs, and goes into the tras
   // Zones are filled by its clearances.
   const wider = { net_settings: { classes: [{ name: "Default", clearance: 0.5 }] } };
   writeFileSync(join(folder, "amp-panel.kicad_pro"), JSON.stringify(wider));
-  expect(await isEdited(root, seen)).toBe(true);
+  expect(await isEdited(root, seen, cacheDir)).toBe(true);
   await expect(save(seen)).rejects.toThrow("Vesk did not write: amp-panel.kicad_pro (changed since it was saved).");
   writeFileSync(join(folder, "amp-panel.kicad_pro"), "{}");
 
   writeFileSync(join(folder, "amp-panel.kicad_pcb"), "(kicad_pcb (edited))");
-  expect(await isEdited(root, seen)).toBe(true);
+  expect(await isEdited(root, seen, cacheDir)).toBe(true);
   for (const name of [null, "other"])
     await expect(save(seen, { name })).rejects.toThrow(
       "panel/ holds KiCad files Vesk did not write: amp-panel.kicad_pcb (changed since it was saved).",
@@ -95,22 +95,28 @@ test("a saved panel that somebody went on with is theirs, and goes into the tras
 });
 
 test("a panel that an older version saved, without hashes, is replaced and kept in the trash", async () => {
-  const { root, save, trashed } = panels();
+  const { root, cacheDir, save, trashed } = panels();
   const { hashes, errors, written, ...old } = await save(null);
-  expect([Object.keys(hashes!).length, errors, await isEdited(root, old)]).toEqual([2, [APART], false]);
+  expect([Object.keys(hashes!).length, errors, await isEdited(root, old, cacheDir)]).toEqual([2, [APART], false]);
   await save(old);
   expect(trashed()).toEqual(["amp-panel.kicad_pcb: (kicad_pcb)", "amp-panel.kicad_pro: {}"]);
 });
 
 test("a saved panel that can't be read for a moment is read the next time, and no edited one", async () => {
-  const { root, folder, save } = panels();
+  const { root, cacheDir, folder, save } = panels();
   vi.spyOn(fabThread, "call").mockRejectedValueOnce(new Error("The thread ended."));
   const unread = await save(null);
   writeFileSync(join(folder, "amp-panel.kicad_pro"), '{"seen": 1}');
-  expect(await isEdited(root, unread)).toBe(false);
+  expect(await isEdited(root, unread, cacheDir)).toBe(false);
+  // What KiCad wrote anew is compared with the build.
+  writeFileSync(join(folder, "amp-panel.kicad_pcb"), "(kicad_pcb )");
+  writeFileSync(join(cacheDir, "B/build.json"), '{"id": "B", "files": {"pcb": "panel.kicad_pcb"}}');
+  expect(await isEdited(root, unread, cacheDir)).toBe(false);
+  rmSync(join(cacheDir, "B/build.json"));
+  expect(await isEdited(root, unread, cacheDir)).toBe(true);
 
-  const saved = await save(unread);
+  const saved = await save(unread, { overwrite: true });
   writeFileSync(join(folder, "amp-panel.kicad_pcb"), "(kicad_pcb )");
   vi.spyOn(fabThread, "call").mockRejectedValueOnce(new Error("The thread ended."));
-  expect([await isEdited(root, saved), await isEdited(root, saved)]).toEqual([true, false]);
+  expect([await isEdited(root, saved, cacheDir), await isEdited(root, saved, cacheDir)]).toEqual([true, false]);
 });
