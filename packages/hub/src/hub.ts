@@ -106,6 +106,7 @@ export class Hub {
   kicadMajor: number | null = null;
   readonly privateDir: string;
   readonly draftsRoot: string;
+  readonly restoresRoot: string;
   readonly partsRoot: string;
   readonly datasheetsRoot: string;
   readonly simRoot: string;
@@ -173,6 +174,7 @@ export class Hub {
     if (dataDir) keepChecksIn(join(dataDir, "checks"));
     this.missedReloads = new MissedReloads(folder("kicad-copies"));
     this.draftsRoot = folder("drafts");
+    this.restoresRoot = folder("restores");
     this.partsRoot = folder("parts");
     this.datasheetsRoot = folder("datasheets");
     this.simRoot = folder("sim");

@@ -15,6 +15,7 @@ import { type FileChange, ProjectWatcher } from "../watch.js";
 import { guardHistories, logFailure, projectName, push, requireProject, shortId, treeAsFound } from "./core.js";
 import { settleApproval } from "./drafts/interrupted.js";
 import { followBoard } from "./edits/follow.js";
+import { settleRestore } from "./restore/interrupted.js";
 import { documentsChanged, prebuild3d } from "./services.js";
 import { recordBetweenCalls } from "./steps.js";
 import { dismiss } from "./turns.js";
@@ -69,9 +70,10 @@ export function watch(hub: Hub, projectId: string): void {
   );
 }
 
-/** Puts right what a killed hub left half done: first each file, then the approvals that wrote them. */
+/** Puts right what a killed hub left half done: first each file, then the restores and approvals that wrote them. */
 async function tidyUp(hub: Hub, projectId: string, root: string): Promise<void> {
   await recoverWrites(root);
+  await settleRestore(hub, projectId).catch(logFailure("Settling an interrupted restore"));
   for (const thread of Object.values(hub.state.threads))
     if (thread.projectId === projectId && thread.draft)
       await settleApproval(hub, thread.id).catch(logFailure(`Settling an interrupted approval of “${thread.title}”`));

@@ -21,10 +21,12 @@ import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import { heldBeforeWriting } from "./held.js";
 import { faultAfter } from "./restore/fault.js";
+import { type Restoring, tellRestored, withNote } from "./restore/interrupted.js";
 import { namedFiles } from "./restore/named.js";
 import { changeThroughKicad, rememberOwn, snapshot, someFiles, versionIn, writingCall } from "./steps.js";
 import { withoutChange } from "./texts.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
+import { underWay } from "./underway.js";
 import { afterRestore, approvalsIn, changeBetween, chatsOf, type Extent } from "./writers.js";
 
 // By the person
@@ -161,38 +163,51 @@ export async function restoreNow(
   const open = board && plan.files.find(({ path }) => viaKicad.includes(path))?.path;
   if (open) before = (await board.keep()) ?? before;
 
-  const treeOf = (commit: string | null) => history.treeOf(commit).catch(() => null);
-  const beforeTree = await treeOf(before);
+  const beforeTree = await history.treeOf(before).catch(() => null);
   const toAt = change ? undefined : (await history.commitInfo(to))?.at;
+  const restoring: Restoring = {
+    type: "DesignRestored",
+    projectId,
+    to,
+    ...(toAt && { toAt }),
+    before,
+    threadId: request.threadId ?? null,
+    beforeTree,
+    undo: request.undo ?? false,
+    ...(request.after !== undefined && { undid: request.after }),
+  };
+  const note = { ...underWay(before, plan, plan.writes), restoring };
   // All that takes seconds, in which the person may have gone on in KiCad.
   if (open && !(await board.holds()))
     throw new ConflictError([open], "Changed in KiCad during restore (nothing was restored; try again)");
   const opened = await heldNow();
   if (opened.length > 0) return { ok: false, openInKicad: opened };
-  const record = async (after: string | null, files: readonly FileChange[]) => {
-    if (request.step) return;
-    hub.commit({
-      type: "DesignRestored",
-      projectId,
-      to,
-      ...(toAt && { toAt }),
-      before,
-      after,
-      files,
-      threadId: request.threadId ?? null,
-      beforeTree,
-      afterTree: await treeOf(after),
-      undo: request.undo ?? false,
-      ...(request.after !== undefined && { undid: request.after }),
-    });
-  };
 
+  const write = () => writeAndTell(hub, plan, restoring, request.step ?? false);
+  const after = await (request.step ? write() : withNote(hub, note, write));
+  if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb")))
+    await followBoard(hub, projectId).catch(logFailure("Following a restored board in its routing steps"));
+  return { ok: true, files: plan.files, before, after, ...left };
+}
+
+/** Answers the version after; `isStep` is an agent's own restore, which its next version tells. */
+async function writeAndTell(
+  hub: Hub,
+  plan: RestorePlan,
+  restoring: Restoring,
+  isStep: boolean,
+): Promise<string | null> {
+  const { projectId, to, before } = restoring;
+  const { root } = requireProject(hub, projectId);
+  const record = (as: string) => hub.history(projectId).capture(projectChain(projectId), null, as);
+  const tell = async (after: string | null, files: readonly FileChange[]) =>
+    isStep || (await tellRestored(hub, restoring, after, files));
   try {
     await writeFiles(root, plan.writes);
   } catch (error) {
     if (error instanceof PartialWriteError) {
-      const step = await history.capture(chain, null, `unfinished restore to ${to}`).catch(() => null);
-      await record(step?.commit ?? before, filesOf(plan, error.paths));
+      const step = await record(`unfinished restore to ${to}`).catch(() => null);
+      await tell(step?.commit ?? before, filesOf(plan, error.paths));
     }
     throw error;
   }
@@ -200,16 +215,14 @@ export async function restoreNow(
   let written: readonly FileChange[];
   try {
     for (const { from, to: name } of plan.renames) await rename(inside(root, from), inside(root, name)).catch(() => {});
-    after = (await history.capture(chain, null, `restore to ${to}`))?.commit ?? before;
+    after = (await record(`restore to ${to}`))?.commit ?? before;
     written = await hub.writers.asWritten(root, plan.files);
   } catch (error) {
-    await record(null, plan.files);
+    await tell(null, plan.files);
     throw new UnrecordedRestore(error, plan.files);
   }
-  await record(after, written);
-  if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb")))
-    await followBoard(hub, projectId).catch(logFailure("Following a restored board in its routing steps"));
-  return { ok: true, files: plan.files, before, after, ...left };
+  await tell(after, written);
+  return after;
 }
 
 /** Those of a plan's files that were to be written under these names. */

@@ -22,7 +22,7 @@ import type { Register } from "../kicad/register.js";
 import type { BoardSide } from "../layout/model.js";
 import type { EventStore } from "../store.js";
 import type { UsageOptions } from "../usage.js";
-import type { Approving } from "./drafts/interrupted.js";
+import type { UnderWay } from "./underway.js";
 
 export interface HubOptions {
   store: EventStore;
@@ -269,9 +269,9 @@ export interface DraftMeta {
   /** The files for which a chat that writes directly waits until KiCad lets go of them. */
   held?: readonly string[];
   /** While an approval writes. */
-  approving?: Approving;
+  approving?: UnderWay;
   /** Of an approval that was cut off: the files in which a part of it may live on. */
-  left?: Approving["writes"];
+  left?: UnderWay["writes"];
 }
 
 export interface DraftFolder {

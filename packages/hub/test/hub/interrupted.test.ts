@@ -1,26 +1,26 @@
-// A hub that is killed while it approves staged changes: whatever it had written, the changes are in the design once in
-// the end, or not at all while the draft waits.
+// A hub that is killed while it writes the design. Staged changes that were being approved are in the design once in the
+// end, or not at all while the draft waits. A restore was made and is told, or was not.
 
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { cpSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SchEditDone } from "@gavrovesk/hub/design/types";
-import { Hub, type HubOptions } from "@gavrovesk/hub/hub";
+import { Hub } from "@gavrovesk/hub/hub";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { draftEdited } from "@gavrovesk/hub/hub/drafts/record";
 import { EventStore } from "@gavrovesk/hub/store";
 import { expect, it } from "vitest";
 import { rounds, scratch } from "../../../../testing/kicad.js";
-import { stage } from "./stage.js";
+import { type Stage, stage } from "./stage.js";
 
 const MODEL = { path: "models/new.lib", data: ".model new D" };
 
-/** Approves, and kills itself before the n-th time that it moves, links or removes a file of the project. */
-const APPROVAL = `
+/** Changes the design, and kills itself before the n-th time that it moves, links or removes a file of the project. */
+const killedIn = (change: string) => `
   import fsp from "node:fs/promises";
   import { syncBuiltinESMExports } from "node:module";
-  const [home, root, threadId, killAt] = process.argv.slice(1);
+  const [home, root, id, killAt] = process.argv.slice(1);
   let calls = 0;
   for (const name of ["rename", "link", "rm"]) {
     const plain = fsp[name];
@@ -35,9 +35,46 @@ const APPROVAL = `
   const { EventStore } = await import("@gavrovesk/hub/store");
   const store = new EventStore(home + "/events.sqlite");
   const hub = new Hub({ store, harnesses: [], dataDir: home, watch: false, library: false, heldPollMs: 0 });
-  const { ok } = await hub.approveDraft(threadId);
+  const { ok } = await hub.${change};
   process.exitCode = ok ? calls : 255;
   await hub.close();`;
+
+const design = (root: string) =>
+  Object.fromEntries(
+    readdirSync(root, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile() && !entry.parentPath.includes(".gavrovesk"))
+      .map(({ parentPath, name }) => [name, readFileSync(join(parentPath, name), "utf8")]),
+  );
+
+/** A copy of the scene in which a hub was killed at this step, and the next hub there. */
+async function afterKill({ home: from, root: amp, projectId }: Stage, change: string, id: string, step: number) {
+  const home = join(scratch("home"), "home");
+  cpSync(from, home, { recursive: true });
+  const root = join(scratch("project"), "amp");
+  cpSync(amp, root, { recursive: true });
+  const log = new EventStore(join(home, "events.sqlite"));
+  log.append({ type: "ProjectMoved", projectId, root });
+  log.close();
+  const args = ["--input-type=module", "-e", killedIn(change), home, root, id, String(step)];
+  const child = spawn(process.execPath, args, { cwd: import.meta.dirname, stdio: ["ignore", "ignore", "inherit"] });
+  const [code]: (number | null)[] = await once(child, "close");
+  const hub = new Hub({
+    store: new EventStore(join(home, "events.sqlite")),
+    harnesses: [],
+    dataDir: home,
+    library: false,
+    prebuild3d: false,
+    heldPollMs: 0,
+  });
+  await hub.exclusive(projectId, async () => {});
+  return { code: code!, root, hub };
+}
+
+/** Kills of a change that takes so many steps, from its first to its last. */
+const killsIn = (calls: number): number[] => {
+  const kills = Math.min(rounds(4), calls);
+  return Array.from({ length: kills }, (_, i) => 1 + Math.round((i * (calls - 1)) / (kills - 1)));
+};
 
 it("finishes the approval or takes it back, and never makes a change twice", async () => {
   const scene = await stage({ watch: false });
@@ -52,12 +89,6 @@ it("finishes the approval or takes it back, and never makes a change twice", asy
   await draftEdited(hub, threadId, draft, { ops: [], files: [MODEL] }, done);
   await hub.close();
 
-  const design = (root: string) =>
-    Object.fromEntries(
-      readdirSync(root, { recursive: true, withFileTypes: true })
-        .filter((entry) => entry.isFile() && !entry.parentPath.includes(".gavrovesk"))
-        .map(({ parentPath, name }) => [name, readFileSync(join(parentPath, name), "utf8")]),
-    );
   const before = design(scene.root);
   const after = {
     ...before,
@@ -68,26 +99,8 @@ it("finishes the approval or takes it back, and never makes a change twice", asy
   };
 
   /** Answers the exit status, and whether the draft was open after the next start. */
-  const killedAt = async (step: number): Promise<{ code: number | null; open: boolean }> => {
-    const home = join(scratch("home"), "home");
-    cpSync(scene.home, home, { recursive: true });
-    const root = join(scratch("project"), "amp");
-    cpSync(scene.root, root, { recursive: true });
-    const options: HubOptions = {
-      store: new EventStore(join(home, "events.sqlite")),
-      harnesses: [],
-      dataDir: home,
-      library: false,
-      prebuild3d: false,
-      heldPollMs: 0,
-    };
-    options.store.append({ type: "ProjectMoved", projectId, root });
-    const args = ["--input-type=module", "-e", APPROVAL, home, root, threadId, String(step)];
-    const child = spawn(process.execPath, args, { cwd: import.meta.dirname, stdio: ["ignore", "ignore", "inherit"] });
-    const [code] = await once(child, "close");
-
-    const next = new Hub(options);
-    await next.exclusive(projectId, async () => {});
+  const killedAt = async (step: number) => {
+    const { code, root, hub: next } = await afterKill(scene, "approveDraft(id)", threadId, step);
     const open = next.state.threads[threadId]!.draft !== null;
     expect(design(root)).toEqual(open ? before : after);
     if (open) expect(await next.approveDraft(threadId)).toMatchObject({ ok: true });
@@ -98,10 +111,39 @@ it("finishes the approval or takes it back, and never makes a change twice", asy
     return { code, open };
   };
   const { code: calls, open } = await killedAt(0);
-  expect([calls! > 5 && calls! < 255, open]).toEqual([true, false]);
-  const kills = Math.min(rounds(4), calls!);
-  const steps = Array.from({ length: kills }, (_, i) => 1 + Math.round((i * (calls! - 1)) / (kills - 1)));
-  const runs = await Promise.all(steps.map(killedAt));
-  expect(runs.map(({ code }) => code)).toEqual(steps.map(() => null));
+  expect([calls > 5 && calls < 255, open]).toEqual([true, false]);
+  const runs = await Promise.all(killsIn(calls).map(killedAt));
+  expect(runs.every(({ code }) => code === null)).toBe(true);
   expect(new Set(runs.map(({ open }) => open))).toEqual(new Set([true, false]));
+});
+
+it("tells a restore that it had written, and takes back one that was half written", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  const before = design(scene.root);
+  const { commit } = await hub.createCheckpoint(projectId, "v1");
+  for (const name of ["amp.kicad_sch", "amp.kicad_pro", "new.kicad_sch"])
+    writeFileSync(join(scene.root, name), "edited");
+  const edited = design(scene.root);
+  await hub.close();
+
+  const killedAt = async (step: number) => {
+    const { code, root, hub: next } = await afterKill(scene, `restore("${projectId}", id)`, commit, step);
+    const told = next.state.projects[projectId]!.restores;
+    const made = told.length > 0;
+    expect(design(root)).toEqual(made ? before : edited);
+    if (made) {
+      expect(told).toMatchObject([{ to: commit, files: { length: 3 } }]);
+      const { before: from, after } = told[0]!;
+      await next.restore(projectId, from!, { undo: true, after: after! });
+      expect(design(root)).toEqual(edited);
+    }
+    await next.close();
+    return { code, made };
+  };
+  const { code: calls, made } = await killedAt(0);
+  expect([calls > 5 && calls < 255, made]).toEqual([true, true]);
+  const runs = await Promise.all(killsIn(calls).map(killedAt));
+  expect(runs.every(({ code }) => code === null)).toBe(true);
+  expect(new Set(runs.map(({ made }) => made))).toEqual(new Set([true, false]));
 });

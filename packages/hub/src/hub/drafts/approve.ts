@@ -18,8 +18,9 @@ import { heldBeforeWriting } from "../held.js";
 import { filesOf } from "../restore.js";
 import { changeThroughKicad } from "../steps.js";
 import type { NetlistEffect } from "../types.js";
+import { underWay } from "../underway.js";
 import { changeOf } from "./effect.js";
-import { approvingNote, closeApproved, settleApproval } from "./interrupted.js";
+import { closeApproved, settleApproval } from "./interrupted.js";
 import { furtherFiles, readDraftMeta, writeDraftMeta } from "./meta.js";
 import { overlayDraft, rebaseDraft, replayDraft } from "./redo.js";
 
@@ -103,7 +104,7 @@ export async function approveNow(
   const conflict = await addFiles(root, further, writes);
   if (conflict !== null) return { ok: false, conflict };
 
-  await writeDraftMeta(hub, threadId, { ...meta, approving: approvingNote(before, plan, writes) });
+  await writeDraftMeta(hub, threadId, { ...meta, approving: underWay(before, plan, writes) });
   try {
     await writeFiles(root, writes);
   } catch (error) {

@@ -3,48 +3,15 @@
 // first file until the draft is closed, and whatever comes next first finishes the approval or takes it back.
 
 import { unique } from "@gavrovesk/protocol/lists";
-import { entryOf, type FileChange } from "@gavrovesk/protocol/state";
+import { entryOf } from "@gavrovesk/protocol/state";
 import type { Approval } from "@gavrovesk/protocol/wire/chats";
-import { asRecorded, type RestorePlan } from "../../design/restore.js";
-import { settledDisk } from "../../design/write/disk.js";
-import { contentHash, type FileWrite, inside, writeFiles } from "../../design/write.js";
 import { threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject, requireThread } from "../core.js";
 import { kicadHolds } from "../held/files.js";
 import { snapshot } from "../steps.js";
+import { hashesOf, takeBack, type UnderWay, type Written } from "../underway.js";
 import { dropDraft, readDraftMeta, writeDraftMeta } from "./meta.js";
-
-interface Written {
-  path: string;
-  was: string | null;
-  is: string | null;
-}
-
-export interface Approving {
-  /** The version of the design before. */
-  before: string | null;
-  files: readonly FileChange[];
-  /**
-   * The version being written: by its name on disk, the hash of what each file held and is to hold, null for no file.
-   * Those of `files` come first.
-   */
-  writes: readonly Written[];
-}
-
-export const approvingNote = (
-  before: string | null,
-  { files }: RestorePlan,
-  writes: readonly FileWrite[],
-): Approving => ({
-  before,
-  files,
-  writes: writes.map(({ path, data, expect = null, link }) => ({
-    path,
-    was: expect,
-    is: data === null ? null : contentHash(data, link),
-  })),
-});
 
 type Approved = Extract<Approval, { ok: true }>;
 
@@ -52,7 +19,7 @@ type Approved = Extract<Approval, { ok: true }>;
 export async function closeApproved(
   hub: Hub,
   threadId: string,
-  { before, files }: Pick<Approving, "before" | "files">,
+  { before, files }: Pick<UnderWay, "before" | "files">,
 ): Promise<Omit<Approved, "replayed">> {
   const { draft, projectId } = requireThread(hub, threadId);
   const step = await snapshot(hub, threadId, null);
@@ -87,24 +54,15 @@ export async function settleApproval(hub: Hub, threadId: string): Promise<Approv
   const { approving, ...meta } = await readDraftMeta(hub, threadId);
   if (!approving) return null;
   const { root } = requireProject(hub, thread.projectId);
-  const { files, writes } = approving;
+  const { writes } = approving;
   const found = await hashesOf(root, writes);
   if (writes.every(({ is }, i) => found[i] === is))
     return { ...(await closeApproved(hub, threadId, approving)), replayed: false };
 
-  const history = hub.history(thread.projectId);
-  const old = approving.before === null ? new Map() : await history.tree(approving.before);
-  const back: FileWrite[] = [];
-  for (const [i, { path, is }] of writes.entries())
-    if (found[i] === is) back.push({ ...(await asRecorded(history, old, files[i]?.path ?? path)), path, expect: is });
-  await hub.writers.noting(null, root, () => writeFiles(root, back));
+  const back = await takeBack(hub, thread.projectId, approving, found);
   // What somebody saved since may hold the change already, as may what KiCad has open and saves later. Making it again
   // would do it twice.
-  const open = await kicadHolds(
-    hub,
-    thread.projectId,
-    back.map(({ path }) => path),
-  );
+  const open = await kicadHolds(hub, thread.projectId, back);
   const isLeft = ({ path, was, is }: Written, i: number) =>
     open.includes(path) || (found[i] !== is && found[i] !== was);
   const left = [...(meta.left ?? []), ...writes.filter(isLeft)];
@@ -127,6 +85,3 @@ export async function leftInDesign(hub: Hub, threadId: string): Promise<string[]
   const now = await hashesOf(requireProject(hub, projectId).root, left);
   return unique(left.filter(({ path, was }, i) => open.includes(path) || now[i] !== was).map(({ path }) => path));
 }
-
-const hashesOf = (root: string, writes: readonly Written[]) =>
-  Promise.all(writes.map(async ({ path }) => (await settledDisk(inside(root, path))).hash));

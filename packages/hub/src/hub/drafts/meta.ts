@@ -1,7 +1,7 @@
 // draft.json, the record beside a draft's files. It is written last, so a folder without it was left half made and is
 // made again.
 
-import { open, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { NewFile } from "../../design/types.js";
@@ -9,6 +9,7 @@ import { readTextOrNull, replaceFile, scratchRm } from "../../files.js";
 import { draftChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import type { DraftMeta } from "../types.js";
+import { onDisk } from "../underway.js";
 
 export const draftDir = (hub: Hub, threadId: string): string => join(hub.draftsRoot, threadId);
 
@@ -47,10 +48,7 @@ const withBytes = (_key: string, value: { type?: unknown; data?: unknown } | nul
 export async function writeDraftMeta(hub: Hub, threadId: string, meta: DraftMeta): Promise<void> {
   const file = recordFile(hub, threadId);
   replaceFile(file, JSON.stringify(meta));
-  if (!meta.approving) return;
-  // A power cut must not lose this and keep what is written after it.
-  const record = await open(file, "r+");
-  await record.sync().finally(() => record.close());
+  if (meta.approving) await onDisk(file);
 }
 
 /** Removes the draft's folder and its chain. */
