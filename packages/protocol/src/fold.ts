@@ -13,6 +13,7 @@ import {
   entryOf,
   type HubState,
   noUsage,
+  ownFiles,
   type ProjectState,
   type ThreadItem,
   type ThreadState,
@@ -149,7 +150,9 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       return inThread(event.threadId, (thread) => {
         const { turnId, status, error, limit } = event;
         const timeline = copies.timeline(thread.items);
-        timeline.stopTools();
+        const recorded = entryOf(thread.turns, turnId)?.steps.length ?? 0;
+        const wrote = recorded > 0 ? thread.steps.slice(-recorded).filter((step) => ownFiles([step]).length > 0) : [];
+        timeline.stopTools(new Set(wrote.map(({ toolId }) => toolId)));
         timeline.add({ kind: "turn-end", turnId, status, ...(error && { error }), ...(limit && { limit }), at });
         const idle = thread.runningTurn === turnId && { runningTurn: null, runningSince: null };
         return { ...thread, ...idle, items: timeline.items };

@@ -31,9 +31,10 @@ export class Timeline {
     );
   }
 
-  stopTools(): void {
+  /** @param done the calls whose work is in the design, though nobody heard of their end */
+  stopTools(done: ReadonlySet<string | null>): void {
     this.#replace("tool", this.#places?.takeStarted(), (tool) =>
-      tool.state === "running" ? { ...tool, state: "stopped" } : tool,
+      tool.state === "running" ? { ...tool, state: done.has(tool.id) ? "ok" : "stopped" } : tool,
     );
   }
 

@@ -112,6 +112,19 @@ describe("a chat", () => {
     expect(thread).toMatchObject({ runningTurn: "mine", runningSince: 3000, updatedAt: 7000 });
   });
 
+  test("a call that was cut off after its change was recorded did what it says", () => {
+    const files = [{ status: "M" as const, path: "amp.kicad_sch" }];
+    const { thread } = after(
+      started("mine"),
+      { type: "TurnBaseRecorded", ...chat, turnId: "mine", commit: "c0", tree: null },
+      tool("a"),
+      tool("b"),
+      { type: "StepRecorded", ...chat, step: { commit: "c1", parent: "c0", toolId: "a", files, tree: "t1" } },
+      { type: "TurnEnded", ...chat, turnId: "mine", status: "interrupted" },
+    );
+    expect(states(thread.items)).toEqual(["ok", "stopped", "turn-end"]);
+  });
+
   test("a message starts a proposed piece of work, once, and never in Plan", () => {
     const proposed: EventBody = {
       type: "NextStepsProposed",
