@@ -65,8 +65,9 @@ export function useSending(subject: string, thread: ThreadState | null, own: Abo
   const [sends, setSends] = useState(0);
   const said = useMemo(() => thread?.items.filter(isUserMessage).length ?? 0, [thread?.items]);
 
-  // The hub records the message at once, but answers only when the agent has started.
-  const ownChat = thread !== null && (sent?.threadId ?? thread.id) === thread.id;
+  // The hub records the message at once, but answers only when the agent has started. A side chat's first message makes the
+  // chat that shows there.
+  const ownChat = thread !== null && (sent?.threadId ?? (own && thread.id)) === thread.id;
   if (sent && ownChat && said > sent.base) setSent(null);
 
   /**
@@ -76,13 +77,15 @@ export function useSending(subject: string, thread: ThreadState | null, own: Abo
   async function send(typed: string, label: string | undefined, deliver: Deliver) {
     const used = label ? null : instructions;
     const message = label ? { text: typed, label } : withInstructions(typed, used);
-    let threadId = thread?.id ?? null;
-    const pending = { ...message, threadId, base: said, queueing: Boolean(thread?.runningTurn) };
+    const queueing = Boolean(thread?.runningTurn);
+    let pending: Pending = { ...message, threadId: thread?.id ?? null, base: said, queueing };
     if (!label) setInstructions(null);
     setSent(pending);
     setSends(sends + 1);
-    const went = await deliver(message, (made) => {
-      threadId = made;
+    const went = await deliver(message, (threadId) => {
+      const before = pending;
+      pending = { ...before, threadId };
+      setSent((now) => (now === before ? pending : now));
     });
     setSent((now) => (now === pending ? null : now));
     if (went) {
@@ -93,7 +96,7 @@ export function useSending(subject: string, thread: ThreadState | null, own: Abo
     if (label && isInUse(desk, subject)) return false;
     const unsent = { text: typed, instructions: used };
     if (own) addMessage(desk, subject, unsent, own);
-    else putAside(desk, subject, unsent, { kind: "chat", threadId });
+    else putAside(desk, subject, unsent, { kind: "chat", threadId: pending.threadId });
     return false;
   }
 

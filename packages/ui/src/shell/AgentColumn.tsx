@@ -32,7 +32,7 @@ export function AgentColumn({ shell, project }: { shell: Shell; project: Project
         const fresh = { projectId: project.id, mode, harness, model: providerModel, layout, title };
         const { threadId } = await client.request("thread.create", fresh);
         made(threadId);
-        navigate({ thread: threadId });
+        place.openMade({ projectId: project.id, threadId });
         await client.request("turn.send", { threadId, text, context, label });
       }),
     async onMode(threadId: string, mode: ThreadMode) {

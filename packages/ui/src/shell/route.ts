@@ -40,7 +40,12 @@ export function usePlace() {
     history.replaceState(null, "", routeHash(next));
   });
 
-  return { state, project, projectId, stage: route.stage, followed, thread, threads, navigate };
+  /** Opens the chat that a message has made, unless the person has gone elsewhere meanwhile. */
+  const openMade = useStable((made: { projectId: string; threadId: string }) => {
+    if (thread === null && projectId === made.projectId) navigate({ thread: made.threadId });
+  });
+
+  return { state, project, projectId, stage: route.stage, followed, thread, threads, navigate, openMade };
 }
 
 export function readRoute(hash: string): HashRoute {

@@ -232,8 +232,21 @@ test("texts about a part that has gone, or whose side chat has moved, go on in t
   expect(await comment.inputValue()).toBe("");
   await composer.fill("");
   expect(await mayLeave(page)).toBe(false);
+  // The chat that is opened while a message makes another one stays, without that message.
+  await newChat.click();
+  await composer.fill("What is U2?");
+  await holdBack(page, "thread.create");
+  await composer.press("Enter");
+  await page.waitForFunction("'release' in window");
   await open.click();
   await expect.poll(() => composer.inputValue()).toBe("And which ground?");
+  const address = page.url();
+  expect(await page.getByText("What is U2?").count()).toBe(0);
+  await release(page);
+  await page.getByRole("button", { name: "Chats", exact: true }).click();
+  await page.getByText("What is U2?").waitFor();
+  expect(page.url()).toBe(address);
+  await page.getByRole("button", { name: "Chats", exact: true }).click();
   await composer.fill("");
   expect(await mayLeave(page)).toBe(true);
 });
