@@ -325,7 +325,9 @@ describe.concurrent("one edit", () => {
     writeFileSync(join(root, design.sch!), read(design.sch!).replace(/"U90[12]"/g, '"U?"'));
     const unclear =
       /^4 units on .* are called U\?, and nothing tells which of them make up one part: number them in KiCad/;
-    expect(told(await edit(null, [change("U?")]))).toMatch(unclear);
+    const refusal = told(await edit(null, [change("U?")]));
+    expect(refusal).toMatch(unclear);
+    expect(refusal).toMatch(/, or give the uuid of one: [\da-f-]{36} at \(/);
     const before = read(design.sch!);
     expect(done(await edit(null, [{ op: "annotate" }])).summary).toEqual([expect.stringMatching(unclear)]);
     expect(read(design.sch!)).toBe(before);
@@ -333,8 +335,9 @@ describe.concurrent("one edit", () => {
     const onUnit = [{ ...part("R903", 0), at: [93.98, 19.05] } as SheetOp, connect("SIG_B", "R903.2")];
     expect(await edit(null, onUnit)).toMatchObject({ ok: false, failed: [expect.stringMatching(/SIG_C \(U\?\.3\)/)] });
     const [uuid] = /(?<=LM358"\)[^"]*\(unit 1\)[^"]*\(uuid ")[^"]+/.exec(read(design.sch!))!;
-    const { changes } = done(await edit(null, [change("R2"), connect("SIG_D", `${uuid}.2`)]));
-    expect(changes).toContainEqual(expect.stringMatching(/^U\?\.2.* \/SIG_D$/));
+    done(await edit(null, [change("R2"), connect("SIG_D", `${uuid}.2`)]));
+    const { changes } = done(await edit(null, [{ op: "disconnect", pin: `${uuid}.2` }]));
+    expect(changes).toEqual([expect.stringMatching(/^U\?\.2: \/SIG_D → unconnected/)]);
     done(await edit(null, [{ op: "delete", target: uuid }]));
     expect(read(design.sch!).match(/\(reference "U\?\d*"\)/g)).toEqual(Array(3).fill('(reference "U?")'));
   });

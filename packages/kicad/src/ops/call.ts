@@ -11,6 +11,7 @@ import {
   firstAtom,
   key,
   ownRefs,
+  pointAt,
   properties,
   type SchematicProject,
   SheetFile,
@@ -158,8 +159,14 @@ function symbolsNow(call: Call): SymbolsNow {
 /** A target by the reference that it has got for this call, where it had none: several parts can be called R?. */
 export function numberedName(call: Call, target: string): string {
   const refs = call.handles.has(target) ? undefined : call.context.formerly?.get(target);
-  const unclear = refs && unclearUnits(call, target);
-  if (unclear) throw new EditError(`${unclear}, or give the uuid of one.`);
+  const unclear = refs ? unclearUnits(call, target) : [];
+  if (unclear.length > 0) {
+    const places = unclear.map((sym) => {
+      const { x, y } = pointAt(sym);
+      return `${uuidOf(sym)} at ${spot([x, y])}`;
+    });
+    throw new EditError(`${whyUnclear(call, target, unclear)}, or give the uuid of one: ${places.join(", ")}.`);
+  }
   if (refs && refs.size > 1)
     throw new EditError(
       `${refs.size} parts on ${call.sheet.file} are called ${target}. Number them first, with annotate in a call of its own.`,
@@ -167,19 +174,22 @@ export function numberedName(call: Call, target: string): string {
   return refs ? [...refs][0]! : target;
 }
 
-/** Says that units of a name can't be put together, if so. */
-function unclearUnits({ context, sheet }: Call, name: string): string | undefined {
-  const units = [...(context.formerly?.get(name) ?? [])].filter((ref) => context.apart?.has(ref));
-  if (units.length === 0) return undefined;
-  return (
-    `${units.length} units on ${sheet.file} are called ${name}, and nothing tells which of them make up one part: ` +
-    "number them in KiCad (Tools › Annotate Schematic)"
+/** The units of a name of which nothing tells which make up one part. */
+const unclearUnits = (call: Call, name: string): CstList[] =>
+  [...(call.context.formerly?.get(name) ?? [])].flatMap((ref) =>
+    call.context.apart?.has(ref) ? (symbolsNow(call).byRef.get(ref) ?? []) : [],
   );
-}
+
+const whyUnclear = ({ sheet }: Call, name: string, { length }: readonly CstList[]): string =>
+  `${length} units on ${sheet.file} are called ${name}, and nothing tells which of them make up one part: ` +
+  "number them in KiCad (Tools › Annotate Schematic)";
 
 /** Every call numbers the sheet, so `annotate` only tells what can't be numbered. */
 export function tellUnnumbered(call: Call): void {
-  call.summary.push(...[...(call.context.formerly?.keys() ?? [])].flatMap((name) => unclearUnits(call, name) ?? []));
+  for (const name of call.context.formerly?.keys() ?? []) {
+    const unclear = unclearUnits(call, name);
+    if (unclear.length > 0) call.summary.push(whyUnclear(call, name, unclear));
+  }
 }
 
 /** The placed symbol that a handle, a uuid or a reference names; of a part with several units the first in the file. */

@@ -102,8 +102,10 @@ export async function editAndJudge(
   const after = sheets.length === 0 || apart.size === 0 ? judged : await nameAgain(job, text, apart, hub);
   const written = apart.size === 0 ? now : await readNetlist(after);
   const board = sheets.length === 0 ? null : await follow(job.board, original, written);
-  const told = summary.map((line) => withoutApart(line, apart));
-  return { sheets, summary: told, placed, after, changes: netChanges(original, written), board };
+  // of units that share a name, the netlist that tells them apart shows what changed
+  const changes = apart.size === 0 ? netChanges(original, now) : netChanges(before, now);
+  const [told, changed] = [summary, changes].map((lines) => lines.map((line) => withoutApart(line, apart)));
+  return { sheets, summary: told!, placed, after, changes: changed!, board };
 }
 
 /** What `numberFirst` did. */
