@@ -56,16 +56,17 @@ export function isSpiceValue(text: string): boolean {
 }
 
 /**
- * The first of a list's words in which a comma seems to stand for the decimal point: "1,5" in "0 1,5 1k". In "1,2,3" and in
- * "0,0 1m,5", where each word has one, it parts the numbers.
+ * The first of a list's words in which a comma seems to stand for the decimal point: "1,5" in "0 1,5 1k". In "1,2,3" it parts
+ * the numbers, and so it does in "0,0 1m,5" where they come in pairs.
  */
-export function decimalComma(list: string): string | undefined {
+export function decimalComma(list: string, inPairs = false): string | undefined {
   const words = list
     .replace(/\s+,|,(?:\s+|$)/g, " ")
     .trim()
     .split(/\s+/);
   const joined = words.filter((word) => word.includes(","));
-  return joined.length < words.length ? joined[0] : undefined;
+  const parts = words.length === 1 || (inPairs && joined.length === words.length);
+  return parts ? undefined : joined[0];
 }
 
 export const POINT_OR_BLANK = "write decimals with a point, and blanks between numbers";

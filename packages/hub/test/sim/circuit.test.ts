@@ -307,6 +307,7 @@ it.each([
   ["dc 1,5", { reason: "dc takes a number" }],
   ["pwl(0,0 1m,5)", "pwl(0 0 1m 5)"],
   ["sin(0 1,5 1k)", { reason: "“1,5” in sin(…): write decimals with a point, and blanks between numbers" }],
+  ["sin(0,5 1,5 1,5k)", { reason: "“0,5” in sin(…): write decimals with a point, and blanks between numbers" }],
   ["pwl(0 0 1m)", { reason: "pwl(…) takes time, value pairs" }],
   ["sin(0 1 (2))", { reason: "“sin(0 1 (2))” is not a source value" }],
 ])("reads the source %j", (text, value) => {

@@ -144,7 +144,7 @@ describe("a bench's edit", () => {
     [{ measures: [{ id: "s", of: "V(OUT)", fn: "settle", band: "2,5%" }] }, "s band: not a number"],
     [{ sweep: { target: "R1", values: "1k, big" } }, "Sweep: not a number"],
     [
-      { sweep: { target: "R1", values: "1k, 2,2k" } },
+      { sweep: { target: "R1", values: "2,2k 4,7k" } },
       "Sweep: “2,2k”: write decimals with a point, and blanks between numbers",
     ],
   ])("refuses a form: %#", (change, error) => expect(edited(change)).toEqual({ ok: false, error }));

@@ -196,10 +196,11 @@ export function runSize(analysis: BenchAnalysis): RunSize | null {
 
 function sourceFunction(name: string, inside: string): string | Reason {
   const args = inside.split(/[\s,]+/).filter(Boolean);
-  const unclear = decimalComma(inside);
+  const isPwl = /pwl/i.test(name);
+  const unclear = decimalComma(inside, isPwl);
   if (unclear) return { reason: `“${unclear}” in ${name}(…): ${POINT_OR_BLANK}` };
   if (args.length === 0 || !args.every((arg) => beginsWithNumber(arg))) return { reason: `${name}(…) takes numbers` };
-  if (/pwl/i.test(name) && args.length % 2 === 1) return { reason: "pwl(…) takes time, value pairs" };
+  if (isPwl && args.length % 2 === 1) return { reason: "pwl(…) takes time, value pairs" };
   return `${name.toLowerCase()}(${args.map(forDeck).join(" ")})`;
 }
 
