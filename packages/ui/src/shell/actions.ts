@@ -3,7 +3,7 @@
 import type { Method } from "@gavrovesk/protocol/access";
 import { nextStepsMessage } from "@gavrovesk/protocol/brief";
 import { agentReady } from "@gavrovesk/protocol/setup";
-import type { ThreadMode } from "@gavrovesk/protocol/state";
+import { entryOf, type ThreadMode } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { ParamsOf } from "@gavrovesk/protocol/wire";
 import type { TurnUndone } from "@gavrovesk/protocol/wire/documents";
@@ -107,16 +107,17 @@ export function useChatActions(shell: Shell, chat: string | null) {
 
   const { restoring, approving: busy } = restores;
   const stale = design.panelStale;
+  const closed = kicad.hasClosed(entryOf(place.state.threads, threadId)?.draft?.held?.files ?? []);
   const opensKicad = useCan()("kicad.launch") && design.board !== null;
   return useMemo(
     () => ({
       ...turn,
       restoring,
-      drafts: { ...drafts, busy, parts, sim, fab: { ...fab, stale } },
+      drafts: { ...drafts, busy, closed, parts, sim, fab: { ...fab, stale } },
       brief,
       layout: { ...layout, kicad: opensKicad ? layout.kicad : undefined },
     }),
-    [turn, restoring, drafts, busy, parts, sim, fab, stale, brief, layout, opensKicad],
+    [turn, restoring, drafts, busy, closed, parts, sim, fab, stale, brief, layout, opensKicad],
   );
 }
 

@@ -94,7 +94,9 @@ export function useKicad(
       }),
   });
 
-  return { openFiles: answer?.files ?? NO_FILES, live, follow: followed, setFollow, ...actions };
+  /** Whether KiCad has closed them all; false while that can't be told. */
+  const hasClosed = (files: readonly string[]) => !!answer && !files.some((file) => answer.files.includes(file));
+  return { openFiles: answer?.files ?? NO_FILES, hasClosed, live, follow: followed, setFollow, ...actions };
 }
 
 const selectionKey = ({ parts, nets }: KicadSelection): string => `${parts.join(",")}|${nets.join(",")}`;

@@ -24,11 +24,14 @@ export function StagedChangesCard({
   const about = { kind: "staged changes", threadId } as const;
   const { value: request, set: setRequest, open } = useTyped<string | null>(`changes needed ${threadId}`, null, about);
 
+  const them = held && held.files.length > 1 ? "them" : "it";
+  const [waits, until] = drafts.closed
+    ? ["Going in", "KiCad has closed the files. These go in once they are checked and no chat is running."]
+    : ["Waiting for KiCad", `KiCad has ${held?.files.join(", ")} open. These go in once it closes ${them}.`];
   const status = running
     ? "Agent running"
-    : held && (held.blocked ? BLOCK_LABELS[readDraftBlock(held.blocked)] : "Waiting for KiCad");
-  const them = held && held.files.length > 1 ? "them" : "it";
-  const why = held && (held.blocked ?? `KiCad has ${held.files.join(", ")} open. These go in once it closes ${them}.`);
+    : held && (held.blocked ? BLOCK_LABELS[readDraftBlock(held.blocked)] : waits);
+  const why = held && (held.blocked ?? until);
   const what = (
     <>
       {plural(files.length, "file")}, not applied
