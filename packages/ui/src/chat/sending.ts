@@ -65,10 +65,10 @@ export function useSending(subject: string, thread: ThreadState | null, own: Abo
   const [sends, setSends] = useState(0);
   const said = useMemo(() => thread?.items.filter(isUserMessage).length ?? 0, [thread?.items]);
 
-  // The hub records the message at once, but answers only when the agent has started. A side chat's first message makes the
-  // chat that shows there.
-  const ownChat = thread !== null && (sent?.threadId ?? (own && thread.id)) === thread.id;
-  if (sent && ownChat && said > sent.base) setSent(null);
+  // Another chat may show by now. A side chat's first message makes the one that shows there.
+  const isHere = sent !== null && (sent.threadId === (thread?.id ?? null) || (own !== null && sent.threadId === null));
+  // The hub records the message at once, but answers only when the agent has started.
+  if (isHere && thread && said > sent.base) setSent(null);
 
   /**
    * Answers whether it went. If not, it comes back in its own chat, and waits there behind what the person has typed since.
@@ -118,8 +118,8 @@ export function useSending(subject: string, thread: ThreadState | null, own: Abo
     if (text === "") bringBack();
   };
 
-  const shown = sent && ownChat && !sent.queueing ? sent : null;
-  return { text, setText, type, instructions, setInstructions, busy: sent !== null, shown, sends, send, offer };
+  const shown = isHere && thread && !sent.queueing ? sent : null;
+  return { text, setText, type, instructions, setInstructions, busy: isHere, shown, sends, send, offer };
 }
 
 /** Takes a text off the desk, or the messages that wait behind one. */

@@ -232,7 +232,7 @@ test("texts about a part that has gone, or whose side chat has moved, go on in t
   expect(await comment.inputValue()).toBe("");
   await composer.fill("");
   expect(await mayLeave(page)).toBe(false);
-  // The chat that is opened while a message makes another one stays, without that message.
+  // The chat that is opened while a message makes another one stays, without that message, and takes others.
   await newChat.click();
   await composer.fill("What is U2?");
   await holdBack(page, "thread.create");
@@ -240,6 +240,7 @@ test("texts about a part that has gone, or whose side chat has moved, go on in t
   await page.waitForFunction("'release' in window");
   await open.click();
   await expect.poll(() => composer.inputValue()).toBe("And which ground?");
+  await page.locator(".send:enabled").waitFor();
   const address = page.url();
   expect(await page.getByText("What is U2?").count()).toBe(0);
   await release(page);
