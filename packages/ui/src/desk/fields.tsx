@@ -226,8 +226,10 @@ export function NumberField(props: NumberFieldProps) {
 }
 
 function faultOf(text: string, min: number, max: number, whole = false): string | null {
+  const unclear = unclearText(text, whole);
+  if (unclear) return unclear;
   const number = parseNumber(text);
-  if (number === null) return unclearText(text) ?? "not a number";
+  if (number === null) return "not a number";
   if (whole && !Number.isInteger(number)) return "not a whole number";
   if (number < min) return `less than ${min}`;
   return number > max ? `more than ${max}` : null;

@@ -90,8 +90,11 @@ export function parseNumber(text: string): number | null {
   return isNumber && Number.isFinite(Number(plain)) ? Number(plain) : null;
 }
 
-/** How to write a number whose comma is unclear; null for any other text. */
-export function unclearText(text: string): string | null {
-  const typed = text.trim();
-  return UNCLEAR.test(typed) ? `unclear: write ${typed.replace(",", ".")} or ${typed.replace(",", "")}` : null;
+/**
+ * How to write a number whose comma is unclear; null for any other text.
+ * @param whole a point is as unclear, since the number has no decimals
+ */
+export function unclearText(text: string, whole = false): string | null {
+  const typed = whole ? text.trim().replace(".", ",") : text.trim();
+  return UNCLEAR.test(typed) ? `unclear: write ${Number(typed.replace(",", "."))} or ${typed.replace(",", "")}` : null;
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { formatFixed, formatNumber, formatQuantity, parseNumber } from "../../src/lib/numbers.js";
+import { formatFixed, formatNumber, formatQuantity, parseNumber, unclearText } from "../../src/lib/numbers.js";
 
 test.each([
   [123.456, 4, "123.5"],
@@ -38,3 +38,8 @@ test.each([
   ["1,000.5", null],
   ["3.3V", null],
 ])("%j typed is %d", (text, number) => expect(parseNumber(text)).toBe(number));
+
+test("a comma that may part the thousands is unclear, as is a point in a whole number", () => {
+  const texts = [unclearText("1,500"), unclearText("0,125"), unclearText("1.000"), unclearText("1.000", true)];
+  expect(texts).toEqual(["unclear: write 1.5 or 1500", null, null, "unclear: write 1 or 1000"]);
+});
