@@ -16,7 +16,8 @@ const namesIn = (text: string) => new Set([...text.matchAll(/`([a-z]+_[a-z_]+|sh
 
 test("agents are told of the tools that they have, and of no others", async () => {
   const onDemand = { later: true };
-  const { ask, call, stage } = await chat({ agent: { onDemand } });
+  const service = { endpoint: "https://usage.invalid", key: null };
+  const { ask, call, stage } = await chat({ agent: { onDemand }, usage: { service } });
   const { tools } = (await ask("tools/list", {})) as {
     tools: { name: string; _meta?: object; annotations: object; inputSchema: object }[];
   };
