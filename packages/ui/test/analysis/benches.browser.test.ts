@@ -150,6 +150,9 @@ test("an agent's benches of every kind are saved untouched without a request, an
   const showLast = button(page, "Show last");
   expect(await showLast.count()).toBe(0);
   await open.click();
+  await showLast.waitFor();
+  await ask("sim.edit", { projectId, ops: [{ op: "set", id: "SB-1", patch: { notes: "" } }] });
+  await page.getByText("Bench changed").waitFor();
   await showLast.click();
   await showLast.waitFor({ state: "detached" });
 

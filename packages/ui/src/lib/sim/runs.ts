@@ -27,7 +27,7 @@ export const RUN_TONES: Readonly<Record<SetupOutcome["status"], RunTone>> = {
 const CHANGED = { bench: "Bench changed", schematic: "Schematic changed", models: "Models changed" } as const;
 
 /** Why a result is not of the design as it is now; null while it is. */
-export const changedText = (outcome: SetupOutcome | null | undefined): string | null =>
+export const changedText = (outcome: Pick<SetupOutcome, "changed"> | null | undefined): string | null =>
   outcome?.changed ? CHANGED[outcome.changed] : null;
 
 export const shortCheckText = (verdict: string): string =>

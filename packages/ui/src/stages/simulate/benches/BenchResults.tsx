@@ -52,6 +52,7 @@ interface BenchResultsProps extends Pick<PaneProps, "projectId" | "trouble"> {
   bench: Bench;
   run: SimRunSummary;
   isLast: boolean;
+  /** Only of the last one. */
   outcome: SetupOutcome | null | undefined;
 }
 
@@ -59,7 +60,7 @@ interface BenchResultsProps extends Pick<PaneProps, "projectId" | "trouble"> {
 export function BenchResults(props: BenchResultsProps) {
   const { projectId, bench, run, isLast, outcome, trouble } = props;
   const op = run.analysis === "op";
-  const changed = changedText(outcome);
+  const changed = changedText(bench.rev === run.benchRev ? outcome : { changed: "bench" });
   // A sweep has results also while some of its points failed.
   const hasResults = pointsOf(run).some(({ ok }) => ok);
   const plotted = { projectId, setupId: bench.id, ...(!isLast && { run: run.id }) };
