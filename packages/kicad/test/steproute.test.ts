@@ -408,6 +408,17 @@ test("a connection that finds no way names the tracks that close it, not what li
   expect(failed).toMatchObject([{ obstacles: ["track on F.Cu at 5, -10 (WALL)"] }]);
 });
 
+test("a way to an end that is walled in is not looked for everywhere", () => {
+  const corners = ["9 -1", "11 -1", "11 1", "9 1"];
+  const ring = corners.map((from, i) => {
+    const to = corners[(i + 1) % 4];
+    return `(segment (start ${from}) (end ${to}) (width 0.3) (layer "F.Cu") (net "WALL"))`;
+  });
+  const { failed, states } = routeStep(board(EDGE, ...TWO, ...ring), step(["A"], { viaBudget: 0 }), rules);
+  expect(failed).toMatchObject([{ why: "no path in a 16 mm corridor" }]);
+  expect(states).toBeLessThan(50_000);
+});
+
 test("a pad that lacks spokes gets a piece of track into its own pour, clear of another pad's", () => {
   const small = ["1", 0.4, 0.4] as const;
   const pads = [part("U1", 0, 0, ["A", 0, 0, ...small]), part("U2", 0.7, -0.9, ["B", 0, 0, ...small])];

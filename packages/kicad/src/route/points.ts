@@ -2,6 +2,7 @@
 // board's own unit; a `NmPoint` holds those, a `Point` millimetres. Directions count from 0 (east) to 7, counter-clockwise
 // on screen, and y grows downward.
 
+import type { Box } from "@gavrovesk/protocol/box";
 import type { NmPoint, Point } from "@gavrovesk/protocol/point";
 import { round3, round6 } from "@gavrovesk/protocol/rounding";
 import { IU_PER_MM } from "../board.js";
@@ -15,6 +16,16 @@ export const roundPoint = ([x, y]: Point): Point => [round6(x), round6(y)];
 export const fmt = ([x, y]: Point): string => `${round3(x) + 0}, ${round3(y) + 0}`;
 
 export const mmOf = ([x, y]: NmPoint): Point => [x / IU_PER_MM, y / IU_PER_MM];
+
+/** The cells of a grid in a box: how many steps of the pitch each lies from the middle one. */
+export function cellsIn({ x1, y1, x2, y2 }: Box, [x, y]: Point, pitch: number): [i: number, j: number][] {
+  const between = (from: number, to: number): number[] => {
+    const first = Math.ceil(from / pitch);
+    return Array.from({ length: Math.max(0, Math.floor(to / pitch) - first + 1) }, (_, k) => first + k);
+  };
+  const rows = between(y1 - y, y2 - y);
+  return between(x1 - x, x2 - x).flatMap((i) => rows.map((j): [number, number] => [i, j]));
+}
 
 // Directions
 

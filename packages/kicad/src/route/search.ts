@@ -119,13 +119,14 @@ export class Goal {
   readonly at: Point;
   readonly #shape: CopperShape | undefined;
   readonly #near: number;
-  readonly #box: Box;
+  /** No cell outside it can be joined. */
+  readonly box: Box;
 
   constructor({ at, shape }: SearchEnd, pitch: number) {
     this.at = at;
     this.#shape = shape;
     this.#near = NEAR_END * pitch;
-    this.#box = grow(boxOf([at], shape && boxOfShape(shape)), shape ? Math.max(this.#near, RUN_IN) : this.#near);
+    this.box = grow(boxOf([at], shape && boxOfShape(shape)), shape ? Math.max(this.#near, RUN_IN) : this.#near);
   }
 
   /** Whether a cell lies beside one of the lines on which tracks run into the end. */
@@ -140,7 +141,7 @@ export class Goal {
    * far off or the way is not clear.
    */
   join(cell: Point, direction: number, around: Surroundings): Point[] | null {
-    if (!boxHolds(this.#box, cell)) return null;
+    if (!boxHolds(this.box, cell)) return null;
     const off = distance(cell, this.at);
     if (off > this.#near && !(this.#shape && (this.#isBesideLine(cell) || shapeDistance(this.#shape, cell) === 0)))
       return null;

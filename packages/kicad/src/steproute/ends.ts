@@ -7,7 +7,7 @@ import { type NetItem, shared } from "../connectivity.js";
 import { boxOfShape, disc } from "../route/distance.js";
 import type { Obstacles } from "../route/obstacles.js";
 import { padByName } from "../route/pads.js";
-import { roundPoint } from "../route/points.js";
+import { cellsIn, roundPoint } from "../route/points.js";
 import { type Searched, Surroundings } from "../route/search.js";
 import { fillHolds } from "../spatial.js";
 import type { ConnectionEnd, Plane } from "./types.js";
@@ -39,14 +39,7 @@ export function onClearPart(
     .map((layer) => new Surroundings(obstacles, track, box, layer, LOOK));
   const isClear = (point: Point) => around.some((on) => on.isClear(point, point));
   if (around.length === 0 || isClear(at)) return end;
-  const steps = (from: number, to: number, middle: number) =>
-    Array.from(
-      { length: Math.floor((to - from) / LOOK) },
-      (_, i) => middle + (Math.ceil((from - middle) / LOOK) + i) * LOOK,
-    );
-  const places = steps(box.x1, box.x2, at[0]).flatMap((x) =>
-    steps(box.y1, box.y2, at[1]).map((y) => roundPoint([x, y])),
-  );
+  const places = cellsIn(box, at, LOOK).map(([i, j]) => roundPoint([at[0] + i * LOOK, at[1] + j * LOOK]));
   const clear = places.filter((point) => shapeDistance(shape, point) === 0 && isClear(point));
   const best = greatest(clear, (point) => -distance(point, at));
   return best ? { ...end, at: best, onto: "zone" } : end;

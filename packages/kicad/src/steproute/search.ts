@@ -38,6 +38,7 @@ import {
 } from "../route/search.js";
 import type { LayerStep, RouteLeg, ViaSize } from "../route/tracks.js";
 import { boxHolds, EVERY_LAYER, fillHolds, SpatialIndex } from "../spatial.js";
+import { isClosedOff } from "./closed.js";
 import { pulledTight } from "./tight.js";
 import type { NetSize, Plane, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
@@ -70,6 +71,8 @@ const CUT_AGAIN = 20;
 /** How much dearer vias are when a way has too many. */
 const DEAR = 10;
 const SAME = 1e-9;
+/** A search that has looked at so many states first sees whether there is any way at all. */
+const LONG = 10_000;
 /** Points of boards in inches are rounded to KiCad's unit, in mm. */
 const ROUNDED = 2e-6;
 const EQUAL = 1e-12;
@@ -179,7 +182,8 @@ export function search(
     spec.budget ?? Number.POSITIVE_INFINITY,
     Math.max(LEAST_BUDGET, Math.ceil(grid.size * layers.length * STATES_PER_CELL)),
   );
-  const endsOn = layers.map((layer) => b?.layers.includes(layer));
+  const endsOn = layers.map((layer) => b?.layers.includes(layer) === true);
+  const mayChangeLayer = spec.viaBudget !== 0 && layers.length > 1;
   const startJoins = b !== undefined && distance(a.at, b.at) < pitch;
 
   /** What ends the way at a state: nothing, or the knee before its end. */
@@ -203,6 +207,7 @@ export function search(
     if (queued > spent + estimate(i, j) + SAME) continue;
     taken++;
     if (taken > budget) break;
+    if (taken === LONG && goal && minRun === undefined && isClosedOff(field, goal, endsOn, mayChangeLayer)) break;
 
     const end = finish(i, j, layer, direction, run);
     if (end) {
@@ -233,7 +238,7 @@ export function search(
       const straight = Math.min(bends ? 1 : run + 1, runSteps);
       enter(stateAt(i2, j2, layer, next, straight), total, state, i2, j2);
     }
-    if (spec.viaBudget === 0 || layers.length < 2 || direction === NO_DIRECTION || !viaOk(i, j)) continue;
+    if (!mayChangeLayer || direction === NO_DIRECTION || !viaOk(i, j)) continue;
     for (let other = 0; other < layers.length; other++) {
       if (other === layer || !steps[other]!.isFree(i, j)) continue;
       const through = sizeOf(spec, net).via.size * viaPrice(i, j);

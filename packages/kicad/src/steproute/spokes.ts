@@ -10,7 +10,7 @@ import { child, firstOf } from "../cst.js";
 import { copperItems, toItem } from "../route/copper.js";
 import { type ClearanceRules, clearanceHits, Obstacles, obstacles } from "../route/obstacles.js";
 import { type BoardPad, padsOf } from "../route/pads.js";
-import { DIRS, roundPoint } from "../route/points.js";
+import { cellsIn, DIRS, roundPoint } from "../route/points.js";
 import { fillHolds } from "../spatial.js";
 import { numberOf } from "../util.js";
 import { type ZoneInfo, zones } from "../zones.js";
@@ -106,14 +106,9 @@ function wayOut(
 const reliefOf = ({ node }: ZoneInfo): number => numberOf(firstOf(child(node, "fill") ?? node, "thermal_gap"));
 
 /** The middle of a pad, and places all over it. */
-function placesIn(shape: CopperShape, { x1, y1, x2, y2 }: Box, [x, y]: Point): Point[] {
-  const apart = Math.min(x2 - x1, y2 - y1) / PLACES;
-  const steps = (from: number, to: number, middle: number) =>
-    Array.from(
-      { length: Math.floor((to - from) / apart) + 1 },
-      (_, i) => middle + (Math.ceil((from - middle) / apart) + i) * apart,
-    );
-  return steps(x1, x2, x)
-    .flatMap((x) => steps(y1, y2, y).map((y) => roundPoint([x, y])))
+function placesIn(shape: CopperShape, box: Box, at: Point): Point[] {
+  const apart = Math.min(box.x2 - box.x1, box.y2 - box.y1) / PLACES;
+  return cellsIn(box, at, apart)
+    .map(([i, j]) => roundPoint([at[0] + i * apart, at[1] + j * apart]))
     .filter((point) => shapeDistance(shape, point) === 0);
 }
