@@ -6,6 +6,7 @@ import {
   settleCopper,
   zoneNet,
 } from "@gavrovesk/hub/design/copper";
+import { isRouted } from "@gavrovesk/hub/design/copper/routed";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import type { ClassRow } from "@gavrovesk/hub/layout/model";
 import { copperItems } from "@gavrovesk/kicad/route";
@@ -239,6 +240,15 @@ describe("Copper operations", () => {
         [2, 0],
       ],
     ]);
+  });
+
+  it("merge what the router drew into a track that still counts as its own", () => {
+    const pads = boardOf(part("R1", "0 0", ["C", "0 0"], ["C", "2 0"]));
+    const merged = (...routed: boolean[]) => {
+      const drawn = routed.map((isOwn, i) => ({ ...wire("C", [i, 0], [i + 1, 0]), routed: isOwn }));
+      return copperItems(copperOps(pads, [...drawn, { op: "cleanup", net: "C" }], settings).board).map(isRouted);
+    };
+    expect([merged(true, true), merged(true, false), merged(false, true)]).toEqual([[true], [false], [false]]);
   });
 
   it("name layers and nets for the pipeline", () => {

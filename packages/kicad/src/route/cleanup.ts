@@ -15,8 +15,8 @@ import { adjacency, type CopperNode, lineOf, nodesOf, type PadNode } from "./rip
 export interface CleanupPlan {
   /** In the order chosen. */
   remove: CopperItem[];
-  /** Segments that stretch over a neighbour that goes, with their new ends. */
-  extend: { item: CopperItem; start: Point; end: Point }[];
+  /** Segments with their new ends, and the neighbour that goes where they stretch over it. */
+  extend: { item: CopperItem; start: Point; end: Point; over?: CopperItem }[];
   /** Lines for the agent. */
   notes: string[];
 }
@@ -225,7 +225,7 @@ function straightOver(net: Net, a: Copper, b: Copper): [start: Point, end: Point
 
 /** Stretches `a` over `b`, which goes; what touched `b` touches `a` from now on. */
 function merge(net: Net, a: Copper, b: Copper, [start, end]: [Point, Point]): void {
-  net.plan.extend.push({ item: a.item, start, end });
+  net.plan.extend.push({ item: a.item, start, end, over: b.item });
   remove(net, b);
   a.at = [start, end];
   a.copper = { parts: [{ pts: [start, end], radius: a.width / 2 }] };

@@ -1,11 +1,12 @@
 // The copper operations that clear: what a net, a part or an area has, and what routing left over.
 
 import { EditError } from "@gavrovesk/kicad/errors";
-import { type CopperItem, cleanupSet, copperItems, fmt, ripUpSet } from "@gavrovesk/kicad/route";
+import { type CleanupPlan, type CopperItem, cleanupSet, copperItems, fmt, ripUpSet } from "@gavrovesk/kicad/route";
 import { plural } from "@gavrovesk/protocol/text";
 import type { CleanupOp, RemoveCopperOp } from "../pcbops/types.js";
 import { shortNet } from "./names.js";
-import { apply, type CopperRun, promise, remove } from "./run.js";
+import { isRouted } from "./routed.js";
+import { apply, type CopperRun, promise, remove, uuidsOf } from "./run.js";
 
 /** The nets that an operation clears; null when it names none. */
 const netsOf = ({ net, groupNets }: CleanupOp | RemoveCopperOp) => groupNets ?? (net === undefined ? null : [net]);
@@ -39,7 +40,9 @@ function checkName({ board }: CopperRun, { net, groupNets }: CleanupOp | RemoveC
 export function cleanup(run: CopperRun, op: CleanupOp): void {
   const name = op.group ?? op.net;
   const plan = cleanupSet(run.board, netsOf(op) ?? []);
+  const routed = plan.extend.filter(({ item, over = item }) => isRouted(item) && isRouted(over));
   const removed = remove(run, merge(run, plan.extend, plan.remove), `cleanup ${name}`);
+  keepRouted(run, routed);
   const merged = plan.extend.length;
   if (merged > 0) run.summary.push(`cleanup ${name}: ${plural(merged, "pair")} of collinear segments merged`);
   else if (removed === 0) {
@@ -50,11 +53,7 @@ export function cleanup(run: CopperRun, op: CleanupOp): void {
 }
 
 /** Stretches segments over their neighbours, and answers what is to be removed as the changed board names it. */
-function merge(
-  run: CopperRun,
-  stretched: readonly { item: CopperItem; start: CopperItem["points"][0]; end: CopperItem["points"][0] }[],
-  toRemove: readonly CopperItem[],
-): CopperItem[] {
+function merge(run: CopperRun, stretched: CleanupPlan["extend"], toRemove: readonly CopperItem[]): CopperItem[] {
   if (stretched.length === 0) return [...toRemove];
   // Items without a uuid are named by their offset in the text, which stays as long as only later ones change.
   const fromTheEnd = [...stretched].sort((a, b) => b.item.node.start - a.item.node.start);
@@ -69,4 +68,22 @@ function merge(
   }
   const now = copperItems(run.board);
   return toRemove.map((item) => now[before.get(item)!]!);
+}
+
+/** Draws the router's segments anew that have other ends now: their uuids would no longer tell that they are its own. */
+function keepRouted(run: CopperRun, stretched: CleanupPlan["extend"]): void {
+  const { text } = run.board;
+  // One in a group would leave that.
+  const alone = stretched.filter(({ item: { uuid } }) => text.indexOf(uuid) === text.lastIndexOf(uuid));
+  if (alone.length === 0) return;
+  const segments = alone.map(({ item, start: from, end: to }) => {
+    return { layer: item.layers[0]!, from, to, width: item.width };
+  });
+  const tracks = segments.map((segment, i) => ({
+    op: "track" as const,
+    net: alone[i]!.item.net!,
+    segments: [segment],
+  }));
+  const uuids = uuidsOf(run.board, { segments, vias: [] });
+  apply(run, [{ op: "remove", uuids: alone.map(({ item }) => item.uuid) }, ...tracks], uuids);
 }

@@ -128,7 +128,7 @@ export function write(run: CopperRun, net: string, built: NewTrack, word: string
 }
 
 /** Of the router's copper, each new on the board. */
-function uuidsOf(board: BoardFile, { segments, vias }: NewTrack): string[] {
+export function uuidsOf(board: BoardFile, { segments, vias }: Pick<NewTrack, "segments" | "vias">): string[] {
   const taken = new Set(copperItems(board).map(({ uuid }) => uuid));
   const made = [
     ...segments.map(({ layer, from, to, width }) =>
