@@ -2,11 +2,12 @@
 // together with it. That holds only if the step lacks less afterwards, and the other nets nothing.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { copperItems } from "@gavrovesk/kicad/route";
+import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
 import { type FailedConnection, planes, type RoutedConnection, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";
+import type { LayoutRecord } from "../../layout/model.js";
 import { isRouted } from "../copper/routed.js";
 import type { CopperSettings } from "../copper/types.js";
 import type { WholeStep } from "./whole.js";
@@ -19,9 +20,42 @@ const SETTLED: ReadonlySet<ClassKind | null> = new Set([
 const ENOUGH = 20_000_000;
 /** The most nets that make room. */
 const MOST = 12;
+/** Widths this close are the same, in mm. */
+const SAME = 1e-6;
+
+export interface RoomTools {
+  route(start: BoardFile, spec: RouteStepSpec): Promise<WholeStep>;
+  /** The board without all tracks and vias of some nets, filled by KiCad. */
+  without(nets: string[]): Promise<BoardFile>;
+  specOf(nets: string[]): RouteStepSpec;
+}
+
+/** The step as it is drawn best, and the nets that were drawn again with it. */
+export async function routeWithRoom(
+  board: BoardFile,
+  spec: RouteStepSpec,
+  settings: CopperSettings,
+  layout: LayoutRecord,
+  { route, without, specOf }: RoomTools,
+  signal: AbortSignal,
+): Promise<{ result: WholeStep; moved: string[] }> {
+  const first = { result: await route(board, spec), moved: [] };
+  const moved = makingRoom(board, first.result, spec, settings);
+  if (moved.length === 0) return first;
+  const geometry = new Map([...spec.geometry, ...specOf(moved).geometry]);
+  const more = { ...spec, nets: [...spec.nets, ...moved], geometry, moved };
+  try {
+    const result = await route(await without(moved), more);
+    return isBetter(board, first.result, result, moved, layout) ? { result, moved } : first;
+  } catch (error) {
+    // What was drawn already stands, whatever ends the second try.
+    if (signal.aborted) throw error;
+    return first;
+  }
+}
 
 /** The nets that may make room for what a step could not draw: plain ones that only the router has drawn. */
-export function makingRoom(
+function makingRoom(
   board: BoardFile,
   { failed, states }: Pick<WholeStep, "failed" | "states">,
   { nets }: RouteStepSpec,
@@ -33,8 +67,9 @@ export function makingRoom(
   const poured = planes(board, closing);
   return closing
     .filter((net) => {
-      const { controlled, kind } = geometry(net);
-      return !controlled && !poured.has(net) && !SETTLED.has(kind) && (byNet.get(net) ?? []).every(isRouted);
+      const { controlled, kind, width } = geometry(net);
+      const isAsNow = (item: CopperItem) => isRouted(item) && (item.kind === "via" || item.width <= width + SAME);
+      return !controlled && !poured.has(net) && !SETTLED.has(kind) && (byNet.get(net) ?? []).every(isAsNow);
     })
     .slice(0, MOST);
 }
@@ -43,11 +78,12 @@ export function makingRoom(
 const LONGER = 1.5;
 
 /** Whether a second try, for which some nets made room, is worth it. */
-export function isBetter(
+function isBetter(
   start: BoardFile,
   first: { failed: readonly FailedConnection[] },
   second: { failed: readonly FailedConnection[]; routed: readonly RoutedConnection[] },
   moved: readonly string[],
+  { steps }: LayoutRecord,
 ): boolean {
   if (second.failed.length >= first.failed.length || second.failed.some(({ net }) => moved.includes(net))) return false;
   return moved.every((net) => {
@@ -55,6 +91,10 @@ export function isBetter(
     const has = second.routed.filter((route) => route.net === net);
     const vias = had.filter(({ kind }) => kind === "via").length;
     const length = sum(had.map(({ points }) => lineLength(points)));
+    const planned = steps.flatMap(({ nets, layers }) => (nets.includes(net) ? layers : []));
+    const mayRunOn = (layer: string) =>
+      planned.length === 0 || planned.includes(layer) || had.some(({ layers }) => layers.includes(layer));
+    if (!has.every(({ path }) => path.every((leg) => "via" in leg || mayRunOn(leg.layer)))) return false;
     return sum(has.map((route) => route.vias)) <= vias && sum(has.map((route) => route.length)) <= LONGER * length;
   });
 }

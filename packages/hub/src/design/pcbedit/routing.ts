@@ -16,7 +16,7 @@ import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { carryOut, Refusal, readStart, refuse } from "./operations.js";
-import { isBetter, makingRoom } from "./others.js";
+import { routeWithRoom } from "./others.js";
 import { starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
 import { rejoinedNote, routeWhole, spokesNote } from "./whole.js";
@@ -75,22 +75,15 @@ async function draw(
     }).catch((error: Error) => {
       throw error instanceof Refusal ? error : new Refusal(`Not done: ${error.message}`);
     });
-  let result = await route(board, spec);
-  let cleared: PcbOp[] = [];
-  const others = makingRoom(board, result, spec, settings);
-  if (others.length > 0) {
-    const clearing = others.map((net): PcbOp => ({ op: "remove_copper", net }));
-    const room = await fill(draws(board, clearing));
-    const geometry = new Map([...spec.geometry, ...specOf(others).geometry]);
-    const second = await route(room, { ...spec, nets: [...spec.nets, ...others], geometry, moved: others });
-    if (isBetter(board, result, second, others)) [result, cleared] = [second, clearing];
-  }
+  const clearing = (nets: readonly string[]) => nets.map((net): PcbOp => ({ op: "remove_copper", net }));
+  const without = (nets: string[]) => fill(draws(board, clearing(nets)));
+  const { result, moved } = await routeWithRoom(board, spec, settings, layout, { route, without, specOf }, signal);
   const { loose, rejoined, routed, failed } = result;
   const pads = await starved(result.board, step.nets);
   const added = spokes(result.board, pads, specOf(unique(pads.map(({ net }) => net))), rules);
   const own = routed.filter(({ net }) => step.nets.includes(net));
   const notes = own.length + failed.length > 0 ? routeNotes(step, { ...result, routed: own }) : [];
-  if (cleared.length > 0) notes.push(`Tracks of ${others.join(", ")} made room and were drawn again.`);
+  if (moved.length > 0) notes.push(`Tracks of ${moved.join(", ")} made room and were drawn again.`);
   if (rejoined.length > 0) notes.push(rejoinedNote(rejoined));
   if (added.length > 0) notes.push(spokesNote(added));
   const left =
@@ -107,7 +100,7 @@ async function draw(
         : `Not done: route_step ${step.id} drew nothing. ${notes.slice(1).join(" ")}`.trim(),
     );
   }
-  const ops = [...cleared, ...routedOps({ routed: [...routed, ...rejoined, ...added] }, step.id)];
+  const ops = [...clearing(moved), ...routedOps({ routed: [...routed, ...rejoined, ...added] }, step.id)];
   return { ok: true, ops, notes };
 }
 
