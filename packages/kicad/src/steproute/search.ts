@@ -61,7 +61,8 @@ export const CORRIDORS: readonly Corridor[] = [
 
 const DEFAULT_SIZE: NetSize = { width: 0.2, via: { size: 0.6, drill: 0.3 } };
 const LEAST_BUDGET = 50_000;
-const STATES_PER_CELL = 6;
+/** One for each direction that may lead into it: with fewer, a search across others would end too soon. */
+const STATES_PER_CELL = 9;
 /** A drop's via keeps this far from the centres of its net's pads. */
 const OFF_CENTRE = 0.25;
 /** How much longer a track counts where it cuts another net's area. */
