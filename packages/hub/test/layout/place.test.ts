@@ -45,14 +45,14 @@ it("places the key part, then what must be nearest to its pins, block after bloc
   expect(said).toMatchInlineSnapshot(`
     [
       "place U2",
-      "place C1",
       "place L1",
+      "place C1",
       "place D1",
       "place C2",
       "place R1",
       "place R2",
+      "place C3",
       "place_near F1 C1.1",
-      "place_near C3 L1.2",
       "place_in U1",
       "place_near Y1 U1.4",
       "place_near C6 Y1.1",
@@ -111,7 +111,7 @@ function inARow({ parts, nets }: Netlist, reachOf: (ref: string) => number): str
   });
 }
 
-/** Places the blocks of some parts in a region, and answers how far a part's pad on a net then is from the IC's. */
+/** Places the blocks of some parts in a region, and answers how far a part's pad on a net then is from another's, the IC's. */
 function placedIn(netlist: Netlist, parts: string[], box: LayoutRegion["box"]) {
   const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] })];
@@ -123,24 +123,28 @@ function placedIn(netlist: Netlist, parts: string[], box: LayoutRegion["box"]) {
   );
   const padsOf = (ref: string, net: string) =>
     board.footprint(ref)!.pads.flatMap((pad) => (pad.net === net ? [pad.at] : []));
-  return (ref: string, net: string) =>
-    Math.min(...padsOf(ref, net).flatMap((from) => padsOf("U1", net).map((to) => distance(from, to))));
+  return (ref: string, net: string, other = "U1") =>
+    Math.min(...padsOf(ref, net).flatMap((from) => padsOf(other, net).map((to) => distance(from, to))));
 }
 
-it("leaves the supply of a converter with a diode its way to both input capacitors", () => {
+it.each([
+  ["a wide", [10, 5, 40, 30]],
+  ["a narrow", [10, 5, 31, 30]],
+] as [string, LayoutRegion["box"]][])("keeps all parts of a converter with a diode close in %s region", (_, box) => {
   const nets = {
     VIN: "J1.1 U1.7:VIN:power_in C1.1 C2.1",
     SW: "U1.8:PH:output L1.1 D1.1 C3.2",
     BOOT: "U1.1:BOOT C3.1",
-    VOUT: "L1.2 J2.1",
-    GND: "J1.2 J2.2 U1.6:GND:power_in C1.2 C2.2 D1.2",
+    VOUT: "L1.2 J2.1 C4.1 U1.4:FB:input",
+    GND: "J1.2 J2.2 U1.6:GND:power_in C1.2 C2.2 C4.2 D1.2",
   };
-  const netlist = netlistOf(nets, { C1: { value: "100n" }, C2: { value: "10u" }, D1: { value: "SS34" } });
-  const reach = { L1: 3, D1: 2, C2: 1.4 };
+  const values = { C1: "100n", C2: "10u", C4: "220u", D1: "SS34" };
+  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const reach = { L1: 4.5, D1: 2, C2: 1.4, C4: 3.5 };
   const parts = inARow(netlist, (ref) => reach[ref as keyof typeof reach] ?? 0.8);
-  const apart = placedIn(netlist, parts, [10, 5, 40, 30]);
-  expect(Math.max(apart("C1", "VIN"), apart("D1", "SW"))).toBeLessThan(3.5);
-  expect(apart("C2", "VIN")).toBeLessThan(5);
+  const apart = placedIn(netlist, parts, box);
+  expect(Math.max(apart("C1", "VIN"), apart("D1", "SW"), apart("L1", "SW"))).toBeLessThan(3.5);
+  expect(Math.max(apart("C2", "VIN"), apart("C4", "VOUT", "L1"))).toBeLessThan(5);
 });
 
 it("keeps room at that side of a key part where its capacitor must be near", () => {

@@ -36,9 +36,10 @@ import {
   type SpotOptions,
   spotFor,
 } from "../slots.js";
-import { CORE_GAP, type Core, coreOf, movedCore, type Small } from "./core.js";
+import { type Core, coreOf, movedCore, type Small } from "./core.js";
 import { type Expanded, type Expansion, needsDesign } from "./expansion.js";
 import { type HotLoop, hotLoopOf } from "./hotloop.js";
+import { CORE_GAP } from "./laying.js";
 import {
   areaOfPart,
   isTight,
@@ -59,6 +60,8 @@ const LATER = ["esd", "series", "pull", "filter", "led"] as const;
 /** The room beside the key part's pins for a row of small parts, a crystal among them, and for another row behind it, in mm. */
 const BESIDE = 3;
 const BEHIND = 2;
+/** Parts are placed on a grid of this many mm, which a region's corner need not lie on. */
+const GRID_PLAY = 0.25;
 
 export function blockOps(
   facts: LayoutFacts,
@@ -219,6 +222,13 @@ function sideOf(part: Box, pad: Box): Compass {
   return greatest(["n", "e", "s", "w"] as const, (side) => -depths[side])!;
 }
 
+/** Tells whether a box goes into a region, as it lies or turned; its place is on a grid. */
+function goesInto(region: Box): (box: Box) => boolean {
+  const sidesOf = ({ x1, y1, x2, y2 }: Box) => [x2 - x1, y2 - y1].sort((a, b) => a - b);
+  const room = sidesOf(region);
+  return (box) => sidesOf(box).every((side, i) => side + GRID_PLAY <= room[i]!);
+}
+
 class Placing {
   readonly #ops: SpotOp[] = [];
   readonly #notes: string[] = [];
@@ -261,46 +271,48 @@ class Placing {
 
   /**
    * Where the converters' cores go, each with its share of the region round it, or packed at one end; none where there is no
-   * room for it whole. The small parts at the other pins go with them if that leaves room for every core.
+   * room for it whole. If that leaves room for more cores, the small parts at the other pins stay out, then the capacitors
+   * that only smooth.
    */
   cores(loops: readonly HotLoop[], pack = false): Spots {
-    const full = this.#coresIn(loops, pack, true);
-    const bare = full.length < loops.length ? this.#coresIn(loops, pack, false) : [];
-    return new Map((bare.length > full.length ? bare : full).flatMap((core) => [...core]));
+    let most: Spots[] = [];
+    for (const without of ["nothing", "small", "all"] as const) {
+      const placed = most.length < loops.length ? this.#coresIn(loops, pack, without) : [];
+      if (placed.length > most.length) most = placed;
+    }
+    return new Map(most.flatMap((core) => [...core]));
   }
 
-  #coresIn(loops: readonly HotLoop[], pack: boolean, small: boolean): Spots[] {
+  #coresIn(loops: readonly HotLoop[], pack: boolean, without: "nothing" | "small" | "all"): Spots[] {
     this.#done.clear();
     let board = this.board;
-    return loops.flatMap((loop) => {
-      const core = this.#coreIn(board, loop, small ? this.#smallAt(loop) : [], pack);
+    return loops.flatMap((whole) => {
+      const smoothing = without === "all" ? [] : whole.smoothing.filter(({ ref }) => this.#waits(ref));
+      const small = without === "nothing" ? this.#smallAt(whole) : [];
+      const core = this.#coreIn(board, { ...whole, smoothing }, small, pack);
       for (const [ref, spot] of core ?? []) {
         this.#done.add(ref);
-        if (loop !== loops.at(-1)) board = withPart(board, ref, spot);
+        if (whole !== loops.at(-1)) board = withPart(board, ref, spot);
       }
       return core ?? [];
     });
   }
 
-  #coreIn(start: BoardFile, whole: HotLoop, small: readonly Small[], pack: boolean): Spots | undefined {
-    const further = whole.further.filter(({ ref }) => this.#waits(ref) && !this.#isLarger(ref, whole.ic));
-    // A buck converter's small ones find room at its coil later.
-    const isDue = (ref: string) => this.#waits(ref) && (whole.isBoost || this.#isLarger(ref, whole.ic));
-    const outputs = small.length > 0 ? whole.outputs.filter(({ ref }) => isDue(ref)) : [];
-    const loop = { ...whole, further, outputs };
+  #coreIn(start: BoardFile, loop: HotLoop, small: readonly Small[], pack: boolean): Spots | undefined {
     const ic = this.#footprints.get(loop.ic);
     const others = [...loop.refs].filter((ref) => ref !== loop.ic);
     if (!ic || !others.every((ref) => this.#waits(ref))) return;
     const ignore = new Set(this.#waiting());
     if (!this.#waits(loop.ic) || this.#keepsPlace(loop.ic)) {
       ignore.delete(loop.ic);
-      const core = coreOf(start, loop, small, inTheWay(start, loop.ic, ignore, CORE_GAP), this.#box);
+      const beside = inTheWay(start, loop.ic, ignore, CORE_GAP);
+      const core = coreOf(start, loop, small, { beside, room: this.#box });
       core?.spots.delete(loop.ic);
       return core?.spots;
     }
     const board = ic.angle % 90 === 0 ? start : withPart(start, loop.ic, { at: ic.at, rotation: 0 });
-    const parts = [loop.ic, ...[...further, ...outputs, ...small].map(({ ref }) => ref)].join();
-    if (!this.laid.has(parts)) this.laid.set(parts, coreOf(board, loop, small));
+    const parts = [loop.ic, ...[...loop.smoothing, ...small].map(({ ref }) => ref)].join();
+    if (!this.laid.has(parts)) this.laid.set(parts, coreOf(board, loop, small, { fits: goesInto(this.#box) }));
     const core = this.laid.get(parts);
     if (!core) return;
     const share = areaOf(this.#box) / sum(this.#refs.map((ref) => areaOfPart(board, ref)));
@@ -319,7 +331,7 @@ class Placing {
   }
 
   /** The small parts that a converter's pins need beside them, but for those of its hot loop. */
-  #smallAt({ ic, refs }: HotLoop): Small[] {
+  #smallAt({ ic, refs, smoothing }: HotLoop): Small[] {
     const { roles, decoupling } = this.shared;
     const serving = (role: PassiveRole["role"]) =>
       roles.flatMap((each) =>
@@ -331,7 +343,7 @@ class Placing {
       pin.ref === ic ? caps.map((ref) => ({ ref, pin: pin.pin, quiet: false })) : [],
     );
     return [...serving("bootstrap"), ...beside, ...serving("feedback")].filter(
-      ({ ref }) => this.#waits(ref) && !refs.has(ref) && !this.#isLarger(ref, ic),
+      ({ ref }) => this.#waits(ref) && !refs.has(ref) && !smoothing.some((each) => each.ref === ref),
     );
   }
 

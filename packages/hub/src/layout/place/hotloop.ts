@@ -18,25 +18,21 @@ export interface Link {
 
 export interface HotLoop {
   ic: string;
-  isBoost: boolean;
   /** The parts whose places decide. */
   refs: ReadonlySet<string>;
-  /** The smallest one, through which the loop runs. */
-  capacitor: string;
   loop: Link[];
   coil: Link;
   /** From the IC's ground to the capacitor's, where the loop runs through a diode instead. */
   ground?: Link;
-  /** The input capacitors beside it that a diode must leave room for. */
-  further: Tied[];
-  /** The capacitors at the output, which only smooth, the smallest first. */
-  outputs: Tied[];
+  /** The further capacitors at the input and at the output, the smallest first. */
+  smoothing: Tied[];
 }
 
-/** A capacitor with what ties it to the others. */
+/** A capacitor with its links to what feeds it and to the IC's ground. */
 export interface Tied {
   ref: string;
-  links: Link[];
+  feed: Link;
+  ground: Link;
 }
 
 const OUTPUT_PIN = /^(?:P?V?OUT\d*|VO)$/i;
@@ -87,29 +83,30 @@ export function hotLoopOf(
   // The diode joins the switch node to ground in a buck converter, and to the output in a boost converter.
   const [toCap, toDiode] = output === undefined ? [isRail, t.isGround] : [t.isGround, isRail];
   const back = diode === undefined ? [link(ic, cap, toDiode)] : [link(ic, diode, isNode), link(diode, cap, toDiode)];
+  const isBoost = output !== undefined;
   const out = output ?? beyond(coil.ref);
   const isOut = (net: string) => net === out;
-  const smoothing = roles.filter(
-    ({ ref, role, net, anchor }) =>
-      net === out && placed.includes(ref) && (role === "bulk" || (role === "decoupling" && anchor?.ref === coil.ref)),
-  );
-  const smooths = output === undefined ? smoothing.map(({ ref }) => ref) : larger;
-  const from = output === undefined ? coil.ref : (diode ?? ic);
-  const tied = (ref: string, ...links: Link[]) => ({ ref, links });
+  const smooths = isBoost
+    ? larger
+    : roles.flatMap(({ ref, role, net, anchor }) =>
+        net === out && placed.includes(ref) && (role === "bulk" || (role === "decoupling" && anchor?.ref === coil.ref))
+          ? ref
+          : [],
+      );
+  const isFeed = (net: string) => net === beyond(coil.ref);
+  const tied = (ref: string, feed: Link): Tied => ({ ref, feed, ground: link(ic, ref, t.isGround) });
   return {
     ic,
-    isBoost: output !== undefined,
     refs: new Set([ic, coil.ref, cap, ...(diode === undefined ? [] : [diode])]),
-    capacitor: cap,
     loop: [link(ic, cap, toCap), ...back],
     coil: link(ic, coil.ref, isNode),
-    ...(diode !== undefined && output === undefined && { ground: link(ic, cap, t.isGround) }),
-    further: (diode === undefined || output !== undefined ? [] : larger).map((ref) =>
-      tied(ref, link(ic, ref, toCap), link(cap, ref, toDiode)),
-    ),
-    outputs: smooths
-      .toSorted((a, b) => size(a) - size(b))
-      .map((ref) => tied(ref, link(from, ref, isOut), ...(output === undefined ? [] : [link(ic, ref, t.isGround)]))),
+    ...(diode !== undefined && !isBoost && { ground: link(ic, cap, t.isGround) }),
+    smoothing: [
+      ...(isBoost
+        ? inputs.map(({ ref }) => tied(ref, link(coil.ref, ref, isFeed)))
+        : larger.map((ref) => tied(ref, link(ic, ref, isRail)))),
+      ...smooths.map((ref) => tied(ref, link(isBoost ? (diode ?? ic) : coil.ref, ref, isOut))),
+    ].sort((a, b) => size(a.ref) - size(b.ref)),
   };
 }
 

@@ -154,7 +154,7 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
   // An oscillator has a supply pin too, and its rail's capacitors load nothing.
   const crystal = toGround && !isSupply(t, other) && crystals(other)[0];
   if (crystal) return serving("crystal-load", crystal, `between ${crystal.ref} pin ${crystal.pin} and ground`);
-  const signals = live.filter((net) => !isSupply(t, net));
+  const signals = live.filter((net) => !isSupply(t, net) && !isRail(net));
   const feedback = icPin(signals, FEEDBACK_OR_COMP);
   if (feedback) return serving("feedback", feedback, `on ${named(feedback)}`);
   if (toGround && isRail(other)) {
