@@ -227,11 +227,11 @@ it("adds a model in a Staged chat: it runs in the draft and after the approval, 
   expect(await call("sim_model_add", { refs: ["U1"], file, pins })).toMatch(/\nNothing written yet/);
   const added = await call("sim_model_add", { refs: ["U1"], file, pins, apply: true });
   expect(added).toMatch(
-    /^Drafted .*; file my board\/spice\/ad8051\.lib\.\nNow: U1 vendor model: subcircuit AD8051 from ad8051\.lib$/s,
+    /^Drafted .*; file my board\/spice\/ad8051\.lib\.\nNow: U1 model file: subcircuit AD8051 from ad8051\.lib$/s,
   );
   expect(existsSync(join(stage.root, "my board/spice"))).toBe(false);
   expect(await call("sim_models")).toMatch(
-    /3 vendor model.*\nNothing to show\.\nThe schematic’s own directives .*: \.tran 10p 150n$/,
+    /3 model file.*\nNothing to show\.\nThe schematic’s own directives .*: \.tran 10p 150n$/,
   );
 
   await call("sim_bench_edit", { ops: [{ op: "add", bench: { name: "Bias", analysis: { kind: "op" } } }] });

@@ -11,7 +11,7 @@ import { editHead, projectOf, table } from "../design.js";
 import { READS, tool, WRITES } from "../registry.js";
 
 const KIND_WORDS: Readonly<Record<ModelKind, string>> = {
-  vendor: "vendor model",
+  vendor: "model file",
   typed: "typed",
   value: "from value",
   source: "source",
@@ -33,7 +33,7 @@ export const models = tool(
   {
     title: "Simulation models",
     description: [
-      "How each part will be simulated, from KiCad's SPICE netlist of the design: vendor model (from a library file); typed (a built-in model with Sim fields); from value (R, C, L); source; generic default (the simulator's default diode or transistor, not the part); excluded; no model (left out of every run).",
+      "How each part will be simulated, from KiCad's SPICE netlist of the design: model file (a model out of a library file, the maker's or another); typed (a built-in model with Sim fields); from value (R, C, L); source; generic default (the simulator's default diode or transistor, not the part); excluded; no model (left out of every run).",
       "Problems are what likely makes a result wrong: a value read as another than was meant, a ferrite bead simulated as a large inductor, a missing library.",
       "Also shows the schematic's own simulation directives, which benches replace.",
     ].join(" "),

@@ -62,7 +62,7 @@ export function opPointRows({ series }: RunVectors): { name: string; text: strin
 }
 
 export const MODEL_KIND_WORDS: Readonly<Record<ModelKind, string>> = {
-  vendor: "Vendor model",
+  vendor: "Model file",
   typed: "Sim fields",
   value: "From value",
   source: "Source",
