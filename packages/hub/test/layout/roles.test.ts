@@ -47,6 +47,26 @@ describe("what parts are for", () => {
     ]);
   });
 
+  it("stands the parts of an RF line's match in a row from the chip on, and calls all its nets RF", () => {
+    const { rows, roles } = modelsOf(
+      netlistOf(
+        {
+          CHIP: "U1.2:P2:bidirectional L2.1 C15.1",
+          ANT: "L2.2 C16.1 AE1.1 L3.1",
+          BIAS: "L3.2 C17.1 R1.1",
+          "+3V3": "R1.2 U1.4:VDD:power_in",
+          GND: "C15.2 C16.2 C17.2 U1.3",
+        },
+        { AE1: { footprint: "RF_Antenna:Chip" }, R1: { value: "10R" } },
+      ),
+    );
+    expect(rows.find(({ kind }) => kind === "rf")?.nets).toEqual(["ANT", "CHIP"]);
+    const anchored = roles.flatMap(({ ref, role, anchor }) =>
+      anchor ? `${ref} ${role} ${anchor.ref}.${anchor.pin}` : [],
+    );
+    expect(anchored).toEqual(["C15 filter U1.2", "C16 filter L2.2", "L2 series U1.2"]);
+  });
+
   it("finds the power chain and the anchors", () => {
     expect(powerChain(t)).toEqual(["J1", "F1", "U2", "L1", "U1", "U3"]);
     const linear = netlistOf({

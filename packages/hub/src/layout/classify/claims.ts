@@ -6,6 +6,7 @@
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest } from "@gavrovesk/protocol/lists";
+import { matchedNets } from "../roles/match.js";
 import { isSwitchPin, type NetTopology, netsOf, topology } from "../roles/topology.js";
 import { feeds } from "./feeds.js";
 import { type InterfaceRow, interfaceOfNets } from "./interfaces.js";
@@ -13,6 +14,8 @@ import {
   fnMatches,
   GROUND,
   isIc,
+  isRfPart,
+  isRfPin,
   isUnnamed,
   kicadName,
   ownName,
@@ -39,8 +42,6 @@ type Parts = ReadonlyMap<string, NetlistPart>;
 
 const RF_CLASS = /50ohm|(?<![a-z])RF/i;
 const POWER_CLASS = /^(?:PWR|POWER|SUPPLY)(?:$|[^a-z])/i;
-const RF_PIN = /^(?:RF|RFIO|RF_?IN|RF_?OUT|ANT\d?)$/i;
-const RF_FOOTPRINT = /^(?:Connector_Coaxial|RF_Antenna)$/;
 const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:^|_)(?:PG|MON|DET|BTN|BUT(?:TON)?)(?:_|$)/i;
 /** The "n" of nLED_PWR: no supply is active low. */
 const ACTIVE_LOW = /(?:^|_)n[A-Z]/;
@@ -91,6 +92,9 @@ export function claimNets(
     const claim = asCrystal(net, parts) ?? asPower(net) ?? asClock(net) ?? asAnalog(net);
     claims.set(net.name, claim ?? plain("signal", "high", "no other evidence"));
   }
+  const lines = nets.flatMap(({ name }) => (claims.get(name)!.kind === "rf" ? name : []));
+  for (const [net, ref] of matchedNets(t, lines))
+    if (claims.get(net)!.kind === "signal") claims.set(net, radio("medium", `behind ${ref} of an RF line's match`));
   for (const [net, { why, confidence }] of feeds(nets, parts, claims)) claims.set(net, power(net, why, confidence));
   for (const [net, kicad] of own) {
     const told = claims.get(net)!;
@@ -132,12 +136,20 @@ function asSwitchNode(net: NetlistNet, parts: Parts, t: NetTopology): Claim | nu
 }
 
 function asRf({ nodes }: NetlistNet, parts: Parts): Claim | null {
-  const pin = nodes.find((node) => fnMatches(node, RF_PIN));
-  const end = nodes.find((node) => RF_FOOTPRINT.test(libraryOf(parts, node)));
+  const pin = nodes.find(isRfPin);
+  const end = nodes.find(({ ref }) => isRfPart(parts.get(ref)));
   if (!pin && !end) return null;
   const why = [pin && pinWord(pin), end && `${end.ref} ${parts.get(end.ref)!.footprint}`].filter(Boolean).join("; ");
-  return { kind: "rf", row: "rf", kicad: "RF_50", confidence: "high", why };
+  return radio("high", why);
 }
+
+const radio = (confidence: Claim["confidence"], why: string): Claim => ({
+  kind: "rf",
+  row: "rf",
+  kicad: "RF_50",
+  confidence,
+  why,
+});
 
 /** A class PWR_RF_3V3 holds a supply. */
 const asRfClass = (net: NetlistNet, kicad: string): Claim | null =>

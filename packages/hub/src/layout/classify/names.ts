@@ -1,6 +1,6 @@
 // What the names of nets, parts and pins tell.
 
-import type { NetlistNode } from "@gavrovesk/protocol/kicad/reports";
+import type { NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 
 /** The grounds that are never taken for isolated ones, those of KiCad's own power symbols among them. */
 export const PLAIN_GROUND = /^(?:[ADPSC]?GND\d*|GND(?:A|D|PWR|REF))$/i;
@@ -36,6 +36,15 @@ export const fnMatches = (node: NetlistNode, pattern: RegExp): boolean =>
   pinFn(node)
     .split("/")
     .some((use) => use !== "" && pattern.test(use));
+
+const RF_PIN = /^(?:RF|RFIO|RF_?IN|RF_?OUT|ANT\d?|LNA_?IN)$/i;
+const RF_FOOTPRINT = /^(?:Connector_Coaxial|RF_Antenna):/;
+
+/** Whether a pin is an end of an RF line by its function, or its part by its footprint. */
+export const isRfPin = (node: NetlistNode): boolean => fnMatches(node, RF_PIN);
+export const isRfPart = (part: Pick<NetlistPart, "footprint"> | undefined): boolean =>
+  RF_FOOTPRINT.test(part?.footprint ?? "");
+export const isRfEnd = (node: NetlistNode, part: NetlistPart): boolean => isRfPin(node) || isRfPart(part);
 
 /** "U3.5 SW". */
 export const pinWord = (node: NetlistNode): string => `${node.ref}.${node.pin}${node.fn ? ` ${pinFn(node)}` : ""}`;

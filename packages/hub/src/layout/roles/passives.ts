@@ -6,6 +6,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { CONVERTER_INPUT, isIc, prefixOf } from "../classify/names.js";
 import type { PassiveOverride } from "../model.js";
 import { drawnApart, placedApart, type SchematicPlaces, servedBy } from "./drawn.js";
+import { matchParts } from "./match.js";
 import {
   farads,
   isCap,
@@ -102,6 +103,7 @@ function circuitOf(t: NetTopology, pad: PadLookup, places: SchematicPlaces) {
     crystals: pinsWhere(isCrystal),
     connectors: pinsWhere(isConnector),
     leds: pinsWhere(isLed),
+    match: matchParts(t),
   };
 }
 
@@ -120,7 +122,9 @@ const onNet = (role: Role["role"], net: string | undefined, why: string): Role =
 const named = ({ ref, pin, fn }: PinRef) => `${ref}.${pin} ${fn}`;
 
 function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | null {
-  const { t, pad, places, switchPin } = circuit;
+  const { t, pad, places, switchPin, match } = circuit;
+  const matched = match.get(part.ref);
+  if (matched) return serving(nets.some(t.isGround) ? "filter" : "series", matched, "matches an RF line");
   if (isCap(part)) return capacitorRole(circuit, part, nets);
   if (isInductor(part) && !isFerrite(part)) return null;
   if (isRes(part) || isFerrite(part)) return resistorRole(circuit, part, nets);

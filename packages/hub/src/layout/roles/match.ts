@@ -1,0 +1,58 @@
+// The matching networks of RF lines: coils, capacitors and 0 Ω links between an antenna or a socket and the chip. All their
+// nets are one line, and they stand in a row from the chip on.
+
+import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { isIc, isRfEnd } from "../classify/names.js";
+import { isCap, isFerrite, isInductor, isRes } from "./parts.js";
+import { isSupply, type NetPin, type NetTopology, netsOf, pinsOfPart } from "./topology.js";
+
+/** A net of more pins leads elsewhere. */
+const MOST_PINS = 6;
+
+const ZERO_OHMS = /^0(?:[.,R]0*)?\s*(?:R|\u03a9|\u2126|ohms?)?$/i;
+
+const isMatching = (part: NetlistPart): boolean =>
+  isCap(part) || (isInductor(part) && !isFerrite(part)) || (isRes(part) && ZERO_OHMS.test(part.value));
+
+/** The nets between the ends of RF lines and their chips, each with the part that it lies behind. */
+export function matchedNets(t: NetTopology, ends: Iterable<string>): Map<string, string> {
+  const ways = new Map<string, { from: string; ref: string } | null>([...ends].map((net) => [net, null]));
+  const hasChip = (net: string) => t.on(net).some(({ ref }) => isIc(ref));
+  const found = new Map<string, string>();
+  // Nets that are met on the way are walked too.
+  for (const net of ways.keys()) {
+    if (hasChip(net)) continue;
+    for (const { ref } of t.on(net)) {
+      if (!isMatching(t.parts.get(ref)!)) continue;
+      for (const next of netsOf(t, ref)) {
+        if (ways.has(next) || t.isGround(next) || isSupply(t, next) || t.on(next).length > MOST_PINS) continue;
+        ways.set(next, { from: net, ref });
+        // A choke that brings a supply leads to no chip.
+        let way = hasChip(next) ? ways.get(next) : null;
+        for (let on = next; way; way = ways.get(on)) {
+          found.set(on, way.ref);
+          on = way.from;
+        }
+      }
+    }
+  }
+  return found;
+}
+
+/** The parts of matching networks, each with the pin that it stands at: the chip's, or that of the part before it. */
+export function matchParts(t: NetTopology): Map<string, NetPin> {
+  const pins = [...t.pinsOf.keys()].flatMap((ref) => pinsOfPart(t, ref));
+  const ends = pins.filter(({ ref, node }) => isRfEnd(node, t.parts.get(ref)!)).map(({ net }) => net);
+  const lines = new Set([...ends, ...matchedNets(t, ends).keys()]);
+  const anchors = new Map<string, NetPin>();
+  const row = [...lines].flatMap((net) => t.on(net).find(({ ref }) => isIc(ref)) ?? []);
+  for (const pin of row)
+    for (const { ref } of t.on(pin.net)) {
+      const beyond = pinsOfPart(t, ref).find(({ net }) => net !== pin.net);
+      if (ref === pin.ref || anchors.has(ref) || !beyond || !isMatching(t.parts.get(ref)!)) continue;
+      if (!t.isGround(beyond.net) && !lines.has(beyond.net)) continue;
+      anchors.set(ref, pin);
+      if (lines.has(beyond.net)) row.push(beyond);
+    }
+  return anchors;
+}
