@@ -40,6 +40,20 @@ function placed(keys: string[], box: LayoutRegion["box"], edges: EdgeItem[] = []
   return { ...made, said: made.ops.map(({ op, ref, anchor, side }) => [op, ref, anchor, side].join(" ").trim()) };
 }
 
+it("leaves locked parts where they are, and places the others round them", () => {
+  const parts = staged.map((text) =>
+    text.replace(/(?=\(at \S+ \S+\) \(property "Reference" "(?:U1|C6)"\))/, "(locked yes) "),
+  );
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: [blockOf("U1")] })];
+  const { ops } = madeBy(
+    blockOps(factsOf({ netlist: GADGET, board: boardOf(OUTLINE, ...parts) }), planOf({ regions }), rows, "r"),
+  );
+  const refs = ops.map(({ ref }) => ref);
+  expect(refs).toContain("Y1");
+  expect(refs).not.toContain("U1");
+  expect(refs).not.toContain("C6");
+});
+
 it("places the key part, then what must be nearest to its pins, block after block", () => {
   const { said, ops, notes } = placed(["U2", "U1"], [55, 35, 5, 5], [item<EdgeItem>({ id: "D3", edge: "top" })]);
   expect(said).toMatchInlineSnapshot(`

@@ -78,10 +78,11 @@ export function floorInputFrom(board: BoardFile, model: BoardModel, layout: Layo
 export const plannedPins = ({ edges }: LayoutRecord): Set<string> =>
   new Set(edges.flatMap(({ id, fixed, edge }) => (fixed || edge ? id : [])));
 
-/** The parts that stay where they are: those, and the ones that somebody has put at an edge. */
+/** The parts that stay where they are: those, the locked ones, and the ones that somebody has put at an edge. */
 export const pinnedParts = (board: BoardFile, layout: LayoutRecord): Set<string> =>
   new Set([
     ...plannedPins(layout),
+    ...[...partsOf(board)].flatMap(([ref, { locked }]) => (locked ? ref : [])),
     ...edgesOf(board).candidates.flatMap((part) => (standsAtEdge(part) ? part.ref : [])),
   ]);
 

@@ -191,7 +191,7 @@ function placeLike(copying: Copying, id: string): Expansion {
 
 /** Whether a part is left where it is when another's place is repeated. */
 const stays = ({ board, layout }: Copying, [like, part]: Pair, by: Point, region?: Box): boolean =>
-  plannedPins(layout).has(part.reference) || leavesEdge(board, part, like, by, region);
+  part.locked || plannedPins(layout).has(part.reference) || leavesEdge(board, part, like, by, region);
 
 /**
  * Whether somebody has put a part at an edge of its region at which it would not stand where another's place is repeated.
