@@ -66,15 +66,26 @@ describe("each operation says what it did", () => {
       { op: "outline", shape: "rounded", size: [4, 3], radius: 1 },
       "outline: rounded rectangle 4 × 3 mm from 0, 0, corners 1 mm (replaced 1 Edge.Cuts item)",
     ],
-    [{ op: "keepout", id: "A", rect, no: { pads: true, vias: false } }, "keepout A on every copper layer"],
-    [{ op: "keepout", id: "A", circle: { at: [1, 1], r: 1 }, layers: ["B.Cu", "F.Cu"] }, "keepout A on F.Cu, B.Cu"],
+    [
+      { op: "keepout", id: "A", rect, no: { footprints: true } },
+      "keepout A on every copper layer; not allowed: footprints",
+      "(tracks allowed)",
+    ],
+    [
+      { op: "keepout", id: "A", circle: { at: [1, 1], r: 1 }, layers: ["B.Cu", "F.Cu"], no: { vias: false } },
+      "keepout A on F.Cu, B.Cu; not allowed: tracks, copperpour",
+    ],
     [
       { op: "rule_area", name: "Q", around: { ref: "R1", margin: 1 }, layers: ["F.Cu"], rules: { tracks: "allowed" } },
-      "rule area Q (uuid new1) on F.Cu, R1's courtyard (front) plus 1 mm; not allowed: vias, pads, copperpour",
+      "rule area Q (uuid new1) on F.Cu, R1's courtyard (front) plus 1 mm; not allowed: vias, copperpour",
+    ],
+    [
+      { op: "rule_area", around: { ref: "R1" }, layers: ["F.Cu"], rules: { pads: "not_allowed" } },
+      "rule area (uuid new1) on F.Cu, R1's courtyard (front) plus 0 mm; not allowed: tracks, vias, pads, copperpour. No track reaches R1's own pads: leave a way to them with points, or allow tracks",
     ],
     [
       { op: "rule_area", under: { pad: "R1.1", layers: ["In1.Cu"] } },
-      "rule area (uuid new1) on In1.Cu, under R1.1 plus 0 mm; not allowed: tracks, vias, pads, copperpour",
+      "rule area (uuid new1) on In1.Cu, under R1.1 plus 0 mm; not allowed: tracks, vias, copperpour",
       "(xy 8.575962 10.533494)",
     ],
     [{ op: "rule_area_delete", area: "k1" }, "rule area K deleted"],

@@ -3,7 +3,7 @@
 
 import { boxCorners, centreOf } from "@gavrovesk/protocol/box";
 import { distance, type NmPoint, segmentsCross } from "@gavrovesk/protocol/point";
-import { type BoardFile, copperLayers, type FootprintInfo, ptsOf, rotateIU, toIU } from "../board.js";
+import { type BoardFile, copperLayers, expandLayers, type FootprintInfo, ptsOf, rotateIU, toIU } from "../board.js";
 import { type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
@@ -33,10 +33,27 @@ function addArea(
 export function keepout(run: Run, op: KeepoutOp): void {
   const points = keepoutPoints(op);
   const layers = keepoutLayers(run.board, op.layers);
-  addArea(run, op.id, layers, { ...HOLE_KEEPOUT, ...op.no }, points, run.uuid());
+  const bars = keepoutBars(op.no);
+  addArea(run, op.id, layers, bars, points, run.uuid());
   const all = layers.length === copperLayers(run.board.layers.copper).length;
-  run.summary.push(`keepout ${op.id} on ${all ? "every copper layer" : layers.join(", ")}`);
+  run.summary.push(
+    `keepout ${op.id} on ${all ? "every copper layer" : layers.join(", ")}; not allowed: ${barredBy(bars)}`,
+  );
 }
+
+/** Whoever says what is not allowed means nothing else; without that it is as round a mounting hole. */
+const keepoutBars = (no: KeepoutOp["no"] = {}): Forbidden => ({
+  ...(Object.values(no).includes(true) ? NOTHING : HOLE_KEEPOUT),
+  ...no,
+});
+
+const NOTHING: Readonly<Forbidden> = { tracks: false, vias: false, pads: false, pour: false, footprints: false };
+
+const barredBy = (bars: Forbidden): string =>
+  (["tracks", "vias", "pads", "pour", "footprints"] as const)
+    .filter((kind) => bars[kind])
+    .map((kind) => (kind === "pour" ? "copperpour" : kind))
+    .join(", ") || "nothing";
 
 /** A keepout's polygon. */
 export function keepoutPoints({ id, circle, rect, polygon }: KeepoutOp): NmPoint[] {
@@ -69,20 +86,26 @@ export function ruleArea(run: Run, op: RuleAreaOp): void {
   const bars: Forbidden = {
     tracks: rules.tracks !== "allowed",
     vias: rules.vias !== "allowed",
-    pads: rules.pads !== "allowed",
+    // The pads that the area is made for lie in it.
+    pads: rules.pads ? rules.pads === "not_allowed" : op.points !== undefined,
     pour: rules.copperpour !== "allowed",
     footprints: rules.footprints === "not_allowed",
   };
   const uuid = run.uuid();
   addArea(run, name, layers, bars, points, uuid);
-  const barred = (["tracks", "vias", "pads", "pour", "footprints"] as const)
-    .filter((kind) => bars[kind])
-    .map((kind) => (kind === "pour" ? "copperpour" : kind));
+  const closed = bars.tracks && op.around && hasNetOn(board, op.around.ref, layers);
   run.summary.push(
-    `rule area ${name && `${name} `}(uuid ${uuid}) on ${layers.join(", ")}, ${said}; ` +
-      `not allowed: ${barred.join(", ") || "nothing"}`,
+    `rule area ${name && `${name} `}(uuid ${uuid}) on ${layers.join(", ")}, ${said}; not allowed: ${barredBy(bars)}` +
+      (closed
+        ? `. No track reaches ${op.around!.ref}'s own pads: leave a way to them with points, or allow tracks`
+        : ""),
   );
 }
+
+const hasNetOn = (board: BoardFile, ref: string, layers: readonly string[]): boolean =>
+  footprintOf(board, ref).pads.some(
+    (pad) => pad.net !== undefined && expandLayers(pad.layers).some((layer) => layers.includes(layer)),
+  );
 
 export interface RuleAreaGeometry {
   layers: string[];
