@@ -229,6 +229,23 @@ function facesOf({ libId, angle }: FootprintInfo, box: Box, pads: Box): readonly
   return EDGE_SIDES.filter((side) => reach[side] >= most / 2);
 }
 
+/** As KiCad turns parts: a quarter turn brings the top to the left. */
+const TURNING: readonly EdgeSide[] = ["top", "left", "bottom", "right"];
+
+/**
+ * The angle at which what is plugged into a part comes from a side. Where its footprint doesn't tell, or it is so already,
+ * the part keeps its own.
+ */
+function angleFor(footprint: FootprintInfo, box: Box, edge: EdgeSide): number {
+  const { angle, libId } = footprint;
+  if (angle % 90 !== 0) return angle;
+  // Wires come into KiCad's terminal blocks from below.
+  if (libId.startsWith("TerminalBlock")) return ((TURNING.indexOf(edge) - 2) * 90 + 360) % 360;
+  const [face, ...others] = facesOf(footprint, box, padBox(footprint));
+  if (!face || others.length > 0) return angle;
+  return (angle + (TURNING.indexOf(edge) - TURNING.indexOf(face)) * 90 + 720) % 360;
+}
+
 const isUpright = (edge: EdgeSide) => edge === "left" || edge === "right";
 
 // A board's edge parts
@@ -388,7 +405,8 @@ export function edgePlacement(
   const box = courtyardOf(board, footprint);
   if (!box || isEmptyBox(box)) throw new Error(`${ref} has no courtyard; place it with place {at, rotation} instead.`);
 
-  const angle = rotation ?? footprint.angle;
+  const mark = edgeMark(board, footprint);
+  const angle = rotation ?? (mark ? footprint.angle : angleFor(footprint, box, edge));
   const turned = ([x, y]: Point) => turn([x - footprint.at[0], y - footprint.at[1]], angle - footprint.angle);
   const { x1, y1, x2, y2 } = box;
   const corners: Point[] = [
@@ -402,7 +420,6 @@ export function edgePlacement(
 
   /** What lies on the line `inset` inside the side: the facing edge of the courtyard, or the mark. */
   let facing = { top: part.y1, bottom: part.y2, left: part.x1, right: part.x2 }[edge];
-  const mark = edgeMark(board, footprint);
   if (mark) {
     const across = upright ? 0 : 1;
     const [a, b] = [turned(mark.a)[across], turned(mark.b)[across]];

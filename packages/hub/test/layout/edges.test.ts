@@ -80,13 +80,26 @@ describe("A part put at a side", () => {
     /\)$/,
     '(fp_line (start -4 2) (end 4 2) (layer "Dwgs.User")) (fp_text user "PCB Edge" (at 0 1) (layer "Dwgs.User")))',
   );
-  const board = boardOf(edge, marked, sized("X:Y", "J2", "30 20 90", "4 3"), part("J3", "0 0", ["", "0 0"]));
+  // Its body reaches 9 mm to the left of its one pad.
+  const jack = sized("X:BarrelJack_Horizontal", "J4", "30 20", "2 3").replace("(start -2", "(start -9");
+  const board = boardOf(
+    edge,
+    marked,
+    sized("X:Y", "J2", "30 20 90", "4 3"),
+    part("J3", "0 0", ["", "0 0"]),
+    jack,
+    sized("TerminalBlock:T", "J5", "30 20", "4 3"),
+  );
 
   it.each<[Parameters<typeof edgePlacement>, [number, number], number]>([
     [[board, { ref: "J2", edge: "bottom", along: 20, inset: 0.5 }], [20, 35.5], 90],
     [[board, { ref: "J2", edge: "left", along: 20, inset: -1, rotation: 0 }], [3, 20], 0],
     [[board, { ref: "J1", edge: "bottom", along: 20, inset: 0 }], [20, 38], 0],
     [[board, { ref: "J1", edge: "right", along: 20, inset: 0, rotation: 90 }], [58, 20], 90],
+    [[board, { ref: "J4", edge: "bottom", along: 20, inset: 0 }], [20, 31], 90],
+    [[board, { ref: "J4", edge: "left", along: 20, inset: 0 }], [9, 20], 0],
+    [[board, { ref: "J5", edge: "right", along: 20, inset: 0 }], [57, 20], 90],
+    [[board, { ref: "J5", edge: "right", along: 20, inset: 0, rotation: 0 }], [56, 20], 0],
   ])("lies there by its courtyard or its own mark (%#)", (request, at, rotation) => {
     expect(edgePlacement(...request)).toEqual({ at, rotation });
   });
