@@ -366,8 +366,13 @@ const LEAST_MARK = 0.5;
 /** How far a mark may lean and still lie along a side. */
 const STRAIGHT = 0.01;
 
-/** The line by which some of KiCad's connectors show where the board ends, on the board. */
-function edgeMark(board: BoardFile, footprint: FootprintInfo): { a: Point; b: Point } | null {
+interface Line {
+  a: Point;
+  b: Point;
+}
+
+/** The line by which some of KiCad's footprints show where the board ends, on the board. */
+function edgeMark(board: BoardFile, footprint: FootprintInfo): Line | null {
   const layerName = (written: string) => board.layer(written);
   const texts = childrenOf(glance(footprint.node), "fp_text").map((text) => glance(text));
   for (const layer of MARK_LAYERS) {
@@ -383,7 +388,13 @@ function edgeMark(board: BoardFile, footprint: FootprintInfo): { a: Point; b: Po
     const { a, b } = lines.reduce((nearest, line) => (line.off < nearest.off ? line : nearest));
     return { a, b };
   }
-  return null;
+  return ownEdge(board, footprint);
+}
+
+/** The edge itself, where a footprint draws it as one line. What more it draws is a notch, or a tongue with its pads. */
+function ownEdge(board: BoardFile, footprint: FootprintInfo): Line | null {
+  const [line, more] = footprintChords(footprint, new Set(["Edge.Cuts"]), (name) => board.layer(name));
+  return line && !line.arc && !more ? line : null;
 }
 
 /** Whether its footprint says that a part is made to stand at the board's edge, whatever it is. */

@@ -80,11 +80,16 @@ describe("A part put at a side", () => {
     /\)$/,
     '(fp_line (start -4 2) (end 4 2) (layer "Dwgs.User")) (fp_text user "PCB Edge" (at 0 1) (layer "Dwgs.User")))',
   );
+  const drawn = sized("X:Y", "RV1", "30 20", "4 3").replace(
+    /\)$/,
+    '(fp_line (start -4 2) (end 4 2) (layer "Edge.Cuts")))',
+  );
   // Its body reaches 9 mm to the left of its one pad.
   const jack = sized("X:BarrelJack_Horizontal", "J4", "30 20", "2 3").replace("(start -2", "(start -9");
   const board = boardOf(
     edge,
     marked,
+    drawn,
     sized("X:Y", "J2", "30 20 90", "4 3"),
     part("J3", "0 0", ["", "0 0"]),
     jack,
@@ -100,6 +105,7 @@ describe("A part put at a side", () => {
     [[board, { ref: "J4", edge: "left", along: 20, inset: 0 }], [9, 20], 0],
     [[board, { ref: "J5", edge: "right", along: 20, inset: 0 }], [57, 20], 90],
     [[board, { ref: "J5", edge: "right", along: 20, inset: 0, rotation: 0 }], [56, 20], 0],
+    [[board, { ref: "RV1", edge: "bottom", along: 20, inset: 0 }], [20, 38], 0],
   ])("lies there by its courtyard or its own mark (%#)", (request, at, rotation) => {
     expect(edgePlacement(...request)).toEqual({ at, rotation });
   });
