@@ -606,16 +606,24 @@ def merged(rings, corners):
 
 
 class Corners:
-    """A point that is close to an earlier one, or to a side of the region, is taken for that. The ports' ends come first."""
+    """A point that is close to an earlier one, to a side of the region or to a port is taken for one on that. The ports' ends
+    come first. Copper that leaves a port's edge by a micrometre touches it in a few points only, and no longer feeds it."""
 
     def __init__(self, sides, ports):
         self.sides = sides
         self.cells = defaultdict(list)
-        self.fixed = {self.at(complex(*end)) for port in ports for end in port_ends(port)}
+        self.ports = []
+        self.ports = [[self.at(complex(*end)) for end in port_ends(port)] for port in ports]
+        self.fixed = {end for ends in self.ports for end in ends}
 
     def at(self, point):
         x, y = (next((end for end in ends if abs(v - end) < APART), v) for v, ends in zip((point.real, point.imag), self.sides))
-        point, column, row = complex(x, y), int(x // APART), int(y // APART)
+        point = complex(x, y)
+        for a, b in self.ports:
+            seen = (point - a) / (b - a)
+            if 0 < seen.real < 1 and abs(seen.imag * (b - a)) < APART:
+                point = a + seen.real * (b - a)
+        column, row = int(point.real // APART), int(point.imag // APART)
         near = [corner for i in (-1, 0, 1) for j in (-1, 0, 1) for corner in self.cells.get((column + i, row + j), ())]
         nearest = min(near, key=lambda corner: abs(corner - point), default=None)
         if nearest is not None and abs(nearest - point) < APART:
