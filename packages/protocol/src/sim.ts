@@ -38,6 +38,14 @@ export const feedStatus = (s11: number): RfStatus => grade(s11, -15, -10);
 /** Grades the worst S11 (dB) over an antenna's band, bare or behind its matching network. */
 export const antennaStatus = (s11: number): RfStatus => grade(s11, -10, -6);
 
+/**
+ * How far a board's resonance may lie from its model's, on which two solvers agree within 1%. A printed antenna on 18 mm of
+ * width went up by 2.4% with an εr 10% lower, and by 5 to 7% with the metal of a plug behind its 44 mm of ground.
+ */
+export const BOARD_SPREAD = 0.05;
+export const BOARD_SPREAD_WHY =
+  "A laminate’s εr is known to some 10%, and a plug, a cable or a battery that lengthens a small board’s ground can move it further. Measure a first board before more are made.";
+
 // A result that is not a number is no good result.
 const grade = (s11: number, ok: number, note: number): RfStatus =>
   s11 <= ok ? "ok" : s11 <= note ? "note" : "warning";

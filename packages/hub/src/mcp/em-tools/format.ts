@@ -1,5 +1,6 @@
 // The figures and lines that the EM tools' answers share.
 
+import { BOARD_SPREAD, BOARD_SPREAD_WHY } from "@gavrovesk/protocol/sim";
 import { joined, percent } from "@gavrovesk/protocol/text";
 import type { EmFinding, ForeignCopper, FrequencySpan } from "@gavrovesk/protocol/wire/em";
 import { mhz, spanText } from "../../em/numbers.js";
@@ -18,14 +19,8 @@ export const bwText = (span: FrequencySpan | null, more = ""): string =>
 
 export const resonanceText = (f: number, edge: boolean): string => `${mhz(f)}${edge ? " (sweep’s edge)" : ""}`;
 
-/**
- * How far a board's resonance may lie from its model's, on which two solvers agree within 1%. A printed antenna on 18 mm of
- * width went up by 2.4% with an εr 10% lower, and by 5 to 7% with the metal of a plug behind its 44 mm of ground.
- */
-const BOARD_SPREAD = 0.05;
-
 export const boardText = (f: number): string =>
-  `The real board may resonate up to about ${percent(BOARD_SPREAD)} (${mhz(BOARD_SPREAD * f)}) away from this: its laminate’s εr is known to some 10%. A plug, a cable or a battery that lengthens a small board’s ground can move it further. Measure a first board before more are made.`;
+  `The real board may resonate up to about ${percent(BOARD_SPREAD)} (${mhz(BOARD_SPREAD * f)}) away from this. ${BOARD_SPREAD_WHY}`;
 
 export const copperText = ({ area, share }: ForeignCopper): string => `${area} mm² (${percent(share)})`;
 

@@ -1,7 +1,7 @@
 // The texts and figure rows of EM results.
 
 import { rounded } from "@gavrovesk/protocol/rounding";
-import type { RfStatus } from "@gavrovesk/protocol/sim";
+import { BOARD_SPREAD, BOARD_SPREAD_WHY, type RfStatus } from "@gavrovesk/protocol/sim";
 import { percent } from "@gavrovesk/protocol/text";
 import type {
   AntennaResult,
@@ -76,6 +76,7 @@ export function antennaFigures(result: AntennaResult): Figure[] {
     ...(farfield ? [{ label: "Peak gain", value: dbiText(farfield.peak.gain) }] : []),
     ...(efficiency ? [{ label: "Efficiency", value: `${Math.round(efficiency.radiation * 100)}%` }] : []),
     { label: "Meshes", value: meshes ?? "One", warn: convergence?.converged === false },
+    spreadFigure(resonance.f),
   ];
 }
 
@@ -83,6 +84,12 @@ const resonanceFigure = (f: number, s11: number, edge = false): Figure => ({
   label: "Resonance",
   value: `${formatQuantity(f, "Hz")} · ${levelText(s11)}${edge ? " · Edge" : ""}`,
   warn: edge,
+});
+
+const spreadFigure = (f: number): Figure => ({
+  label: "Real board",
+  value: `±${percent(BOARD_SPREAD)} · ±${formatQuantity(BOARD_SPREAD * f, "Hz", 2)}`,
+  title: BOARD_SPREAD_WHY,
 });
 
 const bandwidthFigure = (band: Bandwidth | null): Figure => ({
@@ -115,6 +122,7 @@ export function tuneFigures({ proposal, status, reach }: TuneResult): Figure[] {
       { label: "Edges", value: `${formatNumber(edges.start, 3)} · ${levelText(edges.stop)}` },
     );
     if (shift !== null) figures.push({ label: "Meshes", value: formatQuantity(shift, "Hz", 3) });
+    figures.push(spreadFigure(resonance));
   }
   if (status !== "proposed" && status !== "unchanged") {
     const ends = [reach.shortest.value, reach.longest.value];
