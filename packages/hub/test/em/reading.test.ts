@@ -28,6 +28,8 @@ test("a feed is read in dB between its points, and its phase the short way round
   expect(bandResults(feed([1, 0], [1, 0]), [{ start: 1, stop: 2 }])[0]!.mismatch).toBe(90);
   const turned = feed(polar(-21, -170), polar(-10, -170));
   expect(convergence(response, turned, [{ start: 1, stop: 2 }])).toEqual({ s11: 1, s21: 1, phase: 20 });
+  // Where a line reflects next to nothing, its dips say nothing of the meshes.
+  expect(convergence(feed(polar(-50)), feed(polar(-31)), [{ start: 1, stop: 1 }]).s11).toBe(0);
 });
 
 test("meshes without both curves are compared where both were solved", () => {

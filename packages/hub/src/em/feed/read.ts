@@ -27,6 +27,9 @@ export const bandResults = (response: FeedResponse, bands: readonly NamedBand[])
     };
   });
 
+/** In dB. Dips below it, of less than a thousandth of the power, are of any depth from mesh to mesh. */
+const REFLECTS = -30;
+
 export function convergence(
   fine: FeedResponse,
   coarse: FeedResponse,
@@ -34,9 +37,10 @@ export function convergence(
 ): NonNullable<FeedResult["convergence"]> {
   const most = (difference: (f: number) => number) =>
     Math.max(0, ...bands.flatMap((band) => inBand(fine, band)).map((f) => Math.abs(difference(f))));
-  const inLevel = (which: Parameter) => most((f) => at(fine, which, f) - at(coarse, which, f));
+  const inLevel = (which: Parameter, least = -Infinity) =>
+    most((f) => Math.max(least, at(fine, which, f)) - Math.max(least, at(coarse, which, f)));
   const inPhase = most((f) => turn(at(fine, "s21", f, "degrees"), at(coarse, "s21", f, "degrees")));
-  return { s11: rounded(inLevel("s11"), 2), s21: rounded(inLevel("s21"), 3), phase: rounded(inPhase, 2) };
+  return { s11: rounded(inLevel("s11", REFLECTS), 2), s21: rounded(inLevel("s21"), 3), phase: rounded(inPhase, 2) };
 }
 
 const angle = ([re, im]: ComplexPair): number => (Math.atan2(im, re) * 180) / Math.PI;
