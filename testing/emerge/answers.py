@@ -100,7 +100,7 @@ class Field:
 
 def _feed(ports):
     signal, er = _signal(), _ply().material.er
-    height = ports[0].height
+    height = ports[0].height + _wall(ports[0])
     ohms, eeff = _microstrip(_width(signal.rings) + 2 * WIDER * signal.size, height, er)
     ohms *= _enclosure(signal, height)
     delay = np.linalg.norm(ports[1].at - ports[0].at) * np.sqrt(eeff) / C0
@@ -154,6 +154,12 @@ def _touches(port):
     z += port.height / (2 if port.rises else -2)
     sheets = [shape for shape in geo.made if shape.material is geo.PEC and shape.z is not None and abs(shape.z - z) < 1e-7]
     return any(gmsh.model.isInside(2, tag, [x, y, z]) for sheet in sheets for tag in sheet.tags(2))
+
+
+def _wall(port):
+    """The height of the ground that a port stands on."""
+    plates = [shape for shape in geo.made if shape.material is geo.PEC and hasattr(shape, "tall")]
+    return sum(plate.tall for plate in plates if np.allclose(plate.centre[:2], port.at[:2]))
 
 
 def _open(count):

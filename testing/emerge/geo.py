@@ -72,6 +72,7 @@ def Plate(origin, u, v):
     plate = Shape(_face([origin, origin + u, origin + u + v, origin + v]))
     plate.centre = origin + (u + v) / 2
     plate.rises = v[2] > 0
+    plate.tall = abs(v[2])
     plate.area = np.linalg.norm(np.cross(u, v))
     return plate
 

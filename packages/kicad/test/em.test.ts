@@ -154,7 +154,11 @@ test("a feed on the back copper is turned over, one that changes layers has no f
 test("at a coplanar line's ports the ground beside is joined to the ground below", () => {
   const beside = [filled("GND", "F.Cu", "left", 0, 0, 40, 9.28), filled("GND", "F.Cu", "right", 0, 10.72, 40, 20)];
   const items = [...line(), plane("In1.Cu"), ...beside, via("GND", "20.5 10.9")];
-  const { vias, notes } = feedOf(items);
+  const { vias, notes, ports } = feedOf(items);
+  expect(ports.some(({ wall }) => wall)).toBe(false);
+  // Farther from the ground below, the ports stand on ground that comes up to them.
+  const raised = feedOf([...line(), plane("In2.Cu"), ...beside]).ports;
+  expect(raised.map(({ bottom, wall }) => [bottom, wall])).toEqual(Array(2).fill([-1.2, { top: -0.375, width: 1.8 }]));
   expect(vias.map(({ source, at, role }) => `${source} ${at} ${role}`)).toEqual([
     "via 5.5,-0.9 ground",
     "U1.1 port 5.5,0.9 ground",

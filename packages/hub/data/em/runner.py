@@ -367,7 +367,7 @@ class Copper:
 
     def make_ports(self, job):
         for number, (port, face) in enumerate(zip(self.ports, self.plates), 1):
-            width, height = port["width"] * MM, abs(port["top"] - port["bottom"]) * MM
+            width, height = port["width"] * MM, abs(port["top"] - port_foot(port)) * MM
             job.sim.mw.bc.LumpedPort(face, number, width=width, height=height, direction=em.ZAX, Z0=port["ohms"])
 
 
@@ -406,9 +406,19 @@ def via_barrel(via):
 def port_plates(ports):
     plates = []
     for port in ports:
-        (ax, ay), (bx, by) = port_ends(port)
-        plates.append(plate((ax, ay, port["bottom"]), (bx - ax, by - ay, 0), (0, 0, port["top"] - port["bottom"])))
+        if "wall" in port:
+            upright({**port, "width": port["wall"]["width"]}, port["bottom"], port_foot(port)).set_material(em.lib.PEC)
+        plates.append(upright(port, port_foot(port), port["top"]))
     return plates
+
+
+def port_foot(port):
+    return port["wall"]["top"] if "wall" in port else port["bottom"]
+
+
+def upright(port, low, high):
+    (ax, ay), (bx, by) = port_ends(port)
+    return plate((ax, ay, low), (bx - ax, by - ay, 0), (0, 0, high - low))
 
 
 def ply_prisms(plies, ring):

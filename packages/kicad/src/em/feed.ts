@@ -179,7 +179,8 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
       if (below === undefined) continue;
       const isGround = (point: Point) =>
         boxHolds(grow(region, -JOINT), point) && isCovered(layer, point) && isCovered(below.name, point);
-      for (const at of groundBeside(edge, isGround)) {
+      const beside = groundBeside(edge, isGround);
+      for (const { at } of beside) {
         const joined = { at, radius: JOINT, net: null, source: `${pad.name} port`, span: [layer, below.name] };
         if (barrels.some((other) => distance(other.at, axes.point(at)) < other.radius + 2 * JOINT)) continue;
         barrels.push(barrel(joined, modelled, [zTop, zBottom], "ground", axes)!);
@@ -189,7 +190,9 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
         notes.push(
           `${pad.name}'s port stands ${fmt(inward)} mm in from the pad's edge, where ground begins under it: the copper outside it is solved as a stub, not as part of the line`,
         );
-      return portAt(pad.name, edge, modelled[from]!.z, below.z, ohms, axes);
+      const port = portAt(pad.name, edge, modelled[from]!.z, below.z, ohms, axes);
+      const wall = wallUnder(port, beside);
+      return { ...port, ...(wall && { wall }) };
     }
     const mend =
       unfilled.length > 0
@@ -491,16 +494,39 @@ function antipad({ at, shape, layers }: NetPad, onPad: string, ground: readonly 
 const JOINT = 0.1;
 const BESIDE = 1;
 
+interface GroundBeside {
+  /** Where it is joined to the ground below. */
+  at: Point;
+  gap: number;
+}
+
 /**
  * Where the ground beside a port is joined to the ground below it, as the connector or the IC there does. A coplanar
  * line's current returns beside it, and without that the port would add half a nanohenry.
  */
-function groundBeside(edge: PadEdge, isGround: (point: Point) => boolean): Point[] {
+function groundBeside(edge: PadEdge, isGround: (point: Point) => boolean): GroundBeside[] {
   return SIDES.flatMap((side) => {
     const gap = groundGap(edge, side, BESIDE, isGround);
     if (gap === null || !isGround(besideEdge(edge, side, gap + 2 * JOINT))) return [];
-    return [besideEdge(edge, side, gap + 1.5 * JOINT)];
+    return [{ at: besideEdge(edge, side, gap + 1.5 * JOINT), gap }];
   });
+}
+
+/** How far under a coplanar line's pad its port's ground begins, in gaps to the ground beside. */
+const WALL_DEPTH = 1.5;
+
+/**
+ * On a thick board a port that reached all the way down would take a coplanar line's current far from the ground that it
+ * returns in, and read a line of 50 Ω as 46 to 49 Ω.
+ */
+function wallUnder({ top, bottom, width }: EmPort, beside: readonly GroundBeside[]): EmPort["wall"] {
+  const gaps = beside.map(({ gap }) => gap);
+  const depth = WALL_DEPTH * mean(gaps);
+  if (gaps.length < SIDES.length || Math.abs(top - bottom) < 1.5 * depth) return undefined;
+  return {
+    top: r6(top + Math.sign(bottom - top) * depth),
+    width: r6(width + 2 * (Math.max(...gaps) + 1.5 * JOINT)),
+  };
 }
 
 const SIDES = [-1, 1] as const;

@@ -134,6 +134,8 @@ export interface EmPort {
   top: number;
   bottom: number;
   ohms: number;
+  /** Ground in the port's plane, which it stands on: from its bottom up to here. */
+  wall?: { top: number; width: number };
 }
 
 /** In Hz. */
