@@ -3,7 +3,7 @@
 
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
-import { type RouteStepSpec, type StarvedPad, spokes } from "@gavrovesk/kicad/steproute";
+import { type RoutedConnection, type RouteStepSpec, type StarvedPad, spokes } from "@gavrovesk/kicad/steproute";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
@@ -19,7 +19,7 @@ import { carryOut, Refusal, readStart, refuse } from "./operations.js";
 import { routeWithRoom } from "./others.js";
 import { starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
-import { rejoinedNote, routeWhole, spokesNote } from "./whole.js";
+import { rejoinedNote, routeWhole, spokesNote, type WholeStep } from "./whole.js";
 
 export interface RouteJob extends EditJob {
   /** The `route_step`; the job's operations are those before it. */
@@ -78,30 +78,44 @@ async function draw(
   const clearing = (nets: readonly string[]) => nets.map((net): PcbOp => ({ op: "remove_copper", net }));
   const without = (nets: string[]) => fill(draws(board, clearing(nets)));
   const { result, moved } = await routeWithRoom(board, spec, settings, layout, { route, without, specOf }, signal);
-  const { loose, rejoined, routed, failed } = result;
+  const { rejoined, routed } = result;
   const pads = await starved(result.board, step.nets);
   const added = spokes(result.board, pads, specOf(unique(pads.map(({ net }) => net))), rules);
-  const own = routed.filter(({ net }) => step.nets.includes(net));
-  const notes = own.length + failed.length > 0 ? routeNotes(step, { ...result, routed: own }) : [];
-  if (moved.length > 0) notes.push(`Tracks of ${moved.join(", ")} made room and were drawn again.`);
-  if (rejoined.length > 0) notes.push(rejoinedNote(rejoined));
-  if (added.length > 0) notes.push(spokesNote(added));
-  const left =
-    loose.length > 0
-      ? `Copper of ${loose.join(", ")} reaches no pad, and KiCad counts it as open: cleanup removes it.`
-      : "";
-  if (left) notes.push(left);
-  if (routed.length + added.length === 0) {
-    const short = failed.length === 0 ? shortNet(board, step.nets) : null;
-    if (short !== null) refuse(`Not done: ${short}`);
-    refuse(
-      failed.length === 0
-        ? `Not done: route_step ${step.id} has nothing to draw: every connection of its nets (${step.nets.join(", ")}) is already made on the board. To draw them again, remove their copper first (remove_copper before route_step in the same call). ${left}`.trim()
-        : `Not done: route_step ${step.id} drew nothing. ${notes.slice(1).join(" ")}`.trim(),
-    );
-  }
+  const notes = notesOn(step, result, moved, added);
+  if (routed.length + added.length === 0) refuseEmpty(step, board, result, notes);
   const ops = [...clearing(moved), ...routedOps({ routed: [...routed, ...rejoined, ...added] }, step.id)];
   return { ok: true, ops, notes };
+}
+
+/** What there is to say of a drawn step: its summary, then what else came of it. */
+function notesOn(step: RoutingStep, result: WholeStep, moved: string[], added: RoutedConnection[]): string[] {
+  const { failed, rejoined, loose } = result;
+  const routed = result.routed.filter(({ net }) => step.nets.includes(net));
+  return [
+    ...(routed.length + failed.length > 0 ? routeNotes(step, { ...result, routed }) : []),
+    ...(moved.length > 0 ? [`Tracks of ${moved.join(", ")} made room and were drawn again.`] : []),
+    ...(rejoined.length > 0 ? [rejoinedNote(rejoined)] : []),
+    ...(added.length > 0 ? [spokesNote(added)] : []),
+    ...(loose.length > 0 ? [looseNote(loose)] : []),
+  ];
+}
+
+const looseNote = (nets: readonly string[]) =>
+  `Copper of ${nets.join(", ")} reaches no pad, and KiCad counts it as open: cleanup removes it.`;
+
+function refuseEmpty(
+  { id, nets }: RoutingStep,
+  board: BoardFile,
+  { failed, loose }: WholeStep,
+  notes: string[],
+): never {
+  if (failed.length > 0) return refuse(`Not done: route_step ${id} drew nothing. ${notes.slice(1).join(" ")}`.trim());
+  const short = shortNet(board, nets);
+  if (short !== null) refuse(`Not done: ${short}`);
+  const left = loose.length > 0 ? ` ${looseNote(loose)}` : "";
+  return refuse(
+    `Not done: route_step ${id} has nothing to draw: every connection of its nets (${nets.join(", ")}) is already made on the board. To draw them again, remove their copper first (remove_copper before route_step in the same call).${left}`,
+  );
 }
 
 /** The board with its zones as KiCad fills them. */
