@@ -95,6 +95,19 @@ describe("a floorplan", () => {
     expect([x1, y1, x2, y2]).toEqual([21, 1, 39, 19]);
   });
 
+  it("leaves each block the place beside its own terminal", () => {
+    const parts = new Map([
+      ["one1", standing(30, 38)],
+      ["other1", standing(38, 38)],
+      ["mcu1", standing(75, 38)],
+    ]);
+    const blocks = [block("one", 9), block("other", 9), block("mcu", 1)];
+    const more = { parts, pinned: new Set(["one1", "other1"]), edgeParts: new Set(["mcu1"]) };
+    const { regions } = plan(80, 40, { blocks, links: [link("one", "mcu", 3), link("other", "mcu", 1)] }, more);
+    const away = regions.map(({ id, box: region }) => rectGap(fromBox(region), box(...parts.get(`${id}1`)!.at, 0, 0)));
+    expect(Math.max(...away)).toBeLessThan(1);
+  });
+
   it("keeps a converter from a radio where there is room, and else says so", () => {
     const model = {
       blocks: [block("buck", 4, { kind: "converter" }), block("radio", 4, { kind: "rf" })],

@@ -46,7 +46,7 @@ const ASPECTS = [
   [2, 3],
 ];
 /** The cost of each mm that a box is too near. */
-const SHORT = 100;
+export const SHORT = 100;
 /** The pull of a copy towards the one before it. */
 const NEXT = 2;
 const SLACK = 1e-9;

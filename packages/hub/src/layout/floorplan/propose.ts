@@ -6,7 +6,7 @@ import { areaOf, type Box, centreOf, commonBox, grow } from "@gavrovesk/protocol
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { rule } from "../rules.js";
-import { arrange, type Floor, gapTo, type Site } from "./arrange.js";
+import { arrange, type Floor, gapTo, SHORT, type Site } from "./arrange.js";
 import { type Corners, marginFor, overlaps, rectGap, toBox } from "./boxes.js";
 import { type FloorInput, type Section, sectionsOf, yardOf } from "./sections.js";
 
@@ -39,6 +39,16 @@ interface Manner {
   isRoomy: boolean;
   gap: number;
   largestFirst: boolean;
+  /** The sections that come before all others. */
+  first: readonly Section[];
+}
+
+interface Tried {
+  manner: Manner;
+  settled: Settled;
+  /** The room that sections without a region need, in mm². */
+  left: number;
+  cost: number;
 }
 
 interface Settled {
@@ -58,23 +68,26 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   const homeless = ({ regions, whys }: Settled) =>
     sum([...whys.keys()].map((section) => (regions.has(section) ? 0 : section.need)));
   const { channel } = rule("LW-517").params;
+  const inManner = (manner: Manner): Tried => {
+    const settled = settle(input, { usable, chords, edge, gap: manner.gap }, sections, manner);
+    const cost = costOf(settled, sections, input, manner) * (manner.isRoomy ? 1 : TIGHTNESS);
+    return { manner, settled, left: homeless(settled), cost };
+  };
   const manners = [
     { isRoomy: true, gap: channel },
     { isRoomy: false, gap: channel },
     { isRoomy: false, gap: LEAST_GAP },
-  ].flatMap((manner) => [false, true].map((largestFirst): Manner => ({ ...manner, largestFirst })));
-  const tried: { settled: Settled; left: number; cost: number }[] = [];
+  ].flatMap((manner) => [false, true].map((largestFirst): Manner => ({ ...manner, largestFirst, first: [] })));
+  const tried: Tried[] = [];
   for (const manner of manners) {
     if (manner.gap < channel && tried.some(({ left }) => left === 0)) break;
-    const settled = settle(input, { usable, chords, edge, gap: manner.gap }, sections, manner);
-    const cost = costOf(settled, sections, input, manner) * (manner.isRoomy ? 1 : TIGHTNESS);
-    tried.push({ settled, left: homeless(settled), cost });
+    tried.push(inManner(manner));
   }
-  const least = Math.min(...tried.map(({ left }) => left));
-  const { regions, whys } = greatest(
-    tried.filter(({ left }) => left === least),
-    ({ cost }) => -cost,
-  )!.settled;
+  let best = tried.reduce(better);
+  // A section may have taken the place beside what belongs to another.
+  for (const section of sections.filter(({ stands }) => !stands))
+    best = better(best, inManner({ ...best.manner, first: [section, ...best.manner.first] }));
+  const { regions, whys } = best.settled;
   const plan: Floorplan = { regions: [], placed: [], unplaced: [] };
   for (const section of sections) {
     const { id, name, blocks, yards } = section;
@@ -86,12 +99,17 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   return plan;
 }
 
-/** How far what belongs together is apart. */
+const better = (a: Tried, b: Tried): Tried => (b.left < a.left || (b.left === a.left && b.cost < a.cost) ? b : a);
+
+/** How far what belongs together is apart, and how much too near what doesn't. */
 function costOf({ regions }: Settled, sections: readonly Section[], input: FloorInput, manner: Manner): number {
   return sum(
     [...regions].map(([section, box]) => {
       const { neighbours, pins } = siteOf(section, sections, regions, input, manner);
-      const links = neighbours.map(({ weight, centre }) => (weight * distance(centreOf(box), centre)) / 2);
+      const links = neighbours.map((other) => {
+        const short = Math.max(0, other.apart - gapTo(box, other));
+        return (other.weight * distance(centreOf(box), other.centre) + SHORT * short) / 2;
+      });
       return sum([...links, ...pins.map(({ yard, pull }) => pull * rectGap(box, yard))]);
     }),
   );
@@ -108,7 +126,7 @@ function settle(input: FloorInput, floor: Floor, sections: readonly Section[], m
     whys.set(section, "round its key part, which stays where it is");
   }
   for (let left = sections.filter((each) => !each.stands && !regions.has(each)); left.length > 0; ) {
-    const group = nextGroup(left, [...regions.keys(), ...standing], manner.largestFirst);
+    const group = nextGroup(left, [...regions.keys(), ...standing], manner);
     left = left.filter((section) => !group.includes(section));
     const sites = group.map((section) => siteOf(section, sections, regions, input, manner));
     const strict = arrange(sites, floor, "strict");
@@ -153,18 +171,23 @@ function roundKey(
 }
 
 /** The section to place next, with its copies. */
-function nextGroup(left: readonly Section[], settled: readonly Section[], largestFirst: boolean): Section[] {
+function nextGroup(
+  left: readonly Section[],
+  settled: readonly Section[],
+  { largestFirst, first: chosen }: Manner,
+): Section[] {
   const urgency = ({ pinned, copies, apart }: Section) =>
     [pinned.length > 0, copies !== null, apart.some((mm) => mm > 0), true].indexOf(true);
   const pull = ({ weight }: Section) => sum(settled.map(({ index }) => weight[index]!));
-  const first = left.toSorted(
+  const sorted = left.toSorted(
     (a, b) =>
       (largestFirst ? b.need - a.need : 0) ||
       urgency(a) - urgency(b) ||
       pull(b) - pull(a) ||
       KIND_RANK[a.kind] - KIND_RANK[b.kind] ||
       b.need - a.need,
-  )[0]!;
+  );
+  const first = chosen.find((section) => left.includes(section)) ?? sorted[0]!;
   return first.copies === null ? [first] : left.filter(({ copies }) => copies === first.copies);
 }
 
