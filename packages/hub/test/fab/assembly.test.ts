@@ -90,6 +90,17 @@ describe("the assembly files", () => {
     );
   });
 
+  it("call a number that resistors and capacitors share an error", () => {
+    const shared = [part("C1", { MPN: "X1", value: "1uF" }), part("R2", { MPN: "X1" }), part("R3", { MPN: "X1" })];
+    const zero = [part("L4", { MPN: "X0", value: "0R" }), part("R5", { MPN: "X0", value: "0R" })];
+    expect(files([...shared, ...zero], { fab: fabOf() }).findings).toMatchObject([
+      {
+        severity: "error",
+        text: expect.stringMatching(/^X1 is ordered as a capacitor \(C1\) and as a resistor \(R2, R3\)/),
+      },
+    ]);
+  });
+
   it("number a panel's copies from the top left", () => {
     const parts = [
       [50, 30],

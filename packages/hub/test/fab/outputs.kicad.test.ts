@@ -202,7 +202,8 @@ test("the order files of a board that is not fully routed, or behind its schemat
   const sheet = board.replace(/pcb$/, "sch");
   const numbered = '(property "MPN" "X" (at 0 0 0)) (property "Reference" "R2"';
   writeFileSync(sheet, readFileSync(sheet, "utf8").replace('(property "Reference" "R2"', numbered));
-  const edit = new TextEdit(readFileSync(board, "utf8"));
+  const onBoard = '(property "MPN" "Y" (at 0 0 0) (layer "F.Fab")) (property "Reference" "R1"';
+  const edit = new TextEdit(readFileSync(board, "utf8").replace('(property "Reference" "R1"', onBoard));
   const tree = parseCst(edit.text);
   // Its zone stays marked as filled: KiCad found no room for its copper.
   for (const copper of ["segment", "filled_polygon"].flatMap((name) => listsNamed(tree, name))) edit.remove(copper);
@@ -212,6 +213,7 @@ test("the order files of a board that is not fully routed, or behind its schemat
     expect.arrayContaining([
       expect.stringMatching(/^The board has \d+ unrouted connections by Vesk’s reading \(GND, /),
       expect.stringMatching(/^The schematic has another part number, or “do not place”, for R2\./),
+      expect.stringMatching(/^The schematic has no part number for R1\./),
     ]),
   );
 });

@@ -1,7 +1,7 @@
 // What a fab will get wrong or leave out when it assembles from these files.
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
-import { sortedNames } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { type Fab, sourcingLabel } from "../registry.js";
 import type { RotationCorrection } from "../rotations.js";
@@ -52,11 +52,28 @@ function withoutNumber(refs: string[], fab: Fab): FabFinding[] {
   return [veskFinding(numberRule(fab), "outputs", "error", text, `No ${label}: ${fewOf(refs)}`)];
 }
 
+const KINDS = new Map([
+  ["R", "a resistor"],
+  ["C", "a capacitor"],
+  ["L", "an inductor"],
+]);
+
 function mixed(line: readonly PlacedPart[], rule: string): FabFinding[] {
   const { part } = line[0]!;
   const values = [...new Set(line.map(({ value }) => value))];
   const names = [...new Set(line.map(({ name }) => name))];
   const found: FabFinding[] = [];
+  // A resistor of 0 Ω may well sit in an inductor's place, where it has the same value.
+  const kinds = [...groupBy(line, ({ ref }) => /^[RCL](?=\d)/.exec(ref)?.[0] ?? "")].filter(([letter]) => letter);
+  if (values.length > 1 && kinds.length > 1) {
+    const uses = kinds.map(([letter, parts]) => {
+      const designators = firstOf(sortedNames(parts.map(({ designator }) => designator)), 6);
+      return `${KINDS.get(letter)} (${designators})`;
+    });
+    const text = `${part} is ordered as ${uses.join(" and as ")}. Correct the part number of those that it isn’t for.`;
+    const letters = kinds.map(([letter]) => letter).join(" and ");
+    return [veskFinding(rule, "outputs", "error", text, `${part}: for ${letters} alike`)];
+  }
   if (values.length > 1) {
     const designators = firstOf(sortedNames(line.map(({ designator }) => designator)), 6);
     const text = `${part} is used with different values (${values.join(", ")}): ${designators}.`;

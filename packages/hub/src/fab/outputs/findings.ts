@@ -143,13 +143,29 @@ export function notOnBoard({ parts }: Netlist, refs: readonly string[]): FabFind
 
 /** `numbers` are those that the files have, by the references of the board's assembled parts. */
 export function behindSchematic({ parts }: Netlist, numbers: ReadonlyMap<string, string>, fab: Fab): FabFinding[] {
-  const other = parts.filter(({ ref, fields, dnp }) => {
-    const number = partNumber(new Map(Object.entries(fields)), fab);
-    return numbers.has(ref) && (dnp || (number !== "" && number !== numbers.get(ref)));
+  const compared = parts.flatMap(({ ref, fields, dnp }) => {
+    const ordered = numbers.get(ref);
+    return ordered === undefined ? [] : { ref, dnp, ordered, own: partNumber(new Map(Object.entries(fields)), fab) };
   });
-  if (other.length === 0) return [];
-  const refs = sortedNames(other.map(({ ref }) => ref));
-  const text = `The schematic has another part number, or “do not place”, for ${firstOf(refs)}.`;
-  const advice = "These files go by the board: update it from the schematic in KiCad, and write them again.";
-  return [veskFinding("F-footprints", "outputs", "warning", `${text} ${advice}`, `Behind schematic: ${fewOf(refs)}`)];
+  const note = (list: typeof compared, told: (refs: string) => string, short: string) => {
+    const refs = sortedNames(list.map(({ ref }) => ref));
+    return refs.length === 0
+      ? []
+      : veskFinding("F-footprints", "outputs", "warning", told(firstOf(refs)), `${short}: ${fewOf(refs)}`);
+  };
+  return [
+    note(
+      compared.filter(({ dnp, own, ordered }) => dnp || (own !== "" && own !== ordered)),
+      (refs) =>
+        `The schematic has another part number, or “do not place”, for ${refs}. These files go by the board: update it from the schematic in KiCad, and write them again.`,
+      "Behind schematic",
+    ),
+    // A number that only the board has may be left from another part.
+    note(
+      compared.filter(({ dnp, own, ordered }) => !dnp && own === "" && ordered !== ""),
+      (refs) =>
+        `The schematic has no part number for ${refs}. These files order them by the board’s: check those, or give the schematic’s parts theirs and update the board from it in KiCad.`,
+      "Number only on the board",
+    ),
+  ].flat();
 }
