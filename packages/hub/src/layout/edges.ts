@@ -57,6 +57,8 @@ export interface EdgeCandidate extends EdgePart, SidePosition {
   /** Its courtyards, or its pads where it has none. */
   box: Box;
   padsInside: boolean;
+  /** From its box to the nearest side, whether it is used from there or not. */
+  nearest: number;
   /** The sides that it may be used from; `edge` is the nearest of them. */
   faces: readonly EdgeSide[];
 }
@@ -208,8 +210,8 @@ export function sideOf(box: Box, outline: Box, faces: readonly EdgeSide[] = EDGE
  * Whether somebody has put a part at its side. The searches for places keep parts further inside, so that one that was only
  * placed with its block may move again.
  */
-export const standsAtEdge = ({ kind, inset, padsInside }: EdgeCandidate): boolean =>
-  kind !== "excluded" && padsInside && inset < rule("LW-302").params.inset;
+export const standsAtEdge = ({ kind, nearest, padsInside }: EdgeCandidate): boolean =>
+  kind !== "excluded" && padsInside && nearest < rule("LW-302").params.inset;
 
 const insetsOf = (box: Box, outline: Box): Record<EdgeSide, number> => ({
   top: box.y1 - outline.y1,
@@ -280,13 +282,16 @@ export function edgeFacts(board: BoardFile): EdgeFacts {
     const { reference: ref, libId } = footprint;
     const areas = own.get(ref) ?? 0;
     const { start, end } = footprint.node;
-    const part = edgeKind(footprint, areas, areas > 0 ? board.text.slice(start, end) : "");
+    const part =
+      edgeKind(footprint, areas, areas > 0 ? board.text.slice(start, end) : "") ?? shaftAtEdge(board, footprint);
     if (!part) return [];
     const pads = padBox(footprint);
     const box = courtyardOf(board, footprint) ?? pads;
     const padsInside = isInside(pads, edge);
     const faces = padsInside ? facesOf(footprint, box, pads) : EDGE_SIDES;
-    const candidate: EdgeCandidate = { ref, ...part, libId, box, ...sideOf(box, edge, faces), padsInside, faces };
+    const nearest = sideOf(box, edge).inset;
+    const used = { ...sideOf(box, edge, faces), nearest, faces };
+    const candidate: EdgeCandidate = { ref, ...part, libId, box, ...used, padsInside };
     return { footprint, candidate };
   });
   found.sort((a, b) => naturalOrder(a.candidate.ref, b.candidate.ref));
@@ -396,6 +401,12 @@ function ownEdge(board: BoardFile, footprint: FootprintInfo): Line | null {
   const [line, more] = footprintChords(footprint, new Set(["Edge.Cuts"]), (name) => board.layer(name));
   return line && !line.arc && !more ? line : null;
 }
+
+/** A potentiometer whose shaft leaves the board is operated as a switch is; a trimmer is not. */
+const shaftAtEdge = (board: BoardFile, footprint: FootprintInfo): EdgePart | null =>
+  /^(?:Potentiometer|Rotary_Encoder)/.test(footprint.libId) && edgeMark(board, footprint)
+    ? { kind: "switch", why: "its footprint marks the board's edge" }
+    : null;
 
 /** Whether its footprint says that a part is made to stand at the board's edge, whatever it is. */
 export const isForEdge = (board: BoardFile, footprint: FootprintInfo): boolean =>

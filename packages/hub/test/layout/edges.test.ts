@@ -1,4 +1,4 @@
-import { edgeFacts, edgeKind, edgePlacement, outlineLoops, overhangs } from "@gavrovesk/hub/layout/edges";
+import { edgeFacts, edgeKind, edgePlacement, outlineLoops, overhangs, standsAtEdge } from "@gavrovesk/hub/layout/edges";
 import { describe, expect, it } from "vitest";
 import { boardOf, corners, part, THROUGH } from "../../../kicad/test/copper.js";
 
@@ -50,6 +50,15 @@ describe("Edge parts", () => {
       ["TP1", "bottom", -1, 30],
     ]);
     expect(overhangs(candidates)).toEqual([{ edge: "top", parts: [{ ref: "J1", by: 1.2 }] }]);
+  });
+
+  it("stay where somebody put them at a side, whichever they face, as does a potentiometer that marks the edge", () => {
+    const jack = sized("X:Jack_Horizontal", "J1", "30 37", "9 3");
+    const shaft = (ref: string, mark: string) =>
+      sized("Potentiometer_THT:P", ref, "10 37", "4 3").replace(/\)$/, `${mark})`);
+    const line = '(fp_line (start -4 3) (end 4 3) (layer "Edge.Cuts"))';
+    const { candidates } = edgeFacts(boardOf(edge, jack, shaft("RV1", line), shaft("RV2", "")));
+    expect(candidates.filter(standsAtEdge).map(({ ref }) => ref)).toEqual(["J1", "RV1"]);
   });
 
   it("tell the screws of mounting holes, and what keeps copper off them", () => {

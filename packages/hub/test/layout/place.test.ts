@@ -245,6 +245,15 @@ it.each([
   expect(loop.flatMap(({ from, to }) => [from.pads.length, to.pads.length])).not.toContain(0);
 });
 
+it("leaves a capacitor on a converter's output to the other part that it serves", () => {
+  const nets = { VIN: "U1.1:VIN:power_in C1.1", SW: "U1.2:SW L1.1", GND: "U1.3:GND C1.2 C2.2 C3.2" };
+  const values = { C1: { value: "1u" }, C2: { value: "10u" }, C3: { value: "10u" } };
+  const t = topology(netlistOf({ ...nets, VOUT: "L1.2 C2.1 C3.1 U2.1:VIN:power_in" }, values));
+  const anchor = { ref: "U2", pin: "1", fn: "VIN" };
+  const roles = passiveRoles(t).map((role) => (role.ref === "C3" ? { ...role, role: "bulk" as const, anchor } : role));
+  expect(hotLoopOf({ t, roles }, "U1", ["C1", "C2", "C3"])!.smoothing.map(({ ref }) => ref)).toEqual(["C2"]);
+});
+
 it("places a part in the region that the plan names for it, not in its block's", () => {
   const regions = [
     item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 30, 35], blocks: [blockOf("U1")], groups: [] }),

@@ -6,7 +6,7 @@ import type { PlacementFacts } from "../checks.js";
 import { CONVERTER_INPUT } from "../classify/names.js";
 import { prefixOf } from "../classify.js";
 import { isSwitchPin, netsOf, pinsOfPart } from "../roles/topology.js";
-import { farads } from "../roles.js";
+import { farads, type PassiveRole } from "../roles.js";
 
 /** A stretch between two parts: from a pad of one to the nearest pad of the other, each by its number. */
 export interface Link {
@@ -86,13 +86,14 @@ export function hotLoopOf(
   const isBoost = output !== undefined;
   const out = output ?? beyond(coil.ref);
   const isOut = (net: string) => net === out;
+  // Another part's own capacitor stays with it.
+  const isOwn = ({ role, anchor }: PassiveRole) =>
+    role === "bulk"
+      ? !anchor || [ic, coil.ref].includes(anchor.ref)
+      : role === "decoupling" && anchor?.ref === coil.ref;
   const smooths = isBoost
     ? larger
-    : roles.flatMap(({ ref, role, net, anchor }) =>
-        net === out && placed.includes(ref) && (role === "bulk" || (role === "decoupling" && anchor?.ref === coil.ref))
-          ? ref
-          : [],
-      );
+    : roles.flatMap((each) => (each.net === out && placed.includes(each.ref) && isOwn(each) ? each.ref : []));
   const isFeed = (net: string) => net === beyond(coil.ref);
   const tied = (ref: string, feed: Link): Tied => ({ ref, feed, ground: link(ic, ref, t.isGround) });
   return {
