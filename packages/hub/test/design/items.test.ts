@@ -1,4 +1,4 @@
-import { copperOn, type FabStackups, type ItemOp, itemOps, parsePcbOps } from "@gavrovesk/hub/design/pcbops";
+import { copperOn, type FabStackups, type ItemOp, itemOps, parsePcbOps, shortAt } from "@gavrovesk/hub/design/pcbops";
 import { expect, it } from "vitest";
 import { boardOf, part, THROUGH, track, via } from "../../../kicad/test/copper.js";
 
@@ -19,6 +19,14 @@ const items = (...ops: Given[]) => itemOps(board, ops, library);
 
 it("counts the copper that ends on a part's pads", () => {
   expect(["R1", "R2", "H1", "H3", "X1"].map((ref) => copperOn(board, ref))).toEqual([1, 0, 1, 0, 0]);
+});
+
+it("tells a part's pad that lies on another net's track", () => {
+  const on = (net: string) => boardOf(part("R1", "10 10", ["A", "0 0"], ["B", "0 3"]), track(net, "8 10", "15 10"));
+  expect(["A", "B"].map((net) => shortAt(on(net), "R1"))).toEqual([
+    null,
+    "R1 pad 1 (A) on the track on F.Cu at 8, 10 (B)",
+  ]);
 });
 
 it.each<[Given, string]>([

@@ -20,6 +20,7 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import { editBoard } from "@gavrovesk/kicad/pcbsync";
+import { copperItems } from "@gavrovesk/kicad/route";
 import { zones } from "@gavrovesk/kicad/zones";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -292,6 +293,16 @@ test("tries an edit in memory, and refuses a call whole", async () => {
   for (const [ops, error] of cases) expect(await edit(ops)).toEqual({ ok: false, error });
   expect(await edit([{ op: "sync" }], { netlist: null })).toMatchObject({
     error: "Not done: sync needs the schematic’s netlist (kicad-cli).",
+  });
+  const onto = copperItems(board()).find(({ kind, net, layers }) => kind === "segment" && net && layers[0] === "B.Cu")!;
+  const part = board()
+    .footprints()
+    .find(({ pads }) => pads[0]?.type === "thru_hole" && pads.every(({ net }) => net !== onto.net))!;
+  const by = onto.points[0]!.map((to, i) => to - part.pads[0]!.at[i]!);
+  const placed = { op: "move", ref: part.reference, by, tracks: "remove" };
+  expect(await edit([placed])).toMatchObject({
+    ok: false,
+    error: expect.stringContaining(", a short. Place it elsewhere"),
   });
   const link = { op: "connect", net: "Net-(U1A-G)", from: "R1.1", to: "U1.2", layer: "B.Cu" };
   expect(await edit([link], { signal: AbortSignal.abort() })).toEqual({

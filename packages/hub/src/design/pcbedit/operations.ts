@@ -17,7 +17,7 @@ import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclas
 import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
 import { type CopperStep, connectJob, connectLayer, copperOps, zoneNet } from "../copper.js";
-import { type CopperOp, isKind, itemOps, type NetclassesOp, thatMove } from "../pcbops.js";
+import { type CopperOp, isKind, itemOps, type NetclassesOp, shortAt, thatMove } from "../pcbops.js";
 import type { PcbOp } from "../types.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { copperSettings } from "./settings.js";
@@ -130,8 +130,26 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
       refuse(`Not done: ${(error as Error).message}`);
     }
   }
-  edited.warnings.push(...strayHoles(edited));
+  edited.warnings.push(...strayHoles(edited), ...shorts(edited));
   return edited;
+}
+
+/** Refuses a part that was put onto another net's track; of those that were placed with their block it tells. */
+function shorts({ start, board, ops }: Edited): string[] {
+  const moved = ops.flatMap((op) =>
+    isKind(op, "part", "parts") && op.tracks !== "leave"
+      ? partsOf(op).map((ref) => ({ ref, arranged: "arranged" in op && op.arranged }))
+      : [],
+  );
+  return moved.flatMap(({ ref, arranged }) => {
+    const short = shortAt(board!, ref);
+    if (short === null || short === shortAt(start!, ref)) return [];
+    if (!arranged)
+      refuse(
+        `Not done: that puts ${short}, a short. Place it elsewhere, or take that copper off first (remove_copper before it in the same call).`,
+      );
+    return `A short: ${short}. Take that copper off (remove_copper), or place ${ref} elsewhere.`;
+  });
 }
 
 /** New mounting holes that lie beside the board, of which KiCad says nothing. */

@@ -6,7 +6,7 @@ import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import type { BoardItemOp } from "@gavrovesk/kicad/pcbops";
-import { boxOfShape } from "@gavrovesk/kicad/route";
+import { boxOfShape, obstacles, padsOf, shapeGap } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
 import type { Box } from "@gavrovesk/protocol/box";
@@ -214,6 +214,23 @@ function spotIn(board: BoardFile, { ref, within, pulls, ignore: ignored, channel
 }
 
 // Copper on pads
+
+/** The first track or via of another net that a part's pads lie on, in words; null when there is none. */
+export function shortAt(board: BoardFile, ref: string): string | null {
+  for (const pad of padsOf(board).filter((each) => each.ref === ref && each.type !== "np_thru_hole"))
+    for (const layer of pad.layers) {
+      const under = obstacles(board)
+        .near(pad.box, layer)
+        .find(
+          ({ kind, net, shape }) =>
+            (kind === "track" || kind === "via") && net !== pad.net && shapeGap(pad.shape, shape) === 0,
+        );
+      if (under) return `${ref} pad ${pad.number} (${netText(pad.net)}) on the ${under.label} (${netText(under.net)})`;
+    }
+  return null;
+}
+
+const netText = (net: string | null) => net ?? "no net";
 
 const TOUCH = 1e-6;
 

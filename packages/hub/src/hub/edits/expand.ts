@@ -61,7 +61,8 @@ async function withoutRegions(asked: readonly PcbOp[], survey: Survey, layout: L
     const { hotLoops } = made;
     if (hotLoops) measured = { hotLoops };
     const tracks = "tracks" in call ? call.tracks : undefined;
-    for (const op of made.ops) ops.push(tracks !== undefined && isKind(op, "part") ? { ...op, tracks } : op);
+    for (const op of made.ops)
+      ops.push(isKind(op, "part") ? { ...op, ...(tracks !== undefined && { tracks }), arranged: true } : op);
     notes.push(...made.notes);
   }
   return ops.length > 0 ? { ops, notes, ...measured } : notDone(`nothing to place. ${notes.join(" ")}`.trim());
