@@ -20,6 +20,8 @@ export {
   shapeGap,
 } from "./route/distance.js";
 export { Heap } from "./route/heap.js";
+export { isInNeck, NECK, type Necks } from "./route/neck.js";
+export { withNecks } from "./route/necked.js";
 export {
   type ClearanceHit,
   type ClearanceRules,

@@ -1,5 +1,5 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { buildTrack, type ClearanceRules } from "@gavrovesk/kicad/route";
+import { buildTrack, type ClearanceRules, clearanceHits, obstacles } from "@gavrovesk/kicad/route";
 import {
   connections,
   planes,
@@ -93,6 +93,27 @@ test("a wide track ends on a pad between close neighbours, as VBUS does at a USB
   const geometry = new Map([["A", { width: 0.9, via: { size: 0.6, drill: 0.3 } }]]);
   const { routed } = routeStep(board(EDGE, socket, TWO[1]!), step(["A"], { geometry }), rules);
   expect(routed).toMatchObject([{ length: 10, vias: 0 }]);
+});
+
+test("a track wider than its pad is as narrow as the pad before it, no farther than the pads beside it ask", () => {
+  const chip = part(
+    "U1",
+    0,
+    0,
+    ["B", 0, -0.5, "1", 0.8, 0.25],
+    ["A", 0, 0, "2", 0.8, 0.25],
+    ["C", 0, 0.5, "3", 0.8, 0.25],
+  );
+  const file = board(EDGE, chip, part("U2", 10, 0, ["A", 0, 0, "1", 1]));
+  const size = { width: 0.67, via: { size: 0.6, drill: 0.3 } };
+  const more = { geometry: new Map([["A", size]]), viaBudget: 0 };
+  expect(routeStep(file, step(["A"], more), rules).routed).toEqual([]);
+  const [route] = routeStep(file, step(["A"], { ...more, neck: 0.1 }), rules).routed;
+  const { segments } = buildTrack(file, { ...route!, ...size });
+  expect(segments.map(({ width }) => width)).toEqual([0.25, 0.67]);
+  expect(segments[0]!.to[0]).toBeCloseTo(0.75);
+  const copper = segments.map((segment) => ({ kind: "segment" as const, net: "A", ...segment }));
+  expect(clearanceHits(obstacles(file), copper, rules)).toEqual([]);
 });
 
 test("a track that comes too near to a neighbour in the middle of its pad ends beside it", () => {

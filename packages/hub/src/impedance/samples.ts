@@ -3,6 +3,7 @@
 
 import { segmentDistance } from "@gavrovesk/kicad/board";
 import type { NetPiece, NetRoute } from "@gavrovesk/kicad/netpath";
+import { isInNeck } from "@gavrovesk/kicad/route";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import type { PlaneProblem } from "@gavrovesk/protocol/wire/impedance";
@@ -17,7 +18,7 @@ export interface LineSample {
   w: number;
   /** The length that it stands for. */
   step: number;
-  /** By a pad or via of the line. */
+  /** By a pad or via of the line, or in the neck in front of a pad. */
   launch: boolean;
   /** The plane above first. */
   refs: string[];
@@ -57,10 +58,11 @@ interface Cut {
 
 export function samplesOf(around: Surroundings, route: NetRoute, partner: NetRoute | null): LineSample[] {
   const routes = partner ? [route, partner] : [route];
+  const width = Math.max(...route.path.map((piece) => piece.width));
   const partnerChords = (partner?.path ?? []).flatMap(({ pts, layer }) => chords(pts).map((ends) => ({ ends, layer })));
   return [...cuts(route)].map(({ step, ...cut }, i, all) => {
     const { at, layer, w } = cut;
-    const launch = routes.some((one) => isLaunch(one, cut));
+    const launch = routes.some((one) => isLaunch(one, cut)) || isInNeck(at, w, width, route.pads);
     const beside = nearestChord(partnerChords, cut);
     const s = beside && beside.distance - w;
     const sides = beside && s! < NEAR * w ? [awayFrom(beside.start, cut)] : [1, -1];

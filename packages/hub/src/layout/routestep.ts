@@ -114,6 +114,7 @@ export function stepSpec(
       ...(carrying.size > 0 && { padVias: carrying }),
       direction: new Map((layout.layers?.roles ?? []).map(({ layer, direction }) => [layer, direction])),
       cost: COST,
+      neck: settings.minWidth,
       ...(pairs.length > 0 && { pairs }),
     },
     rules: {

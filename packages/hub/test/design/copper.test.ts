@@ -27,6 +27,7 @@ const nets = new Map<string | null, Partial<NetGeometry>>([
   ["VCC", { kind: "power", width: 0.5 }],
   ["HOT", { kind: "high-current" }],
   ["RF", { controlled: true, row, width: 0.35 }],
+  ["ANT", { controlled: true, row, width: 0.67 }],
 ]);
 const settings: CopperSettings = {
   geometry: (net) => ({ ...plain, ...nets.get(net) }),
@@ -60,6 +61,24 @@ const wire = (net: string, ...points: [number, number][]) => ({
 });
 
 describe("Copper operations", () => {
+  it("reach a pad that is narrower than a controlled line by a neck, and tell of it", () => {
+    const chip = part("U1", "0 0", ["A", "0 -0.5", 0.25], ["ANT", "0 0", 0.25], ["B", "0 0.5", 0.25]);
+    const fine = boardOf(chip, part("L1", "5 0", ["ANT", "0 0", 0.8]));
+    const ends = { from: "U1.2", to: "L1.1" };
+    for (const op of [
+      { ...wire("ANT", [0, 0], [5, 0]), ...ends },
+      { op: "connect" as const, net: "ANT", ...ends },
+    ]) {
+      const { summary, board } = copperOps(fine, [op], settings);
+      expect(summary[0]).toBe("ANT necks to 0.25 mm over 0.55 mm into U1.2 (0.25 mm wide; the class is 0.67 mm)");
+      expect(
+        copperItems(board)
+          .map(({ width }) => width)
+          .sort(),
+      ).toEqual([0.25, 0.67]);
+    }
+  });
+
   it.each<[CopperOp, string]>([
     [
       { ...wire("VCC", [0, 0], [0.8, 0]), from: "U1.1", width: 0.2 },
@@ -72,7 +91,7 @@ describe("Copper operations", () => {
     [{ ...wire("A", [0, 3], [1, 3]), width: 0.05 }, "A: 0.05 mm is under the board's narrowest track (0.1 mm)."],
     [
       { ...wire("RF", [20, 0], [21, 0]), width: 0.3 },
-      "RF is controlled (50 Ω): its width is its class's, 0.35 mm; change the class (layers phase) to change it.",
+      "RF is controlled (50 Ω): its width is its class's, 0.35 mm; change the class (layers phase) to change it. Without a width it necks by itself where a narrower pad's neighbours leave no room.",
     ],
     [
       wire("A", [0, 3], [0, 9.9]),

@@ -46,6 +46,13 @@ function measure(items: string[], { row = RF, ohms = 50, cache = new Map() as So
 const inner = [via("A", "0 0"), via("A", "20 0"), track("A", "0 0", "20 0", { layer: "In1.Cu" })];
 
 describe("the check of routed lines", () => {
+  it("judges a line without the neck in front of a narrower pad", async () => {
+    const solver = async ({ w }: ImpedanceInput) => ({ z0: w! < 0.3 ? 90 : 50, zdiff: null, delay: 6 });
+    const necked = [track("A", "0 0", "1 0"), track("A", "1 0", "20 0", { width: 0.3 }), plane("In1.Cu")];
+    const { lines } = await impedanceCheck(traceLines(boardOf(STACKUP, ...ENDS, ...necked), [RF]), solver, fabOf());
+    expect(lines).toMatchObject([{ z: [50, 50], status: "ok" }]);
+  });
+
   it.each<[string, string[], string[], string[]]>([
     ["an unbroken plane", [LINE, plane("In1.Cu")], ["microstrip In1.Cu"], []],
     [

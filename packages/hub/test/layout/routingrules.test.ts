@@ -27,6 +27,13 @@ describe("A controlled line", () => {
     expect(said([RF], PLANE, line(width)).join()).toMatch(expected);
   });
 
+  it("is measured without the neck in front of a pad", () => {
+    const neck = (width: number) => track("RF", "0 0", "1 0", { width });
+    const rest = track("RF", "1 0", "10 0", { width: 0.35 });
+    expect(said([RF], PLANE, part("U1", "0 0", ["RF", "0 0", 0.2]), neck(0.15), rest)).toEqual([]);
+    expect(said([RF], PLANE, part("U1", "0 0", ["RF", "0 0", 0.5]), neck(0.15), rest).join()).toContain("twice");
+  });
+
   it("needs a whole plane on each side that it has", () => {
     const halves = [filled("GND", "In1.Cu", "a", -5, -5, 4.2, 5), filled("GND", "In1.Cu", "b", 6, -5, 15, 5)];
     expect(said([RF], ...halves, line(0.35))).toEqual(["error RF: RF crosses a void in In1.Cu's plane at 4.5, 0."]);

@@ -9,6 +9,7 @@ import { toPoint } from "../formvalues.js";
 import { boxOf } from "../geometry.js";
 import { boxHolds } from "../spatial.js";
 import { Heap } from "./heap.js";
+import { neckRooms } from "./neck.js";
 import type { ClearanceRules, Obstacles } from "./obstacles.js";
 import { netText, padsByName } from "./pads.js";
 import { DIRS, fmt, mmOf, octant, roundPoint } from "./points.js";
@@ -36,6 +37,8 @@ export interface ConnectSpec {
   through?: readonly Point[];
   layer: string;
   width: number;
+  /** The narrowest that the track may be in front of a narrower pad; without it, it keeps its width. */
+  neck?: number;
   /** How wide the corridor round the guide line is, in mm. */
   corridor: number;
   /** In ms; none when absent. */
@@ -67,7 +70,7 @@ export function connectPath(
 ): ConnectResult {
   const { net, layer, width, corridor } = spec;
   const [from, to] = nearestEnds(endsOf(board, spec, spec.from), endsOf(board, spec, spec.to), spec.through);
-  const track = { net, width, rules };
+  const track = { net, width, rules, necks: neckRooms([from, to], width, spec.neck) };
   const guide = [from.at, ...(spec.through ?? []), to.at];
   const box = grow(boxOf(guide), corridor / 2 + CORRIDOR_MARGIN);
   const around = new Surroundings(obstacles, track, box, layer, GRID);

@@ -33,6 +33,8 @@ export interface BoardPad {
   layers: string[];
   /** The smaller of its two sizes. */
   narrow: number;
+  /** The same of all its copper: of a drawn pad the sizes are only those of its anchor. */
+  across: number;
   /** The first size of its hole; 0 without one. */
   drill: number;
   /** Its hole, which is a stroke for a slot; null without one. */
@@ -51,6 +53,8 @@ export interface PadRef {
   layers: string[];
   net: string | null;
   smd: boolean;
+  /** How narrow its copper is. */
+  narrow: number;
 }
 
 const padsOfFootprints = once((board: BoardFile) => board.footprints().map((footprint) => readPads(board, footprint)));
@@ -80,6 +84,8 @@ function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
     );
     const layers = copperOn(board, pad.layers);
     const isMasked = pad.layers.some((layer) => layer.endsWith(".Mask"));
+    const box = boxOfShape(shape);
+    const narrow = Math.min(...pad.size);
     return {
       ref: footprint.reference,
       number: pad.number,
@@ -88,9 +94,10 @@ function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
       net: pad.net ?? null,
       at: pad.at,
       shape,
-      box: boxOfShape(shape),
+      box,
       layers,
-      narrow: Math.min(...pad.size),
+      narrow,
+      across: atomsOf(list)[2] === "custom" ? Math.min(box.x2 - box.x1, box.y2 - box.y1) : narrow,
       drill,
       hole: drill > 0 ? placeShape(oval(drill, across), pad.at, pad.angle) : null,
       ringless: drill > 0 ? ringlessOn(list, layers) : [],
@@ -135,7 +142,10 @@ export function padsByName(board: BoardFile, name: string): PadRef[] {
   if (pads === undefined) throw new EditError(`No pad ${name} on ${board.file}; name a pad as REF.PIN (U9.3).`);
   const named = pads.filter(({ number }) => number === pin);
   if (named.length === 0) throw new EditError(`${ref} has no pad ${pin}.`);
-  return named.map(({ at, shape, layers, net, type }) => ({ at, shape, layers, net, smd: type === "smd" }));
+  return named.map(({ at, shape, layers, net, type, across }) => ({
+    ...{ at, shape, layers, net, narrow: across },
+    smd: type === "smd",
+  }));
 }
 
 /** How messages name a net that may be none. */

@@ -3,11 +3,13 @@
 
 import { type Box, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { type CopperShape, shapeDistance } from "../board.js";
 import { toPoint } from "../formvalues.js";
 import { boxOf } from "../geometry.js";
 import { boxHolds, EVERY_LAYER, SpatialIndex } from "../spatial.js";
 import { boxOfShape, segmentShape } from "./distance.js";
+import { cutLine, isInRoom, type Neck, type NeckRoom, type Necks } from "./neck.js";
 import {
   type ClearanceRules,
   LEAST_REACH,
@@ -38,6 +40,9 @@ export const NEAR_END = 1.5;
 /** So far before a pad, in mm, a track may turn onto the line through its middle, on which no cells may lie. */
 const RUN_IN = 0.75;
 const SAME = 1e-9;
+/** In mm: how closely the end of a neck's room is found, and by how much necks grow. */
+const NECK_EDGE = 0.01;
+const NECK_STEP = 0.05;
 
 /** The track that is searched. */
 export interface Searched {
@@ -45,6 +50,7 @@ export interface Searched {
   width: number;
   /** Nets whose copper is in no way besides the net's own. */
   own?: readonly string[];
+  necks?: readonly NeckRoom[];
   rules: ClearanceRules;
 }
 
@@ -57,6 +63,7 @@ interface Kept {
 export class Surroundings {
   readonly obstacles: Obstacle[];
   readonly #index = new SpatialIndex<Kept>(1);
+  readonly #necks: readonly NeckRoom[];
 
   constructor(
     all: Obstacles,
@@ -66,6 +73,7 @@ export class Surroundings {
     private readonly grid: number,
   ) {
     const { net, own = [], rules } = track;
+    this.#necks = track.necks ?? [];
     const look = Math.max(LEAST_REACH, largestNeed(net, all, rules) + track.width / 2 + (1 + SLACK) * grid);
     this.obstacles = all
       .near(grow(box, look), layer)
@@ -93,14 +101,52 @@ export class Surroundings {
       if (off < kept.distance) fit = TIGHT;
       return off < this.#exactly(kept);
     });
-    return isBlocked ? BLOCKED : fit;
+    if (!isBlocked) return fit;
+    return this.#necks.some((neck) => isInRoom(neck, point) && this.#keepsOff(point, point, neck.width))
+      ? TIGHT
+      : BLOCKED;
   }
 
-  /** Whether a straight piece of the track keeps its exact clearances. */
-  isClear(a: Point, b: Point): boolean {
+  /** Whether a straight piece of the track keeps its exact clearances, if need be in a neck. */
+  isClear(a: Point, b: Point, necks = this.#necks): boolean {
+    if (this.#keepsOff(a, b, this.track.width)) return true;
+    const near = necks.filter((neck) => isInRoom(neck, a) || isInRoom(neck, b));
+    const narrowest = Math.min(...near.map(({ width }) => width));
+    if (near.length === 0 || !this.#keepsOff(a, b, narrowest)) return false;
+    if (near.some((neck) => isInRoom(neck, a) && isInRoom(neck, b) && this.#keepsOff(a, b, neck.width))) return true;
+    if (distance(a, b) < NECK_EDGE) return false;
+    const middle: Point = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+    return this.isClear(a, middle, necks) && this.isClear(middle, b, necks);
+  }
+
+  /** The shortest necks at the ends of a line; none where it keeps its width, or isn't clear with them either. */
+  necksOf(line: readonly Point[]): Necks | undefined {
+    if (this.#necks.length === 0 || !this.#isLineClear(line, this.#necks)) return undefined;
+    const from = this.#neckAt(line, this.#necks);
+    const [, rest] = cutLine(line, from?.length ?? 0);
+    const to = rest.length > 1 ? this.#neckAt(rest.toReversed(), []) : undefined;
+    return from || to ? { ...(from && { from }), ...(to && { to }) } : undefined;
+  }
+
+  /** The neck that a line begins with; `others` may make its rest narrower, too. */
+  #neckAt(line: readonly Point[], others: readonly NeckRoom[]): Neck | undefined {
+    const own = this.#necks.find(({ shape }) => shapeDistance(shape, line[0]!) === 0);
+    if (!own) return undefined;
+    const left = others.filter((each) => each !== own);
+    let steps = 0;
+    while (!this.#isLineClear(cutLine(line, steps * NECK_STEP)[1], left)) steps++;
+    return steps > 0 ? { width: own.width, length: round3(steps * NECK_STEP) } : undefined;
+  }
+
+  #isLineClear(line: readonly Point[], necks: readonly NeckRoom[]): boolean {
+    return line.slice(1).every((to, i) => this.isClear(line[i]!, to, necks));
+  }
+
+  #keepsOff(a: Point, b: Point, width: number): boolean {
+    const less = (this.track.width - width) / 2;
     return this.#index
       .query(boxOf([a, b]), EVERY_LAYER)
-      .every((kept) => segmentShape(a, b, kept.shape) >= this.#exactly(kept));
+      .every((kept) => segmentShape(a, b, kept.shape) >= this.#exactly(kept) - less);
   }
 
   /** What a track keeps from an obstacle without the grid's slack. */
@@ -112,6 +158,8 @@ export class Surroundings {
 export interface SearchEnd {
   at: Point;
   shape?: CopperShape | undefined;
+  /** The smaller size of its pad. */
+  narrow?: number;
 }
 
 /** The end of a search: cells on its pad, or within some grid steps of it, can be joined to it exactly. */

@@ -8,6 +8,7 @@ import { EditError } from "../errors.js";
 import { toPoint } from "../formvalues.js";
 import { outlineHolds, zones } from "../zones.js";
 import { copperItems, toItem } from "./copper.js";
+import { type Necks, segmentsOf } from "./neck.js";
 import { netText, padByName, padsOf } from "./pads.js";
 import { angleOf, DIRS, fmt, intersect, knee, mmOf, octant, turn } from "./points.js";
 
@@ -20,6 +21,7 @@ export interface ViaStep {
 export interface LayerStep {
   layer: string;
   points: Point[];
+  necks?: Necks;
 }
 
 /** One step of a path: copper on a layer, or a via between two layers. */
@@ -64,6 +66,7 @@ const ALMOST = 0.5;
 interface Leg {
   layer: string;
   points: NmPoint[];
+  necks?: Necks;
 }
 
 export function buildTrack(board: BoardFile, spec: TrackSpec): BuiltTrack {
@@ -90,12 +93,9 @@ export function buildTrack(board: BoardFile, spec: TrackSpec): BuiltTrack {
     leg.points = cleanLeg(name, leg.points);
   }
 
-  const segments = legs.flatMap(({ layer, points }) =>
-    points.slice(1).flatMap((to, i) => {
-      const from = points[i]!;
-      return samePoint(from, to) ? [] : { layer, from: mmOf(from), to: mmOf(to), width };
-    }),
-  );
+  const segments = legs
+    .flatMap(({ points, ...leg }) => segmentsOf({ ...leg, points: points.map(mmOf) }, width))
+    .filter(({ from, to }) => distance(from, to) > 0);
   return {
     segments,
     vias: vias.map((at) => ({ at: mmOf(at), size: spec.via.size, drill: spec.via.drill })),
@@ -118,12 +118,12 @@ function walkPath(board: BoardFile, { net, path }: TrackSpec): { legs: Leg[]; vi
       vias.push(toPoint(step.via));
       continue;
     }
-    const { layer, points } = step;
+    const { layer, points, necks } = step;
     if (!copper.includes(layer))
       throw refuse(`${board.file} has no copper layer ${layer} (it has ${copper.join(", ")}).`);
     if (points.length === 0) throw refuse(`a leg on ${layer} needs points.`);
     const before = legs[legs.length - 1];
-    if (before === undefined || afterVia) legs.push({ layer, points: points.map(toPoint) });
+    if (before === undefined || afterVia) legs.push({ layer, points: points.map(toPoint), ...(necks && { necks }) });
     else if (before.layer === layer) before.points.push(...points.map(toPoint));
     else
       throw refuse(

@@ -9,6 +9,7 @@ import { type CopperShape, shapeDistance } from "../board.js";
 import { boxOf } from "../geometry.js";
 import { straightIn } from "../route/connect.js";
 import { Heap } from "../route/heap.js";
+import { neckRooms, segmentsOf } from "../route/neck.js";
 import {
   breachOf,
   type ClearanceRules,
@@ -226,7 +227,12 @@ export function search(
         const way = pulledTight(leg.points, isFree, cost.bend);
         return isLast && b?.shape && !b.onto ? straightIn(way, b.at, b.shape, around[on]!) : way;
       };
-      return { ok: true, ...pathOf(trail, end, drops, tidy), states: taken };
+      const found = pathOf(trail, end, drops, tidy);
+      const path = found.path.map((step): RouteLeg => {
+        const necks = "via" in step ? undefined : around[layers.indexOf(step.layer)]!.necksOf(step.points);
+        return necks ? { ...(step as LayerStep), necks } : step;
+      });
+      return { ok: true, ...found, path, states: taken };
     }
 
     for (let next = 0; next < 8; next++) {
@@ -259,7 +265,7 @@ export function search(
 /** What a search sees of the board: its cells, and which of them a track or a via may use. */
 function fieldOf(
   obstacles: Obstacles,
-  { net, a, b, own = [], crossing = [] }: StepConnection,
+  { net, a, b, own = [], crossing = [], width: ownWidth }: StepConnection,
   spec: RouteStepSpec,
   rules: ClearanceRules,
   width: number,
@@ -268,7 +274,9 @@ function fieldOf(
   plane: Plane | undefined,
 ) {
   const { layers } = spec;
-  const track = { net, width, own, rules };
+  // The tracks of a pair, which have a width of their own, keep it.
+  const necks = ownWidth === undefined ? neckRooms([a, b], width, spec.neck) : [];
+  const track = { net, width, own, rules, necks };
   const box = grow(boxOf(b ? [a.at, b.at] : [a.at]), reach);
   const [x, y] = a.at;
   const grid = new Grid(
@@ -501,6 +509,8 @@ export function asObstacles(net: string, path: readonly RouteLeg[], width: numbe
   return path.flatMap((step) =>
     "via" in step
       ? viaObstacles(net, step.via, size, drill, "step via", [EVERY_LAYER], write)
-      : trackObstacles(net, step.layer, step.points, width, "step track", write),
+      : segmentsOf(step, width).flatMap(({ layer, from, to, width }) =>
+          trackObstacles(net, layer, [from, to], width, "step track", write),
+        ),
   );
 }

@@ -5,6 +5,7 @@ import type { Box } from "@gavrovesk/protocol/box";
 import { distance } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { copperItems } from "../route/copper.js";
+import { segmentsOf } from "../route/neck.js";
 import {
   type ClearanceRules,
   clearanceHits,
@@ -214,8 +215,6 @@ function newCopper(net: string, found: Found, spec: RouteStepSpec): NewCopper[] 
   return legsOf(found).flatMap((leg): NewCopper[] =>
     "via" in leg
       ? [{ kind: "via", net, at: leg.via, ...via }]
-      : leg.points
-          .slice(1)
-          .map((to, i) => ({ kind: "segment", net, layer: leg.layer, from: leg.points[i]!, to, width })),
+      : segmentsOf(leg, width).map((segment) => ({ kind: "segment", net, ...segment })),
   );
 }

@@ -4,6 +4,7 @@ import type { Box } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { BoardFile } from "../board.js";
 import { boardOutline } from "../geometry.js";
+import { neckRooms } from "../route/neck.js";
 import { type ClearanceRules, Obstacles, obstacles } from "../route/obstacles.js";
 import { onClearPart } from "./ends.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
@@ -26,8 +27,11 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
     .filter((connection) => !pairs.some((pair) => covers(pair, connection)))
     .map((connection): StepConnection => {
       const { net, a, b } = connection;
-      const track = { net, width: sizeOf(spec, net).width, rules };
-      const [from, to] = [a, b].map((end) => end && onClearPart(end, fixed, track, spec.layers));
+      const { width } = sizeOf(spec, net);
+      const [from, to] = [a, b].map((end) => {
+        const track = { net, width, rules, necks: neckRooms([end], width, spec.neck) };
+        return end && onClearPart(end, fixed, track, spec.layers);
+      });
       return { ...connection, a: from!, ...(to && { b: to }) };
     });
 

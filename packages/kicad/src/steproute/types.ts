@@ -32,6 +32,8 @@ export interface RouteStepSpec {
     against: number;
   };
   pairs?: readonly { nets: readonly [p: string, n: string]; width: number; gap: number }[];
+  /** The narrowest that a track may be in front of a narrower pad; without it, it keeps its width. */
+  neck?: number;
   /** The most states that one search may look at. */
   budget?: number;
   /** Nets that an earlier try has cut apart: its ways go far round their fills, planes too. */
@@ -74,6 +76,8 @@ export interface ConnectionEnd {
   onto?: "via" | "zone";
   at: Point;
   shape?: CopperShape | undefined;
+  /** The smaller size of its pad. */
+  narrow?: number;
   layers: readonly string[];
 }
 

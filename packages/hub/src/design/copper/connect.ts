@@ -36,6 +36,7 @@ export function connectJob(
     ...(through && { through }),
     corridor: corridor ?? CORRIDOR,
     width: widthFor(net, width, settings.geometry(net), settings),
+    neck: settings.minWidth,
   };
   return { spec, rules: rulesOf(settings) };
 }

@@ -23,16 +23,16 @@ import { plural } from "@gavrovesk/protocol/text";
 import type { ConnectOp, ExtendOp, PairOp, StitchOp, TrackOp, ViaOp } from "../pcbops/types.js";
 import { connectJob, connectLayer, refuseSearch } from "./connect.js";
 import { apply, type CopperRun, type NewTrack, promise, refuseClose, standingOn, write, writeVias } from "./run.js";
-import { CONTROLLED, neckNote, neckOf, widthFor } from "./width.js";
+import { CONTROLLED, necked, neckNote, neckOf, widthFor } from "./width.js";
 
 export function track(run: CopperRun, op: TrackOp): void {
   const { net, path, from, to } = op;
   const geometry = run.settings.geometry(net);
   const neck = neckOf(run.board, op, geometry);
-  const width = widthFor(net, op.width, geometry, run.settings, neck);
+  const width = (op.repeated && op.width) || widthFor(net, op.width, geometry, run.settings, neck);
   const ends = { ...(from !== undefined && { from }), ...(to !== undefined && { to }) };
   const built = buildTrack(run.board, { net, path, ...ends, width, via: geometry.via, any: !!op.any });
-  write(run, net, built, "track", op.routed);
+  write(run, net, necked(run, net, built, [from, to]), "track", op.routed);
   if (neck && width < geometry.width - 1e-9) run.summary.push(neckNote(net, width, geometry.width, neck));
 }
 
@@ -67,7 +67,8 @@ export function connect(run: CopperRun, op: ConnectOp, searched: ConnectResult |
     width: spec.width,
     via: run.settings.geometry(net).via,
   });
-  write(run, net, built, "connect");
+  const ends = [from, to].map((end) => (typeof end === "string" ? end : undefined));
+  write(run, net, necked(run, net, built, ends), "connect");
 }
 
 const NEAR = 1;
@@ -86,7 +87,8 @@ export function via(run: CopperRun, op: ViaOp): void {
 }
 
 /** The track from a pad to the via beside it; none when the via is in the pad's middle. */
-function stub({ board, settings }: CopperRun, net: string, pad: string, at: Point): NewTrack {
+function stub(run: CopperRun, net: string, pad: string, at: Point): NewTrack {
+  const { board, settings } = run;
   const { at: start, layers } = padByName(board, pad);
   if (fmt(start) === fmt(at)) return { segments: [], vias: [], length: 0 };
   const layer = layers.includes("F.Cu") ? "F.Cu" : layers[0]!;
@@ -94,7 +96,7 @@ function stub({ board, settings }: CopperRun, net: string, pad: string, at: Poin
   const { width, via } = settings.geometry(net);
   // With its via the path ends there, also when that lies in the pad's own copper.
   const path = [{ layer, points: bend ? [start, bend, at] : [start, at] }, { via: at }];
-  return buildTrack(board, { net, path, from: pad, width, via });
+  return necked(run, net, buildTrack(board, { net, path, from: pad, width, via }), [pad]);
 }
 
 /** More stitching vias than this in one operation are a mistake in its pitch. */

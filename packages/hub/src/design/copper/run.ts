@@ -123,7 +123,7 @@ export function write(run: CopperRun, net: string, built: NewTrack, word: string
   run.length.set(net, round3((run.length.get(net) ?? 0) + length));
   run.summary.push(
     `${word} ${net}${layers.size > 0 ? ` on ${[...layers].join(", ")}` : ""}: ${plural(segments.length, "segment")}, ` +
-      `${round3(length)} mm, W ${segments[0]?.width ?? "—"}, ${plural(vias.length, "via")}`,
+      `${round3(length)} mm, W ${segments.length > 0 ? Math.max(...segments.map(({ width }) => width)) : "—"}, ${plural(vias.length, "via")}`,
   );
 }
 

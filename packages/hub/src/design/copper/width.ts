@@ -1,10 +1,13 @@
-// How wide a track may be: its class decides, and only near a pad too narrow for it may the track of a power net be less.
+// How wide a track may be: its class decides, and only near a pad too narrow for it may the track of a power net or of a
+// controlled line be less.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
+import { padByName, withNecks } from "@gavrovesk/kicad/route";
 import { distance } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { TrackOp } from "../pcbops/types.js";
+import { type CopperRun, type NewTrack, standingOn } from "./run.js";
 import type { CopperSettings, NetGeometry } from "./types.js";
 
 /** A short leg into a pad that is narrower than the class's tracks. */
@@ -37,9 +40,9 @@ export function widthFor(
   if (asked === undefined) return width;
   if (asked < settings.minWidth - EPS)
     throw new EditError(`${net}: ${asked} mm is under the board's narrowest track (${settings.minWidth} mm).`);
-  if (controlled && Math.abs(asked - width) > CONTROLLED) {
+  if (controlled && Math.abs(asked - width) > CONTROLLED && !(neck && asked < width && asked >= neck.narrow - 1e-6)) {
     throw new EditError(
-      `${net} is controlled (${row?.target?.ohms ?? ""} Ω): its width is its class's, ${width} mm; change the class (layers phase) to change it.`,
+      `${net} is controlled (${row?.target?.ohms ?? ""} Ω): its width is its class's, ${width} mm; change the class (layers phase) to change it. Without a width it necks by itself where a narrower pad's neighbours leave no room.`,
     );
   }
   if (!WIDE.has(kind) || asked >= width - EPS || (neck && asked >= neck.narrow - 1e-6)) return asked;
@@ -62,6 +65,31 @@ export function neckOf(board: BoardFile, { net, path, from, to }: TrackOp, { wid
     if (found?.net === net && narrow < width - EPS) return { pad, narrow, length };
   }
   return null;
+}
+
+/** Gives a track of its class's width the necks that it needs at the pads it ends on, and tells of them. */
+export function necked(run: CopperRun, net: string, built: NewTrack, ends: readonly (string | undefined)[]): NewTrack {
+  const { board, settings, rules } = run;
+  const [from, to] = [built.segments[0]?.from, built.segments.at(-1)?.to];
+  if (!from || !to) return built;
+  const isPad = (end: string | undefined): end is string => end !== undefined && end !== "via" && end !== "zone";
+  const pads = ends.flatMap((end, i) => (isPad(end) ? padByName(board, end, i === 0 ? from : to) : []));
+  const segments = withNecks(built.segments, net, pads, standingOn(board), rules, settings.minWidth);
+  const full = Math.max(...segments.map(({ width }) => width));
+  for (const [i, end] of ends.entries()) {
+    const along = i === 0 ? segments : segments.toReversed();
+    const neck = along.slice(
+      0,
+      Math.max(
+        0,
+        along.findIndex(({ width }) => width === full),
+      ),
+    );
+    const length = neck.reduce((sum, segment) => sum + distance(segment.from, segment.to), 0);
+    if (isPad(end) && neck[0])
+      run.summary.push(neckNote(net, neck[0].width, full, { pad: end, narrow: neck[0].width, length }));
+  }
+  return { ...built, segments };
 }
 
 /** What is told of a track that is narrower than its class. */

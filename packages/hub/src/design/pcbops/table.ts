@@ -434,7 +434,11 @@ const TABLE: Table = {
         "to is a pad (J6.3), 'via' or 'zone'",
       );
       checkWidth(asked, need);
-      return { path, layer: undefined, points: undefined };
+      // The router's own fields are not for others to give.
+      const legs = (path as Fields[] | undefined)?.map(({ via, layer, points }) =>
+        isGiven(via) ? { via } : { layer, points },
+      );
+      return { path: legs, layer: undefined, points: undefined };
     },
     label: ofNet,
   },

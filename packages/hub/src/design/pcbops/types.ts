@@ -2,7 +2,7 @@
 // a pad is named REF.PIN. A field of type `never` is one that an agent may give in place of another.
 
 import type { Rule, ZoneEditOp as ZoneChange } from "@gavrovesk/kicad/pcbops";
-import type { ViaSize } from "@gavrovesk/kicad/route";
+import type { RouteLeg, ViaSize } from "@gavrovesk/kicad/route";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { EdgeSide } from "../../layout/edges.js";
 import type { BoardSide } from "../../layout/model.js";
@@ -111,6 +111,8 @@ interface PlacingOp {
   ref: string;
   tracks?: Tracks;
   reason?: string;
+  /** Whether it stands for one part of a whole block, whose place nobody named. */
+  arranged?: boolean;
 }
 
 export interface PlaceOp extends PlacingOp {
@@ -246,7 +248,7 @@ export interface ZoneDeleteOp extends GroupedOp {
   zone: string;
 }
 
-export type TrackLeg = { via: Point } | { layer: string; points: Point[] };
+export type TrackLeg = RouteLeg;
 
 export interface TrackOp extends GroupedOp {
   op: "track";
@@ -262,6 +264,8 @@ export interface TrackOp extends GroupedOp {
   any?: unknown;
   /** Whether the step router found it, so that a later step may move it. */
   routed?: boolean;
+  /** Whether it repeats a track of another copy, of which it keeps the width. */
+  repeated?: boolean;
 }
 
 export interface PairOp extends GroupedOp {

@@ -248,7 +248,7 @@ function routeLike(copying: Copying, id: string, items: readonly CopperItem[]): 
     const group = stepOf(net);
     const points = item.points.map((point) => moved(point, by));
     if (kind === "via") return { op: "via", net, at: points[0]!, size: { size: width, drill }, group };
-    return { op: "track", net, path: [{ layer: layers[0]!, points }], width, any: true, group };
+    return { op: "track", net, path: [{ layer: layers[0]!, points }], width, any: true, group, repeated: true };
   });
   if (items.some(({ kind }) => kind === "arc")) notes.push(`${from}'s arcs are not repeated; draw ${id}'s by hand.`);
   return { ops, notes };
