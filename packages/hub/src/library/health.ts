@@ -4,7 +4,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { PartHealth } from "@gavrovesk/protocol/wire/library";
-import { modelExists } from "./models.js";
+import { areNotInstalled, modelExists } from "./models.js";
 import { said, scanFootprint } from "./scan.js";
 import type { DesignLibraries } from "./tables.js";
 
@@ -53,5 +53,6 @@ async function footprintHealth(
   if (scan.models.length === 0) return { footprint: "ok", model: "none" };
   // A folder that we may not look into holds no model for KiCad either.
   const found = await modelExists(scan.models, variables).catch(() => false);
-  return { footprint: "ok", model: found ? "ok" : "missing" };
+  if (found) return { footprint: "ok", model: "ok" };
+  return { footprint: "ok", model: (await areNotInstalled(scan.models, variables)) ? "unknown" : "missing" };
 }

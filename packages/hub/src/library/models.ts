@@ -1,6 +1,6 @@
 // Finds the files of footprints' 3D models.
 
-import { resolve } from "node:path";
+import { join, resolve, sep } from "node:path";
 import { exists } from "../files.js";
 import { expandVars } from "./tables.js";
 
@@ -16,11 +16,24 @@ export async function modelExists(models: readonly string[], variables: Readonly
   return false;
 }
 
+const OWN_FOLDER = /^KICAD\d+_3DMODEL_DIR$/;
+
+/** Whether these are KiCad's own models, which are a package of their own that this machine does not have. */
+export async function areNotInstalled(
+  models: readonly string[],
+  variables: ReadonlyMap<string, string>,
+): Promise<boolean> {
+  const paths = models.map((model) => expandVars(model, variables));
+  const folders = [...variables].flatMap(([name, folder]) => (OWN_FOLDER.test(name) ? folder : []));
+  const folder = folders.find((each) => paths.every((path) => path?.startsWith(join(each, sep))));
+  return folder !== undefined && !(await exists(folder));
+}
+
 /** KiCad looks for a relative path beside the project, then among its own models. */
 function placesOf(model: string, variables: ReadonlyMap<string, string>): string[] {
   const path = expandVars(model, variables);
   if (path === null) return [];
-  const own = [...variables.keys()].findLast((name) => /^KICAD\d+_3DMODEL_DIR$/.test(name));
+  const own = [...variables.keys()].findLast((name) => OWN_FOLDER.test(name));
   const folders = [variables.get("KIPRJMOD"), own && variables.get(own)].flatMap((folder) => folder || []);
   return [...new Set((folders.length > 0 ? folders : [""]).map((folder) => resolve(folder, path)))];
 }

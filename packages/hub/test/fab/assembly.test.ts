@@ -90,6 +90,15 @@ describe("the assembly files", () => {
     );
   });
 
+  it("take the values of connectors for their names", () => {
+    const pumps = ["Pump 1", "Pump 2", "Pump 2"].map((value, i) => part(`J${i + 2}`, { MPN: "X1", value }));
+    const { bom, findings } = files([...pumps, part("R1", { MPN: "X2" }), part("R2", { MPN: "X2", value: "1k" })], {
+      fab: fabOf(),
+    });
+    expect(bom.map(({ comment }) => comment)).toEqual(["Pump 1, Pump 2", "10k"]);
+    expect(findings.map(({ short }) => short)).toEqual(["X2: mixed values"]);
+  });
+
   it("call a number that resistors and capacitors share an error", () => {
     const shared = [part("C1", { MPN: "X1", value: "1uF" }), part("R2", { MPN: "X1" }), part("R3", { MPN: "X1" })];
     const zero = [part("L4", { MPN: "X0", value: "0R" }), part("R5", { MPN: "X0", value: "0R" })];

@@ -1,7 +1,7 @@
 import { closeSync, openSync, rmSync, statSync, utimesSync, writeFileSync, writeSync } from "node:fs";
 import { join } from "node:path";
 import { LibraryIndex } from "@gavrovesk/hub/library/index";
-import { modelExists } from "@gavrovesk/hub/library/models";
+import { areNotInstalled, modelExists } from "@gavrovesk/hub/library/models";
 import { symbolTextPins } from "@gavrovesk/hub/library/scan";
 import { LibraryService } from "@gavrovesk/hub/library/service";
 import { librarySymbol, symbolIn } from "@gavrovesk/hub/library/tables";
@@ -136,6 +136,18 @@ it("makes a damaged index anew, and holds up nothing meanwhile", async () => {
   expect(said).toHaveBeenCalledWith(expect.stringContaining("is damaged, so it is made anew"));
   await after.refresh();
   expect((await after.search("LM317", null)).symbols).not.toEqual([]);
+});
+
+it("tells a lost 3D model from KiCad's own, which are not installed", async () => {
+  const variables = new Map([
+    ["KICAD10_3DMODEL_DIR", join(scratch("kicad"), "none")],
+    ["KIPRJMOD", "/hw"],
+  ]);
+  const own = `\${KICAD10_3DMODEL_DIR}/R.3dshapes/R_0402.step`;
+  expect(await areNotInstalled([own], variables)).toBe(true);
+  expect(await areNotInstalled([own, `\${KIPRJMOD}/case.step`], variables)).toBe(false);
+  variables.set("KICAD10_3DMODEL_DIR", scratch("models"));
+  expect(await areNotInstalled([own], variables)).toBe(false);
 });
 
 it("judges parts and libraries without an index", async () => {

@@ -1,7 +1,7 @@
 // What a fab will get wrong or leave out when it assembles from these files.
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
-import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { type Fab, sourcingLabel } from "../registry.js";
 import type { RotationCorrection } from "../rotations.js";
@@ -52,6 +52,14 @@ function withoutNumber(refs: string[], fab: Fab): FabFinding[] {
   return [veskFinding(numberRule(fab), "outputs", "error", text, `No ${label}: ${fewOf(refs)}`)];
 }
 
+/** The values of connectors, switches and test points are their names, such as "Pump 1". */
+const NAMED = /^(?:J|CN|CON|USB|SW|TP)\d/;
+
+/** What a BOM line's parts are, when one value doesn't tell it. */
+export function namesOf(line: readonly PlacedPart[]): string | null {
+  return line.every(({ ref }) => NAMED.test(ref)) ? unique(line.map(({ value }) => value)).join(", ") : null;
+}
+
 const KINDS = new Map([
   ["R", "a resistor"],
   ["C", "a capacitor"],
@@ -74,7 +82,7 @@ function mixed(line: readonly PlacedPart[], rule: string): FabFinding[] {
     const letters = kinds.map(([letter]) => letter).join(" and ");
     return [veskFinding(rule, "outputs", "error", text, `${part}: for ${letters} alike`)];
   }
-  if (values.length > 1) {
+  if (values.length > 1 && namesOf(line) === null) {
     const designators = firstOf(sortedNames(line.map(({ designator }) => designator)), 6);
     const text = `${part} is used with different values (${values.join(", ")}): ${designators}.`;
     found.push(veskFinding(rule, "outputs", "warning", text, `${part}: mixed values`));

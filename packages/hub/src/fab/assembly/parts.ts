@@ -15,7 +15,7 @@ import { padBoxes } from "../../panel/facts.js";
 import { assembled, type BoughtPart, isBare, keptOut } from "../board.js";
 import type { Fab } from "../registry.js";
 import { correctionFor, footprintName, PART_FIELD, type RotationRule } from "../rotations.js";
-import { assemblyFindings, type PlacedPart } from "./findings.js";
+import { assemblyFindings, namesOf, type PlacedPart } from "./findings.js";
 
 /** A part's reference: R1, SW_A3, Q1A; not #PWR01, REF** or LOGO. */
 const REF = /^[A-Za-z][A-Za-z_]*\d+[A-Za-z]?$/;
@@ -36,7 +36,7 @@ export interface AssemblyResult extends Pick<OrderFilesResult, "boards" | "leftO
   findings: FabFinding[];
 }
 
-/** All but the designators are its first part's. */
+/** All but the designators are its first part's; the comment of parts that have names is all of these. */
 export interface BomLine {
   comment: string;
   designators: string[];
@@ -150,7 +150,7 @@ function byLine(placed: readonly PlacedPart[], fab: Fab): PlacedPart[][] {
 function bomLine(parts: readonly PlacedPart[]): BomLine {
   const { value, name, part, footprint } = parts[0]!;
   return {
-    comment: value,
+    comment: namesOf(parts) ?? value,
     designators: parts.map(({ designator }) => designator).sort(naturalOrder),
     footprint: name,
     part,
