@@ -161,6 +161,20 @@ it.each([
   expect(Math.max(apart("C2", "VIN"), apart("C4", "VOUT", "L1"))).toBeLessThan(5);
 });
 
+it.each([2, 58])("turns a converter's supply pin past its fuse to the connector at x %i", (x) => {
+  const nets = {
+    "+24V": "J1.1 F1.1 U2.1:VDD:power_in",
+    VIN: "F1.2 U1.7:VIN:power_in C1.1",
+    SW: "U1.1:SW:output L1.1",
+    "+5V": "L1.2 C2.1",
+    GND: "J1.2 U1.6:GND:power_in C1.2 C2.2",
+  };
+  const netlist = netlistOf(nets, { C1: { value: "10u" }, C2: { value: "22u" } });
+  const parts = inARow(netlist, (ref) => (ref === "L1" ? 3 : 0.8));
+  const stands = parts.map((text) => (text.includes('"J1"') ? text.replace(/\(at \S+ 60\)/, `(at ${x} 20)`) : text));
+  expect(placedIn(netlist, stands, [12, 8, 48, 32])("F1", "VIN")).toBeLessThan(9);
+});
+
 it("keeps room at that side of a key part where its capacitor must be near", () => {
   const signals = [1, 2, 3, 4, 8, 9, 10, 11];
   const nets = { VDD: "U1.6:VDD:power_in C1.1", GND: "U1.12:GND:power_in C1.2" };

@@ -577,10 +577,19 @@ class Placing {
       const known = (point: Point | null) => point !== null;
       let targets = others.map((other) => (this.#stands(other.ref) ? this.#pointOf(other) : null)).filter(known);
       if (targets.length === 0) targets = others.map((other) => this.#otherRegionOf(other.ref)).filter(known);
+      if (targets.length === 0 && feeding.length > 0) targets = [this.#sourceOf(ref)].filter(known);
       if (targets.length === 0) return [];
       const mean = (axis: 0 | 1) => sum(targets.map((point) => point[axis])) / targets.length;
       return { pin, to: [mean(0), mean(1)], w: this.#weightOf(net) };
     });
+  }
+
+  /** Where a part's supply comes from, past those in its way that this call is still to place. */
+  #sourceOf(ref: string): Point | null {
+    const feeder = this.#feederOf(ref);
+    if (feeder === undefined) return null;
+    if (this.#stands(feeder)) return this.#footprints.get(feeder)!.at;
+    return this.#otherRegionOf(feeder) ?? this.#sourceOf(feeder);
   }
 
   /** The middle of the region that a part of another block goes to. */

@@ -73,7 +73,7 @@ export function coreOf(
   const tight = [...loop.loop, loop.coil, ...(loop.ground ? [loop.ground] : [])];
   const ties = [
     ...tight.flatMap((link) => tied(link.net !== null && link.net === loop.coil.net ? AT_NODE : 1, link)),
-    ...loop.smoothing.flatMap(({ feed, ground }) => [...tied(BESIDE, feed), ...tied(ASIDE, ground)]),
+    ...loop.smoothing.flatMap(({ rail, ground }) => [...tied(BESIDE, ...rail), ...tied(ASIDE, ground)]),
     ...small.flatMap((each) =>
       tiesOf(
         each,

@@ -28,10 +28,10 @@ export interface HotLoop {
   smoothing: Tied[];
 }
 
-/** A capacitor with its links to what feeds it and to the IC's ground. */
+/** A capacitor with its links to what it is there for, and to the IC's ground. */
 export interface Tied {
   ref: string;
-  feed: Link;
+  rail: Link[];
   ground: Link;
 }
 
@@ -95,7 +95,7 @@ export function hotLoopOf(
     ? larger
     : roles.flatMap((each) => (each.net === out && placed.includes(each.ref) && isOwn(each) ? each.ref : []));
   const isFeed = (net: string) => net === beyond(coil.ref);
-  const tied = (ref: string, feed: Link): Tied => ({ ref, feed, ground: link(ic, ref, t.isGround) });
+  const tied = (ref: string, ...rail: Link[]): Tied => ({ ref, rail, ground: link(ic, ref, t.isGround) });
   return {
     ic,
     refs: new Set([ic, coil.ref, cap, ...(diode === undefined ? [] : [diode])]),
@@ -104,7 +104,7 @@ export function hotLoopOf(
     ...(diode !== undefined && !isBoost && { ground: link(ic, cap, t.isGround) }),
     smoothing: [
       ...(isBoost
-        ? inputs.map(({ ref }) => tied(ref, link(coil.ref, ref, isFeed)))
+        ? inputs.map(({ ref }) => tied(ref, link(ic, ref, isFeed), link(coil.ref, ref, isFeed)))
         : larger.map((ref) => tied(ref, link(ic, ref, isRail)))),
       ...smooths.map((ref) => tied(ref, link(isBoost ? (diode ?? ic) : coil.ref, ref, isOut))),
     ].sort((a, b) => size(a.ref) - size(b.ref)),
