@@ -13,6 +13,10 @@ import { GADGET, modelsOf } from "./circuit.js";
 const AGENT = { kind: "agent", threadId: "T" } as const;
 const PERSON = { kind: "person" } as const;
 
+const PINS = new Map(
+  GADGET.nets.flatMap(({ name, nodes }) => nodes.map(({ ref, pin }) => [`${ref}.${pin}`, name] as const)),
+);
+
 /** As an agent, with a reason for each operation that gives none. */
 const apply = (layout: LayoutRecord, ops: object[], context: Partial<LayoutOpsContext> = {}) =>
   applyLayoutOps(
@@ -22,7 +26,11 @@ const apply = (layout: LayoutRecord, ops: object[], context: Partial<LayoutOpsCo
       by: AGENT,
       rev: layout.rev + 1,
       at: 5,
-      names: { nets: new Set(GADGET.nets.map(({ name }) => name)), refs: new Set(GADGET.parts.map(({ ref }) => ref)) },
+      names: {
+        nets: new Set(GADGET.nets.map(({ name }) => name)),
+        refs: new Set(GADGET.parts.map(({ ref }) => ref)),
+        pins: PINS,
+      },
       proposal: modelsOf(GADGET).rows,
       widthFor: (current) => current / 2,
       ...context,
@@ -91,6 +99,10 @@ describe("operations", () => {
     [{ op: "class", id: "more", kind: "power", kicad: "P", nets: ["VIN"] }, "VIN is in class rows rail and more"],
     [{ op: "anchor", ref: "J1" }, "J1 is already an edge item; a part is"],
     [{ op: "passive", ref: "C99" }, "C99: no such part in the design."],
+    [
+      { op: "passive", ref: "C6", anchor: "U1.7" },
+      "anchor: C6 has no pin on U1.7's net (/SDA); name a pin on one of its own nets (GND, Net-(U1-XIN)).",
+    ],
     [{ op: "edge", id: "under_antenna", fixed: true }, "only a part is fixed"],
     [{ op: "step", title: "t", kind: "rf", nets: [], after: "RS-9" }, "(step RS-3): after: no step RS-9."],
     [{ op: "step", id: "RS-9" }, "No RS-9. Omit id to add a routing step."],

@@ -10,7 +10,7 @@ import { WEIGHT } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import type { ClassRow, LayoutRecord, PassiveOverride } from "../model.js";
-import { pinsOfPart } from "../roles/topology.js";
+import { netsOf, pinRef, pinsOfPart } from "../roles/topology.js";
 import {
   anchorCandidates,
   assignDecoupling,
@@ -107,11 +107,13 @@ function withOverrides(inferred: readonly PassiveRole[], overrides: readonly Pas
     if (!role) continue;
     const [ref, pin] = override.anchor?.split(".") ?? [];
     const known = ref && pin ? t.pinsOf.get(ref)?.get(pin) : undefined;
+    // The circuit may have changed since it was recorded.
+    const isServed = known && netsOf(t, override.ref).includes(known.net);
     roles.set(override.ref, {
       ref: override.ref,
       role,
-      anchor: ref && pin ? { ref, pin, fn: known?.fn ?? "" } : (was?.anchor ?? null),
-      net: known?.net ?? was?.net ?? null,
+      anchor: isServed ? pinRef(known) : (was?.anchor ?? null),
+      net: (isServed ? known.net : was?.net) ?? null,
       why: `recorded: ${override.reason}`,
     });
   }

@@ -2,6 +2,7 @@
 
 import { isLayoutSlug } from "@gavrovesk/protocol/layout";
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
+import { unique } from "@gavrovesk/protocol/lists";
 import { refuse, setCleaned, setGiven, type Touched } from "../../docstore/ops.js";
 import {
   add,
@@ -133,5 +134,18 @@ export function passive(draft: Draft, op: LayoutOp<"passive">): Touched {
   setShared(item, op);
   setGiven(item, op, "role");
   setCleaned(item, op, "anchor");
+  if (op.anchor) checkServes(draft, ref, item.anchor);
   return { id: ref, existed: known !== undefined };
+}
+
+/** A part stands by a pin on one of its own nets; by any other it would find no place. */
+function checkServes({ context: { names } }: Draft, ref: string, anchor: string | null): void {
+  const pins = names?.pins;
+  if (!pins || !anchor) return;
+  const net = pins.get(anchor) ?? refuse(`anchor: the design has no pin ${anchor}; name the pin it serves as REF.PIN.`);
+  const own = [...pins].filter(([pin]) => pin.startsWith(`${ref}.`)).map(([, own]) => own);
+  if (!own.includes(net))
+    refuse(
+      `anchor: ${ref} has no pin on ${anchor}'s net (${net}); name a pin on one of its own nets (${unique(own).join(", ")}).`,
+    );
 }

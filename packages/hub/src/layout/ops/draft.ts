@@ -29,7 +29,12 @@ export interface LayoutOpsContext {
   /** For an agent: the revision at which its chat last read each item. */
   seen?: ReadonlyMap<string, number> | undefined;
   /** Null when the design could not be read: any name is then taken. */
-  names: { nets: ReadonlySet<string>; refs: ReadonlySet<string> } | null;
+  names: {
+    nets: ReadonlySet<string>;
+    refs: ReadonlySet<string>;
+    /** The net of each pin, by REF.PIN. */
+    pins?: ReadonlyMap<string, string>;
+  } | null;
   /** The net classes that the project has, which KiCad lets people call anything. */
   kicadNames?: ReadonlySet<string> | undefined;
   /** The track widths that they have, in mm. A current alone makes none narrower. */

@@ -40,6 +40,7 @@ export function walkFacts(facts: LayoutFacts, _layout: LayoutRecord, proposal: r
     names: netlist && {
       nets: new Set(netlist.nets.map(({ name }) => name)),
       refs: new Set([...netlist.parts.map(({ ref }) => ref), ...places.keys()]),
+      pins: new Map(netlist.nets.flatMap(({ name, nodes }) => nodes.map(({ ref, pin }) => [`${ref}.${pin}`, name]))),
     },
   };
 }

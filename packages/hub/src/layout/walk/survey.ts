@@ -13,7 +13,7 @@ import type { LayoutFacts } from "../context.js";
 import type { FootprintPlace } from "../edges.js";
 import type { Floorplan } from "../floorplan.js";
 import { emptyLayout, type LayoutRecord } from "../model.js";
-import type { EdgeReading } from "../ops.js";
+import type { EdgeReading, LayoutOpsContext } from "../ops.js";
 import { BoardText } from "./board.js";
 import { shaOf, shared } from "./bytes.js";
 import { factsOf, type Gathering } from "./facts.js";
@@ -37,7 +37,7 @@ export interface WalkFacts extends BoardFormat {
   edgeReadings: ReadonlyMap<string, EdgeReading>;
   places: ReadonlyMap<string, FootprintPlace>;
   /** What the netlist and the board name; null without a netlist. */
-  names: { nets: ReadonlySet<string>; refs: ReadonlySet<string> } | null;
+  names: Required<NonNullable<LayoutOpsContext["names"]>> | null;
 }
 
 const THREAD = import.meta.resolve("./thread.js");
