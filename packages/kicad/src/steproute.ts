@@ -17,6 +17,7 @@ export type {
   ConnectionEnd,
   EarlierRoutes,
   FailedConnection,
+  FilledArea,
   NetSize,
   RoutedConnection,
   RouteStepResult,

@@ -13,6 +13,7 @@ import type { CopperSettings } from "../design/copper/types.js";
 import type { PcbOp } from "../design/types.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
 import { padVias, viasFor } from "./padvias.js";
+import { returnPaths } from "./returns.js";
 import { rule } from "./rules.js";
 
 /** In mm: what a bend and a via add to a way; and what running against a layer's direction multiplies it by. */
@@ -92,6 +93,7 @@ export function stepSpec(
       const { width, clearance, pair: own } = settings.geometry(pair[0]);
       return { nets: pair, ...(own ?? { width, gap: clearance }) };
     });
+  const returns = board ? returnPaths(board, settings, layers) : [];
   const carrying = board ? padVias(board, nets, settings) : new Map<string, number>();
   return {
     spec: {
@@ -111,6 +113,7 @@ export function stepSpec(
           ];
         }),
       ),
+      ...(returns.length > 0 && { returns }),
       ...(carrying.size > 0 && { padVias: carrying }),
       direction: new Map((layout.layers?.roles ?? []).map(({ layer, direction }) => [layer, direction])),
       cost: COST,

@@ -217,6 +217,19 @@ it.each([
   expect((way?.to === "C9.1" ? routed.find(({ from }) => from === "C9.1") : way)?.vias).toBe(vias);
 });
 
+it.each([
+  [false, 2],
+  [true, 0],
+])("crosses a line that is controlled (%s) by %i vias: the plane below it is not cut", (controlled, vias) => {
+  const ends = ["0 0", "10 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
+  const board = boardOf(edge, ...ends, track("RF", "5 -4", "5 4"), filled("GND", "In1.Cu", "p", -5, -10, 45, 30));
+  const own = settings();
+  const geometry = (net: string | null) => ({ ...own.geometry(net), controlled: controlled && net === "RF" });
+  const step = namedStep(["A"], ["F.Cu", "In1.Cu"], null);
+  const { spec, rules } = stepSpec(step, emptyLayout(), { ...own, geometry }, board);
+  expect(routeStep(board, spec, rules).routed).toMatchObject([{ vias }]);
+});
+
 it("leads all of a supply's current to the one IC that takes it, and little to one of several", () => {
   const kind = 'smd rect (layers "F.Cu") (pintype "power_in")';
   const ic = (ref: string, at: string) => part(ref, at, ["VIN", "0 0", 1, kind], ["GND", "3 0", 1, kind]);

@@ -9,7 +9,7 @@ import { type CopperShape, shapeDistance } from "../board.js";
 import { boxOf } from "../geometry.js";
 import { straightIn } from "../route/connect.js";
 import { Heap } from "../route/heap.js";
-import { neckRooms, segmentsOf } from "../route/neck.js";
+import { cutLine, neckRooms, segmentsOf } from "../route/neck.js";
 import {
   breachOf,
   type ClearanceRules,
@@ -70,6 +70,10 @@ const OFF_CENTRE = 0.25;
 const CUT = 4;
 /** The same once an earlier way has cut an area in two. */
 const CUT_AGAIN = 20;
+/** How much longer a way may be that leads round the return currents of other lines, in mm. */
+const ROUND = 15;
+/** How closely a way is looked over for them, in mm. */
+const LOOK = 0.25;
 /** How much dearer vias are when a way has too many. */
 const DEAR = 10;
 const SAME = 1e-9;
@@ -83,6 +87,8 @@ export const sizeOf = ({ geometry }: Pick<RouteStepSpec, "geometry">, net: strin
   geometry.get(net) ?? DEFAULT_SIZE;
 
 // One connection
+
+type Found = Extract<SearchResult, { ok: true }>;
 
 /** Tries some corridors in turn. `outline` is the box of the board's outline, `plane` the net's filled polygons. */
 export function route(
@@ -98,6 +104,7 @@ export function route(
   if (off) return { ok: false, why: `${off.name} is not on the board yet`, obstacles: [], states: 0 };
   let states = 0;
   let result: SearchResult | undefined;
+  let across: Found | undefined;
   const attempt = (corridor: Corridor, viaPenalty: number) => {
     const found = search(obstacles, connection, spec, rules, corridor, viaPenalty, plane);
     states += found.states;
@@ -110,9 +117,27 @@ export function route(
       const second = attempt(corridor, DEAR);
       if (second.ok && second.vias <= result.vias) result = second;
     }
-    break;
+    if (!crossesReturn(connection.net, result, spec)) {
+      if (across && result.length > across.length + ROUND) break;
+      return { ...result, states };
+    }
+    // A wider corridor may lead round it.
+    across ??= result;
   }
-  return { ...result!, states };
+  return { ...(across ?? result!), states };
+}
+
+/** Whether a way runs where the return current of another net's line flows. */
+function crossesReturn(net: string, { path }: Found, { returns = [] }: RouteStepSpec): boolean {
+  const others = returns.filter((area) => area.net !== net);
+  if (others.length === 0) return false;
+  return path.some((step) => {
+    if ("via" in step) return false;
+    const areas = others.filter(({ layer }) => layer === step.layer);
+    const length = areas.length > 0 ? lineLength(step.points) : 0;
+    const places = Array.from({ length: Math.ceil(length / LOOK) }, (_, i) => cutLine(step.points, i * LOOK)[1][0]!);
+    return places.some((at) => areas.some(({ box, polygon }) => boxHolds(box, at) && fillHolds(polygon, at)));
+  });
 }
 
 /** Searches one corridor. */

@@ -16,7 +16,7 @@ import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec
 
 export function routeStep(board: BoardFile, given: RouteStepSpec, rules: ClearanceRules): RouteStepResult {
   const outline = boardOutline(board).box;
-  const spec = { ...given, areas: areasOn(board, outline, given.spared) };
+  const spec = { ...given, areas: [...areasOn(board, outline, given.spared), ...(given.returns ?? [])] };
   const { routes: earlier, copper } = given.earlier ?? { routes: [], copper: [] };
   const movable = earlier.filter(({ connection }) => connection);
   const planesOf = planes(board, unique([...spec.nets, ...movable.map(({ net }) => net)]));

@@ -40,6 +40,8 @@ export interface RouteStepSpec {
   spared?: readonly string[];
   /** What the step has on the board already, which may be drawn again in other ways. */
   earlier?: EarlierRoutes;
+  /** Where the return currents of other nets flow, which tracks go round, too. */
+  returns?: readonly FilledArea[];
   /** What the step router finds on the board: the filled areas that tracks go round. */
   areas?: readonly FilledArea[];
 }

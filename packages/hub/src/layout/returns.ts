@@ -1,0 +1,41 @@
+// Where controlled lines have their return currents: in the planes next to them. A track that runs there cuts the current's
+// way, and the line has another impedance for it.
+
+import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import { copperItems } from "@gavrovesk/kicad/route";
+import type { FilledArea } from "@gavrovesk/kicad/steproute";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { CopperSettings } from "../design/copper/types.js";
+import { referenceLayers, referencesOf } from "./checks/routing/planes.js";
+import { rule } from "./rules.js";
+
+/** Those on some layers. */
+export function returnPaths(
+  board: BoardFile,
+  { geometry }: Pick<CopperSettings, "geometry">,
+  on: readonly string[],
+): FilledArea[] {
+  const layers = copperLayers(board.layers.copper);
+  const { margin } = rule("LW-613").params;
+  return copperItems(board).flatMap(({ kind, net, layers: [own], points }) => {
+    if (kind === "via" || net === null || !geometry(net).controlled) return [];
+    const [a, b] = [points[0]!, points.at(-1)!];
+    const middle: Point = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+    const polygon = strip(a, b, margin);
+    return referenceLayers(layers, own!)
+      .filter((layer) => on.includes(layer) && referencesOf(board)(layer)?.holds(middle))
+      .map((layer) => ({ net, layer, polygon, box: boxOf(polygon) }));
+  });
+}
+
+/** The rectangle that reaches so far to both sides of a piece of track. */
+function strip(a: Point, b: Point, reach: number): Point[] {
+  const [x, y] = [0, 1].map((i) => ((b[i]! - a[i]!) * reach) / (distance(a, b) || 1)) as Point;
+  return [
+    [a[0] - y, a[1] + x],
+    [b[0] - y, b[1] + x],
+    [b[0] + y, b[1] - x],
+    [a[0] + y, a[1] - x],
+  ];
+}
