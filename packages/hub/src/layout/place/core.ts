@@ -56,6 +56,8 @@ export function coreOf(
   const node = padAt(loop.coil.from);
   const pieces: Piece[] = [];
   const add = (ref: string, isNeeded: boolean, quietAt?: Point) => {
+    // One capacitor may serve several pins.
+    if (pieces.some(({ part }) => part.reference === ref)) return true;
     const part = board.footprint(ref);
     const box = part && boxTaken(board, part);
     if (!box || part.side !== ic.side) return !isNeeded;
