@@ -68,6 +68,11 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
       <h3>Replace {info.ref}</h3>
       <SearchField label="Search" autoFocus value={text} busy={busy} onChange={setText} />
       <ErrorNotice error={error} />
+      <HitList title="Same symbol">
+        {info.libId === null
+          ? []
+          : [row("own", { label: info.libId, symbol: info.libId }, "Another value or part number")]}
+      </HitList>
       <HitList title="On earlier boards" earlier>
         {used.map((hit) => {
           const { libId, footprint, value, mpn, lcsc } = hit;
@@ -80,7 +85,7 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
           row(libIdOf(hit), { label: libIdOf(hit), symbol: libIdOf(hit) }, hit.description || hit.value),
         )}
       </HitList>
-      {answer && used.length + symbols.length === 0 && <p className="faint">None</p>}
+      {answer && text !== info.value && used.length + symbols.length === 0 && <p className="faint">None</p>}
       <div className="wrap">
         <button type="button" className="button ghost sm" onClick={() => onCancel()}>
           Cancel

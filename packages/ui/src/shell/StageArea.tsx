@@ -169,7 +169,6 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
           {...shell.review}
           design={design}
           panel={shell.design.panel}
-          boardVersion={versions.board}
           designVersion={versions.design}
           sheetsVersion={versions.sheets}
           onOpen={views.openTarget}

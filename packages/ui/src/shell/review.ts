@@ -10,7 +10,7 @@ import { newReviewState, REVIEW, withKnown } from "../stages/review/state.js";
 import { type ProjectDesign, SETTLE_MS } from "./design.js";
 import type { Place } from "./route.js";
 
-export function useReview({ projectId }: Place, { design, versions }: ProjectDesign, desk: Desk) {
+export function useReview({ projectId, stage }: Place, { design, versions }: ProjectDesign, desk: Desk) {
   const [state, setState] = useKeptOn(desk, REVIEW, newReviewState);
   const { checks, live } = state;
   const params = design && projectId ? { projectId } : null;
@@ -42,10 +42,19 @@ export function useReview({ projectId }: Place, { design, versions }: ProjectDes
     return answer.layout.classes.length > 0 ? answer.status.checks : beforeClasses(answer.status.checks);
   }, [answer, plan.loading]);
 
+  // Reading the rules measures the same lines, so the rail asks for no work of its own.
+  const measured = useAsk("impedance.board", design?.pcb != null && (stage === "review" || readAt !== null) && params, {
+    version: `${design?.pcb}|${stage === "review" ? versions.board : readAt}`,
+    delayMs: SETTLE_MS,
+  });
+  const report = measured.error === null ? measured.answer : null;
+  const impedance: ReviewSources["impedance"] =
+    measured.loading && !measured.answer && measured.error === null ? "loading" : report;
+
   /** Whether the layout rules are known to find nothing there any more that could be waived. */
   const isSettled = (rule: string, target: string) => answer !== null && isClear(answer.status.checks, rule, target);
 
-  return { checks, layout, isSettled, asking: known.loading };
+  return { checks, layout, impedance, isSettled, asking: known.loading };
 }
 
 function isClear(checks: LayoutStatus["checks"], rule: string, target: string): boolean {

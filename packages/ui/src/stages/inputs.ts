@@ -130,9 +130,9 @@ export interface ReviewStageProps extends StageProps {
   /** The hub has not yet told what it knows of the checks. */
   asking: boolean;
   layout: ReviewSources["layout"];
+  impedance: ReviewSources["impedance"];
   panel: ResultOf<"panel.get"> | null;
   design: Design;
-  boardVersion: string;
   /** Of all that ERC and DRC read, and of the sheets alone. */
   designVersion: string;
   sheetsVersion: string;

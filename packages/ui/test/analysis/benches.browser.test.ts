@@ -24,10 +24,9 @@ test("a low-pass goes from the form to its plot, is swept and checked, and a lon
   await combo(page, "Analysis").selectOption("AC");
   await button(page, "Add elements").click();
   await button(page, "Save").click();
-  await page.getByRole("alert").getByText("Element: id is empty").waitFor();
+  await page.getByRole("alert").getByText("V1: net is empty").waitFor();
   await field(page, "Id").fill("VIN");
   await enter(combo(page, "Net +"), "/in");
-  await enter(combo(page, "Net −"), "GND");
   await field(group("Elements"), "Value").fill("ac 1");
   for (const [part, value] of [
     ["R1", "1k"],

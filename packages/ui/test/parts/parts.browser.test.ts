@@ -66,7 +66,7 @@ test("a part is replaced with every connection, and Undo brings back the same by
   // The plan follows the design, as an agent may change it meanwhile.
   const asItWas = readFileSync(sheet, "utf8");
   writeFileSync(sheet, asItWas.replace(/("Reference" "R3".*?"Footprint" ")[^"]*/s, "$1Own:R_new"));
-  const newFootprint = page.getByRole("group", { name: "Replace R3" }).getByText(/^R_new →/);
+  const newFootprint = page.getByRole("group", { name: "Replace R3" }).getByText(/^R_new$/);
   await newFootprint.waitFor();
   // A capacitor takes the reference, and the resistor's pin map is not for that.
   const names: Record<string, string> = { R3: "C1", C1: "R3" };

@@ -146,6 +146,18 @@ export function startNew(base: Bench, hasPart: (ref: string) => boolean): BenchE
   return hasPart(source.id) ? start : { ...start, form: { ...start.form, elements: [source] } };
 }
 
+/** The first name of its kind that neither an element nor a part has. */
+export function freeElement(
+  kind: string,
+  elements: readonly { id: string }[],
+  hasPart: (ref: string) => boolean,
+): string {
+  for (let n = 1; ; n++) {
+    const id = `${kind}${n}`;
+    if (!hasPart(id) && !elements.some((element) => element.id.toUpperCase() === id)) return id;
+  }
+}
+
 /** A transient from initial conditions needs no source. */
 export const hasSource = ({ elements, analysis }: BenchFields): boolean =>
   elements.some(({ kind }) => kind === "V" || kind === "I") || (analysis.kind === "tran" && analysis.uic === true);

@@ -202,22 +202,15 @@ function useReviewActions(
   return { running, generating, waiving, ...actions };
 }
 
-/**
- * Asks for the impedance report and the benches' names while the checks are shown. `oldRuns` are the times of the benches'
- * runs that were of another design.
- */
+/** Asks for the benches' names while the checks are shown. `oldRuns` are the times of their runs of another design. */
 function useGroups(inputs: ReviewStageProps, shown: boolean) {
-  const { project, checks, layout, panel, design, designVersion, boardVersion } = inputs;
-  const board = design.pcb;
+  const { project, checks, layout, impedance, panel, design, designVersion } = inputs;
   const asking = shown && { projectId: project.id };
   const runs = project.sim?.runs;
   const ran = Object.keys(runs ?? {}).length;
-  const lines = useAsk("impedance.board", board !== null && asking, { version: `${board}|${boardVersion}` });
   const times = Object.values(runs ?? {}).map(({ at }) => at);
   const version = [times, project.sim?.rev, designVersion].join("|");
   const setups = useAsk("sim.list", ran > 0 && asking, { version }).answer;
-  const report = lines.error === null ? lines.answer : null;
-  const impedance = lines.loading && !lines.answer && lines.error === null ? "loading" : report;
   const groups = useMemo(() => {
     const benches =
       setups && new Map(setups.filter(({ kind }) => kind === "circuit").map(({ id, name }) => [id, name]));

@@ -63,7 +63,7 @@ export interface LayoutHit extends Problem {
 
 type LayoutChecks = Partial<Record<PhaseId, { hits: readonly LayoutHit[] } | null>>;
 
-interface ImpedanceFindings {
+export interface ImpedanceFindings {
   lines: readonly { line: { label: string; nets: readonly string[] } }[];
   findings: readonly (Problem & { line: string })[];
 }

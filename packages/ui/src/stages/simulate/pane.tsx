@@ -202,7 +202,9 @@ function RunStatusChip({ row: { last, tune, match } }: { row: SimSetupRow }) {
       title={last.status === "stale" ? (changedText(last) ?? "Changed since") : undefined}
     >
       <span className="dot" />
-      {last.verdict ? shortCheckText(last.verdict) : "Done"}
+      <span className="cut" title={last.verdict ?? undefined}>
+        {last.verdict ? shortCheckText(last.verdict) : "Done"}
+      </span>
     </span>
   );
 }

@@ -11,9 +11,10 @@ import {
   Segmented,
   SelectField,
   TextField,
+  useDesign,
   useOnChange,
 } from "../../../kit.js";
-import { type BenchEditState, switchMode } from "../../../lib/sim/bench-edit.js";
+import { type BenchEditState, freeElement, switchMode } from "../../../lib/sim/bench-edit.js";
 import {
   ANALYSIS_KINDS,
   type AnalysisInputs,
@@ -181,18 +182,25 @@ function AnalysisFields({ analysis, set }: { analysis: AnalysisInputs; set(patch
 }
 
 function Circuit({ form, change }: FormProps) {
+  const { index } = useDesign();
+  const idFor = (kind: string) => freeElement(kind, form.elements, (ref) => index?.parts.has(ref) ?? false);
   return (
     <>
       <Entries
         name="Elements"
         items={form.elements}
-        fresh={{ id: "", kind: "V", pos: "", neg: "", value: "" }}
+        fresh={{ id: idFor("V"), kind: "V", pos: "", neg: form.ground, value: "" }}
         nameOf={({ id }) => id || "element"}
         onChange={(elements) => change({ elements })}
       >
         {({ id, kind, pos, neg, value }, set) => (
           <>
-            <SelectField label="Kind" options={named(ELEMENT_KINDS)} value={kind} onChange={(kind) => set({ kind })} />
+            <SelectField
+              label="Kind"
+              options={named(ELEMENT_KINDS)}
+              value={kind}
+              onChange={(kind) => set(/^[A-Z]\d+$/.test(id) ? { kind, id: idFor(kind) } : { kind })}
+            />
             <BenchField label="Id" value={id} onChange={(id) => set({ id })} />
             <Picker label="Net +" of="nets" value={pos} onChange={(pos) => set({ pos })} />
             <Picker label="Net −" of="nets" value={neg} onChange={(neg) => set({ neg })} />

@@ -108,6 +108,7 @@ export function BenchesPane(props: BenchesPaneProps) {
     setAsking(false);
     editor.begin(startEdit(base));
   };
+  const open = (bench: Bench) => (unsaved ? setAsking(true) : begin(bench));
 
   const views = <Segmented label="View" options={VIEWS} value={view} onChange={(list) => change({ list })} />;
   if (view === "models") {
@@ -143,11 +144,7 @@ export function BenchesPane(props: BenchesPaneProps) {
               title={benchTitle(bench, rows.find(({ id }) => id === bench.id)?.subtitle)}
               onRemove={() => remove(bench.id)}
             >
-              <IconButton
-                c="edit"
-                disabled={own !== null || asking}
-                onClick={() => (unsaved ? setAsking(true) : begin(bench))}
-              />
+              <IconButton c="edit" disabled={own !== null || asking} onClick={() => open(bench)} />
             </SetupHead>
             {asking && unsaved && !own && (
               <Notice tone="warn" text={`Unsaved ${unsaved.base.id}`}>
@@ -161,6 +158,13 @@ export function BenchesPane(props: BenchesPaneProps) {
             )}
             {own && (
               <BenchEditor state={own} onChange={editor.set} onSave={() => editor.save(own)} onCancel={editor.close} />
+            )}
+            {!driven && !own && !asking && (
+              <Notice tone="warn" text="No sources">
+                <button type="button" className="button sm" onClick={() => open(bench)}>
+                  Edit
+                </button>
+              </Notice>
             )}
             {progress && (
               <RunSteps
