@@ -15,6 +15,8 @@ import * as pipelines from "../pipelines.js";
 /** The operations to run instead, and what there is to say of them. */
 type Expanded = expansion.Expanded | Refused;
 
+type Given = Omit<PcbEditInput, "ops">;
+
 const notDone = (why: string): Refused => ({ ok: false, error: `Not done: ${why}` });
 
 /**
@@ -24,13 +26,13 @@ const notDone = (why: string): Refused => ({ ok: false, error: `Not done: ${why}
 export async function workedOut(
   asked: readonly PcbOp[],
   survey: Survey,
-  given: Omit<PcbEditInput, "ops">,
+  given: Given,
   editor: EditorBoard | null,
 ): Promise<{ input: PcbEditInput; notes: string[] } | Refused> {
   if (!asked.some((op) => isKind(op, "whole"))) return { input: { ...given, ops: asked }, notes: [] };
   const open = await editor?.read();
   const seen = open?.unsaved ? await survey.withBoard(open.text) : survey;
-  const regions = await withoutRegions(asked, seen, given.layout);
+  const regions = await withoutRegions(asked, seen, given);
   if ("error" in regions) return regions;
   const { hotLoops } = regions;
   const input = { ...given, boardSha: survey.facts.boardSha, ...(hotLoops && { hotLoops }) };
@@ -46,7 +48,7 @@ const PLACE = import.meta.resolve("../../layout/place.js");
 type RegionOp = Exclude<OpsByKind["whole"], RouteStepOp>;
 const isRegionOp = (op: PcbOp): op is RegionOp => isKind(op, "whole") && op.op !== "route_step";
 
-async function withoutRegions(asked: readonly PcbOp[], survey: Survey, layout: LayoutRecord): Promise<Expanded> {
+async function withoutRegions(asked: readonly PcbOp[], survey: Survey, given: Given): Promise<Expanded> {
   if (!asked.some(isRegionOp)) return { ops: [...asked], notes: [] };
   const ops: PcbOp[] = [];
   const notes: string[] = [];
@@ -56,7 +58,9 @@ async function withoutRegions(asked: readonly PcbOp[], survey: Survey, layout: L
       ops.push(call);
       continue;
     }
-    const made = await expand(call, survey, layout);
+    const seen = await after(ops, survey, given);
+    if ("error" in seen) return seen;
+    const made = await expand(call, seen, given.layout);
     if (typeof made === "string") return { ok: false, error: made };
     const { hotLoops } = made;
     if (hotLoops) measured = { hotLoops };
@@ -66,6 +70,14 @@ async function withoutRegions(asked: readonly PcbOp[], survey: Survey, layout: L
     notes.push(...made.notes);
   }
   return ops.length > 0 ? { ops, notes, ...measured } : notDone(`nothing to place. ${notes.join(" ")}`.trim());
+}
+
+/** The design with its board as the operations before it in the call leave it. */
+async function after(ops: readonly PcbOp[], survey: Survey, given: Given): Promise<Survey | Refused> {
+  if (ops.length === 0) return survey;
+  const made = await pipelines.changeBoard({ ...given, ops, memory: true });
+  if (!made.ok) return made;
+  return made.board === undefined ? survey : survey.withBoard(made.board);
 }
 
 function expand(call: RegionOp, survey: Survey, layout: LayoutRecord): Promise<expansion.Expansion> {
@@ -82,7 +94,7 @@ function expand(call: RegionOp, survey: Survey, layout: LayoutRecord): Promise<e
   }
 }
 
-async function withoutRouteSteps(asked: readonly PcbOp[], input: Omit<PcbEditInput, "ops">): Promise<Expanded> {
+async function withoutRouteSteps(asked: readonly PcbOp[], input: Given): Promise<Expanded> {
   const ops: PcbOp[] = [];
   const notes: string[] = [];
   for (const call of asked) {

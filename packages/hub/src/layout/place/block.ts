@@ -23,6 +23,7 @@ import { fromBox, toBox } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { powerChain } from "../powerchain.js";
 import { regionsOfParts } from "../regions.js";
+import { matchParts } from "../roles/match.js";
 import { isSupply, isSwitchPin, pinsOfPart } from "../roles/topology.js";
 import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
@@ -488,6 +489,10 @@ class Placing {
     for (const { ref, anchor } of serving("hot-loop").sort((a, b) => capacity(a.ref) - capacity(b.ref)))
       placeCapacitor(ref, anchor);
     atAnchors("bootstrap");
+    // An RF line's match stands in the line's way, before what serves the pins beside it.
+    const inMatch = (role: PassiveRole["role"]) =>
+      [...matchParts(t).keys()].flatMap((ref) => serving(role).find((each) => each.ref === ref) ?? []);
+    place([...inMatch("series"), ...inMatch("filter")]);
     const supplied = decoupling
       .filter(({ pin }) => own.has(pin.ref))
       .map(({ pin, caps }) => ({ pin, caps: sortedNames(caps).sort((a, b) => capacity(a) - capacity(b)) }));

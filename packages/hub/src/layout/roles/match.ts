@@ -1,6 +1,7 @@
 // The matching networks of RF lines: coils, capacitors and 0 Ω links between an antenna or a socket and the chip. All their
 // nets are one line, and they stand in a row from the chip on.
 
+import { once } from "@gavrovesk/kicad/util";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { isIc, isRfEnd } from "../classify/names.js";
 import { isCap, isFerrite, isInductor, isRes } from "./parts.js";
@@ -39,8 +40,11 @@ export function matchedNets(t: NetTopology, ends: Iterable<string>): Map<string,
   return found;
 }
 
-/** The parts of matching networks, each with the pin that it stands at: the chip's, or that of the part before it. */
-export function matchParts(t: NetTopology): Map<string, NetPin> {
+/**
+ * The parts of matching networks from the chip on, each with the pin that it stands at: the chip's, or that of the part
+ * before it.
+ */
+export const matchParts = once((t: NetTopology): ReadonlyMap<string, NetPin> => {
   const pins = [...t.pinsOf.keys()].flatMap((ref) => pinsOfPart(t, ref));
   const ends = pins.filter(({ ref, node }) => isRfEnd(node, t.parts.get(ref)!)).map(({ net }) => net);
   const lines = new Set([...ends, ...matchedNets(t, ends).keys()]);
@@ -55,4 +59,4 @@ export function matchParts(t: NetTopology): Map<string, NetPin> {
       if (lines.has(beyond.net)) row.push(beyond);
     }
   return anchors;
-}
+});
