@@ -340,9 +340,17 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           return withItem(countChecks(thread, event.counts, copies), item);
         });
       if (!before) return state;
+      const value = swap.from === swap.to && swap.fields.find(({ name }) => name === "Value")?.to;
       return inProject(event.projectId, (project) => ({
         ...project,
-        swaps: copies.added(project.swaps, { ref: swap.ref, to: swap.to, before, ...(after && { after }), files, at }),
+        swaps: copies.added(project.swaps, {
+          ref: swap.ref,
+          to: value || swap.to,
+          before,
+          ...(after && { after }),
+          files,
+          at,
+        }),
       }));
     }
 

@@ -141,7 +141,7 @@ export interface PanelRecord {
 
 export interface ProjectSwap {
   ref: string;
-  /** The new symbol. */
+  /** The new symbol, or what the same one has for its value now. */
   to: string;
   before: string;
   after?: string;
