@@ -120,6 +120,7 @@ export const METHOD_ACCESS = {
   "sim.cancel": "device",
   "sim.vectors": "device",
   "sim.list": "device",
+  "sim.judged": "device",
   "sim.plot": "device",
   "sim.smith": "device",
   "sim.polar": "device",

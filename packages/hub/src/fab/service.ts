@@ -12,6 +12,7 @@ import type {
 } from "@gavrovesk/protocol/wire/fab";
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { z } from "zod";
+import { logFailure } from "../hub/core.js";
 import type { BoardReading } from "../panel/reading.js";
 import { readPanelFile } from "../panel/settings.js";
 import { panelHashes } from "../panel/source.js";
@@ -104,6 +105,7 @@ export class FabOutputs {
     target: OrderTarget,
     { toAgent, written, asked }: { toAgent?: boolean; written?: OrderFilesResult; asked?: AskedPanel } = {},
   ): Promise<OrderNotesResult> {
+    const findings = this.#host.findings(projectId).catch(logFailure("Reading what the design's checks found"));
     const read = await this.#read(projectId);
     const { root, design, reading } = read;
     const profile = await this.#status(read);
@@ -143,6 +145,7 @@ export class FabOutputs {
       filesChanged: last?.changed ?? others,
       filesMissing: last?.missing ?? [],
       written: last?.answer ?? null,
+      design: (await findings) ?? null,
       preview: written?.preview ? { folder: written.folder, files: previewed } : null,
     });
   }

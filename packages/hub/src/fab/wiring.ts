@@ -16,6 +16,7 @@ export const fabWiring: Wiring<FabOutputs, FabMethods> = {
       design: (projectId) => hub.design(projectId),
       commit: (event) => commit(hub, event),
       netlist: async (root, sch) => hub.netlists().get(root, sch),
+      findings: async (projectId) => (await import("../hub/findings.js")).designFindings(hub, projectId),
       kicads: hub.kicads,
       panels: await hub.panels(),
       unsavedInKicad: (projectId) => hub.unsavedNow(projectId),

@@ -14,6 +14,8 @@ export interface SimServiceHost extends DocumentStoreHost {
   design(projectId: string): Promise<{ root: string; design: Design }>;
   kicad(): Promise<Kicad | null>;
   netlist(root: string, sch: string): Promise<Netlist>;
+  /** Every part's reference and every net's name; null where the schematic can't tell. */
+  names(projectId: string): Promise<ReadonlySet<string> | null>;
   /** Tells the clients from now on when one of these files changes that lie outside the project. */
   follow(projectId: string, files: readonly string[]): void;
   /** The run cache's folder and its size limit. */

@@ -14,8 +14,9 @@ import type {
   TuneResult,
 } from "@gavrovesk/protocol/wire/em";
 import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs";
-import type { SetupOutcome, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
+import type { JudgedAnalysis, SetupOutcome, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 import { s11Verdict, worstS11 } from "../em/card.js";
+import { isBareAntenna } from "../em/models.js";
 import { signedMm } from "../em/numbers.js";
 import { analysisKey, rfKey, rfOwnKey, unlessRefused } from "./rf.js";
 import { runningSince } from "./rows.js";
@@ -46,6 +47,25 @@ export function rfRow(
     return { last: outcome(result.at, judged, keptStale(setup, kind, record, em)), blocked: blocked[kind] };
   };
   return { ...row, tune: line("tune"), match: line("match") };
+}
+
+/** The latest check of each setup, and of each net and antenna that no setup is of. */
+export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): JudgedAnalysis[] {
+  const judged = (result: RfResult, setup?: RfSetup): JudgedAnalysis => ({
+    kind: "kind" in result ? "antenna" : "feed",
+    setupId: setup?.id ?? null,
+    name: setup?.name ?? ("kind" in result ? result.antenna : result.net),
+    failed: TONES[result.status] === "fail",
+    last: resultOutcome(result, setup ? ownStale(setup, result, em) : boardChanged(result, em)),
+  });
+  const own = setups.map((setup) => ({ setup, result: rfResult(setup, em) }));
+  const alone = [...em.results, ...em.antennas.filter((each) => !isBareAntenna(each))].filter(
+    (each) => !own.some(({ result }) => result === each),
+  );
+  return [
+    ...own.flatMap(({ setup, result }) => (result ? judged(result, setup) : [])),
+    ...alone.map((each) => judged(each)),
+  ];
 }
 
 /** The latest check of the setup's net or antenna, whoever asked for it. */
@@ -87,10 +107,13 @@ function ownOutcome(setup: RfSetup, em: EmProjectStatus | null, live: RunProgres
   if (live && !live.analysis) return runningSince(live.since);
   if (setup.kind === "feed" && em?.running?.net === setup.net) return runningSince(em.running.since);
   const result = rfResult(setup, em);
-  if (!result) return null;
+  return result && resultOutcome(result, ownStale(setup, result, em));
+}
+
+function resultOutcome(result: RfResult, stale: boolean): SetupOutcome {
   const s11 = "kind" in result ? result.band.s11 : worstS11(result);
   const judged = { status: TONES[result.status], verdict: Number.isFinite(s11) ? s11Verdict(s11) : null };
-  return outcome(result.at, judged, ownStale(setup, result, em));
+  return outcome(result.at, judged, stale);
 }
 
 function judgeTune({ status, op }: TuneResult): Judged {

@@ -1,11 +1,12 @@
 // Benches and thermal cases as rows of the Simulate stage: what each is, and its latest outcome in a word.
 
 import type { Bench, ThermalCase } from "@gavrovesk/protocol/sim/document";
+import { runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { joined } from "@gavrovesk/protocol/text";
 import { thermalTone } from "@gavrovesk/protocol/thermal";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
-import type { SetupOutcome, SimRunSummary, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
+import type { JudgedAnalysis, SetupOutcome, SimRunSummary, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 import type { JudgedThermal } from "@gavrovesk/protocol/wire/thermal";
 import { schematicDiffers } from "./sources.js";
 
@@ -30,14 +31,30 @@ export function thermalRow(
   );
   const row = (last: SetupOutcome | null): SimSetupRow => ({ id, kind: "thermal", name, subtitle, last });
   if (live) return row(runningSince(live.since));
-  if (!solved) return row(null);
-  const { result, stale } = solved;
-  return row({
-    at: result.at,
-    status: stale ? "stale" : thermalTone(result),
-    verdict: `Max ${Math.round(result.max.t)} °C`,
-  });
+  return row(solved ? thermalOutcome(solved) : null);
 }
+
+const thermalOutcome = ({ result, stale }: JudgedThermal): SetupOutcome => ({
+  at: result.at,
+  status: stale ? "stale" : thermalTone(result),
+  verdict: `Max ${Math.round(result.max.t)} °C`,
+});
+
+export const judgedBench = ({ id, name }: Bench, run: SimRunSummary, last: SetupOutcome): JudgedAnalysis => ({
+  kind: "bench",
+  setupId: id,
+  name,
+  failed: runOutcome(run).status === "fail",
+  last,
+});
+
+export const judgedThermal = ({ id, name }: ThermalCase, solved: JudgedThermal): JudgedAnalysis => ({
+  kind: "thermal",
+  setupId: id,
+  name,
+  failed: thermalTone(solved.result) === "fail",
+  last: thermalOutcome(solved),
+});
 
 /** What is no longer as a run had it. `now` are the hashes of the schematic and of the run's models, where known. */
 export function changedSince(

@@ -11,6 +11,7 @@ import { entryOf } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type {
+  JudgedAnalysis,
   ModelHealth,
   SetupOutcome,
   SetupRan,
@@ -36,7 +37,7 @@ import { applySimOps, diffSim, SIM_SPEC } from "./model.js";
 import { type ModelledDesign, modelFiles } from "./models.js";
 import { plotOf } from "./plot.js";
 import { RfSetups } from "./rfsetups.js";
-import { benchRow, changedSince, thermalRow } from "./rows.js";
+import { benchRow, changedSince, judgedBench, judgedThermal, thermalRow } from "./rows.js";
 import { type RunSteps, Runs } from "./runs.js";
 import { modelsNow, type SourcesNow } from "./sources.js";
 import { addModel, type ModelAdded, type ModelRequest } from "./vendor.js";
@@ -361,6 +362,29 @@ export class SimService {
       ...benches.map((bench) => benchRow(bench, ran.get(bench.id) ?? null, live(bench))),
       ...rfRows,
       ...thermal.map((setup) => thermalRow(setup, live(setup), solved?.get(setup.id))),
+    ];
+  }
+
+  /** What every analysis came to last. An RF check without a setup goes with the part or the net that it was of. */
+  async judged(projectId: string): Promise<JudgedAnalysis[]> {
+    const { benches, rf, thermal } = (await this.read(projectId)).doc;
+    const [ran, checked, solved] = await Promise.all([
+      this.outcomes(projectId, benches),
+      this.rf.judged(projectId, { rf }),
+      thermal.length > 0 ? (await this.#host.thermal()).results(projectId) : null,
+    ]);
+    const isAlone = ({ setupId, last }: JudgedAnalysis) => setupId === null && last.status === "stale";
+    const names = checked.some(isAlone) ? await this.#host.names(projectId).catch(() => null) : null;
+    return [
+      ...benches.flatMap((bench) => {
+        const [run, last] = [this.lastRun(projectId, bench.id), ran.get(bench.id)];
+        return run && last ? judgedBench(bench, run, last) : [];
+      }),
+      ...checked.filter((one) => !isAlone(one) || names === null || names.has(one.name)),
+      ...thermal.flatMap((setup) => {
+        const last = solved?.get(setup.id);
+        return last ? judgedThermal(setup, last) : [];
+      }),
     ];
   }
 

@@ -6,7 +6,7 @@ import { isText, listOf } from "@gavrovesk/protocol/json";
 import type { SimMethods } from "@gavrovesk/protocol/wire/sim";
 import { PERSON_CONTEXT } from "../docstore/types.js";
 import { text } from "../handlers/params.js";
-import { tellRun } from "../hub/services.js";
+import { designNames, tellRun } from "../hub/services.js";
 import { documentHost, type Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
 import type { SimServiceHost } from "./host.js";
@@ -51,6 +51,7 @@ export const simWiring: Wiring<SimService, SimMethods> = {
         ...(typeof points === "number" && { points }),
       }),
     "sim.list": async ({ projectId }) => (await hub.sim()).list(text(projectId)),
+    "sim.judged": async ({ projectId }) => (await hub.sim()).judged(text(projectId)),
     "sim.plot": async ({ projectId, setupId, run }) =>
       (await hub.sim()).plot(text(projectId), text(setupId), isText(run) ? run : null),
     "sim.smith": async ({ projectId, setupId }) => (await hub.sim()).rf.smith(text(projectId), text(setupId)),
@@ -74,6 +75,7 @@ const hostOf = (hub: Hub): SimServiceHost => ({
   design: (projectId) => hub.design(projectId),
   kicad: () => hub.kicad(),
   netlist: (root, sch) => hub.netlists().get(root, sch),
+  names: (projectId) => designNames(hub, projectId),
   follow: (projectId, files) => hub.watchers.get(projectId)?.follow(files),
   cacheDir: join(hub.simRoot, "runs"),
   home: homedir(),

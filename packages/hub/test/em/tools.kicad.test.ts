@@ -95,7 +95,12 @@ test("a feed is planned, solved while the agent comes back for it, and kept", as
     return (await call("em_result", { net: "/RF" })).includes("\nThe board has changed since this check");
   };
   expect(await changed("(pcbplotparams", "(grid_origin 1 1) $&")).toBe(false);
+  expect(await ask("sim.judged")).toMatchObject([{ kind: "feed", failed: false, last: { status: "ok" } }]);
   expect(await changed("(thickness 1", "$&1")).toBe(true);
+  expect(await ask("sim.judged")).toMatchObject([{ setupId: null, name: "/RF", last: { status: "stale" } }]);
+  const sheet = join(stage.root, "radio.kicad_sch");
+  writeFileSync(sheet, readFileSync(sheet, "utf8").replaceAll('"RF"', '"LINE"'));
+  expect(await ask("sim.judged")).toEqual([]);
 
   // What can't be solved is refused before it is drawn.
   vi.stubEnv("GAVROVESK_EM_MAX_GB", "0.5");
@@ -177,7 +182,7 @@ board.Add(zone)`;
 });
 
 test("a π network is matched, and its values are written as they are proposed", async () => {
-  const { stage, call, status } = await bench();
+  const { stage, call, ask, status } = await bench();
   useStandIn();
   const answer = await call("em_match", { ...ANTENNA, row: 2 });
   const { matches, antennas } = await status();
@@ -202,6 +207,7 @@ test("a π network is matched, and its values are written as they are proposed",
   });
   expect(after.worst).toBeCloseTo(Math.max(...levels), 0);
   expect(after.worst).toBeLessThan(-10);
+  expect(await ask("sim.judged")).toEqual([]);
 
   expect(await call("sch_edit", JSON.parse(/^sch_edit (\{.*)$/m.exec(answer)![1]!))).toMatch(/^Saved/);
   const { parts } = await stage.hub.netlists().get(stage.root, "radio.kicad_sch");

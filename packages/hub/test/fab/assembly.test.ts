@@ -237,6 +237,7 @@ describe("the order notes", () => {
     filesChanged: [],
     filesMissing: [],
     written: null,
+    design: { errors: new Map(), analyses: [] },
     preview: null,
   };
 
@@ -259,6 +260,44 @@ Before ordering
 - Remove JLCJLCJLCJLC from the board: JLCPCB asks that it not be added (P-50).
 - Order files: written before the board’s last change; write them again.
 `);
+  });
+
+  it("name what the design's checks and analyses found, and what is not known of it as it is", () => {
+    const analysis = (setupId: string | null, name: string, status: "fail" | "stale", verdict: string) => ({
+      kind: setupId ? ("bench" as const) : ("antenna" as const),
+      setupId,
+      name,
+      failed: !verdict.includes("pass"),
+      last: { at: 1, status, verdict },
+    });
+    const errors = new Map([
+      ["ERC", 0],
+      ["DRC", 2],
+      ["Layout rules", null],
+    ] as const);
+    const analyses = [
+      analysis("SB-1", "Load step", "fail", "1 of 3 fail"),
+      analysis("SB-2", "Ripple", "stale", "3 pass"),
+      analysis(null, "AE1", "stale", "S11 −1.1 dB"),
+    ];
+    const told = { ...input, design: { errors, analyses } };
+    const { missing } = orderNotes(told);
+    expect(missing.slice(0, 4)).toEqual([
+      { text: "DRC: 2 errors (Review).", short: "DRC: 2 errors · Review" },
+      { text: "Failed: SB-1 Load step, 1 of 3 fail (Simulate).", short: "SB-1 failed · 1 of 3 fail · Simulate" },
+      {
+        text: "Failed, and not run again since the design or the setup changed: AE1, S11 −1.1 dB (Layout › RF).",
+        short: "AE1 failed · S11 −1.1 dB · out of date",
+      },
+      {
+        text: "Not run on the design as it is now: Layout rules and SB-2 Ripple (Review and Simulate).",
+        short: "To run: Layout rules, SB-2",
+      },
+    ]);
+    expect(orderNotes({ ...told, toAgent: true }).missing[3]!.text).toContain(
+      "(Review and Simulate, or layout_check and sim_run)",
+    );
+    expect(orderNotes({ ...input, design: null }).missing[0]!.text).toContain("can’t be read");
   });
 
   it("advise nobody to write over files that Vesk did not write", () => {

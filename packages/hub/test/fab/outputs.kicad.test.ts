@@ -30,8 +30,11 @@ const ask = ({ hub, projectId }: Stage, method: string, params: object = {}) =>
   handlers(hub).get(method)!({ projectId, ...params }, {});
 const write = (made: Stage, request: object = {}) =>
   ask(made, "fab.outputs", { request: { target: "board", ...request } }) as Promise<OrderFilesResult>;
+const notesOf = (made: Stage, target: string) => ask(made, "fab.notes", { target }) as Promise<OrderNotesResult>;
+const NOT_RUN = "To run: ERC, DRC, Layout rules";
+/** Of the order alone: nothing has checked these designs. */
 const todos = async (made: Stage, target: string) =>
-  ((await ask(made, "fab.notes", { target })) as OrderNotesResult).missing.map(({ short }) => short);
+  (await notesOf(made, target)).missing.flatMap(({ short }) => (short === NOT_RUN ? [] : [short]));
 const boardOf = async ({ hub, projectId, root }: Stage) => join(root, (await hub.design(projectId)).design.pcb!);
 const contents = (root: string) => Promise.all(filesBelow(root, "").map(async (file) => [file, await hashFile(file)]));
 
@@ -355,20 +358,21 @@ test("an edited panel is measured and checked again, as it is now", async () => 
 
 test("order files stand for the fab and the board that they were written for", async () => {
   const made = await stage(demo("ecc83"));
-  const notes = (): Promise<OrderNotesResult> => ask(made, "fab.notes") as Promise<OrderNotesResult>;
+  const notes = () => notesOf(made, "board");
   const choose = (fab: string) => ask(made, "fab.setProfile", { patch: { fab, finish: "enig", quantity: 5 } });
   await choose("generic");
   const answer = await write(made, { folder: "order" });
   const first = await notes();
   expect(first.lines.at(-1)!.value).toBe("order/ecc83-pp-gerbers.zip, order/ecc83-pp-bom.csv, order/ecc83-pp-cpl.csv");
   expect(first.written).toEqual(answer);
-  expect(first.missing.map(({ short }) => short)).toEqual(["No parts to assemble", "No MPN: C1, C2, P1 +8"]);
+  expect(first.missing.map(({ short }) => short)).toEqual(["No parts to assemble", NOT_RUN, "No MPN: C1, C2, P1 +8"]);
 
   // What was found of them holds for the others when somebody changes or removes one.
   const bom = join(made.root, "order/ecc83-pp-bom.csv");
   const asWritten = readFileSync(bom);
   writeFileSync(bom, "");
   expect((await notes()).missing.map(({ text }) => text)).toEqual([
+    "Not run on the design as it is now: ERC, DRC and Layout rules (Review).",
     expect.stringMatching(/^Order files: made elsewhere or changed by hand: order\/ecc83-pp-bom\.csv\./),
     expect.stringMatching(/^Before the order files were changed: Not assembled, no MPN: C1, /),
   ]);
@@ -403,6 +407,7 @@ test("order files stand for the fab and the board that they were written for", a
   expect(await notes()).toMatchObject({
     written: null,
     missing: [
+      { short: NOT_RUN },
       { text: expect.stringMatching(/^Order files: written for bare .* into the trash first: order\/.*-bom\.csv\.$/) },
     ],
   });

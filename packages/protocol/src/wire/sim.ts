@@ -53,6 +53,18 @@ export interface SetupOutcome {
   changed?: "bench" | "schematic" | "models" | null;
 }
 
+/** What an analysis of the design came to last. */
+export interface JudgedAnalysis {
+  kind: "bench" | "feed" | "antenna" | "thermal";
+  /** Null for an RF check that an agent asked for without a setup. */
+  setupId: string | null;
+  /** The setup's, else that of the net or the antenna. */
+  name: string;
+  /** Also of an outcome that is stale since. */
+  failed: boolean;
+  last: SetupOutcome;
+}
+
 export interface AnalysisLine {
   last: SetupOutcome | null;
   blocked: RfBlock;
@@ -195,6 +207,8 @@ export interface SimMethods {
   "sim.vectors": { params: { run: string; probes?: readonly string[]; points?: number }; result: RunVectors };
   "sim.list": { params: { projectId: string }; result: SimSetupRow[] };
   /** `run` is one of a bench that a chat tells of; without it, the last one. */
+  /** Every analysis that has run. */
+  "sim.judged": { params: { projectId: string }; result: JudgedAnalysis[] };
   "sim.plot": { params: OfSetup & { run?: string }; result: PlotSpec | null };
   "sim.smith": { params: OfSetup; result: SmithSpec | null };
   "sim.polar": { params: OfSetup; result: PolarSpec | null };

@@ -125,14 +125,14 @@ function useBadges({ design: known, gaps, review }: Shell, project: ProjectState
     () => Object.values(allRuns ?? {}).filter((run) => benches?.some(({ id }) => id === run.benchId) ?? true),
     [allRuns, benches],
   );
-  const { checks, layout, impedance, asking } = review;
+  const { checks, layout, impedance, analyses, asking } = review;
   const found = useMemo(() => {
     if (!checks.erc && !checks.drc) return asking ? "loading" : null;
     if (layout === "loading") return "loading";
-    const groups = reviewGroups({ checks, ...(design && { design }), layout, impedance, panel, runs });
+    const groups = reviewGroups({ checks, ...(design && { design }), layout, impedance, panel, runs, analyses });
     const changed = !asking && [checks.erc, checks.drc].some((run) => run && run.of !== versions.design);
     return { ...problemCounts(groups), checked: !groups.some(lacksRun), changed };
-  }, [checks, design, layout, impedance, panel, runs, asking, versions.design]);
+  }, [checks, design, layout, impedance, panel, runs, analyses, asking, versions.design]);
 
   return stageBadges({
     design: info && (design ? { sheets: info.sheets } : "none"),

@@ -10,7 +10,7 @@ import { newReviewState, REVIEW, withKnown } from "../stages/review/state.js";
 import { type ProjectDesign, SETTLE_MS } from "./design.js";
 import type { Place } from "./route.js";
 
-export function useReview({ projectId, stage }: Place, { design, versions }: ProjectDesign, desk: Desk) {
+export function useReview({ project, projectId, stage }: Place, { design, versions }: ProjectDesign, desk: Desk) {
   const [state, setState] = useKeptOn(desk, REVIEW, newReviewState);
   const { checks, live } = state;
   const params = design && projectId ? { projectId } : null;
@@ -51,10 +51,18 @@ export function useReview({ projectId, stage }: Place, { design, versions }: Pro
   const impedance: ReviewSources["impedance"] =
     measured.loading && !measured.answer && measured.error === null ? "loading" : report;
 
+  // They count from the first check on. Nothing is pushed of RF checks, so they are read again at each stage.
+  const counted = stage === "review" || checks.erc !== null || checks.drc !== null;
+  const ran = Object.values(project?.sim?.runs ?? {}).map(({ at }) => at);
+  const { answer: analyses } = useAsk("sim.judged", counted && params, {
+    version: [versions.sim, versions.design, ran, stage].join("|"),
+    delayMs: SETTLE_MS,
+  });
+
   /** Whether the layout rules are known to find nothing there any more that could be waived. */
   const isSettled = (rule: string, target: string) => answer !== null && isClear(answer.status.checks, rule, target);
 
-  return { checks, layout, impedance, isSettled, asking: known.loading };
+  return { checks, layout, impedance, analyses, isSettled, asking: known.loading };
 }
 
 function isClear(checks: LayoutStatus["checks"], rule: string, target: string): boolean {

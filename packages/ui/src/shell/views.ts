@@ -83,7 +83,8 @@ export function useDesignViews(place: Place, { design, board, info }: ProjectDes
         desk.ask("impedance", { net: target.net });
         desk.ask("camera", { kind: "net", name: target.net });
         go(true, { ...NOW, mode: "2d", tool: "impedance", impPane: "board" });
-      } else if (target.at && board) {
+      } else if (target.kind === "rf") go(true, { ...NOW, mode: "2d", tool: "rf" });
+      else if (target.at && board) {
         desk.ask("camera", { kind: "place", file: board, x: target.at[0], y: target.at[1] });
         go(true, { ...NOW, mode: "2d" });
       } else navigate({ stage: "layout" });

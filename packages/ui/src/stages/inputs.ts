@@ -131,6 +131,7 @@ export interface ReviewStageProps extends StageProps {
   asking: boolean;
   layout: ReviewSources["layout"];
   impedance: ReviewSources["impedance"];
+  analyses: ResultOf<"sim.judged"> | null;
   panel: ResultOf<"panel.get"> | null;
   design: Design;
   /** Of all that ERC and DRC read, and of the sheets alone. */

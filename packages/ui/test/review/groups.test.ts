@@ -1,5 +1,5 @@
 import type { CheckProblem, CheckRun, Finding } from "@gavrovesk/protocol/kicad/reports";
-import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
+import type { JudgedAnalysis, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { expect, test } from "vitest";
 import { anchorNet } from "../../src/comments/anchors.js";
 import { bomDiff, groupBom } from "../../src/lib/bom.js";
@@ -130,9 +130,27 @@ test("impedance, panel and simulation each lead to their place", () => {
   const checks = [true, null, false].map((pass) => ({ id: "c", pass, text: "Low", requirement: "REQ-3" }));
   const run = (benchId: string) => ({ benchId, checks, error: null }) as unknown as SimRunSummary;
   const runs = [run("SB-1"), run("SB-2")];
-  const metas = (benches?: Map<string, string>) => group("sim", { runs, benches }).rows.map(({ meta }) => meta);
+  const metas = (analyses?: JudgedAnalysis[]) => group("sim", { runs, analyses }).rows.map(({ meta }) => meta);
   expect(metas()).toEqual(["SB-1 · REQ-3", "SB-2 · REQ-3"]);
-  expect(metas(new Map([["SB-1", "Load step"]]))).toEqual(["SB-1 Load step · REQ-3"]);
+  const analysis = (kind: JudgedAnalysis["kind"], setupId: string | null, name: string, verdict: string) => {
+    const last = { at: 1, status: setupId ? "fail" : "stale", verdict } as const;
+    return { kind, setupId, name, failed: verdict !== "Max 40 °C", last };
+  };
+  const bench = analysis("bench", "SB-1", "Load step", "1 of 3 fail");
+  expect(metas([bench])).toEqual(["SB-1 Load step · REQ-3"]);
+  const others = [
+    analysis("thermal", "TH-1", "Idle", "Max 40 °C"),
+    analysis("thermal", "TH-2", "Full load", "Max 130 °C"),
+    analysis("antenna", null, "AE1", "S11 −1.1 dB"),
+  ];
+  expect(group("sim", { analyses: [bench, ...others] })).toMatchObject({
+    errors: 2,
+    state: null,
+    rows: [
+      { text: "Thermal: Max 130 °C", meta: "TH-2 Full load", open: { kind: "bench", benchId: "TH-2" } },
+      { text: "Antenna: S11 −1.1 dB", meta: "AE1 · out of date", open: { kind: "rf" } },
+    ],
+  });
   const doubtful = { ...run("SB-1"), error: "U1: ad8051.lib is missing", doubts: ["No source has an AC value"] };
   expect(group("sim", { runs: [doubtful] })).toMatchObject({ errors: 1, warnings: 2, state: null });
 });

@@ -10,6 +10,7 @@ import type {
   ProfileStatus,
 } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings, PanelStatus, PanelSummary } from "@gavrovesk/protocol/wire/panel";
+import type { DesignFindings } from "../../hub/findings.js";
 import type { OrderField } from "../entry.js";
 import type { Fab } from "../registry.js";
 
@@ -52,6 +53,8 @@ export interface NotesInput {
   filesMissing: readonly string[];
   /** What their making answered, where that is known. */
   written: OrderFilesResult | null;
+  /** Null when it can't be read. */
+  design: DesignFindings | null;
   /** Order files just written into the cache instead of the project. */
   preview: { folder: string; files: readonly string[] } | null;
 }

@@ -4,6 +4,7 @@ import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
 import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
 import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
+import { designFaults } from "./findings.js";
 import { answer, answerSize, type Form, type NotesInput, place, todo } from "./form.js";
 import { buildName, checkBuild, panelContents, panelDelivery, panelTooling } from "./panel.js";
 
@@ -40,6 +41,7 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
   const panel = target === "panel" ? input.panel : null;
   const build = panel && input.build;
 
+  designFaults(form, input);
   if (panel) checkBuild(form, input, panel);
   answer(form, "fabricator", fab.name, "profile");
   if (panel) panelDelivery(form, panel, build, quantity);

@@ -2,6 +2,7 @@
 
 import type { EventBody } from "@gavrovesk/protocol/events";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { DesignFindings } from "../../hub/findings.js";
 import type { Register } from "../../kicad/register.js";
 import type { PanelService } from "../../panel/service.js";
 import type { SettingsHost } from "../settings.js";
@@ -12,6 +13,7 @@ export interface FabOutputsOptions extends SettingsHost {
   design(projectId: string): Promise<{ root: string; design: Design }>;
   commit(event: EventBody<"FabOutputsWritten">): unknown;
   netlist(root: string, sch: string): Promise<Netlist>;
+  findings(projectId: string): Promise<DesignFindings>;
   kicads: Pick<Register, "all" | "current" | "forBoard">;
   panels: Pick<PanelService, "board" | "fab" | "status" | "file" | "builds">;
   /** Whether KiCad's editor holds unsaved work on the board; asked inside the project's section. */

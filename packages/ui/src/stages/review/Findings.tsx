@@ -26,6 +26,7 @@ const TARGET_ICONS: Readonly<Record<ReviewTarget["kind"], IconKey>> = {
   layout: "layout",
   impedance: "impedance",
   panel: "fab",
+  rf: "rf",
   bench: "simulate",
 };
 

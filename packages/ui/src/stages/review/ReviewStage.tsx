@@ -2,7 +2,7 @@
 
 import { joined } from "@gavrovesk/protocol/text";
 import { useMemo } from "react";
-import { useAsk, useClient } from "../../client.js";
+import { useClient } from "../../client.js";
 import { CommentsSection } from "../../comments.js";
 import { useKept, useWork } from "../../desk.js";
 import {
@@ -40,7 +40,7 @@ export function ReviewStage(inputs: ReviewStageProps) {
     inputs,
     setState,
   );
-  const { groups, oldRuns } = useGroups(inputs, section === "checks");
+  const { groups, oldRuns } = useGroups(inputs);
   const problems = useMemo(() => CHECKS.flatMap((id) => checks[id]?.problems ?? []), [checks]);
   const [historyOpen, setHistoryOpen] = useKept("review history", false);
   const history = historyPanel();
@@ -202,20 +202,13 @@ function useReviewActions(
   return { running, generating, waiving, ...actions };
 }
 
-/** Asks for the benches' names while the checks are shown. `oldRuns` are the times of their runs of another design. */
-function useGroups(inputs: ReviewStageProps, shown: boolean) {
-  const { project, checks, layout, impedance, panel, design, designVersion } = inputs;
-  const asking = shown && { projectId: project.id };
+/** `oldRuns` are the times of the benches' runs that were of another design. */
+function useGroups(inputs: ReviewStageProps) {
+  const { project, checks, layout, impedance, panel, analyses, design } = inputs;
   const runs = project.sim?.runs;
-  const ran = Object.keys(runs ?? {}).length;
-  const times = Object.values(runs ?? {}).map(({ at }) => at);
-  const version = [times, project.sim?.rev, designVersion].join("|");
-  const setups = useAsk("sim.list", ran > 0 && asking, { version }).answer;
   const groups = useMemo(() => {
-    const benches =
-      setups && new Map(setups.filter(({ kind }) => kind === "circuit").map(({ id, name }) => [id, name]));
-    return reviewGroups({ checks, design, layout, panel, impedance, runs: Object.values(runs ?? {}), benches });
-  }, [checks, design, layout, impedance, panel, runs, setups]);
-  const oldRuns = (setups ?? []).flatMap(({ last }) => (last?.changed && last.changed !== "bench" ? [last.at] : []));
+    return reviewGroups({ checks, design, layout, panel, impedance, runs: Object.values(runs ?? {}), analyses });
+  }, [checks, design, layout, impedance, panel, runs, analyses]);
+  const oldRuns = (analyses ?? []).flatMap(({ last }) => (last.changed && last.changed !== "bench" ? [last.at] : []));
   return { groups, oldRuns };
 }

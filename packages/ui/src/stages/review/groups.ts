@@ -7,7 +7,7 @@ import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
 import { pointsOf } from "@gavrovesk/protocol/sim/outcome";
 import { joined } from "@gavrovesk/protocol/text";
-import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
+import type { JudgedAnalysis, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { sheetLabel } from "../../lib/text.js";
 import type { ReviewTarget } from "./state.js";
 
@@ -87,19 +87,19 @@ export interface ReviewSources {
   panel?: PanelFindings | null;
   /** The last run of each bench. */
   runs?: readonly SimRunSummary[];
-  /** The benches' names by id. */
-  benches?: ReadonlyMap<string, string> | null;
+  /** What all analyses came to; with it, runs of benches that are gone are left out. */
+  analyses?: readonly JudgedAnalysis[] | null;
 }
 
 export function reviewGroups(sources: ReviewSources): CheckGroup[] {
-  const { checks, design, layout, impedance, panel, runs = [], benches } = sources;
+  const { checks, design, layout, impedance, panel, runs = [], analyses } = sources;
   return [
     design?.sch === null ? checkGroup("erc", [], "—") : kicadGroup("erc", checks.erc),
     design?.pcb === null ? checkGroup("drc", [], "—") : kicadGroup("drc", checks.drc),
     layoutGroup(layout),
     impedanceGroup(impedance),
     panelGroup(panel),
-    simGroup(runs, benches),
+    simGroup(runs, analyses),
   ];
 }
 
@@ -197,7 +197,21 @@ function panelGroup(status: ReviewSources["panel"]): CheckGroup {
   return checkGroup("panel", rows);
 }
 
-function simGroup(all: readonly SimRunSummary[], benches: ReviewSources["benches"]): CheckGroup {
+const ANALYSES = { feed: "RF check", antenna: "Antenna", thermal: "Thermal" } as const;
+
+/** A bench's run tells of each of its checks, the others of one result. */
+function simGroup(all: readonly SimRunSummary[], analyses: ReviewSources["analyses"]): CheckGroup {
+  const benches =
+    analyses && new Map(analyses.flatMap(({ kind, setupId, name }) => (kind === "bench" ? [[setupId, name]] : [])));
+  const others = (analyses ?? []).flatMap(({ kind, setupId, name, failed, last }) => {
+    if (kind === "bench") return [];
+    const problem = { severity: failed ? "error" : "info", text: joined([ANALYSES[kind], last.verdict], ": ") };
+    const alone: ReviewTarget = kind === "feed" ? { kind: "impedance", net: name } : { kind: "rf" };
+    return problemRows([problem], () => ({
+      meta: joined([joined([setupId, name], " "), last.status === "stale" && "out of date"], " · "),
+      open: setupId ? { kind: "bench", benchId: setupId } : alone,
+    }));
+  });
   // The fold keeps the last run of a removed bench for ever.
   const runs = benches ? all.filter(({ benchId }) => benches.has(benchId)) : all;
   const rows = runs.flatMap((run) => {
@@ -214,7 +228,7 @@ function simGroup(all: readonly SimRunSummary[], benches: ReviewSources["benches
       open: { kind: "bench", benchId },
     }));
   });
-  return checkGroup("sim", rows, runs.length === 0 ? "Not run" : null);
+  return checkGroup("sim", [...rows, ...others], runs.length === 0 && !analyses?.length ? "Not run" : null);
 }
 
 // KiCad's own checks

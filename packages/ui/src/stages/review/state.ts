@@ -51,4 +51,5 @@ export type ReviewTarget =
   | { kind: "layout"; at: Readonly<Point> | null }
   | { kind: "impedance"; net: string }
   | { kind: "panel" }
+  | { kind: "rf" }
   | { kind: "bench"; benchId: string };

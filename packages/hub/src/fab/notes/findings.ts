@@ -1,0 +1,62 @@
+// What the design's checks and analyses found, as things to see to before ordering. They keep nobody from it: whoever
+// orders may know better.
+
+import { unique } from "@gavrovesk/protocol/lists";
+import { joined, plural } from "@gavrovesk/protocol/text";
+import type { JudgedAnalysis } from "@gavrovesk/protocol/wire/sim";
+import { allOf, fewOf } from "../rules.js";
+import { type Form, type NotesInput, place, todo } from "./form.js";
+
+/** Where the person sees it, and by which tool an agent does. */
+type Seen = readonly [where: string, tool: string];
+
+const CHECKS = {
+  ERC: ["Review", "checks_run"],
+  DRC: ["Review", "checks_run"],
+  "Layout rules": ["Review", "layout_check"],
+} as const satisfies Record<string, Seen>;
+
+const ANALYSES = {
+  bench: ["Simulate", "sim_run"],
+  feed: ["Layout › Impedance", "em_result"],
+  antenna: ["Layout › RF", "em_result"],
+  thermal: ["Simulate", "thermal_run"],
+} as const satisfies Record<JudgedAnalysis["kind"], Seen>;
+
+const seenOf = ({ kind, setupId }: JudgedAnalysis): Seen => {
+  const [where, tool] = ANALYSES[kind];
+  return [setupId ? "Simulate" : where, tool];
+};
+
+export function designFaults(form: Form, input: NotesInput): void {
+  if (!input.design) {
+    const text = "What the checks and analyses of the design found can’t be read: look at Review and Simulate.";
+    todo(form, text, "Checks unknown · see Review");
+    return;
+  }
+  const { errors, analyses } = input.design;
+  const unknown: { name: string; short: string; seen: Seen }[] = [];
+  for (const [check, count] of errors) {
+    const seen: Seen = CHECKS[check];
+    const found = `${check}: ${plural(count ?? 0, "error")}`;
+    if (count === null) unknown.push({ name: check, short: check, seen });
+    else if (count > 0) todo(form, `${found} (${place(input, ...seen)}).`, `${found} · ${seen[0]}`);
+  }
+  for (const analysis of analyses) {
+    const { setupId, name, failed, last } = analysis;
+    const [seen, isStale] = [seenOf(analysis), last.status === "stale"];
+    const named = joined([setupId, name], " ");
+    const short = setupId ?? name;
+    if (failed) {
+      const what = `${joined([named, last.verdict], ", ")} (${place(input, ...seen)})`;
+      const text = isStale
+        ? `Failed, and not run again since the design or the setup changed: ${what}.`
+        : `Failed: ${what}.`;
+      todo(form, text, joined([`${short} failed`, last.verdict, isStale ? "out of date" : seen[0]], " · "));
+    } else if (isStale) unknown.push({ name: named, short, seen });
+  }
+  if (unknown.length === 0) return;
+  const [where, tools] = [0, 1].map((i) => allOf(unique(unknown.map(({ seen }) => seen[i]!))));
+  const text = `Not run on the design as it is now: ${allOf(unknown.map(({ name }) => name))} (${place(input, where!, tools!)}).`;
+  todo(form, text, `To run: ${fewOf(unknown.map(({ short }) => short))}`);
+}
