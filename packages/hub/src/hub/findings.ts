@@ -8,9 +8,11 @@ import type { Hub } from "../hub.js";
 import { knownChecks } from "../kicad/checks.js";
 import { within } from "../within.js";
 
+export type DesignCheck = "ERC" | "DRC" | "Layout rules" | "Impedance";
+
 export interface DesignFindings {
-  /** Null where it is not known of the design as it is now. A check that has no file is left out. */
-  errors: ReadonlyMap<"ERC" | "DRC" | "Layout rules", number | null>;
+  /** Null where it is not known of the design as it is now. A check that has nothing to check is left out. */
+  errors: ReadonlyMap<DesignCheck, number | null>;
   analyses: readonly JudgedAnalysis[];
 }
 
@@ -20,13 +22,17 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const [{ root, design }, kicad, sim] = await Promise.all([hub.design(projectId), hub.kicad(), hub.sim()]);
   const analyses = sim.judged(projectId);
   const { erc, drc } = kicad ? await knownChecks(root, design, kicad) : { erc: null, drc: null };
-  const errors = new Map<"ERC" | "DRC" | "Layout rules", number | null>();
+  const errors = new Map<DesignCheck, number | null>();
   if (design.sch !== null) errors.set("ERC", errorsOf(erc));
   if (design.pcb !== null) {
     errors.set("DRC", errorsOf(drc));
-    // Whoever reads the layout's rules has both run, unless they are known.
+    // Whoever asks for these has both run, unless they are known. One that fails has not run.
     const isKnown = ![...errors.values()].includes(null);
-    errors.set("Layout rules", isKnown ? await within(layoutErrors(hub, projectId), RULES_MS) : null);
+    const asked = isKnown ? [layoutErrors(hub, projectId), impedanceErrors(hub, projectId)] : [];
+    const [layout = null, impedance = 0] = await Promise.all(
+      asked.map((count) => within(count, RULES_MS).catch(() => null)),
+    );
+    errors.set("Layout rules", layout).set("Impedance", impedance);
   }
   return { errors, analyses: await analyses };
 }
@@ -35,6 +41,12 @@ const errorsOf = (run: CheckRun | null): number | null =>
   !run || run.problems.length > 0
     ? null
     : run.findings.filter(({ severity, excluded }) => severity === "error" && !excluded).length;
+
+async function impedanceErrors(hub: Hub, projectId: string): Promise<number> {
+  const { impedanceBoard } = await import("../impedance/answers.js");
+  const { findings } = await impedanceBoard(hub, projectId, { nets: [], uncontrolled: true });
+  return findings.filter(({ severity }) => severity === "error").length;
+}
 
 async function layoutErrors(hub: Hub, projectId: string): Promise<number> {
   const { layout, status } = await (await hub.layout()).read(projectId);

@@ -290,7 +290,7 @@ Before ordering
         short: "AE1 failed · S11 −1.1 dB · out of date",
       },
       {
-        text: "Not run on the design as it is now: Layout rules and SB-2 Ripple (Review and Simulate).",
+        text: "To run on the design as it is now: Layout rules and SB-2 Ripple (Review and Simulate).",
         short: "To run: Layout rules, SB-2",
       },
     ]);

@@ -372,7 +372,7 @@ test("order files stand for the fab and the board that they were written for", a
   const asWritten = readFileSync(bom);
   writeFileSync(bom, "");
   expect((await notes()).missing.map(({ text }) => text)).toEqual([
-    "Not run on the design as it is now: ERC, DRC and Layout rules (Review).",
+    "To run on the design as it is now: ERC, DRC and Layout rules (Review).",
     expect.stringMatching(/^Order files: made elsewhere or changed by hand: order\/ecc83-pp-bom\.csv\./),
     expect.stringMatching(/^Before the order files were changed: Not assembled, no MPN: C1, /),
   ]);

@@ -4,6 +4,7 @@
 import { unique } from "@gavrovesk/protocol/lists";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { JudgedAnalysis } from "@gavrovesk/protocol/wire/sim";
+import type { DesignCheck } from "../../hub/findings.js";
 import { allOf, fewOf } from "../rules.js";
 import { type Form, type NotesInput, place, todo } from "./form.js";
 
@@ -14,7 +15,8 @@ const CHECKS = {
   ERC: ["Review", "checks_run"],
   DRC: ["Review", "checks_run"],
   "Layout rules": ["Review", "layout_check"],
-} as const satisfies Record<string, Seen>;
+  Impedance: ["Review", "impedance_check"],
+} as const satisfies Record<DesignCheck, Seen>;
 
 const ANALYSES = {
   bench: ["Simulate", "sim_run"],
@@ -57,6 +59,6 @@ export function designFaults(form: Form, input: NotesInput): void {
   }
   if (unknown.length === 0) return;
   const [where, tools] = [0, 1].map((i) => allOf(unique(unknown.map(({ seen }) => seen[i]!))));
-  const text = `Not run on the design as it is now: ${allOf(unknown.map(({ name }) => name))} (${place(input, where!, tools!)}).`;
+  const text = `To run on the design as it is now: ${allOf(unknown.map(({ name }) => name))} (${place(input, where!, tools!)}).`;
   todo(form, text, `To run: ${fewOf(unknown.map(({ short }) => short))}`);
 }
