@@ -128,13 +128,16 @@ describe("a sheet drawn twice, with one copy's own copper gone and room for it t
 
   it("is placed in its region as a block, no courtyard on another", async () => {
     const { agent, outline, file } = await widened([200, 56, 300, 130]);
-    expect(await edit(agent, outline)).toMatch(/^Saved/);
-    expect(await edit(agent, { op: "place_block", region: "right", tracks: "remove" })).toMatch(/^Saved/);
+    const locked = { op: "lock", refs: ["R205"] };
+    const block = { op: "place_block", region: "right", tracks: "remove" };
+    // It is worked out on the board as the operations before it leave it.
+    expect(await edit(agent, outline, locked, block)).toMatch(/^Saved/);
     expect(drc(file).violations.filter(({ type }) => /courtyard/.test(type))).toEqual([]);
     const { places } = await (await agent.stage.hub.walk().survey(agent.stage.projectId)).walkFacts();
     const inside = [...places].filter(([, { at }]) => at[0] > 200).map(([ref]) => ref);
-    // Its connector stands at the edge, and stays there.
-    expect(inside.sort()).toEqual([...places.keys()].filter((ref) => OWN.test(ref) && ref !== "P201").sort());
+    // Its connector stands at the edge, and stays there, as what is locked does.
+    const staying = ["P201", "R205"];
+    expect(inside.sort()).toEqual([...places.keys()].filter((ref) => OWN.test(ref) && !staying.includes(ref)).sort());
   });
 });
 
