@@ -3,6 +3,7 @@ import { type RoomTools, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/oth
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
 import { namedStep, stepSpec } from "@gavrovesk/hub/layout/routestep";
 import type { RoutedConnection } from "@gavrovesk/kicad/steproute";
+import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { expect, test } from "vitest";
 import { boardOf, part, THROUGH } from "../../../kicad/test/copper.js";
 
@@ -10,14 +11,13 @@ const pads = boardOf(
   '(gr_rect (start -5 -10) (end 25 10) (layer "Edge.Cuts"))',
   ...["0 0", "20 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0", 1, THROUGH])),
 );
-const drawnAt = (width: number): CopperSettings => {
+const drawnAt = (width: number, kind: ClassKind | null = null): CopperSettings => {
   const sizes = { width, clearance: 0.2, via: { size: 0.6, drill: 0.3 } };
   return {
-    geometry: () => ({ kind: null, row: null, pair: null, controlled: false, ...sizes }),
+    geometry: () => ({ kind, row: null, pair: null, controlled: false, ...sizes }),
     ...{ edge: 0.3, hole: 0.25, holeToHole: 0.25, minWidth: 0.1 },
   };
 };
-const settings = drawnAt(0.2);
 const across = (layer: string) => ({ layer, points: [[0, 0], [20, 0]] as [number, number][] }); // biome-ignore format: a line's ends
 const withA = (settings: CopperSettings) =>
   copperOps(pads, [{ op: "track", net: "A", path: [across("F.Cu")], routed: true }], settings).board;
@@ -26,26 +26,34 @@ const below: RoutedConnection = { net: "A", from: "U1.1", to: "U2.1", path: [acr
 const [from, to, why] = ["J1.1", "J2.1", "no path"];
 const failed = [{ net: "B", from, to, why, obstacles: [], closedBy: ["A"] }];
 
-test.each<[string, { width?: number; planned?: string[]; breaks?: boolean }, moved: string[]]>([
+test.each<
+  [string, { width?: number; planned?: string[]; breaks?: boolean; kind?: ClassKind; vias?: number }, moved: string[]]
+>([
   ["makes room for a step that lacks a way", {}, ["A"]],
   ["stays on the layers of its own step", { planned: ["F.Cu"] }, []],
   ["stays where it is wider than it would be drawn now", { width: 0.5 }, []],
   ["stays where the second try breaks", { breaks: true }, []],
-])("a net that the router drew %s", async (_, { width = 0.2, planned = [], breaks = false }, expected) => {
-  const board = withA(drawnAt(width));
-  const layout = { ...emptyLayout(), steps: [namedStep(["A"], planned, null)] };
-  const specOf = (nets: string[]) => stepSpec(namedStep(nets, ["F.Cu", "B.Cu"], null), layout, settings, board).spec;
-  const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board };
-  const tools: RoomTools = {
-    async route(_, { moved }) {
-      if (!moved) return { ...drawn, failed };
-      if (breaks) throw new Error("the router did not answer");
-      return { ...drawn, routed: [below] };
-    },
-    without: async () => pads,
-    specOf,
-  };
-  const { signal } = new AbortController();
-  const { result, moved } = await routeWithRoom(board, specOf(["B"]), settings, layout, tools, signal);
-  expect([moved, result.failed]).toEqual([expected, expected.length > 0 ? [] : failed]);
-});
+  ["stays where it would need vias for it", { vias: 2 }, []],
+  ["makes room by vias if it is a supply", { vias: 2, kind: "power" }, ["A"]],
+])(
+  "a net that the router drew %s",
+  async (_, { width = 0.2, planned = [], breaks = false, kind, vias = 0 }, expected) => {
+    const settings = drawnAt(0.2, kind);
+    const board = withA(drawnAt(width));
+    const layout = { ...emptyLayout(), steps: [namedStep(["A"], planned, null)] };
+    const specOf = (nets: string[]) => stepSpec(namedStep(nets, ["F.Cu", "B.Cu"], null), layout, settings, board).spec;
+    const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board };
+    const tools: RoomTools = {
+      async route(_, { moved }) {
+        if (!moved) return { ...drawn, failed };
+        if (breaks) throw new Error("the router did not answer");
+        return { ...drawn, routed: [{ ...below, vias }] };
+      },
+      without: async () => pads,
+      specOf,
+    };
+    const { signal } = new AbortController();
+    const { result, moved } = await routeWithRoom(board, specOf(["B"]), settings, layout, tools, signal);
+    expect([moved, result.failed]).toEqual([expected, expected.length > 0 ? [] : failed]);
+  },
+);

@@ -14,7 +14,7 @@ import type { WholeStep } from "./whole.js";
 
 /** Where these run is settled by more than what is in their way. */
 const SETTLED: ReadonlySet<ClassKind | null> = new Set([
-  ...(["diff", "rf", "ground", "power", "switching", "high-current", "high-voltage"] as const),
+  ...(["diff", "rf", "ground", "switching", "high-current", "high-voltage"] as const),
 ]);
 /** A step that has looked at so many states takes no second try: it would take minutes. */
 const ENOUGH = 20_000_000;
@@ -46,7 +46,7 @@ export async function routeWithRoom(
   const more = { ...spec, nets: [...spec.nets, ...moved], geometry, moved };
   try {
     const result = await route(await without(moved), more);
-    return isBetter(board, first.result, result, moved, layout) ? { result, moved } : first;
+    return isBetter(board, first.result, result, moved, layout, settings) ? { result, moved } : first;
   } catch (error) {
     // What was drawn already stands, whatever ends the second try.
     if (signal.aborted) throw error;
@@ -76,6 +76,8 @@ function makingRoom(
 
 /** How much longer a net may be that has made room. */
 const LONGER = 1.5;
+/** How many vias more a supply may have for each connection that it made room for. */
+const MORE_VIAS = 2;
 
 /** Whether a second try, for which some nets made room, is worth it. */
 function isBetter(
@@ -84,6 +86,7 @@ function isBetter(
   second: { failed: readonly FailedConnection[]; routed: readonly RoutedConnection[] },
   moved: readonly string[],
   { steps }: LayoutRecord,
+  { geometry }: CopperSettings,
 ): boolean {
   if (second.failed.length >= first.failed.length || second.failed.some(({ net }) => moved.includes(net))) return false;
   return moved.every((net) => {
@@ -95,6 +98,9 @@ function isBetter(
     const mayRunOn = (layer: string) =>
       planned.length === 0 || planned.includes(layer) || had.some(({ layers }) => layers.includes(layer));
     if (!has.every(({ path }) => path.every((leg) => "via" in leg || mayRunOn(leg.layer)))) return false;
-    return sum(has.map((route) => route.vias)) <= vias && sum(has.map((route) => route.length)) <= LONGER * length;
+    const more = geometry(net).kind === "power" ? MORE_VIAS * (first.failed.length - second.failed.length) : 0;
+    return (
+      sum(has.map((route) => route.vias)) <= vias + more && sum(has.map((route) => route.length)) <= LONGER * length
+    );
   });
 }
