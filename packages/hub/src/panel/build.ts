@@ -29,6 +29,7 @@ import { bareLengths, hasFullTabs, kikitPreset, type Preset, unknownKeys } from 
 import type { BoardReading } from "./reading.js";
 import { panelName } from "./settings.js";
 import { exactSha } from "./source.js";
+import { PIECES } from "./tabs.js";
 
 export const JOBS = import.meta.resolve("./jobs.js");
 
@@ -264,6 +265,8 @@ async function refill(build: Build): Promise<void> {
   build.record.findings.push(veskFinding("F-zones", "built", "warning", text));
 }
 
+const PLANNED: ReadonlySet<string | null> = new Set(["P-40", "F-tabs", PIECES]);
+
 async function check(build: Build): Promise<void> {
   const { folder, record, pcb, source, board, settings, fab, kicad } = build;
   if (settings.cuts.type === "vcut") build.plain = await withoutCuts(build);
@@ -278,12 +281,10 @@ async function check(build: Build): Promise<void> {
     [files, { copied: board.copied, fitted: board.fitted, facts: board.facts }, settings, fab],
   );
   record.summary = summary;
-  // The plan has judged the panel's size and the tabs that it places already.
+  // The plan has judged the panel's size, the tabs that it places and what they hold already.
   const planned = (rule: string | null) =>
     Math.max(-1, ...record.findings.filter((one) => one.rule === rule).map(({ severity }) => SEVERITY_RANK[severity]));
-  const news = findings.filter(
-    ({ rule, severity }) => (rule !== "P-40" && rule !== "F-tabs") || SEVERITY_RANK[severity] > planned(rule),
-  );
+  const news = findings.filter(({ rule, severity }) => !PLANNED.has(rule) || SEVERITY_RANK[severity] > planned(rule));
   record.findings.push(...news, ...(classified?.findings ?? []));
   if (classified) {
     record.drc = classified.drc;

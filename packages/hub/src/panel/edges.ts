@@ -12,6 +12,13 @@ export interface EdgeLink {
   factor: number;
 }
 
+/** An edge of a copy, and what it faces: another copy, or a rail. Copies count from 0, row by row; a frame is one rail. */
+export interface Joint {
+  copy: number;
+  edge: Edge;
+  to: number | Edge | "frame";
+}
+
 /** Outwards. A side of a copy's cell in the panel is named like the edge that an unturned copy shows there. */
 const NORMAL: Record<Edge, Point> = { top: [0, -1], bottom: [0, 1], left: [-1, 0], right: [1, 0] };
 const TANGENT: Record<Edge, Point> = { top: [1, 0], bottom: [1, 0], left: [0, 1], right: [0, 1] };
@@ -31,6 +38,7 @@ export function edgeLinks({ layout, rails }: PanelSettings) {
   const role: Record<Edge, EdgeRole> = { top: "open", bottom: "open", left: "open", right: "open" };
   const links: EdgeLink[] = [];
   const held: Edge[][] = [];
+  const joints: Joint[] = [];
   const shown = (row: number, col: number, side: Edge) => edgeAt(side, copyAngle(layout, row, col));
   const link = (a: ReturnType<typeof edgeAt>, b: typeof a) =>
     links.push({ a: a.edge, b: b.edge, factor: a.sign * b.sign });
@@ -42,6 +50,8 @@ export function edgeLinks({ layout, rails }: PanelSettings) {
         left: col === 0,
         right: col === layout.cols - 1,
       };
+      const copy = row * layout.cols + col;
+      const beside = { top: copy - layout.cols, bottom: copy + layout.cols, left: copy - 1, right: copy + 1 };
       const own: Edge[] = [];
       held.push(own);
       for (const side of EDGES) {
@@ -49,12 +59,14 @@ export function edgeLinks({ layout, rails }: PanelSettings) {
         const faces = !outer[side] ? "board" : hasRail(rails, side) ? "rail" : "open";
         if (RANK[faces] > RANK[role[edge]]) role[edge] = faces;
         if (faces === "rail") railed.add(edge);
-        if (faces !== "open") own.push(edge);
+        if (faces === "open") continue;
+        own.push(edge);
+        joints.push({ copy, edge, to: faces === "board" ? beside[side] : rails.type === "frame" ? "frame" : side });
       }
       if (!outer.bottom) link(shown(row, col, "bottom"), shown(row + 1, col, "top"));
       if (!outer.right) link(shown(row, col, "right"), shown(row, col + 1, "left"));
     }
-  return { role, links, railed, held };
+  return { role, links, railed, held, joints };
 }
 
 export function copyAngle({ rotation, alternate }: PanelSettings["layout"], row: number, col: number): number {

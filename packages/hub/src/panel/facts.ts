@@ -3,15 +3,7 @@
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { atomsOf, child } from "@gavrovesk/kicad/cst";
-import {
-  boardOutline,
-  boxOf,
-  type Chord,
-  courtyards,
-  fabAttributes,
-  footprintChords,
-  tracks,
-} from "@gavrovesk/kicad/geometry";
+import { boardOutline, boxOf, type Chord, fabAttributes, footprintChords, tracks } from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import type { Ring } from "@gavrovesk/kicad/polyclip";
 import { numberOf } from "@gavrovesk/kicad/util";
@@ -41,6 +33,8 @@ export interface NearEdgeItem {
   to: number;
   /** How far inside the edge it lies; negative beyond it. */
   depth: number;
+  /** Not so for a part whose place stays empty. */
+  fitted: boolean;
 }
 
 /** Along an edge. */
@@ -259,29 +253,28 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
     box: grow(boxOf(points), width / 2),
     fitted: true,
   }));
-  const yards = new Map<string, Box>();
-  for (const { ref, box } of courtyards(board, footprints))
-    yards.set(
-      ref,
-      boxOf(
-        [
-          [box.x1, box.y1],
-          [box.x2, box.y2],
-        ],
-        yards.get(ref),
-      ),
-    );
+  const rooms = new Map<string, Box>();
   for (const footprint of footprints) {
     const { reference: ref, pads } = footprint;
+    const drawn = footprintChords(footprint, pads.length > 0 ? ROOM : COURTYARD, (name) => board.layer(name));
+    const points = drawn.flatMap(({ a, b }) => [a, b]);
+    if (points.length > 0) rooms.set(ref, boxOf(points, rooms.get(ref)));
+  }
+  for (const footprint of footprints) {
+    const { reference: ref, pads } = footprint;
+    const fitted = isFitted(footprint);
     for (const { box, copper } of padBoxes(footprint))
       if (copper) things.push({ kind: "copper", ref, what: `pad of ${ref}`, box, fitted: true });
-    const yard = yards.get(ref);
-    const fitted = isFitted(footprint);
+    const room = rooms.get(ref);
     const isHole = pads.length > 0 && pads.every(({ type }) => type === "np_thru_hole");
-    if (yard && (fitted || !isHole)) things.push({ kind: "part", ref, what: ref, box: yard, fitted });
+    if (room && (fitted || !isHole)) things.push({ kind: "part", ref, what: ref, box: room, fitted });
   }
   return things;
 }
+
+const COURTYARD: ReadonlySet<string> = new Set(["F.CrtYd", "B.CrtYd"]);
+/** With the body, which reaches past the courtyard where a part lies down over the board's edge. */
+const ROOM: ReadonlySet<string> = new Set([...COURTYARD, "F.Fab", "B.Fab"]);
 
 function nearEdges(
   things: readonly Thing[],
@@ -307,6 +300,7 @@ function nearEdges(
           from: round3(from),
           to: round3(to),
           depth: round3(depth),
+          fitted,
         },
       ];
     }),

@@ -18,7 +18,7 @@ import type { PanelFacts } from "./facts.js";
 import { boardNames, Findings, figure, mm } from "./findings.js";
 import { panelSize } from "./plan.js";
 import { hasFullTabs } from "./preset.js";
-import { tellTabs } from "./tabs.js";
+import { PIECES, tellPieces, tellTabs } from "./tabs.js";
 import { vCutEnds, withoutVCuts } from "./vcuts.js";
 
 /** A square's side in mm. A panel that would take more squares than the most gets larger ones. */
@@ -124,9 +124,6 @@ export function checkPieces(panel: BoardFile): FabFinding[] {
   tellApart(out, closedRings(joinLooseEnds(boardOutline(panel).chords)).rings, []);
   return out.all;
 }
-
-/** The rule of all that `checkPieces` finds. */
-export const PIECES = "F-pieces";
 
 // The plan
 
@@ -336,8 +333,6 @@ const isFillet = ({ area, open, box }: Piece, millRadius: number) =>
   area <= FILLET_DEPTH * millRadius * open &&
   Math.max(box.x2 - box.x1, box.y2 - box.y1) <= 2 * millRadius + LEAST * SIDE;
 
-const LOOSE_RAIL = "a rail";
-
 function tellApart(out: Findings, rings: readonly Ring[], copies: readonly Copy[]): void {
   const around = (ring: Ring) => rings.filter((other) => other !== ring && pointIn(ring[0]!, other)).length;
   // Inside a hole there can be another piece, such as boards that nothing holds to the frame around them.
@@ -350,14 +345,10 @@ function tellApart(out: Findings, rings: readonly Ring[], copies: readonly Copy[
   const areaOf = ({ x1, y1, x2, y2 }: Box) => (x2 - x1) * (y2 - y1);
   const inner = pieces.toSorted((a, b) => areaOf(a) - areaOf(b));
   const pieceOf = copies.map(({ box }) => inner.find((piece) => holds(piece, box)));
-  const names = (copies.length > 0 ? pieces : [])
-    .map((piece) => pieceOf.flatMap((one, i) => (one === piece ? [i + 1] : [])))
-    .sort(([a = RAIL], [b = RAIL]) => a - b)
-    .map((boards) => (boards.length > 0 ? boardNames(boards) : LOOSE_RAIL));
-  const isRailLoose = names.filter((name) => name !== LOOSE_RAIL).length === 1;
-  const advice = isRailLoose ? " Put the rails on edges that have tabs, or leave them out." : "";
-  const text = `The panel’s outline makes ${pieces.length} pieces${names.length > 0 ? `: ${firstOf(names, 8)}` : ""}.${advice}`;
-  out.add(PIECES, `Panel in ${pieces.length} pieces`, text);
+  tellPieces(
+    out,
+    pieces.map((piece) => pieceOf.flatMap((one, i) => (one === piece ? [i + 1] : []))),
+  );
 }
 
 /** Scored boards come apart only where a V-cut runs along the side by which each is joined to something. */

@@ -12,7 +12,7 @@ import { settingsFindings } from "./checks.js";
 import { type EdgeLink, edgeLinks, hasRail, railGap } from "./edges.js";
 import { EDGES, type Edge, type NearEdgeItem, type PanelFacts, runsAcross } from "./facts.js";
 import { Findings, figure, mm as length } from "./findings.js";
-import { planTabs, tellTabs } from "./tabs.js";
+import { plannedPieces, planTabs, tellPieces, tellTabs } from "./tabs.js";
 
 const mm = (value: number) => length(value, 2);
 const list = (names: readonly string[], most = 6) => firstOf(unique(names), most);
@@ -111,40 +111,36 @@ function sizeFindings(
 /** A courtyard that reaches so much too far, in mm, keeps no part from its place. */
 const SLIGHT = 0.1;
 
-function overhangFindings(out: Findings, { items, overhang, silk }: PanelFacts, settings: PanelSettings): void {
-  const { role, links, railed } = edgeLinks(settings);
+function overhangFindings(out: Findings, facts: PanelFacts, settings: PanelSettings): void {
+  const { role } = edgeLinks(settings);
   const { spacing } = settings.layout;
-  const gap = railGap(settings);
-  const severity = (excess: number) => (settings.assembly === "none" || excess <= SLIGHT ? "warning" : "error");
   for (const edge of EDGES) {
-    const { mm: reach, refs } = overhang[edge];
-    const hang = (refs: readonly string[], reach: number) =>
-      `${list(refs)} ${refs.length === 1 ? "hangs" : "hang"} ${mm(reach)} past the ${edge} edge`;
-    const text = hang(refs, reach);
-    const into = (role[edge] === "board" ? partsPast(items, edge) : [])
-      .map((part) => ({ ...part, excess: round3(part.reach + facing(part, items, links) - spacing) }))
-      .filter(({ excess }) => excess >= 0);
-    if (into.length > 0) {
-      const hanging = unique(into.map(({ ref }) => ref));
-      const excess = Math.max(...into.map((part) => part.excess));
-      const leave = `${settings.cuts.type === "vcut" ? "Use mouse bites, and leave" : "Leave"} ${mm(Math.floor(spacing + excess) + 1)}`;
+    const hang = (parts: readonly Pick<PartPast, "ref" | "reach">[]) => {
+      const refs = unique(parts.map(({ ref }) => ref));
+      return `${list(refs)} ${refs.length === 1 ? "hangs" : "hang"} ${mm(Math.max(...parts.map(({ reach }) => reach)))} past the ${edge} edge`;
+    };
+    const { board, rail } = hits(facts, settings, edge);
+    const severity = (parts: readonly Hit[]) => (parts.some((hit) => isGrave(hit, settings)) ? "error" : "warning");
+    const past = partsPast(facts.items, edge);
+    if (board.length > 0) {
+      const leave = `${settings.cuts.type === "vcut" ? "Use mouse bites, and leave" : "Leave"} ${mm(roomFor(board))}`;
       out.add(
         "F-overhang",
-        `${fewOf(hanging)} into next board (${edge})`,
-        `${hang(hanging, Math.max(...into.map((part) => part.reach)))}, into the board it faces (${mm(spacing)} apart). ${leave} between the boards.`,
-        severity(excess),
+        `${fewOf(unique(board.map(({ ref }) => ref)))} into next board (${edge})`,
+        `${hang(board)}, into the board it faces (${mm(spacing)} apart). ${leave} between the boards.`,
+        severity(board),
       );
-    } else if (reach > 0 && railed.has(edge) && reach >= gap)
+    } else if (rail.length > 0)
       out.add(
         "F-overhang",
-        `${fewOf(refs)} over rail (${edge})`,
-        `${text}, over the rail (${mm(gap)} away): move the rails to the other edges, or leave a gap.`,
-        severity(round3(reach - gap)),
+        `${fewOf(unique(rail.map(({ ref }) => ref)))} over rail (${edge})`,
+        `${hang(rail)}, over the rail (${mm(railGap(settings))} away): move the rails to the other edges, or leave a gap.`,
+        severity(rail),
       );
-    else if (reach > 0 && role[edge] === "open")
-      out.add("F-overhang", "", `${text}, on the open side of the panel.`, "info");
+    else if (past.length > 0 && role[edge] === "open")
+      out.add("F-overhang", "", `${hang(past)}, on the open side of the panel.`, "info");
 
-    const printed = silk[edge];
+    const printed = facts.silk[edge];
     if (role[edge] === "board" && printed.mm > spacing) {
       // Scored boards touch.
       const way = `${settings.cuts.type === "vcut" ? "mouse bites and " : ""}${Math.ceil(printed.mm)} mm between the boards`;
@@ -164,21 +160,57 @@ interface PartPast {
   from: number;
   to: number;
   reach: number;
+  fitted: boolean;
 }
 
 const partsPast = (items: readonly NearEdgeItem[], edge: Edge): PartPast[] =>
-  items.flatMap(({ ref, from, to, ...item }) => {
+  items.flatMap(({ ref, from, to, fitted, ...item }) => {
     const reach = round2(-item.depth);
-    return item.edge === edge && ref !== null && reach > 0 ? { ref, edge, from, to, reach } : [];
+    return item.edge === edge && ref !== null && reach > 0 ? { ref, edge, from, to, reach, fitted } : [];
   });
 
-/** How far what hangs over the edge of the next board comes towards a part, where the two would meet. */
+/** A part that hangs too far over an edge: it would need `needs` mm there, and has `excess` less. */
+interface Hit extends PartPast {
+  needs: number;
+  excess: number;
+}
+
+/** What hangs over an edge into another board, and over a rail. */
+function hits({ items }: PanelFacts, settings: PanelSettings, edge: Edge): Record<"board" | "rail", Hit[]> {
+  const { role, links, railed } = edgeLinks(settings);
+  const past = partsPast(items, edge);
+  const beyond = (room: number, needs: (part: PartPast) => number) =>
+    past
+      .map((part) => ({ ...part, needs: needs(part), excess: round3(needs(part) - room) }))
+      .filter(({ excess }) => excess >= 0);
+  return {
+    board:
+      role[edge] === "board" ? beyond(settings.layout.spacing, (part) => part.reach + facing(part, items, links)) : [],
+    rail: railed.has(edge) ? beyond(railGap(settings), ({ reach }) => reach) : [],
+  };
+}
+
+/** What nobody fits on the panel can wait until the boards are apart. */
+const isGrave = ({ fitted, excess }: Hit, { assembly }: PanelSettings) =>
+  fitted && assembly !== "none" && excess > SLIGHT;
+
+const roomFor = (parts: readonly Hit[]): number => Math.floor(Math.max(...parts.map(({ needs }) => needs))) + 1;
+
+/** The least spacing, in whole mm, with which each fitted part has its place; 0 where all have theirs. */
+export function neededSpacing(facts: PanelFacts, settings: PanelSettings): number {
+  const grave = EDGES.flatMap((edge) => Object.values(hits(facts, settings, edge)).flat()).filter((hit) =>
+    isGrave(hit, settings),
+  );
+  return grave.length > 0 ? roomFor(grave) : 0;
+}
+
+/** How far fitted parts that hang over the edge of the next board come towards a part, where they would meet. */
 function facing({ edge, from, to }: PartPast, items: readonly NearEdgeItem[], links: readonly EdgeLink[]): number {
   const reaches = links.flatMap(({ a, b, factor }) => {
     if (a !== edge && b !== edge) return [];
     const [start, end] = factor === 1 ? [from, to] : [-to, -from];
     return partsPast(items, a === edge ? b : a).flatMap((part) =>
-      part.from < end && part.to > start ? part.reach : [],
+      part.fitted && part.from < end && part.to > start ? part.reach : [],
     );
   });
   return Math.max(0, ...reaches);
@@ -256,12 +288,14 @@ function heldEdgeFindings(out: Findings, { items }: PanelFacts, settings: PanelS
 
 function tabsFor(out: Findings, facts: PanelFacts, settings: PanelSettings): TabPlan {
   const { short, ...plan } = planTabs(facts, settings, out.number("P-20", "min") || undefined);
+  const obstacles = (...edges: Edge[]) =>
+    plan.blocked.flatMap(({ edge, why }) => (edges.includes(edge) ? why.split(" ")[0]! : []));
   for (const { edge, placed } of short) {
-    const reasons = plan.blocked.filter((block) => block.edge === edge).map(({ why }) => why.split(" ")[0]!);
     const lack =
       placed === 0
         ? `No clear stretch on the ${edge} edge for a ${mm(settings.tabs.width)} tab`
         : `Only ${placed} tab fits on the ${edge} edge`;
+    const reasons = obstacles(edge);
     out.add(
       "P-23",
       `${plural(placed, "tab")} on ${edge}`,
@@ -272,10 +306,10 @@ function tabsFor(out: Findings, facts: PanelFacts, settings: PanelSettings): Tab
   const place = ({ edge, at }: PlacedTab): Point =>
     runsAcross(edge) ? [at, edge === "top" ? -y : y] : [edge === "left" ? -x : x, at];
   const { held } = edgeLinks(settings);
-  tellTabs(
-    out,
-    settings,
-    held.map((edges) => plan.placed.filter(({ edge }) => edges.includes(edge)).map(place)),
-  );
-  return plan;
+  const boards = held.map((edges) => plan.placed.filter(({ edge }) => edges.includes(edge)));
+  const places = boards.map((tabs) => tabs.map(place));
+  tellTabs(out, settings, places, list(obstacles(...EDGES.filter((edge) => plan.edges[edge] !== "open"))));
+  const pieces = plannedPieces(settings, plan.placed);
+  if (pieces.length > 1) tellPieces(out, pieces);
+  return { ...plan, boards: boards.map(({ length }) => length) };
 }

@@ -24,9 +24,10 @@ import type { copyFor3d } from "./jobs.js";
 import { installKikit } from "./kikit/install.js";
 import { findKikit, type KikitLookup, NO_KICAD } from "./kikit.js";
 import { planPanel } from "./plan.js";
+import { proposeSettings } from "./proposal.js";
 import type { BoardReading, readBoard } from "./reading.js";
 import { isEdited, panelFolder, type SaveOptions, saveBuild, stillThere, trusted } from "./save.js";
-import { applyPatch, defaultSettings, patchSchema, readPanelFile, writePanelFile } from "./settings.js";
+import { applyPatch, patchSchema, readPanelFile, writePanelFile } from "./settings.js";
 import { sameRules } from "./source/project.js";
 import { boardPath, exactSha } from "./source.js";
 
@@ -151,7 +152,7 @@ export class PanelService {
     const { board } = await this.#boardIfAny(projectId);
     await settingsWrite(this.#options, projectId, "panel settings", async () => {
       const { root, basis, fab, settings, saved } = await this.#stored(projectId, board);
-      const base = replace ? { ...defaultSettings(board?.facts ?? null, fab), assembly: settings.assembly } : settings;
+      const base = replace ? proposeSettings(board?.facts ?? null, fab, settings.assembly) : settings;
       const changed = applyPatch(base, given);
       if (given.assembly) await changeProfile(root, basis, { assembly: { type: given.assembly } });
       await writePanelFile(root, { settings: changed, saved });
@@ -343,6 +344,7 @@ export class PanelService {
       panelAssembly: defaults ? null : settings.assembly,
     };
     const { profile } = await currentProfile(root, basis);
+    const assembly = profile.assembly.type;
     const own = trusted(saved, design);
     // Older versions compared every byte.
     const ofExact = board && own?.sourceSha === board.src.exact;
@@ -351,7 +353,7 @@ export class PanelService {
       fab,
       basis,
       defaults,
-      settings: { ...settings, assembly: profile.assembly.type },
+      settings: defaults ? proposeSettings(board?.facts ?? null, fab, assembly) : { ...settings, assembly },
       saved: ofExact ? { ...own!, sourceSha: board.src.sha } : own,
     };
   }

@@ -25,6 +25,7 @@ export interface PanelFile {
 type BoardSize = Pick<PanelFacts, "width" | "height">;
 
 const mm = (min: number, max: number) => z.number().min(min).max(max);
+export const FARTHEST_APART = 50;
 const gridCount = z.int().min(1).max(20);
 const corners = z.literal([0, 3, 4]);
 const offsets = { hoffset: mm(0, 100), voffset: mm(0, 100) };
@@ -35,7 +36,7 @@ export const settingsSchema = z.object({
   layout: z.object({
     rows: gridCount,
     cols: gridCount,
-    spacing: mm(0, 50),
+    spacing: mm(0, FARTHEST_APART),
     rotation: z.literal([0, 90, 180, 270]),
     alternate: z.enum(["none", "rows", "cols", "both"]),
   }),

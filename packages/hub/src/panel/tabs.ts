@@ -1,10 +1,12 @@
 // Where the tabs go: on straight stretches that are clear of copper and parts. All copies get the same tabs, so edges that
 // face each other anywhere in the panel must agree on them. Places are mm along an edge from the board's centre.
 
+import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import type { PanelSettings, PlacedTab, TabBlock, TabPlan } from "@gavrovesk/protocol/wire/panel";
+import { firstOf } from "../fab/rules.js";
 import { type EdgeLink, edgeLinks } from "./edges.js";
 import { EDGES, type Edge, type NearEdgeItem, type PanelFacts, type Run, runsAcross } from "./facts.js";
 import { boardNames, type Findings } from "./findings.js";
@@ -33,7 +35,7 @@ export function planTabs(
   facts: PanelFacts,
   settings: PanelSettings,
   routed = ROUTED,
-): TabPlan & { short: ShortEdge[] } {
+): Omit<TabPlan, "boards"> & { short: ShortEdge[] } {
   const options = tabOptions(settings);
   const { width, prolong, count } = options;
   const apart = width + Math.max(2 * prolong + BETWEEN, routed);
@@ -64,8 +66,13 @@ export function planTabs(
   return { placed, blocked: [...blocks.values()].flat(), edges: role, short };
 }
 
-/** `places` are those of the tabs of each copy on the panel, from its middle. */
-export function tellTabs(out: Findings, settings: PanelSettings, places: readonly (readonly Point[])[]): void {
+/** `places` are those of the tabs of each copy on the panel, from its middle; `obstacles` keep others off. */
+export function tellTabs(
+  out: Findings,
+  settings: PanelSettings,
+  places: readonly (readonly Point[])[],
+  obstacles = "",
+): void {
   const { layout, rails, tabs } = settings;
   if (layout.rows * layout.cols === 1 && rails.type === "none") return;
   const narrower = tabs.width <= out.number("P-21", "min") ? "" : "narrower ";
@@ -79,7 +86,7 @@ export function tellTabs(out: Findings, settings: PanelSettings, places: readonl
       out.add(
         "F-tabs",
         `${plural(count, "tab")} on ${boardNames(loose)} · min 2`,
-        `${words} on ${boardNames(loose)}: a board needs two to hold. Try other rails, another layout, or ${narrower}tabs nearer to the parts.`,
+        `${words} on ${boardNames(loose)}: a board needs two to hold.${obstacles && ` In the way: ${obstacles}.`} Try other rails, another layout, or ${narrower}tabs nearer to the parts.`,
       );
   }
   const hanging = boards((own) => own.length > 1 && inOneHalf(own));
@@ -90,6 +97,38 @@ export function tellTabs(out: Findings, settings: PanelSettings, places: readonl
       `All tabs lie in one half of ${boardNames(hanging)}, and the other half hangs free. Other rails or another layout can hold both.`,
       "warning",
     );
+}
+
+/** The rule by which a panel that falls apart is told of. */
+export const PIECES = "F-pieces";
+
+const LOOSE_RAIL = "a rail";
+
+/** `pieces` have the numbers of their boards; a loose rail has none. Nothing is known of the boards where no piece has any. */
+export function tellPieces(out: Findings, pieces: readonly (readonly number[])[]): void {
+  const names = pieces
+    .toSorted(([a = Number.MAX_VALUE], [b = Number.MAX_VALUE]) => a - b)
+    .map((boards) => (boards.length > 0 ? boardNames(boards) : LOOSE_RAIL));
+  const held = names.filter((name) => name !== LOOSE_RAIL).length;
+  const advice = held === 1 ? " Put the rails on edges that have tabs, or leave them out." : "";
+  const text = `The panel’s outline makes ${pieces.length} pieces${held > 0 ? `: ${firstOf(names, 8)}` : ""}.${advice}`;
+  out.add(PIECES, `Panel in ${pieces.length} pieces`, text);
+}
+
+/** What the tabs join, in the form that `tellPieces` takes. */
+export function plannedPieces(settings: PanelSettings, placed: readonly PlacedTab[]): number[][] {
+  const held = new Set(placed.map(({ edge }) => edge));
+  const { joints } = edgeLinks(settings);
+  const pieces = new Map(joints.flatMap(({ copy, to }) => [copy, to]).map((one) => [one, [one]]));
+  for (const { copy, edge, to } of joints) {
+    const [piece, other] = [pieces.get(copy)!, pieces.get(to)!];
+    if (piece === other || !held.has(edge)) continue;
+    piece.push(...other);
+    for (const one of other) pieces.set(one, piece);
+  }
+  return unique(pieces.values()).map((piece) =>
+    piece.flatMap((one) => (typeof one === "number" ? one + 1 : [])).sort((a, b) => a - b),
+  );
 }
 
 /** A tab whose middle is so near to the board's, in mm, holds both halves. */

@@ -37,7 +37,8 @@ test("reads a board's edges and what lies near them", () => {
     '(via (at 120 53.3) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu"))',
     part("J1", "110 69.734", { yard: 1.5 }),
     part("U1", "125 60"),
-    part("C1", "130 51", { attr: "smd dnp" }),
+    // It would lie down over the edge.
+    part("C1", "130 51", { attr: "smd dnp" }).replace("(pad", '(fp_rect (start -1 -4) (end 1 0) (layer "F.Fab")) (pad'),
     part("J2", "150 60").replace("F.CrtYd", "F.SilkS"),
     part("H1", "139 60", {
       yard: 2,
@@ -60,14 +61,16 @@ test("reads a board's edges and what lies near them", () => {
     straight: { top: [[-20, 18]], bottom: [[-20, 18]], left: [[-10, 9.984]], right: [[-8, 8]] },
     anchor: { ref: "H1", dx: 19, dy: 0 },
   });
+  const fitted = true;
   expect(facts.items).toEqual([
-    { edge: "top", kind: "copper", ref: null, what: "via", from: -0.3, to: 0.3, depth: 2.6 },
-    { edge: "bottom", kind: "copper", ref: "J1", what: "pad of J1", from: -10.5, to: -9.5, depth: 0.016 },
-    { edge: "bottom", kind: "overhang", ref: "J1", what: "J1", from: -11.5, to: -8.5, depth: -1.234 },
-    { edge: "top", kind: "copper", ref: "C1", what: "pad of C1", from: 9.5, to: 10.5, depth: 0.75 },
+    { edge: "top", kind: "copper", ref: null, what: "via", from: -0.3, to: 0.3, depth: 2.6, fitted },
+    { edge: "bottom", kind: "copper", ref: "J1", what: "pad of J1", from: -10.5, to: -9.5, depth: 0.016, fitted },
+    { edge: "bottom", kind: "overhang", ref: "J1", what: "J1", from: -11.5, to: -8.5, depth: -1.234, fitted },
+    { edge: "top", kind: "copper", ref: "C1", what: "pad of C1", from: 9.5, to: 10.5, depth: 0.75, fitted },
+    { edge: "top", kind: "overhang", ref: "C1", what: "C1", from: 9, to: 11, depth: -3, fitted: false },
   ]);
   expect(facts.overhang).toEqual({
-    top: { mm: 0, refs: [] },
+    top: { mm: 3, refs: ["C1"] },
     bottom: { mm: 1.23, refs: ["J1"] },
     left: { mm: 0, refs: [] },
     right: { mm: 0, refs: [] },

@@ -13,6 +13,7 @@ import { kikitErrors } from "@gavrovesk/hub/panel/kikit/errors";
 import { checkOutline } from "@gavrovesk/hub/panel/outline";
 import { planPanel } from "@gavrovesk/hub/panel/plan";
 import { bareLengths, kikitPreset, unknownKeys } from "@gavrovesk/hub/panel/preset";
+import { proposeSettings } from "@gavrovesk/hub/panel/proposal";
 import { readBoard } from "@gavrovesk/hub/panel/reading";
 import { applyPatch, defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { withoutVCuts } from "@gavrovesk/hub/panel/vcuts";
@@ -32,6 +33,13 @@ const lines = (points: string) => {
   return corners.map((at, i) => `(gr_line (start ${corners.at(i - 1)}) (end ${at}) (layer "Edge.Cuts"))`).join("");
 };
 const BARE: PanelPatch = { assembly: "none", fiducials: { count: 0 }, tooling: { count: 0 } };
+
+const across = (ref: string, at: string, wide: number) =>
+  part(ref, at, ["A", "0 0"]).replace(
+    /\)$/,
+    `(fp_rect (start ${-wide / 2} -2) (end ${wide / 2} 2) (layer "F.CrtYd")))`,
+  );
+const bought = (item: string, attr = "smd") => item.replace("(pad", `(attr ${attr}) (pad`);
 
 it.each<[PanelPatch, string[]]>([
   [{}, ["info P-34 Tooling holes 1.152 · 1.152 or 2.0 mm"]],
@@ -85,6 +93,14 @@ it("tells which boards would not hold, or hang on one side", () => {
     "warning Tabs in one half of board 2",
   ]);
   expect(tabs({ ...BARE, tabs: { width: 40 } })).toEqual(["error 0 tabs on boards 1, 2 and 3 · min 2"]);
+});
+
+it("tells of a rail that no tab holds", () => {
+  const board = facts(bought(across("J1", "20 3", 36)));
+  const { findings } = planPanel(board, settings({ ...BARE, layout: { rows: 1, cols: 2 } }), fabOf());
+  expect(findings.map(({ text }) => text)).toEqual([
+    "The panel’s outline makes 2 pieces: boards 1 and 2, a rail. Put the rails on edges that have tabs, or leave them out.",
+  ]);
 });
 
 it.each<[top: number, PanelPatch, string[]]>([
@@ -144,12 +160,6 @@ it.each([
 });
 
 const EARS = "0,0 6,0 6,3 34,3 34,0 40,0 40,30 34,30 34,27 6,27 6,30 0,30";
-const across = (ref: string, at: string, wide: number) =>
-  part(ref, at, ["A", "0 0"]).replace(
-    /\)$/,
-    `(fp_rect (start ${-wide / 2} -2) (end ${wide / 2} 2) (layer "F.CrtYd")))`,
-  );
-
 it.each<[string, string[], PanelPatch, string]>([
   // The via keeps the tabs of both edges off, since they face each other.
   [
@@ -188,6 +198,26 @@ it.each<[string, string[], PanelPatch, string]>([
   const plan = planPanel(board, settings({ ...BARE, layout: { rows: 2, cols: 1 }, ...patch }), fabOf());
   const places = plan.tabs!.placed.map(({ edge, at }) => `${edge} ${at}`);
   expect([places.join(", "), plan.findings.filter(({ rule }) => rule !== "F-overhang")]).toEqual([wanted, []]);
+});
+
+it.each<[what: string, items: string[], wanted: string, PanelPatch["assembly"]?]>([
+  ["nothing at its edges", [], "top-bottom, 2 mm"],
+  ["a part over an edge", [bought(across("J1", "20 -1", 5))], "top-bottom, 4 mm"],
+  ["one that nobody fits", [bought(across("J1", "20 -1", 5), "smd dnp")], "top-bottom, 2 mm"],
+  ["a part over an edge that is ordered bare", [bought(across("J1", "20 -1", 5))], "top-bottom, 2 mm", "none"],
+  ["room for tabs at its sides only", [bought(across("J1", "20 3", 36))], "frame, 2 mm"],
+  [
+    "no room for a tab",
+    [bought(across("J1", "20 15", 38)).replace("-19 -2) (end 19 2", "-19 -14) (end 19 14")],
+    "top-bottom, 2 mm",
+  ],
+])("proposes a panel for a board with %s", (what, items, wanted, assembly = "standard") => {
+  const board = facts(...items);
+  const proposed = proposeSettings(board, fabOf(), assembly);
+  expect(`${proposed.rails.type}, ${proposed.layout.spacing} mm`).toBe(wanted);
+  const faults = planPanel(board, proposed, fabOf()).findings.filter(({ severity }) => severity === "error");
+  const none = /^No tab on boards 1 and 2: .* In the way: J1\. .* makes 4 pieces: /;
+  expect(faults.map(({ text }) => text).join(" ")).toMatch(what === "no room for a tab" ? none : /^$/);
 });
 
 it("leaves the gap beside an ear that the fab mills", () => {

@@ -155,7 +155,10 @@ export interface PanelPlan {
 
 /** Places along an edge count from the board's centre, to the right or downwards. */
 export interface TabPlan {
+  /** On the board as it is drawn; a copy has none towards the panel's open side. */
   placed: PlacedTab[];
+  /** How many hold each copy, row by row. */
+  boards: number[];
   blocked: TabBlock[];
   edges: Record<BoardEdge, EdgeRole>;
 }

@@ -6,7 +6,7 @@ import { sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
-import { PIECES } from "../../panel/outline.js";
+import { PIECES } from "../../panel/tabs.js";
 import { partNumber } from "../assembly.js";
 import type { Fab } from "../registry.js";
 import { fewOf, finding, firstOf, hasRule, veskFinding } from "../rules.js";

@@ -1,5 +1,6 @@
 // A panel's status and a build as an agent reads them.
 
+import { unique } from "@gavrovesk/protocol/lists";
 import { joined, labelled, plural } from "@gavrovesk/protocol/text";
 import type {
   KikitStatus,
@@ -113,7 +114,7 @@ function overhangLine({ overhang, sourceTolerance }: PanelPlan): string | null {
 /** A large board can have dozens of parts at an edge. */
 const MOST_REASONS = 8;
 
-function tabsTable({ placed, blocked, edges }: TabPlan): string {
+function tabsTable({ placed, boards, blocked, edges }: TabPlan): string {
   const rows = EDGES.map((edge) => {
     const places = placed.filter((tab) => tab.edge === edge).map(({ at }) => n(at));
     const reasons = [...new Set(blocked.filter((block) => block.edge === edge).map(({ why }) => why))];
@@ -128,7 +129,7 @@ function tabsTable({ placed, blocked, edges }: TabPlan): string {
         : reasons.join("; ") || (places.length > 0 ? "nothing" : "no stretch that is straight enough"),
     ];
   });
-  return `Tabs per board (mm from the board's center along each edge; edges facing the open side get none):\n${table(["Edge", "Faces", "Tabs at", "Kept off by"], rows)}`;
+  return `Tabs that hold each board: ${unique(boards).join(" or ")}. Their places (mm from the board's center along each edge; a copy has none towards the panel's open side):\n${table(["Edge", "Faces", "Tabs at", "Kept off by"], rows)}`;
 }
 
 export function describeBuild(build: PanelBuild, picture: string | null): string {

@@ -1,5 +1,6 @@
 // Building a panel, with the question whether to install KiKit, and the words for its plan and its builds.
 
+import { unique } from "@gavrovesk/protocol/lists";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { ProfileStatus } from "@gavrovesk/protocol/wire/fab";
@@ -80,7 +81,8 @@ export function planTerms({ board, panel, tabs, overhang }: PanelPlan, saved: Pa
   return {
     Board: dotted(board.name, sizeText(board), plural(board.copperLayers, "layer"), `KiCad ${board.kicad} format`),
     Panel: dotted(sizeText(panel), plural(panel.boards, "board")),
-    "Tabs per board": tabs && dotted(...EDGES.map(tabsOn)),
+    "Tabs per board": tabs && unique(tabs.boards).join(" or "),
+    "Tab places": tabs && dotted(...EDGES.map(tabsOn)),
     "Past the outline": joined(past, " · ") || "—",
     Saved: saved?.files.find((file) => file.endsWith(".kicad_pcb")),
   };
