@@ -69,14 +69,27 @@ export function AgentButton({ label = ICONS.agent.label, title, iconOnly, sm, di
   );
 }
 
-/** Properties that put an element in the tab order and run `action` on Enter or Space, but not for a control in it. */
+/**
+ * Properties that put a row in the tab order: Enter or Space runs `action`, the arrows go to the rows beside it. A control
+ * in the row keeps its keys.
+ */
 export function keyActivate(action: (event: KeyboardEvent) => void) {
   return {
     tabIndex: 0,
     onKeyDown(event: KeyboardEvent) {
-      if (event.target !== event.currentTarget || (event.key !== "Enter" && event.key !== " ")) return;
+      const { key, target, currentTarget } = event;
+      if (target !== currentTarget) return;
+      if (key === "Enter" || key === " ") {
+        event.preventDefault();
+        action(event);
+      }
+      const beside = key === "ArrowDown" ? "nextElementSibling" : key === "ArrowUp" && "previousElementSibling";
+      if (!beside) return;
+      let row = currentTarget[beside];
+      while (row && !row.matches("[tabindex='0']")) row = row[beside];
+      if (!row) return;
       event.preventDefault();
-      action(event);
+      (row as HTMLElement).focus();
     },
   };
 }

@@ -12,6 +12,7 @@ import {
   Breakable,
   classes,
   ErrorNotice,
+  editorKeys,
   Icon,
   SearchField,
   Select,
@@ -64,7 +65,7 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
     </div>
   );
   return (
-    <section className="group replace" aria-label={`Replace ${info.ref}`}>
+    <section className="group replace" aria-label={`Replace ${info.ref}`} onKeyDown={editorKeys(null, onCancel)}>
       <h3>Replace {info.ref}</h3>
       <SearchField label="Search" autoFocus value={text} busy={busy} onChange={setText} />
       <ErrorNotice error={error} />
@@ -139,7 +140,13 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
   const footprints = plan && footprintNames(plan.footprint.from ?? "", plan.footprint.to ?? "");
   const footprint = footprints && [...new Set(footprints)].join(" → ");
   return (
-    <fieldset className="group replace" aria-label={`Replace ${info.ref}`} disabled={applying.busy !== null}>
+    <fieldset
+      className="group replace"
+      aria-label={`Replace ${info.ref}`}
+      disabled={applying.busy !== null}
+      // What was typed is there again when it is opened again; Cancel gives it up.
+      onKeyDown={editorKeys(null, onCancel)}
+    >
       <h3 className="row">
         Replace {info.ref} {busy && <Spinner />}
       </h3>

@@ -44,7 +44,10 @@ test("a part is replaced with every connection, and Undo brings back the same by
     [".kicad_sch", ".kicad_pcb"].flatMap((end) => filesBelow(root, end)).map((file) => readFileSync(file, "utf8"));
   const before = { design: design(), connections: connections(sheet) };
 
-  await button(page, "R3").click();
+  await row(page, "R2").press("ArrowDown");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("Enter");
   await drawer(page).getByAltText("R3 footprint").waitFor();
   await row(page, "R3")
     .getByRole("img", { name: /^Footprint/ })
@@ -62,6 +65,9 @@ test("a part is replaced with every connection, and Undo brings back the same by
   await field(page, "Value").fill("47k");
   await page.getByRole("button", { name: /^Enclosure/ }).click();
   await page.getByRole("button", { name: /^Parts/ }).click();
+  await field(page, "Value").press("Escape");
+  await field(page, "Value").waitFor({ state: "detached" });
+  await button(page, "Replace…").click();
   expect(await field(page, "Value").inputValue()).toBe("47k");
   // The plan follows the design, as an agent may change it meanwhile.
   const asItWas = readFileSync(sheet, "utf8");
