@@ -65,7 +65,7 @@ import type {
 import { type Services, servicesOf } from "./hub/wirings.js";
 import { Writers } from "./hub/writers.js";
 import { KicadLink } from "./kicad/api/link.js";
-import { keepChecksIn } from "./kicad/checks.js";
+import { keepChecksIn, onChecked } from "./kicad/checks.js";
 import type { GlbCache, GlbVariant } from "./kicad/glb.js";
 import type { NetlistCache } from "./kicad/netlist.js";
 import { type Kicad, majorOf, NO_KICADS, type Register } from "./kicad/register.js";
@@ -156,6 +156,8 @@ export class Hub {
   /** By board file: KiCad's copy after a write that KiCad did not reload. */
   readonly missedReloads: MissedReloads;
   heldTimer: Timer | null = null;
+  /** Stops hearing of KiCad's checks. */
+  readonly endChecked: () => void;
   /** By chat: why its changes that wait for KiCad last failed to go in. */
   readonly heldFailures = new Map<string, string>();
 
@@ -172,6 +174,7 @@ export class Hub {
     this.auth = opts.auth ?? Auth.ephemeral();
     this.privateDir = opts.privateDir ?? core.USER_TMP;
     if (dataDir) keepChecksIn(join(dataDir, "checks"));
+    this.endChecked = onChecked((root) => projects.checked(this, root));
     this.missedReloads = new MissedReloads(folder("kicad-copies"));
     this.draftsRoot = folder("drafts");
     this.restoresRoot = folder("restores");

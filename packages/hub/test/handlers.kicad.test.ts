@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Kicads } from "@gavrovesk/hub/kicad/register";
 import type { CheckRuns } from "@gavrovesk/protocol/kicad/reports";
+import type { HubMessage } from "@gavrovesk/protocol/wire";
 import { expect, it, vi } from "vitest";
 import { DEMOS, scratch } from "../../../testing/kicad.js";
 import { ask, bearing, client, served } from "./server/clients.js";
@@ -26,7 +27,10 @@ it("shows a client the design as KiCad reads it, now and at a version", async ()
   });
   expect(await local.ask("design.netlist", { projectId })).toMatchObject({ parts: expect.any(Array) });
   expect(await local.ask("review.known", { projectId })).toEqual({ erc: null, drc: null });
+  const told: HubMessage[] = [];
+  hub.subscribe((message) => message.kind === "checked" && told.push(message));
   const checks = (await local.ask("review.checks", { projectId })) as CheckRuns;
+  expect(told).toEqual(["erc", "drc"].map(() => ({ kind: "checked", projectId })));
   expect([checks.erc, checks.drc!.findings.length > 0]).toMatchObject([{ problems: [] }, true]);
   expect(await local.ask("review.known", { projectId })).toEqual(checks);
 

@@ -100,6 +100,8 @@ export type HubMessage =
   | { kind: "run"; projectId: string; runId: string; progress: RunProgress | null }
   /** A project file changed on disk; the version is empty when it is gone. */
   | { kind: "file"; projectId: string; path: string; version: string }
+  /** KiCad has checked the project's files: `review.known` may answer more. */
+  | { kind: "checked"; projectId: string }
   /** A piece of the agent's reply as it streams. */
   | { kind: "delta"; threadId: string; text: string }
   | { kind: "limits"; harness: string; windows: readonly LimitWindow[] };

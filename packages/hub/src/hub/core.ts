@@ -276,6 +276,7 @@ export async function close(hub: Hub): Promise<void> {
   for (const { stop } of hub.routableChecks.values()) stop.abort();
   hub.usageStats.close();
   hub.veskBranch.close();
+  hub.endChecked();
   if (hub.heldTimer) clearTimeout(hub.heldTimer);
   for (const service of Object.values(hub.services)) service.close();
   hub.walkFacts?.close();

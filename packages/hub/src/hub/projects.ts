@@ -91,6 +91,12 @@ function changed(hub: Hub, projectId: string, root: string, { path, version }: F
   if (!path.startsWith(".gavrovesk/")) observe(hub, projectId);
 }
 
+/** KiCad has checked a folder's files; a draft's are not the project's. */
+export function checked(hub: Hub, root: string): void {
+  for (const project of Object.values(hub.state.projects))
+    if (project.root === root) push(hub, { kind: "checked", projectId: project.id });
+}
+
 /** Records the design as found on disk, once it has been left alone for a while. */
 export function observe(hub: Hub, projectId: string, delayMs = 1500): void {
   clearTimeout(hub.observing.get(projectId));

@@ -60,8 +60,8 @@ export async function runEachCheck(
   const ercKeyNow = () => ercKey(root, design, kicad);
   const drcKeyNow = () => drcKey(root, design, kicad);
   const [erc, drc] = await Promise.all([
-    sch === null ? null : kept(ercKeyNow, fresh, () => runErc(root, sch, kicad)),
-    pcb === null ? null : kept(drcKeyNow, fresh, () => runDrc(root, design, pcb, kicad)),
+    sch === null ? null : kept(root, ercKeyNow, fresh, () => runErc(root, sch, kicad)),
+    pcb === null ? null : kept(root, drcKeyNow, fresh, () => runDrc(root, design, pcb, kicad)),
   ]);
   return { erc, drc };
 }
@@ -87,7 +87,7 @@ export async function keepDrcReport(root: string, design: Design, kicad: Kicad, 
   const key = await drcKey(root, design, kicad);
   const run: CheckRun = { ranAt: Date.now(), findings: findings.sort(byWeight), problems: [] };
   remember(key, Promise.resolve(run));
-  await saveChecked(key, run).catch(() => {});
+  await saveChecked(root, key, run);
 }
 
 /** Why DRC did not run; nothing when it did. Without it nobody knows what is wrong with a board. */
@@ -318,7 +318,16 @@ export function keepChecksIn(folder: string): void {
   keptIn = folder;
 }
 
+const listeners = new Set<(root: string) => void>();
+
+/** Tells the folder whose files have a new result, whoever wanted it. Answers how to stop. */
+export function onChecked(listener: (root: string) => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
 async function kept(
+  root: string,
   keyNow: () => Promise<string>,
   fresh: boolean,
   check: () => Promise<CheckReport>,
@@ -337,7 +346,7 @@ async function kept(
     report.findings.sort(byWeight);
     // Someone may have saved a file while KiCad was reading: then nobody knows what the report is about.
     if (report.problems.length > 0 || (await keyNow()) !== key) forget();
-    else await saveChecked(key, report).catch(() => {});
+    else await saveChecked(root, key, report);
     return report;
   })();
   remember(key, job);
@@ -364,11 +373,16 @@ async function readChecked(key: string): Promise<CheckRun | null> {
   }
 }
 
-async function saveChecked(key: string, report: CheckRun): Promise<void> {
+async function saveChecked(root: string, key: string, report: CheckRun): Promise<void> {
   if (keptIn === undefined) return;
-  await mkdir(keptIn, { recursive: true });
-  await writeFile(join(keptIn, `${key}.json`), JSON.stringify(report));
-  await keepNewest(keptIn, CHECKED_KEPT, ".json");
+  try {
+    await mkdir(keptIn, { recursive: true });
+    await writeFile(join(keptIn, `${key}.json`), JSON.stringify(report));
+    await keepNewest(keptIn, CHECKED_KEPT, ".json");
+  } catch {
+    return; // a full disk: the result is known until the hub ends
+  }
+  for (const listener of listeners) listener(root);
 }
 
 async function ercKey(root: string, design: Design, kicad: Kicad): Promise<string> {

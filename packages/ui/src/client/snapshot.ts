@@ -27,6 +27,8 @@ export interface ClientSnapshot {
   drafts: ById<string>;
   /** By project id, a colon and the path: the last version pushed. Read it through `fileKey`. */
   files: ById<string>;
+  /** By project: how often KiCad's checks of it have ended. */
+  checked: ById<number>;
   /** By agent. */
   limits: ById<readonly LimitWindow[]>;
   /** By chat: when its agent was last heard from, on this page's clock. */
@@ -62,6 +64,7 @@ export const firstSnapshot = (): ClientSnapshot => ({
   state: emptyState(),
   drafts: {},
   files: {},
+  checked: {},
   limits: {},
   heardAt: {},
   progress: {},
@@ -98,6 +101,10 @@ export function changesOf(was: ClientSnapshot, message: HubHello | HubMessage, n
       return { limits: { ...was.limits, [message.harness]: message.windows } };
     case "file":
       return { files: { ...was.files, [`${message.projectId}:${message.path}`]: message.version } };
+    case "checked": {
+      const { projectId } = message;
+      return { checked: { ...was.checked, [projectId]: (entryOf(was.checked, projectId) ?? 0) + 1 } };
+    }
     case "delta": {
       const { threadId, text } = message;
       return {

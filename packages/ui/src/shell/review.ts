@@ -1,6 +1,7 @@
 // What is known of the design's checks, on every stage: the rail counts the problems.
 
 import type { LayoutStatus } from "@gavrovesk/protocol/layout/status";
+import { entryOf } from "@gavrovesk/protocol/state";
 import { useMemo } from "react";
 import { useAsk, useSnapshot } from "../client.js";
 import { type Desk, useKeptOn } from "../desk.js";
@@ -15,8 +16,9 @@ export function useReview({ project, projectId, stage }: Place, { design, versio
   const { checks, live } = state;
   const params = design && projectId ? { projectId } : null;
 
-  // Nothing is run for this.
-  const known = useAsk("review.known", params, { version: versions.design, delayMs: SETTLE_MS });
+  // Nothing is run for this. Other views and agents run the checks, too.
+  const runs = useSnapshot(({ checked }) => (projectId && entryOf(checked, projectId)) ?? 0);
+  const known = useAsk("review.known", params, { version: `${versions.design} ${runs}`, delayMs: SETTLE_MS });
   const news = useMemo(
     () => (known.answer && !known.loading ? { runs: known.answer, of: versions.design } : null),
     [known.answer, known.loading, versions.design],
@@ -33,7 +35,6 @@ export function useReview({ project, projectId, stage }: Place, { design, versio
     if (current || live) setReadAt(versions.layout);
   });
   const plan = useAsk("layout.read", readAt === null ? null : params, { version: readAt, delayMs: SETTLE_MS });
-  useOnChange(plan.answer, () => plan.answer && !current && known.refresh());
   // After a reconnection the last answer stays until the design is known to be the same.
   const [answer, setAnswer] = useKeyedState(projectId, plan.answer);
   if (plan.answer && plan.answer !== answer) setAnswer(plan.answer);
