@@ -24,7 +24,11 @@ test("a low-pass goes from the form to its plot, is swept and checked, and a lon
   await combo(page, "Analysis").selectOption("AC");
   await button(page, "Add elements").click();
   await button(page, "Save").click();
-  await page.getByRole("alert").getByText("V1: net is empty").waitFor();
+  // The schematic has a V1, of which the page may not know yet.
+  await page
+    .getByRole("alert")
+    .getByText(/^V[12]: net is empty$/)
+    .waitFor();
   await field(page, "Id").fill("VIN");
   await enter(combo(page, "Net +"), "/in");
   await field(group("Elements"), "Value").fill("ac 1");
