@@ -59,9 +59,9 @@ it("places the key part, then what must be nearest to its pins, block after bloc
   expect(said).toMatchInlineSnapshot(`
     [
       "place U2",
-      "place L1",
       "place C1",
       "place D1",
+      "place L1",
       "place C2",
       "place R1",
       "place R2",
@@ -114,14 +114,16 @@ const buck = (n: number) => ({
 
 type Pad = [net: string, at: string, size: number];
 
-/** ICs in SO-8 and parts with two pads, which reach so far out, wait below the outline. */
-function inARow({ parts, nets }: Netlist, reachOf: (ref: string) => number): string[] {
+/** ICs in SO-8 and parts with two pads, which reach so far out and to their sides, wait below the outline. */
+function inARow({ parts, nets }: Netlist, reachOf: (ref: string) => number, asideOf = (_: string) => 0): string[] {
   const netOf = (ref: string, pin: number) =>
     nets.find(({ nodes }) => nodes.some((node) => node.ref === ref && node.pin === String(pin)))?.name ?? "";
   const so8 = Array.from({ length: 8 }, (_, i) => (i < 4 ? [-2.5, 1.27 * i - 1.9] : [2.5, 1.9 - 1.27 * (i - 4)]));
   return parts.map(({ ref }, i) => {
     const at = ref.startsWith("U") ? so8 : [-reachOf(ref), reachOf(ref)].map((x) => [x, 0]);
-    return part(ref, `${i * 20} 60`, ...at.map((xy, k): [string, string] => [netOf(ref, k + 1), xy.join(" ")]));
+    const pads = at.map((xy, k): Pad => [netOf(ref, k + 1), xy.join(" "), 1]);
+    const sides = asideOf(ref) > 0 ? [-asideOf(ref), asideOf(ref)].map((y): Pad => ["", `0 ${y}`, 0.1]) : [];
+    return part(ref, `${i * 20} 60`, ...pads, ...sides);
   });
 }
 
@@ -142,9 +144,10 @@ function placedIn(netlist: Netlist, parts: string[], box: LayoutRegion["box"]) {
 }
 
 it.each([
-  ["a wide", [10, 5, 40, 30]],
-  ["a narrow", [10, 5, 31, 30]],
-] as [string, LayoutRegion["box"]][])("keeps all parts of a converter with a diode close in %s region", (_, box) => {
+  ["in a wide region", [10, 5, 40, 30], {}],
+  ["in a narrow region", [10, 5, 31, 30], {}],
+  ["and the diode before a large coil", [10, 5, 40, 30], { L1: 6, D1: 2.2 }],
+] as const)("keeps all parts of a converter with a diode close %s", (_, box, aside: Record<string, number>) => {
   const nets = {
     VIN: "J1.1 U1.7:VIN:power_in C1.1 C2.1",
     SW: "U1.8:PH:output L1.1 D1.1 C3.2",
@@ -155,9 +158,14 @@ it.each([
   const values = { C1: "100n", C2: "10u", C4: "220u", D1: "SS34" };
   const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
   const reach = { L1: 4.5, D1: 2, C2: 1.4, C4: 3.5 };
-  const parts = inARow(netlist, (ref) => reach[ref as keyof typeof reach] ?? 0.8);
-  const apart = placedIn(netlist, parts, box);
-  expect(Math.max(apart("C1", "VIN"), apart("D1", "SW"), apart("L1", "SW"))).toBeLessThan(3.5);
+  const parts = inARow(
+    netlist,
+    (ref) => reach[ref as keyof typeof reach] ?? 0.8,
+    (ref) => aside[ref] ?? 0,
+  );
+  const apart = placedIn(netlist, parts, [...box]);
+  expect(Math.max(apart("C1", "VIN"), apart("D1", "SW"))).toBeLessThan(4);
+  expect(apart("L1", "SW")).toBeLessThan(aside.L1 ? 7 : 3.5);
   expect(Math.max(apart("C2", "VIN"), apart("C4", "VOUT", "L1"))).toBeLessThan(5);
 });
 

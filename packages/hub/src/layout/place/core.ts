@@ -33,9 +33,12 @@ export interface Small {
   quiet: boolean;
 }
 
-/** What a mm from the switch pin counts where a diode shares its node, beside one of the rest of the hot loop. */
-const AT_NODE = 2;
-/** What one to a small part's pin or to a further capacitor counts. */
+/**
+ * What a mm from the switch pin to a diode counts, beside one of the rest of the hot loop or one to the coil: that carries a
+ * steady current, so it can stand behind the diode.
+ */
+const AT_NODE = 1.5;
+/** What one to a small part's pin, to a further capacitor or between the IC's ground and a loop that passes it by counts. */
 const BESIDE = 0.5;
 /** What one between their pads on ground counts, or to another pin than a small part's own: it turns the part. */
 const ASIDE = 0.1;
@@ -72,9 +75,11 @@ export function coreOf(
 
   const tied = (weight: number, ...links: Link[]) =>
     links.map(({ from, to, net }): Tie => ({ from, to: [to], weight, net }));
-  const tight = [...loop.loop, loop.coil, ...(loop.ground ? [loop.ground] : [])];
+  const isAtNode = ({ net }: Link) => net !== null && net === loop.coil.net;
   const ties = [
-    ...tight.flatMap((link) => tied(link.net !== null && link.net === loop.coil.net ? AT_NODE : 1, link)),
+    ...loop.loop.flatMap((link) => tied(isAtNode(link) ? AT_NODE : 1, link)),
+    ...tied(1, loop.coil),
+    ...(loop.ground ? tied(BESIDE, loop.ground) : []),
     ...loop.smoothing.flatMap(({ rail, ground }) => [...tied(BESIDE, ...rail), ...tied(ASIDE, ground)]),
     ...small.flatMap((each) =>
       tiesOf(

@@ -18,7 +18,7 @@ export interface Link {
 
 export interface HotLoop {
   ic: string;
-  /** The parts whose places decide. */
+  /** The parts whose places decide, in the order in which they take them. */
   refs: ReadonlySet<string>;
   loop: Link[];
   coil: Link;
@@ -83,6 +83,7 @@ export function hotLoopOf(
   // The diode joins the switch node to ground in a buck converter, and to the output in a boost converter.
   const [toCap, toDiode] = output === undefined ? [isRail, t.isGround] : [t.isGround, isRail];
   const back = diode === undefined ? [link(ic, cap, toDiode)] : [link(ic, diode, isNode), link(diode, cap, toDiode)];
+  const switched = [cap, ...(diode === undefined ? [] : [diode])];
   const isBoost = output !== undefined;
   const out = output ?? beyond(coil.ref);
   const isOut = (net: string) => net === out;
@@ -98,7 +99,8 @@ export function hotLoopOf(
   const tied = (ref: string, ...rail: Link[]): Tied => ({ ref, rail, ground: link(ic, ref, t.isGround) });
   return {
     ic,
-    refs: new Set([ic, coil.ref, cap, ...(diode === undefined ? [] : [diode])]),
+    // A buck converter's coil can stand behind the diode.
+    refs: new Set([ic, ...(isBoost ? [coil.ref, ...switched] : [...switched, coil.ref])]),
     loop: [link(ic, cap, toCap), ...back],
     coil: link(ic, coil.ref, isNode),
     ...(diode !== undefined && !isBoost && { ground: link(ic, cap, t.isGround) }),
