@@ -119,12 +119,12 @@ it("has an agent's board edit judged on the editor's unsaved copy, and stages it
 
   const nets = new BoardFile(PCB, saved()).footprint("C2")!.pads.flatMap(({ net }) => net ?? []);
   const ops = [
-    { op: "move", ref: "C2", by: [0, 1], tracks: "remove" },
+    { op: "move", ref: "C2", by: [0, 0.5], tracks: "remove" },
     { op: "route_step", nets },
   ];
   const done = await hub.editPcb(projectId, { threadId, ops, apply: true });
   expect(done).toMatchObject({ ok: true, files: [PCB], summary: expect.arrayContaining([RELOADED]) });
-  expect(at("C2")).toEqual([x, y + 1]);
+  expect(at("C2")).toEqual([x, y + 0.5]);
   expect(part(saved(), "R4")).toEqual(turned);
   expect(sameBoard(await linked.api.boardCopy(linked.board), saved())).toBe(true);
   expect(scene.events("PcbEdited")).toMatchObject([{ threadId, readback: true }]);
