@@ -223,27 +223,61 @@ const insetsOf = (box: Box, outline: Box): Record<EdgeSide, number> => ({
 /** In mm: what a courtyard keeps round its pads in any case is less. */
 const BODY = 1;
 
-/** Where the body of a part that lies flat reaches well beyond its pads, a plug comes to it. */
-function facesOf({ libId, angle }: FootprintInfo, box: Box, pads: Box): readonly EdgeSide[] {
+/** As KiCad turns parts: a quarter turn brings the top to the left. */
+const TURNING: readonly EdgeSide[] = ["top", "left", "bottom", "right"];
+const opposite = (side: EdgeSide): EdgeSide => TURNING[(TURNING.indexOf(side) + 2) % 4]!;
+
+/**
+ * Where the body of a part that lies flat reaches well beyond its pads, a plug comes to it. Of several such sides it is the
+ * one where a jack's body narrows to its barrel, or none of two where a body is as much wider than its pads.
+ */
+function facesOf(board: BoardFile, footprint: FootprintInfo, box: Box, pads: Box): readonly EdgeSide[] {
+  const { libId, angle } = footprint;
   const reach = insetsOf(pads, box);
   const most = Math.max(...Object.values(reach));
   if (!/horizontal/i.test(libId) || angle % 90 !== 0 || most < BODY) return EDGE_SIDES;
-  return EDGE_SIDES.filter((side) => reach[side] >= most / 2);
+  const far = EDGE_SIDES.filter((side) => reach[side] >= most / 2);
+  if (far.length === 1) return far;
+  const ends = endsOfBody(board, footprint);
+  const barrels = far.filter((side) => ends[side] < BARREL && ends[opposite(side)] > BARREL);
+  if (barrels.length === 1) return barrels;
+  const uneven = far.filter((side) => Math.abs(reach[side] - reach[opposite(side)]) > EVEN * most);
+  return uneven.length > 0 ? uneven : far;
 }
 
-/** As KiCad turns parts: a quarter turn brings the top to the left. */
-const TURNING: readonly EdgeSide[] = ["top", "left", "bottom", "right"];
+/** A jack's barrel is narrower than this share of its body, and the end behind it is not. */
+const BARREL = 0.9;
+/** Two sides that differ by less than this share of the longest reach are alike. */
+const EVEN = 0.1;
+/** How far, in mm, a line may lie inside the body's end and still draw it. */
+const AT_END = 0.3;
+
+/** The share of a body's breadth at which it ends on each side, by the body as its footprint draws it. */
+function endsOfBody(board: BoardFile, footprint: FootprintInfo): Record<EdgeSide, number> {
+  const lines = footprintChords(footprint, new Set(["F.Fab", "B.Fab"]), (name) => board.layer(name));
+  const body = boxOf(lines.flatMap(({ a, b }) => [a, b]));
+  const shareAt = (side: EdgeSide) => {
+    const at = lines.flatMap(({ a, b }) => {
+      const isAtEnd = [a, b].every((point) => insetsOf(boxOf([point]), body)[side] < AT_END);
+      return isAtEnd ? [a, b] : [];
+    });
+    const along = isUpright(side) ? (["y1", "y2"] as const) : (["x1", "x2"] as const);
+    const [end, whole] = [boxOf(at), body].map((box) => box[along[1]] - box[along[0]]) as [number, number];
+    return at.length > 0 ? end / whole : 0;
+  };
+  return { top: shareAt("top"), bottom: shareAt("bottom"), left: shareAt("left"), right: shareAt("right") };
+}
 
 /**
  * The angle at which what is plugged into a part comes from a side. Where its footprint doesn't tell, or it is so already,
  * the part keeps its own.
  */
-function angleFor(footprint: FootprintInfo, box: Box, edge: EdgeSide): number {
+function angleFor(board: BoardFile, footprint: FootprintInfo, box: Box, edge: EdgeSide): number {
   const { angle, libId } = footprint;
   if (angle % 90 !== 0) return angle;
   // Wires come into KiCad's terminal blocks from below.
   if (libId.startsWith("TerminalBlock")) return ((TURNING.indexOf(edge) - 2) * 90 + 360) % 360;
-  const [face, ...others] = facesOf(footprint, box, padBox(footprint));
+  const [face, ...others] = facesOf(board, footprint, box, padBox(footprint));
   if (!face || others.length > 0) return angle;
   return (angle + (TURNING.indexOf(edge) - TURNING.indexOf(face)) * 90 + 720) % 360;
 }
@@ -288,7 +322,7 @@ export function edgeFacts(board: BoardFile): EdgeFacts {
     const pads = padBox(footprint);
     const box = courtyardOf(board, footprint) ?? pads;
     const padsInside = isInside(pads, edge);
-    const faces = padsInside ? facesOf(footprint, box, pads) : EDGE_SIDES;
+    const faces = padsInside ? facesOf(board, footprint, box, pads) : EDGE_SIDES;
     const nearest = sideOf(box, edge).inset;
     const used = { ...sideOf(box, edge, faces), nearest, faces };
     const candidate: EdgeCandidate = { ref, ...part, libId, box, ...used, padsInside };
@@ -428,7 +462,7 @@ export function edgePlacement(
   if (!box || isEmptyBox(box)) throw new Error(`${ref} has no courtyard; place it with place {at, rotation} instead.`);
 
   const mark = edgeMark(board, footprint);
-  const angle = rotation ?? (mark ? footprint.angle : angleFor(footprint, box, edge));
+  const angle = rotation ?? (mark ? footprint.angle : angleFor(board, footprint, box, edge));
   const turned = ([x, y]: Point) => turn([x - footprint.at[0], y - footprint.at[1]], angle - footprint.angle);
   const { x1, y1, x2, y2 } = box;
   const corners: Point[] = [

@@ -95,8 +95,17 @@ describe("A part put at a side", () => {
   );
   // Its body reaches 9 mm to the left of its one pad.
   const jack = sized("X:BarrelJack_Horizontal", "J4", "30 20", "2 3").replace("(start -2", "(start -9");
+  // Its body is as long on both sides of its pad, and narrower at the left end.
+  const barrel = sized("X:Jack_Horizontal", "J6", "30 20", "9 3").replace(
+    /\)$/,
+    '(fp_line (start -9 -1) (end -9 1) (layer "F.Fab")) (fp_line (start 9 -3) (end 9 3) (layer "F.Fab")))',
+  );
+  // Its body is as much wider on both sides, and reaches down.
+  const wide = sized("X:DSUB_Horizontal", "J7", "30 20", "9 3").replace("(end 9 3)", "(end 9 9)");
   const board = boardOf(
     edge,
+    barrel,
+    wide,
     marked,
     drawn,
     sized("X:Y", "J2", "30 20 90", "4 3"),
@@ -112,6 +121,8 @@ describe("A part put at a side", () => {
     [[board, { ref: "J1", edge: "right", along: 20, inset: 0, rotation: 90 }], [58, 20], 90],
     [[board, { ref: "J4", edge: "bottom", along: 20, inset: 0 }], [20, 31], 90],
     [[board, { ref: "J4", edge: "left", along: 20, inset: 0 }], [9, 20], 0],
+    [[board, { ref: "J6", edge: "bottom", along: 20, inset: 0 }], [20, 31], 90],
+    [[board, { ref: "J7", edge: "left", along: 20, inset: 0 }], [9, 20], 270],
     [[board, { ref: "J5", edge: "right", along: 20, inset: 0 }], [57, 20], 90],
     [[board, { ref: "J5", edge: "right", along: 20, inset: 0, rotation: 0 }], [56, 20], 0],
     [[board, { ref: "RV1", edge: "bottom", along: 20, inset: 0 }], [20, 38], 0],
