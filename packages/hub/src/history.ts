@@ -196,8 +196,8 @@ export class DesignHistory {
    */
   pack(loose = 300): Promise<void> {
     return this.#queue(async () => {
-      const repo = await this.locate();
-      if (!isPrivate(repo) || Number.parseInt(await gitIn(repo, ["count-objects"]), 10) < loose) return;
+      const repo = await this.existing();
+      if (!repo || !isPrivate(repo) || Number.parseInt(await gitIn(repo, ["count-objects"]), 10) < loose) return;
       // versions of a 70 MB board would otherwise take gigabytes to compare
       await gitIn(repo, ["repack", "-a", "-d", "-k", "-q", "--window-memory=256m"]);
     });

@@ -100,19 +100,22 @@ export class VeskBranch {
       const tree = await this.#host.current(projectId);
       if (tree && !this.#closed) this.write(projectId, tree, branchMessage(changes));
     } catch (error) {
-      this.#host.failed(projectId, error);
+      this.failed(projectId, error);
     }
   }
 
   write(projectId: string, tree: string, message: string): void {
-    const failed = (error: unknown) => {
-      if (!this.#closed) this.#host.failed(projectId, error);
-    };
+    const failed = (error: unknown) => this.failed(projectId, error);
     try {
       this.#host.history(projectId).mirror(tree, message).catch(failed);
     } catch (error) {
       failed(error);
     }
+  }
+
+  /** What was still under way when the hub closed may have lost its project since. */
+  failed(projectId: string, error: unknown): void {
+    if (!this.#closed) this.#host.failed(projectId, error);
   }
 }
 

@@ -536,7 +536,7 @@ async function turnEnded(
   };
   await (thread && !quiet(hub, thread) ? hub.exclusive(thread.projectId, close, "the end of a chat's turn") : close());
   if (turnId !== null) afterTurn(hub, threadId, { status, limit: limit !== undefined });
-  if (thread && entryOf(hub.state.projects, thread.projectId))
+  if (thread && !hub.closed && entryOf(hub.state.projects, thread.projectId))
     hub.history(thread.projectId).pack().catch(logFailure("Packing the design history"));
 }
 

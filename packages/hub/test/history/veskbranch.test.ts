@@ -138,6 +138,7 @@ it("waits until the project is quiet and tells outside changes apart", async () 
   const written: string[] = [];
   const failures: unknown[] = [];
   let busy = false;
+  let current = async () => "now";
   const branch = new VeskBranch(
     {
       state: () => stateWith(chat({})),
@@ -148,7 +149,7 @@ it("waits until the project is quiet and tells outside changes apart", async () 
           return "moved";
         },
       }),
-      current: async () => "now",
+      current: () => current(),
       busy: () => busy,
       failed: (_, error) => failures.push(error),
     },
@@ -183,8 +184,12 @@ it("waits until the project is quiet and tells outside changes apart", async () 
   await new Promise(setImmediate);
   expect(failures).toHaveLength(1);
   edit("five");
-  branch.close();
+  current = async () => {
+    branch.close();
+    throw new Error("the project has gone");
+  };
+  await branch.settle("p1");
   edit("six");
   await branch.settle("p1");
-  expect(written).toEqual([]);
+  expect([written, failures.length]).toEqual([[], 1]);
 });
