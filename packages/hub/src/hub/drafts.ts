@@ -6,7 +6,7 @@ import type { Author } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { Hub } from "../hub.js";
 import { requireThread } from "./core.js";
-import { leftInDesign, settleApproval } from "./drafts/interrupted.js";
+import { keepRuns, leftInDesign, settleApproval } from "./drafts/interrupted.js";
 import { draftDir, dropDraft } from "./drafts/meta.js";
 import { PLAN_REFUSALS } from "./gate.js";
 
@@ -36,6 +36,7 @@ export async function discardDraft(hub: Hub, threadId: string): Promise<string[]
       throw new Error("This chat is running. Stop it or wait for it to finish before discarding.");
     if (!draft && !existsSync(draftDir(hub, threadId))) return [];
     const left = draft ? await leftInDesign(hub, threadId) : [];
+    await keepRuns(hub, threadId);
     if (draft)
       hub.commit({
         type: "DraftClosed",

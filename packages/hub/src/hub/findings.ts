@@ -19,8 +19,13 @@ export interface DesignFindings {
 const RULES_MS = 5000;
 
 export async function designFindings(hub: Hub, projectId: string): Promise<DesignFindings> {
-  const [{ root, design }, kicad, sim] = await Promise.all([hub.design(projectId), hub.kicad(), hub.sim()]);
-  const analyses = sim.judged(projectId);
+  const judged = hub.sim().then((sim) => sim.judged(projectId));
+  const [errors, analyses] = await Promise.all([checkErrors(hub, projectId), judged]);
+  return { errors, analyses };
+}
+
+async function checkErrors(hub: Hub, projectId: string): Promise<DesignFindings["errors"]> {
+  const [{ root, design }, kicad] = await Promise.all([hub.design(projectId), hub.kicad()]);
   const { erc, drc } = kicad ? await knownChecks(root, design, kicad) : { erc: null, drc: null };
   const errors = new Map<DesignCheck, number | null>();
   if (design.sch !== null) errors.set("ERC", errorsOf(erc));
@@ -34,7 +39,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
     );
     errors.set("Layout rules", layout).set("Impedance", impedance);
   }
-  return { errors, analyses: await analyses };
+  return errors;
 }
 
 const errorsOf = (run: CheckRun | null): number | null =>

@@ -248,6 +248,14 @@ it("adds a model in a Staged chat: it runs in the draft and after the approval, 
   const own = sim.start(stage.projectId, "SB-1", PERSON_CONTEXT);
   await sim.adopt(stage.projectId, [{ ...drafted, at: drafted.at + 1 }]);
   expect(await own).toMatchObject(sim.lastRun(stage.projectId, "SB-1")!);
+  // Staged changes that the person has made as well are discarded, and a run on them is of the project.
+  const set = { op: "set_fields", target: "R1", fields: { Value: "11" } };
+  expect(await call("sch_edit", { ops: [set] })).toMatch(/^Drafted/);
+  expect(await call("sim_run", { bench: "SB-1" })).toMatch(/^# SB-1 Bias: ran · /);
+  cpSync(join(await stage.hub.workingRoot(threadId), sheet), join(stage.root, sheet));
+  expect((await sim.list(stage.projectId))[0]!.last).toMatchObject({ changed: "schematic" });
+  await stage.hub.discardDraft(threadId);
+  expect((await sim.list(stage.projectId))[0]!.last).toMatchObject({ verdict: "Ran", changed: null });
 
   const exported = join(scratch("netlist"), "out.cir");
   kicadCli("sch", "export", "netlist", "--format", "spice", "-o", exported, join(stage.root, sheet));

@@ -206,9 +206,9 @@ export interface SimMethods {
   "sim.cancel": { params: { projectId: string; setupId?: string; benchId?: string }; result: Empty };
   "sim.vectors": { params: { run: string; probes?: readonly string[]; points?: number }; result: RunVectors };
   "sim.list": { params: { projectId: string }; result: SimSetupRow[] };
-  /** `run` is one of a bench that a chat tells of; without it, the last one. */
   /** Every analysis that has run. */
   "sim.judged": { params: { projectId: string }; result: JudgedAnalysis[] };
+  /** `run` is one of a bench that a chat tells of; without it, the last one. */
   "sim.plot": { params: OfSetup & { run?: string }; result: PlotSpec | null };
   "sim.smith": { params: OfSetup; result: SmithSpec | null };
   "sim.polar": { params: OfSetup; result: PolarSpec | null };

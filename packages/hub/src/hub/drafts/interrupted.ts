@@ -26,9 +26,7 @@ export async function closeApproved(
   // The version may have been recorded just before the hub was killed.
   const recorded = step === null && !hub.historyErrors.has(threadId);
   const after = recorded ? await hub.history(projectId).head(threadChain(threadId)) : (step?.commit ?? null);
-  const runs = Object.values(draft?.runs ?? {});
-  const adopt = async () => (await hub.sim()).adopt(projectId, runs);
-  if (runs.length > 0) await adopt().catch(logFailure("Keeping the bench runs on an approved draft"));
+  await keepRuns(hub, threadId);
   hub.commit({
     type: "DraftClosed",
     threadId,
@@ -41,6 +39,14 @@ export async function closeApproved(
   // The changes are in: what is left of the draft must not make that look like a failure.
   await dropDraft(hub, threadId).catch(logFailure("Removing an approved draft"));
   return { ok: true, files, before, after };
+}
+
+/** Before a draft closes: bench runs on it become the project's own where they ran on what is now its schematic. */
+export async function keepRuns(hub: Hub, threadId: string): Promise<void> {
+  const { draft, projectId } = requireThread(hub, threadId);
+  const runs = Object.values(draft?.runs ?? {});
+  const adopt = async () => (await hub.sim()).adopt(projectId, runs);
+  if (runs.length > 0) await adopt().catch(logFailure("Keeping the bench runs on staged changes"));
 }
 
 /**
