@@ -140,6 +140,7 @@ function useBadges({ design: known, gaps, review }: Shell, project: ProjectState
     gaps,
     nets: index?.nets ?? null,
     runs,
+    analyses,
     review: found,
     panelStale,
   });

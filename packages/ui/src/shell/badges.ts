@@ -2,7 +2,7 @@
 
 import { pointsOf } from "@gavrovesk/protocol/sim/outcome";
 import { plural } from "@gavrovesk/protocol/text";
-import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
+import type { JudgedAnalysis, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { type DesignIndex, isSinglePinNet } from "../lib/design-index.js";
 import type { StageId } from "../stages/list.js";
 
@@ -28,18 +28,21 @@ export interface BadgeFacts {
   gaps: number | null;
   nets: DesignIndex["nets"] | null;
   runs: readonly SimRunSummary[];
+  analyses: readonly JudgedAnalysis[] | null;
   /** Null before any check has run. */
   review: ReviewFacts | "loading" | null;
   panelStale: boolean;
 }
 
 export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> {
-  const { design, openQuestions, gaps, nets, runs, review, panelStale } = facts;
+  const { design, openQuestions, gaps, nets, runs, analyses, review, panelStale } = facts;
   const singlePin = [...(nets?.values() ?? [])].filter(isSinglePinNet).length;
-  const failing = runs
+  const failedChecks = runs
     .flatMap(pointsOf)
     .flatMap((point) => point.checks)
-    .filter((check) => check.pass === false).length;
+    .filter((check) => check.pass === false);
+  const others = (analyses ?? []).filter(({ kind, failed }) => kind !== "bench" && failed);
+  const failing = failedChecks.length + others.length;
 
   const badges: Partial<Record<StageId, Badge>> = {};
   if (openQuestions > 0) badges.brief = { text: `${openQuestions} open`, tone: "warn" };

@@ -52,11 +52,18 @@ export function useReview({ project, projectId, stage }: Place, { design, versio
   const impedance: ReviewSources["impedance"] =
     measured.loading && !measured.answer && measured.error === null ? "loading" : report;
 
-  // They count from the first check on. Nothing is pushed of RF checks, so they are read again at each stage.
-  const counted = stage === "review" || checks.erc !== null || checks.drc !== null;
+  // An agent's RF check needs no setup, and then counts from the first of KiCad's checks on.
+  const counted = Boolean(project?.sim) || stage === "review" || checks.erc !== null || checks.drc !== null;
   const ran = Object.values(project?.sim?.runs ?? {}).map(({ at }) => at);
+  // All that is told of an RF check or a thermal solve is that it runs no longer.
+  const underWay = useSnapshot(({ runs }) =>
+    Object.values(runs)
+      .filter((run) => run.projectId === projectId)
+      .map(({ runId }) => runId)
+      .join(),
+  );
   const { answer: analyses } = useAsk("sim.judged", counted && params, {
-    version: [versions.sim, versions.design, ran, stage].join("|"),
+    version: [versions.sim, versions.design, ran, underWay].join("|"),
     delayMs: SETTLE_MS,
   });
 

@@ -47,6 +47,11 @@ export function useSelection({ projectId, stage, navigate }: Place, design: Proj
     const next = stageFor(target, stage, partStage);
     if (next) navigate({ stage: next }, follows);
   };
+  /** As a click on it does, on whatever stage comes next. */
+  const pickHere = (target: InspectTarget) => {
+    attach(attachmentOf(selectionAnchor(target)), false);
+    inspectHere(target);
+  };
   const open = (target: InspectTarget, shift: boolean) => {
     attach(attachmentOf(selectionAnchor(target)), shift);
     if (!shift) inspectTarget(target);
@@ -59,6 +64,7 @@ export function useSelection({ projectId, stage, navigate }: Place, design: Proj
   const actions = useActions({
     inspectHere,
     inspectTarget,
+    pickHere,
     closeInspector: () => setTarget(null),
     openRef: (ref: string, shift: boolean) => open({ kind: "part", ref }, shift),
     openNet: (name: string, shift: boolean) => open({ kind: "net", name }, shift),

@@ -18,7 +18,12 @@ const NOW: Change = { pos: null, checkpoint: null };
 
 export type DesignViews = ReturnType<typeof useDesignViews>;
 
-export function useDesignViews(place: Place, { design, board, info }: ProjectDesign, selection: Selection, desk: Desk) {
+export function useDesignViews(
+  place: Place,
+  { design, board, info, index }: ProjectDesign,
+  selection: Selection,
+  desk: Desk,
+) {
   const { state, projectId, stage, thread, navigate } = place;
   const [sch, setSch] = useKeptOn(desk, "schematic", newViewState);
   const [pcb, setPcb] = useKeptOn(desk, "layout", newViewState);
@@ -83,8 +88,11 @@ export function useDesignViews(place: Place, { design, board, info }: ProjectDes
         desk.ask("impedance", { net: target.net });
         desk.ask("camera", { kind: "net", name: target.net });
         go(true, { ...NOW, mode: "2d", tool: "impedance", impPane: "board" });
-      } else if (target.kind === "rf") go(true, { ...NOW, mode: "2d", tool: "rf" });
-      else if (target.at && board) {
+      } else if (target.kind === "rf") {
+        const { antenna } = target;
+        selection.pickHere(index?.parts.has(antenna) ? { kind: "part", ref: antenna } : { kind: "net", name: antenna });
+        go(true, { ...NOW, mode: "2d", tool: "rf" });
+      } else if (target.at && board) {
         desk.ask("camera", { kind: "place", file: board, x: target.at[0], y: target.at[1] });
         go(true, { ...NOW, mode: "2d" });
       } else navigate({ stage: "layout" });

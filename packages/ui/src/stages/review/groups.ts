@@ -206,7 +206,7 @@ function simGroup(all: readonly SimRunSummary[], analyses: ReviewSources["analys
   const others = (analyses ?? []).flatMap(({ kind, setupId, name, failed, last }) => {
     if (kind === "bench") return [];
     const problem = { severity: failed ? "error" : "info", text: joined([ANALYSES[kind], last.verdict], ": ") };
-    const alone: ReviewTarget = kind === "feed" ? { kind: "impedance", net: name } : { kind: "rf" };
+    const alone: ReviewTarget = kind === "feed" ? { kind: "impedance", net: name } : { kind: "rf", antenna: name };
     return problemRows([problem], () => ({
       meta: joined([joined([setupId, name], " "), last.status === "stale" && "out of date"], " · "),
       open: setupId ? { kind: "bench", benchId: setupId } : alone,

@@ -51,5 +51,5 @@ export type ReviewTarget =
   | { kind: "layout"; at: Readonly<Point> | null }
   | { kind: "impedance"; net: string }
   | { kind: "panel" }
-  | { kind: "rf" }
+  | { kind: "rf"; antenna: string }
   | { kind: "bench"; benchId: string };
