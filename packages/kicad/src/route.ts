@@ -27,6 +27,7 @@ export {
   type ClearanceRules,
   clearanceHits,
   HOLE_TO_HOLE,
+  itemObstacles,
   type NewCopper,
   type NewSegment,
   type NewVia,
@@ -37,7 +38,7 @@ export {
   trackObstacles,
   viaObstacles,
 } from "./route/obstacles.js";
-export { type PadRef, padByName, padsOf } from "./route/pads.js";
+export { netText, type PadRef, padByName, padsOf } from "./route/pads.js";
 export { type BuiltPair, buildPair, offsetLine, type PairSpec } from "./route/pair.js";
 export { angleOf, DIRS, fmt, intersect, knee, mmOf, octant } from "./route/points.js";
 export {

@@ -6,10 +6,10 @@ import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import type { BoardItemOp } from "@gavrovesk/kicad/pcbops";
-import { boxOfShape, obstacles, padsOf, shapeGap } from "@gavrovesk/kicad/route";
+import { boxOfShape, copperItems, itemObstacles, netText, shapeGap } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
-import type { Box } from "@gavrovesk/protocol/box";
+import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import { edgePlacement } from "../../layout/edges.js";
@@ -215,22 +215,42 @@ function spotIn(board: BoardFile, { ref, within, pulls, ignore: ignored, channel
 
 // Copper on pads
 
-/** The first track or via of another net that a part's pads lie on, in words; null when there is none. */
-export function shortAt(board: BoardFile, ref: string): string | null {
-  for (const pad of padsOf(board).filter((each) => each.ref === ref && each.type !== "np_thru_hole"))
-    for (const layer of pad.layers) {
-      const under = obstacles(board)
-        .near(pad.box, layer)
-        .find(
-          ({ kind, net, shape }) =>
-            (kind === "track" || kind === "via") && net !== pad.net && shapeGap(pad.shape, shape) === 0,
-        );
-      if (under) return `${ref} pad ${pad.number} (${netText(pad.net)}) on the ${under.label} (${netText(under.net)})`;
-    }
-  return null;
+/** A part's pads that have copper, which holes without plating don't. */
+function padsWithCopper(board: BoardFile, ref: string) {
+  const part = board.footprint(ref);
+  const lists = part ? childrenOf(glance(part.node), "pad") : [];
+  const copper = copperLayers(board.layers.copper);
+  return (part?.pads ?? []).flatMap(({ number, net = null, type, layers }, i) => {
+    if (type === "np_thru_hole") return [];
+    const shape = padShape(part!, lists[i]!);
+    const own = expandLayers(layers).filter((name) => copper.includes(name));
+    return { number, net, shape, box: boxOfShape(shape), layers: own };
+  });
 }
 
-const netText = (net: string | null) => net ?? "no net";
+/** Without the holes of vias. Only these are read, since on a large board reading all that is in the way takes seconds. */
+const tracksAndVias = once((board: BoardFile) =>
+  copperItems(board)
+    .flatMap(itemObstacles)
+    .filter(({ obstacle }) => obstacle.kind !== "hole"),
+);
+
+/** The first track or via of another net that a part's pads lie on, in words; null when there is none. */
+export function shortAt(board: BoardFile, ref: string): string | null {
+  for (const pad of padsWithCopper(board, ref)) {
+    const under = tracksAndVias(board).find(
+      ({ obstacle: { net, shape, box }, layers }) =>
+        net !== pad.net &&
+        boxesMeet(box, pad.box) &&
+        pad.layers.some((layer) => layers.includes(layer)) &&
+        shapeGap(pad.shape, shape) === 0,
+    );
+    if (!under) continue;
+    const { label, net } = under.obstacle;
+    return `${ref} pad ${pad.number} (${netText(pad.net)}) on the ${label} (${netText(net)})`;
+  }
+  return null;
+}
 
 const TOUCH = 1e-6;
 
@@ -246,18 +266,10 @@ const endsOf = once((board: BoardFile) => {
 
 /** How many track ends and vias touch a part's copper pads, whatever their nets. */
 export function copperOn(board: BoardFile, ref: string): number {
-  const part = board.footprint(ref);
-  if (!part) return 0;
-  const copper = copperLayers(board.layers.copper);
   const touching = new Set<object>();
-  const lists = childrenOf(glance(part.node), "pad");
-  for (const [i, { type, layers }] of part.pads.entries()) {
-    if (type === "np_thru_hole") continue;
-    const shape = padShape(part, lists[i]!);
-    for (const layer of expandLayers(layers).filter((name) => copper.includes(name))) {
-      for (const end of endsOf(board).query(boxOfShape(shape), layer))
+  for (const { shape, box, layers } of padsWithCopper(board, ref))
+    for (const layer of layers)
+      for (const end of endsOf(board).query(box, layer))
         if (shapeDistance(shape, end.at) <= end.width / 2 + TOUCH) touching.add(end);
-    }
-  }
   return touching.size;
 }
