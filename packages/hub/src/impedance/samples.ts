@@ -62,7 +62,7 @@ export function samplesOf(around: Surroundings, route: NetRoute, partner: NetRou
   const partnerChords = (partner?.path ?? []).flatMap(({ pts, layer }) => chords(pts).map((ends) => ({ ends, layer })));
   return [...cuts(route)].map(({ step, ...cut }, i, all) => {
     const { at, layer, w } = cut;
-    const launch = routes.some((one) => isLaunch(one, cut)) || isInNeck(at, w, width, route.pads);
+    const launch = routes.some((one) => isLaunch(one, cut)) || isInNeck([at], w, width, route.pads);
     const beside = nearestChord(partnerChords, cut);
     const s = beside && beside.distance - w;
     const sides = beside && s! < NEAR * w ? [awayFrom(beside.start, cut)] : [1, -1];

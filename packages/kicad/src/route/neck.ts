@@ -47,17 +47,18 @@ export function neckRooms(ends: readonly (End | undefined)[], width: number, lea
 
 export const isInRoom = ({ shape }: NeckRoom, point: Point): boolean => shapeDistance(shape, point) <= NECK;
 
-/** Whether a place on a line lies in one of its necks; `width` is the track's there, `line` that of the whole line. */
+/** Whether places on a line lie in one of its necks; `width` is the track's there, `line` that of the whole line. */
 export const isInNeck = (
-  at: Point,
+  places: readonly Point[],
   width: number,
   line: number,
   pads: readonly { at: Point; size: readonly [number, number] }[],
 ): boolean =>
   width < line - SAME &&
-  pads.some(
-    (pad) => Math.min(...pad.size) < line - SAME && distance(pad.at, at) <= Math.max(...pad.size) / 2 + NECK + SAME,
-  );
+  pads.some(({ at, size }) => {
+    const reach = Math.max(...size) / 2 + NECK + SAME;
+    return Math.min(...size) < line - SAME && places.every((place) => distance(at, place) <= reach);
+  });
 
 /** The straight pieces of a leg, its necks narrower than the rest. */
 export function segmentsOf({ layer, points, necks }: LayerStep, width: number): BuiltSegment[] {

@@ -11,7 +11,7 @@ import { rule } from "../../rules.js";
 import { boardStack } from "../../stack.js";
 import type { Verdicts } from "../verdicts.js";
 import { figure, mm, spot } from "../words.js";
-import type { Routed, Via } from "./nets.js";
+import { neckTest, type Routed, type Via } from "./nets.js";
 
 const OUNCE_MM = 0.035;
 /** The cautious rise, in °C, whose width is noted. */
@@ -25,9 +25,12 @@ export function widths(out: Verdicts, { board, nets, layers, deltaT }: Routed) {
     return ipcWidth(amps, rise, isOuter ? "outer" : "inner", thickness ? thickness / OUNCE_MM : isOuter ? 1 : 0.5);
   };
   const { converter } = rule("LW-601").params;
-  for (const { name, row, segs } of nets) {
+  for (const net of nets) {
+    const { name, row } = net;
     const amps = row?.current;
     if (!amps) continue;
+    const isNeck = neckTest(net);
+    const segs = net.segs.filter((seg) => !isNeck(seg));
     const isConverter = row.kind === "switching";
     const need = (layer: string) => Math.max(widthFor(amps, deltaT, layer), isConverter ? amps * converter : 0);
     const narrow = segs.filter(({ width, layer }) => width < need(layer) - 1e-6);

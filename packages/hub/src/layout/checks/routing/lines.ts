@@ -3,7 +3,6 @@
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { type NetPad, netRoute } from "@gavrovesk/kicad/netpath";
-import { isInNeck } from "@gavrovesk/kicad/route";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -18,7 +17,7 @@ import { copperByNet, tlineStack } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, spot, targetText } from "../words.js";
 import { type Lands, landsOf } from "./lands.js";
-import { along, copperOf, isFast, lengthOf, type NetCopper, type Routed, type Seg, samples } from "./nets.js";
+import { along, copperOf, isFast, lengthOf, type NetCopper, neckTest, type Routed, type Seg, samples } from "./nets.js";
 import { isGround, isPlane, type Plane, planesOf, referenceLayers, referencesOf } from "./planes.js";
 
 // In mm.
@@ -151,10 +150,10 @@ function measure(
   const gaps = partner ? net.segs.filter(({ length }) => length >= GAP_PIECE).map((seg) => gapOf(seg, partner)) : [];
   const nominal = Math.min(...gaps.filter((gap) => gap > 0 && gap < WIDEST_GAP));
   const measured: Measured[] = [];
-  const full = Math.max(...net.segs.map(({ width }) => width));
+  const isNeck = neckTest(net);
   for (const section of sections) {
     const { layer, width } = section;
-    if ([section.a, section.b].every((end) => isInNeck(end, width, full, net.pads))) continue;
+    if (isNeck(section)) continue;
     const gap = partner && gapOf(section, partner);
     if (gap !== undefined && !(Number.isFinite(nominal) && Math.abs(gap - nominal) <= 0.3 * nominal + 0.01)) continue;
     const at = along(section, 0.5);

@@ -1,7 +1,7 @@
 // The routed nets as the rules on copper read them. An arc counts by its chord in all of them.
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
-import type { CopperItem } from "@gavrovesk/kicad/route";
+import { type CopperItem, isInNeck } from "@gavrovesk/kicad/route";
 import { sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { isOnlyReported } from "../../classify.js";
@@ -78,6 +78,12 @@ export function copperOf(board: BoardFile, name: string): NetCopper {
 function segOf({ kind, points, width, layers }: CopperItem): Seg {
   const [a, b] = [points[0]!, points.at(-1)!];
   return { a, b, length: distance(a, b), width, layer: layers[0]!, isArc: kind === "arc" };
+}
+
+/** Tells the pieces that are narrower than their net's others only in front of a pad. */
+export function neckTest({ segs, pads }: NetCopper): (seg: Seg) => boolean {
+  const widest = Math.max(...segs.map(({ width }) => width));
+  return ({ a, b, width }) => isInNeck([a, b], width, widest, pads);
 }
 
 export const lengthOf = (segs: readonly Seg[]): number => sum(segs.map(({ length }) => length));
