@@ -116,6 +116,18 @@ test("a track wider than its pad is as narrow as the pad before it, no farther t
   expect(clearanceHits(obstacles(file), copper, rules)).toEqual([]);
 });
 
+test("a track keeps its width on the back of the pad that it may neck at", () => {
+  const pads = ["B", "A", "C"].map((net, i): Pad => [net, 0, i / 2 - 0.5, `${i + 1}`, 0.8, 0.25]);
+  // On the back, the only way to the other part leads through a gap below the chip.
+  const gap = (half: number) => [wall(0, -10, -half, "B.Cu"), wall(0, half, 10, "B.Cu")];
+  const other = part("U2", -5, 0, ["A", 0, 0, "1", 1]);
+  const front = [wall(-1.05, -10, 10), part("U1", 0, 0, ...pads)];
+  const geometry = new Map([["A", { width: 0.67, via: { size: 0.6, drill: 0.3 } }]]);
+  const at = (half: number) =>
+    drawn(board(EDGE, other, ...front, ...gap(half)), step(["A"], { geometry, neck: 0.1 }), rules).routed;
+  expect([at(0.5), at(0.7)]).toEqual([[], ["U1.2 U2.1 2"]]);
+});
+
 test("a track that comes too near to a neighbour in the middle of its pad ends beside it", () => {
   const file = board(EDGE, part("U1", 0, 0, ["A", 0, 0, "1", 1], ["B", -0.75, 0, "2", 0.4, 1]), TWO[1]!);
   const size = { width: 0.9, via: { size: 0.6, drill: 0.3 } };

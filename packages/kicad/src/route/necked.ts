@@ -23,7 +23,7 @@ export function withNecks(
   if (necks.length === 0 || unique(segments.map((segment) => segment.width)).length > 1) return segments;
   return legsOf(segments).flatMap(({ layer, points }) => {
     const found = new Surroundings(around, { net, width, rules, necks }, boxOf(points), layer, 0).necksOf(points);
-    return segmentsOf({ layer, points, ...(found && { necks: found }) }, width);
+    return segmentsOf({ layer, points, necks: found ?? {} }, width);
   });
 }
 

@@ -119,22 +119,27 @@ export class Surroundings {
     return this.isClear(a, middle, necks) && this.isClear(middle, b, necks);
   }
 
-  /** The shortest necks at the ends of a line; none where it keeps its width, or isn't clear with them either. */
-  necksOf(line: readonly Point[]): Necks | undefined {
-    if (this.#necks.length === 0 || !this.#isLineClear(line, this.#necks)) return undefined;
+  /** The shortest necks at the ends of a line, none where it keeps its width; null where it isn't clear with them either. */
+  necksOf(line: readonly Point[]): Necks | null {
+    if (this.#necks.length === 0) return {};
+    if (!this.#isLineClear(line, this.#necks)) return null;
     const from = this.#neckAt(line, this.#necks);
     const [, rest] = cutLine(line, from?.length ?? 0);
-    const to = rest.length > 1 ? this.#neckAt(rest.toReversed(), []) : undefined;
-    return from || to ? { ...(from && { from }), ...(to && { to }) } : undefined;
+    const back = rest.toReversed();
+    const to = rest.length > 1 ? this.#neckAt(back, []) : undefined;
+    // In the room round a pad, a line that doesn't end on it may be no narrower.
+    if (!this.#isLineClear(cutLine(back, to?.length ?? 0)[1], [])) return null;
+    return { ...(from && { from }), ...(to && { to }) };
   }
 
-  /** The neck that a line begins with; `others` may make its rest narrower, too. */
+  /** The neck that a line begins with, as far as its room goes; `others` may make its rest narrower, too. */
   #neckAt(line: readonly Point[], others: readonly NeckRoom[]): Neck | undefined {
     const own = this.#necks.find(({ shape }) => shapeDistance(shape, line[0]!) === 0);
     if (!own) return undefined;
     const left = others.filter((each) => each !== own);
     let steps = 0;
-    while (!this.#isLineClear(cutLine(line, steps * NECK_STEP)[1], left)) steps++;
+    let rest = line;
+    while (!this.#isLineClear(rest, left) && isInRoom(own, rest[0]!)) rest = cutLine(line, ++steps * NECK_STEP)[1];
     return steps > 0 ? { width: own.width, length: round3(steps * NECK_STEP) } : undefined;
   }
 

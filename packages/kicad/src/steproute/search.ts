@@ -146,10 +146,11 @@ export function search(
   connection: StepConnection,
   spec: RouteStepSpec,
   rules: ClearanceRules,
-  { reach, cap, haste, coarse }: Corridor,
+  corridor: Corridor,
   viaPenalty: number,
   plane: Plane | undefined,
 ): SearchResult {
+  const { reach, cap, haste, coarse } = corridor;
   const { net, a, b, minRun, startDir = NO_DIRECTION, endDir } = connection;
   const { layers, cost } = spec;
   const width = connection.width ?? sizeOf(spec, net).width;
@@ -253,11 +254,11 @@ export function search(
         return isLast && b?.shape && !b.onto ? straightIn(way, b.at, b.shape, around[on]!) : way;
       };
       const found = pathOf(trail, end, drops, tidy);
-      const path = found.path.map((step): RouteLeg => {
-        const necks = "via" in step ? undefined : around[layers.indexOf(step.layer)]!.necksOf(step.points);
-        return necks ? { ...(step as LayerStep), necks } : step;
-      });
-      return { ok: true, ...found, path, states: taken };
+      const path = neckedPath(found.path, (layer) => around[layers.indexOf(layer)]!);
+      if (path) return { ok: true, ...found, path, states: taken };
+      const { neck: _, ...wide } = spec;
+      const again = search(obstacles, connection, wide, rules, corridor, viaPenalty, plane);
+      return { ...again, states: taken + again.states };
     }
 
     for (let next = 0; next < 8; next++) {
@@ -300,8 +301,8 @@ function fieldOf(
 ) {
   const { layers } = spec;
   // The tracks of a pair, which have a width of their own, keep it.
-  const necks = ownWidth === undefined ? neckRooms([a, b], width, spec.neck) : [];
-  const track = { net, width, own, rules, necks };
+  const necksOn = (layer: string) =>
+    neckRooms(ownWidth === undefined ? [a, b].filter((end) => end?.layers.includes(layer)) : [], width, spec.neck);
   const box = grow(boxOf(b ? [a.at, b.at] : [a.at]), reach);
   const [x, y] = a.at;
   const grid = new Grid(
@@ -310,7 +311,9 @@ function fieldOf(
     [Math.floor((box.x1 - x) / pitch) - 1, Math.floor((box.y1 - y) / pitch) - 1],
     [Math.ceil((box.x2 - x) / pitch), Math.ceil((box.y2 - y) / pitch)],
   );
-  const around = layers.map((layer) => new Surroundings(obstacles, track, box, layer, pitch));
+  const around = layers.map(
+    (layer) => new Surroundings(obstacles, { net, width, own, rules, necks: necksOn(layer) }, box, layer, pitch),
+  );
   const pricesOn = (on: readonly string[], half: number) => {
     const index = new SpatialIndex<{ shape: CopperShape; keep: number; price: number }>(1);
     for (const { copper, price } of crossing)
@@ -487,6 +490,16 @@ function pathOf(
   const length = cleaned.reduce((sum, step) => sum + ("via" in step ? 0 : lineLength(step.points)), 0);
   const vias = cleaned.filter((step) => "via" in step).length;
   return { path: cleaned, length: round6(length), vias: vias + (drops ? 1 : 0), ...(drops && { drop }) };
+}
+
+/** A way with its necks; null where it would need one elsewhere than before a pad. */
+function neckedPath(path: readonly RouteLeg[], around: (layer: string) => Surroundings): RouteLeg[] | null {
+  const legs = path.map((step): RouteLeg | null => {
+    if ("via" in step) return step;
+    const necks = around(step.layer).necksOf(step.points);
+    return necks && (necks.from || necks.to ? { ...step, necks } : step);
+  });
+  return legs.every((leg) => leg !== null) ? legs : null;
 }
 
 /** A polyline without the points that it passes straight, and without repeated ones. */
