@@ -77,6 +77,13 @@ describe("Copper operations", () => {
           .sort(),
       ).toEqual([0.25, 0.67]);
     }
+    const beside = boardOf(chip, chip.replace('"U1"', '"U2"').replace("(at 0 0)", "(at 1 0)"));
+    expect(copperOps(beside, [{ ...wire("ANT", [0, 0], [1, 0]), from: "U1.2", to: "U2.2" }], settings).summary).toEqual(
+      [
+        "ANT necks to 0.25 mm over 1 mm into U1.2 (0.25 mm wide; the class is 0.67 mm)",
+        "track ANT on F.Cu: 1 segment, 1 mm, W 0.25, 0 vias",
+      ],
+    );
   });
 
   it.each<[CopperOp, string]>([

@@ -32,7 +32,7 @@ export function track(run: CopperRun, op: TrackOp): void {
   const width = (op.repeated && op.width) || widthFor(net, op.width, geometry, run.settings, neck);
   const ends = { ...(from !== undefined && { from }), ...(to !== undefined && { to }) };
   const built = buildTrack(run.board, { net, path, ...ends, width, via: geometry.via, any: !!op.any });
-  write(run, net, necked(run, net, built, [from, to]), "track", op.routed);
+  write(run, net, necked(run, net, built, width, [from, to]), "track", op.routed);
   if (neck && width < geometry.width - 1e-9) run.summary.push(neckNote(net, width, geometry.width, neck));
 }
 
@@ -68,7 +68,7 @@ export function connect(run: CopperRun, op: ConnectOp, searched: ConnectResult |
     via: run.settings.geometry(net).via,
   });
   const ends = [from, to].map((end) => (typeof end === "string" ? end : undefined));
-  write(run, net, necked(run, net, built, ends), "connect");
+  write(run, net, necked(run, net, built, spec.width, ends), "connect");
 }
 
 const NEAR = 1;
@@ -96,7 +96,7 @@ function stub(run: CopperRun, net: string, pad: string, at: Point): NewTrack {
   const { width, via } = settings.geometry(net);
   // With its via the path ends there, also when that lies in the pad's own copper.
   const path = [{ layer, points: bend ? [start, bend, at] : [start, at] }, { via: at }];
-  return necked(run, net, buildTrack(board, { net, path, from: pad, width, via }), [pad]);
+  return necked(run, net, buildTrack(board, { net, path, from: pad, width, via }), width, [pad]);
 }
 
 /** More stitching vias than this in one operation are a mistake in its pitch. */

@@ -67,29 +67,34 @@ export function neckOf(board: BoardFile, { net, path, from, to }: TrackOp, { wid
   return null;
 }
 
-/** Gives a track of its class's width the necks that it needs at the pads it ends on, and tells of them. */
-export function necked(run: CopperRun, net: string, built: NewTrack, ends: readonly (string | undefined)[]): NewTrack {
+/** Gives a track of some width the necks that it needs at the pads it ends on, and tells of them. */
+export function necked(
+  run: CopperRun,
+  net: string,
+  built: NewTrack,
+  width: number,
+  ends: readonly (string | undefined)[],
+): NewTrack {
   const { board, settings, rules } = run;
   const [from, to] = [built.segments[0]?.from, built.segments.at(-1)?.to];
   if (!from || !to) return built;
   const isPad = (end: string | undefined): end is string => end !== undefined && end !== "via" && end !== "zone";
   const pads = ends.flatMap((end, i) => (isPad(end) ? padByName(board, end, i === 0 ? from : to) : []));
   const segments = withNecks(built.segments, net, pads, standingOn(board), rules, settings.minWidth);
-  const full = Math.max(...segments.map(({ width }) => width));
-  for (const [i, end] of ends.entries()) {
-    const along = i === 0 ? segments : segments.toReversed();
-    const neck = along.slice(
-      0,
-      Math.max(
-        0,
-        along.findIndex(({ width }) => width === full),
-      ),
-    );
+  for (const [i, pad] of ends.entries()) {
+    const neck = neckIn(i === 0 ? segments : segments.toReversed(), width);
+    if (!isPad(pad) || !neck[0]) continue;
     const length = neck.reduce((sum, segment) => sum + distance(segment.from, segment.to), 0);
-    if (isPad(end) && neck[0])
-      run.summary.push(neckNote(net, neck[0].width, full, { pad: end, narrow: neck[0].width, length }));
+    run.summary.push(neckNote(net, neck[0].width, width, { pad, narrow: neck[0].width, length }));
+    if (neck.length === segments.length) break;
   }
   return { ...built, segments };
+}
+
+/** The segments before the first that has the track's width. */
+function neckIn(segments: NewTrack["segments"], width: number): NewTrack["segments"] {
+  const end = segments.findIndex((segment) => segment.width >= width - EPS);
+  return segments.slice(0, end < 0 ? segments.length : end);
 }
 
 /** What is told of a track that is narrower than its class. */
