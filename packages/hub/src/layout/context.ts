@@ -66,4 +66,8 @@ export const fabOfFacts = ({ fab }: Pick<LayoutFacts, "fab">): Fab => fab ?? fab
 export const fittedRefs = ({ netlist }: Pick<LayoutFacts, "netlist">): Set<string> =>
   new Set(netlist?.parts.filter(({ dnp }) => !dnp).map(({ ref }) => ref));
 
+/** Those that are. */
+export const unfittedRefs = ({ netlist }: Pick<LayoutFacts, "netlist">): Set<string> =>
+  new Set(netlist?.parts.filter(({ dnp }) => dnp).map(({ ref }) => ref));
+
 export const possessive = (fab: Fab, apostrophe: "’" | "'" = "’"): string => `${fab.call}${apostrophe}s`;

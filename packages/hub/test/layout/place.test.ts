@@ -54,7 +54,7 @@ it("leaves locked parts where they are, and places the others round them", () =>
   expect(refs).not.toContain("C6");
 });
 
-it("places the key part, then what must be nearest to its pins, block after block", () => {
+it("places the key part, then what must be nearest to its pins, block after block, and last what is not fitted", () => {
   const { said, ops, notes } = placed(["U2", "U1"], [55, 35, 5, 5], [item<EdgeItem>({ id: "D3", edge: "top" })]);
   expect(said).toMatchInlineSnapshot(`
     [
@@ -73,6 +73,7 @@ it("places the key part, then what must be nearest to its pins, block after bloc
       "place_near R4 U1.8",
       "place_near R3 U1.7",
       "place_near R5 U1.9",
+      "place_near R9 U1.10",
     ]
   `);
   expect(ops.find(({ ref }) => ref === "U1")).toMatchObject({ within: [5, 5, 55, 35], channel: { gap: 2 } });
@@ -287,7 +288,7 @@ it("places a part in the region that the plan names for it, not in its block's",
     sortedNames(madeBy(blockOps(facts, plan, rows, id)).ops.map(({ ref }) => `${ref}`)),
   );
   expect(refs).toEqual([
-    ["C6", "R3", "U1", "Y1"],
+    ["C6", "R3", "R9", "U1", "Y1"],
     ["D3", "R4", "R5"],
   ]);
 });

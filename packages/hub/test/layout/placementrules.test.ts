@@ -294,7 +294,7 @@ describe("The floorplan", () => {
       region("buck", [20, 20, -0.3, 5], blockOf("U2")),
       region("radio", [19, 10, 30, 15], blockOf("U3")),
     ];
-    const facts = gadget({ U1: "10 10", U2: "13 10", L1: "40 30" });
+    const facts = gadget({ U1: "10 10", U2: "13 10", L1: "40 30", R9: "10 8" });
     expect(check("anchors", facts, { classes, regions }).said(408, 409)).toEqual([
       "error buck: BUCK is not on the board: 20, 20, -0.3, 5 crosses the outline.",
       "error buck: BUCK lies over 1 part of other blocks already placed: U1.",

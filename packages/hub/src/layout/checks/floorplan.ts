@@ -6,7 +6,7 @@ import { plainOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
 import type { BoardBlock, BoardModel } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
-import type { LayoutFacts } from "../context.js";
+import { type LayoutFacts, unfittedRefs } from "../context.js";
 import { type FloorInput, fits, fromBox, rectGap } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { regionsOfParts } from "../regions.js";
@@ -55,7 +55,7 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
       id,
       `${name} (${refs.length} parts) has no region: adopt Vesk's (layout_edit region {id, adopt: true, reason}) or record one with blocks: ["${id}"].`,
     );
-  regionsFit(out, layout, input);
+  regionsFit(out, layout, input, unfittedRefs(facts));
   regionsApart(out, model, regionOf);
   copiesAlike(out, model, regionOf);
 }
@@ -74,7 +74,7 @@ function overlapOf(a: Box, b: Box): [number, number] | null {
   return Math.min(across, down) > rule("LW-408").params.overlap ? [across, down] : null;
 }
 
-function regionsFit(out: Verdicts, layout: LayoutRecord, { model, chords, parts }: FloorInput) {
+function regionsFit(out: Verdicts, layout: LayoutRecord, { model, chords, parts }: FloorInput, unfitted: Set<string>) {
   const { regions } = layout;
   const holders = holdersOf(model);
   const regionOfPart = regionsOfParts(layout, model.blocks);
@@ -84,7 +84,9 @@ function regionsFit(out: Verdicts, layout: LayoutRecord, { model, chords, parts 
       out.hit("LW-408", id, `${name} is not on the board: ${recorded.join(", ")} crosses the outline.`, {
         at: centreOf(box),
       });
-    const isOwn = (ref: string) => blocks.includes(holders.get(ref)?.id ?? "") || regionOfPart.get(ref) === id;
+    // What is not fitted is in no block, and stands where it would serve.
+    const isOwn = (ref: string) =>
+      blocks.includes(holders.get(ref)?.id ?? "") || regionOfPart.get(ref) === id || unfitted.has(ref);
     const under = [...parts].flatMap(([ref, part]) =>
       part.onBoard && part.box && !isOwn(ref) && overlapOf(part.box, box) ? ref : [],
     );

@@ -52,6 +52,7 @@ import {
   tryOut,
   withPart,
 } from "./trial.js";
+import { unfittedOps } from "./unfitted.js";
 
 type Compass = "n" | "e" | "s" | "w";
 
@@ -116,8 +117,9 @@ function arranged(site: Site, members: readonly BoardBlock[]): Expanded {
   // A copy that reaches over its region's edge would be repeated onto its neighbour.
   const isCopy = members.some(({ copies }) => copies !== null);
   const avoid = layout.regions.filter((other) => isCopy || other !== region).map(({ box }) => fromBox(box));
+  const unfitted = unfittedOps(facts, layout, proposal, { refs, staying, within: fromBox(region.box) });
   const answer = ({ ops, notes }: Placed): Expanded => ({
-    ops: [...recorded, ...ops],
+    ops: [...recorded, ...ops, ...unfitted],
     notes,
     ...(hotLoops.length > 0 && { hotLoops }),
   });
