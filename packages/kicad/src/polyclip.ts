@@ -251,15 +251,20 @@ export const ringBox = (ring: Ring): Box => boxOf(ring);
 
 // Thinning
 
-/** A ring with fewer points, none of the old ones farther than the tolerance from it (Douglas and Peucker's way). */
-export function simplifyRing(ring: Ring, tolerance: number): Ring {
+/**
+ * A ring with fewer points, none of the old ones farther than the tolerance from it (Douglas and Peucker's way). It may
+ * differ from point to point.
+ */
+export function simplifyRing(ring: Ring, allowed: number | ((point: Point) => number)): Ring {
+  const tolerance = typeof allowed === "number" ? () => allowed : allowed;
   const points: Ring = [];
   for (const point of dedupe(ring)) {
     const last = points[points.length - 1];
-    if (last === undefined || distance(last, point) >= tolerance) points.push(point);
+    if (last === undefined || distance(last, point) >= tolerance(point)) points.push(point);
   }
-  if (points.length > 2 && distance(points[0]!, points[points.length - 1]!) < tolerance) points.pop();
-  if (points.length <= 4 || tolerance <= 0) return points;
+  const end = points[points.length - 1]!;
+  if (points.length > 2 && distance(points[0]!, end) < tolerance(end)) points.pop();
+  if (points.length <= 4 || allowed === 0) return points;
 
   const [first] = points as [Point];
   const far = farthest(points, 0, points.length, (point) => distance(first, point)).index;
@@ -270,14 +275,15 @@ export function simplifyRing(ring: Ring, tolerance: number): Ring {
   return thinned.length >= 3 && signedArea(thinned) !== 0 ? thinned : points;
 }
 
-function thinChain(points: Ring, tolerance: number): Ring {
+function thinChain(points: Ring, tolerance: (point: Point) => number): Ring {
   const kept = new Uint8Array(points.length);
   kept[0] = kept[points.length - 1] = 1;
   const spans: [number, number][] = [[0, points.length - 1]];
   for (let span = spans.pop(); span; span = spans.pop()) {
     const [from, to] = span;
-    const far = farthest(points, from + 1, to, (point) => segmentDistance(point, points[from]!, points[to]!));
-    if (far.distance <= tolerance) continue;
+    const off = (point: Point) => segmentDistance(point, points[from]!, points[to]!) / tolerance(point);
+    const far = farthest(points, from + 1, to, off);
+    if (far.distance <= 1) continue;
     kept[far.index] = 1;
     spans.push([from, far.index], [far.index, to]);
   }

@@ -285,6 +285,19 @@ test("an antenna in tracks has its board, its port down to the plane and an arm 
   expect(antennaOf(monopole, { net: "ANT", margin: 2 }).leftOut).toContain("The board more than 2 mm from the antenna");
 });
 
+test("away from an antenna, small pads and vias of other nets are left out, and no hole stays for them", () => {
+  const far = [
+    part("R1", "5 5", ["A", "0 0"]),
+    part("R2", "5 15", ["GND", "0 0"]),
+    via("A", "5 5"),
+    via("GND", "5 15"),
+  ];
+  const near = [part("R3", "18 8", ["A", "0 0"]), via("A", "18 8")];
+  const { copper, vias } = antennaOf([...monopole, ...far, ...near], { net: "ANT" });
+  expect(copper.flatMap(({ source }) => (source.startsWith("R") ? source : []))).toEqual(["R2.1", "R3.1"]);
+  expect(vias.map(({ net }) => net)).toEqual(["GND", "A"]);
+});
+
 /** With an antenna drawn in its footprint. */
 const printed = (footprint: string) => {
   const line = (from: number) => `(fp_line (start ${from} 0) (end ${from + 3} 0) (stroke (width 0.5)) (layer "F.Cu"))`;
@@ -431,10 +444,11 @@ test("a port stands on the edge that faces away, not at a long pad's far end", (
 });
 
 test("meshes and wavelengths", () => {
-  const steps = [2.5e9, 5.85e9].map(
-    (stop) => antennaOf(monopole, { net: "ANT", band: { start: 2.4e9, stop } }).mesh.max,
-  );
-  expect(steps).toEqual([3, 1.424]);
+  const steps = [2.5e9, 5.85e9].map((stop) => antennaOf(monopole, { net: "ANT", band: { start: 2.4e9, stop } }).mesh);
+  expect(steps).toMatchObject([
+    { max: 3, nearPly: 1.5 },
+    { max: 1.424, nearPly: 0.712 },
+  ]);
   expect(quarterWave(2.4e9)).toBeCloseTo(31.23, 2);
   expect(antennaFineMesh(EM_ANTENNA_MESH)).toEqual({
     ...EM_ANTENNA_MESH,

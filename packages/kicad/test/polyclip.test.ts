@@ -94,6 +94,7 @@ test("rings are thinned, tested and cleaned", () => {
     [0, -1],
   ]);
   expect(simplifyRing(big, 0)).toEqual(big);
+  expect(simplifyRing(circleRing([0, 0], 1), ([x]) => (x > 0.1 ? 0.5 : 1e-6))).toHaveLength(10);
   expect(
     dedupe([
       [0, 0],

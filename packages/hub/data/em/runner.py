@@ -761,23 +761,33 @@ def edge_size(mesher, sheet, size):
 
 
 def near_size(job, model, sheets):
-    """Refines the other copper only near the antenna, where its current returns."""
+    """Refines near the antenna: the other copper's edges and faces, where its current returns, and the plies with the air next
+    to them. With coarse elements there, arms a hundredth of a millimetre apart read percents apart."""
     sizes, extent = model["mesh"], model["extent"]
     top, bottom = stack_span(model["plies"])
-    zone = {"X": (extent["x1"], extent["x2"]), "Y": (extent["y1"], extent["y2"]), "Z": (bottom, top)}
     faces = sorted({tag for sheet in sheets for dim, tag in sheet.dimtags if dim == 2})
     fields = gmsh.model.mesh.field
+
+    def box(size, above):
+        field, near = fields.add("Box"), sizes["near"]
+        for axis, low, high, by in (
+            ("X", extent["x1"], extent["x2"], near),
+            ("Y", extent["y1"], extent["y2"], near),
+            ("Z", bottom, top, above),
+        ):
+            fields.setNumber(field, axis + "Min", (low - by) * MM)
+            fields.setNumber(field, axis + "Max", (high + by) * MM)
+        fields.setNumber(field, "VIn", job.size(size))
+        fields.setNumber(field, "VOut", 1.0)
+        return field
+
+    if sizes.get("nearPly", 0) > 0:
+        job.sim.mesher.mesh_fields.append(box(sizes["nearPly"], sizes["nearPly"] / 2))
     for name, listed, tags in (("nearEdge", "CurvesList", curves_of(sheets)), ("nearFace", "SurfacesList", faces)):
         if not (sizes.get(name, 0) > 0 and tags):
             continue
-        box = fields.add("Box")
-        for axis, (low, high) in zone.items():
-            fields.setNumber(box, axis + "Min", (low - sizes["near"]) * MM)
-            fields.setNumber(box, axis + "Max", (high + sizes["near"]) * MM)
-        fields.setNumber(box, "VIn", job.size(sizes[name]))
-        fields.setNumber(box, "VOut", 1.0)
         restrict = fields.add("Restrict")
-        fields.setNumber(restrict, "InField", box)
+        fields.setNumber(restrict, "InField", box(sizes[name], sizes["near"]))
         fields.setNumbers(restrict, listed, tags)
         job.sim.mesher.mesh_fields.append(restrict)
 

@@ -5,6 +5,7 @@ import { EmModelError, emToBoard, quarterWave } from "@gavrovesk/kicad/em";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { TuneProposal, TuneRequest, TuneResult } from "@gavrovesk/protocol/wire/em";
+import { withinMemory } from "./antenna/fit.js";
 import { bandOf, resonanceOf, s11At, s11Pair } from "./antenna/read.js";
 import { measuredRate } from "./antenna/solve.js";
 import type { SavedBoard } from "./board.js";
@@ -19,17 +20,23 @@ import { bestOf, type SearchOptions, snap, type TunePoint, type TuneSearchResult
 import { ArmSolves, type Solved, TUNE_SOLVES } from "./tune/solves.js";
 
 /**
- * Two readings of one arm lie up to so far apart, by their meshes: arms of 17.05 and 17.06 mm read 2454 and 2420 MHz. A
- * closer search on the coarser mesh would only follow its errors.
+ * Two readings of one arm lie up to so far apart, by their meshes: at 2.44 GHz they scattered by 7 MHz round a straight line.
+ * A closer search on the coarser mesh would only follow its errors.
  */
-const SCATTER = 0.01;
+const SCATTER = 0.005;
 
-export async function antennaTune(board: SavedBoard, request: TuneRequest, context: CheckContext): Promise<TuneResult> {
+export async function antennaTune(board: SavedBoard, asked: TuneRequest, context: CheckContext): Promise<TuneResult> {
   const began = Date.now();
   const { track, env, runsDir } = context;
   track.step("model");
-  const f = checkedTarget(request);
-  const model = await board.ask("antennaModel", request, 0);
+  const f = checkedTarget(asked);
+  const {
+    request,
+    model,
+    notes: cut,
+  } = await withinMemory(asked, context.limitBytes, async (sized) => ({
+    model: await board.ask("antennaModel", sized, 0),
+  }));
   const scatter = Math.round(SCATTER * f);
   const { net, band, tolerance = scatter } = request;
   const { tip, length, width, reach } = model.arm!;
@@ -55,7 +62,7 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
   context.onStage("Tuning: the arm as drawn");
   let search = await onCoarser(scatter);
   solves.finish("coarser");
-  const notes = notesOf(model);
+  const notes = [...cut, ...notesOf(model)];
   if (tolerance < scatter)
     notes.push(`Readings scatter by about ${mhz(scatter)} from mesh to mesh, more than the tolerance asked for`);
   let finerRanOut = false;

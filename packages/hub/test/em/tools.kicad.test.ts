@@ -121,7 +121,7 @@ test("an antenna is analysed and tuned, and its arm and keepout are written", as
   expect(await call("em_tune", { setup: setupId })).toMatch(/^✗ RF-1’s antenna has no analysis yet/);
   const analysis = { kind: "antenna", ...ANTENNA };
   expect(await call("em_run", analysis)).toMatch(
-    /may resonate up to about 5% \(\d+(?:\.\d)? MHz\) away.* is electrically short; a longer arm lowers it\./s,
+    /may resonate up to about 5% \(\d+(?:\.\d)? MHz\) away.* is electrically short; a longer arm lowers it\..*\nFinding: Next: em_tune finds the arm's length/s,
   );
   const { farfield, meshes, id } = (await status()).antennas[0]!;
   const { gain, theta, phi } = farfield!.grid!;

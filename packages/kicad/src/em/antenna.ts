@@ -2,7 +2,7 @@
 // its feed pad, and air that absorbs. An antenna is a footprint or the tracks of a net. With the parts of its matching
 // network left out, the model is the antenna as that network sees it.
 
-import { areaOf, type Box, centreOf, grow } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import {
@@ -39,6 +39,7 @@ import {
 import {
   antennaMesh,
   CUT_OUTS,
+  EM_ANTENNA_MESH,
   EM_SCHEMA,
   type EmAntennaModel,
   type EmBand,
@@ -157,11 +158,13 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   const items = members.items.filter(({ net }) => !isLine(net));
   const turnedOver = all.length > 1 && [...antennaLayers].every((layer) => layer === "B.Cu");
   const heights = heightsOf(board, spec.stack, turnedOver);
+  const near = grow(extent, EM_ANTENNA_MESH.near);
+  const coarser = Math.max(tolerance, FAR_TOLERANCE);
   const cut = regionCopper(board, {
     region,
     layers: new Set(all),
     all,
-    tolerance,
+    tolerance: (point) => (boxHolds(near, point) ? tolerance : coarser),
     items,
     zones: members.zones.filter(({ net }) => !isLine(net)),
     role: (source) => (members.isOwn(source) ? "signal" : isGround(source.net) ? "ground" : "other"),
@@ -179,6 +182,7 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
     if (!pointIn(hole.at, modelled)) return [];
     const own = hole.net !== null && hole.net === members.net;
     const role = own ? "signal" : isGround(hole.net) ? "ground" : "other";
+    if (role === "other" && !boxHolds(near, hole.at)) return [];
     return barrel(hole, heights.layers, [zTop, zBottom], role, axes) ?? [];
   });
 
@@ -208,9 +212,13 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
     notes.push(`Plies with no copper between them in the region are modeled as one: ${counts}`);
   }
   notes.push(keepoutNote(extent, keepout));
-  const copper = cut.shapes.flatMap(axes.shapes);
+  const least = quarterWave(spec.band.stop) * SMALL;
+  const copper = withoutSmall(cut.shapes, near, least).flatMap(axes.shapes);
   const vertices = copper.reduce((sum, shape) => sum + pointCount(shape), 0);
-  if (vertices < cut.before) notes.push(simplifiedNote(tolerance, vertices, cut.before));
+  if (vertices < cut.before)
+    notes.push(
+      `${simplifiedNote(coarser, vertices, cut.before)}, without pads and holes under ${fmt(round3(least))} mm away from the antenna`,
+    );
   if (foot)
     copper.push(
       ...axes.shapes({ layer: feedLayer, net: line, role: "signal", source: feed.name, outer: foot, holes: [] }),
@@ -279,8 +287,26 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
       verticesBefore: cut.before,
       vias: barrels.length,
       area: signalArea(extent, antennaLayers, cut.shapes),
+      ...(isCut && { cutAt: r6(margin) }),
     },
   };
+}
+
+/** How far outlines may be off, in mm, where the mesh is coarse. It closes no gap, and spares half the mesh of a full board. */
+const FAR_TOLERANCE = 0.05;
+
+/** What is smaller, in quarters of a wave, is not felt where the antenna is not near. */
+const SMALL = 1 / 12;
+
+/** Copper without the small pads of other nets and the small holes that lie outside a box. */
+function withoutSmall(shapes: readonly EmShape[], near: Box, least: number): EmShape[] {
+  const isFelt = (ring: Ring) => {
+    const box = ringBox(ring);
+    return Math.max(box.x2 - box.x1, box.y2 - box.y1) >= least || boxesMeet(box, near);
+  };
+  return shapes.flatMap((shape) =>
+    shape.role !== "other" || isFelt(shape.outer) ? { ...shape, holes: shape.holes.filter(isFelt) } : [],
+  );
 }
 
 /** How many references are listed before the rest is counted. */
@@ -326,7 +352,10 @@ function leftOf({ footprint }: EmAntennaSpec, match: Match | null, others: strin
   left.push(...ALWAYS_LEFT);
   if (others.length > 0) {
     const more = others.length > NAMED ? ` and ${others.length - NAMED} more` : "";
-    left.push([`The bodies of ${others.slice(0, NAMED).join(", ")}${more}`, " (their pads are in the model)"]);
+    left.push([
+      `The bodies of ${others.slice(0, NAMED).join(", ")}${more}`,
+      " (their pads near the antenna are in the model)",
+    ]);
   }
   if (cutAt !== null) {
     left.push([

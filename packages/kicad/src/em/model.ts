@@ -82,7 +82,8 @@ export interface EmAntennaModel {
   notes: string[];
   left: string[];
   leftOut: string[];
-  stats: EmStats & { area: number };
+  /** `cutAt`: the board reaches beyond the model, which ends so far from the antenna. */
+  stats: EmStats & { area: number; cutAt?: number };
 }
 
 export type EmModel = EmFeedModel | EmAntennaModel;
@@ -164,8 +165,9 @@ export interface EmMesh {
   air?: number;
   edge?: number;
   copperEdge?: number;
-  /** How far round the antenna the other copper is refined, and to what sizes; 0 leaves it. */
+  /** How far round the antenna the mesh is refined, and to what sizes: the plies, other copper's edges and its faces; 0 leaves it. */
   near?: number;
+  nearPly?: number;
   nearEdge?: number;
   nearFace?: number;
 }
@@ -204,6 +206,7 @@ export const EM_ANTENNA_MESH: Readonly<Required<EmMesh>> = {
   edge: 0.2,
   copperEdge: 0,
   near: 3,
+  nearPly: 1.5,
   nearEdge: 0.3,
   nearFace: 0,
 };
@@ -215,7 +218,7 @@ export const EM_ANTENNA_REFINE = 0.7;
  */
 export function antennaMesh(highest: number): EmMesh {
   const step = Math.min(EM_ANTENNA_MESH.max, round3(quarterWave(highest) / 9));
-  return { ...EM_ANTENNA_MESH, copper: step, max: step };
+  return { ...EM_ANTENNA_MESH, copper: step, max: step, nearPly: round3(step / 2) };
 }
 
 /** The finer of an antenna's two meshes. */

@@ -42,8 +42,8 @@ export interface RegionOptions {
   layers: ReadonlySet<string>;
   /** Every copper layer of the board, front to back. */
   all: readonly string[];
-  /** How far thinned outlines may be off, in mm. */
-  tolerance: number;
+  /** How far thinned outlines may be off, in mm, everywhere or at a point. */
+  tolerance: number | ((point: Point) => number);
   items: readonly CopperItem[];
   zones: readonly ZoneInfo[];
   role(source: CopperSource): EmRole;

@@ -1,10 +1,10 @@
 // How well an antenna is matched across its band and how it radiates, on its board in free space. It is solved on two
 // meshes, and how far its resonance moves between them is how far the answer can be trusted.
 
-import { emToBoard } from "@gavrovesk/kicad/em";
+import { type EmAntennaModel, emToBoard, quarterWave } from "@gavrovesk/kicad/em";
 import { rounded } from "@gavrovesk/protocol/rounding";
-import { antennaStatus } from "@gavrovesk/protocol/sim";
-import { messageOf } from "@gavrovesk/protocol/text";
+import { antennaStatus, BOARD_SPREAD } from "@gavrovesk/protocol/sim";
+import { messageOf, percent } from "@gavrovesk/protocol/text";
 import type { AntennaPlan, AntennaRequest, AntennaResult, EmFinding, FarField } from "@gavrovesk/protocol/wire/em";
 import type { SavedBoard } from "../board.js";
 import {
@@ -21,23 +21,32 @@ import {
 import { failedAs, type RunnableAntenna, type SweepResult } from "../job.js";
 import { armAlong, boardExtent } from "../keepout.js";
 import { antennaLabel, finer, notesOf, runnable } from "../models.js";
-import { gigabytes, mhz, secondsSince } from "../numbers.js";
+import { gigabytes, mhz, mm, secondsSince } from "../numbers.js";
 import { centreOf } from "../requests.js";
 import { antennaAnswer } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
 import { nameOf } from "../view.js";
+import { OWN_MARGIN, withinMemory, withWayOut } from "./fit.js";
 import { antennaConvergence, bandOf, bandwidthOf, CONVERGED, impedanceAt, resonanceOf, s11Pair } from "./read.js";
 import { antennaGb, antennaSeconds, FINE_RATIO, measuredRate, solveAntenna } from "./solve.js";
 
 export async function antennaCheck(
   board: SavedBoard,
-  request: AntennaRequest,
+  asked: AntennaRequest,
   context: CheckContext,
 ): Promise<AntennaResult> {
   const began = Date.now();
   context.track.step("model");
-  const model = await board.ask("antennaModel", request);
-  const { coarse, fine, notes } = await solveMeshes(runnable(model), context);
+  const {
+    request,
+    model,
+    notes: cut,
+  } = await withinMemory(asked, context.limitBytes, async (sized) => ({
+    model: await board.ask("antennaModel", sized),
+  }));
+  const { coarse, fine, notes } = await solveMeshes(runnable(model), context).catch((error: unknown) => {
+    throw withWayOut(error, request);
+  });
   const { result } = fine ?? coarse;
   const farfield = farFieldOf(result);
   if (farfield) context.track.keep("farfield", `${farfield.peak.gain.toFixed(1)} dBi`);
@@ -80,8 +89,8 @@ export async function antennaCheck(
     arm: arm?.changed ? { length: arm.length, changed: arm.changed } : null,
     meshes: [meshRecord(model, coarse), ...(fine ? [meshRecord(finer(model), fine)] : [])],
     keepout: model.keepout,
-    findings: findings(read, i === 0),
-    notes: [...notesOf(model), ...notes],
+    findings: [...findings(read, i === 0), ...nextStep(read, asked, model)],
+    notes: [...cut, ...notesOf(model), ...notes],
     left: model.left,
     leftOut: model.leftOut,
     stack: stackUsed(model, model.assumed),
@@ -97,7 +106,9 @@ export async function antennaPlan(
   request: AntennaRequest,
   options: PlanOptions,
 ): Promise<AntennaPlan> {
-  const { model, overlay, keepout } = await board.ask("antennaDrawn", request, options.env !== null);
+  const { model, overlay, keepout, notes } = await withinMemory(request, options.limitBytes, (sized) =>
+    board.ask("antennaDrawn", sized, options.env !== null),
+  );
   const { box, arm, layers } = model;
   const [port] = model.ports;
   const { shapes, vertices, vias, area } = model.stats;
@@ -121,7 +132,7 @@ export async function antennaPlan(
     arm: arm && { length: arm.length, end: emToBoard(model, arm.tip), reach: arm.reach, along: armAlong(arm) },
     estimate: await estimate(runnable(model), options),
     limitGb: gigabytes(options.limitBytes),
-    notes: notesOf(model),
+    notes: [...notes, ...notesOf(model)],
     left: model.left,
     install: options.install,
     overlay,
@@ -181,6 +192,37 @@ function farFieldOf({ farfield }: SweepResult): FarField | null {
     efficiency,
     ...(grid && { grid }),
   };
+}
+
+/** What to do about a band that is missed. */
+function nextStep(
+  { band, resonance }: Pick<AntennaResult, "band" | "resonance">,
+  { margin, sweep }: AntennaRequest,
+  { arm, feed, stats }: Pick<EmAntennaModel, "arm" | "feed" | "stats">,
+): EmFinding[] {
+  if (band.s11 <= -10) return [];
+  if (stats.cutAt !== undefined && margin !== undefined && margin < OWN_MARGIN * quarterWave(sweep.start))
+    return [
+      {
+        severity: "info",
+        text: `Next: run it without a margin. The board was cut ${mm(margin)} from the antenna, and its ground is part of the antenna: the whole board resonates elsewhere.`,
+      },
+    ];
+  const centre = centreOf(band);
+  const isSure = resonance.edge || Math.abs(resonance.f - centre) > BOARD_SPREAD * centre;
+  const share = percent(BOARD_SPREAD);
+  const trust = isSure
+    ? `The resonance is further off than the ${share} by which a real board differs, so expect the board to miss the band too`
+    : `The resonance is off by less than the ${share} by which a real board differs, so the board may be better or worse`;
+  const cure = arm
+    ? "em_tune finds the arm's length, and em_match a matching network"
+    : "the footprint's shape stays as it is; em_match finds the matching network that corrects it";
+  return [
+    {
+      severity: "info",
+      text: `Next: ${cure}. ${trust}: keep places for the network's three parts at ${feed}, and settle their values by a measurement of the first board.`,
+    },
+  ];
 }
 
 function findings(

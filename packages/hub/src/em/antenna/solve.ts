@@ -4,7 +4,8 @@ import { type CheckContext, type MemoryLine, neededGb, solveWithin } from "../ch
 import type { EmEvent, EmJobAnswer, RunnableAntenna } from "../job.js";
 import { GB } from "../numbers.js";
 
-export const ANTENNA_GB: MemoryLine = { base: 1.2, perKtet: 0.1 };
+/** A little over what solves of 16,000 to 55,000 tetrahedra took. */
+export const ANTENNA_GB: MemoryLine = { base: 0.95, perKtet: 0.095 };
 /** Until both are meshed, the finer mesh is taken to have so many times the coarser's tetrahedra. */
 export const FINE_RATIO = 1.25;
 const SECONDS = { perRun: 10, perFrequencyAndKtet: 0.35 };

@@ -39,7 +39,7 @@ const tuneInput = z.object({
   dimension: z.enum(["arm"]).optional().describe("What changes: the open arm (default)"),
   target: z.enum(["resonance", "band"]).optional().describe("Needed without a setup"),
   resonance_mhz: z.number().optional().describe('With target "resonance": where S11\'s minimum should be'),
-  tolerance_mhz: z.number().optional().describe("Default 1% of the target"),
+  tolerance_mhz: z.number().optional().describe("Default 0.5% of the target"),
 });
 
 export const emMatch = tool(
