@@ -129,9 +129,9 @@ function inARow({ parts, nets }: Netlist, reachOf: (ref: string) => number, asid
 }
 
 /** Places the blocks of some parts in a region, and answers how far a part's pad on a net then is from another's, the IC's. */
-function placedIn(netlist: Netlist, parts: string[], box: LayoutRegion["box"]) {
+function placedIn(netlist: Netlist, parts: string[], box: LayoutRegion["box"], blocks = ["u1"]) {
   const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
-  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] })];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks })];
   const { board } = tryOut(
     design.board!,
     (blockOps(design, planOf({ regions }), [], "r") as Expanded).ops as SpotOp[],
@@ -168,6 +168,21 @@ it.each([
   expect(Math.max(apart("C1", "VIN"), apart("D1", "SW"))).toBeLessThan(4);
   expect(apart("L1", "SW")).toBeLessThan(aside.L1 ? 7 : 3.5);
   expect(Math.max(apart("C2", "VIN"), apart("C4", "VOUT", "L1"))).toBeLessThan(5);
+});
+
+it("places a regulator at the output of the converter that feeds it", () => {
+  const nets = {
+    VIN: "J1.1 U1.7:VIN:power_in C1.1",
+    SW: "U1.8:SW:output L1.1",
+    "+5V": "L1.2 C2.1 C3.1 U2.8:VIN:power_in",
+    "+3V3": "U2.1:VOUT:power_out C4.1 J2.1",
+    GND: "J1.2 J2.2 U1.6:GND:power_in U2.2:GND:power_in C1.2 C2.2 C3.2 C4.2",
+  };
+  const values = Object.fromEntries(["C1", "C2", "C3", "C4"].map((ref) => [ref, { value: "10u" }]));
+  const netlist = netlistOf(nets, values);
+  const parts = inARow(netlist, (ref) => (ref === "L1" ? 3 : 0.8));
+  const apart = placedIn(netlist, parts, [12, 8, 40, 20], ["u1", "u2"]);
+  expect(apart("U2", "+5V", "L1")).toBeLessThan(5);
 });
 
 it.each([2, 58])("turns a converter's supply pin past its fuse to the connector at x %i", (x) => {

@@ -232,6 +232,9 @@ function goesInto(region: Box): (box: Box) => boolean {
   return (box) => sidesOf(box).every((side, i) => side + GRID_PLAY <= room[i]!);
 }
 
+/** What is left out of a converter's core, one after another, until there is room for it. */
+const STAGES = ["nothing", "fed", "small", "all"] as const;
+
 class Placing {
   readonly #ops: SpotOp[] = [];
   readonly #notes: string[] = [];
@@ -274,24 +277,25 @@ class Placing {
 
   /**
    * Where the converters' cores go, each with its share of the region round it, or packed at one end; none where there is no
-   * room for it whole. If that leaves room for more cores, the small parts at the other pins stay out, then the capacitors
-   * that only smooth.
+   * room for it whole. If that leaves room for more cores, the regulators that they feed stay out, then the small parts at
+   * the other pins, then the capacitors that only smooth.
    */
   cores(loops: readonly HotLoop[], pack = false): Spots {
     let most: Spots[] = [];
-    for (const without of ["nothing", "small", "all"] as const) {
+    for (const without of STAGES) {
       const placed = most.length < loops.length ? this.#coresIn(loops, pack, without) : [];
       if (placed.length > most.length) most = placed;
     }
     return new Map(most.flatMap((core) => [...core]));
   }
 
-  #coresIn(loops: readonly HotLoop[], pack: boolean, without: "nothing" | "small" | "all"): Spots[] {
+  #coresIn(loops: readonly HotLoop[], pack: boolean, without: (typeof STAGES)[number]): Spots[] {
     this.#done.clear();
     let board = this.board;
     return loops.flatMap((whole) => {
-      const smoothing = without === "all" ? [] : whole.smoothing.filter(({ ref }) => this.#waits(ref));
-      const small = without === "nothing" ? this.#smallAt(whole) : [];
+      const more = [...(without === "all" ? [] : whole.smoothing), ...(without === "nothing" ? whole.fed : [])];
+      const smoothing = more.filter(({ ref }) => this.#waits(ref));
+      const small = without === "nothing" || without === "fed" ? this.#smallAt(whole) : [];
       const core = this.#coreIn(board, { ...whole, smoothing }, small, pack);
       for (const [ref, spot] of core ?? []) {
         this.#done.add(ref);

@@ -4,8 +4,8 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { distance } from "@gavrovesk/protocol/point";
 import type { PlacementFacts } from "../checks.js";
 import { CONVERTER_INPUT } from "../classify/names.js";
-import { prefixOf } from "../classify.js";
-import { isSwitchPin, netsOf, pinsOfPart } from "../roles/topology.js";
+import { isIc, prefixOf } from "../classify.js";
+import { isSwitchPin, type NetTopology, netsOf, pinsOfPart } from "../roles/topology.js";
 import { farads, type PassiveRole } from "../roles.js";
 
 /** A stretch between two parts: from a pad of one to the nearest pad of the other, each by its number. */
@@ -26,9 +26,11 @@ export interface HotLoop {
   ground?: Link;
   /** The further capacitors at the input and at the output, the smallest first. */
   smoothing: Tied[];
+  /** The linear regulators that its output feeds. */
+  fed: Tied[];
 }
 
-/** A capacitor with its links to what it is there for, and to the IC's ground. */
+/** A capacitor or regulator with its links to what it is there for, and to the IC's ground. */
 export interface Tied {
   ref: string;
   rail: Link[];
@@ -97,6 +99,7 @@ export function hotLoopOf(
     : roles.flatMap((each) => (each.net === out && placed.includes(each.ref) && isOwn(each) ? each.ref : []));
   const isFeed = (net: string) => net === beyond(coil.ref);
   const tied = (ref: string, ...rail: Link[]): Tied => ({ ref, rail, ground: link(ic, ref, t.isGround) });
+  const source = isBoost ? (diode ?? ic) : coil.ref;
   return {
     ic,
     // A buck converter's coil can stand behind the diode.
@@ -108,9 +111,20 @@ export function hotLoopOf(
       ...(isBoost
         ? inputs.map(({ ref }) => tied(ref, link(ic, ref, isFeed), link(coil.ref, ref, isFeed)))
         : larger.map((ref) => tied(ref, link(ic, ref, isRail)))),
-      ...smooths.map((ref) => tied(ref, link(isBoost ? (diode ?? ic) : coil.ref, ref, isOut))),
+      ...smooths.map((ref) => tied(ref, link(source, ref, isOut))),
     ].sort((a, b) => size(a.ref) - size(b.ref)),
+    fed: placed.filter((ref) => isRegulatorOn(t, ref, out)).map((ref) => tied(ref, link(source, ref, isOut))),
   };
+}
+
+/** Whether an IC makes another supply of a net, without a coil. */
+function isRegulatorOn(t: NetTopology, ref: string, net: string): boolean {
+  const pins = isIc(ref) ? pinsOfPart(t, ref) : [];
+  return (
+    pins.some((pin) => pin.net === net && CONVERTER_INPUT.test(pin.fn)) &&
+    pins.some((pin) => pin.net !== net && OUTPUT_PIN.test(pin.fn)) &&
+    !pins.some((pin) => isSwitchPin(t, pin))
+  );
 }
 
 /** In mm, between the pads' centres. */
