@@ -157,6 +157,12 @@ test("a change waits while KiCad has the sheet open and is applied anyway; the b
   await look(page, "review-bom");
 });
 
+test("what KiCad found while another view asked shows by itself", async () => {
+  const { page } = await openWorkbench({ demo: "ecc83", stage: "review" });
+  // The impedance of the board's lines needs a DRC.
+  await group(page, "DRC").getByRole("button").first().waitFor();
+});
+
 test("comments are added on what was typed, resolved, reopened and deleted", async () => {
   const { page, ask, projectId } = await openWorkbench({ demo: "ecc83", stage: "review" });
   await ask("comment.add", { projectId, anchor: { ref: "R1" }, text: "Too weak?" });
