@@ -56,6 +56,8 @@ export interface SlotOptions {
   within?: Box;
   /** References of parts that are not in the way. */
   ignore?: ReadonlySet<string>;
+  /** Whether the part's pads keep off the copper of other nets, too. */
+  offCopper?: boolean;
 }
 
 export interface SpotOptions extends Pick<SlotOptions, "gap" | "ignore"> {
@@ -328,6 +330,8 @@ export function* clearPlaces(box: Box, region: Box, step: number, blockers: read
 
 const GRID = 0.05;
 const RADIUS = 12;
+/** What a pad keeps from other nets' copper at least, in mm: what the nets ask for is not known here. */
+const OFF_COPPER = { clearance: () => 0.1, holeClearance: 0.1 };
 const EDGE = 1;
 /** A net with more pads than this, a rail, says nothing about where a part should be. */
 const TIE_PADS = 4;
@@ -431,6 +435,8 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
   }[side];
 
   const isOnBoard = boardTest(board, part);
+  const standing = (box: Box, layer: string | null) => obstacles(board).near(box, layer);
+  const isClear = padTest(OFF_COPPER, standing, (one) => one.ref === ref, []);
   let ties = [...tiesOf(parts, part, own, pin.at, outline), ...returnsOf(served, part, own)];
   if (ties.length === 0) ties = railTieOf(parts, part, own, pin.at, outline);
   let slot: (PartSpot & { score: number }) | undefined;
@@ -440,6 +446,7 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
     const blockers = [...beside, ...behind(ownBox, turned)];
     const [padX, padY] = turned(own.at);
     const tied = ties.map((tie) => ({ ...tie, from: turned(tie.from) }));
+    const pads = options.offCopper ? fitPads(board, part, false, turned) : [];
     // Neighbouring steps are mostly blocked by the same box.
     let blocker: Blocker | undefined;
     for (const [i, j] of offsets()) {
@@ -451,7 +458,7 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
       if (!isBeside([(here.x1 + here.x2) / 2, (here.y1 + here.y2) / 2])) continue;
       if (blocker && overlaps(here, blocker.box, blocker.gap)) continue;
       blocker = blockers.find((other) => overlaps(here, other.box, other.gap));
-      if (blocker || !isOnBoard(here)) continue;
+      if (blocker || !isOnBoard(here) || !pads.every((pad) => isClear(pad, at))) continue;
       const lines = tied.map(({ from: [x, y], to, weight }) => weight * distance([at[0] + x, at[1] + y], to));
       const score = away + sum(lines);
       if (!slot || score < slot.score - SLACK) slot = { at, rotation, distance: round3(away), score };
@@ -707,7 +714,7 @@ function fitPads(board: BoardFile, part: FootprintInfo, flipped: boolean, turned
 
 /** Whether a pad's copper keeps clear of all that isn't its part's own, with the part at some place. */
 function padTest(
-  { clearance, holeClearance }: FitOptions,
+  { clearance, holeClearance }: Pick<FitOptions, "clearance" | "holeClearance">,
   near: (box: Box, layer: string | null) => Obstacle[],
   isOwn: (obstacle: Obstacle) => boolean,
   others: readonly Extent[],

@@ -1,4 +1,6 @@
 import { copperOn, type FabStackups, type ItemOp, itemOps, parsePcbOps, shortAt } from "@gavrovesk/hub/design/pcbops";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { editItems } from "@gavrovesk/kicad/pcbops";
 import { expect, it } from "vitest";
 import { boardOf, part, THROUGH, track, via } from "../../../kicad/test/copper.js";
 
@@ -27,6 +29,14 @@ it("tells a part's pad that lies on another net's track", () => {
     null,
     "R1 pad 1 (A) on the track on F.Cu at 8, 10 (B)",
   ]);
+});
+
+it("puts a part beside its pin where it lies on no other net's track", async () => {
+  const bus = [18, 19, 21, 22].map((x) => track("B", `${x} 5`, `${x} 35`));
+  const pads = [part("U1", "20 20", ["A", "0 0"]), part("C1", "50 30", ["A", "0 0"], ["G", "2 0"])];
+  const routed = boardOf('(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))', ...pads, ...bus);
+  const placed = await itemOps(routed, [{ op: "place_near", ref: "C1", anchor: "U1.1" }], library);
+  expect(shortAt(new BoardFile(routed.file, editItems(routed, placed, {}).text), "C1")).toBeNull();
 });
 
 it.each<[Given, string]>([

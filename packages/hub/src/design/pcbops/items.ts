@@ -184,13 +184,21 @@ export const spotOf = (board: BoardFile, op: PlaceNearOp | PlaceInOp): PartSpot 
 
 const boxFrom = ([x1, y1, x2, y2]: readonly [number, number, number, number]): Box => ({ x1, y1, x2, y2 });
 
-const slotBy = (board: BoardFile, { ref, anchor, gap, side, within, ignore }: PlaceNearOp) =>
-  placeNear(board, ref, anchor, {
-    ...(gap !== undefined && { gap }),
-    ...(side && { side }),
-    ...(within && { within: boxFrom(within) }),
-    ...(ignore && { ignore: new Set(ignore) }),
-  });
+function slotBy(board: BoardFile, { ref, anchor, gap, side, within, ignore }: PlaceNearOp): PartSpot {
+  const options = { ...(gap !== undefined && { gap }), ...(side && { side }) };
+  if (within)
+    return placeNear(board, ref, anchor, {
+      ...options,
+      within: boxFrom(within),
+      ...(ignore && { ignore: new Set(ignore) }),
+    });
+  try {
+    return placeNear(board, ref, anchor, { ...options, offCopper: true });
+  } catch {
+    // Where copper is everywhere, what lies under the part is told.
+    return placeNear(board, ref, anchor, options);
+  }
+}
 
 /** In the region with room for the block's channel, else without, else anywhere on the board. */
 function spotIn(board: BoardFile, { ref, within, pulls, ignore: ignored, channel }: PlaceInOp) {
