@@ -26,8 +26,8 @@ import type { ChatEventBody, HubListener, SectionHolder } from "./types.js";
 /** "alive" is told at most this often for one chat. */
 export const ALIVE_MS = 5000;
 
-/** How long a change waits for its project before the log says what holds it. */
-const PATIENCE_MS = 10_000;
+/** How long a change waits for its project before the log says what holds it. Board edits often take a while. */
+const PATIENCE_MS = 60_000;
 
 /** This user's own folder among the temporary files. */
 export const USER_TMP = join(tmpdir(), `gavrovesk-${process.getuid?.() ?? "user"}`);
