@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { textOf } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
 import {
   type BoardItemOp,
   editItems,
@@ -12,6 +13,7 @@ import {
   segmentForm,
   trackKey,
 } from "@gavrovesk/kicad/pcbops";
+import { editBoard } from "@gavrovesk/kicad/pcbsync";
 import { expect, test } from "vitest";
 import { DEMOS, FOOTPRINTS, kicadCli, pcbnew, random, rounds, scratch } from "../../../testing/kicad.js";
 
@@ -161,6 +163,34 @@ print(json.dumps([board.GetCopperLayerCount(), board.GetDesignSettings().GetBoar
     const { violations } = JSON.parse(readFileSync(join(dir, "drc.json"), "utf8"));
     expect(violations.map(({ type }: { type: string }) => type)).not.toContain("invalid_outline");
     board = new BoardFile("board.kicad_pcb", result.text);
+  }
+});
+
+test("the outline leaves out the piece that a potentiometer at the edge draws itself", () => {
+  const id = "Potentiometer_THT:Potentiometer_Alps_RK097_Dual_Horizontal";
+  const libText = readFileSync(join(FOOTPRINTS, `${id.replace(":", ".pretty/")}.kicad_mod`), "utf8");
+  const part = { ref: "RV9", footprint: id, libText, value: "10k", path: null, side: "front", angle: 0 } as const;
+  const outline = { op: "outline", size: [200, 200], origin: [0, 0] } as const;
+  // Its line is 10.4 mm long, 5 mm to the left of its place.
+  const steps: [(board: BoardFile) => { text: string }, lines: number][] = [
+    [(board) => editItems(board, [outline, { op: "place", ref: "RV9", at: [5, 40] }]), 5],
+    [(board) => editItems(board, [{ op: "move", ref: "RV9", by: [0, 8] }]), 5],
+    [(board) => editItems(board, [{ op: "place", ref: "RV9", at: [100, 5], rotation: 270 }]), 5],
+    [(board) => editItems(board, [outline]), 5],
+    [(board) => editBoard(board, [{ op: "remove_footprint", ref: "RV9" }], {}), 4],
+  ];
+  const add = { op: "add_footprint", ...part, at: [300, 40], padNets: new Map() } as const;
+  let { text } = editBoard(saved("ecc83/ecc83-pp.kicad_pcb"), [add], {});
+  for (const [step, lines] of steps) {
+    text = step(new BoardFile("board.kicad_pcb", text)).text;
+    const dir = scratch("edge");
+    const file = join(dir, "board.kicad_pcb");
+    writeFileSync(file, text);
+    pcbnew("pcbnew.SaveBoard(sys.argv[1], pcbnew.LoadBoard(sys.argv[1]), True)", file);
+    expect(readFileSync(file, "utf8")).toBe(text);
+    kicadCli("pcb", "drc", "--format", "json", "-o", join(dir, "drc.json"), file);
+    expect(readFileSync(join(dir, "drc.json"), "utf8")).not.toContain("invalid_outline");
+    expect(boardOutline(new BoardFile("board.kicad_pcb", text), []).chords).toHaveLength(lines);
   }
 });
 

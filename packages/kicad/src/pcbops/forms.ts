@@ -52,18 +52,23 @@ export interface OutlineShape {
   radius?: number;
 }
 
+const edgeForm = (name: string, geometry: readonly KicadExpr[], width: number, uuid: () => string): KicadExpr =>
+  L(
+    name,
+    ...geometry,
+    L("stroke", L("width", mm(width)), L("type", kw("default"))),
+    name === "gr_rect" && L("fill", kw("no")),
+    L("layer", str("Edge.Cuts")),
+    L("uuid", str(uuid())),
+  );
+
+export const edgeLine = (from: NmPoint, to: NmPoint, width: number, uuid: () => string): KicadExpr =>
+  edgeForm("gr_line", [pointForm("start", from), pointForm("end", to)], width, uuid);
+
 /** The Edge.Cuts items of a board outline, clockwise from the top. */
 export function outlineForms(outline: OutlineShape, width: number, uuid: () => string): KicadExpr[] {
-  const edge = (name: string, ...geometry: KicadExpr[]): KicadExpr =>
-    L(
-      name,
-      ...geometry,
-      L("stroke", L("width", mm(width)), L("type", kw("default"))),
-      name === "gr_rect" && L("fill", kw("no")),
-      L("layer", str("Edge.Cuts")),
-      L("uuid", str(uuid())),
-    );
-  const line = (from: NmPoint, to: NmPoint) => edge("gr_line", pointForm("start", from), pointForm("end", to));
+  const edge = (name: string, ...geometry: KicadExpr[]) => edgeForm(name, geometry, width, uuid);
+  const line = (from: NmPoint, to: NmPoint) => edgeLine(from, to, width, uuid);
 
   if (outline.polygon) {
     // A point given twice, the first one again at the end for instance, would make a side without length.

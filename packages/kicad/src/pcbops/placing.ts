@@ -2,15 +2,16 @@
 
 import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
-import { angleText, type BoardFile, type FootprintInfo, norm180, toIU } from "../board.js";
+import { angleText, type BoardFile, type FootprintInfo, norm180, toIU, writtenLayers } from "../board.js";
 import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { type FootprintPlacement, moveFootprint, turnFootprint } from "../footprint.js";
-import { toForm } from "../format.js";
+import { type KicadExpr, toForm } from "../format.js";
 import { itemLayer } from "../geometry.js";
 import { edgeFootprint } from "../outline.js";
 import { carryKeepout } from "./areas.js";
+import { drawAgain, EDGE, leaveOut, pieceOf } from "./edgepiece.js";
 import { outlineForms, outlineWidth } from "./forms.js";
 import { drawingKey } from "./order.js";
 import { add, boardNow, commit, footprintOf, putBack, type Run, takeOff } from "./run.js";
@@ -21,7 +22,7 @@ export function move(run: Run, { ref, by }: MoveFootprintOp): void {
   const footprint = movable(board, ref);
   const [dx, dy] = by;
   if (!Number.isFinite(dx) || !Number.isFinite(dy)) throw new EditError(`move ${ref}: by must be two numbers (mm).`);
-  putBack(run, footprint, moveFootprint(toForm(board.text, footprint.node), [toIU(dx), toIU(dy)]));
+  settle(run, footprint, moveFootprint(toForm(board.text, footprint.node), [toIU(dx), toIU(dy)]));
   carryKeepout(run, footprint, [toIU(dx), toIU(dy)]);
   run.summary.push(`moved ${ref} by ${dx}, ${dy} mm`);
 }
@@ -53,7 +54,7 @@ export function place(run: Run, { ref, at, rotation, side, fieldsLike }: PlaceFo
     throw new EditError(`place ${ref}: at and rotation must be numbers.`);
   const by = offset(footprint.at, to.at);
   if (to.side === footprint.side && to.angle === footprint.angle)
-    putBack(run, footprint, moveFootprint(toForm(board.text, footprint.node), by));
+    settle(run, footprint, moveFootprint(toForm(board.text, footprint.node), by));
   else turn(run, footprint, to);
   carryKeepout(run, footprint, by);
   if (fieldsLike !== undefined) placeFields(run, ref, fieldsLike);
@@ -88,7 +89,22 @@ function turn(run: Run, footprint: FootprintInfo, to: FootprintPlacement, flip =
   const { board } = run;
   const options = { kicad: board.syntax, layers: board.layers, flip };
   const form = turnFootprint(toForm(board.text, footprint.node), placementOf(footprint), to, options);
-  putBack(run, footprint, form, to.side);
+  settle(run, footprint, form, to.side);
+}
+
+/** Puts a footprint where it now belongs, and the outline round the piece of the board's edge that it draws itself. */
+function settle(run: Run, footprint: FootprintInfo, form: KicadExpr, side = footprint.side): void {
+  const before = pieceOf(run.board, footprint);
+  putBack(run, footprint, form, side);
+  if (!before) return;
+  drawAgain(run, before);
+  leaveOutOwn(run, footprintOf(boardNow(run), footprint.reference));
+}
+
+function leaveOutOwn(run: Run, footprint: FootprintInfo): void {
+  const piece = pieceOf(run.board, footprint);
+  if (piece && leaveOut(run, piece))
+    run.summary.push(`outline: left out where ${footprint.reference} draws the edge itself`);
 }
 
 /** The footprint of that reference, which must not be locked. */
@@ -134,6 +150,7 @@ export function outline(run: Run, op: OutlineOp): void {
   takeOff(edit, board, old);
   commit(run, edit);
   for (const form of forms) add(run, "drawing", drawingKey(form, board.syntax), form);
+  for (const footprint of boardNow(run).footprintsWith(writtenLayers(run.board, EDGE))) leaveOutOwn(run, footprint);
   // zones keep their distance from the edge
   run.copper = true;
 

@@ -17,6 +17,7 @@ import {
   withFlags,
 } from "../footprint.js";
 import { L, quote, str, toForm } from "../format.js";
+import { drawAgain, pieceOf } from "../pcbops/edgepiece.js";
 import { footprintKey } from "../pcbops/order.js";
 import { add, boardNow, commit, takeOff } from "../pcbops/run.js";
 import { kicadOf } from "../versions.js";
@@ -207,6 +208,8 @@ export function removeFootprint(sync: Sync, { ref }: RemoveFootprintOp): void {
   const edit = new TextEdit(board.text);
   takeOff(edit, board, [footprint.node]);
   commit(sync, edit);
+  const piece = pieceOf(board, footprint);
+  if (piece) drawAgain(sync, piece);
   sync.summary.push(`removed ${ref} (${footprint.libId}), which has no part in the schematic`);
 }
 
