@@ -275,8 +275,9 @@ function endsOfBody(board: BoardFile, footprint: FootprintInfo): Record<EdgeSide
 function angleFor(board: BoardFile, footprint: FootprintInfo, box: Box, edge: EdgeSide): number {
   const { angle, libId } = footprint;
   if (angle % 90 !== 0) return angle;
-  // Wires come into KiCad's terminal blocks from below.
-  if (libId.startsWith("TerminalBlock")) return ((TURNING.indexOf(edge) - 2) * 90 + 360) % 360;
+  // Wires come into KiCad's terminal blocks from below, and from above once they are flipped.
+  const wired = footprint.side === "back" ? 0 : 2;
+  if (libId.startsWith("TerminalBlock")) return ((TURNING.indexOf(edge) - wired) * 90 + 360) % 360;
   const [face, ...others] = facesOf(board, footprint, box, padBox(footprint));
   if (!face || others.length > 0) return angle;
   return (angle + (TURNING.indexOf(edge) - TURNING.indexOf(face)) * 90 + 720) % 360;
