@@ -151,9 +151,9 @@ export const floatingOn = (board: BoardFile, nets: Iterable<string>): FloatingPo
     return zones.every(isReached) ? [] : floatingPours(net, joined(items).islands);
   });
 
-/** The links that a net lacks between some of its islands. */
-export const linksBetween = (net: string, islands: readonly NetItem[][]): UnroutedLink[] =>
-  missingLinks(net, islands.map(padsIn));
+/** The links that a net lacks between some of its islands; `apart` tells how far two places count as apart. */
+export const linksBetween = (net: string, islands: readonly NetItem[][], apart?: Apart): UnroutedLink[] =>
+  missingLinks(net, islands.map(padsIn), apart);
 
 /** Of the fills among some copper, in mm². */
 export const filledArea = (items: readonly NetItem[]): number =>
@@ -331,33 +331,36 @@ interface Reached {
   gap: number;
 }
 
+export type Apart = (a: Point, b: Point) => number;
+
 /** The links that would join all islands that have pads, each the shortest from the part joined so far. */
-function missingLinks(net: string, islands: readonly (readonly PadItem[])[]): UnroutedLink[] {
+function missingLinks(net: string, islands: readonly (readonly PadItem[])[], apart: Apart = distance): UnroutedLink[] {
   const [first, ...rest] = islands.filter((pads) => pads.length > 0);
   if (first === undefined) return [];
   const links: UnroutedLink[] = [];
   const joined = [first];
   let open = rest.map((pads): Reached => ({ pads, gap: Number.POSITIVE_INFINITY }));
   while (open.length > 0) {
-    for (const island of open) island.gap = Math.min(island.gap, gapBetween(joined[joined.length - 1]!, island.pads));
+    const latest = joined[joined.length - 1]!;
+    for (const island of open) island.gap = Math.min(island.gap, gapBetween(latest, island.pads, apart));
     const least = open.reduce((least, { gap }) => Math.min(least, gap), Number.POSITIVE_INFINITY);
     const near = open.filter(({ gap }) => gap <= least + CLOSE);
-    let best: { link: UnroutedLink; island: Reached } | undefined;
+    let best: { a: PadItem; b: PadItem; gap: number; island: Reached } | undefined;
     for (const from of joined) {
       for (const island of near) {
         for (const a of from) {
           for (const b of island.pads) {
-            const length = distance(a.at, b.at);
-            if (length > least + CLOSE || (best && length >= best.link.length - 1e-9)) continue;
-            best = { link: { net, a: a.id, b: b.id, from: a.at, to: b.at, length: round3(length) }, island };
+            const gap = apart(a.at, b.at);
+            if (gap > least + CLOSE || (best && gap >= round3(best.gap) - 1e-9)) continue;
+            best = { a, b, gap, island };
           }
         }
       }
     }
     // Only pads without a place, in a damaged file, have no distance.
     if (best === undefined) break;
-    const { link, island } = best;
-    links.push(link);
+    const { a, b, island } = best;
+    links.push({ net, a: a.id, b: b.id, from: a.at, to: b.at, length: round3(distance(a.at, b.at)) });
     joined.push(island.pads);
     open = open.filter((other) => other !== island);
   }
@@ -409,9 +412,9 @@ function strayLinks(net: string, islands: readonly NetItem[][]): UnroutedLink[] 
   });
 }
 
-function gapBetween(some: readonly PadItem[], others: readonly PadItem[]): number {
+function gapBetween(some: readonly PadItem[], others: readonly PadItem[], apart: Apart): number {
   let least = Number.POSITIVE_INFINITY;
-  for (const { at: a } of some) for (const { at: b } of others) least = Math.min(least, distance(a, b));
+  for (const { at: a } of some) for (const { at: b } of others) least = Math.min(least, apart(a, b));
   return least;
 }
 

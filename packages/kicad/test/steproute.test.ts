@@ -9,6 +9,7 @@ import {
   spokes,
 } from "@gavrovesk/kicad/steproute";
 import { pulledTight } from "@gavrovesk/kicad/steproute/tight";
+import { boxCorners } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { expect, test } from "vitest";
 import { filled } from "./copper.js";
@@ -134,6 +135,19 @@ test("a track that comes too near to a neighbour in the middle of its pad ends b
   const [route] = routeStep(file, step(["A"], { geometry: new Map([["A", size]]) }), rules).routed;
   const { segments } = buildTrack(file, { ...route!, from: route!.onto!.from!, ...size });
   expect(segments).toMatchObject([{ from: [0.05, 0], to: [10, 0] }]);
+});
+
+test("a net is linked, and led, round the return current of another's line", () => {
+  // U2 is nearest to U1, on the line's other side; U3 joins both from beyond its end.
+  const pads = [part("U1", 0, -3, ["A", 0, 0]), part("U2", 0, 3, ["A", 0, 0]), part("U3", 12, 0, ["A", 0, 0])];
+  const box = { x1: -9.5, y1: -2, x2: 3, y2: 2 };
+  const polygon = boxCorners(box);
+  const returns = ["F.Cu", "B.Cu"].map((layer) => ({ net: "RF", layer, polygon, box }));
+  const links = (more: Partial<RouteStepSpec>) => drawn(board(EDGE, ...pads), step(["A"], more), rules).routed;
+  expect(links({})).toContain("U1.1 U2.1 0");
+  expect(links({ returns })).toEqual(["U1.1 U3.1 0", "U3.1 U2.1 0"]);
+  const [route] = routeStep(board(EDGE, ...pads.slice(0, 2)), step(["A"], { returns }), rules).routed;
+  expect(route!.length).toBeGreaterThan(8);
 });
 
 test("pads off their plane drop to it by a via", () => {

@@ -1,11 +1,12 @@
 // What a routing step still has to draw: its open connections, and those of them that run as a pair.
-import { areaOf, type Box } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { BoardFile } from "../board.js";
 import {
+  type Apart,
   connectivity,
   type FillItem,
   filledArea,
@@ -18,10 +19,10 @@ import {
   type UnroutedLink,
 } from "../connectivity.js";
 import { boardOutline, boxOf, polygonArea } from "../geometry.js";
-import { fillHolds } from "../spatial.js";
+import { fillHolds, someEdge } from "../spatial.js";
 import { zones } from "../zones.js";
 import { farFill, nearestEnds, offPlane, padEnd } from "./ends.js";
-import { sizeOf } from "./search.js";
+import { ROUND, sizeOf } from "./search.js";
 import type { ConnectionEnd, FilledArea, Plane, RouteStepSpec, StepConnection } from "./types.js";
 
 /** Each net's plane. */
@@ -93,7 +94,7 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
     const plane = planes.get(net);
     return plane
       ? toPlane(board, spec, { net, islands, plane })
-      : links(board, spec, net, islands, linksBetween(net, islands));
+      : links(board, spec, net, islands, linksBetween(net, islands, roundReturns(spec, net)));
   });
   const wanted = spec.cutOff ? open.filter(({ b }) => !b) : open;
   return wanted.sort(
@@ -103,6 +104,21 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
       naturalOrder(one.a.name, other.a.name) ||
       naturalOrder(one.b?.name ?? "", other.b?.name ?? ""),
   );
+}
+
+/**
+ * Counts a way across the return currents of other nets as much longer as the router may go round them. A pair's links stay
+ * the shortest, by which both its nets join the same parts.
+ */
+function roundReturns(spec: RouteStepSpec, net: string): Apart | undefined {
+  const areas = (spec.returns ?? []).filter((area) => area.net !== net);
+  if (areas.length === 0 || sizeOf(spec, net).padsOnly) return undefined;
+  return (a, b) => {
+    const way = boxOf([a, b]);
+    const crosses = ({ box, polygon }: FilledArea) =>
+      boxesMeet(box, way) && someEdge(polygon, way, (c, d) => segmentsCross(a, b, c, d));
+    return distance(a, b) + (areas.some(crosses) ? ROUND : 0);
+  };
 }
 
 /** The connections for links between pads, each where the pieces that it joins are nearest. */

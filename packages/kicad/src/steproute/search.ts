@@ -71,7 +71,7 @@ const CUT = 4;
 /** The same once an earlier way has cut an area in two. */
 const CUT_AGAIN = 20;
 /** How much longer a way may be that leads round the return currents of other lines, in mm. */
-const ROUND = 15;
+export const ROUND = 15;
 /** How closely a way is looked over for them, in mm. */
 const LOOK = 0.25;
 /** How much dearer vias are when a way has too many. */
