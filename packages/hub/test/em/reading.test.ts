@@ -142,14 +142,14 @@ test("an antenna's model takes in as much of the board as fits in memory", async
         stats: { shapes: 9, vertices: Math.round(corners * (margin / 68) ** 2), verticesBefore: 0, vias: 0, area: 1 },
       },
     }));
-  expect(await fit({}, 3000, 8)).toMatchObject({ request, notes: [] });
-  const { request: cut, notes } = await fit({}, 8000, 8);
+  expect(await fit({}, 1000, 8)).toMatchObject({ request, notes: [] });
+  const { request: cut, notes } = await fit({}, 2000, 8);
   expect(cut.margin).toBeCloseTo(51.1, 1);
   expect(notes).toEqual([
-    "The board is modeled up to 51.1 mm from the antenna, not 68.13 mm: more would not fit in Vesk's memory limit for a solve",
+    expect.stringMatching(/^The board is modeled up to 51.1 mm from the antenna: .* up to 68.13 mm$/),
   ]);
-  await expect(fit({ margin: 60 }, 20000, 8)).rejects.toThrow(
-    "its 9 copper shapes would take over 98,426 tetrahedra, and 74,210 fit in Vesk's memory limit for a solve. A margin of 46 mm is likely to fit",
+  await expect(fit({ margin: 60 }, 10000, 8)).rejects.toThrow(
+    "its 9 copper shapes would take over 98,420 tetrahedra, and 74,210 fit in Vesk's memory limit for a solve. A margin of 36 mm is likely to fit",
   );
 });
 

@@ -1,5 +1,5 @@
-// How much of the board round an antenna its model takes in, so that the solve fits in memory. Its ground is part of the
-// antenna, so that is as much as can be.
+// How much of the board round an antenna its model takes in, so that the solve fits in memory and ends soon. Its ground is
+// part of the antenna, so that is as much as can be.
 
 import { type EmAntennaModel, quarterWave } from "@gavrovesk/kicad/em";
 import type { AntennaRequest } from "@gavrovesk/protocol/wire/em";
@@ -12,7 +12,9 @@ import { ANTENNA_GB } from "./solve.js";
 type Sized = Pick<EmAntennaModel, "stats">;
 
 /** A mesh's tetrahedra: so many, and so many for each corner of the copper. Real meshes had the least at least. */
-const TETS = { least: { base: 5_000, corner: 6 }, usual: { base: 20_000, corner: 8 } };
+const TETS = { least: { base: 5_000, corner: 12 }, usual: { base: 20_000, corner: 18 } };
+/** Both meshes of so many are solved in about four minutes on four cores. */
+const SOON = 45_000;
 /** In quarters of a wave, as the margins below: how much of the board a model takes in by itself. */
 export const OWN_MARGIN = 2;
 /** With less than the last the board no longer stands for the whole. */
@@ -33,8 +35,8 @@ export async function withinMemory<Request extends AntennaRequest, Built extends
   let [margin] = margins as [number];
   let built = { ...(await build(request)), request, notes: [] as string[] };
   for (const less of margins.slice(1)) {
-    if (tetsOf(built.model, "usual") <= most) break;
-    const cut = `The board is modeled up to ${mm(less)} from the antenna, not ${mm(margins[0]!)}: more would not fit in Vesk's memory limit for a solve`;
+    if (tetsOf(built.model, "usual") <= Math.min(most, SOON)) break;
+    const cut = `The board is modeled up to ${mm(less)} from the antenna: with more of it a solve takes over four minutes, or more memory than Vesk gives it. A larger margin has it all the same, up to ${mm(margins[0]!)}`;
     margin = less;
     const sized = { ...request, margin };
     built = { ...(await build(sized)), request: sized, notes: [cut] };
@@ -42,7 +44,7 @@ export async function withinMemory<Request extends AntennaRequest, Built extends
   const least = tetsOf(built.model, "least");
   if (least <= most) return built;
   throw new Error(
-    `The model of ${antennaLabel(request)} is too large to solve: its ${count(built.model.stats.shapes)} copper shapes would take over ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. ${smaller(margin, least, most)}`,
+    `The model of ${antennaLabel(request)} is too large to solve: its ${count(built.model.stats.shapes)} copper shapes would take over ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. ${smaller(margin, tetsOf(built.model, "usual"), most)}`,
   );
 }
 

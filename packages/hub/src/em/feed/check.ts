@@ -57,7 +57,11 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
   context.onStage("Feed, coarser mesh");
   track.part("coarse");
   track.step("mesh");
-  const coarse = await solve(model, "Coarser mesh", track.events({ mesh: "mesh", solve: "solve" }, expect));
+  const coarse = await solve(model, "Coarser mesh", track.events({ mesh: "mesh", solve: "solve" }, expect)).catch(
+    (error: unknown) => {
+      throw failedAs(error, "too-large") ? new Error(`${error.message} ${WAY_OUT}`) : error;
+    },
+  );
   const fine = await solveFiner(coarse.result.mesh.tets);
   track.part("done");
   track.step("done");
@@ -121,6 +125,8 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
  */
 const TETS = { corner: 4, square: 14, gapStep: 150 };
 
+const WAY_OUT = "Name two of its pads (ends) that are nearer to each other, if it has such, or a smaller margin.";
+
 /** Drawing and meshing a model that can't be solved takes many minutes. */
 function refuseTooLarge({ net, region, layers, mesh, stats }: RunnableFeed, limitBytes: number): void {
   const [width, height] = [region.x2 - region.x1, region.y2 - region.y1];
@@ -131,7 +137,7 @@ function refuseTooLarge({ net, region, layers, mesh, stats }: RunnableFeed, limi
   if (least <= most) return;
   const sides = [width, height].map((side) => Math.round(side)).join(" × ");
   throw new Error(
-    `The model of ${net} is too large to solve: ${sides} mm of board with ${count(stats.shapes)} copper shapes would take over ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. Name two of its pads (ends) that are nearer to each other, if it has such, or a smaller margin.`,
+    `The model of ${net} is too large to solve: ${sides} mm of board with ${count(stats.shapes)} copper shapes would take over ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. ${WAY_OUT}`,
   );
 }
 
