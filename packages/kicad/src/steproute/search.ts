@@ -110,15 +110,16 @@ export function route(
     states += found.states;
     return found;
   };
+  const isOver = ({ vias }: Found) => spec.viaBudget !== null && vias > spec.viaBudget;
   for (const corridor of corridors) {
     result = attempt(corridor, 1);
     if (!result.ok) continue;
-    if (spec.viaBudget !== null && result.vias > spec.viaBudget) {
+    if (isOver(result)) {
       const second = attempt(corridor, DEAR);
       if (second.ok && second.vias <= result.vias) result = second;
     }
     if (!crossesReturn(connection.net, result, spec)) {
-      if (across && result.length > across.length + ROUND) break;
+      if (across && (result.length > across.length + ROUND || (isOver(result) && !isOver(across)))) break;
       return { ...result, states };
     }
     // A wider corridor may lead round it.
