@@ -139,7 +139,10 @@ test("an antenna's model takes in as much of the board as fits in memory", async
   const fit = (given: Partial<AntennaRequest>, corners: number, gb: number) =>
     withinMemory({ ...request, ...given }, gb * 2 ** 30, async ({ margin = 68 }) => ({
       model: {
-        stats: { shapes: 9, vertices: Math.round(corners * (margin / 68) ** 2), verticesBefore: 0, vias: 0, area: 1 },
+        stats: {
+          ...{ shapes: 9, vertices: Math.round(corners * (margin / 68) ** 2), verticesBefore: 0, vias: 0, area: 1 },
+          cutAt: margin,
+        },
       },
     }));
   expect(await fit({}, 1000, 8)).toMatchObject({ request, notes: [] });

@@ -39,7 +39,9 @@ export async function withinMemory<Request extends AntennaRequest, Built extends
     const cut = `The board is modeled up to ${mm(less)} from the antenna: with more of it a solve takes over four minutes, or more memory than Vesk gives it. A larger margin has it all the same, up to ${mm(margins[0]!)}`;
     margin = less;
     const sized = { ...request, margin };
-    built = { ...(await build(sized)), request: sized, notes: [cut] };
+    built = { ...(await build(sized)), request: sized, notes: [] };
+    // A small board may still be in it whole.
+    if (built.model.stats.cutAt !== undefined) built.notes.push(cut);
   }
   const least = tetsOf(built.model, "least");
   if (least <= most) return built;
