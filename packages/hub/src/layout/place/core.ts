@@ -4,8 +4,10 @@
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import type { Box } from "@gavrovesk/protocol/box";
+import { unique } from "@gavrovesk/protocol/lists";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { rule } from "../rules.js";
 import { type Blocker, boxTaken, extents, turn } from "../slots.js";
 import type { HotLoop, Link } from "./hotloop.js";
 import { CORE_GAP, laidOut, type Piece, type Tie } from "./laying.js";
@@ -75,10 +77,12 @@ export function coreOf(
 
   const tied = (weight: number, ...links: Link[]) =>
     links.map(({ from, to, net }): Tie => ({ from, to: [to], weight, net }));
+  const within = (most: number, weight: number, link: Link) => tied(weight, link).map((tie) => ({ ...tie, most }));
+  const { diode, inductor } = rule("LW-506").params;
   const isAtNode = ({ net }: Link) => net !== null && net === loop.coil.net;
   const ties = [
-    ...loop.loop.flatMap((link) => tied(isAtNode(link) ? AT_NODE : 1, link)),
-    ...tied(1, loop.coil),
+    ...loop.loop.flatMap((link) => (isAtNode(link) ? within(diode, AT_NODE, link) : tied(1, link))),
+    ...within(inductor, 1, loop.coil),
     ...(loop.ground ? tied(BESIDE, loop.ground) : []),
     ...loop.smoothing.flatMap(({ rail, ground }) => [...tied(BESIDE, ...rail), ...tied(ASIDE, ground)]),
     ...small.flatMap((each) =>
@@ -90,7 +94,14 @@ export function coreOf(
     ),
   ];
   const blockers = [...extents(board, [ic]).map(({ box }) => ({ box, gap: CORE_GAP })), ...beside];
-  const laid = laidOut(pieces, ties, { blockers, ...(room && { room }), ...(fits && { fits }) });
+  const site = { blockers, ...(room && { room }), ...(fits && { fits }) };
+  let laid = laidOut(pieces, ties, site);
+  if (laid && laid.tooFar > 0) {
+    // What takes its place first stands best.
+    const coil = pieces.filter(({ part }) => part.reference === loop.coil.to.ref);
+    const other = laidOut(unique([...pieces.slice(0, 1), ...coil, ...pieces]), ties, site);
+    if (other && other.cost < laid.cost) laid = other;
+  }
   return laid && { spots: new Map([...laid.parts].map(([ref, { spot }]) => [ref, spot])), box: laid.box };
 }
 

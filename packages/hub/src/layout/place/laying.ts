@@ -20,6 +20,8 @@ export interface Tie {
   from: Link["from"];
   to: readonly Link["from"][];
   weight: number;
+  /** What is longer, in mm, is too far, and counts twice. */
+  most?: number;
   /** Of a track that has to find its way between the pads of other nets. */
   net?: string | null;
 }
@@ -53,6 +55,8 @@ interface Layout {
   box: Box;
   /** How many parts found no place. */
   missing: number;
+  /** By how much the ties are longer than they may be, in mm. */
+  tooFar: number;
   cost: number;
 }
 
@@ -117,15 +121,19 @@ function priced(parts: ReadonlyMap<string, Standing>, missing: number, ties: rea
   const box = boxOf([...parts.values()].flatMap((part) => boxCorners(part.box)));
   const pads = [...parts.values()].flatMap((part) => part.pads);
   let cost = MISSING * missing + SPREAD * (box.x2 - box.x1 + box.y2 - box.y1);
-  for (const { from, to, weight, net } of ties) {
+  let tooFar = 0;
+  for (const { from, to, weight, most, net } of ties) {
     const starts = padsOf(parts, [from]);
     const ends = padsOf(parts, to);
     if (starts.length === 0 || ends.length === 0) continue;
     const [a, b] = nearest(starts, ends);
-    cost += weight * distance(a, b);
+    const length = distance(a, b);
+    const over = Math.max(0, length - (most ?? length));
+    tooFar += over;
+    cost += weight * (length + over);
     if (net) cost += DETOUR * pads.filter((pad) => pad.net !== net && cuts({ a, b }, pad.box)).length;
   }
-  return { parts, missing, box, cost };
+  return { parts, missing, box, tooFar, cost };
 }
 
 const padsOf = (parts: ReadonlyMap<string, Standing>, ends: readonly Link["from"][]): Point[] =>
