@@ -112,6 +112,7 @@ describe("A part put at a side", () => {
     part("J3", "0 0", ["", "0 0"]),
     jack,
     sized("TerminalBlock:T", "J5", "30 20", "4 3"),
+    sized("TerminalBlock:T", "J8", "30 20", "4 3").replace('(layer "F.Cu")', '(layer "B.Cu")'),
   );
 
   it.each<[Parameters<typeof edgePlacement>, [number, number], number]>([
@@ -125,6 +126,7 @@ describe("A part put at a side", () => {
     [[board, { ref: "J7", edge: "left", along: 20, inset: 0 }], [9, 20], 270],
     [[board, { ref: "J5", edge: "right", along: 20, inset: 0 }], [57, 20], 90],
     [[board, { ref: "J5", edge: "right", along: 20, inset: 0, rotation: 0 }], [56, 20], 0],
+    [[board, { ref: "J8", edge: "right", along: 20, inset: 0 }], [57, 20], 270],
     [[board, { ref: "RV1", edge: "bottom", along: 20, inset: 0 }], [20, 38], 0],
   ])("lies there by its courtyard or its own mark (%#)", (request, at, rotation) => {
     expect(edgePlacement(...request)).toEqual({ at, rotation });
