@@ -89,7 +89,7 @@ export async function antennaCheck(
     arm: arm?.changed ? { length: arm.length, changed: arm.changed } : null,
     meshes: [meshRecord(model, coarse), ...(fine ? [meshRecord(finer(model), fine)] : [])],
     keepout: model.keepout,
-    findings: [...findings(read, i === 0), ...nextStep(read, asked, model)],
+    findings: [...findings(read, i === 0, arm !== null), ...nextStep(read, asked, model)],
     notes: [...cut, ...notesOf(model), ...notes],
     left: model.left,
     leftOut: model.leftOut,
@@ -228,6 +228,7 @@ function nextStep(
 function findings(
   { band, resonance, bandwidth, convergence }: Pick<AntennaResult, "band" | "resonance" | "bandwidth" | "convergence">,
   isLowestAtStart: boolean,
+  hasArm: boolean,
 ): EmFinding[] {
   const found: EmFinding[] = [];
   const add = (severity: EmFinding["severity"], text: string) => found.push({ severity, text });
@@ -244,11 +245,11 @@ function findings(
       `S11 is lowest at the sweep's ${end} (${mhz(f)}): the resonance may lie beyond it; widen the sweep.`,
     );
   } else if (f < band.start || f > band.stop) {
-    const [side, cure] =
-      f < centre ? ["below", "long; a shorter arm raises it"] : ["above", "short; a longer arm lowers it"];
+    const [side, is, cure] =
+      f < centre ? ["below", "long", "a shorter arm raises it"] : ["above", "short", "a longer arm lowers it"];
     add(
       "info",
-      `The resonance (${mhz(f)}) is ${mhz(Math.abs(f - centre))} ${side} the band's center (${mhz(centre)}): the antenna is electrically ${cure}.`,
+      `The resonance (${mhz(f)}) is ${mhz(Math.abs(f - centre))} ${side} the band's center (${mhz(centre)}): the antenna is electrically ${is}${hasArm ? `; ${cure}` : ""}.`,
     );
   }
   if (!bandwidth) add("warning", `S11 does not reach −10 dB anywhere in the sweep (at best ${resonance.s11} dB).`);
