@@ -80,14 +80,15 @@ async function after(ops: readonly PcbOp[], survey: Survey, given: Given): Promi
   return made.board === undefined ? survey : survey.withBoard(made.board);
 }
 
+/** A dry run's answer serves the edit that follows it: laying out a converter alone takes seconds. */
 function expand(call: RegionOp, survey: Survey, layout: LayoutRecord): Promise<expansion.Expansion> {
   switch (call.op) {
     case "place_block":
-      return survey.ask(PLACE, named<typeof place.blockOps>("blockOps"), layout, [call.region]);
+      return survey.askOnce(PLACE, named<typeof place.blockOps>("blockOps"), layout, [call.region]);
     case "replicate":
-      return survey.ask(PLACE, named<typeof place.replicateOps>("replicateOps"), layout, [call.from, call.to]);
+      return survey.askOnce(PLACE, named<typeof place.replicateOps>("replicateOps"), layout, [call.from, call.to]);
     case "replicate_copper":
-      return survey.ask(PLACE, named<typeof place.replicateCopperOps>("replicateCopperOps"), layout, [
+      return survey.askOnce(PLACE, named<typeof place.replicateCopperOps>("replicateCopperOps"), layout, [
         call.from,
         call.to,
       ]);

@@ -37,7 +37,7 @@ import {
   type SpotOptions,
   spotFor,
 } from "../slots.js";
-import { type Core, coreOf, movedCore, type Small } from "./core.js";
+import { type Bounds, type Core, coreOf, movedCore, type Small } from "./core.js";
 import { type Expanded, type Expansion, needsDesign } from "./expansion.js";
 import { type HotLoop, hotLoopOf } from "./hotloop.js";
 import { CORE_GAP } from "./laying.js";
@@ -160,7 +160,7 @@ function only(block: BoardBlock, isIn: (ref: string) => boolean): BoardBlock {
 /** Each part that is tried out has the board read again; of a board with more characters only one plan is tried. */
 const LARGE = 8e6;
 
-/** The cores as they were laid out, which is the same wherever they then go. */
+/** The cores as they were laid out, by their parts and by what stands beside them. */
 type LaidCores = Map<string, Core | null>;
 
 interface Placed {
@@ -313,14 +313,11 @@ class Placing {
     if (!this.#waits(loop.ic) || this.#keepsPlace(loop.ic)) {
       ignore.delete(loop.ic);
       const beside = inTheWay(start, loop.ic, ignore, CORE_GAP);
-      const core = coreOf(start, loop, small, { beside, room: this.#box });
-      core?.spots.delete(loop.ic);
-      return core?.spots;
+      const core = this.#laidOnce(start, loop, small, { beside, room: this.#box });
+      return core ? new Map([...core.spots].filter(([ref]) => ref !== loop.ic)) : undefined;
     }
     const board = ic.angle % 90 === 0 ? start : withPart(start, loop.ic, { at: ic.at, rotation: 0 });
-    const parts = [loop.ic, ...[...loop.smoothing, ...small].map(({ ref }) => ref)].join();
-    if (!this.laid.has(parts)) this.laid.set(parts, coreOf(board, loop, small, { fits: goesInto(this.#box) }));
-    const core = this.laid.get(parts);
+    const core = this.#laidOnce(board, loop, small, { fits: goesInto(this.#box) });
     if (!core) return;
     const share = areaOf(this.#box) / sum(this.#refs.map((ref) => areaOfPart(board, ref)));
     const own = new Set(this.members.find(({ refs }) => refs.includes(loop.ic))!.refs);
@@ -335,6 +332,14 @@ class Placing {
       if (spot) return movedCore(core, board.footprint(loop.ic)!, spot);
     }
     return;
+  }
+
+  /** The search takes a second, and the same parts come up again in later stages and plans. */
+  #laidOnce(board: BoardFile, loop: HotLoop, small: readonly Small[], bounds: Bounds): Core | null {
+    const refs = [loop.ic, ...[...loop.smoothing, ...small].map(({ ref }) => ref)];
+    const key = JSON.stringify([refs, bounds.beside]);
+    if (!this.laid.has(key)) this.laid.set(key, coreOf(board, loop, small, bounds));
+    return this.laid.get(key)!;
   }
 
   /** The small parts that a converter's pins need beside them, but for those of its hot loop. */

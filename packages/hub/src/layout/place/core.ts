@@ -21,7 +21,7 @@ export interface Core {
 }
 
 /** What bounds a core: where its IC stays, the region and what stands in it; else how large it may be. */
-interface Bounds {
+export interface Bounds {
   beside?: readonly Blocker[];
   room?: Box;
   fits?(box: Box): boolean;

@@ -136,10 +136,13 @@ function priced(parts: ReadonlyMap<string, Standing>, missing: number, ties: rea
   return { parts, missing, box, tooFar, cost };
 }
 
-const padsOf = (parts: ReadonlyMap<string, Standing>, ends: readonly Link["from"][]): Point[] =>
-  ends.flatMap(({ ref, pads }) =>
-    (parts.get(ref)?.pads ?? []).flatMap(({ number, at }) => (pads.includes(number) ? [at] : [])),
-  );
+/** Called for each tie of each layout that is tried, so it makes no lists on its way. */
+function padsOf(parts: ReadonlyMap<string, Standing>, ends: readonly Link["from"][]): Point[] {
+  const points: Point[] = [];
+  for (const { ref, pads } of ends)
+    for (const { number, at } of parts.get(ref)?.pads ?? []) if (pads.includes(number)) points.push(at);
+  return points;
+}
 
 function nearest(from: readonly Point[], to: readonly Point[]): [Point, Point] {
   let best: [Point, Point] = [from[0]!, to[0]!];
