@@ -96,5 +96,8 @@ export function parseNumber(text: string): number | null {
  */
 export function unclearText(text: string, whole = false): string | null {
   const typed = whole ? text.trim().replace(".", ",") : text.trim();
-  return UNCLEAR.test(typed) ? `unclear: write ${Number(typed.replace(",", "."))} or ${typed.replace(",", "")}` : null;
+  if (!UNCLEAR.test(typed)) return null;
+  const decimal = Number(typed.replace(",", "."));
+  const readings = [...(whole && !Number.isInteger(decimal) ? [] : [decimal]), typed.replace(",", "")];
+  return `unclear: write ${readings.join(" or ")}`;
 }

@@ -40,6 +40,8 @@ test.each([
 ])("%j typed is %d", (text, number) => expect(parseNumber(text)).toBe(number));
 
 test("a comma that may part the thousands is unclear, as is a point in a whole number", () => {
-  const texts = [unclearText("1,500"), unclearText("0,125"), unclearText("1.000"), unclearText("1.000", true)];
-  expect(texts).toEqual(["unclear: write 1.5 or 1500", null, null, "unclear: write 1 or 1000"]);
+  const texts = [unclearText("1,500"), unclearText("0,125"), unclearText("1.000")];
+  expect(texts).toEqual(["unclear: write 1.5 or 1500", null, null]);
+  const whole = ["1.000", "1.125"].map((text) => unclearText(text, true));
+  expect(whole).toEqual(["unclear: write 1 or 1000", "unclear: write 1125"]);
 });
