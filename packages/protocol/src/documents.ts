@@ -385,11 +385,13 @@ function redoOf(restore: RestoreRecord, change: Change, mixed = false): Redo | n
   return { commit: before, after, ...(more && { more }) };
 }
 
-/** The files that a turn wrote, each once. */
-export function filesOfTurn({ turns, steps }: ThreadState, turnId: string): string[] {
+export function stepsOfTurn({ turns, steps }: ThreadState, turnId: string): Step[] {
   const commits = new Set(entryOf(turns, turnId)?.steps);
-  return ownFiles(steps.filter(({ commit }) => commits.has(commit)));
+  return steps.filter(({ commit }) => commits.has(commit));
 }
+
+/** The files that a turn wrote, each once. */
+export const filesOfTurn = (thread: ThreadState, turnId: string): string[] => ownFiles(stepsOfTurn(thread, turnId));
 
 export interface TurnPlace {
   place: "in-place" | "undone";
@@ -410,8 +412,8 @@ export function turnPlace(
 ): TurnPlace | null {
   const turn = entryOf(thread.turns, turnId);
   const end = turn?.steps.at(-1);
-  if (!turn?.base || !end || filesOfTurn(thread, turnId).length === 0) return null;
-  const steps = thread.steps.filter(({ commit }) => turn.steps.includes(commit));
+  const steps = stepsOfTurn(thread, turnId);
+  if (!turn?.base || !end || ownFiles(steps).length === 0) return null;
   const change: Change = {
     before: turn.base,
     after: end,

@@ -1,6 +1,8 @@
 // What there is to say of a part's replacement, with the short forms in which the screens show it. The event log keeps the
 // sentences, so whoever rewords one keeps its old wording readable.
 
+import { itemName } from "./kicad/libid.js";
+
 export const heldWhileSwapping = (files: readonly string[]): string =>
   `KiCad has ${files.join(", ")} open: save and close ${files.length === 1 ? "it" : "them"} before replacing; KiCad overwrites files when it saves.`;
 
@@ -21,7 +23,7 @@ export const footprintChanged = (ref: string, old: string, now: string, place: s
 
 /** Two footprints' names, with their libraries where only these tell them apart. */
 export function footprintNames(from: string, to: string): [string, string] {
-  const [old, now] = [from, to].map((id) => id.split(":").at(-1) || "—") as [string, string];
+  const [old, now] = [from, to].map((id) => itemName(id) || "—") as [string, string];
   return old === now && from !== to ? [from, to] : [old, now];
 }
 

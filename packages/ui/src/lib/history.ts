@@ -3,6 +3,7 @@
 import { type Author, type ById, type DocLogEntry, entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { dateTimeText } from "./text.js";
+import { isRequest } from "./turns.js";
 
 export type HistoryGroup = "design" | "brief" | "layout";
 
@@ -10,16 +11,13 @@ const SHOWN_LABELS = 3;
 
 export const chatLabel = ({ title }: Pick<ThreadState, "title">): string => `Chat “${title}”`;
 
-/** The labels of messages that only have the agent go on with the request before. */
-const GOING_ON = ["Resume", "Redo"];
-
 /** By turn: the request that it answers. */
 export function turnRequests({ items }: Pick<ThreadState, "items">): Map<string, string> {
   const requests = new Map<string, string>();
   let request: string | null = null;
   for (const item of items) {
     if (item.kind === "message" && item.role === "user") {
-      if (request === null || !GOING_ON.includes(item.label ?? "")) request = item.label ?? item.text;
+      if (request === null || isRequest(item)) request = item.label ?? item.text;
     } else if (item.kind === "turn-end" && request !== null) requests.set(item.turnId, request);
   }
   return requests;

@@ -1,6 +1,6 @@
 // What only the UI needs to know of a chat's turns: how one ended, how to resume it, and whether it has stalled.
 
-import { filesOfTurn, type Redo, turnPlace } from "@gavrovesk/protocol/documents";
+import { filesOfTurn, type Redo, stepsOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
 import { isLimitText, type TodoItem } from "@gavrovesk/protocol/progress";
 import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import {
@@ -88,6 +88,16 @@ function undoneNow(
 
 const RESUME_HEAD = "Resume the work";
 
+/** The label of the message that has the agent make refused changes again. */
+export const REDO_LABEL = "Redo";
+
+/**
+ * False for a message that only has the agent go on with the request before. One to resume is known by its text: the person
+ * may have edited it, and then it has no label.
+ */
+export const isRequest = ({ role, text, label }: ThreadItemOf<"message">): boolean =>
+  role === "user" && label !== REDO_LABEL && !text.startsWith(RESUME_HEAD);
+
 /** Null while a turn runs, and before the first has ended. */
 export function resumeState(thread: ThreadState, project?: ProjectState | null): ResumeState | null {
   const { items, todos } = thread;
@@ -102,10 +112,9 @@ export function resumeState(thread: ThreadState, project?: ProjectState | null):
   const request = items
     .slice(0, items.lastIndexOf(listEnd ?? end))
     .filter((item) => item.kind === "message")
-    .findLast((item) => item.role === "user" && !item.text.startsWith(RESUME_HEAD));
+    .findLast(isRequest);
 
   const undone = project ? undoneNow(project, thread, end) : null;
-  const recorded = new Set(entryOf(thread.turns, turnId)?.steps);
   return {
     turnId,
     ending: turnEnding(end),
@@ -113,7 +122,7 @@ export function resumeState(thread: ThreadState, project?: ProjectState | null):
     request: request?.text ?? null,
     done: having("completed"),
     open: [...having("in_progress"), ...having("pending")],
-    steps: undone ? 0 : thread.steps.filter((step) => recorded.has(step.commit) && ownFiles([step]).length > 0).length,
+    steps: undone ? 0 : stepsOfTurn(thread, turnId).filter((step) => ownFiles([step]).length > 0).length,
     files: undone ? [] : filesOfTurn(thread, turnId),
     undone,
     draft: thread.draft?.files.map((file) => file.path) ?? [],

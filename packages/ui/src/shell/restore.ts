@@ -9,6 +9,7 @@ import { useClient } from "../client.js";
 import { useActions } from "../kit.js";
 import { leftText, restoreToast } from "../lib/history.js";
 import { BLOCK_LABELS, RELOAD_LABELS } from "../lib/text.js";
+import { REDO_LABEL } from "../lib/turns.js";
 import type { Place } from "./route.js";
 import type { ToastNote, Toasts } from "./toast.js";
 import type { DesignViews } from "./views.js";
@@ -95,7 +96,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     const but = left.length > 0 ? `, but ${left.join(", ")} may still hold some of it` : "";
     // Not "then describe them with draft_note": without a draft the turn runs in Agent mode, where that tool refuses.
     const text = `Approval failed: ${conflict}\n\nThe draft was discarded${but}. Reapply the same changes to the current design.`;
-    await client.request("turn.send", { threadId, text, label: "Redo" });
+    await client.request("turn.send", { threadId, text, label: REDO_LABEL });
   }
 
   /** The action of a toast about a change; none where the version before it is not known. */

@@ -130,6 +130,16 @@ test("a reply in which others changed the design offers the version before it", 
   expect(resumeState({ ...saved, steps, items: CHAT.items.slice(0, 3) })?.steps).toBe(1);
 });
 
+test("a turn that goes on with a request is resumed with that request", () => {
+  const goingOn = [
+    { text: "Approval failed: …", label: "Redo" },
+    { text: "Resume the work that stopped, without U2." },
+  ];
+  const items = goingOn.map((said, i) => ({ kind: "message", id: `${i}`, role: "user", at: 5, ...said }) as const);
+  const end = { kind: "turn-end", turnId: "two", status: "interrupted", at: 6 } as const;
+  expect(resumeState({ ...CHAT, items: [...CHAT.items, ...items, end] })?.request).toBe("Move R1");
+});
+
 test("what was applied and undone since offers Redo", () => {
   const applies = [{ label: "tune", before: "c4", after: "c5", files: [], at: 7 }];
   const restores = [restore(8, { to: "c4", undid: "c5", undo: true })];

@@ -66,10 +66,13 @@ test("the history's words", () => {
     { kind: "turn-end", turnId: "t", status: "interrupted", at: 0 },
     { kind: "message", id: "3", role: "user", text: "Resume the work…", label: "Resume", at: 0 },
     { kind: "turn-end", turnId: "u", status: "completed", at: 0 },
+    { kind: "message", id: "4", role: "user", text: "Approval failed…", label: "Redo", at: 0 },
+    { kind: "turn-end", turnId: "v", status: "interrupted", at: 0 },
   ];
   expect([...turnRequests({ items })]).toEqual([
     ["t", "Start"],
     ["u", "Start"],
+    ["v", "Start"],
   ]);
 });
 
