@@ -8,6 +8,8 @@ const FAILURE_CODES = [
   "disconnected",
   /** The hub's computer has no dialog to choose a folder with. */
   "no-dialog",
+  /** KiCad is not installed, or not found. Some say it in fewer words than others. */
+  "no-kicad",
   /** The board's file does not say of which layers it is made. */
   "no-stackup",
   /** The person stopped what was asked for. */

@@ -17,9 +17,6 @@ export const TOO_OLD = "Too old";
 export const NO_KICAD_CLI =
   "kicad-cli not found. Install KiCad 9 or later, or start the hub with GAVROVESK_KICAD_CLI set to a kicad-cli.";
 
-/** Some say it in fewer words. */
-export const isForWantOfKicad = (error: string): boolean => error.startsWith("kicad-cli not found. ");
-
 /** Required programs that are missing, and one more when none of the agents is ready. */
 export function setupCount(rows: readonly SetupRowState[]): number {
   const missing = rows.filter((row) => row.group === "required" && row.dot === "missing").length;

@@ -13,7 +13,7 @@ import { isCommitId, settingsChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { GlbCache, type GlbVariant } from "../kicad/glb.js";
 import { NetlistCache } from "../kicad/netlist.js";
-import { type Kicad, NO_KICAD_CLI } from "../kicad/register.js";
+import { type Kicad, noKicad } from "../kicad/register.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import type { LayoutRecord } from "../layout/model.js";
 import type { LibraryIndex } from "../library/index.js";
@@ -29,7 +29,7 @@ export const glbDir = (hub: Hub): string => hub.opts.cacheDir ?? join(tmpdir(), 
 /** The KiCad in use, or the sentence that there is none. */
 export async function needKicad(hub: Hub): Promise<Kicad> {
   const kicad = await hub.kicad();
-  if (!kicad) throw new Error(NO_KICAD_CLI);
+  if (!kicad) throw noKicad();
   return kicad;
 }
 

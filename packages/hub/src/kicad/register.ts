@@ -4,6 +4,7 @@
 
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
+import { CodedError } from "@gavrovesk/protocol/failure";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { NO_KICAD_CLI } from "@gavrovesk/protocol/setup";
 import { type Command, run } from "../run.js";
@@ -153,13 +154,15 @@ export class Kicads {
 
 export type Register = Pick<Kicads, "all" | "current" | "forBoard" | "named" | "refresh" | "onChange">;
 
+export const noKicad = () => new CodedError("no-kicad", NO_KICAD_CLI);
+
 /** For a hub that does without KiCad. */
 export const NO_KICADS: Register = {
   all: async () => [],
   current: async () => null,
   forBoard: async () => null,
   named: async () => {
-    throw new Error(NO_KICAD_CLI);
+    throw noKicad();
   },
   refresh: async () => {},
   onChange: () => {},

@@ -11,7 +11,7 @@ import type { InstallEntry } from "@gavrovesk/protocol/wire/system";
 import { prependPath } from "../env.js";
 import { nullIfMissing, renameRetry, scratchRm } from "../files.js";
 import { logFailure } from "../hub/core.js";
-import { NO_KICAD_CLI } from "../kicad/register.js";
+import { noKicad } from "../kicad/register.js";
 import { commonOf } from "../kicad/settings.js";
 import { relativeIn } from "../paths.js";
 import { readChoices, setEmConsent } from "./choices.js";
@@ -206,7 +206,7 @@ async function turnOn({ kicads, installers }: InstallContext): Promise<null> {
 
 async function addPlugin({ kicads, probes }: InstallContext): Promise<null> {
   const kicad = await kicads.current();
-  if (!kicad) throw new Error(NO_KICAD_CLI);
+  if (!kicad) throw noKicad();
   await probes.installPlugin(kicad);
   return null;
 }

@@ -3,6 +3,7 @@
 
 import { createHash } from "node:crypto";
 import { dirname, join, resolve } from "node:path";
+import { CodedError } from "@gavrovesk/protocol/failure";
 import { recordOf } from "@gavrovesk/protocol/json";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { addFile, readOrNull, sha256, statOrNull } from "../files.js";
@@ -56,7 +57,7 @@ export class Circuits {
     const { sch, pro } = design;
     const kicad = await this.#host.kicad();
     if (sch === null) throw new Error("This design has no schematic to simulate.");
-    if (kicad === null) throw new Error("kicad-cli not found. Install KiCad 9 or later.");
+    if (kicad === null) throw new CodedError("no-kicad", "kicad-cli not found. Install KiCad 9 or later.");
     const sha = (await schematicSha(root, design))!;
     const settings = await readOrNull(join(root, pro)).catch(() => null);
     const key = sha256([keyOf(kicad), pro, sha256(settings ?? ""), sha].join("\0"));

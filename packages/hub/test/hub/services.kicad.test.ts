@@ -24,7 +24,10 @@ it("names every part and net of the design", async () => {
   const without = await stage({ watch: false });
   const none = [without.hub.designNames(without.projectId), without.hub.designParts(without.projectId)];
   expect(await Promise.all(none)).toEqual([null, null]);
-  await expect(without.hub.netlists().get(without.root, "amp.kicad_sch")).rejects.toThrow("kicad-cli not found.");
+  await expect(without.hub.netlists().get(without.root, "amp.kicad_sch")).rejects.toMatchObject({
+    code: "no-kicad",
+    message: expect.stringMatching(/^kicad-cli not found\./),
+  });
 });
 
 it("gives the person every right after a Plan chat's tools used everything first", async () => {

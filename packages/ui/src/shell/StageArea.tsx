@@ -99,7 +99,7 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
         version={versions.nets}
         selected={selection.inspectedNet}
         attached={selection.nets}
-        error={shell.design.netlistError}
+        netlist={shell.design.netlist}
         onOpen={selection.openNet}
       />
     );

@@ -48,7 +48,7 @@ export function useProjectDesign({ project }: Place) {
     /** A stage that failed for want of KiCad is made anew when it has come. */
     kicadMissing,
     index: useMemo(() => netlist.answer && designIndex(netlist.answer), [netlist.answer]),
-    netlistError: netlist.error,
+    netlist,
     briefIndex: useMemo(() => briefIndex.answer && byId(briefIndex.answer.items), [briefIndex.answer]),
     panel,
     panelStale: Boolean(panel?.saved && panel.stale),

@@ -1,11 +1,18 @@
 // Why a stage can't be filled.
 
-import { isForWantOfKicad } from "@gavrovesk/protocol/setup";
+import type { FailureCode } from "@gavrovesk/protocol/failure";
 import { useSnapshot } from "../client.js";
 import { ErrorNotice } from "../kit.js";
 
-/** The line above every stage says already that KiCad is missing. */
-export function StageError({ error }: { error: string | null }) {
+/** As much of a question or an action as tells how it failed. */
+export interface Failable {
+  error: string | null;
+  code?: FailureCode | undefined;
+}
+
+/** Shows the first failure. The line above every stage says already that KiCad is missing. */
+export function StageError({ of }: { of: readonly Failable[] }) {
   const isTold = useSnapshot(({ system }) => system?.rows.some(({ id, dot }) => id === "kicad" && dot !== "ready"));
-  return <ErrorNotice error={isTold && error && isForWantOfKicad(error) ? null : error} />;
+  const failed = of.find(({ error, code }) => error && !(isTold && code === "no-kicad"));
+  return <ErrorNotice error={failed?.error ?? null} />;
 }

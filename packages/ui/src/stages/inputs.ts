@@ -12,6 +12,7 @@ import type { Attachment } from "../shell/attachments.js";
 import type { HistoryExtra } from "../shell/pieces.js";
 import type { ReviewSources } from "./review/groups.js";
 import type { ReviewState, ReviewTarget } from "./review/state.js";
+import type { Failable } from "./StageError.js";
 
 export type DesignInfo = ResultOf<"project.designs">;
 export type KicadLive = ResultOf<"kicad.openFiles">["live"];
@@ -64,8 +65,8 @@ export interface NetsStageProps extends StageProps, InspectorProps {
   selected: string | null;
   /** The attached nets, and the inspected one. */
   attached: readonly string[];
-  /** Why the netlist could not be read. */
-  error: string | null;
+  /** Tells why it could not be read. */
+  netlist: Failable;
   onOpen(name: string, shift: boolean): void;
 }
 

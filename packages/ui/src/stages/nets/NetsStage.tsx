@@ -32,7 +32,8 @@ const VIEWS = [
 ] as const;
 
 export function NetsStage(props: NetsStageProps) {
-  const { project, version, error, onAsk } = props;
+  const { project, version, netlist, onAsk } = props;
+  const { error } = netlist;
   const { index } = useDesign();
   const [view, setView] = useKept<(typeof VIEWS)[number]["value"]>("nets view", "netlist");
   const [search, setSearch] = useKept<Search>("nets search", { filter: "all", text: "" });
@@ -45,7 +46,7 @@ export function NetsStage(props: NetsStageProps) {
       >
         <Segmented label="View" options={VIEWS} value={view} onChange={setView} />
       </StageBar>
-      <StageError error={error} />
+      <StageError of={[netlist]} />
       <div className="stage-body">
         <div className="stage-main nets">
           {view === "planned" && <ConnectionPlanView projectId={project.id} version={version} onAsk={onAsk} />}

@@ -97,7 +97,7 @@ export function PartsStage(props: PartsStageProps) {
           </button>
         }
       />
-      <StageError error={bom.error} />
+      <StageError of={[bom]} />
       {problems.length > 0 && (
         <Notice
           tone="warn"

@@ -14,7 +14,7 @@ import { useAsk, useCan, useClient, useSnapshot } from "../../client.js";
 import { useRemovals, useRequest, useWork } from "../../desk.js";
 import { Icon, Loading, Notice, Segmented, Spinner, StageBar, useOnChange, useStable } from "../../kit.js";
 import type { SimulateStageProps } from "../inputs.js";
-import { StageError } from "../StageError.js";
+import { type Failable, StageError } from "../StageError.js";
 import { BenchesPane } from "./benches/BenchesPane.js";
 import { useSimDrawer } from "./drawer.js";
 import { type EditSetups, type PaneAction, SolveFailure, useSimView } from "./pane.js";
@@ -39,12 +39,12 @@ export function SimulateStage(props: SimulateStageProps) {
   const client = useClient();
   const { tab, change, pick } = useSimView();
   const [action, setAction] = useState<PaneAction | null>(null);
-  const [troubles, setTroubles] = useState<readonly { error: string }[]>([]);
+  const [troubles, setTroubles] = useState<readonly Failable[]>([]);
   const edits = useWork("simulate");
   const installing = useWork("install EMerge");
   const report = useStable((failure: unknown) => edits.setError(messageOf(failure)));
-  const trouble = useStable((error: string) => {
-    const one = { error };
+  const trouble = useStable(({ error, code }: Failable) => {
+    const one = { error, code };
     setTroubles((all) => [...all, one]);
     return () => setTroubles((all) => all.filter((other) => other !== one));
   });
@@ -141,9 +141,7 @@ export function SimulateStage(props: SimulateStageProps) {
           onChange={(tab) => change({ tab })}
         />
       </StageBar>
-      <StageError
-        error={[edits, installing, ...troubles, ngspice, read, list, em].find(({ error }) => error)?.error ?? null}
-      />
+      <StageError of={[edits, installing, ...troubles, ngspice, read, list, em]} />
       {setups.map(({ id }) => (
         <SolveFailure key={id} setupId={id} />
       ))}

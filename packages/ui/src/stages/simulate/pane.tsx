@@ -22,6 +22,7 @@ import {
 import { secondsText } from "../../lib/numbers.js";
 import type { RfTab } from "../../lib/rf/setups.js";
 import { changedText, RUN_TONES, shortCheckText } from "../../lib/sim/runs.js";
+import type { Failable } from "../StageError.js";
 
 export interface PaneProps {
   projectId: string;
@@ -35,7 +36,7 @@ export interface PaneProps {
   /** Shows the failure of an action in the stage's notice. */
   report(error: unknown): void;
   /** Shows the failure of a question there, until the function that it answers is called. */
-  trouble(error: string): () => void;
+  trouble(failed: Failable): () => void;
   /** Makes the drawer, with this as its Setup tab. */
   drawer(setup?: ReactNode): ReactNode;
   publish(action: PaneAction | null): void;
@@ -116,9 +117,9 @@ export function useUnsaved({ queue }: Work) {
 }
 
 /** Shows the failure of a pane's questions for as long as it stands. */
-export function useTrouble(trouble: PaneProps["trouble"], ...asked: { error: string | null }[]): void {
-  const error = asked.find((one) => one.error)?.error;
-  useOnChange(error, () => error && trouble(error));
+export function useTrouble(trouble: PaneProps["trouble"], ...asked: Failable[]): void {
+  const failed = asked.find(({ error }) => error);
+  useOnChange(failed?.error, () => failed && trouble(failed));
 }
 
 /** A setup's own work: later edits don't wait for it, nor do other setups. */
