@@ -166,10 +166,17 @@ print(json.dumps([board.GetCopperLayerCount(), board.GetDesignSettings().GetBoar
   }
 });
 
-test("the outline leaves out the piece that a potentiometer at the edge draws itself", () => {
-  const id = "Potentiometer_THT:Potentiometer_Alps_RK097_Dual_Horizontal";
-  const libText = readFileSync(join(FOOTPRINTS, `${id.replace(":", ".pretty/")}.kicad_mod`), "utf8");
-  const part = { ref: "RV9", footprint: id, libText, value: "10k", path: null, side: "front", angle: 0 } as const;
+test("the outline leaves out the piece that a potentiometer or jack at the edge draws itself", () => {
+  const drawn = (footprint: string) => ({
+    ref: "RV9",
+    footprint,
+    libText: readFileSync(join(FOOTPRINTS, `${footprint.replace(":", ".pretty/")}.kicad_mod`), "utf8"),
+    padNets: new Map(),
+  });
+  const shaft = drawn("Potentiometer_THT:Potentiometer_Alps_RK097_Dual_Horizontal");
+  const part = { ...shaft, value: "10k", path: null, side: "front", angle: 0 } as const;
+  const exchanged = (board: BoardFile, name: string) =>
+    editBoard(board, [{ op: "swap_footprint", ...drawn(name) }], {});
   const outline = { op: "outline", size: [200, 200], origin: [0, 0] } as const;
   // Its line is 10.4 mm long, 5 mm to the left of its place.
   const steps: [(board: BoardFile) => { text: string }, lines: number][] = [
@@ -177,9 +184,20 @@ test("the outline leaves out the piece that a potentiometer at the edge draws it
     [(board) => editItems(board, [{ op: "move", ref: "RV9", by: [0, 8] }]), 5],
     [(board) => editItems(board, [{ op: "place", ref: "RV9", at: [100, 5], rotation: 270 }]), 5],
     [(board) => editItems(board, [outline]), 5],
+    [(board) => exchanged(board, "Resistor_SMD:R_0805_2012Metric"), 4],
+    [(board) => exchanged(board, shaft.footprint), 5],
+    // Its notch begins and ends 3.75 mm to the left of its place.
+    [
+      (board) => {
+        const jack = exchanged(board, "Connector_Coaxial:MMCX_Molex_73415-0961_Horizontal_1.6mm-PCB");
+        const place = { op: "place", ref: "RV9", at: [3.75, 40], rotation: 0 } as const;
+        return editItems(new BoardFile(board.file, jack.text), [place]);
+      },
+      5,
+    ],
     [(board) => editBoard(board, [{ op: "remove_footprint", ref: "RV9" }], {}), 4],
   ];
-  const add = { op: "add_footprint", ...part, at: [300, 40], padNets: new Map() } as const;
+  const add = { op: "add_footprint", ...part, at: [300, 40] } as const;
   let { text } = editBoard(saved("ecc83/ecc83-pp.kicad_pcb"), [add], {});
   for (const [step, lines] of steps) {
     text = step(new BoardFile("board.kicad_pcb", text)).text;

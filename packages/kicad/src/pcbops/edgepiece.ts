@@ -25,16 +25,29 @@ export const EDGE: ReadonlySet<string> = new Set(["Edge.Cuts"]);
 const SAME = 0.002;
 const isSame = (a: Point, b: Point) => distance(a, b) <= SAME;
 
-/** Where the edge that a footprint draws begins and ends; null without one, and for a closed one. */
-export function pieceOf(board: BoardFile, footprint: FootprintInfo): Piece | null {
+/** Where what a footprint draws of the board's edge begins and ends; none where it is closed. */
+export function looseEnds(board: BoardFile, footprint: FootprintInfo): Point[] {
   const drawn = footprintChords(footprint, EDGE, (name) => board.layer(name));
   const ends = closedRings(joinLooseEnds(drawn)).open.flatMap(({ a, b }) => [a, b]);
-  const [from, to, more] = ends.filter((end) => ends.filter((other) => isSame(end, other)).length === 1);
+  return ends.filter((end) => ends.filter((other) => isSame(end, other)).length === 1);
+}
+
+/** The one piece of the edge that a footprint draws, by its ends. */
+export function pieceOf(board: BoardFile, footprint: FootprintInfo): Piece | null {
+  const [from, to, more] = looseEnds(board, footprint);
   return from && to && !more ? [from, to] : null;
 }
 
+/** Fits the outline to a footprint that is new in its place; `before` is the piece that was drawn there until now. */
+export function fitOutline(run: Draft & { summary: string[] }, before: Piece | null, footprint: FootprintInfo): void {
+  const piece = pieceOf(run.board, footprint);
+  if (before) drawAgain(run, before);
+  if (piece && leaveOut(run, piece))
+    run.summary.push(`outline: left out where ${footprint.reference} draws the edge itself`);
+}
+
 /** Leaves a piece out of the straight side on which it begins and ends; false where there is none. */
-export function leaveOut(draft: Draft, [from, to]: Piece): boolean {
+function leaveOut(draft: Draft, [from, to]: Piece): boolean {
   const sides = sidesOf(boardNow(draft));
   const side = sides.find((each) => isOn(each, from) && isOn(each, to));
   if (!side) return false;

@@ -11,7 +11,7 @@ import { type KicadExpr, toForm } from "../format.js";
 import { itemLayer } from "../geometry.js";
 import { edgeFootprint } from "../outline.js";
 import { carryKeepout } from "./areas.js";
-import { drawAgain, EDGE, leaveOut, pieceOf } from "./edgepiece.js";
+import { EDGE, fitOutline, pieceOf } from "./edgepiece.js";
 import { outlineForms, outlineWidth } from "./forms.js";
 import { drawingKey } from "./order.js";
 import { add, boardNow, commit, footprintOf, putBack, type Run, takeOff } from "./run.js";
@@ -96,15 +96,7 @@ function turn(run: Run, footprint: FootprintInfo, to: FootprintPlacement, flip =
 function settle(run: Run, footprint: FootprintInfo, form: KicadExpr, side = footprint.side): void {
   const before = pieceOf(run.board, footprint);
   putBack(run, footprint, form, side);
-  if (!before) return;
-  drawAgain(run, before);
-  leaveOutOwn(run, footprintOf(boardNow(run), footprint.reference));
-}
-
-function leaveOutOwn(run: Run, footprint: FootprintInfo): void {
-  const piece = pieceOf(run.board, footprint);
-  if (piece && leaveOut(run, piece))
-    run.summary.push(`outline: left out where ${footprint.reference} draws the edge itself`);
+  if (before) fitOutline(run, before, footprintOf(boardNow(run), footprint.reference));
 }
 
 /** The footprint of that reference, which must not be locked. */
@@ -150,7 +142,8 @@ export function outline(run: Run, op: OutlineOp): void {
   takeOff(edit, board, old);
   commit(run, edit);
   for (const form of forms) add(run, "drawing", drawingKey(form, board.syntax), form);
-  for (const footprint of boardNow(run).footprintsWith(writtenLayers(run.board, EDGE))) leaveOutOwn(run, footprint);
+  for (const footprint of boardNow(run).footprintsWith(writtenLayers(run.board, EDGE)))
+    fitOutline(run, null, footprint);
   // zones keep their distance from the edge
   run.copper = true;
 

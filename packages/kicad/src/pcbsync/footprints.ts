@@ -17,7 +17,7 @@ import {
   withFlags,
 } from "../footprint.js";
 import { L, quote, str, toForm } from "../format.js";
-import { drawAgain, pieceOf } from "../pcbops/edgepiece.js";
+import { drawAgain, fitOutline, pieceOf } from "../pcbops/edgepiece.js";
 import { footprintKey } from "../pcbops/order.js";
 import { add, boardNow, commit, takeOff } from "../pcbops/run.js";
 import { kicadOf } from "../versions.js";
@@ -119,8 +119,10 @@ export function swapFootprint(sync: Sync, op: SwapFootprintOp): void {
   };
   const edit = new TextEdit(sync.board.text);
   edit.replaceList(old.node, placeFootprint(input));
+  const piece = pieceOf(sync.board, old);
   commit(sync, edit);
   keepApart(sync, ref);
+  fitOutline(sync, piece, find(sync.board, ref));
 
   sync.unconnected.push(...stillUnconnected(sync.board, find(sync.board, ref), contacts));
   expectAt(sync, { ...old, libId });
