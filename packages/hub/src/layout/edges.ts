@@ -25,12 +25,15 @@ import {
   xy,
 } from "@gavrovesk/kicad/geometry";
 import { joinLooseEnds } from "@gavrovesk/kicad/outline";
+import { looseEnds } from "@gavrovesk/kicad/pcbops/edgepiece";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
-import { areaOf, type Box } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, boxCorners } from "@gavrovesk/protocol/box";
 import type { EdgeKind } from "@gavrovesk/protocol/layout/status";
+import { greatest } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import type { Point } from "@gavrovesk/protocol/point";
+import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { onBoard as isWithin } from "./floorplan/boxes.js";
 import type { BoardSide } from "./model.js";
 import { rule } from "./rules.js";
 import { padBox, turn } from "./slots.js";
@@ -403,16 +406,18 @@ export function overhangs(
 
 const MARK_LAYERS = ["Dwgs.User", "Cmts.User"];
 const LEAST_MARK = 0.5;
-/** How far a mark may lean and still lie along a side. */
-const STRAIGHT = 0.01;
+/** How far a mark may lean and still lie along a side: those that footprints draw themselves are not quite straight. */
+const STRAIGHT = 0.02;
 
-interface Line {
+interface Mark {
   a: Point;
   b: Point;
+  /** Round the notch or tongue that the footprint draws there. */
+  cut: readonly { a: Point; b: Point }[];
 }
 
 /** The line by which some of KiCad's footprints show where the board ends, on the board. */
-function edgeMark(board: BoardFile, footprint: FootprintInfo): Line | null {
+function edgeMark(board: BoardFile, footprint: FootprintInfo): Mark | null {
   const layerName = (written: string) => board.layer(written);
   const texts = childrenOf(glance(footprint.node), "fp_text").map((text) => glance(text));
   for (const layer of MARK_LAYERS) {
@@ -426,15 +431,20 @@ function edgeMark(board: BoardFile, footprint: FootprintInfo): Line | null {
       .map(({ a, b }) => ({ a, b, off: segmentDistance(at, a, b) }));
     if (lines.length === 0) continue;
     const { a, b } = lines.reduce((nearest, line) => (line.off < nearest.off ? line : nearest));
-    return { a, b };
+    return { a, b, cut: [] };
   }
   return ownEdge(board, footprint);
 }
 
-/** The edge itself, where a footprint draws it as one line. What more it draws is a notch, or a tongue with its pads. */
-function ownEdge(board: BoardFile, footprint: FootprintInfo): Line | null {
-  const [line, more] = footprintChords(footprint, new Set(["Edge.Cuts"]), (name) => board.layer(name));
-  return line && !line.arc && !more ? line : null;
+/** Where the edge that a footprint draws itself leaves the board's side and comes back to it, past a notch or a tongue. */
+function ownEdge(board: BoardFile, footprint: FootprintInfo): Mark | null {
+  const ends = looseEnds(board, footprint);
+  const farthest = (from: Point | undefined) => from && greatest(ends, (end) => distance(from, end));
+  const a = farthest(ends[0]);
+  const b = farthest(a);
+  if (!a || !b || ends.some((end) => segmentDistance(end, a, b) > STRAIGHT)) return null;
+  const drawn = footprintChords(footprint, new Set(["Edge.Cuts"]), (name) => board.layer(name));
+  return { a, b, cut: ends.length === 2 ? [...drawn, { a, b }] : [] };
 }
 
 /** A potentiometer whose shaft leaves the board is operated as a switch is; a trimmer is not. */
@@ -447,6 +457,40 @@ const shaftAtEdge = (board: BoardFile, footprint: FootprintInfo): EdgePart | nul
 export const isForEdge = (board: BoardFile, footprint: FootprintInfo): boolean =>
   /right_?angle|edge/i.test(footprint.libId) || edgeMark(board, footprint) !== null;
 
+/** How a part's mark lies to a side at an angle, and how many of the part's pads are then off the board. */
+function markAt({ at, angle, pads }: FootprintInfo, { a, b, cut }: Mark, edge: EdgeSide, turned: number) {
+  const outward = edge === "top" || edge === "left" ? -1 : 1;
+  const reach = (point: Point) => outward * turn(offset(at, point), turned - angle)[isUpright(edge) ? 0 : 1];
+  const isOff = (point: Point) => reach(point) > reach(a) + STRAIGHT !== isWithin(point, cut);
+  return {
+    facing: outward * reach(a),
+    isAlong: Math.abs(reach(a) - reach(b)) <= STRAIGHT,
+    off: pads.filter((pad) => isOff(pad.at)).length,
+  };
+}
+
+/** The angle at which a part's mark lies along a side with the most pads on the board; of equally good ones its own. */
+function angleByMark(footprint: FootprintInfo, mark: Mark, edge: EdgeSide): number | undefined {
+  const angles = [0, 90, 180, 270].map((more) => (footprint.angle + more + 360) % 360);
+  const fitting = angles.filter((angle) => markAt(footprint, mark, edge, angle).isAlong);
+  return greatest(fitting, (angle) => -markAt(footprint, mark, edge, angle).off);
+}
+
+/** Where a part's mark lies across a side. Throws a sentence when it doesn't lie along it, or with all pads off the board. */
+function facingMark(footprint: FootprintInfo, mark: Mark, edge: EdgeSide, angle: number): number {
+  const { reference: ref, pads } = footprint;
+  const { facing, isAlong, off } = markAt(footprint, mark, edge, angle);
+  const better = angleByMark(footprint, mark, edge);
+  const advice = better === undefined ? "" : ` Its pads lie on the board at ${better}°.`;
+  if (!isAlong)
+    throw new Error(
+      `${ref}’s PCB Edge mark runs across the ${edge} edge at ${angle}°; turn it a quarter (rotation) so the mark lies along the edge.${advice}`,
+    );
+  if (pads.length > 0 && off === pads.length)
+    throw new Error(`At ${angle}° ${ref} faces the board, with its pads beyond the ${edge} edge.${advice}`);
+  return facing;
+}
+
 /**
  * Where a part goes so that its courtyard, or its own mark of the board's edge, lies `inset` inside a side and its centre
  * `along` from the side's start. Throws a sentence when it can't be placed so.
@@ -457,46 +501,25 @@ export function edgePlacement(
 ): { at: Point; rotation: number } {
   const footprint = board.footprint(ref);
   if (!footprint) throw new Error(`No footprint ${ref} on the board.`);
-  const outline = boardOutline(board).box;
+  // A tongue that it draws itself is no side to stand at.
+  const outline = boardOutline(
+    board,
+    board.footprints().filter((other) => other.reference !== ref),
+  ).box;
   if (!outline) throw new Error("The board has no outline yet; draw it first (pcb_edit outline).");
   const box = courtyardOf(board, footprint);
   if (!box || isEmptyBox(box)) throw new Error(`${ref} has no courtyard; place it with place {at, rotation} instead.`);
 
   const mark = edgeMark(board, footprint);
-  const angle = rotation ?? (mark ? footprint.angle : angleFor(board, footprint, box, edge));
-  const turned = ([x, y]: Point) => turn([x - footprint.at[0], y - footprint.at[1]], angle - footprint.angle);
-  const { x1, y1, x2, y2 } = box;
-  const corners: Point[] = [
-    [x1, y1],
-    [x2, y1],
-    [x2, y2],
-    [x1, y2],
-  ];
-  const part = boxOf(corners.map(turned));
+  const own = mark ? angleByMark(footprint, mark, edge) : angleFor(board, footprint, box, edge);
+  const angle = rotation ?? own ?? footprint.angle;
+  const part = boxOf(boxCorners(box).map((corner) => turn(offset(footprint.at, corner), angle - footprint.angle)));
   const upright = isUpright(edge);
 
   /** What lies on the line `inset` inside the side: the facing edge of the courtyard, or the mark. */
-  let facing = { top: part.y1, bottom: part.y2, left: part.x1, right: part.x2 }[edge];
-  if (mark) {
-    const across = upright ? 0 : 1;
-    const [a, b] = [turned(mark.a)[across], turned(mark.b)[across]];
-    /** Whether all its pads lie beyond the mark when it is turned on by so many degrees. */
-    const hangsOff = (more: number) => {
-      const outward = (point: Point) =>
-        turn(turned(point), more)[across] * (edge === "top" || edge === "left" ? -1 : 1);
-      return footprint.pads.length > 0 && footprint.pads.every(({ at }) => outward(at) > outward(mark.a) + STRAIGHT);
-    };
-    const advice = (more: number) => `Its pads lie on the board at ${(((angle + more) % 360) + 360) % 360}°.`;
-    if (Math.abs(a - b) > STRAIGHT) {
-      const better = angle % 90 === 0 && hangsOff(90) !== hangsOff(270) ? ` ${advice(hangsOff(90) ? 270 : 90)}` : "";
-      throw new Error(
-        `${ref}’s PCB Edge mark runs across the ${edge} edge at ${angle}°; turn it a quarter (rotation) so the mark lies along the edge.${better}`,
-      );
-    }
-    if (hangsOff(0))
-      throw new Error(`At ${angle}° ${ref} faces the board, with its pads beyond the ${edge} edge. ${advice(180)}`);
-    facing = a;
-  }
+  const facing = mark
+    ? facingMark(footprint, mark, edge, angle)
+    : { top: part.y1, bottom: part.y2, left: part.x1, right: part.x2 }[edge];
   const line = {
     top: outline.y1 + inset,
     bottom: outline.y2 - inset,

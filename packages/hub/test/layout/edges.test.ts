@@ -93,6 +93,18 @@ describe("A part put at a side", () => {
     /\)$/,
     '(fp_line (start -4 2) (end 4 2) (layer "Edge.Cuts")))',
   );
+  const cut = (ref: string, ...way: string[]) => {
+    const lines = way.slice(1).map((end, i) => `(fp_line (start ${way[i]}) (end ${end}) (layer "Edge.Cuts"))`);
+    return sized("X:Y", ref, "30 20", "4 3").replace(/\)$/, `${lines.join("")})`);
+  };
+  // A notch 1 mm deep below its pad, and a tongue round the pad that the board holds from below.
+  const notched = cut("J9", "-4 2", "-1 2", "-1 1", "1 1", "1 2", "4 2");
+  const tongue = cut("J10", "-3 2", "-3 -2", "3 -2", "3 2");
+  // Its notch opens at a line of its own, as some jacks draw it.
+  const crossed = cut("J11", "-3 2", "-3 1", "-1 1", "-1 2").replace(
+    /\)$/,
+    '(fp_line (start 4 2) (end -4 2) (layer "Edge.Cuts")))',
+  );
   // Its body reaches 9 mm to the left of its one pad.
   const jack = sized("X:BarrelJack_Horizontal", "J4", "30 20", "2 3").replace("(start -2", "(start -9");
   // Its body is as long on both sides of its pad, and narrower at the left end.
@@ -108,6 +120,9 @@ describe("A part put at a side", () => {
     wide,
     marked,
     drawn,
+    notched,
+    tongue,
+    crossed,
     sized("X:Y", "J2", "30 20 90", "4 3"),
     part("J3", "0 0", ["", "0 0"]),
     jack,
@@ -127,14 +142,20 @@ describe("A part put at a side", () => {
     [[board, { ref: "J5", edge: "right", along: 20, inset: 0 }], [57, 20], 90],
     [[board, { ref: "J5", edge: "right", along: 20, inset: 0, rotation: 0 }], [56, 20], 0],
     [[board, { ref: "J8", edge: "right", along: 20, inset: 0 }], [57, 20], 270],
+    [[board, { ref: "J1", edge: "right", along: 20, inset: 0 }], [58, 20], 90],
+    [[board, { ref: "J1", edge: "top", along: 20, inset: 0 }], [20, 2], 180],
     [[board, { ref: "RV1", edge: "bottom", along: 20, inset: 0 }], [20, 38], 0],
+    [[board, { ref: "J9", edge: "left", along: 20, inset: 0 }], [2, 20], 270],
+    [[board, { ref: "J10", edge: "right", along: 20, inset: 0 }], [62, 20], 270],
+    [[board, { ref: "J11", edge: "bottom", along: 20, inset: 0 }], [20, 38], 0],
+    [[board, { ref: "J10", edge: "top", along: 20, inset: 0 }], [20, -2], 0],
   ])("lies there by its courtyard or its own mark (%#)", (request, at, rotation) => {
     expect(edgePlacement(...request)).toEqual({ at, rotation });
   });
 
   it.each<[Parameters<typeof edgePlacement>, string]>([
     [
-      [board, { ref: "J1", edge: "right", along: 20, inset: 0 }],
+      [board, { ref: "J1", edge: "right", along: 20, inset: 0, rotation: 0 }],
       "J1’s PCB Edge mark runs across the right edge at 0°; turn it a quarter (rotation) so the mark lies along the edge. Its pads lie on the board at 90°.",
     ],
     [
