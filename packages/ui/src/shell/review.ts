@@ -6,7 +6,7 @@ import { useMemo } from "react";
 import { useAsk, useSnapshot } from "../client.js";
 import { type Desk, useKeptOn } from "../desk.js";
 import { useKeyedState, useOnChange } from "../kit.js";
-import { beforeClasses, type ReviewSources } from "../stages/review/groups.js";
+import type { ReviewSources } from "../stages/review/groups.js";
 import { newReviewState, REVIEW, withKnown } from "../stages/review/state.js";
 import { type ProjectDesign, SETTLE_MS } from "./design.js";
 import type { Place } from "./route.js";
@@ -38,10 +38,7 @@ export function useReview({ project, projectId, stage }: Place, { design, versio
   // After a reconnection the last answer stays until the design is known to be the same.
   const [answer, setAnswer] = useKeyedState(projectId, plan.answer);
   if (plan.answer && plan.answer !== answer) setAnswer(plan.answer);
-  const layout: ReviewSources["layout"] = useMemo(() => {
-    if (!answer) return plan.loading ? "loading" : null;
-    return answer.layout.classes.length > 0 ? answer.status.checks : beforeClasses(answer.status.checks);
-  }, [answer, plan.loading]);
+  const layout: ReviewSources["layout"] = answer ? answer.status.checks : plan.loading ? "loading" : null;
 
   // Reading the rules measures the same lines, so the rail asks for no work of its own.
   const measured = useAsk("impedance.board", design?.pcb != null && (stage === "review" || readAt !== null) && params, {

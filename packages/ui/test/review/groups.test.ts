@@ -5,7 +5,6 @@ import { anchorNet } from "../../src/comments/anchors.js";
 import { bomDiff, groupBom } from "../../src/lib/bom.js";
 import { designIndex } from "../../src/lib/design-index.js";
 import {
-  beforeClasses,
   checkFailText,
   foldRows,
   problemCounts,
@@ -90,15 +89,6 @@ test("what the hub knows of the design as it is now replaces older results, but 
   const own = withKnown(first, { erc: fresh, drc: null }, "a");
   expect(withKnown(own, { erc: old, drc: null }, "a")).toBe(own);
   expect(withKnown(own, { erc: old, drc: null }, "b").checks.erc?.ranAt).toBe(1);
-});
-
-test("a plan without classes is a warning, not an error", () => {
-  const hits = [{ rule: "LW-101", severity: "error", target: "table", text: "No class table yet." }];
-  const layout = beforeClasses({ classes: { hits: [...hits, { ...hits[0]!, target: "D", waived: "LD-1" }] } });
-  expect(group("layout", { layout }).rows).toMatchObject([
-    { severity: "warning", text: expect.stringContaining("no net classes yet"), meta: "LW-101", open: null },
-    { excluded: true, waive: { id: "LD-1" } },
-  ]);
 });
 
 test("a check that did not run is never shown as clean", () => {

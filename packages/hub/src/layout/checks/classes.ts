@@ -31,7 +31,9 @@ export function checkClasses(
     .map(({ name }) => name);
   const classed = counting.filter((net) => holders.has(net)).length;
   out.fact("Table", `${plural(rows.length, "row")}, ${plural(classed, "net")} classed of ${counting.length}`);
-  if (facts.netlist && counting.length > 0 && rows.length === 0) out.hit("LW-101", "table", NO_CLASSES);
+  // That nobody has planned them yet is no fault of the board.
+  if (facts.netlist && counting.length > 0 && rows.length === 0)
+    out.hit("LW-101", "table", NO_CLASSES, { severity: "warning" });
   else coverage(out, facts, layout, counting, holders, proposal);
   unsized(out, layout);
   untargeted(out, layout);

@@ -55,8 +55,7 @@ interface Problem {
 
 export interface LayoutHit extends Problem {
   rule: string;
-  /** Null for one that stands for many, which can't be waived. */
-  target: string | null;
+  target: string;
   at?: Readonly<Point> | null;
   waived?: string | null;
 }
@@ -160,20 +159,12 @@ function layoutGroup(checks: ReviewSources["layout"]): CheckGroup {
   const hits = PHASES.flatMap((phase) => (phase === "ready" ? [] : (checks[phase]?.hits ?? [])));
   const rows = problemRows(hits, ({ rule, target, text, at = null, waived = null }) => ({
     text: unescapeNet(text),
-    meta: target === null ? rule : `${rule} ${unescapeNet(target)}`,
+    meta: `${rule} ${unescapeNet(target)}`,
     excluded: waived !== null,
-    ...(target !== null && { open: { kind: "layout", at }, waive: { rule, target, id: waived } }),
+    open: { kind: "layout", at },
+    waive: { rule, target, id: waived },
   }));
   return checkGroup("layout", rows);
-}
-
-/** The checks of a plan without a class table, which is no fault of the board. */
-export function beforeClasses(checks: LayoutChecks): LayoutChecks {
-  const hits = checks.classes?.hits ?? [];
-  const others = hits.filter(({ rule, waived }) => rule !== "LW-101" || waived);
-  if (others.length === hits.length) return checks;
-  const text = "The layout plan has no net classes yet. An agent can plan them.";
-  return { ...checks, classes: { hits: [{ rule: "LW-101", target: null, severity: "warning", text }, ...others] } };
 }
 
 function impedanceGroup(report: ReviewSources["impedance"]): CheckGroup {
