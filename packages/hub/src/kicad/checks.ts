@@ -68,9 +68,11 @@ export async function runEachCheck(
 
 /** What is known of the files as they are now. It runs nothing, and waits for no run. */
 export async function knownChecks(root: string, design: Design, kicad: Kicad): Promise<CheckRuns> {
+  // Of a run that is under way, the race is won by the null.
+  const known = async (key: string) => (await Promise.race([checked.get(key), null])) ?? readChecked(key);
   const [erc, drc] = await Promise.all([
-    design.sch === null ? null : ercKey(root, design, kicad).then(readChecked),
-    design.pcb === null ? null : drcKey(root, design, kicad).then(readChecked),
+    design.sch === null ? null : ercKey(root, design, kicad).then(known),
+    design.pcb === null ? null : drcKey(root, design, kicad).then(known),
   ]);
   return { erc, drc };
 }
@@ -380,7 +382,7 @@ async function saveChecked(root: string, key: string, report: CheckRun): Promise
     await writeFile(join(keptIn, `${key}.json`), JSON.stringify(report));
     await keepNewest(keptIn, CHECKED_KEPT, ".json");
   } catch {
-    return; // a full disk: the result is known until the hub ends
+    // a full disk: the result is known until the hub ends
   }
   for (const listener of listeners) listener(root);
 }

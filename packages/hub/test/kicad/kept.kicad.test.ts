@@ -4,7 +4,7 @@
 import { appendFileSync, chmodSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DesignPlots } from "@gavrovesk/hub/design/plot";
-import { keepChecksIn, keepDrcReport, runChecks } from "@gavrovesk/hub/kicad/checks";
+import { keepChecksIn, keepDrcReport, knownChecks, onChecked, runChecks } from "@gavrovesk/hub/kicad/checks";
 import { GlbCache } from "@gavrovesk/hub/kicad/glb";
 import type { Kicad } from "@gavrovesk/hub/kicad/register";
 import { useKicadConfig } from "@gavrovesk/hub/kicad/settings";
@@ -74,6 +74,15 @@ it.concurrent("keeps the result of a check for its files, also on a copy and aft
     },
   ]);
   expect(runs()).toBe(5);
+
+  // Where nothing can be written, it is known until the hub ends, and told all the same.
+  keepChecksIn(join(root, design.pro));
+  const told: string[] = [];
+  const stop = onChecked((folder) => told.push(folder));
+  await keepDrcReport(root, design, kicad, "{}");
+  stop();
+  expect((await knownChecks(root, design, kicad)).drc?.findings).toEqual([]);
+  expect(told).toContain(root);
 });
 
 it.concurrent("answers a check during which a file was saved, but does not keep it", async () => {
