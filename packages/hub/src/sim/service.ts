@@ -247,7 +247,8 @@ export class SimService {
       const closed = drafted && this.#closedDrafts(threadId) > draftsBefore;
       const overtaken = closed || !this.#becomesLast([projectId, drafted && threadId, benchId], began, summary);
       this.#host.commit({ type: "SimRan", ...ran, ...(drafted && { drafted }), ...(overtaken && { overtaken }) });
-      if (closed) await this.adopt(projectId, [ran.run]);
+      if (closed)
+        await this.adopt(projectId, [ran.run]).catch(logFailure("Keeping the bench run on staged changes that closed"));
       return summary;
     } finally {
       progress.end(ok);
