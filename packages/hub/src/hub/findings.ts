@@ -1,11 +1,12 @@
 // What is known to be wrong with a project's design: the errors that each check found in it as it is now, and what its
 // analyses came to last. The order notes name them. Nothing is run for it.
 
-import type { CheckRun } from "@gavrovesk/protocol/kicad/reports";
+import type { CheckRun, Design } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES } from "@gavrovesk/protocol/layout";
 import type { JudgedAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { Hub } from "../hub.js";
 import { knownChecks } from "../kicad/checks.js";
+import type { Kicad } from "../kicad/register.js";
 import { within } from "../within.js";
 
 export type DesignCheck = "ERC" | "DRC" | "Layout rules" | "Impedance";
@@ -26,19 +27,28 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
 
 async function checkErrors(hub: Hub, projectId: string): Promise<DesignFindings["errors"]> {
   const [{ root, design }, kicad] = await Promise.all([hub.design(projectId), hub.kicad()]);
+  const errors = await kicadErrors(root, design, kicad);
+  if (design.pcb === null) return errors;
+  // Whoever asks for these has the KiCad of the board's version run both, unless they are known. One that fails has not
+  // run.
+  const own = await hub
+    .walk()
+    .kicadOf(projectId)
+    .catch(() => null);
+  const read = own === kicad ? errors : await kicadErrors(root, design, own);
+  const isKnown = ![...read.values()].includes(null);
+  const asked = isKnown ? [layoutErrors(hub, projectId), impedanceErrors(hub, projectId)] : [];
+  const [layout = null, impedance = null] = await Promise.all(
+    asked.map((count) => within(count, RULES_MS).catch(() => null)),
+  );
+  return errors.set("Layout rules", layout).set("Impedance", impedance);
+}
+
+async function kicadErrors(root: string, design: Design, kicad: Kicad | null) {
   const { erc, drc } = kicad ? await knownChecks(root, design, kicad) : { erc: null, drc: null };
   const errors = new Map<DesignCheck, number | null>();
   if (design.sch !== null) errors.set("ERC", errorsOf(erc));
-  if (design.pcb !== null) {
-    errors.set("DRC", errorsOf(drc));
-    // Whoever asks for these has both run, unless they are known. One that fails has not run.
-    const isKnown = ![...errors.values()].includes(null);
-    const asked = isKnown ? [layoutErrors(hub, projectId), impedanceErrors(hub, projectId)] : [];
-    const [layout = null, impedance = 0] = await Promise.all(
-      asked.map((count) => within(count, RULES_MS).catch(() => null)),
-    );
-    errors.set("Layout rules", layout).set("Impedance", impedance);
-  }
+  if (design.pcb !== null) errors.set("DRC", errorsOf(drc));
   return errors;
 }
 
@@ -54,9 +64,7 @@ async function impedanceErrors(hub: Hub, projectId: string): Promise<number> {
 }
 
 async function layoutErrors(hub: Hub, projectId: string): Promise<number> {
-  const { layout, status } = await (await hub.layout()).read(projectId);
+  const { status } = await (await hub.layout()).read(projectId);
   const hits = PHASES.flatMap((phase) => (phase === "ready" ? [] : (status.checks[phase]?.hits ?? [])));
-  // That a plan has no net classes yet is no fault of the board.
-  const counts = (rule: string) => rule !== "LW-101" || layout.classes.length > 0;
-  return hits.filter(({ rule, severity, waived }) => severity === "error" && !waived && counts(rule)).length;
+  return hits.filter(({ severity, waived }) => severity === "error" && !waived).length;
 }

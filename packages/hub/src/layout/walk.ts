@@ -221,6 +221,12 @@ export class Walk {
     return own !== null && majorOf(own) === major ? own : this.#deps.kicad();
   }
 
+  /** The KiCad that checks a project whose layout is read. */
+  async kicadOf(projectId: string): Promise<Kicad | null> {
+    const { kicad: major } = await this.format(projectId);
+    return this.kicadFor(major === null ? null : Number(major));
+  }
+
   async #sameKicad({ facts }: Kept): Promise<boolean> {
     if (!facts) return true;
     const now = await this.kicadFor(facts.major);

@@ -31,7 +31,7 @@ const ask = ({ hub, projectId }: Stage, method: string, params: object = {}) =>
 const write = (made: Stage, request: object = {}) =>
   ask(made, "fab.outputs", { request: { target: "board", ...request } }) as Promise<OrderFilesResult>;
 const notesOf = (made: Stage, target: string) => ask(made, "fab.notes", { target }) as Promise<OrderNotesResult>;
-const NOT_RUN = "To run: ERC, DRC, Layout rules";
+const NOT_RUN = "To run: ERC, DRC, Layout rules +1";
 /** Of the order alone: nothing has checked these designs. */
 const todos = async (made: Stage, target: string) =>
   (await notesOf(made, target)).missing.flatMap(({ short }) => (short === NOT_RUN ? [] : [short]));
@@ -372,7 +372,7 @@ test("order files stand for the fab and the board that they were written for", a
   const asWritten = readFileSync(bom);
   writeFileSync(bom, "");
   expect((await notes()).missing.map(({ text }) => text)).toEqual([
-    "To run on the design as it is now: ERC, DRC and Layout rules (Review).",
+    "To run on the design as it is now: ERC, DRC, Layout rules and Impedance (Review).",
     expect.stringMatching(/^Order files: made elsewhere or changed by hand: order\/ecc83-pp-bom\.csv\./),
     expect.stringMatching(/^Before the order files were changed: Not assembled, no MPN: C1, /),
   ]);

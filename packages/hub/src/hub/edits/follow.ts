@@ -38,8 +38,7 @@ async function knownOpens(
   projectId: string,
   { root, design }: { root: string; design: Design },
 ): Promise<readonly Finding[] | null> {
-  const { kicad: major } = await hub.walk().format(projectId);
-  const kicad = await hub.walk().kicadFor(major === null ? null : Number(major));
+  const kicad = await hub.walk().kicadOf(projectId);
   const drc = kicad && (await knownChecks(root, design, kicad)).drc;
   if (!drc || drc.problems.length > 0) return null;
   const opens = wholeOpens(drc.findings, await readTextOrNull(join(root, design.pro)));
