@@ -80,7 +80,7 @@ async function after(ops: readonly PcbOp[], survey: Survey, given: Given): Promi
   return made.board === undefined ? survey : survey.withBoard(made.board);
 }
 
-/** A dry run's answer serves the edit that follows it: laying out a converter alone takes seconds. */
+/** Worked out once for an edit that is refused and then repeated: laying out a converter alone takes seconds. */
 function expand(call: RegionOp, survey: Survey, layout: LayoutRecord): Promise<expansion.Expansion> {
   switch (call.op) {
     case "place_block":
