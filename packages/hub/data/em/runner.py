@@ -608,10 +608,9 @@ def directed(ring, way):
 def merged(rings, corners):
     """The rings round all that lies within some of them, with the copper on their left. Slivers are left out."""
     settled = ([corners.at(point) for point in ring] for ring in rings)
-    edges = counted((a, b, 1) for ring in settled for a, b in zip(ring, ring[1:] + ring[:1]))
+    edges = parted(counted((a, b, 1) for ring in settled for a, b in zip(ring, ring[1:] + ring[:1])), corners)
     if not edges:
         return []
-    edges = parted(edges, corners)
     return [ring for ring in loops(border(edges)) if strip_width([(corner.real, corner.imag) for corner in ring]) > 2 * APART]
 
 
@@ -656,15 +655,15 @@ def counted(edges):
 def parted(edges, corners):
     """The edges in pieces that meet only at corners. A piece may pass close by another corner, and is then parted again."""
     for _ in range(20):
-        a, b = np.array(list(edges)).T
+        a, b = np.array(list(edges)).reshape(-1, 2).T
         pieces = []
         for (start, end), count in edges.items():
             way = way_between(start, end, a, b, corners)
             pieces += [(p, q, count) for p, q in zip(way, way[1:])]
         if len(pieces) == len(edges):
-            break
+            return edges
         edges = counted(pieces)
-    return edges
+    fail("The copper's outlines could not be joined: some edges still cross. A smaller margin may leave them out.")
 
 
 def way_between(start, end, a, b, corners):
