@@ -61,6 +61,16 @@ export const neededGb = ({ base, perKtet }: MemoryLine, tets: number): number =>
 export const maxTetsFor = (limitBytes: number, { base, perKtet }: MemoryLine): number =>
   Math.max(1000, Math.floor(((limitBytes / GB - base) / perKtet) * 1000));
 
+/** The refusal of a model whose mesh has more tetrahedra than fit in memory, even with the least for what it `holds`. */
+export const tooLarge = (
+  subject: string,
+  holds: string,
+  { least, most, wayOut }: { least: number; most: number; wayOut: string },
+): Error =>
+  new Error(
+    `The model of ${subject} is too large to solve: ${holds} would take over ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. ${wayOut}`,
+  );
+
 /** A job that stops after meshing when its solve would not fit in the memory limit. */
 export function solveWithin<Model extends JobModel>(
   model: Model,

@@ -81,10 +81,6 @@ export function bandsOf({ bands = [], sweep }: FeedRequest): NamedBand[] {
 /** Where the field and the lines' port modes are taken. */
 export const feedCentre = (request: FeedRequest): number => centreOf(bandsOf(request)[0]!);
 
-/** Whether parts were left out, as a Match leaves those of its network out: it tells nothing of the board as it is. */
-export const isBareAntenna = ({ antenna, feed }: { antenna: string; feed: string }): boolean =>
-  antenna.endsWith(` at ${feed}`);
-
 /** What an antenna's results are kept under. */
 export const antennaLabel = ({ footprint, net, feed, omit }: AntennaRequest): string =>
   `${footprint ?? net ?? ""}${omit?.length ? ` at ${feed}` : ""}`;

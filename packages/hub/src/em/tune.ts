@@ -5,7 +5,7 @@ import { EmModelError, emToBoard, quarterWave } from "@gavrovesk/kicad/em";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { TuneProposal, TuneRequest, TuneResult } from "@gavrovesk/protocol/wire/em";
-import { withinMemory } from "./antenna/fit.js";
+import { withWayOut } from "./antenna/fit.js";
 import { bandOf, resonanceOf, s11At, s11Pair } from "./antenna/read.js";
 import { measuredRate } from "./antenna/solve.js";
 import type { SavedBoard } from "./board.js";
@@ -30,13 +30,9 @@ export async function antennaTune(board: SavedBoard, asked: TuneRequest, context
   const { track, env, runsDir } = context;
   track.step("model");
   const f = checkedTarget(asked);
-  const {
-    request,
-    model,
-    notes: cut,
-  } = await withinMemory(asked, context.limitBytes, async (sized) => ({
-    model: await board.ask("antennaModel", sized, 0),
-  }));
+  const { model, margin, notes: cut } = await board.ask("solvableAntenna", asked, 0);
+  // Its models are all of the same board, however long the arm.
+  const request = { ...asked, margin };
   const scatter = Math.round(SCATTER * f);
   const { net, band, tolerance = scatter } = request;
   const { tip, length, width, reach } = model.arm!;
@@ -55,6 +51,8 @@ export async function antennaTune(board: SavedBoard, asked: TuneRequest, context
     tuneSearch(async (by) => (await solves.solve(by, "coarser")).point, {
       ...options,
       tolerance: (point) => Math.max(options.tolerance(point), least),
+    }).catch((error: unknown) => {
+      throw withWayOut(error, margin);
     });
 
   const solvedAt = (best: TunePoint) => solves.all.find(({ point }) => point === best)!;

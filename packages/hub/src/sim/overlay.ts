@@ -17,9 +17,10 @@ import type { BoardOverlay, OverlayMark } from "@gavrovesk/protocol/overlay";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { AntennaRequest } from "@gavrovesk/protocol/wire/em";
+import { fittedAntenna } from "../em/antenna/fit.js";
 import { alongFeed, feedSections } from "../em/feed/sections.js";
 import { boardExtent } from "../em/keepout.js";
-import { antennaModel, type FeedModel, feedModel } from "../em/models.js";
+import { type FeedModel, feedModel } from "../em/models.js";
 import { type DrawnShape, drawShapes } from "../em/view.js";
 import { antennaRequestOf, rfSweep, unlessRefused } from "./rf.js";
 
@@ -59,7 +60,8 @@ export function antennaOverlay(board: BoardFile, setup: RfSetup): BoardOverlay |
   const antenna = footprint ? { footprint } : net ? { net } : null;
   if (!antenna) return null;
   const bandless: AntennaRequest = { kind: "antenna", ...antenna, sweep: ANY_SWEEP, band: ANY_SWEEP };
-  return antennaModelOverlay(board, antennaModel(board, unlessRefused(() => antennaRequestOf(setup)) ?? bandless));
+  const request = unlessRefused(() => antennaRequestOf(setup)) ?? bandless;
+  return antennaModelOverlay(board, fittedAntenna(board, request).model);
 }
 
 export const antennaModelOverlay = (board: BoardFile, model: EmAntennaModel): BoardOverlay =>

@@ -16,7 +16,6 @@ import type {
 import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { JudgedAnalysis, SetupOutcome, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 import { s11Verdict, worstS11 } from "../em/card.js";
-import { isBareAntenna } from "../em/models.js";
 import { signedMm } from "../em/numbers.js";
 import { analysisKey, rfKey, rfOwnKey, unlessRefused } from "./rf.js";
 import { runningSince } from "./rows.js";
@@ -59,7 +58,8 @@ export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): Judge
     last: resultOutcome(result, setup ? ownStale(setup, result, em) : boardChanged(result, em)),
   });
   const own = setups.map((setup) => ({ setup, result: rfResult(setup, em) }));
-  const alone = [...em.results, ...em.antennas.filter((each) => !isBareAntenna(each))].filter(
+  // A Match leaves its network's parts out, which tells nothing of the board as it is.
+  const alone = [...em.results, ...em.antennas.filter(({ omit }) => !omit)].filter(
     (each) => !own.some(({ result }) => result === each),
   );
   return [

@@ -1,5 +1,6 @@
 // What is found on a board without solving: a feed's cross-sections, an antenna's keepout, a matching network.
 
+import { fittedAntenna, solvableAntenna } from "@gavrovesk/hub/em/antenna/fit";
 import { feedSections } from "@gavrovesk/hub/em/feed/sections";
 import { antennaKeepout } from "@gavrovesk/hub/em/keepout";
 import { findNetwork } from "@gavrovesk/hub/em/match/network";
@@ -12,8 +13,10 @@ import { rfOverlay } from "@gavrovesk/hub/sim/overlay";
 import { circleRing } from "@gavrovesk/kicad/polyclip";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { MatchSlot } from "@gavrovesk/protocol/wire/em";
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { boardOf, filled, part, STACKUP, track } from "../../../kicad/test/copper.js";
+
+afterEach(() => vi.unstubAllEnvs());
 
 const sweep = { start: 2e9, stop: 3e9 };
 const BOARD = [
@@ -45,6 +48,28 @@ test("a feed is cut where ground begins beside it, and drawn with its sections a
   ]);
   expect(pads).toEqual(["J1.1", "U1.1"]);
   expect(rfOverlay(board, { ...setup, net: "NONE" })).toBeNull();
+});
+
+test("an antenna's model, also as it is drawn, takes in as much of the board as is solved soon", () => {
+  const request = { kind: "antenna", net: "RF", feed: "U1.1", sweep, band: sweep } as const;
+  const setup = { ...request, ends: ["U1.1", "U1.1"], margin: null, bands: [sweep] } as unknown as RfSetup;
+  const long = [STACKUP, '(gr_rect (start 0 0) (end 200 20) (layer "Edge.Cuts"))'];
+  const dense = Array.from({ length: 560 }, (_, i) => {
+    const [x, y] = [25 + 1.2 * Math.floor(i / 4), [1, 4, 14, 17][i % 4]!];
+    return track("GND", `${x} ${y}`, `${x} ${y + 2}`);
+  });
+  const board = boardOf(...long, filled("GND", "In1.Cu", "plane", 0, 0, 200, 20), ...LINE, ...dense);
+  vi.stubEnv("GAVROVESK_EM_MAX_GB", "8");
+  const { model, margin, notes } = fittedAntenna(board, request);
+  expect(margin).toBeCloseTo(56.2, 1);
+  expect(notes).toEqual([
+    expect.stringMatching(/^The board is modeled up to 56.21 mm from the antenna: .* up to 74.95 mm$/),
+  ]);
+  expect(rfOverlay(board, setup)!.focus).toEqual(model.region);
+  vi.stubEnv("GAVROVESK_EM_MAX_GB", "2");
+  expect(() => solvableAntenna(board, { ...request, margin: 70 })).toThrow(
+    /^The model of RF is too large to solve: its \d+ copper shapes would take over [\d,]+ tetrahedra, and 11,052 fit in Vesk's memory limit for a solve. A margin of 3\d mm is likely to fit/,
+  );
 });
 
 test("a cut-out leaves the board its outline, and is said to be left out", () => {

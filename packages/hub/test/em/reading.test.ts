@@ -1,6 +1,5 @@
 // What is read from solved S-parameters, how a tuning searches, and how a check's time is told.
 
-import { withinMemory } from "@gavrovesk/hub/em/antenna/fit";
 import { antennaConvergence, bandwidthOf, resonanceOf, zOf } from "@gavrovesk/hub/em/antenna/read";
 import { at, bandResults, convergence } from "@gavrovesk/hub/em/feed/read";
 import { fieldDb } from "@gavrovesk/hub/em/field";
@@ -8,14 +7,7 @@ import { meshPair, touchstone } from "@gavrovesk/hub/em/response";
 import { EmTrack } from "@gavrovesk/hub/em/track";
 import { tuneFindings } from "@gavrovesk/hub/em/tune/findings";
 import { bestOf, type SearchOptions, tuneSearch } from "@gavrovesk/hub/em/tune/search";
-import type {
-  AntennaRequest,
-  ComplexPair,
-  EmResponse,
-  FeedResponse,
-  TuneProposal,
-  TuneResult,
-} from "@gavrovesk/protocol/wire/em";
+import type { ComplexPair, EmResponse, FeedResponse, TuneProposal, TuneResult } from "@gavrovesk/protocol/wire/em";
 import { expect, test } from "vitest";
 
 const polar = (db: number, degrees = 0): ComplexPair => {
@@ -128,32 +120,6 @@ test.each([
   const verdict = { met: false, off: { by: 30e6, tolerance: 12e6 }, correctedAlong: null, ranOut };
   const [, miss] = tuneFindings(aim as TuneResult, proposal as TuneProposal, verdict);
   expect(miss?.text).toBe(`The finer mesh reads 30 MHz above the target (the tolerance is 12 MHz)${end}`);
-});
-
-test("an antenna's model takes in as much of the board as fits in memory", async () => {
-  const request: AntennaRequest = {
-    ...{ kind: "antenna", net: "/ANT" },
-    ...{ sweep: { start: 2.2e9, stop: 2.7e9 }, band: { start: 2.4e9, stop: 2.5e9 } },
-  };
-  // Corners grow with the margin's square.
-  const fit = (given: Partial<AntennaRequest>, corners: number, gb: number) =>
-    withinMemory({ ...request, ...given }, gb * 2 ** 30, async ({ margin = 68 }) => ({
-      model: {
-        stats: {
-          ...{ shapes: 9, vertices: Math.round(corners * (margin / 68) ** 2), verticesBefore: 0, vias: 0, area: 1 },
-          cutAt: margin,
-        },
-      },
-    }));
-  expect(await fit({}, 1000, 8)).toMatchObject({ request, notes: [] });
-  const { request: cut, notes } = await fit({}, 2000, 8);
-  expect(cut.margin).toBeCloseTo(51.1, 1);
-  expect(notes).toEqual([
-    expect.stringMatching(/^The board is modeled up to 51.1 mm from the antenna: .* up to 68.13 mm$/),
-  ]);
-  await expect(fit({ margin: 60 }, 10000, 8)).rejects.toThrow(
-    "its 9 copper shapes would take over 98,420 tetrahedra, and 74,210 fit in Vesk's memory limit for a solve. A margin of 36 mm is likely to fit",
-  );
 });
 
 test("the time left follows the machine's pace, and then the sweep's", () => {

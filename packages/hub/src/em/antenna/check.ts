@@ -26,26 +26,20 @@ import { centreOf } from "../requests.js";
 import { antennaAnswer } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
 import { nameOf } from "../view.js";
-import { OWN_MARGIN, withinMemory, withWayOut } from "./fit.js";
+import { OWN_MARGIN, withWayOut } from "./fit.js";
 import { antennaConvergence, bandOf, bandwidthOf, CONVERGED, impedanceAt, resonanceOf, s11Pair } from "./read.js";
 import { antennaGb, antennaSeconds, FINE_RATIO, measuredRate, solveAntenna } from "./solve.js";
 
 export async function antennaCheck(
   board: SavedBoard,
-  asked: AntennaRequest,
+  request: AntennaRequest,
   context: CheckContext,
 ): Promise<AntennaResult> {
   const began = Date.now();
   context.track.step("model");
-  const {
-    request,
-    model,
-    notes: cut,
-  } = await withinMemory(asked, context.limitBytes, async (sized) => ({
-    model: await board.ask("antennaModel", sized),
-  }));
+  const { model, margin, notes: cut } = await board.ask("solvableAntenna", request);
   const { coarse, fine, notes } = await solveMeshes(runnable(model), context).catch((error: unknown) => {
-    throw withWayOut(error, request);
+    throw withWayOut(error, margin);
   });
   const { result } = fine ?? coarse;
   const farfield = farFieldOf(result);
@@ -77,6 +71,7 @@ export async function antennaCheck(
     kind: "antenna",
     ...job,
     antenna,
+    ...(request.omit && { omit: request.omit }),
     feed: model.feed,
     sweep: request.sweep,
     status: antennaStatus(read.band.s11),
@@ -89,7 +84,7 @@ export async function antennaCheck(
     arm: arm?.changed ? { length: arm.length, changed: arm.changed } : null,
     meshes: [meshRecord(model, coarse), ...(fine ? [meshRecord(finer(model), fine)] : [])],
     keepout: model.keepout,
-    findings: [...findings(read, i === 0, arm !== null), ...nextStep(read, asked, model)],
+    findings: [...findings(read, i === 0, arm !== null), ...nextStep(read, request, model)],
     notes: [...cut, ...notesOf(model), ...notes],
     left: model.left,
     leftOut: model.leftOut,
@@ -106,9 +101,7 @@ export async function antennaPlan(
   request: AntennaRequest,
   options: PlanOptions,
 ): Promise<AntennaPlan> {
-  const { model, overlay, keepout, notes } = await withinMemory(request, options.limitBytes, (sized) =>
-    board.ask("antennaDrawn", sized, options.env !== null),
-  );
+  const { model, overlay, keepout, notes } = await board.ask("antennaDrawn", request, options.env !== null);
   const { box, arm, layers } = model;
   const [port] = model.ports;
   const { shapes, vertices, vias, area } = model.stats;

@@ -19,6 +19,7 @@ import {
   reported,
   solveWithin,
   told,
+  tooLarge,
   withoutStop,
 } from "../check.js";
 import { type EmJobAnswer, failedAs, type RunnableFeed } from "../job.js";
@@ -136,9 +137,8 @@ function refuseTooLarge({ net, region, layers, mesh, stats }: RunnableFeed, limi
   const most = maxTetsFor(limitBytes, FEED_GB);
   if (least <= most) return;
   const sides = [width, height].map((side) => Math.round(side)).join(" × ");
-  throw new Error(
-    `The model of ${net} is too large to solve: ${sides} mm of board with ${count(stats.shapes)} copper shapes would take over ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. ${WAY_OUT}`,
-  );
+  const holds = `${sides} mm of board with ${count(stats.shapes)} copper shapes`;
+  throw tooLarge(net, holds, { least, most, wayOut: WAY_OUT });
 }
 
 /** What the check would model, and about what it would cost. */

@@ -261,6 +261,8 @@ export interface AntennaResult extends CheckResult<EmResponse> {
   kind: "antenna";
   /** Its footprint or net; with " at <pad>" when matching parts were left out. */
   antenna: string;
+  /** Those parts. */
+  omit?: string[];
   feed: string;
   band: BandResult;
   resonance: Resonance;
