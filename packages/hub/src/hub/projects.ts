@@ -116,6 +116,8 @@ export function observe(hub: Hub, projectId: string, delayMs = 1500): void {
 }
 
 async function recordFound(hub: Hub, projectId: string): Promise<void> {
+  // The log may have had no room for it.
+  await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));
   const history = hub.history(projectId);
   const head = async () => history.treeOf(await history.head(projectChain(projectId))).catch(() => null);
   const tree = await treeAsFound(hub, projectId).catch(head);

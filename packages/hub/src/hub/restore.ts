@@ -21,7 +21,7 @@ import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import { heldBeforeWriting } from "./held.js";
 import { faultAfter } from "./restore/fault.js";
-import { type Restoring, tellRestored, withNote } from "./restore/interrupted.js";
+import { type Restoring, tellRestored, UnrecordedRestore, withNote } from "./restore/interrupted.js";
 import { namedFiles } from "./restore/named.js";
 import { changeThroughKicad, rememberOwn, snapshot, someFiles, versionIn, writingCall } from "./steps.js";
 import { withoutChange } from "./texts.js";
@@ -89,18 +89,6 @@ async function restoreThroughKicad(
   );
   if (unrecorded) throw unrecorded;
   return outcome;
-}
-
-/** The files were restored, and only the history failed. */
-class UnrecordedRestore extends Error {
-  readonly files: readonly FileChange[];
-
-  constructor(failure: unknown, files: readonly FileChange[]) {
-    super(
-      `Files were restored, but the result could not be recorded (${messageOf(failure)}). History lists the previous version.`,
-    );
-    this.files = files;
-  }
 }
 
 /** The version that the recorded change starting at `before` made, or null. */

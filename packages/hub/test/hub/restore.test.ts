@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { dirname, join } from "node:path";
 import { PartialWriteError, writeFiles } from "@gavrovesk/hub/design/write";
 import * as editor from "@gavrovesk/hub/hub/held/editor";
+import { observe } from "@gavrovesk/hub/hub/projects";
 import { changeFrom } from "@gavrovesk/hub/hub/restore";
 import { ownStep } from "@gavrovesk/hub/hub/steps";
 import { afterEach, expect, it, vi } from "vitest";
@@ -73,6 +74,29 @@ it("restores a version to the byte, and takes the restore back", async () => {
     "Not redone. Changed since: amp.kicad_pcb and c.kicad_sch",
   );
 });
+
+it.each([false, true])(
+  "tells a restore that the log had no room for, unless it was edited since (%s)",
+  async (edited) => {
+    const scene = await stage({ watch: false });
+    const { hub, projectId, root } = scene;
+    const { first, second, before } = await changedOnce(scene);
+    const full = vi.spyOn(hub.opts.store, "append").mockImplementation(() => {
+      throw new Error("disk full");
+    });
+    await expect(hub.restore(projectId, first)).rejects.toThrow(
+      "Files were restored, but the result could not be recorded",
+    );
+    expect(design(root)).toEqual(before);
+    full.mockRestore();
+    const later: Record<string, string> = edited ? { "amp.kicad_pcb": "later" } : {};
+    put(scene, later);
+    observe(hub, projectId, 0);
+    await expect.poll(() => readdirSync(hub.restoresRoot)).toEqual([]);
+    expect(design(root)).toEqual({ ...before, ...later });
+    expect(scene.events("DesignRestored")).toMatchObject(edited ? [] : [{ to: first, before: second }]);
+  },
+);
 
 it("counts what is saved while a restore is recorded for nobody's but the person's", async () => {
   const scene = await stage({ watch: false });

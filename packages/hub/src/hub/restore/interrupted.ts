@@ -1,10 +1,11 @@
-// A restore, Undo or Redo that a killed hub had written, wholly or in part, and not yet told. Left so, chats and History
-// would go on saying that the change is where it no longer is, and offer what can only be refused.
+// A restore, Undo or Redo that was written, wholly or in part, and not told, by a kill or a full disk. Left so, chats and
+// History would go on saying that the change is where it no longer is, and offer what can only be refused.
 
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { EventBody } from "@gavrovesk/protocol/events";
 import type { FileChange } from "@gavrovesk/protocol/state";
+import { messageOf } from "@gavrovesk/protocol/text";
 import { readTextOrNull, replacePrivate } from "../../files.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
@@ -20,7 +21,21 @@ interface Note extends UnderWay {
 
 const noteFile = (hub: Hub, projectId: string): string => join(hub.restoresRoot, `${projectId}.json`);
 
-/** Runs what writes and tells a restore, with a note of it on disk meanwhile. */
+/** The files were restored, and only the history or the hub's log failed. */
+export class UnrecordedRestore extends Error {
+  readonly files: readonly FileChange[];
+  readonly isTold: boolean;
+
+  constructor(failure: unknown, files: readonly FileChange[], isTold = true) {
+    super(
+      `Files were restored, but the result could not be recorded (${messageOf(failure)}). History lists the previous version.`,
+    );
+    this.files = files;
+    this.isTold = isTold;
+  }
+}
+
+/** Runs what writes and tells a restore, with a note of it on disk meanwhile. The note of an untold one stays. */
 export async function withNote<T>(hub: Hub, note: Note, run: () => Promise<T>): Promise<T> {
   const file = noteFile(hub, note.restoring.projectId);
   const write = async () => {
@@ -29,10 +44,14 @@ export async function withNote<T>(hub: Hub, note: Note, run: () => Promise<T>): 
   };
   // It must keep nobody from going back.
   await write().catch(logFailure("Noting a restore"));
+  let isSettled = true;
   try {
     return await run();
+  } catch (error) {
+    isSettled = !(error instanceof UnrecordedRestore) || error.isTold;
+    throw error;
   } finally {
-    await rm(file, { force: true }).catch(logFailure("Removing the note of a restore"));
+    if (isSettled) await rm(file, { force: true }).catch(logFailure("Removing the note of a restore"));
   }
 }
 
@@ -46,10 +65,17 @@ export async function tellRestored(
     .history(restoring.projectId)
     .treeOf(after)
     .catch(() => null);
-  hub.commit({ ...restoring, after, files, afterTree });
+  try {
+    hub.commit({ ...restoring, after, files, afterTree });
+  } catch (error) {
+    throw new UnrecordedRestore(error, files, false);
+  }
 }
 
-/** For a caller that holds the project's section: tells a restore that was cut off once it was written, or takes it back. */
+/**
+ * For a caller that holds the project's section: tells a restore that was cut off once it was written, or takes back one
+ * that is half written. One whose files somebody has edited since stays as it is.
+ */
 export async function settleRestore(hub: Hub, projectId: string): Promise<void> {
   const file = noteFile(hub, projectId);
   const text = await readTextOrNull(file);
@@ -57,8 +83,9 @@ export async function settleRestore(hub: Hub, projectId: string): Promise<void> 
   const { restoring, ...note }: Note = JSON.parse(text);
   const { root, restores } = requireProject(hub, projectId);
   const found = await hashesOf(root, note.writes);
-  if (!note.writes.every(({ is }, i) => found[i] === is)) await takeBack(hub, projectId, note, found);
-  else if (restores.at(-1)?.before !== restoring.before) {
+  const isMade = note.writes.every(({ is }, i) => found[i] === is);
+  if (!isMade && note.writes.some(({ was }, i) => found[i] === was)) await takeBack(hub, projectId, note, found);
+  else if (isMade && restores.at(-1)?.before !== restoring.before) {
     const history = hub.history(projectId);
     const chain = projectChain(projectId);
     await history.capture(chain, null, `restore to ${restoring.to}`);
