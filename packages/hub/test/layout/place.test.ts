@@ -310,11 +310,17 @@ it("places a part in the region that the plan names for it, not in its block's",
 
 it("puts a part where the plan records it, and the others round it", () => {
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: [blockOf("U1")] })];
-  const anchors = [item<LayoutAnchor>({ ref: "U1", region: "r", position: [40, 12], rotation: -90, side: "front" })];
-  const { ops, notes } = madeBy(blockOps(facts, planOf({ regions, anchors }), rows, "r"));
+  const anchors = ["U1", "R5"].map((ref) =>
+    item<LayoutAnchor>({ ref, region: "r", position: [40, 12], rotation: -90, side: "front" }),
+  );
+  const edges = [item<EdgeItem>({ id: "R5", fixed: { at: [10, 10], rotation: 0, side: "front" } })];
+  const { ops, notes } = madeBy(blockOps(facts, planOf({ regions, anchors, edges }), rows, "r"));
   expect(ops[0]).toEqual({ op: "place", ref: "U1", at: [40, 12], rotation: 270, side: "front" });
   expect(ops.filter(({ ref }) => ref === "U1")).toHaveLength(1);
-  expect(notes).toContain("U1: placed as the layout plan records.");
+  expect(notes.slice(-2)).toEqual([
+    "R5 stays where it is (fixed or at an edge).",
+    "U1: placed as the layout plan records.",
+  ]);
 });
 
 it.each([

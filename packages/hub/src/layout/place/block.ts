@@ -118,9 +118,11 @@ function arranged(site: Site, members: readonly BoardBlock[]): Expanded {
   const isCopy = members.some(({ copies }) => copies !== null);
   const avoid = layout.regions.filter((other) => isCopy || other !== region).map(({ box }) => fromBox(box));
   const unfitted = unfittedOps(facts, layout, proposal, { refs, staying, within: fromBox(region.box) });
+  const held = refs.filter((ref) => pinned.has(ref) && partsOf(board).has(ref));
+  const planned = recorded.map(({ ref }) => ref);
   const answer = ({ ops, notes }: Placed): Expanded => ({
     ops: [...recorded, ...ops, ...unfitted],
-    notes,
+    notes: [...notes, ...stayingNotes(held, planned)],
     ...(hotLoops.length > 0 && { hotLoops }),
   });
   try {
@@ -149,6 +151,15 @@ function recordedPlaces(board: BoardFile, { anchors }: LayoutRecord, refs: Reado
     if (!at || !part) return [];
     return { op: "place" as const, ref, at, rotation: ((rotation ?? part.angle) + 360) % 360, side };
   });
+}
+
+/** What there is to say of the parts that no place is searched for. */
+function stayingNotes(held: readonly string[], planned: readonly string[]): string[] {
+  const where = held.length === 1 ? "stays where it is" : "stay where they are";
+  return [
+    ...(held.length > 0 ? [`${held.join(", ")} ${where} (fixed or at an edge).`] : []),
+    ...(planned.length > 0 ? [`${planned.join(", ")}: placed as the layout plan records.`] : []),
+  ];
 }
 
 /** A block with some of its parts. */
@@ -388,12 +399,6 @@ class Placing {
       const tie = (ref: string) => this.model.ties.get(ref) ?? 0;
       for (const ref of sortedNames(block.refs).sort((a, b) => tie(b) - tie(a))) this.#emit(ref);
     }
-    const staying = this.#refs.filter((ref) => this.#footprints.has(ref) && !this.#toPlace.has(ref));
-    const isRecorded = (ref: string) => this.layout.anchors.some((each) => each.ref === ref && each.position);
-    const [planned, held] = [staying.filter(isRecorded), staying.filter((ref) => !isRecorded(ref))];
-    const where = held.length === 1 ? "stays where it is" : "stay where they are";
-    if (held.length > 0) notes.push(`${held.join(", ")} ${where} (fixed or at an edge).`);
-    if (planned.length > 0) notes.push(`${planned.join(", ")}: placed as the layout plan records.`);
     return { ops: this.#ops, notes };
   }
 
