@@ -10,7 +10,7 @@ import { childrenOf, glance } from "./cst.js";
 import { boxOf } from "./geometry.js";
 import { arcPoints, type CopperItem, copperItems, type OpenEnd } from "./route/copper.js";
 import { boxOfShape } from "./route/distance.js";
-import { copperOn } from "./route/pads.js";
+import { acrossPad, copperOn } from "./route/pads.js";
 import { SpatialIndex } from "./spatial.js";
 
 /** A track, or the part of one between two branches. */
@@ -33,6 +33,8 @@ export interface NetPad {
   /** The board's copper layers that it has, wildcards written out. */
   layers: string[];
   size: [width: number, height: number];
+  /** How narrow its copper is: of a drawn pad the size is only that of its anchor. */
+  across: number;
   angle: number;
   /** Whether its part is an IC, or a connector or antenna, by its reference. */
   ic: boolean;
@@ -115,14 +117,16 @@ export function netCopper(board: BoardFile, items: readonly CopperItem[], net: s
       const layers = pad.net === net ? copperOn(board, pad.layers) : [];
       if (layers.length === 0) continue;
       const { number, at, size, angle } = pad;
+      const shape = padShape(footprint, lists[i]!);
       pads.push({
         name: `${ref}.${number}`,
         ref,
         number,
         at,
-        shape: padShape(footprint, lists[i]!),
+        shape,
         layers,
         size,
+        across: acrossPad(lists[i]!, pad, boxOfShape(shape)),
         angle,
         ic: /^(?:U|IC)\d/.test(ref),
         connector: /^(?:J|P|CN|USB|ANT|AE)\d/.test(ref),

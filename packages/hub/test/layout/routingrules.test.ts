@@ -126,6 +126,14 @@ describe("The rules on routed copper", () => {
   const fence = (y: number) => [3, 9, 15, 21, 27].map((x) => via("GND", `${x} ${y}`));
   const feed = row("rf", "rf", ["RF"], { rate: "2.4 GHz" });
   const pair = { ...USB, target: null };
+  /** A part whose pad is drawn from corner to corner round a small anchor. */
+  const drawn = (from: string, to: string) =>
+    part("U1", "0 0", [
+      "A",
+      "0 0",
+      0.2,
+      `smd custom (layers "F.Cu") (primitives (gr_rect (start ${from}) (end ${to}) (width 0) (fill yes)))`,
+    ]);
   const ESD = [
     part("J1", "0 0", ["A", "0 0"]),
     part("U2", "20 0", ["A", "0 0"]),
@@ -148,6 +156,8 @@ describe("The rules on routed copper", () => {
     [601, "a narrow one", [power(2)], path("A", "0 0", "5 0"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
     [601, "a neck before a fine pad", [power(2)], [part("U1", "0 0", ["A", "0 0", 0.25]), track("A", "0 0", "1 0", { width: 0.25 }), track("A", "1 0", "5 0", { width: 0.8 })]],
     [601, "a track as narrow as its pads, but long", [power(2)], [part("U1", "0 0", ["A", "0 0", 0.25], ["A", "5 0", 0.25]), track("A", "0 0", "5 0", { width: 0.25 }), track("A", "5 0", "9 0", { width: 0.8 })], "warning A: A: 0.25 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
+    [601, "a neck before the far end of a drawn pad", [power(2)], [drawn("0 -0.1", "4 0.1"), track("A", "4 0", "5 0", { width: 0.25 }), track("A", "5 0", "9 0", { width: 0.8 })]],
+    [601, "a thin track at a large drawn pad", [power(2)], [drawn("-1 -1", "1 1"), track("A", "0 0", "1 0", { width: 0.25 }), track("A", "1 0", "5 0", { width: 0.8 })], "warning A: A: 0.25 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
     [601, "a converter's", [power(2, "switching")], [track("A", "0 0", "5 0", { width: 0.6 })], "warning A: A: 0.6 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.76 mm at 20 °C (or 0.381 mm per ampere on a converter path)."],
     [603, "short pieces without a via", [feed], FEED, "warning RF: RF: ground vias 30 mm apart along it; λG/10 is 7.6 mm at 2400 MHz (λG/20 3.8 mm recommended)."],
     [603, "one side fenced, a piece drawn backwards", [feed], [...FEED.slice(1), track("RF", "6 0", "0 0"), track("RF", "12 0", "12 1"), ...fence(1)], expect.stringContaining("30 mm apart")],

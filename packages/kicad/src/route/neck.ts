@@ -4,11 +4,14 @@
 import { distance, type NmPoint, type Point } from "@gavrovesk/protocol/point";
 import { type CopperShape, shapeDistance } from "../board.js";
 import { toPoint } from "../formvalues.js";
+import type { BoardPad } from "./pads.js";
 import { mmOf } from "./points.js";
 import type { BuiltSegment, LayerStep } from "./tracks.js";
 
 /** How far from its pad's copper a neck may reach, in mm. */
 export const NECK = 1;
+/** By how much necks grow, in mm: the last step may end beyond their room. */
+export const NECK_STEP = 0.05;
 
 export interface Neck {
   width: number;
@@ -45,20 +48,18 @@ export function neckRooms(ends: readonly (End | undefined)[], width: number, lea
   });
 }
 
-export const isInRoom = ({ shape }: NeckRoom, point: Point): boolean => shapeDistance(shape, point) <= NECK;
+export const isInRoom = ({ shape }: Pick<NeckRoom, "shape">, point: Point, reach = NECK): boolean =>
+  shapeDistance(shape, point) <= reach;
 
 /** Whether places on a line lie in one of its necks; `width` is the track's there, `line` that of the whole line. */
 export const isInNeck = (
   places: readonly Point[],
   width: number,
   line: number,
-  pads: readonly { at: Point; size: readonly [number, number] }[],
+  pads: readonly Pick<BoardPad, "shape" | "across">[],
 ): boolean =>
   width < line - SAME &&
-  pads.some(({ at, size }) => {
-    const reach = Math.max(...size) / 2 + NECK + SAME;
-    return Math.min(...size) < line - SAME && places.every((place) => distance(at, place) <= reach);
-  });
+  pads.some((pad) => pad.across < line - SAME && places.every((place) => isInRoom(pad, place, NECK + NECK_STEP)));
 
 /** The straight pieces of a leg, its necks narrower than the rest. */
 export function segmentsOf({ layer, points, necks }: LayerStep, width: number): BuiltSegment[] {

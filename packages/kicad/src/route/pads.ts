@@ -8,6 +8,7 @@ import {
   copperLayers,
   expandLayers,
   type FootprintInfo,
+  type PadInfo,
   padShape,
   placeShape,
 } from "../board.js";
@@ -85,7 +86,6 @@ function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
     const layers = copperOn(board, pad.layers);
     const isMasked = pad.layers.some((layer) => layer.endsWith(".Mask"));
     const box = boxOfShape(shape);
-    const narrow = Math.min(...pad.size);
     return {
       ref: footprint.reference,
       number: pad.number,
@@ -96,8 +96,8 @@ function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
       shape,
       box,
       layers,
-      narrow,
-      across: atomsOf(list)[2] === "custom" ? Math.min(box.x2 - box.x1, box.y2 - box.y1) : narrow,
+      narrow: Math.min(...pad.size),
+      across: acrossPad(list, pad, box),
       drill,
       hole: drill > 0 ? placeShape(oval(drill, across), pad.at, pad.angle) : null,
       ringless: drill > 0 ? ringlessOn(list, layers) : [],
@@ -105,6 +105,10 @@ function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
     };
   });
 }
+
+/** How narrow a pad's copper is, which lies in this box. */
+export const acrossPad = (list: CstList, { size }: Pick<PadInfo, "size">, { x1, y1, x2, y2 }: Box): number =>
+  Math.min(...(atomsOf(list)[2] === "custom" ? [x2 - x1, y2 - y1] : size));
 
 function oval(width: number, height: number): CopperShape {
   if (width === height) return disc([0, 0], width / 2);

@@ -9,7 +9,7 @@ import { toPoint } from "../formvalues.js";
 import { boxOf } from "../geometry.js";
 import { boxHolds, EVERY_LAYER, SpatialIndex } from "../spatial.js";
 import { boxOfShape, segmentShape } from "./distance.js";
-import { cutLine, isInRoom, type Neck, type NeckRoom, type Necks } from "./neck.js";
+import { cutLine, isInRoom, NECK_STEP, type Neck, type NeckRoom, type Necks } from "./neck.js";
 import {
   type ClearanceRules,
   LEAST_REACH,
@@ -40,9 +40,8 @@ export const NEAR_END = 1.5;
 /** So far before a pad, in mm, a track may turn onto the line through its middle, on which no cells may lie. */
 const RUN_IN = 0.75;
 const SAME = 1e-9;
-/** In mm: how closely the end of a neck's room is found, and by how much necks grow. */
+/** How closely the end of a neck's room is found, in mm. */
 const NECK_EDGE = 0.01;
-const NECK_STEP = 0.05;
 
 /** The track that is searched. */
 export interface Searched {

@@ -1,7 +1,6 @@
 // Whether tracks (LW-601) and vias (LW-608) carry their class's current.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
-import { islandsOf, isPour, itemsByNet, touch } from "@gavrovesk/kicad/connectivity";
+import { islandsOf, isPour, itemsByNet, type NetItem, touch } from "@gavrovesk/kicad/connectivity";
 import { throughPads } from "@gavrovesk/kicad/steproute/open";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
@@ -29,7 +28,7 @@ export function widths(out: Verdicts, { board, nets, layers, deltaT }: Routed) {
     const { name, row } = net;
     const amps = row?.current;
     if (!amps) continue;
-    const isNeck = neckTest(net);
+    const isNeck = neckTest(board, net);
     const segs = net.segs.filter((seg) => !isNeck(seg));
     const isConverter = row.kind === "switching";
     const need = (layer: string) => Math.max(widthFor(amps, deltaT, layer), isConverter ? amps * converter : 0);
@@ -51,11 +50,14 @@ export function widths(out: Verdicts, { board, nets, layers, deltaT }: Routed) {
 }
 
 export function viaCurrents(out: Verdicts, { board, nets, rows }: Routed) {
+  const carrying = nets.flatMap(({ name, row, vias }) =>
+    row?.current && vias.length > 0 ? { name, vias, all: row.current } : [],
+  );
+  if (carrying.length === 0) return;
   const currents = new Map(padCurrents(board, (net) => rows.get(net)).map(({ pad, amps }) => [pad, amps]));
-  for (const { name, row, vias } of nets) {
-    const all = row?.current;
-    if (!all || vias.length === 0) continue;
-    const drops = dropsOf(board, name, vias, currents);
+  const items = itemsByNet(board, new Set(carrying.map(({ name }) => name)));
+  for (const { name, vias, all } of carrying) {
+    const drops = dropsOf(items.get(name) ?? [], vias, currents);
     const others = vias.filter((via) => !drops.some(({ group }) => group.includes(via)));
     const changes = viaGroups(others, rule("LW-608").params.parallel).map((group) => ({ group, amps: all }));
     const groups = [...drops, ...changes].map(({ group, amps }) => ({
@@ -92,8 +94,7 @@ export function viaCurrents(out: Verdicts, { board, nets, rows }: Routed) {
 }
 
 /** The vias that lead pads to a plane of their net, and what flows between these: little for a capacitor. */
-function dropsOf(board: BoardFile, net: string, vias: readonly Via[], currents: ReadonlyMap<string, number>) {
-  const items = itemsByNet(board, new Set([net])).get(net) ?? [];
+function dropsOf(items: readonly NetItem[], vias: readonly Via[], currents: ReadonlyMap<string, number>) {
   const holes = items.filter((item) => item.kind === "via");
   const pieces = islandsOf(items.filter(({ kind }) => kind !== "via")).map((piece) => ({
     pads: piece.filter((item) => item.kind === "pad"),

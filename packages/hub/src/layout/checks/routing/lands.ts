@@ -25,11 +25,12 @@ interface Land {
   isDrilled: boolean;
 }
 
-const padsByNet = once((board: BoardFile) => groupBy(padsOf(board), ({ net }) => net));
+/** Each net's pads with the shape of their copper. */
+export const padCopper = once((board: BoardFile) => groupBy(padsOf(board), ({ net }) => net));
 
 export function landsOf(board: BoardFile, ...nets: string[]): Lands {
   const all = nets.flatMap((net): Land[] => [
-    ...(padsByNet(board).get(net) ?? []).map((pad) => ({ ...pad, isDrilled: pad.hole !== null })),
+    ...(padCopper(board).get(net) ?? []).map((pad) => ({ ...pad, isDrilled: pad.hole !== null })),
     ...(copperByNet(board).get(net) ?? []).flatMap(({ kind, points, width, layers }) => {
       if (kind !== "via") return [];
       const shape = { parts: [{ pts: [points[0]!], radius: width / 2 }] };

@@ -81,7 +81,7 @@ export function impedances(out: Verdicts, routed: Routed) {
       out.hit("LW-602", label, `${label} is in no pair of ${id}, whose target is differential; it is not measured.`, {
         severity: "warning",
       });
-    else if (!found && stack) found = measure(sections, net, partner, { stack, layers, grounds });
+    else if (!found && stack) found = measure(sections, net, partner, { board, stack, layers, grounds });
 
     const most = isOnlyReported(pair ?? []) ? { severity: "info" as const } : {};
     if (Array.isArray(found)) tellImpedance(out, label, found, target!, most);
@@ -145,12 +145,12 @@ function measure(
   sections: readonly Section[],
   net: NetCopper,
   partner: NetCopper | undefined,
-  { stack, layers, grounds }: { stack: CalcLayer[]; layers: readonly string[]; grounds: Planes },
+  { board, stack, layers, grounds }: Pick<Routed, "board" | "layers"> & { stack: CalcLayer[]; grounds: Planes },
 ): Measured[] | Fault {
   const gaps = partner ? net.segs.filter(({ length }) => length >= GAP_PIECE).map((seg) => gapOf(seg, partner)) : [];
   const nominal = Math.min(...gaps.filter((gap) => gap > 0 && gap < WIDEST_GAP));
   const measured: Measured[] = [];
-  const isNeck = neckTest(net);
+  const isNeck = neckTest(board, net);
   for (const section of sections) {
     const { layer, width } = section;
     if (isNeck(section)) continue;

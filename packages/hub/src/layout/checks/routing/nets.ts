@@ -7,6 +7,7 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { isOnlyReported } from "../../classify.js";
 import type { ClassRow, LayoutRecord } from "../../model.js";
 import { type BoardPad, copperByNet, padsByNet } from "../survey.js";
+import { padCopper } from "./lands.js";
 import { isGround } from "./planes.js";
 
 export interface RoutingInput {
@@ -81,8 +82,9 @@ function segOf({ kind, points, width, layers }: CopperItem): Seg {
 }
 
 /** Tells the pieces that are narrower than their net's others only in front of a pad. */
-export function neckTest({ segs, pads }: NetCopper): (seg: Seg) => boolean {
+export function neckTest(board: BoardFile, { name, segs }: NetCopper): (seg: Seg) => boolean {
   const widest = Math.max(...segs.map(({ width }) => width));
+  const pads = padCopper(board).get(name) ?? [];
   return ({ a, b, width }) => isInNeck([a, b], width, widest, pads);
 }
 
