@@ -85,14 +85,10 @@ export function stepSpec(
   // A step that names no layers may use any, but is not to cut up a plane.
   const layers = step.layers.length === 0 && board ? signalLayers(board, layout) : step.layers;
   const refs = board ? [...(stepParts(board, layout, step) ?? [])].sort(plainOrder) : step.refs;
-  const pairs = layout.classes
-    .filter(({ kind }) => kind === "diff")
-    .flatMap((row) => row.pairs)
-    .filter((pair) => pair.every((net) => nets.includes(net)))
-    .map((pair) => {
-      const { width, clearance, pair: own } = settings.geometry(pair[0]);
-      return { nets: pair, ...(own ?? { width, gap: clearance }) };
-    });
+  const pairs = pairsAmong(nets, layout).map((pair) => {
+    const { width, clearance, pair: own } = settings.geometry(pair[0]);
+    return { nets: pair, ...(own ?? { width, gap: clearance }) };
+  });
   const returns = board ? returnPaths(board, settings, layers) : [];
   const carrying = board ? padVias(board, nets, settings) : new Map<string, number>();
   return {
@@ -101,18 +97,7 @@ export function stepSpec(
       layers,
       viaBudget,
       refs,
-      geometry: new Map(
-        nets.map((net) => {
-          const { width, via, controlled, row, kind } = settings.geometry(net);
-          const decoupled = kind === "power";
-          const padsOnly = controlled || pairs.some((pair) => pair.nets.includes(net));
-          const vias = viasFor(row?.current ?? 0, via.drill);
-          return [
-            net,
-            { width, via, ...(vias > 1 && { vias }), ...(decoupled && { decoupled }), ...(padsOnly && { padsOnly }) },
-          ];
-        }),
-      ),
+      geometry: stepGeometry(nets, layout, settings),
       ...(returns.length > 0 && { returns }),
       ...(carrying.size > 0 && { padVias: carrying }),
       direction: new Map((layout.layers?.roles ?? []).map(({ layer, direction }) => [layer, direction])),
@@ -127,6 +112,33 @@ export function stepSpec(
       holeToHole: settings.holeToHole,
     },
   };
+}
+
+const pairsAmong = (nets: readonly string[], { classes }: LayoutRecord) =>
+  classes
+    .filter(({ kind }) => kind === "diff")
+    .flatMap((row) => row.pairs)
+    .filter((pair) => pair.every((net) => nets.includes(net)));
+
+/** How the tracks and vias of some nets are drawn in a step of them. */
+export function stepGeometry(
+  nets: readonly string[],
+  layout: LayoutRecord,
+  settings: CopperSettings,
+): RouteStepSpec["geometry"] {
+  const paired = pairsAmong(nets, layout).flat();
+  return new Map(
+    nets.map((net) => {
+      const { width, via, controlled, row, kind } = settings.geometry(net);
+      const decoupled = kind === "power";
+      const padsOnly = controlled || paired.includes(net);
+      const vias = viasFor(row?.current ?? 0, via.drill);
+      return [
+        net,
+        { width, via, ...(vias > 1 && { vias }), ...(decoupled && { decoupled }), ...(padsOnly && { padsOnly }) },
+      ];
+    }),
+  );
 }
 
 /** The board operations that draw what the router found. */

@@ -1,10 +1,10 @@
 import { type CopperSettings, copperOps } from "@gavrovesk/hub/design/copper";
 import { type RoomTools, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/others";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
-import { namedStep, stepSpec } from "@gavrovesk/hub/layout/routestep";
+import { namedStep, stepGeometry, stepSpec } from "@gavrovesk/hub/layout/routestep";
 import type { RoutedConnection } from "@gavrovesk/kicad/steproute";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { boardOf, part, THROUGH } from "../../../kicad/test/copper.js";
 
 const pads = boardOf(
@@ -41,7 +41,8 @@ test.each<
     const settings = drawnAt(0.2, kind);
     const board = withA(drawnAt(width));
     const layout = { ...emptyLayout(), steps: [namedStep(["A"], planned, null)] };
-    const specOf = (nets: string[]) => stepSpec(namedStep(nets, ["F.Cu", "B.Cu"], null), layout, settings, board).spec;
+    const { spec } = stepSpec(namedStep(["B"], ["F.Cu", "B.Cu"], null), layout, settings, board);
+    const log = vi.spyOn(console, "error").mockImplementation(() => {});
     const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board };
     const tools: RoomTools = {
       async route(_, { moved }) {
@@ -50,10 +51,12 @@ test.each<
         return { ...drawn, routed: [{ ...below, vias }] };
       },
       without: async () => pads,
-      specOf,
+      geometryOf: (nets) => stepGeometry(nets, layout, settings),
     };
     const { signal } = new AbortController();
-    const { result, moved } = await routeWithRoom(board, specOf(["B"]), settings, layout, tools, signal);
+    const { result, moved } = await routeWithRoom(board, spec, settings, layout, tools, signal);
     expect([moved, result.failed]).toEqual([expected, expected.length > 0 ? [] : failed]);
+    expect(log).toHaveBeenCalledTimes(breaks ? 1 : 0);
+    log.mockRestore();
   },
 );

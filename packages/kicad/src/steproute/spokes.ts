@@ -39,6 +39,7 @@ export function spokes(
   spec: Pick<RouteStepSpec, "geometry">,
   rules: ClearanceRules,
 ): RoutedConnection[] {
+  if (starved.length === 0) return [];
   const around = new Obstacles(obstacles(board));
   // Of pads that lie on each other to make up one, KiCad tells one by one.
   const places = new Map(starved.map((pad) => [JSON.stringify(pad), pad]));

@@ -27,7 +27,7 @@ export interface RoomTools {
   route(start: BoardFile, spec: RouteStepSpec): Promise<WholeStep>;
   /** The board without all tracks and vias of some nets, filled by KiCad. */
   without(nets: string[]): Promise<BoardFile>;
-  specOf(nets: string[]): RouteStepSpec;
+  geometryOf(nets: string[]): RouteStepSpec["geometry"];
 }
 
 /** The step as it is drawn best, and the nets that were drawn again with it. */
@@ -36,13 +36,13 @@ export async function routeWithRoom(
   spec: RouteStepSpec,
   settings: CopperSettings,
   layout: LayoutRecord,
-  { route, without, specOf }: RoomTools,
+  { route, without, geometryOf }: RoomTools,
   signal: AbortSignal,
 ): Promise<{ result: WholeStep; moved: string[] }> {
   const first = { result: await route(board, spec), moved: [] };
   const moved = makingRoom(board, first.result, spec, settings);
   if (moved.length === 0) return first;
-  const geometry = new Map([...spec.geometry, ...specOf(moved).geometry]);
+  const geometry = new Map([...spec.geometry, ...geometryOf(moved)]);
   const more = { ...spec, nets: [...spec.nets, ...moved], geometry, moved };
   try {
     const result = await route(await without(moved), more);
@@ -50,6 +50,7 @@ export async function routeWithRoom(
   } catch (error) {
     // What was drawn already stands, whatever ends the second try.
     if (signal.aborted) throw error;
+    console.error(`Drawing ${moved.join(", ")} again to make room failed:`, error);
     return first;
   }
 }

@@ -7,7 +7,7 @@ import { type RoutedConnection, type RouteStepSpec, type StarvedPad, spokes } fr
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
-import { namedStep, routedOps, routeNotes, stepSpec } from "../../layout/routestep.js";
+import { namedStep, routedOps, routeNotes, stepGeometry, stepSpec } from "../../layout/routestep.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { planesDone, stepProgress } from "../connectpool/progress.js";
 import { activeStep, routeOffLoop } from "../connectpool.js";
@@ -64,6 +64,7 @@ async function draw(
   if (step.kind === "planes") checkPlanes(step, board);
   const settings = copperSettings(layout, project, kicadClasses);
   const { spec, rules } = stepSpec(step, layout, settings, board);
+  const geometryOf = (nets: readonly string[]) => stepGeometry(nets, layout, settings);
   const specOf = (nets: string[]) => stepSpec(namedStep(nets, spec.layers, null), layout, settings, board).spec;
   const draws = (start: BoardFile, ops: readonly PcbOp[]) =>
     copperOps(start, ops as CopperOp[], settings, project === null ? {} : { project }).board;
@@ -77,10 +78,10 @@ async function draw(
     });
   const clearing = (nets: readonly string[]) => nets.map((net): PcbOp => ({ op: "remove_copper", net }));
   const without = (nets: string[]) => fill(draws(board, clearing(nets)));
-  const { result, moved } = await routeWithRoom(board, spec, settings, layout, { route, without, specOf }, signal);
+  const { result, moved } = await routeWithRoom(board, spec, settings, layout, { route, without, geometryOf }, signal);
   const { rejoined, routed } = result;
   const pads = await starved(result.board, step.nets);
-  const added = spokes(result.board, pads, specOf(unique(pads.map(({ net }) => net))), rules);
+  const added = spokes(result.board, pads, { geometry: geometryOf(unique(pads.map(({ net }) => net))) }, rules);
   const notes = notesOn(step, result, moved, added);
   if (routed.length + added.length === 0) refuseEmpty(step, board, result, notes);
   const ops = [...clearing(moved), ...routedOps({ routed: [...routed, ...rejoined, ...added] }, step.id)];
