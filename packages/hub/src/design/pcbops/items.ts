@@ -9,7 +9,7 @@ import type { BoardItemOp } from "@gavrovesk/kicad/pcbops";
 import { boxOfShape, copperItems, itemObstacles, netText, shapeGap } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
-import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
+import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import { edgePlacement } from "../../layout/edges.js";
@@ -237,22 +237,22 @@ function padsWithCopper(board: BoardFile, ref: string) {
 }
 
 /** Without the holes of vias. Only these are read, since on a large board reading all that is in the way takes seconds. */
-const tracksAndVias = once((board: BoardFile) =>
-  copperItems(board)
-    .flatMap(itemObstacles)
-    .filter(({ obstacle }) => obstacle.kind !== "hole"),
-);
+const tracksAndVias = once((board: BoardFile) => {
+  const index = new SpatialIndex<ReturnType<typeof itemObstacles>[number]>();
+  for (const item of copperItems(board).flatMap(itemObstacles))
+    if (item.obstacle.kind !== "hole") index.add(item, item.obstacle.box, item.layers);
+  return index;
+});
 
 /** The first track or via of another net that a part's pads lie on, in words; null when there is none. */
 export function shortAt(board: BoardFile, ref: string): string | null {
   for (const pad of padsWithCopper(board, ref)) {
-    const under = tracksAndVias(board).find(
-      ({ obstacle: { net, shape, box }, layers }) =>
-        net !== pad.net &&
-        boxesMeet(box, pad.box) &&
-        pad.layers.some((layer) => layers.includes(layer)) &&
-        shapeGap(pad.shape, shape) === 0,
-    );
+    const under = tracksAndVias(board)
+      .query(pad.box, null)
+      .find(
+        ({ obstacle: { net, shape }, layers }) =>
+          net !== pad.net && pad.layers.some((layer) => layers.includes(layer)) && shapeGap(pad.shape, shape) === 0,
+      );
     if (!under) continue;
     const { label, net } = under.obstacle;
     return `${ref} pad ${pad.number} (${netText(pad.net)}) on the ${label} (${netText(net)})`;
