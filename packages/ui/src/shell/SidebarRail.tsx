@@ -2,13 +2,12 @@
 
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { ProjectState } from "@gavrovesk/protocol/state";
-import { useMemo } from "react";
-import { gavroveskDesktop, useAsk, useCan, useClient, useSnapshot } from "../client.js";
+import { gavroveskDesktop, useCan, useClient, useSnapshot } from "../client.js";
 import { classes, Icon, IconButton, Select, Spinner, useAppIcon } from "../kit.js";
 import { homeRelative } from "../lib/os.js";
 import { STAGE_LIST, type StageId } from "../stages/list.js";
-import { lacksRun, problemCounts, reviewGroups } from "../stages/review/groups.js";
-import { stageBadges } from "./badges.js";
+import { lacksRun, problemCounts } from "../stages/review/groups.js";
+import { type BadgeFacts, stageBadges } from "./badges.js";
 import type { Shell } from "./state.js";
 
 export function SidebarRail({ shell }: { shell: Shell }) {
@@ -90,7 +89,7 @@ export function projectOptions(projects: readonly Pick<ProjectState, "id" | "nam
 
 function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) {
   const { stage, navigate } = shell.place;
-  const badges = useBadges(shell, project);
+  const badges = badgesOf(shell, project);
   return (
     <nav className="list" aria-label="Stages">
       {STAGE_LIST.map(({ id, label, hint, ready }) => {
@@ -115,35 +114,24 @@ function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) 
   );
 }
 
-function useBadges({ design: known, gaps, review }: Shell, project: ProjectState) {
-  const { info, design, index, panel, panelStale, versions } = known;
-  // The state keeps a bench's last run for ever, also once the bench is removed.
-  const allRuns = project.sim?.runs;
-  const ran = Object.keys(allRuns ?? {}).length > 0;
-  const benches = useAsk("sim.read", ran && { projectId: project.id }, { version: versions.sim }).answer?.doc.benches;
-  const runs = useMemo(
-    () => Object.values(allRuns ?? {}).filter((run) => benches?.some(({ id }) => id === run.benchId) ?? true),
-    [allRuns, benches],
-  );
-  const { checks, layout, impedance, analyses, asking } = review;
-  const found = useMemo(() => {
-    if (!checks.erc && !checks.drc) return asking ? "loading" : null;
-    if (layout === "loading") return "loading";
-    const groups = reviewGroups({ checks, ...(design && { design }), layout, impedance, panel, runs, analyses });
-    const changed = !asking && [checks.erc, checks.drc].some((run) => run && run.of !== versions.design);
-    return { ...problemCounts(groups), checked: !groups.some(lacksRun), changed };
-  }, [checks, design, layout, impedance, panel, runs, analyses, asking, versions.design]);
-
+function badgesOf({ design: known, gaps, review }: Shell, project: ProjectState) {
+  const { info, design, index, panelStale, versions } = known;
   return stageBadges({
     design: info && (design ? { sheets: info.sheets } : "none"),
     openQuestions: project.brief?.counts.questions ?? 0,
     gaps,
     nets: index?.nets ?? null,
-    runs,
-    analyses,
-    review: found,
+    failing: review.groups.find(({ id }) => id === "sim")!.errors,
+    review: reviewFacts(review, versions.design),
     panelStale,
   });
+}
+
+function reviewFacts({ checks, groups, asking }: Shell["review"], now: string): BadgeFacts["review"] {
+  if (!checks.erc && !checks.drc) return asking ? "loading" : null;
+  if (groups.some(({ id, loading }) => id === "layout" && loading)) return "loading";
+  const changed = !asking && [checks.erc, checks.drc].some((run) => run && run.of !== now);
+  return { ...problemCounts(groups), checked: !groups.some(lacksRun), changed };
 }
 
 function kicadButtonFile({ pro, sch, pcb }: Design, stage: StageId): string {

@@ -167,8 +167,6 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
           {...common}
           baseCommit={place.thread?.steps[0]?.commit ?? null}
           {...shell.review}
-          design={design}
-          panel={shell.design.panel}
           designVersion={versions.design}
           sheetsVersion={versions.sheets}
           onOpen={views.openTarget}

@@ -1,8 +1,6 @@
 // The short notes beside the stages in the rail.
 
-import { pointsOf } from "@gavrovesk/protocol/sim/outcome";
 import { plural } from "@gavrovesk/protocol/text";
-import type { JudgedAnalysis, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { type DesignIndex, isSinglePinNet } from "../lib/design-index.js";
 import type { StageId } from "../stages/list.js";
 
@@ -27,22 +25,16 @@ export interface BadgeFacts {
   /** Lines of the bill of materials that the libraries do not cover. */
   gaps: number | null;
   nets: DesignIndex["nets"] | null;
-  runs: readonly SimRunSummary[];
-  analyses: readonly JudgedAnalysis[] | null;
+  /** Checks of the benches, and other analyses. */
+  failing: number;
   /** Null before any check has run. */
   review: ReviewFacts | "loading" | null;
   panelStale: boolean;
 }
 
 export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> {
-  const { design, openQuestions, gaps, nets, runs, analyses, review, panelStale } = facts;
+  const { design, openQuestions, gaps, nets, failing, review, panelStale } = facts;
   const singlePin = [...(nets?.values() ?? [])].filter(isSinglePinNet).length;
-  const failedChecks = runs
-    .flatMap(pointsOf)
-    .flatMap((point) => point.checks)
-    .filter((check) => check.pass === false);
-  const others = (analyses ?? []).filter(({ kind, failed }) => kind !== "bench" && failed);
-  const failing = failedChecks.length + others.length;
 
   const badges: Partial<Record<StageId, Badge>> = {};
   if (openQuestions > 0) badges.brief = { text: `${openQuestions} open`, tone: "warn" };

@@ -6,12 +6,16 @@ import { useMemo } from "react";
 import { useAsk, useSnapshot } from "../client.js";
 import { type Desk, useKeptOn } from "../desk.js";
 import { useKeyedState, useOnChange } from "../kit.js";
-import type { ReviewSources } from "../stages/review/groups.js";
+import { type ReviewSources, reviewGroups } from "../stages/review/groups.js";
 import { newReviewState, REVIEW, withKnown } from "../stages/review/state.js";
 import { type ProjectDesign, SETTLE_MS } from "./design.js";
 import type { Place } from "./route.js";
 
-export function useReview({ project, projectId, stage }: Place, { design, versions }: ProjectDesign, desk: Desk) {
+export function useReview(
+  { project, projectId, stage }: Place,
+  { design, versions, panel }: ProjectDesign,
+  desk: Desk,
+) {
   const [state, setState] = useKeptOn(desk, REVIEW, newReviewState);
   const { checks, live } = state;
   const params = design && projectId ? { projectId } : null;
@@ -30,10 +34,8 @@ export function useReview({ project, projectId, stage }: Place, { design, versio
     (design?.sch === null || checks.erc?.of === versions.design) &&
     (design?.pcb === null || checks.drc?.of === versions.design);
   const hellos = useSnapshot((snapshot) => snapshot.hellos);
-  const [readAt, setReadAt] = useKeyedState<string | null>(`${projectId} ${hellos}`, null);
-  useOnChange(`${hellos} ${current || live} ${versions.layout}`, () => {
-    if (current || live) setReadAt(versions.layout);
-  });
+  const session = `${projectId} ${hellos}`;
+  const readAt = useLastWhile(current || live, versions.layout, session);
   const plan = useAsk("layout.read", readAt === null ? null : params, { version: readAt, delayMs: SETTLE_MS });
   // After a reconnection the last answer stays until the design is known to be the same.
   const [answer, setAnswer] = useKeyedState(projectId, plan.answer);
@@ -41,8 +43,9 @@ export function useReview({ project, projectId, stage }: Place, { design, versio
   const layout: ReviewSources["layout"] = answer ? answer.status.checks : plan.loading ? "loading" : null;
 
   // Reading the rules measures the same lines, so the rail asks for no work of its own.
-  const measured = useAsk("impedance.board", design?.pcb != null && (stage === "review" || readAt !== null) && params, {
-    version: `${design?.pcb}|${stage === "review" ? versions.board : readAt}`,
+  const measuredAt = useLastWhile(current || live || stage === "review", versions.layout, session);
+  const measured = useAsk("impedance.board", design?.pcb != null && measuredAt !== null && params, {
+    version: `${design?.pcb}|${measuredAt}`,
     delayMs: SETTLE_MS,
   });
   const report = measured.error === null ? measured.answer : null;
@@ -51,7 +54,8 @@ export function useReview({ project, projectId, stage }: Place, { design, versio
 
   // An agent's RF check needs no setup, and then counts from the first of KiCad's checks on.
   const counted = Boolean(project?.sim) || stage === "review" || checks.erc !== null || checks.drc !== null;
-  const ran = Object.values(project?.sim?.runs ?? {}).map(({ at }) => at);
+  const simRuns = project?.sim?.runs;
+  const ran = Object.values(simRuns ?? {}).map(({ at }) => at);
   // All that is told of an RF check or a thermal solve is that it runs no longer.
   const underWay = useSnapshot(({ runs }) =>
     Object.values(runs)
@@ -67,7 +71,19 @@ export function useReview({ project, projectId, stage }: Place, { design, versio
   /** Whether the layout rules are known to find nothing there any more that could be waived. */
   const isSettled = (rule: string, target: string) => answer !== null && isClear(answer.status.checks, rule, target);
 
-  return { checks, layout, impedance, analyses, isSettled, asking: known.loading };
+  const groups = useMemo(() => {
+    const runs = Object.values(simRuns ?? {});
+    return reviewGroups({ checks, ...(design && { design }), layout, impedance, panel, runs, analyses });
+  }, [checks, design, layout, impedance, panel, simRuns, analyses]);
+
+  return { checks, groups, analyses, isSettled, asking: known.loading };
+}
+
+/** The version as it was when `follows` last held; null until then. */
+function useLastWhile(follows: boolean, version: string, key: string): string | null {
+  const [last, setLast] = useKeyedState<string | null>(key, null);
+  if (follows && last !== version) setLast(version);
+  return follows ? version : last;
 }
 
 function isClear(checks: LayoutStatus["checks"], rule: string, target: string): boolean {

@@ -2,7 +2,6 @@
 // index are not among it: a stage takes those from `useClient`, `useSnapshot`, `useFileKey` and `useDesign`. A stage is
 // made anew for each project. A `version` is a change key for `useAsk`.
 
-import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { ById, ProjectState, ThreadState } from "@gavrovesk/protocol/state";
 import type { ResultOf } from "@gavrovesk/protocol/wire";
 import type { Dispatch, ReactNode, SetStateAction } from "react";
@@ -10,7 +9,7 @@ import type { DesignViewState } from "../lib/view-state.js";
 import type { RfApi } from "../shell/analysis.js";
 import type { Attachment } from "../shell/attachments.js";
 import type { HistoryExtra } from "../shell/pieces.js";
-import type { ReviewSources } from "./review/groups.js";
+import type { CheckGroup } from "./review/groups.js";
 import type { ReviewState, ReviewTarget } from "./review/state.js";
 import type { Failable } from "./StageError.js";
 
@@ -130,11 +129,8 @@ export interface ReviewStageProps extends StageProps {
   checks: ReviewState["checks"];
   /** The hub has not yet told what it knows of the checks. */
   asking: boolean;
-  layout: ReviewSources["layout"];
-  impedance: ReviewSources["impedance"];
+  groups: readonly CheckGroup[];
   analyses: ResultOf<"sim.judged"> | null;
-  panel: ResultOf<"panel.get"> | null;
-  design: Design;
   /** Of all that ERC and DRC read, and of the sheets alone. */
   designVersion: string;
   sheetsVersion: string;

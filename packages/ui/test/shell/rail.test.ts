@@ -1,21 +1,15 @@
-import type { JudgedAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { SetupRow } from "@gavrovesk/protocol/wire/system";
 import { expect, test } from "vitest";
 import { type BadgeFacts, stageBadges } from "../../src/shell/badges.js";
 import { projectOptions } from "../../src/shell/SidebarRail.js";
 import { welcomeRows } from "../../src/shell/Welcome.js";
 
-const judged = (kind: JudgedAnalysis["kind"], failed: boolean): JudgedAnalysis => {
-  return { kind, setupId: null, name: "", failed, last: { at: 1, status: failed ? "fail" : "ok", verdict: null } };
-};
-
 const QUIET: BadgeFacts = {
   design: { sheets: 1 },
   openQuestions: 0,
   gaps: 0,
   nets: null,
-  runs: [],
-  analyses: null,
+  failing: 0,
   review: { errors: 0, warnings: 0, checked: true, changed: false },
   panelStale: false,
 };
@@ -35,7 +29,7 @@ test.each<[Partial<BadgeFacts>, Record<string, string>]>([
     { schematic: "3 sheets", review: "1 error" },
   ],
   [{ review: null }, { review: "Not run" }],
-  [{ analyses: [judged("bench", true), judged("thermal", true), judged("feed", false)] }, { simulate: "1 fail" }],
+  [{ failing: 1 }, { simulate: "1 fail" }],
   [{ review: "loading" }, {}],
   [{ review: { errors: 0, warnings: 0, checked: false, changed: true } }, { review: "Not run" }],
   [{ review: { errors: 0, warnings: 0, checked: true, changed: true } }, { review: "Out of date" }],

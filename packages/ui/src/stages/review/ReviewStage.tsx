@@ -23,7 +23,7 @@ import { dateTimeText } from "../../lib/text.js";
 import type { ReviewStageProps } from "../inputs.js";
 import { BomView } from "./BomView.js";
 import { Findings } from "./Findings.js";
-import { CHECK_FAMILY_LABELS, checkFailText, reviewGroups } from "./groups.js";
+import { CHECK_FAMILY_LABELS, checkFailText } from "./groups.js";
 import { newReviewState, REVIEW, type ReviewState } from "./state.js";
 import "./review.css";
 
@@ -33,14 +33,17 @@ const GENERATE_TITLE = "Generate the BOM";
 const CHECKS = ["erc", "drc"] as const;
 
 export function ReviewStage(inputs: ReviewStageProps) {
-  const { project, checks, asking, historyPanel, onAsk, onOpen, designVersion } = inputs;
+  const { project, checks, groups, asking, historyPanel, onAsk, onOpen, designVersion } = inputs;
   const [state, setState] = useKept(REVIEW, newReviewState);
   const { section, bom, baseBom } = state;
   const { running, generating, waiving, show, runChecks, generateBom, waive, removeWaiver } = useReviewActions(
     inputs,
     setState,
   );
-  const { groups, oldRuns } = useGroups(inputs);
+  // The times of the benches' runs that were of another design.
+  const oldRuns = (inputs.analyses ?? []).flatMap(({ last }) =>
+    last.changed && last.changed !== "bench" ? [last.at] : [],
+  );
   const problems = useMemo(() => CHECKS.flatMap((id) => checks[id]?.problems ?? []), [checks]);
   const [historyOpen, setHistoryOpen] = useKept("review history", false);
   const history = historyPanel();
@@ -200,15 +203,4 @@ function useReviewActions(
       }),
   });
   return { running, generating, waiving, ...actions };
-}
-
-/** `oldRuns` are the times of the benches' runs that were of another design. */
-function useGroups(inputs: ReviewStageProps) {
-  const { project, checks, layout, impedance, panel, analyses, design } = inputs;
-  const runs = project.sim?.runs;
-  const groups = useMemo(() => {
-    return reviewGroups({ checks, design, layout, panel, impedance, runs: Object.values(runs ?? {}), analyses });
-  }, [checks, design, layout, impedance, panel, runs, analyses]);
-  const oldRuns = (analyses ?? []).flatMap(({ last }) => (last.changed && last.changed !== "bench" ? [last.at] : []));
-  return { groups, oldRuns };
 }

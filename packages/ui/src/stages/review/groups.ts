@@ -226,7 +226,7 @@ function simGroup(all: readonly SimRunSummary[], analyses: ReviewSources["analys
 
 const DRC_SOURCE_LABELS = { drc: "", parity: "Schematic parity", unconnected: "Unconnected" } as const;
 
-/** The rail and the stage draw the same run time and again, and a large board has thousands of findings. */
+/** The same run is grouped anew with each news of another source, and a large board has thousands of findings. */
 const groupsMade = new WeakMap<readonly Finding[], CheckGroup>();
 
 function kicadGroup(id: "erc" | "drc", run: CheckRun | null): CheckGroup {
