@@ -22,24 +22,22 @@ export interface FittedAntenna {
 
 /** A mesh's tetrahedra: so many, and so many for each corner of the copper. Real meshes had the least at least. */
 const TETS = { least: { base: 5_000, corner: 12 }, usual: { base: 20_000, corner: 18 } };
-/** Both meshes of so many are solved in about four minutes on four cores. */
-const SOON = 45_000;
+/** Such a mesh and the finer one are solved in about four minutes on four cores. */
+const SOON = 40_000;
 /** In quarters of a wave, as the margins below: how much of the board a model takes in by itself. */
 export const OWN_MARGIN = 2;
-/** With less than the last the board no longer stands for the whole. */
-const MARGINS = [OWN_MARGIN, 1.5, 1];
+/** Where that is too much. With less than the last the board no longer stands for the whole. */
+const SMALLER = [1.5, 1];
 
 /** `arm` is by how much the antenna's open arm is longer than on the board, in mm. */
 export function fittedAntenna(board: BoardFile, request: AntennaRequest, arm?: number): FittedAntenna {
   const model = antennaModel(board, request, arm);
-  if (request.margin !== undefined) return { model, margin: request.margin, notes: [] };
-  const [own, ...smaller] = MARGINS.map((quarters) => quarters * quarterWave(request.sweep.start)) as [
-    number,
-    ...number[],
-  ];
+  const quarter = quarterWave(request.sweep.start);
+  const own = request.margin ?? OWN_MARGIN * quarter;
   const most = Math.min(mostTets(), SOON);
   const fits = (corners: number) => tetsOf(corners, "usual") <= most;
-  if (fits(model.stats.vertices)) return { model, margin: own, notes: [] };
+  if (request.margin !== undefined || fits(model.stats.vertices)) return { model, margin: own, notes: [] };
+  const smaller = SMALLER.map((quarters) => quarters * quarter);
   const margin = smaller.find((each) => fits(cornersWithin(model, each))) ?? smaller.at(-1)!;
   const cut = antennaModel(board, { ...request, margin }, arm);
   const note = `The board is modeled up to ${mm(margin)} from the antenna: with more of it a solve takes over four minutes, or more memory than Vesk gives it. A larger margin has it all the same, up to ${mm(own)}`;
