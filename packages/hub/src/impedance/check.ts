@@ -10,7 +10,7 @@ import { type Fab, impedanceFab } from "../fab/registry.js";
 import { templatesOf } from "../fab/stackups.js";
 import { sha256 } from "../files.js";
 import { lineFindings } from "./findings.js";
-import { isLong, isRunning, stretchesOf } from "./stretches.js";
+import { isLong, isRunning, misses, stretchesOf } from "./stretches.js";
 import type { TracedBoard, TracedLine } from "./trace.js";
 
 type Solution = Pick<ImpedanceResult, "z0" | "zdiff" | "delay">;
@@ -107,8 +107,10 @@ function rangeOf(sections: readonly SectionReport[]): LineReport["z"] {
   return values.length > 0 ? [Math.min(...values), Math.max(...values)] : null;
 }
 
-function statusOf({ status, line }: LineReport, findings: readonly ImpedanceFinding[]): LineReport["status"] {
+function statusOf({ status, line, z }: LineReport, findings: readonly ImpedanceFinding[]): LineReport["status"] {
   if (status === "unrouted") return status;
   const worst = (["error", "warning"] as const).find((level) => findings.some(({ severity }) => severity === level));
-  return worst ?? (line.target ? "ok" : "measured");
+  // What lies by pads alone, or is too short to judge, is no line that holds its target.
+  const isHeld = line.target !== null && z !== null && !z.some((ohms) => misses(ohms, line));
+  return worst ?? (isHeld ? "ok" : "measured");
 }

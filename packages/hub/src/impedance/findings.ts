@@ -18,6 +18,7 @@ export function lineFindings(traced: TracedLine): ImpedanceFinding[] {
     report.status === "unrouted"
       ? [hasTracks ? note(open) : null]
       : [
+          nothingToMeasure(report),
           bareLaunches(report),
           narrowPlane(traced),
           overSupply(traced),
@@ -32,6 +33,11 @@ export function lineFindings(traced: TracedLine): ImpedanceFinding[] {
 }
 
 const note = (text: string, at: Said["at"] = null): Said => ({ severity: "info", text, at });
+
+const nothingToMeasure = ({ line, length, sections }: LineReport): Said | null =>
+  line.target && sections.every(({ kind }) => kind === "launch")
+    ? note(`${line.label} has no section to measure: its ${round2(length)} mm lie by its pads and vias.`)
+    : null;
 
 function bareLaunches({ line, sections }: LineReport): Said | null {
   const bare = sections.filter(({ structure, problem }) => structure === "none" && problem === null);

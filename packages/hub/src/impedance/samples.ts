@@ -7,6 +7,7 @@ import { isInNeck } from "@gavrovesk/kicad/route";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import type { PlaneProblem } from "@gavrovesk/protocol/wire/impedance";
+import { isByLand } from "../layout/checks/routing/lands.js";
 import { isGround } from "../layout/checks/routing/planes.js";
 import { heightBetween, type Planes } from "./planes.js";
 import { runsBy } from "./runs.js";
@@ -41,8 +42,6 @@ export interface Surroundings {
 
 const LONGEST_STEP = 0.25;
 const LEAST_STEPS = 8;
-/** A launch reaches so many times its pad's or via's size from the centre. */
-const LAUNCH = 1.5;
 /** Copper beside a track counts up to so many widths away, and a plane must reach so many heights past its edges. */
 export const NEAR = 3;
 /** A pair's tracks lose their plane at the same slot when they do so nearer to each other, in mm. */
@@ -127,8 +126,8 @@ const walked = ({ pts }: NetPiece, from: Point) =>
 const chords = (pts: readonly Point[]) => pts.slice(1).map((b, i): [Point, Point] => [pts[i]!, b]);
 
 const isLaunch = ({ pads, vias }: NetRoute, { at, layer }: Cut) =>
-  pads.some((pad) => pad.layers.includes(layer) && distance(pad.at, at) < LAUNCH * Math.max(...pad.size)) ||
-  vias.some(({ points, width }) => distance(points[0]!, at) < LAUNCH * width);
+  pads.some((pad) => pad.layers.includes(layer) && isByLand(at, pad.at, Math.max(...pad.size))) ||
+  vias.some(({ points, width }) => isByLand(at, points[0]!, width));
 
 const bothSides = ({ at: [x, y], normal: [nx, ny] }: Cut, by: number): Point[] => [
   [x + nx * by, y + ny * by],

@@ -7,7 +7,7 @@ import type { ControlledLine, SectionReport } from "@gavrovesk/protocol/wire/imp
 import { runsBy } from "./runs.js";
 
 /** A shorter stretch is a small discontinuity whatever its impedance, and gets a note at most. */
-export const isLong = ({ length }: SectionReport): boolean => length >= 1;
+export const isLong = ({ length }: Pick<SectionReport, "length">): boolean => length >= 1;
 
 /** The line as it was designed: not by a pad, and a pair at its gap. */
 export const isRunning = ({ kind }: SectionReport): boolean => kind === "line" || kind === "coupled";

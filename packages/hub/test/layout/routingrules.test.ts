@@ -1,4 +1,7 @@
-import { checkRouting } from "@gavrovesk/hub/layout/checks/routing";
+import { fabOf } from "@gavrovesk/hub/fab/registry";
+import { impedanceCheck } from "@gavrovesk/hub/impedance/check";
+import { traceLines } from "@gavrovesk/hub/impedance/trace";
+import { checkRouting, measurable } from "@gavrovesk/hub/layout/checks/routing";
 import type { ClassRow, LayerPlan, RoutingStep } from "@gavrovesk/hub/layout/model";
 import { SOLVED, takeSolved } from "@gavrovesk/hub/layout/solve";
 import { describe, expect, it } from "vitest";
@@ -28,10 +31,23 @@ describe("A controlled line", () => {
   });
 
   it("is measured without the neck in front of a pad", () => {
-    const neck = (width: number) => track("RF", "0 0", "1 0", { width });
-    const rest = track("RF", "1 0", "10 0", { width: 0.35 });
-    expect(said([RF], PLANE, part("U1", "0 0", ["RF", "0 0", 0.2]), neck(0.15), rest)).toEqual([]);
-    expect(said([RF], PLANE, part("U1", "0 0", ["RF", "0 0", 0.5]), neck(0.15), rest).join()).toContain("twice");
+    const neck = (to: string) => track("RF", "0 0", to, { width: 0.15 });
+    const rest = track("RF", "3 0", "10 0", { width: 0.35 });
+    const near = track("RF", "1 0", "3 0", { width: 0.35 });
+    expect(said([RF], PLANE, part("U1", "0 0", ["RF", "0 0", 0.2]), neck("1 0"), near, rest)).toEqual([]);
+    expect(said([RF], PLANE, part("U1", "0 0", ["RF", "0 0", 0.5]), neck("3 0"), rest).join()).toContain("twice");
+  });
+
+  it("is not judged by what lies by its pads, as the check of routed lines does not", async () => {
+    const pads = [part("L3", "0 0", ["RF", "0 0", 0.6]), part("U4", "0 1.4", ["RF", "0 0", 0.25])];
+    const neck = [track("RF", "0 0", "0 0.51", { width: 0.9 }), track("RF", "0 0.51", "0 1.4", { width: 0.25 })];
+    const items = [STACKUP, PLANE, ...pads, ...neck];
+    expect(saidBy("LW-602", routed([RF], items))).toEqual(["skipped: RF has no section to measure."]);
+    expect(measurable(boardOf(...items), "RF")).toEqual({ copper: 1.4, measurable: 0 });
+    const solver = async () => ({ z0: 69, zdiff: null, delay: 6 });
+    const { lines, findings } = await impedanceCheck(traceLines(boardOf(...items), [RF]), solver, fabOf());
+    expect(lines).toMatchObject([{ z: null, status: "measured" }]);
+    expect(findings[0]?.text).toBe("RF has no section to measure: its 1.4 mm lie by its pads and vias.");
   });
 
   it("needs a whole plane on each side that it has", () => {

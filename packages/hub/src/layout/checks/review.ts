@@ -89,7 +89,7 @@ function kicadsVerdict(out: Verdicts, facts: LayoutFacts) {
 function lineText({ line, status, z, coupled, sections, vias, skew }: LineReport): string {
   const want = line.target ? targetText(line.target) : "no target";
   if (status === "unrouted") return `not routed (${want})`;
-  const measured = z ? `${[...new Set(z)].map((ohms) => ohms.toFixed(1)).join("–")} Ω` : "not solved";
+  const measured = z ? `${[...new Set(z)].map((ohms) => ohms.toFixed(1)).join("–")} Ω` : "not measured";
   const over = coupled ? ` over ${coupled} mm coupled` : "";
   return `${measured}${over} (${want}); ${sections.length} sections, ${vias} vias${skew ? `, skew ${skew.mm} mm` : ""}`;
 }

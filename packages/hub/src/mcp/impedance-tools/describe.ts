@@ -119,7 +119,7 @@ const lineRow = ({ line: { label, target }, z, coupled, length, vias, skew, stat
   `${length} mm`,
   `${vias}`,
   skew ? `${skew.mm} mm${skew.ps === null ? "" : ` (${skew.ps} ps)`}` : "—",
-  status,
+  status === "measured" && !z ? "not measured" : status,
 ];
 
 /** With more sections than this, a line's short ones share rows: one board's arcs made a table of 760. */

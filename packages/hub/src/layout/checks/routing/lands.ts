@@ -7,7 +7,7 @@ import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
 import type { Box } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
-import type { Point } from "@gavrovesk/protocol/point";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { copperByNet } from "../survey.js";
 import { planeGap } from "./planes.js";
 
@@ -24,6 +24,12 @@ interface Land {
   layers: readonly string[];
   isDrilled: boolean;
 }
+
+/** A launch reaches so many times its pad's or via's size from the centre. */
+const LAUNCH = 1.5;
+
+/** Whether a place on a line belongs to the launch at a pad or via, whose impedance is not the line's. */
+export const isByLand = (place: Point, land: Point, size: number): boolean => distance(place, land) < LAUNCH * size;
 
 /** Each net's pads with the shape of their copper. */
 export const padCopper = once((board: BoardFile) => groupBy(padsOf(board), ({ net }) => net));

@@ -8,6 +8,7 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
+import { isLong } from "../../../impedance/stretches.js";
 import { isOnlyReported, prefixOf } from "../../classify.js";
 import type { ClassRow } from "../../model.js";
 import { rule } from "../../rules.js";
@@ -16,7 +17,7 @@ import { boardStack } from "../../stack.js";
 import { copperByNet, tlineStack } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, spot, targetText } from "../words.js";
-import { type Lands, landsOf } from "./lands.js";
+import { isByLand, type Lands, landsOf } from "./lands.js";
 import { along, copperOf, isFast, lengthOf, type NetCopper, neckTest, type Routed, type Seg, samples } from "./nets.js";
 import { isGround, isPlane, type Plane, planesOf, referenceLayers, referencesOf } from "./planes.js";
 
@@ -91,12 +92,29 @@ export function impedances(out: Verdicts, routed: Routed) {
 
 /** How much track a net has, and how much of it is clear enough of its pads to be measured, in mm. */
 export function measurable(board: BoardFile, name: string): { copper: number; measurable: number } {
-  const { segs } = copperOf(board, name);
-  const clear = sectionsOf(segs, landsOf(board, name)).map(
-    (section) => (section.length * section.points.length) / samples(section, STEP).length,
-  );
-  return { copper: lengthOf(segs), measurable: sum(clear) };
+  const net = copperOf(board, name);
+  const clear = runningOf(board, net, sectionsOf(net.segs, landsOf(board, name)));
+  return { copper: lengthOf(net.segs), measurable: isLong({ length: lengthOf(clear) }) ? lengthOf(clear) : 0 };
 }
+
+/** The sections without the launches at pads and vias, and without necks: as long as what is left of them. */
+function runningOf(board: BoardFile, net: NetCopper, sections: readonly Section[], partner?: NetCopper): Section[] {
+  const isNeck = neckTest(board, net);
+  const lines = partner ? [net, partner] : [net];
+  const isLaunch = (place: Point, layer: string) =>
+    lines.some(
+      ({ pads, vias }) =>
+        vias.some(({ at, size }) => isByLand(place, at, size)) ||
+        pads.some(({ at, size, layers }) => isOn(layers, layer) && isByLand(place, at, Math.max(...size))),
+    );
+  return sections.flatMap((section) => {
+    const points = isNeck(section) ? [] : section.points.filter((place) => !isLaunch(place, section.layer));
+    const length = (section.length * points.length) / samples(section, STEP).length;
+    return points.length > 0 ? { ...section, points, length } : [];
+  });
+}
+
+const isOn = (layers: readonly string[], layer: string) => layers.includes(layer) || layers.includes("*.Cu");
 
 function sectionsOf(segs: readonly Seg[], lands: Lands): Section[] {
   return segs
@@ -137,10 +155,12 @@ const isPastSlit = (plane: Plane, before: Point | undefined, point: Point): bool
 
 interface Measured {
   z: number;
+  /** How much of the line has it, in mm. */
+  length: number;
   at: Point;
 }
 
-/** Each section at its middle; of a pair only those that keep the pair's gap. */
+/** Each section at the middle of what runs clear; of a pair only those that keep the pair's gap. */
 function measure(
   sections: readonly Section[],
   net: NetCopper,
@@ -150,13 +170,12 @@ function measure(
   const gaps = partner ? net.segs.filter(({ length }) => length >= GAP_PIECE).map((seg) => gapOf(seg, partner)) : [];
   const nominal = Math.min(...gaps.filter((gap) => gap > 0 && gap < WIDEST_GAP));
   const measured: Measured[] = [];
-  const isNeck = neckTest(board, net);
-  for (const section of sections) {
-    const { layer, width } = section;
-    if (isNeck(section)) continue;
+  for (const section of runningOf(board, net, sections, partner)) {
+    const { layer, width, length, points } = section;
     const gap = partner && gapOf(section, partner);
     if (gap !== undefined && !(Number.isFinite(nominal) && Math.abs(gap - nominal) <= 0.3 * nominal + 0.01)) continue;
-    const at = along(section, 0.5);
+    const middle = along(section, 0.5);
+    const at = greatest(points, (point) => -distance(point, middle))!;
     const inner = referenceLayers(layers, layer).length === 2;
     const edge = inner ? undefined : grounds(layer)?.edgeFrom(at, (COPLANAR_WIDTHS + 0.5) * width);
     const beside = (edge ?? Number.POSITIVE_INFINITY) - width / 2;
@@ -168,7 +187,7 @@ function measure(
       const size = `${w} mm${s === undefined ? "" : `, gap ${s} mm`}`;
       return { text: `could not be solved as ${structure} on ${layer} at ${spot(at)} (${size})`, at };
     }
-    measured.push({ z, at });
+    measured.push({ z, at, length });
   }
   return measured;
 }
@@ -187,15 +206,18 @@ function tellImpedance(
   target: NonNullable<ClassRow["target"]>,
   most: { severity?: "info" },
 ) {
-  const worst = greatest(measured, ({ z }) => Math.abs(z - target.ohms));
-  if (!worst) return out.skip("LW-602", `${line} has no section to measure.`);
-  const values = measured.map(({ z }) => z);
-  const range = [...new Set([Math.min(...values), Math.max(...values)].map((z) => z.toFixed(1)))].join("–");
-  const off = Math.abs(worst.z - target.ohms);
   const allowed = target.tolerance * target.ohms;
+  const beyond = (times: number) => measured.filter(({ z }) => Math.abs(z - target.ohms) > times * allowed);
+  const isFault = (off: readonly Measured[]) => isLong({ length: sum(off.map(({ length }) => length)) });
+  // A shorter piece is a small discontinuity, whatever its impedance.
+  const judged = isFault(beyond(1)) ? measured : measured.filter((each) => !beyond(1).includes(each));
+  const worst = greatest(judged, ({ z }) => Math.abs(z - target.ohms));
+  if (!worst) return out.skip("LW-602", `${line} has no section to measure.`);
+  const values = judged.map(({ z }) => z);
+  const range = [...new Set([Math.min(...values), Math.max(...values)].map((z) => z.toFixed(1)))].join("–");
   const text = `${line}: ${range} Ω measured; ${targetText(target)}`;
-  if (off > 2 * allowed) out.hit("LW-602", line, `${text}, beyond twice the tolerance.`, { at: worst.at, ...most });
-  else if (off > allowed) out.hit("LW-602", line, `${text}.`, { at: worst.at, severity: "warning", ...most });
+  if (isFault(beyond(2))) out.hit("LW-602", line, `${text}, beyond twice the tolerance.`, { at: worst.at, ...most });
+  else if (isFault(beyond(1))) out.hit("LW-602", line, `${text}.`, { at: worst.at, severity: "warning", ...most });
   else out.fact(`Impedance ${line}`, `${range} Ω (${targetText(target)})`, { line });
 }
 
