@@ -55,7 +55,7 @@ describe("what parts are for", () => {
           ANT: "L2.2 C16.1 AE1.1 L3.1",
           BIAS: "L3.2 C17.1 R1.1",
           "+3V3": "R1.2 U1.4:VDD:power_in",
-          GND: "C15.2 C16.2 C17.2 U1.3",
+          GND: "U9.1 C15.2 C16.2 C17.2 U1.3 AE1.2",
         },
         { AE1: { footprint: "RF_Antenna:Chip" }, R1: { value: "10R" } },
       ),

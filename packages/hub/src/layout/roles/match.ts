@@ -46,7 +46,9 @@ export function matchedNets(t: NetTopology, ends: Iterable<string>): Map<string,
  */
 export const matchParts = once((t: NetTopology): ReadonlyMap<string, NetPin> => {
   const pins = [...t.pinsOf.keys()].flatMap((ref) => pinsOfPart(t, ref));
-  const ends = pins.filter(({ ref, node }) => isRfEnd(node, t.parts.get(ref)!)).map(({ net }) => net);
+  // An antenna or a socket has its shield or its foot on ground.
+  const isLine = ({ ref, node, net }: NetPin) => isRfEnd(node, t.parts.get(ref)!) && !t.isGround(net);
+  const ends = pins.filter(isLine).map(({ net }) => net);
   const lines = new Set([...ends, ...matchedNets(t, ends).keys()]);
   const anchors = new Map<string, NetPin>();
   const row = [...lines].flatMap((net) => t.on(net).find(({ ref }) => isIc(ref)) ?? []);
