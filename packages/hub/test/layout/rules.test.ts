@@ -1,7 +1,7 @@
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { checkPhase, fixedHits, hit, phaseCheck } from "@gavrovesk/hub/layout/checks";
 import { proposeClasses } from "@gavrovesk/hub/layout/classify";
-import type { EdgeItem, LayerPlan, LayoutDecision, RoutingStep } from "@gavrovesk/hub/layout/model";
+import type { ClassRow, EdgeItem, LayerPlan, LayoutDecision, RoutingStep } from "@gavrovesk/hub/layout/model";
 import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { PHASES } from "@gavrovesk/protocol/layout";
@@ -250,6 +250,14 @@ describe("Layers", () => {
       "warning rf3: rf3: the field solver could not solve its line.",
       "skipped: rf2 has no geometry yet (width).",
     ]);
+  });
+
+  it("need no fab's control for a bus that works with any impedance", () => {
+    const two = new BoardFile("amp.kicad_pcb", boardOf(OUTLINE).text.replace(/\(\d+ "In\d\.Cu" \w+\)/g, ""));
+    const can = row("can", "diff", ["/CANH", "/CANL"], { ...ohms(120, "diff"), pairs: [["/CANH", "/CANL"]] });
+    const said = (...classes: ClassRow[]) => check("layers", { board: two }, { classes }).said(201);
+    expect(said(can)).toEqual(["skipped: No class needs controlled impedance."]);
+    expect(said(can, row("rf", "rf", ["RF"], ohms(50))).join()).toMatch(/^error board: rf need/);
   });
 
   it("hold no copper on a layer that is gone; what pads name does not count", () => {

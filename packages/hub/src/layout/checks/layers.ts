@@ -11,7 +11,7 @@ import { bracketed, firstFew, joined, listed, percent, plural } from "@gavrovesk
 import { presetOf, type StackupPreset } from "../../fab/matching.js";
 import type { Fab } from "../../fab/registry.js";
 import { templatesOf } from "../../fab/stackups.js";
-import type { ProposedClass } from "../classify.js";
+import { isOnlyReported, type ProposedClass } from "../classify.js";
 import { fabOfFacts, type LayoutFacts } from "../context.js";
 import type { LayerPlan, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
@@ -208,9 +208,14 @@ function templateNotes(out: Verdicts, { name, notes }: StackupPreset, planned: s
     out.hit("LW-206", "stackup", `The plan names ${planned}; the board's stackup is ${name}.`);
 }
 
-function controlOffered(out: Verdicts, controlled: readonly Row[], fab: Fab, copper: number) {
+/** Whether a class has only pairs that work with any impedance. */
+const isFree = ({ pairs }: Row) => pairs.length > 0 && pairs.every(isOnlyReported);
+
+function controlOffered(out: Verdicts, rows: readonly Row[], fab: Fab, copper: number) {
   const { impedance } = fab.capabilities;
-  if (!impedance) out.skip("LW-201", `${fab.name} states no impedance control.`);
+  const controlled = rows.filter((row) => !isFree(row));
+  if (controlled.length === 0) out.skip("LW-201", "No class needs controlled impedance.");
+  else if (!impedance) out.skip("LW-201", `${fab.name} states no impedance control.`);
   else if (copper < impedance.min)
     out.hit(
       "LW-201",
@@ -243,7 +248,7 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
   const target = row.target!;
   const line = `${z.toFixed(1)} Ω on ${layer} (${joined([structure, `W ${w}`, pair && `S ${s}`, coplanar && `G ${g}`], ", ")})`;
   if (Math.abs(z - target.ohms) > target.tolerance * target.ohms)
-    out.hit("LW-207", id, `${id}: ${line}; ${targetText(target)}.`);
+    out.hit("LW-207", id, `${id}: ${line}; ${targetText(target)}.`, isFree(row) ? { severity: "info" } : {});
   else out.fact(id, `${line}; target ${target.ohms} Ω`);
 }
 
