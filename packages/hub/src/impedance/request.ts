@@ -8,7 +8,8 @@ import { type Fab, impedanceFab } from "../fab/registry.js";
 const positive = z.number().positive();
 const thickness = z.number().min(0);
 const er = z.number().min(1);
-const layer = z.union([z.int().min(1), z.string()]);
+// A union's own message is "Invalid input", also where nothing is given.
+const layer = z.union([z.int().min(1), z.string()], { error: "give a copper layer, such as F.Cu" });
 const name = z.string().optional();
 
 const ply = z.discriminatedUnion("kind", [
