@@ -160,6 +160,14 @@ export function routedOps({ routed }: Pick<RouteStepResult, "routed">, step: str
   });
 }
 
+/** Which layers a step was not tried on, where it left something undrawn; null for none. */
+export function untriedNote({ id, layers }: RoutingStep, tried: readonly string[], board: BoardFile): string | null {
+  const others = copperLayers(board.layers.copper).filter((layer) => !tried.includes(layer));
+  if (others.length === 0) return null;
+  const why = layers.length > 0 ? "the step’s layers" : "since the step names no layers and the others hold planes";
+  return `${id} was tried on ${tried.join(", ")} alone, ${why}: to let its tracks use ${others.join(", ")} too, name all of them in its layers.`;
+}
+
 const SHOWN_OBSTACLES = 3;
 
 /** What was drawn, then a line for each connection that was not. */

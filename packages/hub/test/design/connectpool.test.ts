@@ -3,7 +3,7 @@ import { copperOps } from "@gavrovesk/hub/design/copper";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { padCurrents } from "@gavrovesk/hub/layout/padvias";
-import { namedStep, routedOps, routeNotes, signalLayers, stepSpec } from "@gavrovesk/hub/layout/routestep";
+import { namedStep, routedOps, routeNotes, signalLayers, stepSpec, untriedNote } from "@gavrovesk/hub/layout/routestep";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -289,6 +289,9 @@ it("tells and draws what the router found", () => {
     "S at U1.1: its current asks for 3 vias to the plane, and there is room for 2.",
     "Not drawn: X U1.9 → U2.9: no path (near: a; b; c).",
   ]);
+  const board = boardOf();
+  expect(untriedNote(namedStep(["S"], [], null), ["F.Cu"], board)).toMatch(/on F\.Cu alone, since .* B\.Cu too/);
+  expect(untriedNote(namedStep(["S"], [], null), ["F.Cu", "In1.Cu", "In2.Cu", "B.Cu"], board)).toBeNull();
   const budgeted = routeNotes(namedStep(["S"], [], 2), result);
   expect(budgeted[1]).toMatch(/asks for 3 vias to the plane, and the step’s via budget allows 2\.$/);
 });

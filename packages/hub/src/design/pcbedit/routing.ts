@@ -7,7 +7,7 @@ import { type RoutedConnection, type RouteStepSpec, type StarvedPad, spokes } fr
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
-import { namedStep, routedOps, routeNotes, stepGeometry, stepSpec } from "../../layout/routestep.js";
+import { namedStep, routedOps, routeNotes, stepGeometry, stepSpec, untriedNote } from "../../layout/routestep.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { planesDone, stepProgress } from "../connectpool/progress.js";
 import { activeStep, routeOffLoop } from "../connectpool.js";
@@ -82,7 +82,8 @@ async function draw(
   const { rejoined, routed } = result;
   const pads = await starved(result.board, step.nets);
   const added = spokes(result.board, pads, { geometry: geometryOf(unique(pads.map(({ net }) => net))) }, rules);
-  const notes = notesOn(step, result, moved, added);
+  const untried = result.failed.length > 0 ? untriedNote(step, spec.layers, board) : null;
+  const notes = [...notesOn(step, result, moved, added), ...(untried ? [untried] : [])];
   if (routed.length + added.length === 0) refuseEmpty(step, board, result, notes);
   const ops = [...clearing(moved), ...routedOps({ routed: [...routed, ...rejoined, ...added] }, step.id)];
   return { ok: true, ops, notes };
