@@ -35,6 +35,7 @@ export {
   Obstacles,
   obstacles,
   ownCopper,
+  SMD_VIA,
   trackObstacles,
   viaObstacles,
 } from "./route/obstacles.js";

@@ -1,10 +1,13 @@
 import { connectOffLoop, proposePlan, routeOffLoop, stepParts, stepProgress } from "@gavrovesk/hub/design/connectpool";
 import { copperOps } from "@gavrovesk/hub/design/copper";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
+import { heatVias } from "@gavrovesk/hub/layout/heatvias";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { padCurrents } from "@gavrovesk/hub/layout/padvias";
 import { namedStep, routedOps, routeNotes, signalLayers, stepSpec, untriedNote } from "@gavrovesk/hub/layout/routestep";
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { copperItems } from "@gavrovesk/kicad/route";
 import { type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
 import type { Point } from "@gavrovesk/protocol/point";
 import { describe, expect, it } from "vitest";
@@ -240,6 +243,26 @@ it("leads all of a supply's current to the one IC that takes it, and little to o
       ({ pad, amps }) => (pad.startsWith("U") ? `${pad} ${amps}` : []),
     );
   expect([taken(), taken(ic("U2", "18 0"))]).toEqual([["U1.1 2", "U1.2 2"], []]);
+});
+
+it("fills a chip's exposed pad with vias to its plane, once", () => {
+  const pins = Array.from({ length: 8 }, (_, i): [string, string, number] => [`P${i}`, `${i - 3.5} 2.5`, 0.3]);
+  const chip = part("U1", "5 5", ["GND", "0 0", 3.7], ...pins);
+  const board = boardOf(edge, chip, via("GND", "5 5"), filled("GND", "B.Cu", "p", -5, -10, 45, 30));
+  const vias = (board: BoardFile, budget: number | null) => {
+    const { spec, rules } = stepSpec(namedStep(["GND"], [], budget), emptyLayout(), settings(), board);
+    return heatVias(board, spec, rules, "RS-1");
+  };
+  const found = vias(board, null);
+  expect([found.map(({ pad }) => pad), vias(board, 2)]).toEqual([["U1.1"], []]);
+  const after = copperOps(
+    board,
+    found.map(({ op }) => op),
+    settings(),
+    {},
+  ).board;
+  expect(copperItems(after).filter(({ kind }) => kind === "via")).toHaveLength(9);
+  expect(vias(after, null)).toEqual([]);
 });
 
 it.each([

@@ -6,6 +6,7 @@ import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { type RoutedConnection, type RouteStepSpec, type StarvedPad, spokes } from "@gavrovesk/kicad/steproute";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
+import { heatNote, heatVias } from "../../layout/heatvias.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import { namedStep, routedOps, routeNotes, stepGeometry, stepSpec, untriedNote } from "../../layout/routestep.js";
 import { boardMajor } from "../../layout/walk/project.js";
@@ -83,9 +84,15 @@ async function draw(
   const pads = await starved(result.board, step.nets);
   const added = spokes(result.board, pads, { geometry: geometryOf(unique(pads.map(({ net }) => net))) }, rules);
   const untried = result.failed.length > 0 ? untriedNote(step, spec.layers, board) : null;
-  const notes = [...notesOn(step, result, moved, added), ...(untried ? [untried] : [])];
-  if (routed.length + added.length === 0) refuseEmpty(step, board, result, notes);
-  const ops = [...clearing(moved), ...routedOps({ routed: [...routed, ...rejoined, ...added] }, step.id)];
+  const heat = heatVias(result.board, spec, rules, step.id);
+  const told = [untried, heat.length > 0 && heatNote(heat)].filter((note) => typeof note === "string");
+  const notes = [...notesOn(step, result, moved, added), ...told];
+  if (routed.length + added.length + heat.length === 0) refuseEmpty(step, board, result, notes);
+  const ops = [
+    ...clearing(moved),
+    ...routedOps({ routed: [...routed, ...rejoined, ...added] }, step.id),
+    ...heat.map(({ op }) => op),
+  ];
   return { ok: true, ops, notes };
 }
 

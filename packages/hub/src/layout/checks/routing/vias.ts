@@ -94,7 +94,7 @@ export function viasInPads(out: Verdicts, { board, layout, only }: Routed) {
 }
 
 /** Whether it is the large pad under a small chip, among pins of a quarter of its size or less. */
-function isExposed({ size: [w, h] }: PadInfo, { pads }: FootprintInfo): boolean {
+export function isExposed({ size: [w, h] }: PadInfo, { pads }: FootprintInfo): boolean {
   const pins = pads.filter(({ size }) => 4 * size[0] * size[1] <= w * h);
   return pins.length >= 4 && 2 * pins.length >= pads.length;
 }

@@ -1,0 +1,79 @@
+// The vias in a chip's exposed pad, which lead its heat and its ground current to the plane: one is enough to join the pad,
+// but not for these.
+
+import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
+import { type ClearanceRules, copperItems, Obstacles, obstacles, SMD_VIA, stitchArea } from "@gavrovesk/kicad/route";
+import { fillHolds } from "@gavrovesk/kicad/spatial";
+import { planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import type { Point } from "@gavrovesk/protocol/point";
+import type { StitchOp } from "../design/pcbops.js";
+import { isExposed } from "./checks/routing/vias.js";
+import { isIc } from "./classify/names.js";
+
+/** Makers ask for a grid of 1 to 1.2 mm. */
+const PITCH = 1.2;
+
+export interface HeatVias {
+  /** As REF.PIN. */
+  pad: string;
+  op: StitchOp & { area: Point[]; pitch: number };
+}
+
+/** For the exposed pads of a step's nets that lie over their plane, have one via at most, and have room for more. */
+export function heatVias(board: BoardFile, spec: RouteStepSpec, rules: ClearanceRules, group: string): HeatVias[] {
+  const found = lacking(board, spec, group);
+  if (found.length === 0) return [];
+  const standing = new Obstacles(obstacles(board));
+  return found.filter(({ op: { net, area, pitch } }) => {
+    const via = spec.geometry.get(net)!.via;
+    return stitchArea(standing, net, area, pitch, via, rules).spots.length > 0;
+  });
+}
+
+function lacking(board: BoardFile, spec: RouteStepSpec, group: string): HeatVias[] {
+  const { nets, refs, viaBudget, geometry } = spec;
+  // A step with a via budget keeps to that.
+  if (viaBudget !== null) return [];
+  const planesOf = planes(board, nets);
+  if (planesOf.size === 0) return [];
+  const vias = copperItems(board).flatMap(({ kind, points }) => (kind === "via" ? points : []));
+  return board.footprints().flatMap((part) => {
+    const { reference: ref, pads } = part;
+    if (!isIc(ref) || (refs.length > 0 && !refs.includes(ref))) return [];
+    return pads.flatMap((pad): HeatVias[] => {
+      const { net, at, number, layers } = pad;
+      const plane = planesOf.get(net ?? "");
+      const isOver = plane?.some(({ layer, polygon }) => !layers.includes(layer) && fillHolds(polygon, at));
+      if (net === undefined || !isOver || !takesVias(pad, part)) return [];
+      const half = halfSizes(pad);
+      const isIn = (point: Point) => half.every((length, axis) => Math.abs(point[axis]! - at[axis]!) <= length);
+      if (vias.filter(isIn).length > 1) return [];
+      const size = geometry.get(net)?.via.size ?? 0;
+      const [dx, dy] = half.map((length) => ((Math.floor((2 * length - size) / PITCH) + 1) * PITCH) / 2) as Point;
+      const corners = [
+        [-dx, -dy],
+        [dx, -dy],
+        [dx, dy],
+        [-dx, dy],
+      ] as const;
+      const area = corners.map(([x, y]): Point => [at[0] + x, at[1] + y]);
+      return [{ pad: `${ref}.${number}`, op: { op: "stitch", net, area, pitch: PITCH, group } }];
+    });
+  });
+}
+
+/** Some footprints bring their own. */
+const takesVias = (pad: PadInfo, part: FootprintInfo): boolean =>
+  pad.type === "smd" &&
+  Math.min(...pad.size) >= SMD_VIA &&
+  isExposed(pad, part) &&
+  !part.pads.some(({ type, number }) => type === "thru_hole" && number === pad.number);
+
+/** Half the width and height of the upright area that lies in a pad. */
+function halfSizes({ size: [w, h], angle }: PadInfo): Point {
+  if (angle % 90 !== 0) return [Math.min(w, h) / Math.SQRT2 / 2, Math.min(w, h) / Math.SQRT2 / 2];
+  return angle % 180 === 0 ? [w / 2, h / 2] : [h / 2, w / 2];
+}
+
+export const heatNote = (found: readonly HeatVias[]): string =>
+  `Vias in the exposed pads lead heat and ground to the plane: ${found.map(({ pad, op }) => `${pad} (${op.net})`).join(", ")}.`;
