@@ -161,11 +161,11 @@ export function routedOps({ routed }: Pick<RouteStepResult, "routed">, step: str
 }
 
 /** Which layers a step was not tried on, where it left something undrawn; null for none. */
-export function untriedNote({ id, layers }: RoutingStep, tried: readonly string[], board: BoardFile): string | null {
+export function untriedNote({ layers }: RoutingStep, tried: readonly string[], board: BoardFile): string | null {
   const others = copperLayers(board.layers.copper).filter((layer) => !tried.includes(layer));
   if (others.length === 0) return null;
   const why = layers.length > 0 ? "the step’s layers" : "since the step names no layers and the others hold planes";
-  return `${id} was tried on ${tried.join(", ")} alone, ${why}: to let its tracks use ${others.join(", ")} too, name all of them in its layers.`;
+  return `Tried on ${tried.join(", ")} alone, ${why}: with ${others.join(", ")} among its layers, its tracks may run there, too.`;
 }
 
 const SHOWN_OBSTACLES = 3;

@@ -313,7 +313,7 @@ it("tells and draws what the router found", () => {
     "Not drawn: X U1.9 → U2.9: no path (near: a; b; c).",
   ]);
   const board = boardOf();
-  expect(untriedNote(namedStep(["S"], [], null), ["F.Cu"], board)).toMatch(/on F\.Cu alone, since .* B\.Cu too/);
+  expect(untriedNote(namedStep(["S"], [], null), ["F.Cu"], board)).toMatch(/on F\.Cu alone, since .* B\.Cu among/);
   expect(untriedNote(namedStep(["S"], [], null), ["F.Cu", "In1.Cu", "In2.Cu", "B.Cu"], board)).toBeNull();
   const budgeted = routeNotes(namedStep(["S"], [], 2), result);
   expect(budgeted[1]).toMatch(/asks for 3 vias to the plane, and the step’s via budget allows 2\.$/);
