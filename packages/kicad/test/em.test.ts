@@ -285,6 +285,15 @@ test("an antenna in tracks has its board, its port down to the plane and an arm 
   expect(antennaOf(monopole, { net: "ANT", margin: 2 }).leftOut).toContain("The board more than 2 mm from the antenna");
 });
 
+test("a net tie to ground is an inverted F's short, not its feed", () => {
+  const tie = (other: string) => {
+    const drawn = part("NT1", "19 10", ["ANT", "0 0"], [other, "0 2"]);
+    return [...monopole, drawn.replace(/\)$/, ' (net_tie_pad_groups "1, 2"))')];
+  };
+  expect(antennaOf(tie("GND"), { net: "ANT" }).feed).toBe("U1.1");
+  expect(() => antennaOf(tie("RF"), { net: "ANT" })).toThrow("Name the feed pad: U1.1, NT1.1.");
+});
+
 test("away from an antenna, small pads and vias of other nets are left out, and no hole stays for them", () => {
   const far = [
     part("R1", "5 5", ["A", "0 0"]),

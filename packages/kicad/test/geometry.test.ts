@@ -134,6 +134,17 @@ test("an end is open when nothing on its own layer meets it", () => {
   expect(open('(arc (start 9 -1) (mid 10 0) (end 9 1) (width 0.2) (layer "F.Cu") (net 3))')).toEqual(["0 0 10 0"]);
   expect(open('(via (at 10 0.05) (size 1) (layers "F.Cu" "B.Cu"))')).toEqual(["0 0 10 0"]);
   expect(open('(via (at 10 0.05) (size 1) (layers "In1.Cu" "B.Cu"))')).toHaveLength(2);
+  // As KiCad joins them: by the track's round end
+  const beyond = (gap: number) => pad("smd", "Top").replace("(at 10 0)", `(at ${10.5 + gap} 0)`);
+  const met = [0.005, 0.11].map((gap) => [
+    ...[beyond(gap), `(via (at ${10.5 + gap} 0) (size 1) (layers "F.Cu" "B.Cu"))`],
+    segment(`${10.1 + gap} 0`, `${10.1 + gap} 5`),
+  ]);
+  expect(met.map((each) => each.map((item) => open(item).includes("10 0 0 0")))).toEqual([
+    [false, false, false],
+    [true, true, true],
+  ]);
+  expect(open(segment("10 0", "10 0.15"))).toEqual(["0 0 10 0", "10 0.15 10 0"]);
   expect(open(pad("smd", "Top"))).toEqual(["0 0 10 0"]);
   expect(open(pad("thru_hole", "*.Cu"))).toEqual(["0 0 10 0"]);
   expect(open(pad("smd", "B.Cu"))).toHaveLength(2);

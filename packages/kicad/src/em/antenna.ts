@@ -14,7 +14,7 @@ import {
   type PadInfo,
   padShape,
 } from "../board.js";
-import { childrenOf, firstOf, glance } from "../cst.js";
+import { child, childrenOf, firstOf, glance } from "../cst.js";
 import { boxOf } from "../geometry.js";
 import { looseTracks, netCopper } from "../netpath.js";
 import { clipPolygon, pointIn, type Ring, ringBox, signedArea, strokeRing } from "../polyclip.js";
@@ -140,7 +140,7 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   const antennaLayers = new Set(rings.map(({ layer }) => layer));
 
   // The feed pad, and the board round the antenna
-  const offGround = pads.filter(({ net }) => !isGround(net));
+  const offGround = pads.filter((pad) => !isGround(pad.net) && !isShorted(board, pad, spec));
   const feedName = spec.feed ?? onlyFeed(label, offGround);
   const feed = findPad(board, feedName);
   if (feed === null) throw new EmModelError(`There is no pad ${feedName} on the board.`);
@@ -506,6 +506,17 @@ export function findPad(
     return { fp, pad: fp.pads[index]!, shape: padShape(fp, list), name };
   }
   return null;
+}
+
+/** Whether a net tie joins the pad to ground: an inverted F's short, which KiCad wants drawn so. An antenna may be a tie itself. */
+function isShorted(board: BoardFile, { ref }: BoardPad, { footprint, ground }: EmAntennaSpec): boolean {
+  if (ref === footprint) return false;
+  return board
+    .footprintsNamed(ref)
+    .some(
+      ({ node, pads }) =>
+        child(glance(node), "net_tie_pad_groups") !== undefined && pads.some(({ net }) => net && ground(net)),
+    );
 }
 
 function onlyFeed(label: string, pads: readonly BoardPad[]): string {

@@ -1,9 +1,11 @@
 // A board's track segments, arcs and vias as routing and copper edits take them, and the track ends that meet nothing.
 
-import type { Point } from "@gavrovesk/protocol/point";
+import { grow } from "@gavrovesk/protocol/box";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { arcThrough, type BoardFile, netName, segmentDistance, shapeDistance } from "../board.js";
 import { type CstList, child, firstOf, glance } from "../cst.js";
 import { isTrack, viaSpan, xy } from "../geometry.js";
+import { boxHolds } from "../spatial.js";
 import { numberOf, once } from "../util.js";
 import { padsOf } from "./pads.js";
 
@@ -80,10 +82,9 @@ export function toItem(point: Point, item: Pick<CopperItem, "kind" | "points">):
 
 /** Ends that share a place on a grid of 0.0001 mm are one. */
 const GRID = 10_000;
-const ON_PAD = 1e-9;
 const UNDER_TRACK = 1e-6;
 
-/** The ends of a net's segments that meet no pad, no via and no other track of the net on their layer. */
+/** The ends of a net's segments whose copper, round end included, meets no pad, no via and no other track of the net. */
 export function openEnds(board: BoardFile, net: string, items = copperItems(board)): OpenEnd[] {
   const tracks = items.filter((item) => item.net === net && item.kind !== "via");
   const key = ({ layers }: CopperItem, [x, y]: Point) => `${layers[0]} ${Math.round(x * GRID)} ${Math.round(y * GRID)}`;
@@ -95,39 +96,39 @@ export function openEnds(board: BoardFile, net: string, items = copperItems(boar
   }
   const vias = items.filter((item) => item.kind === "via");
 
-  const isOpen = (item: CopperItem, tip: Point): boolean => {
+  const isOpen = ({ item, tip, base }: OpenEnd): boolean => {
     const layer = item.layers[0]!;
+    const half = item.width / 2;
     if (endsAt.get(key(item, tip)) !== 1) return false;
-    const underTrack = tracks.some(
-      (track) => track !== item && track.layers[0] === layer && toItem(tip, track) <= track.width / 2 + UNDER_TRACK,
+    const meetsTrack = tracks.some((track) => {
+      if (track === item || track.layers[0] !== layer) return false;
+      const [gap, reach] = [toItem(tip, track) - track.width / 2, half + track.width / 2];
+      // A short end segment still lies beside the track that it leaves.
+      return gap <= UNDER_TRACK || (gap < half && toItem(base, track) >= reach);
+    });
+    if (meetsTrack) return false;
+    const meetsVia = vias.some(
+      ({ points: [at], layers, width }) => layers.includes(layer) && distance(at!, tip) < half + width / 2,
     );
-    if (underTrack) return false;
-    const inVia = vias.some(
-      ({ points: [at], layers }) =>
-        layers.includes(layer) && Math.hypot(at![0] - tip[0], at![1] - tip[1]) < item.width / 2,
-    );
-    return !inVia && !onPad(board, tip, layer);
+    return !meetsVia && !meetsPad(board, tip, half, layer);
   };
 
-  const open: OpenEnd[] = [];
-  for (const item of tracks) {
-    if (item.kind !== "segment") continue;
+  return tracks.flatMap((item) => {
+    if (item.kind !== "segment") return [];
     const [start, end] = item.points as [Point, Point];
-    if (isOpen(item, end)) open.push({ item, tip: end, base: start });
-    if (isOpen(item, start)) open.push({ item, tip: start, base: end });
-  }
-  return open;
+    const ends = [
+      { item, tip: end, base: start },
+      { item, tip: start, base: end },
+    ];
+    return ends.filter(isOpen);
+  });
 }
 
-function onPad(board: BoardFile, [x, y]: Point, layer: string): boolean {
-  return padsOf(board).some(
+const meetsPad = (board: BoardFile, at: Point, reach: number, layer: string): boolean =>
+  padsOf(board).some(
     ({ type, layers, shape, box }) =>
-      x >= box.x1 - ON_PAD &&
-      x <= box.x2 + ON_PAD &&
-      y >= box.y1 - ON_PAD &&
-      y <= box.y2 + ON_PAD &&
+      boxHolds(grow(box, reach), at) &&
       type !== "np_thru_hole" &&
       layers.includes(layer) &&
-      shapeDistance(shape, [x, y]) <= ON_PAD,
+      shapeDistance(shape, at) < reach,
   );
-}
