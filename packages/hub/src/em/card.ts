@@ -2,11 +2,12 @@
 
 import type { RfCard } from "@gavrovesk/protocol/events";
 import type { AntennaResult, FeedResult, FrequencySpan } from "@gavrovesk/protocol/wire/em";
+import { dB, signed } from "./numbers.js";
 
 export const emCard = (result: FeedResult | AntennaResult): RfCard =>
   "kind" in result ? antennaCard(result) : feedCard(result);
 
-export const s11Verdict = (s11: number): string => `S11 ${decibels(s11)}`;
+export const s11Verdict = (s11: number): string => `S11 ${dB(s11, 1)}`;
 
 export const worstS11 = ({ bands }: FeedResult): number => Math.max(...bands.map(({ s11 }) => s11));
 
@@ -24,7 +25,7 @@ function antennaCard({
   const figures = [
     { label: "Resonance", value: `${value(resonance.f)} ${unit}${resonance.edge ? " · Edge" : ""}` },
     { label: "Bandwidth", value: bandwidth ? `${bandwidth.open ? "≥ " : ""}${span(bandwidth)}` : "None" },
-    ...(farfield ? [{ label: "Peak gain", value: `${signed(farfield.peak.gain)} dBi` }] : []),
+    ...(farfield ? [{ label: "Peak gain", value: `${signed(farfield.peak.gain, 1)} dBi` }] : []),
     { label: "Meshes", value: !convergence ? "One" : convergence.converged ? "Converged" : "Not converged" },
   ];
   return { kind: "antenna", subject: antenna, result: id, status, verdict: s11Verdict(band.s11), figures };
@@ -33,16 +34,12 @@ function antennaCard({
 function feedCard(result: FeedResult): RfCard {
   const { net, id, status, bands, convergence } = result;
   const figures = [
-    ...bands.map(({ name, s11 }) => ({ label: name, value: decibels(s11) })),
-    { label: "S21", value: decibels(Math.min(...bands.map(({ s21 }) => s21)), 2) },
-    { label: "Meshes", value: convergence ? `±${decibels(convergence.s11)}` : "One" },
+    ...bands.map(({ name, s11 }) => ({ label: name, value: dB(s11, 1) })),
+    { label: "S21", value: dB(Math.min(...bands.map(({ s21 }) => s21)), 2) },
+    { label: "Meshes", value: convergence ? `±${dB(convergence.s11, 1)}` : "One" },
   ];
   return { kind: "feed", subject: net, result: id, status, verdict: s11Verdict(worstS11(result)), figures };
 }
-
-const signed = (value: number, decimals = 1): string => `${value < 0 ? "−" : ""}${Math.abs(value).toFixed(decimals)}`;
-
-const decibels = (value: number, decimals = 1): string => `${signed(value, decimals)} dB`;
 
 const scaleOf = (hertz: number) =>
   hertz >= 1e9

@@ -17,6 +17,7 @@ import type { SavedBoard } from "./board.js";
 import { type PartSource, type Shelf, settle } from "./match/parts.js";
 import { type Bench, byPower, currentNetwork, fitToSlots, judge, labelOf, solutionsAt, Z0 } from "./match/solutions.js";
 import { type readSchematics, sourcingFields } from "./match/sourcing.js";
+import { dB } from "./numbers.js";
 import { centreOf } from "./requests.js";
 
 export interface MatchServices {
@@ -81,7 +82,7 @@ export async function matchAnalysis(
 
   const notes: string[] = [];
   if (before.worst <= -10)
-    notes.push(`The antenna alone is at ${before.worst} dB at worst in the band: it needs no matching network.`);
+    notes.push(`The antenna alone is at ${dB(before.worst)} at worst in the band: it needs no matching network.`);
   else if (solutions[0] && solutions[0].after.delivered! <= before.delivered!)
     notes.push("No network brings the antenna more power than it gets alone: the parts lose what the match wins.");
   if (found.length === 0)

@@ -22,6 +22,14 @@ export const mm = (length: number): string => `${rounded(length, 2)} mm`;
 /** With commas between the thousands. */
 export const count = (n: number): string => n.toLocaleString("en-US");
 
+/** With a true minus sign. */
+export function signed(value: number, decimals?: number): string {
+  const size = decimals === undefined ? `${Math.abs(value)}` : Math.abs(value).toFixed(decimals);
+  return value < 0 && Number(size) > 0 ? `−${size}` : size;
+}
+
+export const dB = (value: number, decimals?: number): string => `${signed(value, decimals)} dB`;
+
 /** In dB; nothing at all reads −240. */
 export const level = ([re, im]: ComplexPair): number => 20 * Math.log10(Math.max(Math.hypot(re, im), 1e-12));
 

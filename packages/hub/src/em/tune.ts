@@ -52,7 +52,7 @@ export async function antennaTune(board: SavedBoard, asked: TuneRequest, context
       ...options,
       tolerance: (point) => Math.max(options.tolerance(point), least),
     }).catch((error: unknown) => {
-      throw withWayOut(error, margin);
+      throw withWayOut(error, { model, margin });
     });
 
   const solvedAt = (best: TunePoint) => solves.all.find(({ point }) => point === best)!;

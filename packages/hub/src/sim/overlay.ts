@@ -10,7 +10,7 @@ import {
   emLeftCopper,
   emToBoard,
 } from "@gavrovesk/kicad/em";
-import { ruleAreas } from "@gavrovesk/kicad/geometry";
+import { boxOf, ruleAreas } from "@gavrovesk/kicad/geometry";
 import { boxesMeet } from "@gavrovesk/protocol/box";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { BoardOverlay, OverlayMark } from "@gavrovesk/protocol/overlay";
@@ -64,8 +64,11 @@ export function antennaOverlay(board: BoardFile, setup: RfSetup): BoardOverlay |
   return antennaModelOverlay(board, fittedAntenna(board, request).model);
 }
 
-export const antennaModelOverlay = (board: BoardFile, model: EmAntennaModel): BoardOverlay =>
-  withPorts(model, [...base(board, model), { kind: "box", box: boardExtent(model), tone: "accent", dashed: true }]);
+/** Framed on the board: the region reaches far into the air round it. */
+export const antennaModelOverlay = (board: BoardFile, model: EmAntennaModel): BoardOverlay => ({
+  ...withPorts(model, [...base(board, model), { kind: "box", box: boardExtent(model), tone: "accent", dashed: true }]),
+  focus: boxOf(model.footprint.map((point) => emToBoard(model, point))),
+});
 
 export function netPads(board: BoardFile, net: string): string[] {
   const names = board

@@ -65,11 +65,16 @@ test("an antenna's model, also as it is drawn, takes in as much of the board as 
   expect(notes).toEqual([
     expect.stringMatching(/^The board is modeled up to 56.21 mm from the antenna: .* up to 74.95 mm$/),
   ]);
-  expect(rfOverlay(board, setup)!.focus).toEqual(model.region);
-  vi.stubEnv("GAVROVESK_EM_MAX_GB", "2");
+  // The board, not the air round it
+  expect(rfOverlay(board, setup)!.focus).toEqual({ x1: 0, y1: 0, x2: expect.closeTo(model.region.x2, 3), y2: 20 });
+  vi.stubEnv("GAVROVESK_EM_MAX_GB", "2.2");
   expect(() => solvableAntenna(board, { ...request, margin: 70 })).toThrow(
-    /^The model of RF is too large to solve: its \d+ copper shapes would take over [\d,]+ tetrahedra, and 11,052 fit in Vesk's memory limit for a solve. A margin of 3\d mm is likely to fit/,
+    /^The model of RF is too large to solve: its \d+ copper shapes would take over [\d,]+ tetrahedra, and 13,157 fit in Vesk's memory limit for a solve. A margin of 1\d mm is likely to fit/,
   );
+  // Beyond the board's edge a margin cuts nothing off.
+  expect(() => solvableAntenna(board, { ...request, margin: 900 })).toThrow(/A margin of [2-4]\d mm is likely to fit/);
+  vi.stubEnv("GAVROVESK_EM_MAX_GB", "1");
+  expect(() => solvableAntenna(board, request)).toThrow("Most of that is the antenna's own copper");
 });
 
 test("a cut-out leaves the board its outline, and is said to be left out", () => {

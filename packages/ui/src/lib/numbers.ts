@@ -42,7 +42,12 @@ export function formatNumber(value: number, digits = 4): string {
 }
 
 export const fixedOrDash = (value: number | null | undefined, decimals = 2): string =>
-  typeof value === "number" && Number.isFinite(value) ? value.toFixed(decimals).replace(/^-(?=[0.]+$)/, "") : "—";
+  typeof value === "number" && Number.isFinite(value)
+    ? value
+        .toFixed(decimals)
+        .replace(/^-(?=[0.]+$)/, "")
+        .replace("-", MINUS)
+    : "—";
 
 export function secondsText(seconds: number): string {
   const whole = Math.round(seconds);

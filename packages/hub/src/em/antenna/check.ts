@@ -21,13 +21,22 @@ import {
 import { failedAs, type RunnableAntenna, type SweepResult } from "../job.js";
 import { armAlong, boardExtent } from "../keepout.js";
 import { antennaLabel, finer, notesOf, runnable } from "../models.js";
-import { gigabytes, mhz, mm, secondsSince } from "../numbers.js";
+import { dB, gigabytes, mhz, mm, secondsSince, signed } from "../numbers.js";
 import { centreOf } from "../requests.js";
 import { antennaAnswer } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
 import { nameOf } from "../view.js";
 import { OWN_MARGIN, withWayOut } from "./fit.js";
-import { antennaConvergence, bandOf, bandwidthOf, CONVERGED, impedanceAt, resonanceOf, s11Pair } from "./read.js";
+import {
+  antennaConvergence,
+  bandOf,
+  bandwidthOf,
+  CONVERGED,
+  impedanceAt,
+  resonanceOf,
+  s11Of,
+  s11Pair,
+} from "./read.js";
 import { antennaGb, antennaSeconds, FINE_RATIO, measuredRate, solveAntenna } from "./solve.js";
 
 export async function antennaCheck(
@@ -39,11 +48,11 @@ export async function antennaCheck(
   context.track.step("model");
   const { model, margin, notes: cut } = await board.ask("solvableAntenna", request);
   const { coarse, fine, notes } = await solveMeshes(runnable(model), context).catch((error: unknown) => {
-    throw withWayOut(error, margin);
+    throw withWayOut(error, { model, margin });
   });
   const { result } = fine ?? coarse;
   const farfield = farFieldOf(result);
-  if (farfield) context.track.keep("farfield", `${farfield.peak.gain.toFixed(1)} dBi`);
+  if (farfield) context.track.keep("farfield", `${signed(farfield.peak.gain, 1)} dBi`);
   if (farfield && !farfield.lossy)
     notes.push("The model has no losses (no loss tangent; copper is drawn lossless): efficiency is not given");
   context.track.part("done");
@@ -79,7 +88,7 @@ export async function antennaCheck(
     zin: impedanceAt(response, centreOf(request.band), job.ohms),
     zinResonance: impedanceAt(response, resonance.f, job.ohms),
     ...answer,
-    coarse: fine && antennaAnswer(coarse.result).points,
+    coarse: fine && s11Of(coarse.result),
     farfield,
     arm: arm?.changed ? { length: arm.length, changed: arm.changed } : null,
     meshes: [meshRecord(model, coarse), ...(fine ? [meshRecord(finer(model), fine)] : [])],
@@ -228,7 +237,7 @@ function findings(
   const [f, centre] = [resonance.f, centreOf(band)];
   found.push({
     severity: band.s11 > -10 ? "warning" : "info",
-    text: `${band.name}: S11 at worst ${band.s11} dB (${band.mismatch} dB lost to mismatch).`,
+    text: `${band.name}: S11 at worst ${dB(band.s11)} (${dB(band.mismatch)} lost to mismatch).`,
     band: band.name,
   });
   if (resonance.edge) {
@@ -245,7 +254,7 @@ function findings(
       `The resonance (${mhz(f)}) is ${mhz(Math.abs(f - centre))} ${side} the band's center (${mhz(centre)}): the antenna is electrically ${is}${hasArm ? `; ${cure}` : ""}.`,
     );
   }
-  if (!bandwidth) add("warning", `S11 does not reach −10 dB anywhere in the sweep (at best ${resonance.s11} dB).`);
+  if (!bandwidth) add("warning", `S11 does not reach −10 dB anywhere in the sweep (at best ${dB(resonance.s11)}).`);
   else if (bandwidth.open) add("info", "The −10 dB band runs past the sweep: its width is at least what is shown.");
   if (convergence && !convergence.converged) {
     const shift = mhz(convergence.shift);

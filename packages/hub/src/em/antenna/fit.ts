@@ -3,6 +3,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type EmAntennaModel, quarterWave } from "@gavrovesk/kicad/em";
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { grow } from "@gavrovesk/protocol/box";
 import type { AntennaRequest } from "@gavrovesk/protocol/wire/em";
@@ -51,15 +52,15 @@ export function solvableAntenna(board: BoardFile, request: AntennaRequest, arm?:
   const { shapes, vertices } = fitted.model.stats;
   const [least, most] = [tetsOf(vertices, "least"), mostTets()];
   if (least <= most) return fitted;
-  const wayOut = smallerMargin(fitted.margin, tetsOf(vertices, "usual"), most);
+  const wayOut = smallerMargin(fitted.model, fitted.margin, tetsOf(vertices, "usual"), most);
   throw tooLarge(antennaLabel(request), `its ${count(shapes)} copper shapes`, { least, most, wayOut });
 }
 
 /** Adds the way out to a solve's failure for the size of its mesh. */
-export function withWayOut(error: unknown, margin: number): unknown {
+export function withWayOut(error: unknown, { model, margin }: Pick<FittedAntenna, "model" | "margin">): unknown {
   if (!failedAs(error, "too-large")) return error;
   const { tets, limit } = error.detail;
-  return new Error(`${error.message} ${smallerMargin(margin, Number(tets), Number(limit))}`);
+  return new Error(`${error.message} ${smallerMargin(model, margin, Number(tets), Number(limit))}`);
 }
 
 const mostTets = (): number => maxTetsFor(emLimitBytes(), ANTENNA_GB);
@@ -72,8 +73,17 @@ function cornersWithin({ copper, extent }: EmAntennaModel, margin: number): numb
   return corners.filter((corner) => boxHolds(box, corner)).length;
 }
 
-/** The board in the model, and with it the mesh, grows with the margin's square. */
-function smallerMargin(margin: number, tets: number, most: number): string {
-  const fits = Math.max(1, Math.floor(0.9 * margin * Math.sqrt(most / tets)));
+/** The antenna's own mesh stays; what the board adds to it grows with the square of how far it reaches in the model. */
+function smallerMargin(model: EmAntennaModel, margin: number, tets: number, most: number): string {
+  const alone = (tets * tetsOf(cornersWithin(model, 0), "least")) / tetsOf(model.stats.vertices, "least");
+  if (alone >= most) return "Most of that is the antenna's own copper, so a smaller margin won't make it fit.";
+  const reach = Math.min(margin, boardReach(model));
+  const fits = Math.max(1, Math.floor(0.9 * reach * Math.sqrt((most - alone) / (tets - alone))));
   return `A margin of ${fits} mm is likely to fit; the resonance then moves by some percent, since the ground that it cuts off is part of the antenna.`;
+}
+
+/** How far the model's board goes beyond the antenna. */
+function boardReach({ footprint, extent }: EmAntennaModel): number {
+  const board = boxOf(footprint);
+  return Math.max(extent.x1 - board.x1, extent.y1 - board.y1, board.x2 - extent.x2, board.y2 - extent.y2);
 }

@@ -24,7 +24,7 @@ import {
 } from "../check.js";
 import { type EmJobAnswer, failedAs, type RunnableFeed } from "../job.js";
 import { bandsOf, finer, notesOf, runnable } from "../models.js";
-import { count, GB, gigabytes, secondsSince } from "../numbers.js";
+import { count, dB, GB, gigabytes, secondsSince } from "../numbers.js";
 import { feedAnswer, meshPair } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
 import { type FeedContext, type Gathered, LINE_SECONDS, linesSeconds, solveLines } from "./lines.js";
@@ -81,7 +81,7 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
     status: feedStatus(Math.max(...bands.map(({ s11 }) => s11))),
     ...read,
     ...answer,
-    coarse: fine && coarser.points,
+    coarse: fine && (coarser.curve ?? coarser.points),
     meshes: [meshRecord(model, coarse), ...(fine ? [meshRecord(finer(model), fine)] : [])],
     findings: findings(read),
     notes: [...gathered.notes],
@@ -192,7 +192,7 @@ function findings(read: Pick<FeedResult, "ends" | "bands" | "convergence" | "sec
   const found = bands.map(
     ({ name, s11, s21, mismatch }): EmFinding => ({
       severity: feedStatus(s11) === "warning" ? "warning" : "info",
-      text: `${name}: S11 at worst ${s11} dB (return loss ${-s11} dB, ${mismatch} dB lost to mismatch), S21 at worst ${s21} dB from ${ends[0]} to ${ends[1]}.`,
+      text: `${name}: S11 at worst ${dB(s11)} (return loss ${dB(-s11)}, ${dB(mismatch)} lost to mismatch), S21 at worst ${dB(s21)} from ${ends[0]} to ${ends[1]}.`,
       band: name,
     }),
   );

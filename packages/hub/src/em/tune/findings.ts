@@ -2,7 +2,7 @@
 
 import type { EmFinding, TuneProposal, TuneResult, TuneSolve } from "@gavrovesk/protocol/wire/em";
 import { CONVERGED } from "../antenna/read.js";
-import { mhz, mm, spanText } from "../numbers.js";
+import { dB, mhz, mm, spanText } from "../numbers.js";
 import { TUNE_SOLVES } from "./solves.js";
 
 type Aim = Pick<TuneResult, "target" | "tolerance" | "arm" | "reach">;
@@ -40,7 +40,7 @@ export function tuneFindings({ target, tolerance, arm }: Aim, proposal: TuneProp
   else {
     const reading =
       target.kind === "band"
-        ? `its −10 dB window ${bandwidth ? spanText(bandwidth) : "none"}, ${band.name} at worst ${band.s11} dB`
+        ? `its −10 dB window ${bandwidth ? spanText(bandwidth) : "none"}, ${band.name} at worst ${dB(band.s11)}`
         : `resonance ${mhz(resonance)}`;
     add(
       "info",
@@ -79,7 +79,7 @@ export function tuneFindings({ target, tolerance, arm }: Aim, proposal: TuneProp
       width !== null && width < needed
         ? `The −10 dB window (${mhz(width)}) is narrower than the band (${mhz(needed)}): the arm alone cannot cover it; a matching network can widen the match.`
         : "The arm alone does not bring the band under −10 dB; a matching network can deepen the match.";
-    add("warning", `${band.name}: S11 at worst ${band.s11} dB. ${advice}`);
+    add("warning", `${band.name}: S11 at worst ${dB(band.s11)}. ${advice}`);
   }
   return found;
 }

@@ -3,10 +3,10 @@
 import { percent } from "@gavrovesk/protocol/text";
 import type { AntennaResult, ComplexPair, FarField, FeedResult, PatternCut } from "@gavrovesk/protocol/wire/em";
 import { CONVERGED, zOf } from "../../em/antenna/read.js";
-import { count, level, mhz, spanText } from "../../em/numbers.js";
+import { count, dB, level, mhz, signed, spanText } from "../../em/numbers.js";
 import { centreOf } from "../../em/requests.js";
 import { table } from "../design.js";
-import { boardText, bwText, copperText, dB, findingLines, noteLines, parts, resonanceText, zText } from "./format.js";
+import { boardText, bwText, copperText, findingLines, noteLines, parts, resonanceText, zText } from "./format.js";
 
 const FEED_VERDICTS = {
   ok: "S11 at or under −15 dB in every band",
@@ -35,7 +35,7 @@ export function describeFeed(result: FeedResult, stale: boolean): string {
     stale && "The board has changed since this check: run em_run again for the board as it is.",
     table(
       ["Band", "S11 worst", "S22 worst", "S21 worst", "Mismatch loss"],
-      bands.map((band) => [band.name, ...[band.s11, band.s22, band.s21, band.mismatch].map(dB)]),
+      bands.map((band) => [band.name, ...[band.s11, band.s22, band.s21, band.mismatch].map((value) => dB(value))]),
     ),
     convergence
       ? `Meshes ${meshSizes(result)}: they differ by up to ${convergence.s11} dB in S11, ${convergence.s21} dB in S21, ${convergence.phase}° in S21’s phase.`
@@ -105,11 +105,11 @@ function pattern({ f, peak, cuts, efficiency }: FarField): string[] {
     const where = (gain: number) => angleText(cut, cut.angle[cut.gain.indexOf(gain)]!);
     return [
       planeName(cut),
-      `${most} dBi at most, ${least} dBi at least`,
+      `${signed(most)} dBi at most, ${signed(least)} dBi at least`,
       `most at ${where(most)}, least at ${where(least)}`,
     ];
   };
-  const gains = `${peak.gain} dBi (realized ${peak.realized} dBi, directivity ${peak.directivity} dBi)`;
+  const gains = `${signed(peak.gain)} dBi (realized ${signed(peak.realized)} dBi, directivity ${signed(peak.directivity)} dBi)`;
   return [
     table(
       [`Pattern at ${mhz(f)}`, "Gain", "Where"],
@@ -124,7 +124,7 @@ function pattern({ f, peak, cuts, efficiency }: FarField): string[] {
 function details({ farfield, sweep, band, resonance, curve, points, ohms, keepout, arm }: AntennaResult): string[] {
   const cutTable = (cut: PatternCut) => {
     const shown = cut.angle.flatMap((angle, i) => (angle % 30 === 0 ? i : []));
-    const gains = ["Gain (dBi)", ...shown.map((i) => `${cut.gain[i]}`)];
+    const gains = ["Gain (dBi)", ...shown.map((i) => signed(cut.gain[i]!))];
     return `${planeName(cut)}:\n${table(["Angle", ...shown.map((i) => `${cut.angle[i]}°`)], [gains])}`;
   };
   const { f, s11 } = curve ?? points;
@@ -150,7 +150,7 @@ const planeName = ({ plane, axes }: PatternCut): string =>
 const angleText = ({ axes }: PatternCut, angle: number): string =>
   axes === null ? `${angle}° from the peak` : `${axes === "XY" ? "φ" : "θ"} ${angle}°`;
 
-const levelText = (value: ComplexPair): string => `${level(value).toFixed(2)} dB`;
+const levelText = (value: ComplexPair): string => dB(level(value), 2);
 
 /** The place of the nearest frequency; of two as near, the lower. */
 const nearest = (f: readonly number[], wanted: number): number =>

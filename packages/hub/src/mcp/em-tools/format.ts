@@ -9,8 +9,6 @@ export const NO_BANDWIDTH = "none below −10 dB";
 
 export const parts = (all: readonly (string | false | null | undefined)[]): string => joined(all, "\n\n");
 
-export const dB = (value: number): string => `${value} dB`;
-
 export const zText = ({ r, x }: { r: number; x: number }): string =>
   `${r.toFixed(1)} ${x < 0 ? "−" : "+"} j${Math.abs(x).toFixed(1)} Ω`;
 

@@ -2,10 +2,10 @@
 
 import { bracketed, joined } from "@gavrovesk/protocol/text";
 import type { MatchJudgement, MatchResult, SlotSetting, TuneProposal, TuneResult } from "@gavrovesk/protocol/wire/em";
-import { bandName, mhz, mm, signedMm, spanText } from "../../em/numbers.js";
+import { bandName, dB, mhz, mm, signedMm, spanText } from "../../em/numbers.js";
 import { targetText } from "../../em/tune/findings.js";
 import { table } from "../design.js";
-import { boardText, bwText, dB, findingLines, NO_BANDWIDTH, noteLines, parts, resonanceText, zText } from "./format.js";
+import { boardText, bwText, findingLines, NO_BANDWIDTH, noteLines, parts, resonanceText, zText } from "./format.js";
 
 const OPS_TIP =
   "sch_edit takes these ops as they are: it changes the schematic and the board follows, as a step with Undo.";
@@ -73,7 +73,7 @@ function proposalTable({ by, length, resonance, mesh, s11, bandwidth, band, edge
         `${mhz(resonance)} (${mesh} mesh)`,
         dB(s11),
         bandwidth ? `${spanText(bandwidth)}${bandwidth.open ? " (past the sweep)" : ""}` : NO_BANDWIDTH,
-        `${edges.start} / ${edges.stop} dB`,
+        `${dB(edges.start)} / ${dB(edges.stop)}`,
         shift === null ? "—" : mhz(Math.abs(shift)),
       ],
     ],

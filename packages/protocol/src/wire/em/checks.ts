@@ -92,7 +92,7 @@ interface CheckResult<Response> extends OfBoard {
   ohms: number;
   sweep: FrequencySpan;
   status: RfStatus;
-  /** At the solved frequencies, along the curve fitted through them, and the coarser mesh's points. */
+  /** At the solved frequencies, along the curve fitted through them, and the coarser mesh's, fitted where it could be. */
   points: Response;
   curve: Response | null;
   coarse: Response | null;

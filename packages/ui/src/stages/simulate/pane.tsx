@@ -1,6 +1,7 @@
 // What the Simulate stage hands its three panes, and the furniture that they share.
 
 import { failureCode } from "@gavrovesk/protocol/failure";
+import { rounded } from "@gavrovesk/protocol/rounding";
 import type { SimDocument, SimOp } from "@gavrovesk/protocol/sim/document";
 import type { RunKind, RunProgress, RunStep } from "@gavrovesk/protocol/wire/runs";
 import type { SimRead, SimRunSummary, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
@@ -260,7 +261,7 @@ export function RunSteps({
         {memory && (
           <span className="row" title="Memory">
             <Meter share={share} tone={share > 0.85 ? "warn" : undefined} />
-            {(memory.now / GIB).toFixed(1)} / {(memory.limit / GIB).toFixed(0)} GB
+            {rounded(memory.now / GIB, 1)} / {rounded(memory.limit / GIB, 1)} GB
           </span>
         )}
         <button type="button" className="button sm end" onClick={onStop}>
