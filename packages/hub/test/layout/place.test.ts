@@ -199,6 +199,13 @@ it.each([2, 58])("turns a converter's supply pin past its fuse to the connector 
   expect(placedIn(netlist, stands, [12, 8, 48, 32])("F1", "VIN")).toBeLessThan(9);
 });
 
+it.each([2, 58])("turns a radio's pin past its match to the antenna at x %i", (x) => {
+  const netlist = netlistOf({ RF: "U1.1:LNA_IN L1.1", FEED: "L1.2 AE1.1", GND: "U1.4:GND:power_in AE1.2" });
+  const parts = inARow(netlist, () => 0.8);
+  const stands = parts.map((text) => (text.includes('"AE1"') ? text.replace(/\(at \S+ 60\)/, `(at ${x} 20)`) : text));
+  expect(placedIn(netlist, stands, [12, 8, 48, 32])("L1", "FEED", "AE1")).toBeLessThan(14);
+});
+
 it("keeps room at that side of a key part where its capacitor must be near", () => {
   const signals = [1, 2, 3, 4, 8, 9, 10, 11];
   const nets = { VDD: "U1.6:VDD:power_in C1.1", GND: "U1.12:GND:power_in C1.2" };

@@ -594,6 +594,7 @@ class Placing {
       // A supply comes from one side, wherever else it goes.
       const feeding = others.filter((other) => other.ref === feeder);
       if (others.length > WIDE || feeding.length > 0) others = feeding;
+      else if (!isSupply(t, net)) others = this.#beyond(net, ref);
       if (t.isGround(net)) return [];
       const known = (point: Point | null) => point !== null;
       let targets = others.map((other) => (this.#stands(other.ref) ? this.#pointOf(other) : null)).filter(known);
@@ -603,6 +604,23 @@ class Placing {
       const mean = (axis: 0 | 1) => sum(targets.map((point) => point[axis])) / targets.length;
       return { pin, to: [mean(0), mean(1)], w: this.#weightOf(net) };
     });
+  }
+
+  /** The pins that a part's line leads to, those behind waiting parts with two pads among them. */
+  #beyond(line: string, from: string): NetPin[] {
+    const { t } = this.shared;
+    const nets = new Set([line]);
+    const met: NetPin[] = [];
+    for (const net of nets) {
+      if (t.isGround(net) || isSupply(t, net) || t.on(net).length > WIDE) continue;
+      for (const pin of t.on(net)) {
+        if (pin.ref === from) continue;
+        met.push(pin);
+        const pins = this.#waits(pin.ref) ? pinsOfPart(t, pin.ref) : [];
+        if (pins.length === 2) for (const other of pins) nets.add(other.net);
+      }
+    }
+    return met;
   }
 
   /** Where a part's supply comes from, past those in its way that this call is still to place. */
