@@ -363,6 +363,23 @@ describe("Edges", () => {
     ]);
   });
 
+  it("ask for a keepout round an antenna that its footprint draws in copper, from its pads on", () => {
+    const arm = '(fp_poly (pts (xy -5 -4) (xy 0.5 -4) (xy 0.5 0.5) (xy -5 0.5)) (layer "F.Cu") (fill yes))';
+    const antenna = part("AE1", "15 6", ["RF", "0 0"], ["GND", "-4 0"]).replace(/\)$/, ` ${arm})`);
+    const pour = (top: number) => {
+      const fill = corners(0.5, top, 59, 39);
+      return `(zone (net "GND") (net_name "GND") (layer "B.Cu") (polygon ${fill}) (filled_polygon (layer "B.Cu") ${fill}))`;
+    };
+    const op = 'draw one (pcb_edit keepout {id: "ae1_keepout", rect: {at: [10, 2], size: [5.5, 3.5]}}).';
+    const bar = `(zone (net "") (layers "*.Cu") (keepout (copperpour not_allowed)) (polygon ${corners(9, 1, 16, 5.5)}))`;
+    const said = (...items: string[]) => on(OUTLINE, antenna, ...items).said(305);
+    expect(said()).toEqual([`warning AE1: AE1's footprint draws no keepout for its copper; ${op}`]);
+    expect(said(pour(1), track("RF", "15 6", "15 3"), track("A", "5 3", "25 3"))).toEqual([
+      `warning AE1: AE1's footprint draws no keepout, and its copper has GND's pour on B.Cu, 1 track or via in it; ${op}`,
+    ]);
+    expect(said(bar, pour(5.5))).toEqual([]);
+  });
+
   it.each<[string, string[]]>([
     ["5.005 5 360", []],
     [

@@ -1,17 +1,17 @@
 // The board's outline and the parts that belong at it (LW-301 to LW-308).
 
-import { type BoardFile, expandLayers } from "@gavrovesk/kicad/board";
-import { boxOf, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
-import { arcPoints, type CopperItem, copperItems, segmentSegment } from "@gavrovesk/kicad/route";
-import { rayToEdge, someEdge } from "@gavrovesk/kicad/spatial";
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { segmentSegment } from "@gavrovesk/kicad/route";
+import { rayToEdge } from "@gavrovesk/kicad/spatial";
 import { type Box, centreOf } from "@gavrovesk/protocol/box";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
-import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, joined, listed, plural } from "@gavrovesk/protocol/text";
 import { fabOfFacts, type LayoutFacts } from "../context.js";
 import { EDGE_SIDES, type EdgeCandidate, type EdgeSide, isForEdge, type OutlineLoops, overhangs } from "../edges.js";
 import type { EdgeItem, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
+import { antennaKeepouts } from "./antennas.js";
 import { edgePartsOf } from "./floor.js";
 import { mountingHoles } from "./holes.js";
 import { drcOf, drcOfType, findingAt, isRouted, refIn, tellOverlaps } from "./reports.js";
@@ -64,7 +64,7 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   mountingHoles(out, facts, layout, board, holes);
   const antennas = parts.filter(({ kind }) => kind === "antenna");
   if (antennas.length === 0) out.skip("LW-305", "No antenna.");
-  for (const { ref } of antennas) antennaKeepouts(out, board, ref, areas);
+  for (const { ref } of antennas) antennaKeepouts(out, facts, board, ref, areas);
   collisions(out, facts, layout, edgePartsOf(board, layout));
 
   const sides = overhangs(parts);
@@ -200,32 +200,6 @@ function copperToEdge(out: Verdicts, facts: LayoutFacts, board: BoardFile) {
   const near = nearestToEdge(board, routed);
   if (near) tell(`${near.what} is ${mm(near.gap)} from the edge at ${spot(near.at)}. `, { severity, at: near.at });
   else tell(`All copper keeps ${mm(routed)}. `, { severity: "info" });
-}
-
-function antennaKeepouts(out: Verdicts, board: BoardFile, ref: string, areas: readonly RuleArea[]) {
-  const keepouts = areas.filter((area) => area.ref === ref && (area.no.tracks || area.no.vias));
-  if (keepouts.length === 0) out.skip("LW-305", `${ref}'s footprint draws no keepout.`);
-  for (const area of keepouts) {
-    const layers = expandLayers(area.layers);
-    const isBarred = (item: CopperItem) =>
-      item.kind === "via" ? area.no.vias : area.no.tracks && layers.includes(item.layers[0]!);
-    const inside = copperItems(board).filter((item) => isBarred(item) && enters(item, area));
-    if (inside.length === 0) continue;
-    const nets = [...new Set(inside.map(({ net }) => net || "no net"))].slice(0, 4).join(", ");
-    const count = plural(inside.length, "track or via", "tracks and vias");
-    out.hit("LW-305", ref, `${ref}'s antenna keepout holds ${count} (${nets}).`, { at: inside[0]!.points[0] });
-  }
-}
-
-/** A track right across the area has none of its points in it. */
-function enters(item: CopperItem, area: RuleArea): boolean {
-  return arcPoints(item.points).some((point, i, points) => {
-    const next = points[i + 1] ?? point;
-    return (
-      pointInPolygon(point, area.points) ||
-      someEdge(area.points, boxOf([point, next]), (a, b) => segmentsCross(a, b, point, next))
-    );
-  });
 }
 
 function collisions(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, edgeParts: ReadonlySet<string>) {

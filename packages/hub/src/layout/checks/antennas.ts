@@ -1,0 +1,120 @@
+// Whether antennas have the room free of copper that they need (LW-305).
+
+import { type BoardFile, copperLayers, expandLayers, type FootprintInfo } from "@gavrovesk/kicad/board";
+import { boxOf, footprintChords, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
+import { arcPoints, type CopperItem, copperItems } from "@gavrovesk/kicad/route";
+import { someEdge } from "@gavrovesk/kicad/spatial";
+import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
+import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import { firstFew, plural } from "@gavrovesk/protocol/text";
+import type { LayoutFacts } from "../context.js";
+import { clearPlaces, padExtent } from "../slots.js";
+import { isRouted } from "./reports.js";
+import { isGround, planesOf } from "./routing/planes.js";
+import { partsOf, yardsOf } from "./survey.js";
+import type { Verdicts } from "./verdicts.js";
+import { figure } from "./words.js";
+
+/** In mm: how closely pours are looked for in an antenna, and how far one may reach in at its rim. */
+const STEP = 0.25;
+const RIM = 0.1;
+const AT_END = 0.05;
+
+export function antennaKeepouts(
+  out: Verdicts,
+  facts: LayoutFacts,
+  board: BoardFile,
+  ref: string,
+  areas: readonly RuleArea[],
+) {
+  const keepouts = areas.filter((area) => area.ref === ref && (area.no.tracks || area.no.vias));
+  const printed = keepouts.length === 0 && printedRoom(board, partsOf(board).get(ref)!);
+  if (printed) return printedAntenna(out, facts, board, { ref, ...printed }, areas);
+  if (keepouts.length === 0) out.skip("LW-305", `${ref}'s footprint draws no keepout.`);
+  for (const area of keepouts) {
+    const layers = expandLayers(area.layers);
+    const isBarred = (item: CopperItem) =>
+      item.kind === "via" ? area.no.vias : area.no.tracks && layers.includes(item.layers[0]!);
+    const inside = copperItems(board).filter((item) => isBarred(item) && enters(item, area.points));
+    if (inside.length === 0) continue;
+    const nets = [...new Set(inside.map(({ net }) => net || "no net"))].slice(0, 4).join(", ");
+    out.hit("LW-305", ref, `${ref}'s antenna keepout holds ${counted(inside)} (${nets}).`, {
+      at: inside[0]!.points[0],
+    });
+  }
+}
+
+const counted = (items: readonly CopperItem[]) => plural(items.length, "track or via", "tracks and vias");
+
+/** A track right across the area has none of its points in it. */
+function enters(item: CopperItem, area: Point[]): boolean {
+  return arcPoints(item.points).some((point, i, points) => {
+    const next = points[i + 1] ?? point;
+    return (
+      pointInPolygon(point, area) || someEdge(area, boxOf([point, next]), (a, b) => segmentsCross(a, b, point, next))
+    );
+  });
+}
+
+interface Printed {
+  /** Where its copper is. */
+  room: Box;
+  /** The same with the space round it that its footprint takes. */
+  keepout: Box;
+}
+
+/** Null for an antenna that draws no copper. Ground may begin at its pads' inner ends, where the board's copper meets it. */
+function printedRoom(board: BoardFile, part: FootprintInfo): Printed | null {
+  const layers = new Set(copperLayers(board.layers.copper));
+  const drawn = footprintChords(part, layers, (name) => board.layer(name)).flatMap(({ a, b }) => [a, b]);
+  const pads = part.pads.map(padExtent);
+  if (drawn.length === 0 || pads.length === 0) return null;
+  const copper = boxOf(drawn);
+  const low = (side: "x1" | "y1", inner: "x2" | "y2", to: Box) =>
+    pads.every((pad) => pad[side] < copper[side] + AT_END) ? Math.max(...pads.map((pad) => pad[inner])) : to[side];
+  const high = (side: "x2" | "y2", inner: "x1" | "y1", to: Box) =>
+    pads.every((pad) => pad[side] > copper[side] - AT_END) ? Math.min(...pads.map((pad) => pad[inner])) : to[side];
+  const roomIn = (to: Box): Box => ({
+    x1: low("x1", "x2", to),
+    y1: low("y1", "y2", to),
+    x2: high("x2", "x1", to),
+    y2: high("y2", "y1", to),
+  });
+  const yard = yardsOf(board).get(part.reference);
+  return { room: roomIn(copper), keepout: roomIn(yard ? boxOf([copper, yard].flatMap(boxCorners)) : copper) };
+}
+
+/** An antenna that is drawn in copper, by a footprint that keeps no other copper away from it. */
+function printedAntenna(
+  out: Verdicts,
+  facts: LayoutFacts,
+  board: BoardFile,
+  { ref, room, keepout }: Printed & { ref: string },
+  areas: readonly RuleArea[],
+) {
+  const spots = [...clearPlaces(boxOf([[0, 0]]), grow(room, -RIM), STEP, [])];
+  const planes = planesOf(board, () => true);
+  const pours = copperLayers(board.layers.copper).flatMap((layer) => {
+    const plane = planes(layer);
+    const at = spots.find((spot) => plane?.holds(spot));
+    return at ? { at, text: `${plane!.netAt(at)}'s pour on ${layer}` } : [];
+  });
+  const fed = partsOf(board)
+    .get(ref)!
+    .pads.flatMap(({ net }) => (net && !isGround(net) ? net : []));
+  const crossing = copperItems(board)
+    .filter(({ net }) => !fed.includes(net ?? ""))
+    .filter((item) => enters(item, boxCorners(grow(room, -RIM))));
+  const found = [...pours.map(({ text }) => text), ...(crossing.length > 0 ? [counted(crossing)] : [])];
+  const isBarred = (spot: Point) => areas.some(({ no, points }) => no.pour && pointInPolygon(spot, points));
+  if (found.length === 0 && (isRouted(facts, board) || spots.every(isBarred))) return;
+
+  const { x1, y1, x2, y2 } = keepout;
+  const size = [x2 - x1, y2 - y1].map((side) => figure(side)).join(", ");
+  const op = `pcb_edit keepout {id: "${ref.toLowerCase()}_keepout", rect: {at: [${figure(x1)}, ${figure(y1)}], size: [${size}]}}`;
+  const what = found.length > 0 ? `, and its copper has ${firstFew(found, 4, ", ")} in it` : " for its copper";
+  out.hit("LW-305", ref, `${ref}'s footprint draws no keepout${what}; draw one (${op}).`, {
+    severity: "warning",
+    at: pours[0]?.at ?? crossing[0]?.points[0] ?? centreOf(room),
+  });
+}
