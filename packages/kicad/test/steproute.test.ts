@@ -414,6 +414,16 @@ test("a connection leads to the nearest copper of its net, if that is as wide an
     expect(drawnWith(size)).toEqual([{ from: "U1.1", to: "U2.1" }, expect.closeTo(16.07, 1)]);
 });
 
+test("a connection goes on from the via that somebody led a pad out to", () => {
+  const out = '(segment (start 0 0) (end -2 0) (width 0.2) (layer "F.Cu") (net "A"))';
+  const hanging = '(via (at -2 0) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net "A"))';
+  const used = '(segment (start -2 0) (end -2 4) (width 0.2) (layer "B.Cu") (net "A"))';
+  const start = (...more: string[]) => drawn(board(EDGE, ...TWO, out, hanging, ...more), step(["A"]), rules).routed;
+  expect([start(), start(used)]).toEqual([["the via at -2, 0 U2.1 1"], ["U1.1 U2.1 0"]]);
+  const beside = part("R1", 1, 0, ["A", 0, 0]);
+  expect(start(beside)).toEqual(["R1.1 U1.1 0", "the via at -2, 0 U2.1 1"]);
+});
+
 test("a pad far from its plane is joined to it by a track", () => {
   const area = filled("A", "F.Cu", "supply", 20, -9, 29, 9);
   const { routed } = routeStep(board(EDGE, TWO[0]!, area), step(["A"]), rules);

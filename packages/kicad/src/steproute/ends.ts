@@ -3,13 +3,14 @@
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, copperLayers, shapeDistance } from "../board.js";
-import { type NetItem, shared } from "../connectivity.js";
+import { type NetItem, shared, touch } from "../connectivity.js";
 import { boxOfShape, disc } from "../route/distance.js";
 import type { Obstacles } from "../route/obstacles.js";
 import { padByName } from "../route/pads.js";
 import { cellsIn, roundPoint } from "../route/points.js";
 import { type Searched, Surroundings } from "../route/search.js";
 import { fillHolds } from "../spatial.js";
+import { once } from "../util.js";
 import type { ConnectionEnd, Plane } from "./types.js";
 
 /** The pad of that name which lies nearest to a point: a part may have several pads of one number. */
@@ -71,6 +72,20 @@ export function nearestEnds(
   return ends;
 }
 
+/** The vias by which somebody led a piece of a net to another layer, where nothing goes on from them yet. */
+const waysOut = once((items: readonly NetItem[]): ConnectionEnd[] =>
+  items.flatMap((item) => {
+    if (item.kind !== "via") return [];
+    const met = new Set(items.flatMap((other) => (other !== item && touch(item, other) ? [...other.layers] : [])));
+    const free = [...item.layers].filter((layer) => !met.has(layer));
+    return free.length === item.layers.size - 1 ? { ...onCopper(item, item.at), layers: free } : [];
+  }),
+);
+
+/** The one of them that is nearest to a place. */
+export const wayOut = (items: readonly NetItem[], to: Point): ConnectionEnd | undefined =>
+  greatest(waysOut(items), ({ at }) => -distance(at, to));
+
 interface Line {
   item: NetItem;
   line: readonly Point[];
@@ -82,8 +97,10 @@ function lineOf(item: NetItem, width: number): Line[] {
   return item.kind === "track" && item.width >= width - 1e-6 ? [{ item, line: item.points }] : [];
 }
 
-function endOn(board: BoardFile, { kind, layers, id }: NetItem, at: Point): ConnectionEnd {
-  if (kind === "pad") return padEnd(board, id, at);
+const endOn = (board: BoardFile, item: NetItem, at: Point): ConnectionEnd =>
+  item.kind === "pad" ? padEnd(board, item.id, at) : onCopper(item, at);
+
+function onCopper({ kind, layers }: NetItem, at: Point): ConnectionEnd {
   const place = roundPoint(at);
   return {
     name: `the ${kind} at ${place.join(", ")}`,

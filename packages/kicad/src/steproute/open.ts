@@ -21,7 +21,7 @@ import {
 import { boardOutline, boxOf, polygonArea } from "../geometry.js";
 import { fillHolds, someEdge } from "../spatial.js";
 import { zones } from "../zones.js";
-import { farFill, nearestEnds, offPlane, padEnd } from "./ends.js";
+import { farFill, nearestEnds, offPlane, padEnd, wayOut } from "./ends.js";
 import { ROUND, sizeOf } from "./search.js";
 import type { ConnectionEnd, FilledArea, Plane, RouteStepSpec, StepConnection } from "./types.js";
 
@@ -133,17 +133,46 @@ function links(
     islands.find((items) =>
       items.some((item) => item.kind === "pad" && item.id === name && item.at[0] === x && item.at[1] === y),
     ) ?? [];
-  return missing
-    .filter((link) => takes(spec, link))
-    .map((link) => {
-      const pads: [ConnectionEnd, ConnectionEnd] = [padEnd(board, link.a, link.from), padEnd(board, link.b, link.to)];
-      const { width, padsOnly } = sizeOf(spec, net);
-      // An earlier track may move away.
-      const mayMove = spec.earlier?.routes.some((route) => route.net === net);
-      if (padsOnly || mayMove) return { net, a: pads[0], b: pads[1], length: link.length };
-      const [a, b] = nearestEnds(board, pads, [pieceOf(link.a, link.from), pieceOf(link.b, link.to)], width);
-      return { net, a, b, length: round3(distance(a.at, b.at)) };
-    });
+  const taken = missing.filter((link) => takes(spec, link));
+  const joins = taken.map((link): Pieces => [pieceOf(link.a, link.from), pieceOf(link.b, link.to)]);
+  // Nobody draws a way out for what lies beside a pad.
+  const farthest = greatest(taken, ({ length }) => length);
+  return taken.map((link, i) => {
+    const pads: [ConnectionEnd, ConnectionEnd] = [padEnd(board, link.a, link.from), padEnd(board, link.b, link.to)];
+    const { width, padsOnly } = sizeOf(spec, net);
+    // An earlier track may move away.
+    const mayMove = spec.earlier?.routes.some((route) => route.net === net);
+    if (padsOnly || mayMove) return { net, a: pads[0], b: pads[1], length: link.length };
+    const [a, b] = nearestEnds(board, pads, joins[i]!, width);
+    const nearest = { net, a, b, length: round3(distance(a.at, b.at)) };
+    const meant = link === farthest ? fromWaysOut(nearest, joins, i) : undefined;
+    return meant ? { ...nearest, meant } : nearest;
+  });
+}
+
+type Pieces = [NetItem[], NetItem[]];
+
+/** How much longer a connection may be for a via that somebody drew for it, in mm. */
+const WORTH_MEANT = 5;
+
+/** One of a net's connections from such vias, on whichever pieces the others join to its own. */
+function fromWaysOut(
+  { net, a, b, length }: StepConnection & { b: ConnectionEnd },
+  joins: readonly Pieces[],
+  own: number,
+): StepConnection | undefined {
+  const others = joins.filter((_, i) => i !== own);
+  const outOf = (piece: NetItem[], to: Point) => {
+    const side = new Set([piece]);
+    // Pieces that are met on the way are walked too.
+    for (const met of side) for (const join of others) if (join.includes(met)) for (const each of join) side.add(each);
+    const found = [...side].flatMap((each) => wayOut(each, to) ?? []);
+    return greatest(found, ({ at }) => -distance(at, to));
+  };
+  const meant = { net, a: outOf(joins[own]![0], b.at) ?? a, b: outOf(joins[own]![1], a.at) ?? b };
+  const long = round3(distance(meant.a.at, meant.b.at));
+  const isDrawn = meant.a !== a || meant.b !== b;
+  return isDrawn && long <= length + WORTH_MEANT ? { ...meant, length: long } : undefined;
 }
 
 interface PlaneNet {

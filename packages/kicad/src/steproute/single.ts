@@ -89,6 +89,11 @@ function search(
 
 function draw(work: Work, i: number, corridors: readonly Corridor[]): SearchResult {
   let connection = work.connections[i]!;
+  const meant = connection.meant && search(work, connection.meant, corridors);
+  if (meant?.ok) {
+    place(work, i, connection.meant!, meant);
+    return meant;
+  }
   let found = search(work, connection, corridors, connection.orDrop ? { viaBudget: 0, budget: SHORT_WAY } : {});
   if (connection.orDrop && !(found.ok && found.length <= 2 * connection.length)) {
     connection = dropOf(connection);

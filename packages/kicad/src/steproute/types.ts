@@ -97,6 +97,8 @@ export interface StepConnection {
   vias?: number;
   /** Routes that its way may cross, since they can be drawn again. */
   crossing?: readonly Crossing[];
+  /** The same connection from vias that somebody drew for it, which is tried first. */
+  meant?: StepConnection;
   /** Whether it is drawn only where a short track on one layer does, and else its start drops to the plane. */
   orDrop?: boolean;
   /** The nearest pads that may lead it to its net's plane where it finds no way of its own. */
