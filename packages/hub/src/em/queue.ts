@@ -3,7 +3,7 @@
 
 import { lowerFirst, messageOf } from "@gavrovesk/protocol/text";
 import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs";
-import { type RunHandle, Runs, type TellRun } from "../sim/runs.js";
+import { type RunHandle, RunInTheWay, Runs, type TellRun } from "../sim/runs.js";
 import { outside } from "../threads/thread.js";
 import { within } from "../within.js";
 import { type CheckContext, type PlanOptions, withoutStop } from "./check.js";
@@ -75,7 +75,7 @@ export class EmQueue {
       return other.job as Promise<Result>;
     }
     if (other)
-      return Promise.reject(new Error(`A check of ${other.net} is running for this project; cancel it first.`));
+      return Promise.reject(new RunInTheWay(`A check of ${other.net} is running for this project; cancel it first.`));
 
     const handle = this.#runs.start(projectId, "rf", setupId ?? "", EM_STEPS[kind], kind === "tune" ? kind : analysis);
     // Setups that can't be read leave the check without one.

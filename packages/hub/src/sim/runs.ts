@@ -9,6 +9,9 @@ const EVERY_MS = 250;
 /** The progress is a copy, and null once the run has ended. */
 export type TellRun = (projectId: string, runId: string, progress: RunProgress | null) => void;
 
+/** Another analysis of the project is under way, and only the person can stop it. */
+export class RunInTheWay extends Error {}
+
 export type RunSteps = readonly (readonly [id: string, label: string])[];
 
 export class Runs {

@@ -8,6 +8,7 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import type { JudgedThermal, LatestThermal, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import { asOfNow, boardNow } from "../design/drawn.js";
 import type { ChangeContext } from "../docstore.js";
+import { RunInTheWay } from "../sim/runs.js";
 import { named, offThread } from "../threads.js";
 import type { readBoard, SavedBoard } from "./board.js";
 import type { ThermalCase, ThermalProgress, ThermalServiceHost } from "./host.js";
@@ -42,7 +43,8 @@ export class ThermalService {
   run(projectId: string, caseId: string, context: ChangeContext): Promise<ThermalResult> {
     const running = this.#running.get(projectId);
     if (running?.caseId === caseId) return running.solve;
-    if (running) return Promise.reject(new Error(`${running.caseId} is solving for this project; stop it first.`));
+    if (running)
+      return Promise.reject(new RunInTheWay(`${running.caseId} is solving for this project; stop it first.`));
     const stop = new AbortController();
     const before = this.#chain;
     const solve = this.#told(projectId, caseId, context, before, stop.signal).finally(() =>

@@ -52,8 +52,8 @@ test("a feed is planned, solved while the agent comes back for it, and kept", as
     /^The check is running \(\d+ s so far[^)]*\) and goes on in Vesk\. Call em_run again/,
   );
   await expect.poll(async () => (await status()).running?.stage).toBe("Coarser mesh: frequency 1 of 6");
-  expect(await call("em_run", { ...FEED, margin: 2 })).toBe(
-    "✗ A check of /RF is running for this project; cancel it first.",
+  expect(await call("em_run", { ...FEED, margin: 2 })).toMatch(
+    /^✗ A check of \/RF is running for this project; cancel it first\. No tool stops it: wait for it/,
   );
   rmSync(hold);
   vi.stubEnv("GAVROVESK_EM_WAIT_MS", "800000");
