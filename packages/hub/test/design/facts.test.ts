@@ -81,6 +81,13 @@ describe("What an agent reads of its edit", () => {
     const lines = read({ fresh: Array.from({ length: 10 }, (_, i) => long(i)) }, ["y".repeat(1000)]);
     expect(lines[1]).toMatch(/x… @0,2$/);
     expect(lines).toContain("and 2 more");
+    const silk = Array.from({ length: 40 }, (_, i) => finding("silk_over_copper", [`C${i}`], { severity: "warning" }));
+    const rare = finding("via_dangling", ["Via [A]"], { severity: "warning" });
+    expect(read({ fresh: [...silk, rare, finding("clearance", ["Track [A]"])] }).slice(1, -2)).toEqual([
+      "+clearance Track [A] @0,2",
+      "+via_dangling Via [A] @0,2",
+      "+silk_over_copper ×40, such as C0 @0,2",
+    ]);
     expect(lines.at(-1)).toBe('More: board_get {what: "findings"}.');
     expect(lines.join("\n").length).toBeLessThan(FACTS_MAX + 40);
     const vias = [1, 2, 3].map((x) => `via GND at ${x}, 2`);

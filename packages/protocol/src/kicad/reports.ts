@@ -2,6 +2,7 @@
 // root with "/" between folders, lengths are millimetres, y grows downwards.
 
 import type { Box } from "../box.js";
+import { groupBy } from "../lists.js";
 
 /** A KiCad design: three files with one stem. */
 export interface Design {
@@ -34,6 +35,13 @@ export interface Finding {
 
 /** Whether a finding counts: nobody excluded it. */
 export const isLive = ({ excluded, severity }: Finding): boolean => !excluded && severity !== "exclusion";
+
+/** By check, rule and severity, errors first and then the rarest: what every part has must not crowd out the others. */
+export function findingKinds(findings: readonly Finding[]): Finding[][] {
+  const kinds = groupBy(findings, ({ source, type, severity }) => `${source} ${type} ${severity}`);
+  const isError = ([first]: readonly Finding[]) => Number(first!.severity === "error");
+  return [...kinds.values()].sort((a, b) => isError(b) - isError(a) || a.length - b.length);
+}
 
 /** A check that did not run, and why in a sentence. */
 export interface CheckProblem {

@@ -3,7 +3,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { zones } from "@gavrovesk/kicad/zones";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
-import type { Finding, FindingItem } from "@gavrovesk/protocol/kicad/reports";
+import { type Finding, type FindingItem, findingKinds } from "@gavrovesk/protocol/kicad/reports";
 import { clipLine, plural } from "@gavrovesk/protocol/text";
 import { firstOf } from "../../fab/rules.js";
 import { findingNet, freshFindings, openCounts, openFindings } from "./findings.js";
@@ -23,6 +23,8 @@ export const FACTS_MAX = 1500;
 
 const SHOWN = 8;
 const SHOWN_PLANES = 4;
+/** Of more warnings of a kind than this, one stands for all. */
+const ALIKE = 3;
 
 /** `rules` are the lines on impedance and rules that the routing steps gave. */
 export function factsLines(
@@ -34,9 +36,7 @@ export function factsLines(
 ): string[] {
   const lines: string[] = [];
   if (counts) lines.push(errorsLine(delta, counts));
-  const fresh = [...delta.fresh].sort((a, b) => Number(b.severity === "error") - Number(a.severity === "error"));
-  lines.push(...fresh.slice(0, SHOWN).map(freshLine));
-  if (fresh.length > SHOWN) lines.push(`and ${fresh.length - SHOWN} more`);
+  lines.push(...freshLines(delta.fresh));
   if (counts) lines.push(opensLine(delta, counts));
   lines.push(...planesLine(before, after), ...rules);
 
@@ -56,10 +56,20 @@ function errorsLine({ before, after }: DrcDelta, { drc }: BoardCheckCounts): str
   return `DRC errors ${drc[0]}→${drc[1]}${added + gone > 0 ? ` (+${added} −${gone})` : ""}`;
 }
 
-function freshLine({ type, description, items }: Finding): string {
+function freshLines(fresh: readonly Finding[]): string[] {
+  const told = findingKinds(fresh).flatMap((kind) =>
+    kind.length > ALIKE && kind[0]!.severity !== "error" ? [kind] : kind.map((finding) => [finding]),
+  );
+  const left = told.slice(SHOWN).flat().length;
+  return [...told.slice(0, SHOWN).map(freshLine), ...(left > 0 ? [`and ${left} more`] : [])];
+}
+
+function freshLine(alike: readonly Finding[]): string {
+  const { type, description, items } = alike[0]!;
+  const kind = alike.length > 1 ? `${type} ×${alike.length}, such as` : type;
   const what = items.length > 0 ? items.map((item) => item.description).join(", ") : description;
   const measured = items.length > 0 ? measuredOf(description) : "";
-  return `${clipLine(`+${type} ${what}`, 120)}${placeOf(items)}${measured && ` (${measured})`}`;
+  return `${clipLine(`+${kind} ${what}`, 120)}${placeOf(items)}${measured && ` (${measured})`}`;
 }
 
 /** What a description ends with in parentheses, when that is a measure. */

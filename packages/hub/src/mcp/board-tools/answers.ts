@@ -18,7 +18,7 @@ import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { once } from "@gavrovesk/kicad/util";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
 import { type Box, grow } from "@gavrovesk/protocol/box";
-import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { type Finding, findingKinds } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
@@ -347,6 +347,7 @@ export function findingTable(board: BoardFile, all: readonly Finding[], types: r
   );
   const staged = new Set(notPlaced(asked, boardOutline(board).box));
   const found = asked.filter((finding) => !staged.has(finding));
+  const rows = findingKinds(found).flat();
   return lines([
     `DRC on ${board.file}: ${countsOf(found) || "no findings"}.`,
     staged.size === 0
@@ -356,7 +357,7 @@ export function findingTable(board: BoardFile, all: readonly Finding[], types: r
       ? ""
       : capped(
           ["Source", "Type", "Severity", "Finding", "Items"],
-          found.map(({ source, type, severity, description, items }) => [
+          rows.map(({ source, type, severity, description, items }) => [
             source,
             type,
             severity,

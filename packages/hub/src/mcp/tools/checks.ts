@@ -1,6 +1,6 @@
 // KiCad's electrical and design rules checks.
 
-import type { CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
+import { type CheckReport, type Design, type Finding, findingKinds } from "@gavrovesk/protocol/kicad/reports";
 import { z } from "zod";
 import { needKicad } from "../../hub/services.js";
 import { runChecks } from "../../kicad/checks.js";
@@ -50,10 +50,7 @@ export function checksAnswer(
   const types = new Map<string, number>();
   for (const { source, type } of live) types.set(`${source} ${type}`, (types.get(`${source} ${type}`) ?? 0) + 1);
   const byCount = [...types].sort(([, a], [, b]) => b - a).map(([type, count]) => `${type} ×${count}`);
-  // One type that is found for every part must not crowd out the others.
-  const countOf = ({ source, type }: Finding) => types.get(`${source} ${type}`)!;
-  const isError = ({ severity }: Finding) => Number(severity === "error");
-  const rows = live.toSorted((a, b) => isError(b) - isError(a) || countOf(a) - countOf(b)).slice(0, limit);
+  const rows = findingKinds(live).flat().slice(0, limit);
   const more = live.length - rows.length;
   /** No errors is not what a check says that did not run. */
   const outcome = (check: "ERC" | "DRC", file: string | null, lacking: string, of: (finding: Finding) => boolean) => {
