@@ -52,12 +52,7 @@ export const boardGetInput = z.object({
   refs: z.array(z.string().max(40)).max(50).optional().describe("pads: these footprints"),
   net: z.string().max(200).optional().describe("pads, copper, unrouted, routable: a net"),
   at: numbers(2).optional().describe("near, picture: the point [x, y]"),
-  r: z
-    .number()
-    .min(0.1)
-    .max(10)
-    .optional()
-    .describe("near: the radius (default 2); picture: how far around (default 5)"),
+  r: z.number().min(0.1).optional().describe("near: the radius (default 2); picture: how far around (default 5)"),
   box: numbers(4).optional().describe("picture: the area [x1, y1, x2, y2]"),
   layers: z
     .array(z.string().max(30))
