@@ -47,7 +47,7 @@ export function issueText(issue: z.core.$ZodIssue, input: unknown): string {
 export const dottedIssueText = (issue: z.core.$ZodIssue, input: unknown, whole: string): string =>
   `${issue.path.join(".") || whole}: ${phraseOf(issue, issue.path.reduce(fieldOf, input))}`;
 
-const fieldOf = (value: unknown, step: PropertyKey): unknown =>
+export const fieldOf = (value: unknown, step: PropertyKey): unknown =>
   typeof value === "object" && value !== null && Object.hasOwn(value, step) ? Reflect.get(value, step) : undefined;
 
 const TYPE_WORDS: Readonly<Record<string, string>> = { int: "whole number", tuple: "array", record: "object" };

@@ -106,6 +106,8 @@ test("each tool says what it can't do without a KiCad project", async () => {
     ["sheet_get", {}, none],
     ["checks_run", {}, none],
     ["sch_edit", { ops: [{ op: "annotate" }] }, none],
+    ["library_get", { id: "Device:R" }, /library_get: kind: missing, expected one of symbol, footprint$/],
+    ["library_get", { kind: "part" }, /kind: Invalid option: .*, id: missing$/],
     ["part_swap", { ref: "R1", apply: false }, none],
     ["show", { targets: ["R1"] }, none],
     ["comment_add", { on: "R1", text: "Why?" }, none],
