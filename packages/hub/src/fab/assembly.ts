@@ -10,4 +10,5 @@ export {
   type PlacementRow,
   padCentre,
   partNumber,
+  withoutNumber,
 } from "./assembly/parts.js";

@@ -70,6 +70,10 @@ export const tierLabel = (fab: Fab, tier: string): string =>
 export const sourcingLabel = ({ sourcing }: Fab): string =>
   sourcing.by === "distributor" ? sourcing.distributor : "MPN";
 
+/** The same in a sentence: "LCSC number". */
+export const sourcingNumber = (fab: Fab): string =>
+  fab.sourcing.by === "distributor" ? `${sourcingLabel(fab)} number` : sourcingLabel(fab);
+
 /** None for a template of another fab: the calculation then takes that one's mask and rules. */
 export function impedanceFab(fab: Fab, template?: string): ImpedanceFab | undefined {
   if (template !== undefined && !stackupTemplate(fab, template)) return undefined;

@@ -16,7 +16,7 @@ import { logFailure } from "../hub/core.js";
 import type { BoardReading } from "../panel/reading.js";
 import { readPanelFile } from "../panel/settings.js";
 import { panelHashes } from "../panel/source.js";
-import { boughtSha } from "./assembly.js";
+import { boughtSha, withoutNumber } from "./assembly.js";
 import { checked } from "./entry.js";
 import { orderNotes } from "./notes.js";
 import type { Actor, FabOutputsOptions } from "./outputs/host.js";
@@ -182,7 +182,12 @@ export class FabOutputs {
       ...current,
       board: basis.board,
       boardError,
-      findings: profileFindings(current.profile, basis.board, reading?.bottom),
+      findings: profileFindings(
+        current.profile,
+        basis.board,
+        reading?.bottom,
+        withoutNumber(reading?.parts ?? [], fab),
+      ),
       fab: { ...fabSummary(fab), call: fab.call },
       options: profileOptions(fab),
     } satisfies ProfileStatus;

@@ -3,7 +3,7 @@
 
 import { z } from "zod";
 import { profilePatchSchema } from "../fab/profile.js";
-import { fabs } from "../fab/registry.js";
+import { fabs, sourcingNumber } from "../fab/registry.js";
 import type { Actor } from "../fab/service.js";
 import { text } from "./answers.js";
 import { projectOf } from "./design.js";
@@ -12,6 +12,7 @@ import { READS, type Registration, type ToolContext, tool, WRITES } from "./regi
 
 const target = z.enum(["board", "panel"]);
 const fabIds = fabs().map(({ id }) => id);
+const boughtBy = fabs().map((fab) => `${fab.name} by ${sourcingNumber(fab)}`);
 
 const profileGet = tool(
   "fab_profile_get",
@@ -67,7 +68,7 @@ const outputs = tool(
   {
     title: "Order files",
     description: [
-      "Writes the order files for the board or its panel as the profile's fab wants them: Gerbers and Excellon drill files in a zip; the BOM, one line per part as the fab buys it (by MPN or by its distributor's number); and the placement file with the fab's rotation corrections. On a panel every copy of a part is <ref>_<board>, the boards numbered from the top left.",
+      `Writes the order files for the board or its panel as the profile's fab wants them: Gerbers and Excellon drill files in a zip; the BOM, one line per part as the fab buys it (${boughtBy.join(", ")}: a part without it is left off); and the placement file with the fab's rotation corrections. On a panel every copy of a part is <ref>_<board>, the boards numbered from the top left.`,
       "Checks for assembled parts without a part number, parts on both sides, and schematic parts missing from the board. The answer includes the order notes, which also name each check and analysis of the design that failed or is out of date.",
       "target: board, or panel (the saved panel, or the latest build that matches the board). panel: which of the two, only where a refusal names it and the person has chosen. folder: relative to the design's folder; default the fab's. leave_off: references not to assemble (DNP parts and parts excluded from BOM or placement are always left off). rotations: degrees to add, by footprint name or /pattern/, over the fab's rotation table when one is installed. remember: keep leave_off and rotations in .gavrovesk/fab.json.",
     ].join(" "),

@@ -473,7 +473,9 @@ test("an agent's order files are a preview unless its chat may write", async () 
   const before = await contents(made.root);
   for (const mode of ["review", "plan"] as const) {
     const said = await (await chatIn(mode)).call("fab_outputs", { target: "board" });
-    expect(said).toMatch(/^# Order files for the board \(a preview in Vesk’s cache.*- Order files: a preview in/s);
+    expect(said).toMatch(
+      /^# Order files for the board \(a preview in Vesk’s cache.*Not ready to order: .*- Order files: a preview in/s,
+    );
   }
   expect(await (await chatIn("plan")).call("fab_profile_set", { quantity: 5 })).toMatch(/^✗ /);
   expect((await contents(made.root)).filter(([file]) => !file!.includes("/.gavrovesk/history"))).toEqual(before);

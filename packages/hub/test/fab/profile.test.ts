@@ -2,9 +2,10 @@
 
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { withoutNumber } from "@gavrovesk/hub/fab/assembly";
 import { fabStackup, matchTemplate, presetOf } from "@gavrovesk/hub/fab/matching";
 import { applyProfilePatch, profileFindings, seedProfile } from "@gavrovesk/hub/fab/profile";
-import { fabFromEntry, fabOf, impedanceFab, inferFab } from "@gavrovesk/hub/fab/registry";
+import { type Fab, fabFromEntry, fabOf, impedanceFab, inferFab } from "@gavrovesk/hub/fab/registry";
 import { allRules, finding } from "@gavrovesk/hub/fab/rules";
 import { readFabSettings, writeFabSettings } from "@gavrovesk/hub/fab/settings";
 import { stackupTemplate, templateStackup } from "@gavrovesk/hub/fab/stackups";
@@ -168,6 +169,23 @@ describe("the profile", () => {
     [{ assembly: { type: "standard", sides: "bottom" } }, ["Top parts, bottom-only assembly"]],
   ])("is checked against the board and the fab: %j", (change, shorts) => {
     expect(profileFindings({ ...profile, ...change }, board).flatMap(({ short }) => short ?? [])).toEqual(shorts);
+  });
+
+  it("says beforehand which parts the fab could not buy", () => {
+    const parts = ["R2", "R1", "LOGO"].map((ref) => ({ ref, fields: new Map([["MPN", "X"]]) }));
+    const said = (type: FabProfile["assembly"]["type"], fab: Fab) =>
+      profileFindings(
+        { ...profile, fab: fab.id, assembly: { type, sides: "top" } },
+        null,
+        [],
+        withoutNumber(parts, fab),
+      )
+        .map(({ text }) => text)
+        .filter((text) => text.includes("left off"));
+    expect(said("economic", JLC)).toEqual([
+      "JLCPCB assembles parts by their LCSC number: 2 parts without one would be left off (R1, R2).",
+    ]);
+    expect([said("none", JLC), said("standard", GENERIC)]).toEqual([[], []]);
   });
 });
 

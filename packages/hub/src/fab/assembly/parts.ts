@@ -4,6 +4,7 @@
 import { type FootprintInfo, norm180, norm360 } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { distributorPart, MANUFACTURER_FIELD_NAMES, mpnOf } from "@gavrovesk/protocol/fabs";
+import { sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -13,7 +14,7 @@ import { sha256 } from "../../files.js";
 import { isKikitFeature, panelCopies } from "../../panel/copies.js";
 import { padBoxes } from "../../panel/facts.js";
 import { assembled, type BoughtPart, isBare, keptOut } from "../board.js";
-import type { Fab } from "../registry.js";
+import { type Fab, sourcingNumber } from "../registry.js";
 import { correctionFor, footprintName, PART_FIELD, type RotationRule } from "../rotations.js";
 import { assemblyFindings, namesOf, type PlacedPart } from "./findings.js";
 
@@ -61,8 +62,7 @@ export interface PlacementRow {
 
 export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: AssemblyInput): AssemblyResult {
   const copies = panel ? panelCopies(footprints) : null;
-  const noNumber: LeftOffReason =
-    fab.sourcing.by === "distributor" ? `no ${fab.sourcing.distributor} number` : "no MPN";
+  const noNumber: LeftOffReason = `no ${sourcingNumber(fab)}`;
   const reasons = new Map<string, Set<LeftOffReason>>();
   const placed: PlacedPart[] = [];
   for (const footprint of footprints) {
@@ -119,6 +119,10 @@ export function boughtSha(parts: readonly BoughtPart[], fab: Fab): string {
   });
   return sha256([...new Set(bought)].sort(plainOrder).join("\n"));
 }
+
+/** The references of those that the fab could not buy. */
+export const withoutNumber = (parts: readonly BoughtPart[], fab: Fab): string[] =>
+  sortedNames(parts.flatMap(({ ref, fields }) => (REF.test(ref) && partNumber(fields, fab) === "" ? ref : [])));
 
 /** The number that the fab buys a part by, or an empty text. */
 export const partNumber = (fields: ReadonlyMap<string, string>, { sourcing }: Fab): string =>

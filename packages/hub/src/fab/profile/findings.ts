@@ -4,21 +4,25 @@ import { round4 } from "@gavrovesk/protocol/rounding";
 import { capitalize, plural } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabFinding, FabProfile, FabSeverity } from "@gavrovesk/protocol/wire/fab";
 import { matchFabTemplate } from "../matching.js";
-import { type Fab, fabOf } from "../registry.js";
+import { type Fab, fabOf, sourcingNumber } from "../registry.js";
 import { firstOf, veskFinding } from "../rules.js";
 import { stackupTemplate, templatesOf } from "../stackups.js";
 
 type Found = Generator<[severity: FabSeverity, text: string, short?: string]>;
 
-/** `bottom` are the references of the assembled parts there. */
+/** `bottom` are the references of the assembled parts there, `unnumbered` of those without the number the fab buys by. */
 export function profileFindings(
   profile: FabProfile,
   board: BoardFab | null,
   bottom: readonly string[] = [],
+  unnumbered: readonly string[] = [],
 ): FabFinding[] {
   const fab = fabOf(profile.fab);
   const onBoard = board ? [...againstBuild(profile, fab, board), ...againstParts(profile, board, bottom)] : [];
-  return [...onBoard, ...againstFab(profile, fab)].map((found) => veskFinding("F-profile", "settings", ...found));
+  const numbers = profile.assembly.type === "none" ? [] : againstNumbers(fab, unnumbered);
+  return [...onBoard, ...numbers, ...againstFab(profile, fab)].map((found) =>
+    veskFinding("F-profile", "settings", ...found),
+  );
 }
 
 function* againstBuild({ layers, thickness, stackup, impedance }: FabProfile, fab: Fab, board: BoardFab): Found {
@@ -80,6 +84,13 @@ function* againstParts({ assembly }: FabProfile, { parts: { top, bottom } }: Boa
     const text = "Nothing on the board is fitted for assembly (SMD or through hole, not DNP, in the placement files).";
     yield ["warning", text, "Nothing to assemble"];
   }
+}
+
+/** Only said beforehand: for the order files it is an error. */
+function* againstNumbers(fab: Fab, refs: readonly string[]): Found {
+  if (refs.length === 0) return;
+  const text = `${capitalize(fab.call)} assembles parts by their ${sourcingNumber(fab)}`;
+  yield ["info", `${text}: ${plural(refs.length, "part")} without one would be left off (${firstOf(refs, 8)}).`];
 }
 
 function* againstFab(

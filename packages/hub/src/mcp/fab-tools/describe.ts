@@ -1,7 +1,7 @@
 // The profile, the order notes and the order files as an agent reads them.
 
 import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
-import { lowerFirst } from "@gavrovesk/protocol/text";
+import { lowerFirst, plural } from "@gavrovesk/protocol/text";
 import type {
   FabFinding,
   OrderFilesResult,
@@ -78,10 +78,12 @@ export function describeOutputs(target: OrderTarget, result: OrderFilesResult): 
     from,
     `${count}`,
   ]);
+  const errors = result.findings.filter(({ severity }) => severity === "error").length;
   const cached = " (a preview in Vesk’s cache: in a Review or Plan chat nothing is written into the project)";
   return paragraphs(
     `# Order files for the ${target}${preview ? cached : ""}`,
     `Folder: ${folder}. BOM: ${bomLines} lines. Placements: ${placements}${boards > 1 ? ` on ${boards} boards` : ""}.`,
+    errors > 0 && `Not ready to order: ${plural(errors, "error")} among the findings below.`,
     table(["File", "Bytes"], files),
     reasons.length > 0 ? `Not assembled:\n${table(["Why", "Parts"], reasons)}` : "Not assembled: nothing.",
     turned.length > 0
