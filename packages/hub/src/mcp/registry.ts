@@ -50,7 +50,7 @@ export const tool =
   };
 
 const HOW_TO_STOP =
-  "No tool stops it: wait for it with the call that started it, or ask the person to press Stop (in Simulate; for an antenna also in Layout › RF).";
+  "No tool stops it: wait for it with the call that started it, or ask the person to press Stop (a check’s is in Layout › RF, with its part or net picked; a thermal solve’s in Simulate).";
 
 type Register<Schema> = (
   name: string,
