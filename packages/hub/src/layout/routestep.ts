@@ -2,9 +2,10 @@
 // as lines for the agent.
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
+import { islandsByNet, isPour } from "@gavrovesk/kicad/connectivity";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import type { ClearanceRules } from "@gavrovesk/kicad/route";
-import type { RouteStepResult, RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { type RouteStepResult, type RouteStepSpec, waysOut } from "@gavrovesk/kicad/steproute";
 import { zones } from "@gavrovesk/kicad/zones";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
@@ -166,6 +167,18 @@ export function untriedNote({ layers }: RoutingStep, tried: readonly string[], b
   if (others.length === 0) return null;
   const why = layers.length > 0 ? "the step’s layers" : "since the step names no layers and the others hold planes";
   return `Tried on ${tried.join(", ")} alone, ${why}: with ${others.join(", ")} among its layers, its tracks may run there, too.`;
+}
+
+/** The vias that joined nets have no use for: their way went elsewhere. */
+export function hangingNote(board: BoardFile, nets: readonly string[]): string | null {
+  const hanging = [...islandsByNet(board, nets)].flatMap(([net, islands]) =>
+    islands.length === 1 && !islands[0]!.some(isPour)
+      ? waysOut(islands[0]!).map(({ at }) => `${net} at ${at.join(", ")}`)
+      : [],
+  );
+  return hanging.length > 0
+    ? `Vias that lead on to nothing, since the way went elsewhere (cleanup removes them): ${hanging.join("; ")}.`
+    : null;
 }
 
 const SHOWN_OBSTACLES = 3;

@@ -4,7 +4,15 @@ import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import { heatVias } from "@gavrovesk/hub/layout/heatvias";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { padCurrents } from "@gavrovesk/hub/layout/padvias";
-import { namedStep, routedOps, routeNotes, signalLayers, stepSpec, untriedNote } from "@gavrovesk/hub/layout/routestep";
+import {
+  hangingNote,
+  namedStep,
+  routedOps,
+  routeNotes,
+  signalLayers,
+  stepSpec,
+  untriedNote,
+} from "@gavrovesk/hub/layout/routestep";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
@@ -243,6 +251,14 @@ it("leads all of a supply's current to the one IC that takes it, and little to o
       ({ pad, amps }) => (pad.startsWith("U") ? `${pad} ${amps}` : []),
     );
   expect([taken(), taken(ic("U2", "18 0"))]).toEqual([["U1.1 2", "U1.2 2"], []]);
+});
+
+it("names a via that a joined net has no use for", () => {
+  const ends = [part("U1", "0 0", ["A", "0 0"]), part("U2", "9 0", ["A", "0 0"]), track("A", "0 0", "9 0")];
+  const out = [track("A", "0 0", "0 4"), via("A", "0 4")];
+  const told = (...items: string[]) => hangingNote(boardOf(edge, ...items), ["A"]);
+  expect(told(...ends, ...out)).toMatch(/\(cleanup removes them\): A at 0, 4\.$/);
+  expect([told(...ends), told(...ends.slice(0, 2), ...out)]).toEqual([null, null]);
 });
 
 it("fills a chip's exposed pad with vias to its plane, once", () => {

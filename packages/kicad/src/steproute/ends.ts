@@ -73,7 +73,7 @@ export function nearestEnds(
 }
 
 /** The vias by which somebody led a piece of a net to another layer, where nothing goes on from them yet. */
-const waysOut = once((items: readonly NetItem[]): ConnectionEnd[] =>
+export const waysOut = once((items: readonly NetItem[]): ConnectionEnd[] =>
   items.flatMap((item) => {
     if (item.kind !== "via") return [];
     const met = new Set(items.flatMap((other) => (other !== item && touch(item, other) ? [...other.layers] : [])));

@@ -8,7 +8,15 @@ import { unique } from "@gavrovesk/protocol/lists";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { heatNote, heatVias } from "../../layout/heatvias.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
-import { namedStep, routedOps, routeNotes, stepGeometry, stepSpec, untriedNote } from "../../layout/routestep.js";
+import {
+  hangingNote,
+  namedStep,
+  routedOps,
+  routeNotes,
+  stepGeometry,
+  stepSpec,
+  untriedNote,
+} from "../../layout/routestep.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { planesDone, stepProgress } from "../connectpool/progress.js";
 import { activeStep, routeOffLoop } from "../connectpool.js";
@@ -85,7 +93,9 @@ async function draw(
   const added = spokes(result.board, pads, { geometry: geometryOf(unique(pads.map(({ net }) => net))) }, rules);
   const untried = result.failed.length > 0 ? untriedNote(step, spec.layers, board) : null;
   const heat = heatVias(result.board, spec, rules, step.id);
-  const told = [untried, heat.length > 0 && heatNote(heat)].filter((note) => typeof note === "string");
+  const told = [untried, heat.length > 0 && heatNote(heat), hangingNote(result.board, step.nets)].filter(
+    (note) => typeof note === "string",
+  );
   const notes = [...notesOn(step, result, moved, added), ...told];
   if (routed.length + added.length + heat.length === 0) refuseEmpty(step, board, result, notes);
   const ops = [
