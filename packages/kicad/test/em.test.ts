@@ -458,6 +458,12 @@ test("meshes and wavelengths", () => {
     { max: 3, nearPly: 1.5 },
     { max: 1.424, nearPly: 0.712 },
   ]);
+  // Along an antenna's edges the steps grow with the wave, and with the copper's width
+  const edges = (width: number, stop: number) => {
+    const items = monopole.map((item) => item.replace("(width 0.5)", `(width ${width})`));
+    return antennaOf(items, { net: "ANT", band: { start: 0.8e9, stop } }).mesh.edge;
+  };
+  expect([edges(1, 0.9e9), edges(0.3, 0.9e9), edges(1, 2.5e9)]).toEqual([0.4, 0.2, 0.2]);
   expect(quarterWave(2.4e9)).toBeCloseTo(31.23, 2);
   expect(antennaFineMesh(EM_ANTENNA_MESH)).toEqual({
     ...EM_ANTENNA_MESH,

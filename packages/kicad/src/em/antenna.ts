@@ -275,7 +275,7 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
         modelled,
       ),
     },
-    mesh: { ...antennaMesh(stop), ...spec.mesh },
+    mesh: { ...antennaMesh(stop, widthOf(rings)), ...spec.mesh },
     band: { start, stop, points },
     farfield: { f: spec.farfield ?? (start + stop) / 2 },
     notes,
@@ -436,6 +436,15 @@ function antennaRings(board: BoardFile, { footprint }: EmAntennaSpec, members: M
   for (const { fills } of members.zones.filter(isOnNet))
     for (const [layer, polygons] of fills) for (const ring of polygons) found.push({ ring, layer, source: "zone" });
   return found;
+}
+
+/** How wide the copper is on the whole, without pads where it has more. */
+function widthOf(rings: readonly AntennaRing[]): number {
+  const drawn = rings.filter(({ source }) => ["track", "drawing", "zone"].includes(source));
+  const measured = (drawn.length > 0 ? drawn : rings).map(({ ring }) => ring);
+  const area = measured.reduce((sum, ring) => sum + Math.abs(signedArea(ring)), 0);
+  const around = measured.flatMap((ring) => ring.map((point, i) => distance(point, ring.at(i - 1)!)));
+  return (2 * area) / around.reduce((sum, edge) => sum + edge, 0);
 }
 
 function drawnCopper(board: BoardFile, { node, at, angle }: FootprintInfo): AntennaRing[] {

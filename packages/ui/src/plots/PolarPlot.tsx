@@ -73,7 +73,7 @@ export function PolarPlot({ title, series, floor, peak, size }: PolarPlotProps) 
         const [x, y] = polarPoint(angle, 1);
         return (
           <text key={`${angle}°`} {...place(angle, rim + 6)} dy={4 + 4 * y} textAnchor={anchorAt(x)}>
-            {angle > 180 ? angle - 360 : angle}°
+            {degreesText(angle > 180 ? angle - 360 : angle)}
           </text>
         );
       })}
