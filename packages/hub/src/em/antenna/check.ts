@@ -216,9 +216,13 @@ function nextStep(
   const trust = isSure
     ? `The resonance is further off than the ${share} by which a real board differs, so expect the board to miss the band too`
     : `The resonance is off by less than the ${share} by which a real board differs, so the board may be better or worse`;
-  const cure = arm
-    ? "em_tune finds the arm's length, and em_match a matching network"
-    : "the footprint's shape stays as it is; em_match finds the matching network that corrects it";
+  const isTuned = !resonance.edge && resonance.f >= band.start && resonance.f <= band.stop;
+  const matching = "em_match finds the matching network that corrects it";
+  const cure = !arm
+    ? `the footprint's shape stays as it is; ${matching}`
+    : isTuned
+      ? `the arm's length is right; ${matching}`
+      : "em_tune finds the arm's length, and em_match a matching network";
   return [
     {
       severity: "info",
