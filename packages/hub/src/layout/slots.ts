@@ -18,11 +18,11 @@ import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { boxOfShape, type Obstacle, obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { once } from "@gavrovesk/kicad/util";
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
-import { sum } from "@gavrovesk/protocol/lists";
+import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { fits, overlaps } from "./floorplan/boxes.js";
+import { cuts, fits, overlaps } from "./floorplan/boxes.js";
 import type { BoardSide } from "./model.js";
 
 /** One box that a part takes up. A part without a courtyard takes up its body and its clusters of pads. */
@@ -359,11 +359,31 @@ export function offsets(): readonly [i: number, j: number][] {
 
 /** In its region, a part goes to another side of its pin than the wished one where that is so far off, in mm. */
 const FAR = 5;
+/** How much farther from its pin a part may stand there for the gap that it is wished, in mm. */
+const FOR_ROOM = 2;
 
-/** The nearest legal slot for a part beside a pin; in its region when one is given, as long as there is room. */
+/** The slot that a search answers, or null where it throws that there is none. */
+function found(search: () => PartSpot): PartSpot | null {
+  try {
+    return search();
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * The nearest legal slot for a part beside a pin; in its region when one is given, as long as there is room, and there with
+ * the wished gap only where that leaves it near.
+ */
 export function placeNear(board: BoardFile, ref: string, anchor: string, options: SlotOptions = {}): PartSpot {
-  const { within, ignore, gap, side: wished } = options;
+  const { gap, ...closer } = options;
+  const { within, ignore, side: wished } = options;
   if (!within) return slotNear(board, ref, anchor, options);
+  if (gap !== undefined) {
+    const tight = placeNear(board, ref, anchor, closer);
+    const roomy = found(() => slotNear(board, ref, anchor, options));
+    return roomy && roomy.distance < tight.distance + FOR_ROOM ? roomy : tight;
+  }
   try {
     const slot = slotNear(board, ref, anchor, options);
     if (!wished || slot.distance <= FAR) return slot;
@@ -372,7 +392,7 @@ export function placeNear(board: BoardFile, ref: string, anchor: string, options
   } catch (failure) {
     const pull = pullTo(board, ref, anchor);
     const kept = { ...(ignore && { ignore }) };
-    const spot = pull && spotFor(board, ref, within, [pull], { ...kept, ...(gap !== undefined && { gap }) });
+    const spot = pull && spotFor(board, ref, within, [pull], kept);
     if (spot) return spot;
     try {
       const { within: _region, ...anywhere } = options;
@@ -439,6 +459,10 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
   const isClear = padTest(OFF_COPPER, standing, (one) => one.ref === ref, []);
   let ties = [...tiesOf(parts, part, own, pin.at, outline), ...returnsOf(served, part, own)];
   if (ties.length === 0) ties = railTieOf(parts, part, own, pin.at, outline);
+  // A block's parts keep out of the others' ways; alone, a part goes where it is nearest.
+  const links = within
+    ? linksOf(parts, part, (other) => !ignore?.has(other.reference) && isWithin(outline, other.at))
+    : [];
   let slot: (PartSpot & { score: number }) | undefined;
   for (const rotation of ROTATIONS) {
     const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
@@ -447,11 +471,14 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
     const [padX, padY] = turned(own.at);
     const tied = ties.map((tie) => ({ ...tie, from: turned(tie.from) }));
     const pads = options.offCopper ? fitPads(board, part, false, turned) : [];
+    const ownPads = boxOf(boxCorners(padBox(part)).map(turned));
     // Neighbouring steps are mostly blocked by the same box.
     let blocker: Blocker | undefined;
+    let nearestClear: number | undefined;
     for (const [i, j] of offsets()) {
       const away = Math.hypot(i, j) * GRID;
       if (slot && away > slot.score + SLACK) break;
+      if (nearestClear !== undefined && away > nearestClear + GIVES_WAY) break;
       const at: Point = [round3(pin.at[0] - padX + i * GRID), round3(pin.at[1] - padY + j * GRID)];
       const here = movedBox(ownBox, at);
       if (!holds(inner, here) || (within && !holds(within, here))) continue;
@@ -460,9 +487,11 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
       blocker = blockers.find((other) => overlaps(here, other.box, other.gap));
       if (blocker || !isOnBoard(here) || !pads.every((pad) => isClear(pad, at))) continue;
       const lines = tied.map(({ from: [x, y], to, weight }) => weight * distance([at[0] + x, at[1] + y], to));
-      const score = away + sum(lines);
+      let score = away + sum(lines);
+      if (!slot || score < slot.score) score += CUT * links.filter((link) => cuts(link, movedBox(ownPads, at))).length;
       if (!slot || score < slot.score - SLACK) slot = { at, rotation, distance: round3(away), score };
-      break;
+      if (!within) break;
+      nearestClear ??= away;
     }
   }
   if (!slot) {
@@ -472,6 +501,30 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
     );
   }
   return { at: slot.at, rotation: slot.rotation, distance: slot.distance };
+}
+
+/** How much farther from its pin a part of a block goes to fit in better, in mm. */
+const GIVES_WAY = 1.5;
+/** What it costs to stand in the line between two pads, if that is shorter than `LINK`, in mm. */
+const CUT = 1.5;
+const LINK = 8;
+
+/** The straight lines between the pads of small nets that have their places, but for the part's own nets. */
+function linksOf({ footprints }: Parts, part: FootprintInfo, stands: (other: FootprintInfo) => boolean) {
+  const own = new Set(part.pads.map(({ net }) => net));
+  const placed = footprints.filter((other) => other !== part && stands(other));
+  const pads = placed.flatMap((other) => other.pads.filter(({ net }) => net !== undefined && !own.has(net)));
+  return [...groupBy(pads, ({ net }) => net!).values()].flatMap((on) =>
+    on.length > TIE_PADS
+      ? []
+      : on.flatMap(({ at }, i) => {
+          const to = nearest(
+            at,
+            on.slice(0, i).map((other) => other.at),
+          );
+          return to && distance(at, to) < LINK ? { a: at, b: to } : [];
+        }),
+  );
 }
 
 const isWithin = ({ x1, y1, x2, y2 }: Box, [x, y]: Point) => x > x1 && x < x2 && y > y1 && y < y2;

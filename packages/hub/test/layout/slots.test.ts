@@ -131,6 +131,26 @@ describe("Places for one part", () => {
     expect(away({ within: { x1: 2, y1: 2, x2: 58, y2: 38 } })).toBeLessThan(5);
   });
 
+  it.each([
+    [0, 1.4],
+    [0, -1.4],
+    [1, 1.4],
+    [1, -1.4],
+  ])("in a block, out of the line between others' pads (axis %i, %f mm off)", (axis, to) => {
+    const ends = [17, 23].map((along, i) => {
+      const at = axis === 0 ? [20 + to, along] : [along, 20 + to];
+      return part(`P${i}`, at.join(" "), ["RF", "0 0", 0.2]);
+    });
+    const crowded = boardOf(edge, part("U1", "20 20", ["VCC", "0 0", 0.4]), chip("C1", "50 30", "VCC", "GND"), ...ends);
+    const { at, rotation } = placeNear(crowded, "C1", "U1.1", { within: { x1: 5, y1: 5, x2: 35, y2: 35 } });
+    const [first, second] = ["1", "2"].map((pin) => {
+      const pad = padAfter(crowded.footprint("C1")!, at, rotation, pin)!;
+      return pad[axis]! - 20 - to;
+    });
+    expect(Math.sign(first!)).toBe(Math.sign(second!));
+    expect(Math.min(Math.abs(first!), Math.abs(second!))).toBeGreaterThan(0.29);
+  });
+
   it("in a region, else as near to it as the board allows", () => {
     const region = { x1: 30, y1: 10, x2: 40, y2: 20 };
     expect(spotFor(board, "R1", region, [])).toMatchObject({ at: [35, 15], rotation: 0, distance: 0 });
@@ -140,6 +160,11 @@ describe("Places for one part", () => {
     const tiny = { x1: 30, y1: 10, x2: 31, y2: 11 };
     expect(spotFor(board, "R1", tiny, [])).toBeNull();
     expect(placeNear(board, "R1", "U1.2", { within: tiny })).toEqual(placeNear(board, "R1", "U1.2"));
+    const roomy = [1, 0.3].map(
+      (gap) => placeNear(board, "R1", "U1.2", { within: { ...region, x1: 15 }, gap }).distance,
+    );
+    expect(roomy[0]! - roomy[1]!).toBeCloseTo(0.7, 1);
+    expect(placeNear(board, "R1", "U1.2", { within: tiny, gap: 1 })).toEqual(placeNear(board, "R1", "U1.2"));
   });
 
   it("keeps clear of other parts, and farther from those of other blocks", () => {

@@ -62,6 +62,9 @@ const LATER = ["esd", "series", "pull", "filter", "led"] as const;
 /** The room beside the key part's pins for a row of small parts, a crystal among them, and for another row behind it, in mm. */
 const BESIDE = 3;
 const BEHIND = 2;
+/** What a crystal keeps free round it, in mm, for its capacitors and for its chip's other signals. */
+const ROUND_CRYSTAL = 1;
+const isCrystal = (ref: string) => ["Y", "X"].includes(prefixOf(ref));
 /** Parts are placed on a grid of this many mm, which a region's corner need not lie on. */
 const GRID_PLAY = 0.25;
 
@@ -457,7 +460,7 @@ class Placing {
     const isServed = (pin: NetPin) =>
       decoupling.some((each) => each.caps.length > 0 && each.pin.ref === ref && each.pin.pin === pin.pin);
     const isClocked = ({ net }: NetPin) =>
-      !t.isGround(net) && !isSupply(t, net) && t.on(net).some((other) => ["Y", "X"].includes(prefixOf(other.ref)));
+      !t.isGround(net) && !isSupply(t, net) && t.on(net).some((other) => isCrystal(other.ref));
     const close = pinsOfPart(t, ref).flatMap((pin) => (isServed(pin) || isClocked(pin) ? pin.pin : []));
     const sides = part.pads.flatMap((pad) => (close.includes(pad.number) ? sideOf(taken, padExtent(pad)) : []));
     const withRoom = (everywhere: number, there: number): Box => {
@@ -544,7 +547,11 @@ class Placing {
     const kept = served && this.#canAnchor(served) ? served : undefined;
     const anchor = kept ?? this.#feedingPin(ref) ?? this.#partner(ref, false) ?? this.#partner(ref, true);
     if (anchor)
-      this.#add({ op: "place_near", ref, anchor: `${anchor.ref}.${anchor.pin}`, ...(kept && side && { side }) });
+      this.#add({
+        ...{ op: "place_near", ref, anchor: `${anchor.ref}.${anchor.pin}` },
+        ...(kept && side && { side }),
+        ...(isCrystal(ref) && { gap: ROUND_CRYSTAL }),
+      });
     else this.#add({ op: "place_in", ref, pulls: this.#pullsFor(ref) });
   }
 
