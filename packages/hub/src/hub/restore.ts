@@ -21,7 +21,14 @@ import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import { heldBeforeWriting } from "./held.js";
 import { faultAfter } from "./restore/fault.js";
-import { type Restoring, tellRestored, UnrecordedRestore, withNote } from "./restore/interrupted.js";
+import {
+  type Restoring,
+  settleRestore,
+  tellRestored,
+  UnrecordedRestore,
+  Untold,
+  withNote,
+} from "./restore/interrupted.js";
 import { namedFiles } from "./restore/named.js";
 import { changeThroughKicad, rememberOwn, snapshot, someFiles, versionIn, writingCall } from "./steps.js";
 import { withoutChange } from "./texts.js";
@@ -46,6 +53,8 @@ export async function restore(
     async () => {
       const busy = runningChat(hub, projectId, { recorded: true });
       if (busy) throw new Error(`Chat “${busy.title}” is running. Stop it before restoring.`);
+      // The note of one that is still untold would give way to this one's.
+      await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));
       const history = hub.history(projectId);
       for (const version of named)
         if (!(await history.has(version))) throw new Error("Version not found in this project’s history.");
@@ -195,7 +204,9 @@ async function writeAndTell(
   } catch (error) {
     if (error instanceof PartialWriteError) {
       const step = await record(`unfinished restore to ${to}`).catch(() => null);
-      await tell(step?.commit ?? before, filesOf(plan, error.paths));
+      await tell(step?.commit ?? before, filesOf(plan, error.paths)).catch(() => {
+        throw new Untold(error);
+      });
     }
     throw error;
   }

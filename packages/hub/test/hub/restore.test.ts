@@ -42,6 +42,20 @@ async function changedOnce(scene: Stage) {
   return { first: first.commit, second: second.commit, before, after: design(scene.root) };
 }
 
+const fullLog = ({ hub }: Stage) =>
+  vi.spyOn(hub.opts.store, "append").mockImplementation(() => {
+    throw new Error("disk full");
+  });
+
+/** One file of the next write is written when the disk fails for good. */
+function writeHalf(): void {
+  const write = vi.mocked(writeFiles).getMockImplementation()!;
+  vi.mocked(writeFiles).mockImplementationOnce(async (root, files) => {
+    await write(root, files.slice(0, 1));
+    throw new PartialWriteError(new Error("no disk"), [files[0]!.path]);
+  });
+}
+
 it("restores a version to the byte, and takes the restore back", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId, root } = scene;
@@ -81,9 +95,7 @@ it.each([false, true])(
     const scene = await stage({ watch: false });
     const { hub, projectId, root } = scene;
     const { first, second, before } = await changedOnce(scene);
-    const full = vi.spyOn(hub.opts.store, "append").mockImplementation(() => {
-      throw new Error("disk full");
-    });
+    const full = fullLog(scene);
     await expect(hub.restore(projectId, first)).rejects.toThrow(
       "Files were restored, but the result could not be recorded",
     );
@@ -97,6 +109,33 @@ it.each([false, true])(
     expect(scene.events("DesignRestored")).toMatchObject(edited ? [] : [{ to: first, before: second }]);
   },
 );
+
+it("tells an earlier restore that the log had no room for before the next one", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId, root } = scene;
+  const { first, second, after } = await changedOnce(scene);
+  const full = fullLog(scene);
+  await expect(hub.restore(projectId, first)).rejects.toThrow("could not be recorded");
+  full.mockRestore();
+  expect(await hub.restore(projectId, second)).toMatchObject({ ok: true });
+  expect(design(root)).toEqual(after);
+  expect(scene.events("DesignRestored")).toMatchObject([{ to: first, before: second }, { to: second }]);
+});
+
+it("says that a restore failed halfway, not that the log had no room for it, and takes the half back", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId, root } = scene;
+  const { first, after } = await changedOnce(scene);
+  const full = fullLog(scene);
+  writeHalf();
+  await expect(hub.restore(projectId, first)).rejects.toThrow("could not be reverted: amp.kicad_pcb");
+  expect(design(root)).not.toEqual(after);
+  full.mockRestore();
+  observe(hub, projectId, 0);
+  await expect.poll(() => readdirSync(hub.restoresRoot)).toEqual([]);
+  expect(design(root)).toEqual(after);
+  expect(scene.events("DesignRestored")).toEqual([]);
+});
 
 it("counts what is saved while a restore is recorded for nobody's but the person's", async () => {
   const scene = await stage({ watch: false });
@@ -217,12 +256,7 @@ it("records what a failed restore left behind", async () => {
   const { hub, projectId } = scene;
   const { first, second, before, after } = await changedOnce(scene);
 
-  // One file is written when the disk fails for good.
-  const write = vi.mocked(writeFiles).getMockImplementation()!;
-  vi.mocked(writeFiles).mockImplementationOnce(async (root, files) => {
-    await write(root, files.slice(0, 1));
-    throw new PartialWriteError(new Error("no disk"), [files[0]!.path]);
-  });
+  writeHalf();
   await expect(hub.restore(projectId, first)).rejects.toThrow("could not be reverted: amp.kicad_pcb");
   expect(design(scene.root)).toEqual({ ...after, "amp.kicad_pcb": before["amp.kicad_pcb"] });
   const left = await hub.history(projectId).head({ kind: "projects", id: projectId });

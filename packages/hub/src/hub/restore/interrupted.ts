@@ -24,14 +24,19 @@ const noteFile = (hub: Hub, projectId: string): string => join(hub.restoresRoot,
 /** The files were restored, and only the history or the hub's log failed. */
 export class UnrecordedRestore extends Error {
   readonly files: readonly FileChange[];
-  readonly isTold: boolean;
 
-  constructor(failure: unknown, files: readonly FileChange[], isTold = true) {
+  constructor(failure: unknown, files: readonly FileChange[]) {
     super(
       `Files were restored, but the result could not be recorded (${messageOf(failure)}). History lists the previous version.`,
     );
     this.files = files;
-    this.isTold = isTold;
+  }
+}
+
+/** The log had no room for what a restore wrote, so its note has to stay. The cause is what the person is told. */
+export class Untold extends Error {
+  constructor(cause: Error) {
+    super(cause.message, { cause });
   }
 }
 
@@ -44,14 +49,15 @@ export async function withNote<T>(hub: Hub, note: Note, run: () => Promise<T>): 
   };
   // It must keep nobody from going back.
   await write().catch(logFailure("Noting a restore"));
-  let isSettled = true;
+  let isTold = true;
   try {
     return await run();
   } catch (error) {
-    isSettled = !(error instanceof UnrecordedRestore) || error.isTold;
-    throw error;
+    if (!(error instanceof Untold)) throw error;
+    isTold = false;
+    throw error.cause;
   } finally {
-    if (isSettled) await rm(file, { force: true }).catch(logFailure("Removing the note of a restore"));
+    if (isTold) await rm(file, { force: true }).catch(logFailure("Removing the note of a restore"));
   }
 }
 
@@ -68,7 +74,7 @@ export async function tellRestored(
   try {
     hub.commit({ ...restoring, after, files, afterTree });
   } catch (error) {
-    throw new UnrecordedRestore(error, files, false);
+    throw new Untold(new UnrecordedRestore(error, files));
   }
 }
 
