@@ -58,8 +58,7 @@ export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): Judge
     last: resultOutcome(result, setup ? ownStale(setup, result, em) : boardChanged(result, em)),
   });
   const own = setups.map((setup) => ({ setup, result: rfResult(setup, em) }));
-  // A Match leaves its network's parts out, which tells nothing of the board as it is.
-  const alone = [...em.results, ...em.antennas.filter(({ omit }) => !omit)].filter(
+  const alone = [...em.results, ...em.antennas.filter((each) => !isBare(each))].filter(
     (each) => !own.some(({ result }) => result === each),
   );
   return [
@@ -67,6 +66,10 @@ export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): Judge
     ...alone.map((each) => judged(each)),
   ];
 }
+
+/** Whether parts were left out, as a Match leaves its network's out: that tells nothing of the board as it is. */
+const isBare = ({ omit, antenna, feed }: AntennaResult): boolean =>
+  omit !== undefined || antenna.endsWith(` at ${feed}`); // older versions kept only the name
 
 /** The latest check of the setup's net or antenna, whoever asked for it. */
 export function rfResult({ kind, net, footprint }: RfSetup, em: EmProjectStatus | null): RfResult | null {

@@ -9,7 +9,7 @@ import {
   feedKeyOf,
 } from "@gavrovesk/hub/em/requests";
 import { rfKey, rfMatchRequest, rfOwnKey, rfRequest, setupFor, setupsWithKey, sweepFor } from "@gavrovesk/hub/sim/rf";
-import { rfRow } from "@gavrovesk/hub/sim/rfrows";
+import { judgedRf, rfRow } from "@gavrovesk/hub/sim/rfrows";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { EmProjectStatus, SetupResults } from "@gavrovesk/protocol/wire/em";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
@@ -111,4 +111,15 @@ test("a setup's row goes stale with the board or the setup, and shows a run on i
     tune: { blocked: "footprint" },
     match: { blocked: "analysis" },
   });
+});
+
+test("an antenna solved for a Match, without its network's parts, counts for no check of the board", () => {
+  const solved = { kind: "antenna", status: "warning", band: { s11: -2 }, feed: "L1.2" };
+  const antennas = [
+    { ...solved, antenna: "AE1" },
+    { ...solved, antenna: "AE1 at L1.2", omit: ["L1"] },
+    { ...solved, antenna: "AE2 at L1.2" }, // as older versions kept it
+  ];
+  const judged = judgedRf([], { results: [], antennas } as unknown as EmProjectStatus);
+  expect(judged).toMatchObject([{ name: "AE1", failed: true }]);
 });
