@@ -178,16 +178,13 @@ export class FabOutputs {
     const { root, reading, boardError, basis } = read;
     const current = await currentProfile(root, basis);
     const fab = fabOf(current.profile.fab);
+    const leaveOff = tidyRefs((await readFabSettings(root, fab)).outputs.leaveOff);
+    const bought = reading?.parts.filter(({ ref }) => !leaveOff.includes(ref)) ?? [];
     return {
       ...current,
       board: basis.board,
       boardError,
-      findings: profileFindings(
-        current.profile,
-        basis.board,
-        reading?.bottom,
-        withoutNumber(reading?.parts ?? [], fab),
-      ),
+      findings: profileFindings(current.profile, basis.board, reading?.bottom, withoutNumber(bought, fab)),
       fab: { ...fabSummary(fab), call: fab.call },
       options: profileOptions(fab),
     } satisfies ProfileStatus;

@@ -13,7 +13,7 @@ import { handlers } from "@gavrovesk/hub/handlers";
 import { applyPatch, defaultSettings, readPanelFile } from "@gavrovesk/hub/panel/settings";
 import { dataPath } from "@gavrovesk/hub/shipped/data";
 import type { BoardStackup } from "@gavrovesk/protocol/stackup";
-import type { BoardFab, FabProfile } from "@gavrovesk/protocol/wire/fab";
+import type { BoardFab, FabProfile, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
 import { describe, expect, it } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { stage } from "../hub/stage.js";
@@ -233,6 +233,20 @@ describe("the settings files", () => {
       outputs: { leaveOff: ["R2", "R10"], rotations: { A: 90 }, folder: { board: "a", panel: "b" } },
     });
     await expect(ask("fab.set", { leaveOff: "R1" })).rejects.toThrow("leaveOff: ");
+  });
+
+  it("a part on the leave-off list lacks no number", async () => {
+    const { hub, projectId, root } = await stage({ watch: false });
+    const ask = (method: string, patch?: object) => handlers(hub).get(method)!({ projectId, patch }, {});
+    const parts = ["R1", "R2"].map(
+      (ref) => `(footprint "L:R" (layer "F.Cu") (at 0 0) (attr through_hole) (property "Reference" "${ref}"))`,
+    );
+    const layers = '(layers (0 "F.Cu" signal) (2 "B.Cu" signal))';
+    writeFileSync(join(root, "amp.kicad_pcb"), `(kicad_pcb (version 20260206) ${layers} ${parts.join(" ")})`);
+    await ask("fab.setProfile", { fab: "jlcpcb", assembly: { type: "standard" } });
+    await ask("fab.set", { leaveOff: ["R1"] });
+    const { findings } = (await ask("fab.profile")) as ProfileStatus;
+    expect(findings.map(({ text }) => text)).toContainEqual(expect.stringMatching(/: 1 part without one .*\(R2\)/));
   });
 
   it("a panel's defaults reach the fab's least size, and a cut brings its spacing and tabs", () => {
