@@ -154,7 +154,7 @@ export class Kicads {
 
 export type Register = Pick<Kicads, "all" | "current" | "forBoard" | "named" | "refresh" | "onChange">;
 
-export const noKicad = () => new CodedError("no-kicad", NO_KICAD_CLI);
+export const noKicad = (message = NO_KICAD_CLI) => new CodedError("no-kicad", message);
 
 /** For a hub that does without KiCad. */
 export const NO_KICADS: Register = {

@@ -3,13 +3,12 @@
 
 import { createHash } from "node:crypto";
 import { dirname, join, resolve } from "node:path";
-import { CodedError } from "@gavrovesk/protocol/failure";
 import { recordOf } from "@gavrovesk/protocol/json";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { addFile, readOrNull, sha256, statOrNull } from "../files.js";
 import { listSchematics } from "../kicad/designs.js";
 import { type ProjectFile, projectVars, readProject } from "../kicad/project.js";
-import { keyOf } from "../kicad/register.js";
+import { keyOf, noKicad } from "../kicad/register.js";
 import { exportSpice } from "./export.js";
 import type { SimServiceHost } from "./host.js";
 import { libraryPath } from "./models.js";
@@ -57,7 +56,7 @@ export class Circuits {
     const { sch, pro } = design;
     const kicad = await this.#host.kicad();
     if (sch === null) throw new Error("This design has no schematic to simulate.");
-    if (kicad === null) throw new CodedError("no-kicad", "kicad-cli not found. Install KiCad 9 or later.");
+    if (kicad === null) throw noKicad("kicad-cli not found. Install KiCad 9 or later.");
     const sha = (await schematicSha(root, design))!;
     const settings = await readOrNull(join(root, pro)).catch(() => null);
     const key = sha256([keyOf(kicad), pro, sha256(settings ?? ""), sha].join("\0"));
