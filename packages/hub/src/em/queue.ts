@@ -75,7 +75,7 @@ export class EmQueue {
       return other.job as Promise<Result>;
     }
     if (other)
-      return Promise.reject(new RunInTheWay(`A check of ${other.net} is running for this project; cancel it first.`));
+      return Promise.reject(new RunInTheWay(`A check of ${other.net} is running for this project`, "cancel it first"));
 
     const handle = this.#runs.start(projectId, "rf", setupId ?? "", EM_STEPS[kind], kind === "tune" ? kind : analysis);
     // Setups that can't be read leave the check without one.

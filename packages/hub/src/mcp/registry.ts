@@ -5,7 +5,6 @@ import type { CallToolResult, McpServer, ServerContext } from "@modelcontextprot
 import type { z } from "zod";
 import { refusalOf } from "../hub/core.js";
 import type { Hub } from "../hub.js";
-import { RunInTheWay } from "../sim/runs.js";
 import { fail } from "./answers.js";
 import { asListed } from "./listed.js";
 import { ON_DEMAND, TOOL_NAMES } from "./names.js";
@@ -49,9 +48,6 @@ export const tool =
     );
   };
 
-const HOW_TO_STOP =
-  "No tool stops it: wait for it with the call that started it, or ask the person to press Stop (a check’s is in Layout › RF, with its part or net picked; a thermal solve’s in Simulate).";
-
 type Register<Schema> = (
   name: string,
   config: { inputSchema: Schema; _meta?: Record<string, unknown> },
@@ -70,8 +66,7 @@ export function asChat(server: McpServer, { hub, threadId }: ToolContext): McpSe
       try {
         return await withPulse(request, () => hub.asChat(threadId, () => run(input, request)));
       } catch (error) {
-        const reason = refusalOf(name, error);
-        return fail(error instanceof RunInTheWay ? `${reason} ${HOW_TO_STOP}` : reason);
+        return fail(refusalOf(name, error));
       }
     });
   };

@@ -5,9 +5,10 @@ import { kindOf } from "@gavrovesk/protocol/sim/document";
 import type { McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import { setupOpSchema } from "../sim/model/ops.js";
+import { RunInTheWay } from "../sim/runs.js";
 import { StackupError } from "../thermal/stack.js";
 import { within } from "../within.js";
-import { fail, text } from "./answers.js";
+import { fail, inTheWay, text } from "./answers.js";
 import { byAgent, projectOf } from "./design.js";
 import { READS, type ToolContext, tool, WRITES } from "./registry.js";
 import { describeEdit } from "./sim-tools/describe.js";
@@ -63,6 +64,7 @@ const run = tool(
       const latest = await thermal.result(projectId, id);
       return text(describeThermal(done, name, latest?.result.id === done.id && latest.stale));
     } catch (error) {
+      if (error instanceof RunInTheWay) return inTheWay(error, "in Simulate");
       if (!(error instanceof StackupError)) throw error;
       return fail(`${error.message} Or set it with pcb_edit {ops: [{op: "stackup", count: ${error.layers}}]}.`);
     } finally {

@@ -9,8 +9,15 @@ const EVERY_MS = 250;
 /** The progress is a copy, and null once the run has ended. */
 export type TellRun = (projectId: string, runId: string, progress: RunProgress | null) => void;
 
-/** Another analysis of the project is under way, and only the person can stop it. */
-export class RunInTheWay extends Error {}
+/** Another analysis of the project is under way. Only the person can stop it, so an agent is told just what runs. */
+export class RunInTheWay extends Error {
+  readonly running: string;
+
+  constructor(running: string, wayOut: string) {
+    super(`${running}; ${wayOut}.`);
+    this.running = running;
+  }
+}
 
 export type RunSteps = readonly (readonly [id: string, label: string])[];
 

@@ -44,7 +44,7 @@ export class ThermalService {
     const running = this.#running.get(projectId);
     if (running?.caseId === caseId) return running.solve;
     if (running)
-      return Promise.reject(new RunInTheWay(`${running.caseId} is solving for this project; stop it first.`));
+      return Promise.reject(new RunInTheWay(`${running.caseId} is solving for this project`, "stop it first"));
     const stop = new AbortController();
     const before = this.#chain;
     const solve = this.#told(projectId, caseId, context, before, stop.signal).finally(() =>

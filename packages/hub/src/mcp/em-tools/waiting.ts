@@ -7,8 +7,9 @@ import type { CallToolResult, ServerContext } from "@modelcontextprotocol/server
 import { patienceMs } from "../../em/check.js";
 import type { EmService } from "../../em/service.js";
 import { EmMissing } from "../../em/solver.js";
+import { RunInTheWay } from "../../sim/runs.js";
 import { within } from "../../within.js";
-import { fail, text } from "../answers.js";
+import { fail, inTheWay, text } from "../answers.js";
 import { projectOf } from "../design.js";
 import { progressLine } from "../progress.js";
 import type { ToolContext } from "../registry.js";
@@ -63,6 +64,7 @@ export async function longCall(
     return await run(call);
   } catch (error) {
     if (error instanceof EmMissing && error.status.state === "missing") return fail(`${error.message} ${INSTALL_HINT}`);
+    if (error instanceof RunInTheWay) return inTheWay(error, "in Layout › RF, with its part or net picked");
     throw error;
   } finally {
     unfollow();
