@@ -7,7 +7,7 @@ import { isInNeck } from "@gavrovesk/kicad/route";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import type { PlaneProblem } from "@gavrovesk/protocol/wire/impedance";
-import { isByLand } from "../layout/checks/routing/lands.js";
+import { isLaunch } from "../layout/checks/routing/lands.js";
 import { isGround } from "../layout/checks/routing/planes.js";
 import { heightBetween, type Planes } from "./planes.js";
 import { runsBy } from "./runs.js";
@@ -61,7 +61,7 @@ export function samplesOf(around: Surroundings, route: NetRoute, partner: NetRou
   const partnerChords = (partner?.path ?? []).flatMap(({ pts, layer }) => chords(pts).map((ends) => ({ ends, layer })));
   return [...cuts(route)].map(({ step, ...cut }, i, all) => {
     const { at, layer, w } = cut;
-    const launch = routes.some((one) => isLaunch(one, cut)) || isInNeck([at], w, width, route.pads);
+    const launch = routes.some((one) => isLaunch(one, at, layer)) || isInNeck([at], w, width, route.pads);
     const beside = nearestChord(partnerChords, cut);
     const s = beside && beside.distance - w;
     const sides = beside && s! < NEAR * w ? [awayFrom(beside.start, cut)] : [1, -1];
@@ -87,7 +87,7 @@ export function partnerFaults(
 ) {
   const told = samples.filter(({ problem }) => problem !== null);
   const walked = [...cuts(partner)].map((cut, i, all) => {
-    const launch = [route, partner].some((one) => isLaunch(one, cut));
+    const launch = [route, partner].some((one) => isLaunch(one, cut.at, cut.layer));
     return { at: cut.at, problem: references(around, cut, launch, all[i - 1]).problem };
   });
   return runsBy(walked, ({ problem }) => String(problem !== null)).flatMap((run) => {
@@ -124,10 +124,6 @@ const walked = ({ pts }: NetPiece, from: Point) =>
   distance(pts.at(-1)!, from) < distance(pts[0]!, from) ? pts.toReversed() : pts;
 
 const chords = (pts: readonly Point[]) => pts.slice(1).map((b, i): [Point, Point] => [pts[i]!, b]);
-
-const isLaunch = ({ pads, vias }: NetRoute, { at, layer }: Cut) =>
-  pads.some((pad) => pad.layers.includes(layer) && isByLand(at, pad.at, Math.max(...pad.size))) ||
-  vias.some(({ points, width }) => isByLand(at, points[0]!, width));
 
 const bothSides = ({ at: [x, y], normal: [nx, ny] }: Cut, by: number): Point[] => [
   [x + nx * by, y + ny * by],

@@ -6,6 +6,8 @@ import { round2, round3 } from "@gavrovesk/protocol/rounding";
 import type { ControlledLine, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { runsBy } from "./runs.js";
 
+type Target = Pick<ControlledLine, "target">;
+
 /** A shorter stretch is a small discontinuity whatever its impedance, and gets a note at most. */
 export const isLong = ({ length }: Pick<SectionReport, "length">): boolean => length >= 1;
 
@@ -13,15 +15,15 @@ export const isLong = ({ length }: Pick<SectionReport, "length">): boolean => le
 export const isRunning = ({ kind }: SectionReport): boolean => kind === "line" || kind === "coupled";
 
 /** Whether an impedance is further from the target than so many times its tolerance. */
-export const misses = (z: number, { target }: ControlledLine, times = 1) =>
+export const misses = (z: number, { target }: Target, times = 1) =>
   target !== null && Math.abs(z - target.ohms) > times * target.tolerance * target.ohms;
 
 /** The sections, with one in place of each stretch. */
-export const stretchesOf = (line: ControlledLine, sections: readonly SectionReport[]): SectionReport[] =>
+export const stretchesOf = <Section extends SectionReport>(line: Target, sections: readonly Section[]): Section[] =>
   runsBy(sections, (section) => faultOf(line, section)).map((run) => (run.length > 1 ? asOne(run) : run[0]!));
 
 /** Null for a section that stands alone. */
-function faultOf(line: ControlledLine, section: SectionReport): string | null {
+function faultOf(line: Target, section: SectionReport): string | null {
   const { layer, refs, kind, structure, z, problem } = section;
   if (problem !== null) return `reference ${layer} ${refs}`;
   if (z === null) return `unsolved ${layer} ${kind} ${structure}`;
@@ -29,7 +31,7 @@ function faultOf(line: ControlledLine, section: SectionReport): string | null {
   return `${z > line.target!.ohms ? "high" : "low"} ${layer} ${kind}`;
 }
 
-function asOne(run: readonly SectionReport[]): SectionReport {
+function asOne<Section extends SectionReport>(run: readonly Section[]): Section {
   const length = run.reduce((sum, section) => sum + section.length, 0);
   const mean = (key: "z" | "s", round: (value: number) => number) =>
     length === 0 || run.some((section) => section[key] === null)

@@ -213,6 +213,11 @@ describe("Steps of the routing plan", () => {
       routing: [{ state: "done", impedance: [expect.stringMatching(/^RF: (49|50)\.\d Ω \(target 50 Ω ±10%\)$/)] }],
     });
     expect(drawn(line(1.2)).routing[0]!.state, "all of it within its pads").toBe("done");
+    const short = boardOf(track("RF", "0 0", "0.8 0", { width: 0.15 }), plane, STACKUP);
+    expect(drawn(short).routing[0], "measured, and too short to judge").toMatchObject({
+      state: "done",
+      impedance: [expect.stringContaining("too short to judge")],
+    });
     expect(drawn(line(10, STACKUP)).refuse).toBe(
       "Not done: RF has no reference plane under it on In1.Cu. Nothing was written.",
     );

@@ -32,6 +32,13 @@ const ENDS = [
   part("J1", "20 0", ["A", "0 0", 0.2], ["B", "0 0.5", 0.2]),
 ];
 const LINE = track("A", "0 0", "20 0", { width: 0.3 });
+/** Its copper reaches from 6 to 10, its anchor is small. */
+const DRAWN = part("U2", "8 0", [
+  "A",
+  "0 0",
+  0.2,
+  'smd custom (layers "F.Cu") (primitives (gr_rect (start -2 -1) (end 2 1) (width 0) (fill yes)))',
+]);
 const EDGE = `(gr_rect (start -5 -5) (end 25 5) (layer "Edge.Cuts"))`;
 const plane = (layer: string, x1 = -5, x2 = 25, net = "GND") => filled(net, layer, "", x1, -5, x2, 5);
 
@@ -60,6 +67,12 @@ describe("the check of routed lines", () => {
       [LINE, plane("In1.Cu", -5, 10), plane("In1.Cu", 11), plane("In2.Cu")],
       ["microstrip In1.Cu", "microstrip In2.Cu", "microstrip In1.Cu"],
       ["A crosses a void in In1.Cu's plane at 10.13, 0 (its reference falls to In2.Cu)."],
+    ],
+    [
+      "a slot under a drawn pad on it",
+      [LINE, DRAWN, plane("In1.Cu", -5, 7), plane("In1.Cu", 9)],
+      ["microstrip In1.Cu", "microstrip In1.Cu"],
+      [],
     ],
     ["a supply's plane", [EDGE, LINE, plane("In1.Cu", -5, 25, "+3V3")], ["microstrip In1.Cu"], []],
     [

@@ -38,6 +38,24 @@ describe("A controlled line", () => {
     expect(said([RF], PLANE, part("U1", "0 0", ["RF", "0 0", 0.5]), neck("3 0"), rest).join()).toContain("twice");
   });
 
+  /** Tracks along x; a narrow one has over 70 Ω. */
+  const pieces = (...ends: [to: number, width: number][]) =>
+    ends.map(([to, width], i) => track("RF", `${ends[i - 1]?.[0] ?? 0} 0`, `${to} 0`, { width }));
+  const [WIDE, NARROW] = [0.35, 0.15];
+  const pad = (size: number) => part("J1", "0 0", ["RF", "0 0", size, 'smd rect (layers "F&B.Cu")']);
+  const far = expect.stringMatching(/^error RF: RF: .* beyond twice the tolerance\.$/);
+
+  // biome-ignore format: a table
+  it.each<[string, string[], ...string[]]>([
+    ["short pieces apart", pieces([3, WIDE], [3.6, NARROW], [6, WIDE], [6.6, NARROW], [9, WIDE])],
+    ["short pieces round a jog", pieces([3, WIDE], [3.6, NARROW], [3.8, NARROW], [4.4, NARROW], [9, WIDE]), far],
+    ["nothing but a short piece", pieces([0.8, NARROW]), expect.stringMatching(/^skipped: RF: \d\d\.\d Ω measured; target 50 Ω ±10%, but what is off is too short to judge\.$/)],
+    ["a narrow piece by a large pad", [pad(4), ...pieces([5, NARROW], [10, WIDE])]],
+    ["a narrow piece that leaves its pad", [pad(1), ...pieces([5, NARROW], [10, WIDE])], far],
+  ])("is judged by its stretches: %s", (_, items, ...expected) => {
+    expect(said([RF], PLANE, ...items)).toEqual(expected);
+  });
+
   it("is not judged by what lies by its pads, as the check of routed lines does not", async () => {
     const pads = [part("L3", "0 0", ["RF", "0 0", 0.6]), part("U4", "0 1.4", ["RF", "0 0", 0.25])];
     const neck = [track("RF", "0 0", "0 0.51", { width: 0.9 }), track("RF", "0 0.51", "0 1.4", { width: 0.25 })];
@@ -77,9 +95,13 @@ describe("A controlled line", () => {
     expect(said([RF], ...split(5.2))).toEqual(["error RF: RF crosses from VEE to VCC in In1.Cu's plane at 5.5, 0."]);
   });
 
-  it("may cross the plane's clearance round its own through-hole pad", () => {
+  it("may cross the hole in the plane at its own pad", () => {
     const jack = part("J1", "0 0", ["RF", "0 0", 1.5, THROUGH]);
     expect(said([RF], jack, filled("GND", "In1.Cu", "plane", 1.1, -5, 15, 5), line(0.35))).toEqual([]);
+    const flat = (size: number) => part("J1", "0 0", ["RF", "0 0", size]);
+    const cutOut = filled("GND", "In1.Cu", "plane", 1.4, -5, 15, 5);
+    expect(said([RF], flat(1), cutOut, line(0.35))).toEqual([]);
+    expect(said([RF], flat(0.5), cutOut, line(0.35)).join()).toContain("crosses a void in In1.Cu's plane at 1, 0");
   });
 
   it("is coplanar with ground close beside it", () => {

@@ -1,13 +1,13 @@
 // Whether ground vias fence an RF feed on both sides (LW-603).
 
 import { segmentDistance } from "@gavrovesk/kicad/board";
-import { greatest, groupBy } from "@gavrovesk/protocol/lists";
+import { greatest } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { boardStack } from "../../stack.js";
 import { frequenciesIn, wavelength } from "../radio.js";
 import type { Verdicts } from "../verdicts.js";
 import { mm, tenths } from "../words.js";
-import { along, endKey, groundVias, type Routed, type Seg } from "./nets.js";
+import { along, groundVias, heading, type Routed, runsOf, type Seg } from "./nets.js";
 
 /** A via belongs to the fence within so many mm of the line, and so many beyond a piece's end. */
 const BESIDE = 2;
@@ -37,33 +37,6 @@ export function rfFences(out: Verdicts, { board, nets }: Routed) {
       );
     else out.fact(`Fence ${name}`, `largest gap ${mm(gap)} ≤ λG/10 ${tenths(limit)}`);
   }
-}
-
-const reversed = (seg: Seg): Seg => ({ ...seg, a: seg.b, b: seg.a });
-
-const heading = ({ a, b, length }: Seg): Point => [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
-
-/** The pieces joined end to end, all of a run pointing one way. At a branch a run goes on as straight as it can. */
-function runsOf(segs: readonly Seg[]): Seg[][] {
-  const left = new Set(segs.filter(({ length }) => length > 0).sort((p, q) => q.length - p.length));
-  const ends = [...left].flatMap((seg) => [seg, reversed(seg)].map((leaving) => ({ seg, leaving })));
-  const leavingAt = groupBy(ends, ({ leaving }) => endKey(leaving.a));
-  const onward = (from: Seg): Seg[] => {
-    const run = [from];
-    for (const last of run) {
-      const [x, y] = heading(last);
-      const open = leavingAt.get(endKey(last.b))!.filter(({ seg }) => left.has(seg));
-      const next = greatest(open, ({ leaving }) => x * heading(leaving)[0] + y * heading(leaving)[1]);
-      if (next && left.delete(next.seg)) run.push(next.leaving);
-    }
-    return run.slice(1);
-  };
-  const runs: Seg[][] = [];
-  for (const seg of left) {
-    left.delete(seg);
-    runs.push([...onward(reversed(seg)).map(reversed).reverse(), seg, ...onward(seg)]);
-  }
-  return runs;
 }
 
 /** The stretches of one side between its vias and the run's ends, each with its start. */

@@ -2,6 +2,7 @@
 // the hole that a plane leaves round a via is there for the net itself.
 
 import { type BoardFile, type CopperShape, shapeDistance } from "@gavrovesk/kicad/board";
+import type { NetCopper } from "@gavrovesk/kicad/netpath";
 import { boxOfShape, padsOf } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
@@ -28,8 +29,16 @@ interface Land {
 /** A launch reaches so many times its pad's or via's size from the centre. */
 const LAUNCH = 1.5;
 
-/** Whether a place on a line belongs to the launch at a pad or via, whose impedance is not the line's. */
-export const isByLand = (place: Point, land: Point, size: number): boolean => distance(place, land) < LAUNCH * size;
+const isByLand = (place: Point, land: Point, size: number): boolean => distance(place, land) < LAUNCH * size;
+
+/** Whether a place on a line belongs to the launch at one of its pads or vias, whose impedance is not the line's. */
+export const isLaunch = ({ pads, vias }: Pick<NetCopper, "pads" | "vias">, place: Point, layer: string): boolean =>
+  pads.some(
+    ({ at, size, shape, layers }) =>
+      layers.includes(layer) &&
+      // A drawn pad's size is only that of its anchor.
+      (isByLand(place, at, Math.max(...size)) || shapeDistance(shape, place) === 0),
+  ) || vias.some(({ points, width }) => isByLand(place, points[0]!, width));
 
 /** Each net's pads with the shape of their copper. */
 export const padCopper = once((board: BoardFile) => groupBy(padsOf(board), ({ net }) => net));

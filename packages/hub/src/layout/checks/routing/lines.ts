@@ -2,13 +2,15 @@
 // distance from the plane's edge (LW-613). An error of LW-602 refuses the board edit that drew the line.
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
-import { type NetPad, netRoute } from "@gavrovesk/kicad/netpath";
+import { type NetPad, netCopper, netRoute } from "@gavrovesk/kicad/netpath";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
-import { isLong } from "../../../impedance/stretches.js";
+import type { SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import { runsBy } from "../../../impedance/runs.js";
+import { isLong, misses, stretchesOf } from "../../../impedance/stretches.js";
 import { isOnlyReported, prefixOf } from "../../classify.js";
 import type { ClassRow } from "../../model.js";
 import { rule } from "../../rules.js";
@@ -17,8 +19,19 @@ import { boardStack } from "../../stack.js";
 import { copperByNet, tlineStack } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, spot, targetText } from "../words.js";
-import { isByLand, type Lands, landsOf } from "./lands.js";
-import { along, copperOf, isFast, lengthOf, type NetCopper, neckTest, type Routed, type Seg, samples } from "./nets.js";
+import { isLaunch, type Lands, landsOf } from "./lands.js";
+import {
+  along,
+  copperOf,
+  isFast,
+  lengthOf,
+  type NetCopper,
+  neckTest,
+  type Routed,
+  runsOf,
+  type Seg,
+  samples,
+} from "./nets.js";
 import { isGround, isPlane, type Plane, planesOf, referenceLayers, referencesOf } from "./planes.js";
 
 // In mm.
@@ -43,9 +56,10 @@ interface Fault {
   at: Point;
 }
 
-/** A piece of a line with its points that are clear of the line's own pads and vias. */
+/** What of a piece of a line lies in a launch, or clear of all, with points on it. Its ends are the whole piece's. */
 interface Section extends Seg {
   points: Point[];
+  launch: boolean;
 }
 
 type Planes = (layer: string) => Plane | null;
@@ -67,11 +81,11 @@ export function impedances(out: Verdicts, routed: Routed) {
     for (const name of pair ?? []) handled.add(name);
     const partner = pair && copperOf(board, pair[0] === net.name ? pair[1] : pair[0]);
     const label = pair?.join("/") ?? net.name;
-    const lands = landsOf(board, ...(pair ?? [net.name]));
-    const sections = sectionsOf(net.segs, lands);
+    const cut = cutter(board, net, partner);
+    const beside = partner ? partner.segs.flatMap(cutter(board, partner, net)) : [];
 
     let found: Fault | Measured[] | null = null;
-    for (const section of [...sections, ...sectionsOf(partner?.segs ?? [], lands)])
+    for (const section of running([...net.segs.flatMap(cut), ...beside]))
       found ??= lostReference(section, layers, references);
     if (found) for (const name of pair ?? [net.name]) routed.astray.add(name);
     // The first track of a pair is written before there is a gap to measure.
@@ -82,7 +96,7 @@ export function impedances(out: Verdicts, routed: Routed) {
       out.hit("LW-602", label, `${label} is in no pair of ${id}, whose target is differential; it is not measured.`, {
         severity: "warning",
       });
-    else if (!found && stack) found = measure(sections, net, partner, { board, stack, layers, grounds });
+    else if (!found && stack) found = measure(net, partner, cut, target!, { stack, layers, grounds });
 
     const most = isOnlyReported(pair ?? []) ? { severity: "info" as const } : {};
     if (Array.isArray(found)) tellImpedance(out, label, found, target!, most);
@@ -93,37 +107,37 @@ export function impedances(out: Verdicts, routed: Routed) {
 /** How much track a net has, and how much of it is clear enough of its pads to be measured, in mm. */
 export function measurable(board: BoardFile, name: string): { copper: number; measurable: number } {
   const net = copperOf(board, name);
-  const clear = runningOf(board, net, sectionsOf(net.segs, landsOf(board, name)));
-  return { copper: lengthOf(net.segs), measurable: isLong({ length: lengthOf(clear) }) ? lengthOf(clear) : 0 };
+  const clear = lengthOf(running(net.segs.flatMap(cutter(board, net))));
+  return { copper: lengthOf(net.segs), measurable: isLong({ length: clear }) ? clear : 0 };
 }
 
-/** The sections without the launches at pads and vias, and without necks: as long as what is left of them. */
-function runningOf(board: BoardFile, net: NetCopper, sections: readonly Section[], partner?: NetCopper): Section[] {
+const running = (sections: readonly Section[]) => sections.filter(({ launch }) => !launch);
+
+/**
+ * Cuts a net's pieces where a launch begins: by a pad or via of the net or of its pair's other one, in a hole that planes
+ * leave round those, or in a neck. Jogs are left out.
+ */
+function cutter(board: BoardFile, net: NetCopper, partner?: NetCopper): (seg: Seg) => Section[] {
+  const names = [net.name, ...(partner ? [partner.name] : [])];
+  const lands = landsOf(board, ...names);
+  const lines = names.map((name) => netCopper(board, copperByNet(board).get(name) ?? [], name));
   const isNeck = neckTest(board, net);
-  const lines = partner ? [net, partner] : [net];
-  const isLaunch = (place: Point, layer: string) =>
-    lines.some(
-      ({ pads, vias }) =>
-        vias.some(({ at, size }) => isByLand(place, at, size)) ||
-        pads.some(({ at, size, layers }) => isOn(layers, layer) && isByLand(place, at, Math.max(...size))),
-    );
-  return sections.flatMap((section) => {
-    const points = isNeck(section) ? [] : section.points.filter((place) => !isLaunch(place, section.layer));
-    const length = (section.length * points.length) / samples(section, STEP).length;
-    return points.length > 0 ? { ...section, points, length } : [];
-  });
-}
-
-const isOn = (layers: readonly string[], layer: string) => layers.includes(layer) || layers.includes("*.Cu");
-
-function sectionsOf(segs: readonly Seg[], lands: Lands): Section[] {
-  return segs
-    .filter(({ length }) => length >= SHORTEST)
-    .map((seg) => ({
+  return (seg) => {
+    if (seg.length < SHORTEST) return [];
+    const inNeck = isNeck(seg);
+    const isOff = (at: Point) =>
+      inNeck ||
+      lands.cutOut(at) ||
+      lands.hold(at, seg.layer, PAD_MARGIN) ||
+      lines.some((line) => isLaunch(line, at, seg.layer));
+    const places = samples(seg, STEP).map((at) => ({ at, launch: isOff(at) }));
+    return runsBy(places, ({ launch }) => `${launch}`).map((run) => ({
       ...seg,
-      points: samples(seg, STEP).filter((at) => !lands.cutOut(at) && !lands.hold(at, seg.layer, PAD_MARGIN)),
-    }))
-    .filter(({ points }) => points.length > 0);
+      length: (seg.length * run.length) / places.length,
+      points: run.map(({ at }) => at),
+      launch: run[0]!.launch,
+    }));
+  };
 }
 
 function lostReference({ layer, points }: Section, layers: readonly string[], planes: Planes): Fault | null {
@@ -153,43 +167,67 @@ function lostReference({ layer, points }: Section, layers: readonly string[], pl
 const isPastSlit = (plane: Plane, before: Point | undefined, point: Point): boolean =>
   before !== undefined && plane.holds(before) && plane.holds(point) && plane.netAt(before) !== plane.netAt(point);
 
-interface Measured {
+interface Measured extends SectionReport {
   z: number;
-  /** How much of the line has it, in mm. */
-  length: number;
+  /** Where it was measured. */
   at: Point;
 }
 
-/** Each section at the middle of what runs clear; of a pair only those that keep the pair's gap. */
+type Target = NonNullable<ClassRow["target"]>;
+
+interface Around extends Pick<Routed, "layers"> {
+  stack: CalcLayer[];
+  grounds: Planes;
+}
+
+/** The stretches of a line that run clear of its launches; of a pair only those that keep its gap. */
 function measure(
-  sections: readonly Section[],
   net: NetCopper,
   partner: NetCopper | undefined,
-  { board, stack, layers, grounds }: Pick<Routed, "board" | "layers"> & { stack: CalcLayer[]; grounds: Planes },
+  cut: (seg: Seg) => Section[],
+  target: Target,
+  around: Around,
 ): Measured[] | Fault {
   const gaps = partner ? net.segs.filter(({ length }) => length >= GAP_PIECE).map((seg) => gapOf(seg, partner)) : [];
   const nominal = Math.min(...gaps.filter((gap) => gap > 0 && gap < WIDEST_GAP));
-  const measured: Measured[] = [];
-  for (const section of runningOf(board, net, sections, partner)) {
-    const { layer, width, length, points } = section;
-    const gap = partner && gapOf(section, partner);
-    if (gap !== undefined && !(Number.isFinite(nominal) && Math.abs(gap - nominal) <= 0.3 * nominal + 0.01)) continue;
-    const middle = along(section, 0.5);
-    const at = greatest(points, (point) => -distance(point, middle))!;
-    const inner = referenceLayers(layers, layer).length === 2;
-    const edge = inner ? undefined : grounds(layer)?.edgeFrom(at, (COPLANAR_WIDTHS + 0.5) * width);
-    const beside = (edge ?? Number.POSITIVE_INFINITY) - width / 2;
-    const coplanar = beside < COPLANAR_WIDTHS * width;
-    const structure = structureOf({ inner, coplanar, pair: gap !== undefined });
-    const [w, s, g] = [round3(width), gap && round3(gap), coplanar ? round3(beside) : undefined];
-    const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g });
-    if (z === null) {
-      const size = `${w} mm${s === undefined ? "" : `, gap ${s} mm`}`;
-      return { text: `could not be solved as ${structure} on ${layer} at ${spot(at)} (${size})`, at };
+  const keepsGap = (gap: number) => Number.isFinite(nominal) && Math.abs(gap - nominal) <= 0.3 * nominal + 0.01;
+  const isMeasured = (section: Section) => !section.launch && (!partner || keepsGap(gapOf(section, partner)));
+  const stretches: Measured[] = [];
+  for (const run of runsOf(net.segs).flatMap((run) => runsBy(run.flatMap(cut), (each) => `${isMeasured(each)}`))) {
+    if (!isMeasured(run[0]!)) continue;
+    const measured: Measured[] = [];
+    for (const section of run) {
+      const found = measureSection(section, partner && gapOf(section, partner), around);
+      if ("text" in found) return found;
+      measured.push(found);
     }
-    measured.push({ z, at, length });
+    stretches.push(...stretchesOf({ target }, measured));
   }
-  return measured;
+  return stretches;
+}
+
+/** At its middle. */
+function measureSection(
+  { layer, width, length, points }: Section,
+  gap: number | undefined,
+  { stack, layers, grounds }: Around,
+): Measured | Fault {
+  const at = points[(points.length - 1) >> 1]!;
+  const refs = referenceLayers(layers, layer);
+  const inner = refs.length === 2;
+  const edge = inner ? undefined : grounds(layer)?.edgeFrom(at, (COPLANAR_WIDTHS + 0.5) * width);
+  const beside = (edge ?? Number.POSITIVE_INFINITY) - width / 2;
+  const coplanar = beside < COPLANAR_WIDTHS * width;
+  const structure = structureOf({ inner, coplanar, pair: gap !== undefined });
+  const [w, s, g] = [round3(width), gap && round3(gap), coplanar ? round3(beside) : undefined];
+  const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g });
+  if (z === null) {
+    const size = `${w} mm${s === undefined ? "" : `, gap ${s} mm`}`;
+    return { text: `could not be solved as ${structure} on ${layer} at ${spot(at)} (${size})`, at };
+  }
+  const kind = gap === undefined ? "line" : "coupled";
+  const ends = { from: points[0]!, to: points.at(-1)! };
+  return { at, layer, refs, structure, ...ends, length, w, s: s ?? null, g: g ?? null, kind, z, problem: null };
 }
 
 /** From a piece's middle to its partner on the same layer, edge to edge; infinite where the partner does not run. */
@@ -202,22 +240,24 @@ function gapOf(seg: Seg, partner: NetCopper): number {
 function tellImpedance(
   out: Verdicts,
   line: string,
-  measured: Measured[],
-  target: NonNullable<ClassRow["target"]>,
+  stretches: readonly Measured[],
+  target: Target,
   most: { severity?: "info" },
 ) {
-  const allowed = target.tolerance * target.ohms;
-  const beyond = (times: number) => measured.filter(({ z }) => Math.abs(z - target.ohms) > times * allowed);
-  const isFault = (off: readonly Measured[]) => isLong({ length: sum(off.map(({ length }) => length)) });
-  // A shorter piece is a small discontinuity, whatever its impedance.
-  const judged = isFault(beyond(1)) ? measured : measured.filter((each) => !beyond(1).includes(each));
+  if (stretches.length === 0) return out.skip("LW-602", `${line} has no section to measure.`);
+  const isOff = ({ z }: Measured, times?: number) => misses(z, { target }, times);
+  // A shorter stretch is a small discontinuity, whatever its impedance.
+  const judged = stretches.filter((each) => isLong(each) || !isOff(each));
   const worst = greatest(judged, ({ z }) => Math.abs(z - target.ohms));
-  if (!worst) return out.skip("LW-602", `${line} has no section to measure.`);
-  const values = judged.map(({ z }) => z);
+  const values = (worst ? judged : stretches).map(({ z }) => z);
   const range = [...new Set([Math.min(...values), Math.max(...values)].map((z) => z.toFixed(1)))].join("–");
   const text = `${line}: ${range} Ω measured; ${targetText(target)}`;
-  if (isFault(beyond(2))) out.hit("LW-602", line, `${text}, beyond twice the tolerance.`, { at: worst.at, ...most });
-  else if (isFault(beyond(1))) out.hit("LW-602", line, `${text}.`, { at: worst.at, severity: "warning", ...most });
+  if (!worst) {
+    out.skip("LW-602", `${text}, but what is off is too short to judge.`);
+    out.fact(`Impedance ${line}`, `${range} Ω, too short to judge (${targetText(target)})`, { line });
+  } else if (isOff(worst, 2))
+    out.hit("LW-602", line, `${text}, beyond twice the tolerance.`, { at: worst.at, ...most });
+  else if (isOff(worst)) out.hit("LW-602", line, `${text}.`, { at: worst.at, severity: "warning", ...most });
   else out.fact(`Impedance ${line}`, `${range} Ω (${targetText(target)})`, { line });
 }
 

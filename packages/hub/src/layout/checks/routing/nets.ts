@@ -2,7 +2,7 @@
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { type CopperItem, isInNeck } from "@gavrovesk/kicad/route";
-import { sortedNames, sum } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { isOnlyReported } from "../../classify.js";
 import type { ClassRow, LayoutRecord } from "../../model.js";
@@ -119,3 +119,30 @@ export function samples(seg: Seg, step: number): Point[] {
 
 /** The same for ends that meet, to 0.0001 mm. */
 export const endKey = ([x, y]: Point): string => `${Math.round(x * 1e4)} ${Math.round(y * 1e4)}`;
+
+const reversed = (seg: Seg): Seg => ({ ...seg, a: seg.b, b: seg.a });
+
+export const heading = ({ a, b, length }: Seg): Point => [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
+
+/** The pieces joined end to end, all of a run pointing one way. At a branch a run goes on as straight as it can. */
+export function runsOf(segs: readonly Seg[]): Seg[][] {
+  const left = new Set(segs.filter(({ length }) => length > 0).sort((p, q) => q.length - p.length));
+  const ends = [...left].flatMap((seg) => [seg, reversed(seg)].map((leaving) => ({ seg, leaving })));
+  const leavingAt = groupBy(ends, ({ leaving }) => endKey(leaving.a));
+  const onward = (from: Seg): Seg[] => {
+    const run = [from];
+    for (const last of run) {
+      const [x, y] = heading(last);
+      const open = leavingAt.get(endKey(last.b))!.filter(({ seg }) => left.has(seg));
+      const next = greatest(open, ({ leaving }) => x * heading(leaving)[0] + y * heading(leaving)[1]);
+      if (next && left.delete(next.seg)) run.push(next.leaving);
+    }
+    return run.slice(1);
+  };
+  const runs: Seg[][] = [];
+  for (const seg of left) {
+    left.delete(seg);
+    runs.push([...onward(reversed(seg)).map(reversed).reverse(), seg, ...onward(seg)]);
+  }
+  return runs;
+}
