@@ -5,6 +5,7 @@ import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { type ClearanceRules, copperItems, Obstacles, obstacles, SMD_VIA, stitchArea } from "@gavrovesk/kicad/route";
 import { fillHolds } from "@gavrovesk/kicad/spatial";
 import { planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { boxCorners } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { StitchOp } from "../design/pcbops.js";
 import { isExposed } from "./checks/routing/vias.js";
@@ -50,13 +51,8 @@ function lacking(board: BoardFile, spec: RouteStepSpec, group: string): HeatVias
       if (vias.filter(isIn).length > 1) return [];
       const size = geometry.get(net)?.via.size ?? 0;
       const [dx, dy] = half.map((length) => ((Math.floor((2 * length - size) / PITCH) + 1) * PITCH) / 2) as Point;
-      const corners = [
-        [-dx, -dy],
-        [dx, -dy],
-        [dx, dy],
-        [-dx, dy],
-      ] as const;
-      const area = corners.map(([x, y]): Point => [at[0] + x, at[1] + y]);
+      const [x, y] = at;
+      const area = boxCorners({ x1: x - dx, y1: y - dy, x2: x + dx, y2: y + dy });
       return [{ pad: `${ref}.${number}`, op: { op: "stitch", net, area, pitch: PITCH, group } }];
     });
   });
