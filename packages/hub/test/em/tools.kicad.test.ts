@@ -53,7 +53,7 @@ test("a feed is planned, solved while the agent comes back for it, and kept", as
   );
   await expect.poll(async () => (await status()).running?.stage).toBe("Coarser mesh: frequency 1 of 6");
   expect(await call("em_run", { ...FEED, margin: 2 })).toMatch(
-    /^✗ A check of \/RF is running for this project\. No tool stops it: wait for it/,
+    /^✗ A check of \/RF is running for this project\. No tool stops it: wait for it .* press Stop \(in Simulate › RF\)\.$/,
   );
   rmSync(hold);
   vi.stubEnv("GAVROVESK_EM_WAIT_MS", "800000");

@@ -37,6 +37,14 @@ export function ToolButton({ c, label = ICONS[c].label, title, on, children, ...
   );
 }
 
+/** At the end of a row that shows what runs. */
+export const StopButton = ({ onClick }: { onClick(): void }) => (
+  <button type="button" className="button sm end" onClick={onClick}>
+    <Icon c="stop" />
+    Stop
+  </button>
+);
+
 export interface AgentButtonProps {
   label?: string;
   title?: string;

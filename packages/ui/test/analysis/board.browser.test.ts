@@ -1,12 +1,12 @@
 // The analyses of a board: heat, impedance and RF, in the Simulate stage and beside the layout.
 
-import { readFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { THERMAL_RAMP } from "@gavrovesk/protocol/thermal";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
-import { pcbnew } from "../../../../testing/kicad.js";
+import { pcbnew, scratch } from "../../../../testing/kicad.js";
 import { makeRadio } from "../../../hub/test/em/radio.js";
 import { useStandIn } from "../../../hub/test/em/solver.js";
 import { camera, colorAt, openDesign, sharp } from "../design/page.js";
@@ -120,7 +120,9 @@ test("a routed pair is lit and framed, and the calculator finds the width for 50
 
 test("a feed and an antenna are solved, and the tuning is applied beside the board", async () => {
   const root = await makeRadio();
-  useStandIn();
+  const hold = join(scratch("solver"), "hold");
+  writeFileSync(hold, "");
+  useStandIn({ hold });
   const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => /^(GAVROVESK_EM|EMERGE)_/.test(name)));
   const { page, ask, projectId } = await openWorkbench({ root, stage: "simulate", env: env as Record<string, string> });
   const run = async () => {
@@ -128,6 +130,14 @@ test("a feed and an antenna are solved, and the tuning is applied beside the boa
     await page.getByText("Current", { exact: true }).waitFor();
   };
   await tab(page, "RF 0").click();
+  // As an agent's, which has no setup.
+  const check = ask("em.run", { projectId, request: { net: "/RF", sweep: { start: 2e9, stop: 3e9 } } });
+  const stopped = expect(check).rejects.toThrow("Stopped");
+  await page.getByRole("complementary").getByText("/RF", { exact: true }).waitFor();
+  await look(page, "rf-check");
+  await button(page, "Stop").click();
+  await stopped;
+  rmSync(hold);
   await button(page, "New setup").click();
   await page.getByRole("menuitem", { name: "Feed" }).click();
   await combo(page, "Net").selectOption("/RF");

@@ -64,7 +64,7 @@ export async function longCall(
     return await run(call);
   } catch (error) {
     if (error instanceof EmMissing && error.status.state === "missing") return fail(`${error.message} ${INSTALL_HINT}`);
-    if (error instanceof RunInTheWay) return inTheWay(error, "in Layout › RF, with its part or net picked");
+    if (error instanceof RunInTheWay) return inTheWay(error, "in Simulate › RF");
     throw error;
   } finally {
     unfollow();

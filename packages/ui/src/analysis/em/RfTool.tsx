@@ -8,7 +8,7 @@ import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { EmProjectStatus } from "@gavrovesk/protocol/wire/em";
 import { useEffect, useState } from "react";
 import { useAsk, useClient } from "../../client.js";
-import { classes, Icon, Loading, NetChip, RefChip, Segmented, Spinner, useDesign, useNow } from "../../kit.js";
+import { classes, Loading, NetChip, RefChip, Segmented, Spinner, StopButton, useDesign, useNow } from "../../kit.js";
 import { type Mark, resultMarks } from "../../lib/marks.js";
 import { secondsText } from "../../lib/numbers.js";
 import { antennaFigures, convergenceLabel, dbText, mhzRange, VERDICT_TONES } from "../../lib/rf/figures.js";
@@ -152,10 +152,7 @@ function Running(props: NonNullable<EmProjectStatus["running"]> & { own: boolean
     <div className="row small muted" title={own ? stage : `${unescapeNet(net)}: ${stage}`}>
       <Spinner />
       {secondsText(Math.max(0, now - since) / 1000)}
-      <button type="button" className="button sm end" onClick={onStop}>
-        <Icon c="stop" />
-        Stop
-      </button>
+      <StopButton onClick={onStop} />
     </div>
   );
 }

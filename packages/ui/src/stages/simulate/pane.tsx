@@ -16,6 +16,7 @@ import {
   MoreMenu,
   NewMenu,
   Spinner,
+  StopButton,
   useNow,
   useOnChange,
   useStable,
@@ -264,10 +265,7 @@ export function RunSteps({
             {rounded(memory.now / GIB, 1)} / {rounded(memory.limit / GIB, 1)} GB
           </span>
         )}
-        <button type="button" className="button sm end" onClick={onStop}>
-          <Icon c="stop" />
-          Stop
-        </button>
+        <StopButton onClick={onStop} />
       </div>
     </div>
   );

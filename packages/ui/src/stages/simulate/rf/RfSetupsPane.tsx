@@ -9,7 +9,16 @@ import { AntennaEmResult, LineEmResult, MatchResultView, TuneResultView } from "
 import { RangeLegend } from "../../../analysis/RangeLegend.js";
 import { useAsk, useClient } from "../../../client.js";
 import { FieldView, useKept } from "../../../desk.js";
-import { Boundary, CanvasCorner, EmptyState, Loading, Segmented, Spinner, useDesign } from "../../../kit.js";
+import {
+  Boundary,
+  CanvasCorner,
+  EmptyState,
+  Loading,
+  Segmented,
+  Spinner,
+  StopButton,
+  useDesign,
+} from "../../../kit.js";
 import {
   antennaRefs,
   type RfTab,
@@ -127,6 +136,14 @@ export function RfSetupsPane(props: RfPaneProps) {
       return [{ op: "add", rf }];
     }, pick);
 
+  // An agent's check may have no setup, and the person alone can stop it.
+  const otherWork = !progress && atWork && (
+    <p className="row small muted">
+      <Spinner />
+      <span className="cut">{em?.running ? unescapeNet(em.running.net) : "EM"}</span>
+      {em?.running && <StopButton onClick={() => client.request("em.cancel", { projectId }).catch(report)} />}
+    </p>
+  );
   const body = (shown: RfSetup) => {
     const form = {
       setup: shown,
@@ -158,12 +175,7 @@ export function RfSetupsPane(props: RfPaneProps) {
             onStop={() => client.request("sim.cancel", { projectId, setupId: shown.id }).catch(report)}
           />
         )}
-        {!progress && atWork && (
-          <p className="row small muted">
-            <Spinner />
-            {em?.running ? unescapeNet(em.running.net) : "EM"}
-          </p>
-        )}
+        {otherWork}
         {tab === "antenna" && result && (
           <CheckResults
             key={result.r.id}
@@ -179,6 +191,12 @@ export function RfSetupsPane(props: RfPaneProps) {
   };
 
   const empty = { label: "New setup", kinds: RF_KINDS, disabled: read.invalid !== null, run: add };
+  const noSetup = (
+    <>
+      {otherWork && <div className="analysis">{otherWork}</div>}
+      <EmptyState c="rf" text="No setups" action={empty} />
+    </>
+  );
   return (
     <div className="stage-body" {...watch}>
       <div className="with-list">
@@ -191,7 +209,7 @@ export function RfSetupsPane(props: RfPaneProps) {
           )}
         </div>
       </div>
-      {props.drawer(setup ? body(setup) : <EmptyState c="rf" text="No setups" action={empty} />)}
+      {props.drawer(setup ? body(setup) : noSetup)}
     </div>
   );
 }
