@@ -137,7 +137,8 @@ export function notOnBoard({ parts }: Netlist, refs: readonly string[]): FabFind
   const lacking = wanted.flatMap(({ ref }) => (placed.has(ref) ? [] : [ref])).sort(naturalOrder);
   if (lacking.length === 0) return [];
   const text = `In the schematic, not on the board (no footprint placed): ${firstOf(lacking, 20)}.`;
-  const advice = "Update the board from the schematic in KiCad.";
+  // Kept with the files, so that both the person and agents read it.
+  const advice = "Update the board from the schematic in KiCad, or with pcb_edit sync.";
   return [veskFinding("F-footprints", "outputs", "error", `${text} ${advice}`, `Not on board: ${fewOf(lacking)}`)];
 }
 
