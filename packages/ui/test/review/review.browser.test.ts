@@ -45,7 +45,7 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
     env,
   });
   await button(page, "Run checks").last().click();
-  await group(page, "ERC").getByRole("button").first().waitFor();
+  for (const id of ["ERC", "DRC"]) await group(page, id).getByRole("button").first().waitFor();
   expect(await group(page, "ERC").locator(".badge").innerText()).toBe(`${erc.length}`);
   expect(await group(page, "DRC").locator(".badge").innerText()).toBe(`${drc.length}`);
 

@@ -23,7 +23,7 @@ import { dateTimeText } from "../../lib/text.js";
 import type { ReviewStageProps } from "../inputs.js";
 import { BomView } from "./BomView.js";
 import { Findings } from "./Findings.js";
-import { CHECK_FAMILY_LABELS, checkFailText } from "./groups.js";
+import { CHECK_FAMILY_LABELS, checkFailText, underWay } from "./groups.js";
 import { newReviewState, REVIEW, type ReviewState } from "./state.js";
 import "./review.css";
 
@@ -78,7 +78,7 @@ export function ReviewStage(inputs: ReviewStageProps) {
     }
     return (
       <Findings
-        groups={groups}
+        groups={running.locked ? groups.map(underWay) : groups}
         problems={problems}
         busy={waiving.busy !== null}
         onOpen={onOpen}

@@ -111,6 +111,10 @@ export function problemCounts(groups: readonly CheckGroup[]): { errors: number; 
 export const lacksRun = ({ id, state }: CheckGroup): boolean =>
   (id === "erc" || id === "drc") && (state === "Not run" || state === "Failed");
 
+/** While the checks run: of ERC and DRC, the quicker one is there first. */
+export const underWay = (group: CheckGroup): CheckGroup =>
+  lacksRun(group) ? { ...group, state: null, loading: true } : group;
+
 /** A row that stands for several findings has them as its `places`. */
 export interface FoldedRow {
   row: ReviewRow;
