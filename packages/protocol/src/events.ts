@@ -113,7 +113,13 @@ export interface EventFields {
   GateNotice: { threadId: string; kind: NoticeTone; text: string; files: readonly string[] };
 
   // Design history
-  StepRecorded: { threadId: string; step: Step; counts?: BoardCheckCounts };
+  StepRecorded: {
+    threadId: string;
+    step: Step;
+    counts?: BoardCheckCounts;
+    /** The turn that made it, when it is told after that turn's end. */
+    turnId?: string;
+  };
   HistoryFailed: { projectId: string /** Null: the project's own history. */; threadId: string | null; error: string };
   DesignObserved: { projectId: string; tree: string };
   DesignRestored: {

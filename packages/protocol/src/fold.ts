@@ -207,13 +207,18 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       const thread = entryOf(state.threads, threadId);
       if (!thread) return state;
       const next = inThread(threadId, (thread) => {
-        const { runningTurn, turns } = thread;
-        const turn = runningTurn && entryOf(turns, runningTurn);
+        const { turns } = thread;
+        const turnId = event.turnId ?? thread.runningTurn;
+        const turn = turnId && entryOf(turns, turnId);
         const steps = turn && copies.added(turn.steps, step.commit);
+        const timeline = event.turnId && step.toolId !== null ? copies.timeline(thread.items) : null;
+        // The turn's end took it for a call that did nothing.
+        timeline?.endTools(step.toolId!, true, undefined);
         return {
           ...countChecks(thread, counts, copies),
+          ...(timeline && { items: timeline.items }),
           steps: copies.added(thread.steps, step),
-          turns: steps ? copies.with(turns, runningTurn, { ...turn, steps }) : turns,
+          turns: steps ? copies.with(turns, turnId, { ...turn, steps }) : turns,
         };
       });
       return updateProject(

@@ -123,6 +123,16 @@ describe("a chat", () => {
       { type: "TurnEnded", ...chat, turnId: "mine", status: "interrupted" },
     );
     expect(states(thread.items)).toEqual(["ok", "stopped", "turn-end"]);
+
+    const late = { commit: "c2", parent: "c1", toolId: "b", files, tree: "t2" };
+    const { thread: told } = after(
+      started("mine"),
+      { type: "TurnBaseRecorded", ...chat, turnId: "mine", commit: "c1", tree: null },
+      tool("b"),
+      { type: "TurnEnded", ...chat, turnId: "mine", status: "interrupted" },
+      { type: "StepRecorded", ...chat, turnId: "mine", step: late },
+    );
+    expect([states(told.items), told.turns.mine!.steps]).toEqual([["ok", "turn-end"], ["c2"]]);
   });
 
   test("a message starts a proposed piece of work, once, and never in Plan", () => {

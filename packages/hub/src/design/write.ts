@@ -78,9 +78,12 @@ export class PartialWriteError extends Error {
   }
 }
 
-/** Asked first by every write made within its context; it throws to refuse. So a Plan chat's tools can't write. */
+/**
+ * Asked first by every write made within its context, which waits for it; it throws to refuse. So a Plan chat's tools can't
+ * write.
+ */
 export const writeCheck = new AsyncLocalStorage<
-  (root: string, paths: string[], writes: readonly FileWrite[]) => void
+  (root: string, paths: string[], writes: readonly FileWrite[]) => unknown
 >();
 
 /** Told of every write made within its context as soon as the files are in place. */
@@ -105,7 +108,7 @@ export async function writeFiles(
   writes: readonly FileWrite[],
   options: WriteOptions = {},
 ): Promise<{ trash: string | null }> {
-  writeCheck.getStore()?.(
+  await writeCheck.getStore()?.(
     root,
     writes.map((write) => write.path),
     writes,

@@ -15,10 +15,12 @@ import { type FileChange, ProjectWatcher } from "../watch.js";
 import { guardHistories, logFailure, projectName, push, requireProject, shortId, treeAsFound } from "./core.js";
 import { settleApproval } from "./drafts/interrupted.js";
 import { followBoard } from "./edits/follow.js";
+import { settleEdit } from "./edits/interrupted.js";
 import { settleRestore } from "./restore/interrupted.js";
 import { documentsChanged, prebuild3d } from "./services.js";
 import { recordBetweenCalls } from "./steps.js";
 import { dismiss } from "./turns.js";
+import { chatsOf } from "./writers.js";
 
 /** Opens a folder as a project. One that is open already keeps its id. */
 export async function addProject(hub: Hub, folder: string): Promise<string> {
@@ -70,13 +72,14 @@ export function watch(hub: Hub, projectId: string): void {
   );
 }
 
-/** Puts right what a killed hub left half done: first each file, then the restores and approvals that wrote them. */
+/** Puts right what a killed hub left half done: first each file, then the restore, edit or approval that wrote it. */
 async function tidyUp(hub: Hub, projectId: string, root: string): Promise<void> {
   await recoverWrites(root);
   await settleRestore(hub, projectId).catch(logFailure("Settling an interrupted restore"));
-  for (const thread of Object.values(hub.state.threads))
-    if (thread.projectId === projectId && thread.draft)
-      await settleApproval(hub, thread.id).catch(logFailure(`Settling an interrupted approval of “${thread.title}”`));
+  for (const { id, title, draft } of chatsOf(hub, projectId)) {
+    await settleEdit(hub, id).catch(logFailure(`Settling an interrupted edit of “${title}”`));
+    if (draft) await settleApproval(hub, id).catch(logFailure(`Settling an interrupted approval of “${title}”`));
+  }
 }
 
 function changed(hub: Hub, projectId: string, root: string, { path, version }: FileChange): void {

@@ -30,7 +30,7 @@ import {
   withNote,
 } from "./restore/interrupted.js";
 import { namedFiles } from "./restore/named.js";
-import { changeThroughKicad, rememberOwn, snapshot, someFiles, versionIn, writingCall } from "./steps.js";
+import { changeThroughKicad, rememberOwn, someFiles, versionIn, writtenStep } from "./steps.js";
 import { withoutChange } from "./texts.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
 import { underWay } from "./underway.js";
@@ -173,7 +173,7 @@ export async function restoreNow(
     undo: request.undo ?? false,
     ...(request.after !== undefined && { undid: request.after }),
   };
-  const note = { ...underWay(before, plan, plan.writes), restoring };
+  const note = { ...(await underWay(before, plan, plan.writes)), restoring };
   // All that takes seconds, in which the person may have gone on in KiCad.
   if (open && !(await board.holds()))
     throw new ConflictError([open], "Changed in KiCad during restore (nothing was restored; try again)");
@@ -410,7 +410,7 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   if (!result.ok)
     return refused(`Not done: KiCad holds ${result.openInKicad.join(", ")} and can't reload it. Nothing was written.`);
   hub.walk().forget(projectId);
-  const step = await snapshot(hub, threadId, writingCall(hub, threadId), false, counts);
+  const step = await writtenStep(hub, threadId, counts);
   if (step) rememberOwn(hub, threadId, step, { facts, counts });
   return { ok: true, saved: step?.commit.slice(0, 7), facts: kicad === null ? facts : [...facts, kicad] };
 }

@@ -12,7 +12,8 @@ import { entryOf, type ProjectState, type Step, type ThreadState } from "@gavrov
 import { messageOf } from "@gavrovesk/protocol/text";
 import { boardCounts } from "../design/counts.js";
 import { isDesignFile } from "../design/gate.js";
-import type { HeldNow } from "../design/types.js";
+import type { EditorBoard, HeldNow } from "../design/types.js";
+import { type FileWrite, writeCheck } from "../design/write.js";
 import { readFile } from "../files.js";
 import { projectChain, threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
@@ -20,10 +21,12 @@ import { drcProblems } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
 import { threadHarness } from "./agents.js";
 import { commitOrKeep, logFailure, quiet, requireProject, requireThread } from "./core.js";
+import { noteEdit } from "./edits/interrupted.js";
 import { AS_HELD, throughKicad } from "./held/editor.js";
 import { allHeld } from "./held/files.js";
 import { itemChanges } from "./texts.js";
 import type { DesignChanges, KicadOutcome, OwnStep, ThroughKicad } from "./types.js";
+import { dropNote } from "./underway.js";
 
 // Recording
 
@@ -93,10 +96,23 @@ export async function ownStep(
   facts: readonly string[],
   counts: BoardCheckCounts | null,
 ): Promise<string | undefined> {
-  const step = await snapshot(hub, threadId, writingCall(hub, threadId));
+  const step = await writtenStep(hub, threadId);
   if (!step) return undefined;
   rememberOwn(hub, threadId, step, { facts, counts });
   return step.commit.slice(0, 7);
+}
+
+/** Records what a design tool wrote for a chat, which needs no note from then on. */
+export async function writtenStep(
+  hub: Hub,
+  threadId: string,
+  counts: BoardCheckCounts | null = null,
+): Promise<Step | null> {
+  try {
+    return await snapshot(hub, threadId, writingCall(hub, threadId), false, counts);
+  } finally {
+    await dropNote(hub, threadId);
+  }
 }
 
 /**
@@ -151,16 +167,45 @@ export async function changeThroughKicad<Result>(
       found = await recordBefore(hub, projectId, threadId);
       return heldNow(files);
     };
-  const outcome = await hub.writers.noting(threadId, root, () =>
-    throughKicad(
-      hub,
-      projectId,
-      held,
-      (beyond, heldNow, board) => run(beyond, recordedFirst(heldNow), board),
-      (result) => wrote(result).some((path) => path === pcb),
-    ),
-  );
-  return { ...outcome, kept: outcome.kept ?? found };
+  // What was written keeps its note until the chat's version of it is told.
+  let isWritten = false;
+  try {
+    const outcome = await hub.writers.noting(threadId, root, () =>
+      throughKicad(
+        hub,
+        projectId,
+        held,
+        (beyond, heldNow, board) =>
+          withEditNoted(hub, threadId, root, board && pcb ? { pcb, board } : null, () =>
+            run(beyond, recordedFirst(heldNow), board),
+          ),
+        (result) => wrote(result).some((path) => path === pcb),
+      ),
+    );
+    isWritten = wrote(outcome.result).length > 0;
+    return { ...outcome, kept: outcome.kept ?? found };
+  } finally {
+    if (threadId !== null && !isWritten) await dropNote(hub, threadId);
+  }
+}
+
+/** Runs a change and notes on disk what it is about to write, if it is one of a chat's running turn. */
+function withEditNoted<T>(
+  hub: Hub,
+  threadId: string | null,
+  project: string,
+  open: { pcb: string; board: EditorBoard } | null,
+  run: () => Promise<T>,
+): Promise<T> {
+  if (threadId === null || !runningRecord(hub, threadId)) return run();
+  const check = writeCheck.getStore();
+  return writeCheck.run(async (root: string, paths: string[], writes: readonly FileWrite[]) => {
+    await check?.(root, paths, writes);
+    // The rest are scratch copies, and documents that follow the design.
+    if (root !== project || !paths.some(isDesignFile)) return;
+    const unsaved = open && paths.includes(open.pcb) && (await open.board.keep()) !== null;
+    await noteEdit(hub, threadId, writingCall(hub, threadId), writes, unsaved ? [open.pcb] : []);
+  }, run);
 }
 
 /** Records the design just before a write, and answers the version for the person, whose changes belong to no chat. */

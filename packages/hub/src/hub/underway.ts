@@ -1,13 +1,15 @@
 // What the hub is writing into a project: noted on disk from before the first file until the change is told. A hub that
 // was killed in between, or ran into a full disk, may have written a half, and what comes next takes that back.
 
-import { open } from "node:fs/promises";
+import { open, rm } from "node:fs/promises";
+import { join } from "node:path";
 import type { FileChange } from "@gavrovesk/protocol/state";
 import { asRecorded, type RestorePlan } from "../design/restore.js";
 import { settledDisk } from "../design/write/disk.js";
 import { contentHash, type FileWrite, inside, writeFiles } from "../design/write.js";
+import { digest, readTextOrNull, replacePrivate } from "../files.js";
 import type { Hub } from "../hub.js";
-import { requireProject } from "./core.js";
+import { logFailure, requireProject } from "./core.js";
 
 export interface Written {
   /** Its name on disk. */
@@ -25,15 +27,42 @@ export interface UnderWay {
   writes: readonly Written[];
 }
 
-export const underWay = (before: string | null, { files }: RestorePlan, writes: readonly FileWrite[]): UnderWay => ({
-  before,
-  files,
-  writes: writes.map(({ path, data, expect = null, link }) => ({
-    path,
-    was: expect,
-    is: data === null ? null : contentHash(data, link),
-  })),
-});
+export async function underWay(
+  before: string | null,
+  { files }: Pick<RestorePlan, "files">,
+  writes: readonly FileWrite[],
+): Promise<UnderWay> {
+  const noted: Written[] = [];
+  for (const { path, data, expect = null, link } of writes)
+    noted.push({ path, was: expect, is: data === null ? null : await hashOf(data, link) });
+  return { before, files, writes: noted };
+}
+
+/** Large boards are hashed in pieces. */
+async function hashOf(data: Uint8Array | string, link = false): Promise<string> {
+  return link ? contentHash(data, link) : digest("sha256", typeof data === "string" ? Buffer.from(data) : data);
+}
+
+/** A restore's note goes by its project's id, an edit's by its chat's. */
+const noteFile = (hub: Hub, id: string): string => join(hub.restoresRoot, `${id}.json`);
+
+/** Never fails: it must keep nobody from writing. */
+export async function writeNote(hub: Hub, id: string, note: UnderWay): Promise<void> {
+  const file = noteFile(hub, id);
+  const write = async () => {
+    replacePrivate(file, JSON.stringify(note));
+    await onDisk(file);
+  };
+  await write().catch(logFailure("Noting a change"));
+}
+
+export async function readNote<Note extends UnderWay>(hub: Hub, id: string): Promise<Note | null> {
+  const text = await readTextOrNull(noteFile(hub, id));
+  return text === null ? null : JSON.parse(text);
+}
+
+export const dropNote = (hub: Hub, id: string): Promise<void> =>
+  rm(noteFile(hub, id), { force: true }).catch(logFailure("Removing the note of a change"));
 
 /** A power cut must not lose the note and keep what is written after it. */
 export async function onDisk(noteFile: string): Promise<void> {
@@ -58,8 +87,12 @@ export async function takeBack(
   const history = hub.history(projectId);
   const old = before === null ? new Map() : await history.tree(before);
   const back: FileWrite[] = [];
-  for (const [i, { path, is }] of writes.entries())
-    if (found[i] === is) back.push({ ...(await asRecorded(history, old, files[i]?.path ?? path)), path, expect: is });
+  for (const [i, { path, was, is }] of writes.entries()) {
+    if (found[i] !== is) continue;
+    const write = await asRecorded(history, old, files[i]?.path ?? path);
+    // The person may keep a file out of the history, which then can't give it back.
+    if (was === null || write.data !== null) back.push({ ...write, path, expect: is });
+  }
   await hub.writers.noting(null, root, () => writeFiles(root, back));
   return back.map(({ path }) => path);
 }

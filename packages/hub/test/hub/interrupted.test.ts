@@ -1,5 +1,5 @@
 // A hub that is killed while it writes the design. Staged changes that were being approved are in the design once in the
-// end, or not at all while the draft waits. A restore was made and is told, or was not.
+// end, or not at all while the draft waits. A restore or an agent's edit was made and is told, or was not.
 
 import { spawn } from "node:child_process";
 import { once } from "node:events";
@@ -16,17 +16,24 @@ import { type Stage, stage } from "./stage.js";
 
 const MODEL = { path: "models/new.lib", data: ".model new D" };
 
-/** Changes the design, and kills itself before the n-th time that it moves, links or removes a file of the project. */
+/**
+ * Changes the design, and kills itself before the n-th time that it moves, links or removes a file of the project or tells
+ * a version, or the first time that it does so with a file of this name.
+ */
 const killedIn = (change: string) => `
   import fsp from "node:fs/promises";
   import { syncBuiltinESMExports } from "node:module";
   const [home, root, id, killAt] = process.argv.slice(1);
   let calls = 0;
+  const step = (name) => {
+    calls++;
+    if (Number.isNaN(+killAt) ? name.includes(killAt) : calls === +killAt) process.kill(process.pid, "SIGKILL");
+  };
   for (const name of ["rename", "link", "rm"]) {
     const plain = fsp[name];
     fsp[name] = (...args) => {
       const ours = String(args[0]).startsWith(root) && !String(args[0]).includes(".git");
-      if (ours && ++calls === Number(killAt)) process.kill(process.pid, "SIGKILL");
+      if (ours) step(String(args[0]));
       return plain(...args);
     };
   }
@@ -34,6 +41,11 @@ const killedIn = (change: string) => `
   const { Hub } = await import("@gavrovesk/hub/hub");
   const { EventStore } = await import("@gavrovesk/hub/store");
   const store = new EventStore(home + "/events.sqlite");
+  const { append } = store;
+  store.append = (event) => {
+    if (event.type === "StepRecorded") step("");
+    return append.call(store, event);
+  };
   const hub = new Hub({ store, harnesses: [], dataDir: home, watch: false, library: false, heldPollMs: 0 });
   const { ok } = await hub.${change};
   process.exitCode = ok ? calls : 255;
@@ -47,7 +59,13 @@ const design = (root: string) =>
   );
 
 /** A copy of the scene in which a hub was killed at this step, and the next hub there. */
-async function afterKill({ home: from, root: amp, projectId }: Stage, change: string, id: string, step: number) {
+async function afterKill(
+  { home: from, root: amp, projectId }: Stage,
+  change: string,
+  id: string,
+  step: number | string,
+  meanwhile = (_root: string) => {},
+) {
   const home = join(scratch("home"), "home");
   cpSync(from, home, { recursive: true });
   const root = join(scratch("project"), "amp");
@@ -58,6 +76,7 @@ async function afterKill({ home: from, root: amp, projectId }: Stage, change: st
   const args = ["--input-type=module", "-e", killedIn(change), home, root, id, String(step)];
   const child = spawn(process.execPath, args, { cwd: import.meta.dirname, stdio: ["ignore", "ignore", "inherit"] });
   const [code]: (number | null)[] = await once(child, "close");
+  meanwhile(root);
   const hub = new Hub({
     store: new EventStore(join(home, "events.sqlite")),
     harnesses: [],
@@ -146,4 +165,74 @@ it("tells a restore that it had written, and takes back one that was half writte
   const runs = await Promise.all(killsIn(calls).map(killedAt));
   expect(runs.every(({ code }) => code === null)).toBe(true);
   expect(new Set(runs.map(({ made }) => made))).toEqual(new Set([true, false]));
+});
+
+/** A turn in which a tool of ours changes two files, as the edits' pipelines do. */
+const edit = (projectId: string) => `exclusive("${projectId}", async () => {
+  const { changeThroughKicad, ownStep, snapshot } = await import("@gavrovesk/hub/hub/steps");
+  const { readHashed } = await import("@gavrovesk/hub/files");
+  const { writeFiles } = await import("@gavrovesk/hub/design/write");
+  const chat = { threadId: id, turnId: "turn" };
+  hub.commit({ type: "TurnStarted", ...chat });
+  await snapshot(hub, id, null);
+  hub.commit({ type: "TurnBaseRecorded", ...chat, commit: await hub.history("${projectId}").begin(id), tree: null });
+  hub.commit({ type: "ToolStarted", ...chat, toolId: "call", name: "mcp__vesk__sch_edit", input: {} });
+  const files = ["amp.kicad_sch", "amp.kicad_pro"];
+  const write = async (_held, heldNow) => {
+    await heldNow(files);
+    const found = await Promise.all(files.map((path) => readHashed(root + "/" + path)));
+    await writeFiles(root, files.map((path, i) => ({ path, data: "edited", expect: found[i].hash })));
+  };
+  await changeThroughKicad(hub, "${projectId}", id, [], write, () => files);
+  return { ok: await ownStep(hub, id, [], null) };
+})`;
+
+it("gives an agent's edit that it had written to its turn, and takes back one that was half written", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  const before = design(scene.root);
+  const edited = { ...before, "amp.kicad_sch": "edited", "amp.kicad_pro": "edited" };
+  const threadId = hub.createThread(projectId);
+  await hub.close();
+
+  const killedAt = async (step: number | string, meanwhile?: (root: string) => void) => {
+    const { code, root, hub: next } = await afterKill(scene, edit(projectId), threadId, step, meanwhile);
+    const { turns, steps, items } = next.state.threads[threadId]!;
+    const [version] = turns.turn?.steps ?? [];
+    const found = design(root);
+    const undo = () => next.restore(projectId, turns.turn!.base!, { undo: true, after: version! });
+    return { code, root, next, made: version !== undefined, found, undo, step: steps.at(-1), items };
+  };
+  const runs = async (step: number) => {
+    const { code, root, next, made, found, undo, items } = await killedAt(step);
+    expect(found).toEqual(made ? edited : before);
+    const call = items.find((item) => item.kind === "tool");
+    if (call) expect(call.state).toBe(made ? "ok" : "stopped");
+    if (made) expect(await undo()).toMatchObject({ ok: true, files: { length: 2 } });
+    expect(design(root)).toEqual(before);
+    await next.close();
+    return { code, made };
+  };
+  const { code: calls, made } = await runs(0);
+  expect([calls > 5 && calls < 255, made]).toEqual([true, true]);
+  const killed = await Promise.all(killsIn(calls).map(runs));
+  expect(killed.every(({ code }) => code === null)).toBe(true);
+  expect(new Set(killed.map(({ made }) => made))).toEqual(new Set([true, false]));
+
+  // The person saves a file of it before the next start.
+  const save = (root: string) => writeFileSync(join(root, "amp.kicad_sch"), "saved");
+  const half = await killedAt("amp.kicad_pro", (root) => {
+    expect(design(root)).toMatchObject({ "amp.kicad_sch": "edited", "amp.kicad_pro": before["amp.kicad_pro"] });
+    save(root);
+  });
+  const notice = { kind: "notice", files: ["amp.kicad_sch"] };
+  expect(half).toMatchObject({ made: false, found: { ...before, "amp.kicad_sch": "saved" } });
+  expect(half.items.at(-1)).toMatchObject(notice);
+  await half.next.close();
+  const whole = await killedAt(calls, save);
+  expect(whole).toMatchObject({ made: true, found: { ...edited, "amp.kicad_sch": "saved" } });
+  expect(whole.items.at(-1)).toMatchObject(notice);
+  expect(await whole.undo()).toMatchObject({ ok: true, files: [{ path: "amp.kicad_pro" }], unsure: ["amp.kicad_sch"] });
+  expect(design(whole.root)).toEqual({ ...before, "amp.kicad_sch": "saved" });
+  await whole.next.close();
 });

@@ -107,6 +107,11 @@ const LOG = [
   {"type":"DesignRestored","projectId":"p-own","to":"1111111111111111111111111111111111111111","toAt":90000,"before":"2222222222222222222222222222222222222222","after":"3333333333333333333333333333333333333333","files":[],"threadId":null,"undo":false,"seq":111,"at":111000},
   {"type":"SimRan","projectId":"p-own","threadId":"t-own","turnId":null,"benchId":"SB-1","benchName":"Ripple","run":{"id":"run2","benchId":"SB-1","benchRev":1,"at":1700000000000,"ms":3,"engine":"ngspice-44.2","analysis":"op","x":null,"vectors":[],"warnings":[],"excluded":[],"outside":0,"generic":[],"cached":false,"sweep":null,"ok":true,"error":null,"measures":[],"checks":[]},"drafted":true,"seq":112,"at":112000},
   {"type":"DraftClosed","threadId":"t-own","outcome":"discarded","files":[],"before":null,"step":null,"left":["amp.kicad_sch"],"seq":113,"at":113000},
+  {"type":"ThreadCreated","threadId":"t-late","projectId":"p-own","title":"New chat","harness":"claude","mode":"direct","seq":114,"at":114000},
+  {"type":"TurnStarted","threadId":"t-late","turnId":"u1","seq":115,"at":115000},
+  {"type":"TurnBaseRecorded","threadId":"t-late","turnId":"u1","commit":"3333333333333333333333333333333333333333","tree":"4444444444444444444444444444444444444444","seq":116,"at":116000},
+  {"type":"TurnEnded","threadId":"t-late","turnId":"u1","status":"interrupted","error":"hub restarted","seq":117,"at":117000},
+  {"type":"StepRecorded","threadId":"t-late","step":{"commit":"5555555555555555555555555555555555555555","parent":"3333333333333333333333333333333333333333","toolId":null,"files":[],"tree":"6666666666666666666666666666666666666666"},"turnId":"u1","seq":118,"at":118000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

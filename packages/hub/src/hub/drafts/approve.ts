@@ -104,7 +104,7 @@ export async function approveNow(
   const conflict = await addFiles(root, further, writes);
   if (conflict !== null) return { ok: false, conflict };
 
-  await writeDraftMeta(hub, threadId, { ...meta, approving: underWay(before, plan, writes) });
+  await writeDraftMeta(hub, threadId, { ...meta, approving: await underWay(before, plan, writes) });
   try {
     await writeFiles(root, writes);
   } catch (error) {

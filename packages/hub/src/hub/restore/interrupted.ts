@@ -1,16 +1,13 @@
 // A restore, Undo or Redo that was written, wholly or in part, and not told, by a kill or a full disk. Left so, chats and
 // History would go on saying that the change is where it no longer is, and offer what can only be refused.
 
-import { rm } from "node:fs/promises";
-import { join } from "node:path";
 import type { EventBody } from "@gavrovesk/protocol/events";
 import type { FileChange } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
-import { readTextOrNull, replacePrivate } from "../../files.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { logFailure, requireProject } from "../core.js";
-import { hashesOf, onDisk, takeBack, type UnderWay } from "../underway.js";
+import { requireProject } from "../core.js";
+import { dropNote, hashesOf, readNote, takeBack, type UnderWay, writeNote } from "../underway.js";
 
 /** What is known of a restore before it is written. */
 export type Restoring = Omit<EventBody<"DesignRestored">, "after" | "afterTree" | "files">;
@@ -18,8 +15,6 @@ export type Restoring = Omit<EventBody<"DesignRestored">, "after" | "afterTree" 
 interface Note extends UnderWay {
   restoring: Restoring;
 }
-
-const noteFile = (hub: Hub, projectId: string): string => join(hub.restoresRoot, `${projectId}.json`);
 
 /** The files were restored, and only the history or the hub's log failed. */
 export class UnrecordedRestore extends Error {
@@ -42,13 +37,8 @@ export class Untold extends Error {
 
 /** Runs what writes and tells a restore, with a note of it on disk meanwhile. The note of an untold one stays. */
 export async function withNote<T>(hub: Hub, note: Note, run: () => Promise<T>): Promise<T> {
-  const file = noteFile(hub, note.restoring.projectId);
-  const write = async () => {
-    replacePrivate(file, JSON.stringify(note));
-    await onDisk(file);
-  };
-  // It must keep nobody from going back.
-  await write().catch(logFailure("Noting a restore"));
+  const { projectId } = note.restoring;
+  await writeNote(hub, projectId, note);
   let isTold = true;
   try {
     return await run();
@@ -57,7 +47,7 @@ export async function withNote<T>(hub: Hub, note: Note, run: () => Promise<T>): 
     isTold = false;
     throw error.cause;
   } finally {
-    if (isTold) await rm(file, { force: true }).catch(logFailure("Removing the note of a restore"));
+    if (isTold) await dropNote(hub, projectId);
   }
 }
 
@@ -83,10 +73,9 @@ export async function tellRestored(
  * that is half written. One whose files somebody has edited since stays as it is.
  */
 export async function settleRestore(hub: Hub, projectId: string): Promise<void> {
-  const file = noteFile(hub, projectId);
-  const text = await readTextOrNull(file);
-  if (text === null) return;
-  const { restoring, ...note }: Note = JSON.parse(text);
+  const noted = await readNote<Note>(hub, projectId);
+  if (!noted) return;
+  const { restoring, ...note } = noted;
   const { root, restores } = requireProject(hub, projectId);
   const found = await hashesOf(root, note.writes);
   const isMade = note.writes.every(({ is }, i) => found[i] === is);
@@ -97,5 +86,5 @@ export async function settleRestore(hub: Hub, projectId: string): Promise<void> 
     await history.capture(chain, null, `restore to ${restoring.to}`);
     await tellRestored(hub, restoring, await history.head(chain), note.files);
   }
-  await rm(file);
+  await dropNote(hub, projectId);
 }

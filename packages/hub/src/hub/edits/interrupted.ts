@@ -1,0 +1,99 @@
+// A design edit of a chat that a kill cut off. The turn's end, which the next start tells first, has it as not done. So
+// once all its files are written it still becomes that turn's, with an Undo, and one that is half written is taken back.
+
+import type { OthersFile } from "@gavrovesk/protocol/events";
+import { entryOf, ownFiles, type ThreadState } from "@gavrovesk/protocol/state";
+import type { FileWrite } from "../../design/write.js";
+import { requireFolder } from "../../files.js";
+import { threadChain } from "../../history.js";
+import type { Hub } from "../../hub.js";
+import { requireProject, requireThread } from "../core.js";
+import { dropNote, hashesOf, readNote, takeBack, type UnderWay, underWay, writeNote } from "../underway.js";
+
+const LEFT_IN_DESIGN = "A change was cut off as Vesk ended. These files may hold a part of it:";
+
+interface Note extends UnderWay {
+  turnId: string;
+  /** The agent's call. */
+  toolId: string | null;
+  /** Those that also get the person's unsaved work from KiCad. */
+  shared: readonly string[];
+}
+
+/** Notes what an edit of the chat's running turn is about to write; the design as it is now has just been recorded. */
+export async function noteEdit(
+  hub: Hub,
+  threadId: string,
+  toolId: string | null,
+  writes: readonly FileWrite[],
+  shared: readonly string[],
+): Promise<void> {
+  const { runningTurn: turnId, turns } = requireThread(hub, threadId);
+  const turn = turnId === null ? undefined : entryOf(turns, turnId);
+  if (turnId === null || !turn?.base) return;
+  const under = await underWay(turn.steps.at(-1) ?? turn.base, { files: [] }, writes);
+  const note: Note = { ...under, turnId, toolId, shared };
+  await writeNote(hub, threadId, note);
+}
+
+/**
+ * For a caller that holds the project's section: records an edit that was cut off once it was written, or takes back one
+ * that is half written. What somebody has saved since stays, and the chat tells of it.
+ */
+export async function settleEdit(hub: Hub, threadId: string): Promise<void> {
+  const note = await readNote<Note>(hub, threadId);
+  if (!note) return;
+  try {
+    const thread = requireThread(hub, threadId);
+    if (!isTold(thread, note)) await settle(hub, thread, note);
+  } finally {
+    // Tried once: later, others may have gone on from what is there.
+    await dropNote(hub, threadId);
+  }
+}
+
+async function settle(hub: Hub, thread: ThreadState, note: Note): Promise<void> {
+  const { id: threadId, projectId } = thread;
+  const { root } = requireProject(hub, projectId);
+  await requireFolder(root);
+  const { writes } = note;
+  const found = await hashesOf(root, writes);
+  const isHalf = writes.some(({ was, is }, i) => found[i] === was && was !== is);
+  const made = writes.filter(({ is }, i) => found[i] === is).map(({ path }) => path);
+  const settled = isHalf ? await takeBack(hub, projectId, note, found) : made;
+  if (!isHalf && made.length > 0) await tellEdit(hub, thread, note, made);
+  const left = writes.filter(({ path, was }, i) => found[i] !== was && !settled.includes(path));
+  const files = left.map(({ path }) => path);
+  if (files.length > 0) hub.commit({ type: "GateNotice", threadId, kind: "outside", text: LEFT_IN_DESIGN, files });
+}
+
+/** Whether the turn has a later version with work of its own. */
+function isTold({ turns, steps }: ThreadState, { turnId, before }: Note): boolean {
+  const versions = entryOf(turns, turnId)?.steps ?? [];
+  const later = versions.slice(versions.indexOf(before ?? "") + 1);
+  return ownFiles(steps.filter(({ commit }) => later.includes(commit))).length > 0;
+}
+
+/** @param made the files that are still as the edit wrote them */
+async function tellEdit(
+  hub: Hub,
+  { id: threadId, projectId, steps }: ThreadState,
+  { before, writes, turnId, toolId, shared }: Note,
+  made: readonly string[],
+): Promise<void> {
+  const history = hub.history(projectId);
+  const chain = threadChain(threadId);
+  const head = await history.head(chain);
+  // The hub may have been killed between recording the version and telling it.
+  if (head !== null && head !== before && !steps.some(({ commit }) => commit === head))
+    await history.retract(chain, head);
+  const step = await history.capture(chain, toolId);
+  if (!step) return;
+  const others = step.files
+    .filter(({ path }) => !made.includes(path) || shared.includes(path))
+    .map(({ path }): OthersFile => {
+      const too = made.includes(path) || (writes.some((write) => write.path === path) && "maybe");
+      return { path, by: null, ...(too && { too }) };
+    });
+  hub.commit({ type: "StepRecorded", threadId, turnId, step: { ...step, ...(others.length > 0 && { others }) } });
+}
