@@ -8,6 +8,7 @@ import { asRecorded, type RestorePlan } from "../design/restore.js";
 import { settledDisk } from "../design/write/disk.js";
 import { contentHash, type FileWrite, inside, writeFiles } from "../design/write.js";
 import { digest, readTextOrNull, replacePrivate } from "../files.js";
+import { isLfsPointer } from "../history.js";
 import type { Hub } from "../hub.js";
 import { logFailure, requireProject } from "./core.js";
 
@@ -90,6 +91,7 @@ export async function takeBack(
   for (const [i, { path, was, is }] of writes.entries()) {
     if (found[i] !== is) continue;
     const write = await asRecorded(history, old, files[i]?.path ?? path);
+    if (write.data !== null && !write.link && isLfsPointer(write.data) && contentHash(write.data) !== was) continue;
     // The person may keep a file out of the history, which then can't give it back.
     if (was === null || write.data !== null) back.push({ ...write, path, expect: is });
   }

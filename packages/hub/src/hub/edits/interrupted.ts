@@ -8,7 +8,17 @@ import { requireFolder } from "../../files.js";
 import { threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { requireProject, requireThread } from "../core.js";
-import { dropNote, hashesOf, readNote, takeBack, type UnderWay, underWay, writeNote } from "../underway.js";
+import { kicadHolds } from "../held/files.js";
+import {
+  dropNote,
+  hashesOf,
+  readNote,
+  takeBack,
+  type UnderWay,
+  underWay,
+  type Written,
+  writeNote,
+} from "../underway.js";
 
 const LEFT_IN_DESIGN = "A change was cut off as Vesk ended. These files may hold a part of it:";
 
@@ -45,7 +55,11 @@ export async function settleEdit(hub: Hub, threadId: string): Promise<void> {
   if (!note) return;
   try {
     const thread = requireThread(hub, threadId);
-    if (!isTold(thread, note)) await settle(hub, thread, note);
+    const isLeft = (error: unknown) => {
+      tellLeft(hub, threadId, note.writes);
+      throw error;
+    };
+    if (!isTold(thread, note)) await settle(hub, thread, note).catch(isLeft);
   } finally {
     // Tried once: later, others may have gone on from what is there.
     await dropNote(hub, threadId);
@@ -62,7 +76,14 @@ async function settle(hub: Hub, thread: ThreadState, note: Note): Promise<void> 
   const made = writes.filter(({ is }, i) => found[i] === is).map(({ path }) => path);
   const settled = isHalf ? await takeBack(hub, projectId, note, found) : made;
   if (!isHalf && made.length > 0) await tellEdit(hub, thread, note, made);
-  const left = writes.filter(({ path, was }, i) => found[i] !== was && !settled.includes(path));
+  // What KiCad has open of a half, it saves again.
+  const open = isHalf ? await kicadHolds(hub, projectId, settled) : [];
+  const isLeft = ({ path, was }: Written, i: number) =>
+    open.includes(path) || (found[i] !== was && !settled.includes(path));
+  tellLeft(hub, threadId, writes.filter(isLeft));
+}
+
+function tellLeft(hub: Hub, threadId: string, left: readonly Written[]): void {
   const files = left.map(({ path }) => path);
   if (files.length > 0) hub.commit({ type: "GateNotice", threadId, kind: "outside", text: LEFT_IN_DESIGN, files });
 }
