@@ -18,7 +18,7 @@ import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { boxOfShape, type Obstacle, obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { once } from "@gavrovesk/kicad/util";
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
-import { groupBy, sum } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -137,6 +137,16 @@ export function padExtent({ at: [x, y], angle, size }: Pick<PadInfo, "at" | "ang
   const diagonal = Math.hypot(...size);
   const [width, height] = turned === 0 ? size : turned === 90 ? [size[1], size[0]] : [diagonal, diagonal];
   return { x1: x - width / 2, y1: y - height / 2, x2: x + width / 2, y2: y + height / 2 };
+}
+
+export type Compass = "n" | "e" | "s" | "w";
+
+const OUTWARD: Record<Compass, Point> = { n: [0, -1], e: [1, 0], s: [0, 1], w: [-1, 0] };
+
+/** The side of a part that a pad reaches out to. */
+export function sideOf(part: Box, pad: Box): Compass {
+  const depths = { n: pad.y1 - part.y1, e: part.x2 - pad.x2, s: part.y2 - pad.y2, w: pad.x1 - part.x1 };
+  return greatest(["n", "e", "s", "w"] as const, (side) => -depths[side])!;
 }
 
 /** The box round a part's pads. */
@@ -460,9 +470,8 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
   let ties = [...tiesOf(parts, part, own, pin.at, outline), ...returnsOf(served, part, own)];
   if (ties.length === 0) ties = railTieOf(parts, part, own, pin.at, outline);
   // A block's parts keep out of the others' ways; alone, a part goes where it is nearest.
-  const links = within
-    ? linksOf(parts, part, (other) => !ignore?.has(other.reference) && isWithin(outline, other.at))
-    : [];
+  const stands = (other: FootprintInfo) => !ignore?.has(other.reference) && isWithin(outline, other.at);
+  const links = within ? [...linksOf(parts, part, stands), ...waysOutOf(parts, part, served.owner)] : [];
   let slot: (PartSpot & { score: number }) | undefined;
   for (const rotation of ROTATIONS) {
     const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
@@ -509,8 +518,13 @@ const GIVES_WAY = 1.5;
 const CUT = 1.5;
 const LINK = 8;
 
+interface Link {
+  a: Point;
+  b: Point;
+}
+
 /** The straight lines between the pads of small nets that have their places, but for the part's own nets. */
-function linksOf({ footprints }: Parts, part: FootprintInfo, stands: (other: FootprintInfo) => boolean) {
+function linksOf({ footprints }: Parts, part: FootprintInfo, stands: (other: FootprintInfo) => boolean): Link[] {
   const own = new Set(part.pads.map(({ net }) => net));
   const placed = footprints.filter((other) => other !== part && stands(other));
   const pads = placed.flatMap((other) => other.pads.filter(({ net }) => net !== undefined && !own.has(net)));
@@ -525,6 +539,25 @@ function linksOf({ footprints }: Parts, part: FootprintInfo, stands: (other: Foo
           return to && distance(at, to) < LINK ? { a: at, b: to } : [];
         }),
   );
+}
+
+/** How far a line needs the board in front of its chip, from the pin's middle, in mm. */
+const WAY_OUT = 2.5;
+
+/** The lines straight out of a chip's pins on small nets, wherever those go, but for the part's own nets. */
+function waysOutOf({ footprints }: Parts, part: FootprintInfo, chip: FootprintInfo): Link[] {
+  const own = new Set(part.pads.map(({ net }) => net));
+  const onNet = groupBy(
+    footprints.flatMap(({ pads }) => pads),
+    ({ net }) => net,
+  );
+  const body = padBox(chip);
+  return chip.pads.flatMap((pad) => {
+    const count = onNet.get(pad.net)!.length;
+    if (pad.net === undefined || own.has(pad.net) || count < 2 || count > TIE_PADS) return [];
+    const [x, y] = OUTWARD[sideOf(body, padExtent(pad))];
+    return { a: pad.at, b: [pad.at[0] + x * WAY_OUT, pad.at[1] + y * WAY_OUT] };
+  });
 }
 
 const isWithin = ({ x1, y1, x2, y2 }: Box, [x, y]: Point) => x > x1 && x < x2 && y > y1 && y < y2;

@@ -151,6 +151,19 @@ describe("Places for one part", () => {
     expect(Math.min(Math.abs(first!), Math.abs(second!))).toBeGreaterThan(0.29);
   });
 
+  it("in a block, out of the way that a chip's other pin needs to a part without its place", () => {
+    const pins = (out: string) =>
+      part("U1", "20 20", ["VCC", "0 0", 0.3], [out, "0.6 0", 0.3], ["GND", "1.2 0", 0.3], ["", "0 4", 0.3]);
+    const waiting = part("J1", "50 60", ["OUT", "0 0"]);
+    const isBefore = (out: string) => {
+      const crowded = boardOf(edge, pins(out), waiting, chip("C1", "50 30", "VCC", "GND"));
+      const { at, rotation } = placeNear(crowded, "C1", "U1.1", { within: { x1: 5, y1: 5, x2: 35, y2: 35 } });
+      const xs = ["1", "2"].map((pin) => padAfter(crowded.footprint("C1")!, at, rotation, pin)![0]);
+      return Math.min(...xs) - 0.29 < 20.6 && Math.max(...xs) + 0.29 > 20.6;
+    };
+    expect([isBefore("NC"), isBefore("OUT")]).toEqual([true, false]);
+  });
+
   it("in a region, else as near to it as the board allows", () => {
     const region = { x1: 30, y1: 10, x2: 40, y2: 20 };
     expect(spotFor(board, "R1", region, [])).toMatchObject({ at: [35, 15], rotation: 0, distance: 0 });

@@ -29,12 +29,14 @@ import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js"
 import { rule } from "../rules.js";
 import {
   boxTaken,
+  type Compass,
   inTheWay,
   type PartSpot,
   type Pull,
   padAfter,
   padExtent,
   type SpotOptions,
+  sideOf,
   spotFor,
 } from "../slots.js";
 import { type Bounds, type Core, coreOf, movedCore, type Small } from "./core.js";
@@ -53,8 +55,6 @@ import {
   withPart,
 } from "./trial.js";
 import { unfittedOps } from "./unfitted.js";
-
-type Compass = "n" | "e" | "s" | "w";
 
 /** A net with more pins than this is everywhere: it says little of where a part belongs. */
 const WIDE = 6;
@@ -231,12 +231,6 @@ export function away(from: Point, pin: Point): Compass {
   const [x, y] = [pin[0] - from[0], pin[1] - from[1]];
   if (Math.abs(x) >= Math.abs(y)) return x > 0 ? "e" : "w";
   return y > 0 ? "s" : "n";
-}
-
-/** The side of a part that a pad reaches out to. */
-function sideOf(part: Box, pad: Box): Compass {
-  const depths = { n: pad.y1 - part.y1, e: part.x2 - pad.x2, s: part.y2 - pad.y2, w: pad.x1 - part.x1 };
-  return greatest(["n", "e", "s", "w"] as const, (side) => -depths[side])!;
 }
 
 /** Tells whether a box goes into a region, as it lies or turned; its place is on a grid. */
@@ -514,12 +508,15 @@ class Placing {
     place([...inMatch("series"), ...inMatch("filter")]);
     const supplied = decoupling
       .filter(({ pin }) => own.has(pin.ref))
-      .map(({ pin, caps }) => ({ pin, caps: sortedNames(caps).sort((a, b) => capacity(a) - capacity(b)) }));
+      .map(({ pin, net, caps }) => ({ pin, net, caps: sortedNames(caps).sort((a, b) => capacity(a) - capacity(b)) }));
     for (const { pin, caps } of supplied) for (const ref of caps.slice(0, 1)) placeCapacitor(ref, pin);
     for (const { ref, anchor } of serving("feedback")) if (anchor) this.#emit(ref, anchor, this.#quietSide(anchor));
     // A crystal's case is on ground and an oscillator is on a rail, as every IC is.
     for (const ref of lettered("Y", "X")) atIcPin(ref, ({ net }) => !t.isGround(net) && !isSupply(t, net));
     atAnchors("crystal-load");
+    // What filters a pin's own supply goes behind its capacitor, before other parts take that place.
+    const isFiltered = (net: string) => t.on(net).length <= WIDE && supplied.some((each) => each.net === net);
+    for (const ref of lettered("L", "FB")) if (pinsOfPart(t, ref).some(({ net }) => isFiltered(net))) this.#emit(ref);
     for (const [ref, anchor] of large.splice(0)) this.#emit(ref, anchor);
     // A pin's further capacitors can stand back.
     for (const { pin, caps } of supplied) for (const ref of caps) placeCapacitor(ref, pin);
