@@ -5,4 +5,4 @@ export { gavroveskDesktop } from "./client/desktop.js";
 export type { HubClient } from "./client/HubClient.js";
 export { type Can, useCan, useClient, useFileKey, useSnapshot } from "./client/hooks.js";
 export { authFetch, downloadFile, saveBlob } from "./client/session.js";
-export type { ClientSnapshot, ToolProgress } from "./client/snapshot.js";
+export { type ClientSnapshot, kicadMissing, type ToolProgress } from "./client/snapshot.js";

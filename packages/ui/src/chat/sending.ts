@@ -61,14 +61,17 @@ export function useSending(subject: string, thread: ThreadState | null, own: Abo
   // The question that a view has put into the composer.
   const [offered, setOffered] = useKept<string | null>(`${subject} question`, null);
   useShown(asideOf(subject));
-  const [sent, setSent] = useState<Pending | null>(null);
+  const [sent, setSent] = useState<readonly Pending[]>([]);
   const [sends, setSends] = useState(0);
   const said = useMemo(() => thread?.items.filter(isUserMessage).length ?? 0, [thread?.items]);
 
-  // Another chat may show by now. A side chat's first message makes the one that shows there.
-  const isHere = sent !== null && (sent.threadId === (thread?.id ?? null) || (own !== null && sent.threadId === null));
+  // Messages to other chats may be on their way, too. A side chat's first message makes the one that shows there.
+  const here = sent.findLast(
+    ({ threadId }) => threadId === (thread?.id ?? null) || (own !== null && threadId === null),
+  );
+  const settle = (pending: Pending) => setSent((all) => all.filter((each) => each !== pending));
   // The hub records the message at once, but answers only when the agent has started.
-  if (isHere && thread && said > sent.base) setSent(null);
+  if (here && thread && said > here.base) settle(here);
 
   /**
    * Answers whether it went. If not, it comes back in its own chat, and waits there behind what the person has typed since.
@@ -80,14 +83,14 @@ export function useSending(subject: string, thread: ThreadState | null, own: Abo
     const queueing = Boolean(thread?.runningTurn);
     let pending: Pending = { ...message, threadId: thread?.id ?? null, base: said, queueing };
     if (!label) setInstructions(null);
-    setSent(pending);
+    setSent((all) => [...all, pending]);
     setSends(sends + 1);
     const went = await deliver(message, (threadId) => {
       const before = pending;
       pending = { ...before, threadId };
-      setSent((now) => (now === before ? pending : now));
+      setSent((all) => all.map((each) => (each === before ? pending : each)));
     });
-    setSent((now) => (now === pending ? null : now));
+    settle(pending);
     if (went) {
       if (!label) bringBack();
       return true;
@@ -118,8 +121,8 @@ export function useSending(subject: string, thread: ThreadState | null, own: Abo
     if (text === "") bringBack();
   };
 
-  const shown = isHere && thread && !sent.queueing ? sent : null;
-  return { text, setText, type, instructions, setInstructions, busy: isHere, shown, sends, send, offer };
+  const shown = here && thread && !here.queueing ? here : null;
+  return { text, setText, type, instructions, setInstructions, busy: here !== undefined, shown, sends, send, offer };
 }
 
 /** Takes a text off the desk, or the messages that wait behind one. */

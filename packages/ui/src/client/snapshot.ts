@@ -129,6 +129,10 @@ export function changesOf(was: ClientSnapshot, message: HubHello | HubMessage, n
   }
 }
 
+/** Then the line above every stage says so. */
+export const kicadMissing = ({ system }: ClientSnapshot): boolean =>
+  system?.rows.some(({ id, dot }) => id === "kicad" && dot !== "ready") ?? false;
+
 /** A text that changes whenever one of these files may have. */
 export function fileKey(
   { files, hellos }: Pick<ClientSnapshot, "files" | "hellos">,

@@ -48,8 +48,10 @@ export function RefChip(props: { part: string; pin?: string; note?: string; chil
   );
 }
 
-/** The first parts, and how many more there are. */
-/** On one line, so that a table's rows keep their height when it gets narrow. The cell's title names them all. */
+/**
+ * The first parts, and how many more there are: on one line, so that a table's rows keep their height when it gets narrow.
+ * The cell's title names them all.
+ */
 export function RefChips({ refs, most }: { refs: readonly string[]; most: number }) {
   return (
     <span className="ref-chips">

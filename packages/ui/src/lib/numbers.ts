@@ -42,12 +42,7 @@ export function formatNumber(value: number, digits = 4): string {
 }
 
 export const fixedOrDash = (value: number | null | undefined, decimals = 2): string =>
-  typeof value === "number" && Number.isFinite(value)
-    ? value
-        .toFixed(decimals)
-        .replace(/^-(?=[0.]+$)/, "")
-        .replace("-", MINUS)
-    : "—";
+  typeof value === "number" && Number.isFinite(value) ? formatFixed(value, decimals) : "—";
 
 export function secondsText(seconds: number): string {
   const whole = Math.round(seconds);

@@ -1,7 +1,7 @@
 // What the shell knows of the open project's design.
 
 import { useMemo } from "react";
-import { useAsk, useSnapshot } from "../client.js";
+import { kicadMissing, useAsk, useSnapshot } from "../client.js";
 import { byId, designIndex } from "../lib/design-index.js";
 import type { DesignInfo } from "../stages/inputs.js";
 import type { Place } from "./route.js";
@@ -27,9 +27,6 @@ export function useProjectDesign({ project }: Place) {
   const board = design?.pcb ?? null;
   const versions = useMemo(() => designVersions({ files, hellos }, project, info), [files, hellos, project, info]);
 
-  const kicadMissing = useSnapshot(
-    ({ system }) => system?.rows.some(({ id, dot }) => id === "kicad" && dot !== "ready") ?? false,
-  );
   const netlist = useAsk("design.netlist", design?.sch ? params : null, { version: versions.sheets });
   const briefIndex = useAsk("brief.index", params, { version: versions.briefData, delayMs: SETTLE_MS });
   const panelAsked = useAsk("panel.get", board ? params : null, { version: versions.panel });
@@ -46,7 +43,7 @@ export function useProjectDesign({ project }: Place) {
     board,
     versions,
     /** A stage that failed for want of KiCad is made anew when it has come. */
-    kicadMissing,
+    kicadMissing: useSnapshot(kicadMissing),
     index: useMemo(() => netlist.answer && designIndex(netlist.answer), [netlist.answer]),
     netlist,
     briefIndex: useMemo(() => briefIndex.answer && byId(briefIndex.answer.items), [briefIndex.answer]),

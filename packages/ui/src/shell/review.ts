@@ -63,7 +63,11 @@ export function useReview(
       .map(({ runId }) => runId)
       .join(),
   );
-  const { answer: analyses } = useAsk("sim.judged", counted && params, {
+  const {
+    answer: analyses,
+    loading,
+    error,
+  } = useAsk("sim.judged", counted && params, {
     version: [versions.sim, versions.design, ran, underWay].join("|"),
     delayMs: SETTLE_MS,
   });
@@ -73,8 +77,9 @@ export function useReview(
 
   const groups = useMemo(() => {
     const runs = Object.values(simRuns ?? {});
-    return reviewGroups({ checks, ...(design && { design }), layout, impedance, panel, runs, analyses });
-  }, [checks, design, layout, impedance, panel, simRuns, analyses]);
+    const judging = { loading, error };
+    return reviewGroups({ checks, ...(design && { design }), layout, impedance, panel, runs, analyses, judging });
+  }, [checks, design, layout, impedance, panel, simRuns, analyses, loading, error]);
 
   return { checks, groups, analyses, isSettled, asking: known.loading };
 }

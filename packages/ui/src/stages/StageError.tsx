@@ -1,7 +1,7 @@
 // Why a stage can't be filled.
 
 import type { FailureCode } from "@gavrovesk/protocol/failure";
-import { useSnapshot } from "../client.js";
+import { kicadMissing, useSnapshot } from "../client.js";
 import { ErrorNotice } from "../kit.js";
 
 /** As much of a question or an action as tells how it failed. */
@@ -10,9 +10,9 @@ export interface Failable {
   code?: FailureCode | undefined;
 }
 
-/** Shows the first failure. The line above every stage says already that KiCad is missing. */
+/** Shows the first failure, but not once more that KiCad is missing. */
 export function StageError({ of }: { of: readonly Failable[] }) {
-  const isTold = useSnapshot(({ system }) => system?.rows.some(({ id, dot }) => id === "kicad" && dot !== "ready"));
+  const isTold = useSnapshot(kicadMissing);
   const failed = of.find(({ error, code }) => error && !(isTold && code === "no-kicad"));
   return <ErrorNotice error={failed?.error ?? null} />;
 }

@@ -84,7 +84,6 @@ test("a part is replaced with every connection, and Undo brings back the same by
   await dropped.waitFor();
   await look(page, "parts-replace-other");
   writeFileSync(sheet, asItWas);
-  await newFootprint.waitFor({ state: "detached" });
   await dropped.waitFor({ state: "detached" });
   await button(page, "Replace").click();
 

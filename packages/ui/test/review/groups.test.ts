@@ -128,6 +128,11 @@ test("impedance, panel and simulation each lead to their place", () => {
   };
   const bench = analysis("bench", "SB-1", "Load step", "1 of 3 fail");
   expect(metas([bench])).toEqual(["SB-1 Load step · REQ-3"]);
+  // SB-2 may be gone, or have run for the first time.
+  const asked = (loading: boolean, error: string | null) =>
+    group("sim", { runs, analyses: [bench], judging: { loading, error } });
+  expect(asked(true, null)).toMatchObject({ errors: 1, loading: true });
+  expect(asked(false, "Disk full")).toMatchObject({ errors: 2, state: "Failed", reason: "Disk full" });
   const others = [
     analysis("thermal", "TH-1", "Idle", "Max 40 °C"),
     analysis("thermal", "TH-2", "Full load", "Max 130 °C"),

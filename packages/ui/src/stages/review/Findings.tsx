@@ -160,9 +160,15 @@ function linesOfGroup(folded: readonly FoldedRow[], unfolded: readonly string[])
 }
 
 function GroupCount({ group }: { group: CheckGroup }) {
-  const { errors, warnings, loading, state } = group;
+  const { errors, warnings, loading, state, reason } = group;
   if (loading) return <Spinner />;
-  if (state) return <span className={classes("badge", state === "Failed" && "error")}>{state}</span>;
+  if (state) {
+    return (
+      <span className={classes("badge", state === "Failed" && "error")} title={reason}>
+        {state}
+      </span>
+    );
+  }
   return <span className={classes("badge", errors > 0 ? "error" : warnings > 0 && "warn")}>{errors + warnings}</span>;
 }
 

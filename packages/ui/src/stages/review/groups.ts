@@ -29,8 +29,9 @@ export interface CheckGroup {
   warnings: number;
   /** When it ran, where that is known. */
   ranAt: number | null;
-  /** A word in place of the count. */
+  /** A word in place of the count, and its tooltip. */
   state: "Not run" | "Failed" | "None" | "—" | null;
+  reason?: string;
   loading: boolean;
 }
 
@@ -88,17 +89,19 @@ export interface ReviewSources {
   runs?: readonly SimRunSummary[];
   /** What all analyses came to; with it, runs of benches that are gone are left out. */
   analyses?: readonly JudgedAnalysis[] | null;
+  /** How the last question for them stands. */
+  judging?: { loading: boolean; error: string | null };
 }
 
 export function reviewGroups(sources: ReviewSources): CheckGroup[] {
-  const { checks, design, layout, impedance, panel, runs = [], analyses } = sources;
+  const { checks, design, layout, impedance, panel } = sources;
   return [
     design?.sch === null ? checkGroup("erc", [], "—") : kicadGroup("erc", checks.erc),
     design?.pcb === null ? checkGroup("drc", [], "—") : kicadGroup("drc", checks.drc),
     layoutGroup(layout),
     impedanceGroup(impedance),
     panelGroup(panel),
-    simGroup(runs, analyses),
+    simGroup(sources),
   ];
 }
 
@@ -195,7 +198,7 @@ function panelGroup(status: ReviewSources["panel"]): CheckGroup {
 const ANALYSES = { feed: "RF check", antenna: "Antenna", thermal: "Thermal" } as const;
 
 /** A bench's run tells of each of its checks, the others of one result. */
-function simGroup(all: readonly SimRunSummary[], analyses: ReviewSources["analyses"]): CheckGroup {
+function simGroup({ runs: all = [], analyses, judging }: ReviewSources): CheckGroup {
   const benches =
     analyses && new Map(analyses.flatMap(({ kind, setupId, name }) => (kind === "bench" ? [[setupId, name]] : [])));
   const others = (analyses ?? []).flatMap(({ kind, setupId, name, failed, last }) => {
@@ -207,8 +210,9 @@ function simGroup(all: readonly SimRunSummary[], analyses: ReviewSources["analys
       open: setupId ? { kind: "bench", benchId: setupId } : alone,
     }));
   });
-  // The fold keeps the last run of a removed bench for ever.
-  const runs = benches ? all.filter(({ benchId }) => benches.has(benchId)) : all;
+  // The fold keeps the last run of a removed bench for ever. An old answer lacks also a bench that has run since.
+  const { loading = false, error = null } = judging ?? {};
+  const runs = benches && error === null ? all.filter(({ benchId }) => benches.has(benchId)) : all;
   const rows = runs.flatMap((run) => {
     const { benchId } = run;
     const checks = pointsOf(run).flatMap(({ value, checks }) =>
@@ -223,7 +227,9 @@ function simGroup(all: readonly SimRunSummary[], analyses: ReviewSources["analys
       open: { kind: "bench", benchId },
     }));
   });
-  return checkGroup("sim", [...rows, ...others], runs.length === 0 && !analyses?.length ? "Not run" : null);
+  const group = checkGroup("sim", [...rows, ...others], runs.length === 0 && !analyses?.length ? "Not run" : null);
+  if (error !== null) return { ...group, state: "Failed", reason: error };
+  return { ...group, loading: loading && (!analyses || runs.length < all.length) };
 }
 
 // KiCad's own checks
