@@ -2,7 +2,7 @@
 // comments). The hub never reads or writes a key: the program's own sign-in does that. Whatever else the file holds
 // stays, and the file as it was is kept beside it.
 
-import { copyFileSync, existsSync, mkdirSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, realpathSync, statSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { isAbsolute, join } from "node:path";
 import { filled, isRecord, isText, type Json, recordOf } from "@gavrovesk/protocol/json";
@@ -170,10 +170,11 @@ export function writeConfig({ dir, file, existed }: ConfigFile, content: Json): 
     replaceJson(file, content);
     return;
   }
-  copyFileSync(file, `${file}.bak-${new Date().toISOString().replace(/[:.]/g, "-")}`);
   // people link their configuration from elsewhere, and it may hold keys
   const real = realpathSync(file);
-  replaceJson(real, content, statSync(real).mode & 0o777);
+  const mode = statSync(real).mode & 0o777;
+  writeFileSync(`${file}.bak-${new Date().toISOString().replace(/[:.]/g, "-")}`, readFileSync(file), { mode });
+  replaceJson(real, content, mode);
 }
 
 /** JSON with comments and trailing commas. */

@@ -3,7 +3,7 @@
 // four threads for all of them. Other programs are handed only what `isFile` has seen.
 
 import { closeSync, constants, fstatSync, openSync, readFileSync as readSync, type Stats } from "node:fs";
-import { copyFile as copy, type FileHandle, open, stat } from "node:fs/promises";
+import { type FileHandle, open, rm, stat } from "node:fs/promises";
 
 /** In bytes. Boards of 70 MB exist, and Node makes no text of more. */
 const LARGEST = 512 * 1_048_576;
@@ -58,10 +58,48 @@ export function readFileSync(path: string, encoding: BufferEncoding | null = nul
   }
 }
 
-/** Copies a file; `mode` is that of Node's `copyFile`. */
-export async function copyFile(from: string, to: string, mode?: number): Promise<void> {
-  requirePlain(from, await stat(from), Number.POSITIVE_INFINITY);
-  await copy(from, to, mode);
+/** In bytes. Larger ones copy no faster. */
+const PIECE = 1_048_576;
+
+/**
+ * Copies a file, or leaves it where both paths lead to the same one; "wx" refuses to replace any. Node's own copy never
+ * ends once its source is cut short under it, as by a program that saves in place, so this one reads to the file's end.
+ */
+export async function copyFile(from: string, to: string, flag: "w" | "wx" = "w"): Promise<void> {
+  const { handle, found } = await openFile(from, Number.POSITIVE_INFINITY);
+  try {
+    const copy = await openCopy(handle, to, found.mode & 0o777, flag);
+    if (copy === null) return;
+    try {
+      const piece = Buffer.allocUnsafe(Math.min(found.size, PIECE));
+      while (piece.length > 0) {
+        const { bytesRead } = await handle.read(piece);
+        if (bytesRead === 0) break;
+        await copy.writeFile(piece.subarray(0, bytesRead));
+      }
+    } catch (error) {
+      await rm(to, { force: true });
+      throw error;
+    } finally {
+      await copy.close();
+    }
+  } finally {
+    await handle.close();
+  }
+}
+
+/** Null where the path leads to the source itself, which must not be emptied. */
+async function openCopy(source: FileHandle, to: string, mode: number, flag: "w" | "wx"): Promise<FileHandle | null> {
+  try {
+    return await open(to, "wx", mode);
+  } catch (error) {
+    if (flag === "wx" || (error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+  }
+  const [ours, theirs] = await Promise.all([
+    source.stat({ bigint: true }),
+    stat(to, { bigint: true }).catch(() => null),
+  ]);
+  return ours.dev === theirs?.dev && ours.ino === theirs.ino ? null : open(to, "w", mode);
 }
 
 function requirePlain(path: string, found: Stats, limit: number): void {

@@ -1,6 +1,6 @@
 // Taking the design back to an earlier version, or one change out of it; checkpoints; and new revision folders.
 
-import { constants, existsSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { cp, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
@@ -501,7 +501,7 @@ export async function forkRevision(
     await cp(version.root, made, { recursive: true, verbatimSymlinks: true });
     for (const file of await namedFiles(project.root, version.root)) {
       await mkdir(dirname(join(made, file)), { recursive: true });
-      await copyFile(join(project.root, file), join(made, file), constants.COPYFILE_EXCL);
+      await copyFile(join(project.root, file), join(made, file), "wx");
     }
     const documents = await documentsOf(hub, project, commit);
     await writeFiles(

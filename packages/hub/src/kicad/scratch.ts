@@ -2,7 +2,7 @@
 // gone after it. Only what KiCad may write there is a real copy; everything else is a link to the person's own file. So
 // whoever changes a file of a scratch copy replaces the link and never writes through it.
 
-import { constants, type Dirent } from "node:fs";
+import type { Dirent } from "node:fs";
 import { lstat, mkdir, mkdtemp, readdir, realpath, rm, rmdir, stat, symlink, unlink } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { escapeRegExp } from "@gavrovesk/protocol/text";
@@ -114,7 +114,7 @@ async function mirror(from: string, to: string, level: { design: string } | { wi
     if (UNDER_WAY.test(name) || (!own && name === level.without)) return;
     const theirs = join(from, name);
     const ours = join(to, name);
-    const copy = () => copyFile(theirs, ours, constants.COPYFILE_FICLONE).catch(leftOut);
+    const copy = () => copyFile(theirs, ours).catch(leftOut);
     const found = entry.isFile() || entry.isDirectory() ? entry : await stat(theirs).catch(() => null);
     // KiCad would wait for ever at a pipe or a device
     if (found && !found.isFile() && !found.isDirectory()) return;

@@ -8,7 +8,7 @@ import { basename, dirname, join, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { Env } from "../env.js";
-import { openFile, readFile, renameRetry } from "../files.js";
+import { copyFile, openFile, readFile, renameRetry } from "../files.js";
 import { commandText } from "../run.js";
 import { mustSee } from "./register/sandbox.js";
 import type { Kicad } from "./register.js";
@@ -184,7 +184,7 @@ async function bringInStep(base: string, version: string): Promise<void> {
         !(sameSource && last?.theirs === theirs && name === "kicad_common.json" && (await sameCommon(personal, ours)))
       ) {
         const temporary = `${ours}.${process.pid}.tmp`;
-        await writeFile(temporary, await readFile(personal));
+        await copyFile(personal, temporary);
         await renameRetry(temporary, ours);
       }
       copies.files[name] = { theirs, mine: await stampOf(ours) };

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { atomsOf, type CstList, child, childrenOf, parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { Env } from "../env.js";
-import { codeOf, openFile, readFile, readTextOrNull } from "../files.js";
+import { codeOf, copyFile, openFile, readTextOrNull } from "../files.js";
 import { expandVars, kicadVariables, readTable } from "../library/tables/read.js";
 import { offThread } from "../threads.js";
 import type { Kicad } from "./register.js";
@@ -27,8 +27,7 @@ export async function withLibrariesOf<T>(
     const to = join(home, settingsVersion(kicad.version));
     await mkdir(to);
     const settings = (await readdir(from)).filter((name) => name.endsWith(".json"));
-    // KiCad writes them in place, and Node's own copy never ends once a file is cut short under it.
-    await Promise.all(settings.map(async (name) => writeFile(join(to, name), await readFile(join(from, name)))));
+    await Promise.all(settings.map((name) => copyFile(join(from, name), join(to, name))));
     for (const [name, text] of tables) await writeFile(join(to, name), text);
     return use({ ...env, KICAD_CONFIG_HOME: home });
   });

@@ -1,12 +1,11 @@
 // Turns on KiCad's API server in the person's own `kicad_common.json`. Only that setting changes, a dated copy is kept,
 // and nothing is written while KiCad runs: it writes its settings back when it quits.
 
-import { constants } from "node:fs";
-import { copyFile, open, realpath, rm, stat } from "node:fs/promises";
+import { open, realpath, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isRecord, type Json, recordOf } from "@gavrovesk/protocol/json";
 import { messageOf } from "@gavrovesk/protocol/text";
-import { readTextOrNull, renameRetry } from "../files.js";
+import { copyFile, readTextOrNull, renameRetry } from "../files.js";
 
 export class LiveLinkRefused extends Error {
   /** `short` is shown as the row's state, and the detail as its tooltip. */
@@ -34,7 +33,7 @@ export async function enableKicadApi(
   const api = recordOf(settings.api);
   if (api.enable_server === true) return null;
   const backup = backupName(file, now());
-  await copyFile(file, backup, constants.COPYFILE_EXCL);
+  await copyFile(file, backup, "wx");
 
   // It may be a link into the person's dotfiles, which a rename would replace.
   const real = await realpath(file);

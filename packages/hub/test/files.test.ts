@@ -1,0 +1,36 @@
+import { existsSync, readFileSync, statSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { setImmediate as next } from "node:timers/promises";
+import { copyFile } from "@gavrovesk/hub/files";
+import { expect, it } from "vitest";
+import { scratch } from "../../../testing/kicad.js";
+
+it("ends a copy whose source is cut short under it", async () => {
+  const folder = scratch("copy");
+  const [from, to] = [join(folder, "from"), join(folder, "to")];
+  writeFileSync(from, "");
+  truncateSync(from, 2 ** 31);
+  const copying = copyFile(from, to);
+  while (!existsSync(to)) await next();
+  truncateSync(from, 10);
+  await copying;
+  expect(statSync(to).size).toBeLessThan(2 ** 31);
+});
+
+it("copies a file with its mode, but neither over itself nor where it may replace none", async () => {
+  const folder = scratch("copy");
+  const path = (name: string) => join(folder, name);
+  const text = (name: string) => readFileSync(path(name), "utf8");
+  writeFileSync(path("from"), "(kicad_sch)", { mode: 0o500 });
+  writeFileSync(path("to"), "an older and longer text");
+  symlinkSync(path("to"), path("link"));
+
+  await copyFile(path("to"), path("link"));
+  await copyFile(path("link"), path("to"));
+  await expect(copyFile(path("from"), path("to"), "wx")).rejects.toThrow("EEXIST");
+  expect(text("to")).toBe("an older and longer text");
+
+  await copyFile(path("from"), path("to"));
+  await copyFile(path("from"), path("new"), "wx");
+  expect([text("to"), text("new"), statSync(path("new")).mode & 0o777]).toEqual(["(kicad_sch)", "(kicad_sch)", 0o500]);
+});
