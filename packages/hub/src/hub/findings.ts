@@ -11,9 +11,12 @@ import { within } from "../within.js";
 
 export type DesignCheck = "ERC" | "DRC" | "Layout rules" | "Impedance";
 
+/** Null where it is not known of the design as it is now. */
+export type ErrorCount = number | "running" | null;
+
 export interface DesignFindings {
-  /** Null where it is not known of the design as it is now. A check that has nothing to check is left out. */
-  errors: ReadonlyMap<DesignCheck, number | null>;
+  /** A check that has nothing to check is left out. */
+  errors: ReadonlyMap<DesignCheck, ErrorCount>;
   analyses: readonly JudgedAnalysis[];
 }
 
@@ -38,15 +41,20 @@ async function checkErrors(hub: Hub, projectId: string): Promise<DesignFindings[
   const read = own === kicad ? errors : await kicadErrors(root, design, own);
   const isKnown = ![...read.values()].includes(null);
   const asked = isKnown ? [layoutErrors(hub, projectId), impedanceErrors(hub, projectId)] : [];
-  const [layout = null, impedance = null] = await Promise.all(
-    asked.map((count) => within(count, RULES_MS).catch(() => null)),
-  );
+  const [layout = null, impedance = null] = await Promise.all(asked.map(soon));
   return errors.set("Layout rules", layout).set("Impedance", impedance);
+}
+
+/** One that fails counts as not known. */
+async function soon(count: Promise<number | null>): Promise<ErrorCount> {
+  const counted = count.catch(() => null).then((errors) => ({ errors }));
+  const done = await within(counted, RULES_MS);
+  return done ? done.errors : "running";
 }
 
 async function kicadErrors(root: string, design: Design, kicad: Kicad | null) {
   const { erc, drc } = kicad ? await knownChecks(root, design, kicad) : { erc: null, drc: null };
-  const errors = new Map<DesignCheck, number | null>();
+  const errors = new Map<DesignCheck, ErrorCount>();
   if (design.sch !== null) errors.set("ERC", errorsOf(erc));
   if (design.pcb !== null) errors.set("DRC", errorsOf(drc));
   return errors;
@@ -63,8 +71,9 @@ async function impedanceErrors(hub: Hub, projectId: string): Promise<number> {
   return findings.filter(({ severity }) => severity === "error").length;
 }
 
-async function layoutErrors(hub: Hub, projectId: string): Promise<number> {
-  const { status } = await (await hub.layout()).read(projectId);
-  const hits = PHASES.flatMap((phase) => (phase === "ready" ? [] : (status.checks[phase]?.hits ?? [])));
-  return hits.filter(({ severity, waived }) => severity === "error" && !waived).length;
+/** Null when a phase's check failed. */
+async function layoutErrors(hub: Hub, projectId: string): Promise<number | null> {
+  const { checks } = (await (await hub.layout()).read(projectId)).status;
+  const counts = PHASES.flatMap((phase) => (phase === "ready" ? [] : [checks[phase]?.blocking ?? null]));
+  return counts.reduce((sum, count) => (sum === null || count === null ? null : sum + count), 0);
 }

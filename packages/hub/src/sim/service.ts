@@ -236,7 +236,7 @@ export class SimService {
         .then((rig) => runBench(rig, bench, this.engine.name, { signal, onProgress }, progress))
         .catch(async (error) => {
           const { schematic } = await this.sourcesNow(projectId, options.root);
-          return failureSummary(bench, this.engine.name, started, messageOf(error), schematic);
+          return failureSummary(bench, this.engine.name, Date.now(), messageOf(error), schematic);
         });
       summary.ms = Date.now() - started;
       ok = summary.ok;
@@ -276,7 +276,7 @@ export class SimService {
       const { benchId } = run;
       const bench = doc.benches.find(({ id }) => id === benchId);
       const last = this.lastRun(projectId, benchId);
-      const isNewer = last?.schematicSha !== schematic || last.at < run.at;
+      const isNewer = last?.schematicSha !== schematic || beganAt(last) < beganAt(run);
       if (!bench || !isNewer) continue;
       this.#last.set([projectId, false, benchId].join("\n"), { began: ++this.#begun, adoptedOn: schematic! });
       const ran = { projectId, threadId: null, turnId: null, benchId, benchName: bench.name, run };
@@ -480,6 +480,8 @@ export class SimService {
       if (op === "removed") forget(kind, id).catch(logFailure(`Removing ${id}’s results`));
   }
 }
+
+const beganAt = ({ at, ms }: SimRunSummary): number => at - ms;
 
 /** Read anew each time: a model may have changed, or one that it includes. */
 async function modelled(entry: CircuitEntry, { places }: SimDesign): Promise<CircuitEntry & ModelledDesign> {

@@ -11,6 +11,7 @@ import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { correctionFor, pluginTable, rulesFrom, tryRules } from "@gavrovesk/hub/fab/rotations";
 import { finding } from "@gavrovesk/hub/fab/rules";
 import { zip } from "@gavrovesk/hub/fab/zip";
+import type { DesignCheck, ErrorCount } from "@gavrovesk/hub/hub/findings";
 import { defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { PanelBuild } from "@gavrovesk/protocol/wire/panel";
@@ -270,11 +271,12 @@ Before ordering
       failed: !verdict.includes("pass"),
       last: { at: 1, status, verdict },
     });
-    const errors = new Map([
+    const errors = new Map<DesignCheck, ErrorCount>([
       ["ERC", 0],
       ["DRC", 2],
       ["Layout rules", null],
-    ] as const);
+      ["Impedance", "running"],
+    ]);
     const analyses = [
       analysis("SB-1", "Load step", "fail", "1 of 3 fail"),
       analysis("SB-2", "Ripple", "stale", "3 pass"),
@@ -282,19 +284,20 @@ Before ordering
     ];
     const told = { ...input, design: { errors, analyses } };
     const { missing } = orderNotes(told);
-    expect(missing.slice(0, 4)).toEqual([
+    expect(missing.slice(0, 5)).toEqual([
       { text: "DRC: 2 errors (Review).", short: "DRC: 2 errors · Review" },
       { text: "Failed: SB-1 Load step, 1 of 3 fail (Simulate).", short: "SB-1 failed · 1 of 3 fail · Simulate" },
       {
         text: "Failed, and not run again since the design or the setup changed: AE1, S11 −1.1 dB (Layout › RF).",
         short: "AE1 failed · S11 −1.1 dB · out of date",
       },
+      { text: "Still running when these notes were made: Impedance (Review).", short: "Was still running: Impedance" },
       {
         text: "To run on the design as it is now: Layout rules and SB-2 Ripple (Review and Simulate).",
         short: "To run: Layout rules, SB-2",
       },
     ]);
-    expect(orderNotes({ ...told, toAgent: true }).missing[3]!.text).toContain(
+    expect(orderNotes({ ...told, toAgent: true }).missing[4]!.text).toContain(
       "(Review and Simulate, or layout_check and sim_run)",
     );
     expect(orderNotes({ ...input, design: null }).missing[0]!.text).toContain("can’t be read");

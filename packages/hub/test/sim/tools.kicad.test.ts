@@ -245,6 +245,9 @@ it("adds a model in a Staged chat: it runs in the draft and after the approval, 
   // A run of the person's that was under way at the approval is on the same schematic, and newer.
   await call("sim_bench_edit", { ops: [{ op: "set", id: "SB-1", patch: { options: { temp: "50" } } }] });
   const drafted = sim.lastRun(stage.projectId, "SB-1")!;
+  // Of two on staged changes that end after the approval, the one that began last counts.
+  await sim.adopt(stage.projectId, [{ ...drafted, at: drafted.at + 1, ms: drafted.ms + 2 }]);
+  expect(sim.lastRun(stage.projectId, "SB-1")).toEqual(drafted);
   const own = sim.start(stage.projectId, "SB-1", PERSON_CONTEXT);
   await sim.adopt(stage.projectId, [{ ...drafted, at: drafted.at + 1 }]);
   expect(await own).toMatchObject(sim.lastRun(stage.projectId, "SB-1")!);

@@ -81,6 +81,7 @@ export interface SimRunSummary extends Judged {
   schematicSha?: string;
   /** The model files that the circuit was made with, from the design's folder, and one hash over them all. */
   models?: { files: string[]; sha: string };
+  /** When it ended, after so many ms. */
   at: number;
   ms: number;
   engine: string;

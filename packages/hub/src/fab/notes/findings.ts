@@ -30,6 +30,13 @@ const seenOf = ({ kind, setupId }: JudgedAnalysis): Seen => {
   return [setupId ? "Simulate" : where, tool];
 };
 
+/** What the design as it is now is not known to pass. */
+interface Unknown {
+  name: string;
+  short: string;
+  seen: Seen;
+}
+
 export function designFaults(form: Form, input: NotesInput): void {
   if (!input.design) {
     const text = "What the checks and analyses of the design found can’t be read: look at Review and Simulate.";
@@ -37,12 +44,15 @@ export function designFaults(form: Form, input: NotesInput): void {
     return;
   }
   const { errors, analyses } = input.design;
-  const unknown: { name: string; short: string; seen: Seen }[] = [];
+  const unknown: Unknown[] = [];
+  const running: Unknown[] = [];
   for (const [check, count] of errors) {
     const seen: Seen = CHECKS[check];
-    const found = `${check}: ${plural(count ?? 0, "error")}`;
-    if (count === null) unknown.push({ name: check, short: check, seen });
-    else if (count > 0) todo(form, `${found} (${place(input, ...seen)}).`, `${found} · ${seen[0]}`);
+    if (typeof count !== "number") (count ? running : unknown).push({ name: check, short: check, seen });
+    else if (count > 0) {
+      const found = `${check}: ${plural(count, "error")}`;
+      todo(form, `${found} (${place(input, ...seen)}).`, `${found} · ${seen[0]}`);
+    }
   }
   for (const analysis of analyses) {
     const { setupId, name, failed, last } = analysis;
@@ -57,8 +67,13 @@ export function designFaults(form: Form, input: NotesInput): void {
       todo(form, text, joined([`${short} failed`, last.verdict, isStale ? "out of date" : seen[0]], " · "));
     } else if (isStale) unknown.push({ name: named, short, seen });
   }
-  if (unknown.length === 0) return;
-  const [where, tools] = [0, 1].map((i) => allOf(unique(unknown.map(({ seen }) => seen[i]!))));
-  const text = `To run on the design as it is now: ${allOf(unknown.map(({ name }) => name))} (${place(input, where!, tools!)}).`;
-  todo(form, text, `To run: ${fewOf(unknown.map(({ short }) => short))}`);
+  notKnown(form, input, "Still running when these notes were made", "Was still running", running);
+  notKnown(form, input, "To run on the design as it is now", "To run", unknown);
+}
+
+function notKnown(form: Form, input: NotesInput, why: string, short: string, all: readonly Unknown[]): void {
+  if (all.length === 0) return;
+  const [where, tools] = [0, 1].map((i) => allOf(unique(all.map(({ seen }) => seen[i]!))));
+  const text = `${why}: ${allOf(all.map(({ name }) => name))} (${place(input, where!, tools!)}).`;
+  todo(form, text, `${short}: ${fewOf(all.map((one) => one.short))}`);
 }
