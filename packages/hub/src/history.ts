@@ -373,6 +373,12 @@ export class DesignHistory {
     });
   }
 
+  /** Whether a version was made from another one, or is the same. */
+  async follows(commit: string, earlier: string): Promise<boolean> {
+    const repo = await this.#existingHolder(commit);
+    return repo !== null && (await gitMaybeIn(repo, ["merge-base", "--is-ancestor", earlier, commit])) !== null;
+  }
+
   /** Keeps a version under a name; null forgets the name. */
   async setCheckpoint(id: string, commit: string | null): Promise<void> {
     if (!SAFE_ID.test(id)) throw new Error(`Not a checkpoint id: ${id}.`);

@@ -331,6 +331,15 @@ export function undoneBy(project: ProjectState, before: string, after: string, a
   return out && { redo: redoOf(out, change) };
 }
 
+/** Whether the design no longer is as a restore left it: what that took out is back, or the other way round. */
+export function isTakenBack(project: ProjectState, { before, after, to, undid, at }: RestoreRecord): boolean {
+  if (!before || !after) return false;
+  if (!undid) return undoneBy(project, before, after, at + 1) !== null;
+  // Each Redo and the next Undo have versions of their own, but are about the one change that was made first.
+  const earlier = project.restores.find((restore) => restore.before === to && restore.after === undid);
+  return earlier?.undid ? !isTakenBack(project, earlier) : undoneBy(project, to, undid, at) === null;
+}
+
 /** Only a restore changes it: whoever goes on with the design meanwhile does so with what it holds of the change. */
 function standing(project: ProjectState, change: Change): Standing {
   const all = change.versions.get(change.after)!;

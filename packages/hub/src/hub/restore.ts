@@ -161,7 +161,7 @@ export async function restoreNow(
   if (open) before = (await board.keep()) ?? before;
 
   const beforeTree = await history.treeOf(before).catch(() => null);
-  const toAt = change ? undefined : (await history.commitInfo(to))?.at;
+  const toAt = change ? undefined : await recordedAt(hub, projectId, to);
   const restoring: Restoring = {
     type: "DesignRestored",
     projectId,
@@ -185,6 +185,16 @@ export async function restoreNow(
   if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb")))
     await followBoard(hub, projectId).catch(logFailure("Following a restored board in its routing steps"));
   return { ok: true, files: plan.files, before, after, ...left };
+}
+
+/** The history knows whole seconds: a version is no older than the last restore of its second that it came after. */
+async function recordedAt(hub: Hub, projectId: string, version: string): Promise<number | undefined> {
+  const history = hub.history(projectId);
+  const second = (await history.commitInfo(version))?.at;
+  if (second === undefined) return undefined;
+  for (const { after, at } of requireProject(hub, projectId).restores.toReversed())
+    if (after && at > second && at < second + 1000 && (await history.follows(version, after))) return at;
+  return second;
 }
 
 /** Answers the version after; `isStep` is an agent's own restore, which its next version tells. */

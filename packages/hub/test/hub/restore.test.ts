@@ -89,6 +89,21 @@ it("restores a version to the byte, and takes the restore back", async () => {
   );
 });
 
+it("tells a version from just after an Undo from those before it, though git counts in seconds", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  const { first, second } = await changedOnce(scene);
+  await hub.restore(projectId, first, { after: second, undo: true });
+  const { at } = scene.events("DesignRestored")[0]!;
+  vi.stubEnv("GIT_COMMITTER_DATE", `@${Math.floor(at / 1000)} +0000`);
+  put(scene, { "later.kicad_sch": "1" });
+  const later = await hub.createCheckpoint(projectId, "later");
+  vi.unstubAllEnvs();
+  put(scene, { "later.kicad_sch": "2" });
+  await hub.restore(projectId, later.commit);
+  expect(scene.events("DesignRestored")[1]).toMatchObject({ toAt: at });
+});
+
 it.each([false, true])(
   "tells a restore that the log had no room for, unless it was edited since (%s)",
   async (edited) => {

@@ -1,6 +1,6 @@
 // The rows of the History panel: everything that changed a project, worked out from the folded state alone.
 
-import { filesOfTurn, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
+import { filesOfTurn, isTakenBack, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { activityWords } from "@gavrovesk/protocol/progress";
 import {
@@ -257,11 +257,8 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
     return { at, before: undone.redo?.commit ?? null, after: undone.redo?.after ?? null, undo: true };
   };
   /** One that was taken back itself has no way left: what it had restored offers that. */
-  const asLeft = (restore: RestoreRecord): Change => {
-    const { at, before, after } = restore;
-    const isBack = before && after && undoneBy(project, before, after, at + 1);
-    return isBack ? { ...restore, before: null } : restore;
-  };
+  const asLeft = (restore: RestoreRecord): Change =>
+    isTakenBack(project, restore) ? { ...restore, before: null } : restore;
   return [
     ...applies.map((apply) => entry("apply", `${capitalize(apply.label)} applied`, asStands(apply))),
     ...swaps.map((swap) => entry("swap", `${swap.ref} replaced with ${swap.to}`, asStands(swap))),

@@ -100,11 +100,20 @@ test("an undone reply offers Redo, and Undo again once it is redone", () => {
   );
   const unrecorded = restore(6, { after: null, undo: true });
   expect(rows(project({ restores: [unrecorded] }))[0]).toBe("Undone · 1 file |  | Undo b6");
-  expect(rows(project({ restores: [undo, restore(7, { to: "b6", undid: "a6" })] }))).toEqual([
+  const redo = restore(7, { to: "b6", undid: "a6" });
+  expect(rows(project({ restores: [undo, redo] }))).toEqual([
     "Restored · 1 file |  | Undo b7",
     "Undone · 1 file | Chat “Route” | undefined undefined",
     expect.anything(),
     "Move R1 | Chat “Route” | Undo c0",
+  ]);
+  const again = restore(8, { to: "c0", undid: "c2", undo: true });
+  expect(rows(project({ restores: [undo, redo, again] }))).toEqual([
+    "Undone · 1 file |  | Redo b8",
+    "Restored · 1 file |  | undefined undefined",
+    "Undone · 1 file | Chat “Route” | Redo b6",
+    expect.anything(),
+    "Move R1 | Chat “Route” | Redo b8",
   ]);
 });
 
