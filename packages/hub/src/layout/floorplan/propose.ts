@@ -84,8 +84,8 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
     tried.push(inManner(manner));
   }
   let best = tried.reduce(better);
-  // A section may have taken the place beside what belongs to another.
-  for (const section of sections.filter(({ stands }) => !stands))
+  // A section may have taken the place beside another's connector.
+  for (const section of sections.filter(({ stands, pinned }) => !stands && pinned.length > 0))
     best = better(best, inManner({ ...best.manner, first: [section, ...best.manner.first] }));
   const { regions, whys } = best.settled;
   const plan: Floorplan = { regions: [], placed: [], unplaced: [] };
