@@ -81,6 +81,12 @@ test.each<[string, string[], Partial<RouteStepSpec>, object]>([
     { viaBudget: 0 },
     { routed: ["U1.1 U2.1 0"] },
   ],
+  [
+    "in a plane's layer no farther than it must",
+    [EDGE, ...TWO, wall(1.5, -10, 10), wall(8.5, -10, 10)],
+    { dear: new Map([["B.Cu", 3]]) },
+    { routed: ["U1.1 U2.1 4"] },
+  ],
   ["no outline", TWO, {}, { why: ["U1.1 is not on the board yet"] }],
   ["no such layer", [EDGE, ...TWO], { layers: ["B.Cu"] }, { why: ["U1.1 has no copper on the step's layers (B.Cu)"] }],
   ["other parts", [EDGE, ...TWO], { refs: ["U3"] }, { routed: [], why: [] }],
@@ -412,6 +418,13 @@ test("a connection leads to the nearest copper of its net, if that is as wide an
   expect(drawnWith({})).toEqual([{ from: "zone", to: "U2.1" }, 5]);
   for (const size of [{ width: 0.3 }, { padsOnly: true }])
     expect(drawnWith(size)).toEqual([{ from: "U1.1", to: "U2.1" }, expect.closeTo(16.07, 1)]);
+});
+
+test("a net's pads are joined to the track that leads past them, not to each other", () => {
+  const track = '(segment (start 0 0) (end 20 0) (width 0.2) (layer "F.Cu") (net "A"))';
+  const pads = [part("U2", 10, 6, ["A", 0, 0]), part("U3", 20, 5, ["A", 0, 0])];
+  const { routed } = routeStep(board(EDGE, TWO[0]!, track, ...pads), step(["A"]), rules);
+  expect(routed.map(({ length }) => length)).toEqual([5, 6]);
 });
 
 test("a connection goes on from the via that somebody led a pad out to", () => {

@@ -1,14 +1,19 @@
-// Where controlled lines have their return currents: in the planes next to them. A track that runs there cuts the current's
-// way, and the line has another impedance for it.
+// Where the planes are to stay whole. Controlled lines have their return currents in the planes next to them: a track that
+// runs there cuts the current's way, and the line has another impedance for it. Below crystals and radio chips a track
+// brings noise into them.
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import type { FilledArea } from "@gavrovesk/kicad/steproute";
+import { boxCorners } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
+import { isCrystal } from "./checks/routing/nets.js";
 import { referenceLayers, referencesOf } from "./checks/routing/planes.js";
+import { isIc } from "./classify/names.js";
 import { rule } from "./rules.js";
+import { padBox } from "./slots.js";
 
 /** Those on some layers. */
 export function returnPaths(
@@ -26,6 +31,28 @@ export function returnPaths(
     return referenceLayers(layers, own!)
       .filter((layer) => on.includes(layer) && referencesOf(board)(layer)?.holds(middle))
       .map((layer) => ({ net, layer, polygon, box: boxOf(polygon) }));
+  });
+}
+
+/** The areas of crystals and radio chips, on some layers: a crystal's own side is one of them, a chip's holds its ways out. */
+export function quietAreas(
+  board: BoardFile,
+  { geometry }: Pick<CopperSettings, "geometry">,
+  on: readonly string[],
+): FilledArea[] {
+  const layers = copperLayers(board.layers.copper);
+  return board.footprints().flatMap((part) => {
+    const { reference, side, pads } = part;
+    const nets = pads.flatMap(({ net }) => net ?? []);
+    const among = (...kinds: string[]) => nets.filter((net) => kinds.includes(geometry(net).kind ?? ""));
+    const isQuiet = isCrystal(reference) && among("clock").length > 0;
+    const [net, ...also] = isQuiet ? nets : isIc(reference) && among("rf").length > 0 ? among("rf", "ground") : [];
+    if (net === undefined) return [];
+    const own = side === "back" ? "B.Cu" : "F.Cu";
+    const box = padBox(part);
+    return [...(isQuiet ? [own] : []), ...referenceLayers(layers, own)]
+      .filter((layer) => on.includes(layer))
+      .map((layer) => ({ net, also, layer, polygon: boxCorners(box), box }));
   });
 }
 

@@ -14,7 +14,7 @@ import type { CopperSettings } from "../design/copper/types.js";
 import type { PcbOp } from "../design/types.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
 import { padVias, viasFor } from "./padvias.js";
-import { returnPaths } from "./returns.js";
+import { quietAreas, returnPaths } from "./returns.js";
 import { rule } from "./rules.js";
 
 /** In mm: what a bend and a via add to a way; and what running against a layer's direction multiplies it by. */
@@ -24,16 +24,25 @@ const COST: RouteStepSpec["cost"] = {
   ...rule("LW-612").params.cost,
 };
 
-/** The copper layers that no plane holds; all of them when planes hold every one. */
-export function signalLayers(board: BoardFile, { layers }: LayoutRecord): string[] {
+/** How many times its length a way counts in a plane: it crosses there what it can't go round, and comes back. */
+const IN_PLANE = 3;
+
+/** The layers that the layout plan gives to planes. */
+const plannedPlanes = ({ layers }: LayoutRecord): Set<string> =>
+  new Set((layers?.roles ?? []).flatMap(({ role, layer }) => (role === "ground" || role === "power" ? layer : [])));
+
+/**
+ * The copper layers that no plane holds; all of them when planes hold every one. On a single one tracks can't cross, so
+ * that the outer layers come along.
+ */
+export function signalLayers(board: BoardFile, layout: LayoutRecord): string[] {
   const all = copperLayers(board.layers.copper);
-  let planes = new Set(
-    (layers?.roles ?? []).flatMap(({ role, layer }) => (role === "ground" || role === "power" ? layer : [])),
-  );
-  if (planes.size === 0)
-    planes = new Set(filledHalf(board).filter((layer) => layer !== all[0] && layer !== all.at(-1)));
+  const isOuter = (layer: string) => layer === all[0] || layer === all.at(-1);
+  let planes = plannedPlanes(layout);
+  if (planes.size === 0) planes = new Set(filledHalf(board).filter((layer) => !isOuter(layer)));
   const left = all.filter((layer) => !planes.has(layer));
-  return left.length > 0 ? left : all;
+  if (left.length === 0) return all;
+  return left.length > 1 ? left : all.filter((layer) => left.includes(layer) || isOuter(layer));
 }
 
 /** The layers of which one net's zones fill at least half. */
@@ -90,7 +99,8 @@ export function stepSpec(
     const { width, clearance, pair: own } = settings.geometry(pair[0]);
     return { nets: pair, ...(own ?? { width, gap: clearance }) };
   });
-  const returns = board ? returnPaths(board, settings, layers) : [];
+  const returns = board ? [returnPaths, quietAreas].flatMap((areas) => areas(board, settings, layers)) : [];
+  const planes = [...plannedPlanes(layout)].filter((layer) => layers.includes(layer));
   const carrying = board ? padVias(board, nets, settings) : new Map<string, number>();
   return {
     spec: {
@@ -102,6 +112,7 @@ export function stepSpec(
       ...(returns.length > 0 && { returns }),
       ...(carrying.size > 0 && { padVias: carrying }),
       direction: new Map((layout.layers?.roles ?? []).map(({ layer, direction }) => [layer, direction])),
+      ...(planes.length > 0 && { dear: new Map(planes.map((layer) => [layer, IN_PLANE])) }),
       cost: COST,
       neck: settings.minWidth,
       ...(pairs.length > 0 && { pairs }),

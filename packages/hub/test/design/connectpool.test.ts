@@ -13,7 +13,7 @@ import {
   stepSpec,
   untriedNote,
 } from "@gavrovesk/hub/layout/routestep";
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
@@ -172,6 +172,30 @@ describe("The routing plan", () => {
       ],
     );
     expect(signalLayers(board, onlyPlanes)).toHaveLength(4);
+  });
+
+  it("lets tracks cross in the plane where one layer is left, but round crystals", () => {
+    const clock = row("clk", "clock", ["XI"]);
+    const layout = planned(
+      [clock, row("io", "signal", ["S1"])],
+      [
+        ["F.Cu", "signal"],
+        ["B.Cu", "ground", "GND"],
+      ],
+    );
+    const pads = ["0 0", "20 0"].map((at, i) => part(`J${i}`, at, ["S1", "0 0"], ["XI", "0 5"]));
+    const four = boardOf(edge, ...pads, part("Y1", "10 0", ["XI", "0 0"], ["GND", "2 0"]));
+    const board = new BoardFile(four.file, four.text.replace(/\(4 "In1.Cu" signal\) \(6 "In2.Cu" signal\)/, ""));
+    const own = settings();
+    const geometry = (net: string | null) => ({ ...own.geometry(net), kind: net === "XI" ? clock.kind : null });
+    const { spec } = stepSpec(namedStep(["S1"], [], null), layout, { ...own, geometry }, board);
+    expect([spec.layers, [...spec.dear!.keys()]]).toEqual([["F.Cu", "B.Cu"], ["B.Cu"]]);
+    expect(spec.returns).toMatchObject([
+      { layer: "F.Cu", also: ["GND"] },
+      { layer: "B.Cu", also: ["GND"] },
+    ]);
+    const signals = proposePlan(layout, board).find(({ kind }) => kind === "signals");
+    expect(signals?.layers).toEqual(["F.Cu", "B.Cu"]);
   });
 
   it("hands the router pairs that are whole", () => {

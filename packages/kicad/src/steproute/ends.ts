@@ -49,27 +49,40 @@ export function onClearPart(
 /** How much nearer than the pads other copper has to be, in mm. */
 const WORTH = 1;
 
+type Pieces = readonly [readonly NetItem[], readonly NetItem[]];
+
 /** The nearest places of two pieces of a net: their nearest pads, unless vias or tracks of that width lie much nearer. */
 export function nearestEnds(
   board: BoardFile,
   pads: [ConnectionEnd, ConnectionEnd],
-  pieces: [NetItem[], NetItem[]],
+  pieces: Pieces,
   width: number,
 ): [ConnectionEnd, ConnectionEnd] {
+  const found = nearestPlaces(pieces, width, distance(pads[0].at, pads[1].at) - WORTH);
+  return found ? [endOn(board, ...found.from), endOn(board, ...found.to)] : pads;
+}
+
+/** How far apart two pieces of a net count for such ends, in mm. */
+export const gapOf = (pieces: Pieces, width: number): number =>
+  (nearestPlaces(pieces, width)?.length ?? Number.POSITIVE_INFINITY) + WORTH;
+
+type Place = [on: NetItem, at: Point];
+
+/** Where two pieces come nearest to each other, if nearer than `least`. */
+function nearestPlaces(pieces: Pieces, width: number, least = Number.POSITIVE_INFINITY) {
   const [some, others] = pieces.map((items) => items.flatMap((item) => lineOf(item, width)));
-  let least = distance(pads[0].at, pads[1].at) - WORTH;
-  let ends = pads;
+  let found: { length: number; from: Place; to: Place } | undefined;
   for (const one of some!) {
     for (const other of others!) {
       const [a, b] = closest(one.line, other.line);
       const length = distance(a, b);
       // A way to another layer needs room for its via.
-      if (length >= least || (length < WORTH && !shared(one.item.layers, other.item.layers))) continue;
-      least = length;
-      ends = [endOn(board, one.item, a), endOn(board, other.item, b)];
+      if (length >= (found?.length ?? least) || (length < WORTH && !shared(one.item.layers, other.item.layers)))
+        continue;
+      found = { length, from: [one.item, a], to: [other.item, b] };
     }
   }
-  return ends;
+  return found;
 }
 
 /** The vias by which somebody led a piece of a net to another layer, where nothing goes on from them yet. */

@@ -21,8 +21,8 @@ import {
 import { boardOutline, boxOf, polygonArea } from "../geometry.js";
 import { fillHolds, someEdge } from "../spatial.js";
 import { zones } from "../zones.js";
-import { farFill, nearestEnds, offPlane, padEnd, wayOut } from "./ends.js";
-import { ROUND, sizeOf } from "./search.js";
+import { farFill, gapOf, nearestEnds, offPlane, padEnd, wayOut } from "./ends.js";
+import { isForeign, ROUND, sizeOf } from "./search.js";
 import type { ConnectionEnd, FilledArea, Plane, RouteStepSpec, StepConnection } from "./types.js";
 
 /** Each net's plane. */
@@ -94,7 +94,7 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
     const plane = planes.get(net);
     return plane
       ? toPlane(board, spec, { net, islands, plane })
-      : links(board, spec, net, islands, linksBetween(net, islands, roundReturns(spec, net)));
+      : links(board, spec, net, islands, linksBetween(net, islands, byCopper(spec, net, islands)));
   });
   const wanted = spec.cutOff ? open.filter(({ b }) => !b) : open;
   return wanted.sort(
@@ -111,13 +111,34 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
  * the shortest, by which both its nets join the same parts.
  */
 function roundReturns(spec: RouteStepSpec, net: string): Apart | undefined {
-  const areas = (spec.returns ?? []).filter((area) => area.net !== net);
+  const areas = (spec.returns ?? []).filter((area) => isForeign(area, net));
   if (areas.length === 0 || sizeOf(spec, net).padsOnly) return undefined;
   return (a, b) => {
     const way = boxOf([a, b]);
     const crosses = ({ box, polygon }: FilledArea) =>
       boxesMeet(box, way) && someEdge(polygon, way, (c, d) => segmentsCross(a, b, c, d));
     return distance(a, b) + (areas.some(crosses) ? ROUND : 0);
+  };
+}
+
+/** Whether tracks of a net may end on its copper beside its pads: an earlier one of the step's may move away. */
+const endsOnCopper = (spec: RouteStepSpec, net: string): boolean =>
+  !sizeOf(spec, net).padsOnly && !spec.earlier?.routes.some((route) => route.net === net);
+
+/** Counts two pads as near as the copper that they are joined to, so that a net goes on from what is drawn of it. */
+function byCopper(spec: RouteStepSpec, net: string, islands: readonly NetItem[][]): Apart | undefined {
+  const apart = roundReturns(spec, net);
+  if (!endsOnCopper(spec, net) || islands.every((items) => items.every(({ kind }) => kind === "pad"))) return apart;
+  const pieceAt = new Map(
+    islands.flatMap((items) => items.flatMap((item) => (item.kind === "pad" ? [[item.at.join(), items]] : []))),
+  );
+  const known = new Map<NetItem[], Map<NetItem[], number>>();
+  return (a, b) => {
+    const [one, other] = [pieceAt.get(a.join())!, pieceAt.get(b.join())!];
+    const gaps = known.get(one) ?? new Map<NetItem[], number>();
+    const gap = gaps.get(other) ?? gapOf([one, other], sizeOf(spec, net).width);
+    known.set(one, gaps.set(other, gap));
+    return Math.min(gap, (apart ?? distance)(a, b));
   };
 }
 
@@ -139,11 +160,8 @@ function links(
   const farthest = greatest(taken, ({ length }) => length);
   return taken.map((link, i) => {
     const pads: [ConnectionEnd, ConnectionEnd] = [padEnd(board, link.a, link.from), padEnd(board, link.b, link.to)];
-    const { width, padsOnly } = sizeOf(spec, net);
-    // An earlier track may move away.
-    const mayMove = spec.earlier?.routes.some((route) => route.net === net);
-    if (padsOnly || mayMove) return { net, a: pads[0], b: pads[1], length: link.length };
-    const [a, b] = nearestEnds(board, pads, joins[i]!, width);
+    if (!endsOnCopper(spec, net)) return { net, a: pads[0], b: pads[1], length: link.length };
+    const [a, b] = nearestEnds(board, pads, joins[i]!, sizeOf(spec, net).width);
     const nearest = { net, a, b, length: round3(distance(a.at, b.at)) };
     const meant = link === farthest ? fromWaysOut(nearest, joins, i) : undefined;
     return meant ? { ...nearest, meant } : nearest;

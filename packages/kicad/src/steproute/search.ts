@@ -41,7 +41,15 @@ import type { LayerStep, RouteLeg, ViaSize } from "../route/tracks.js";
 import { boxHolds, EVERY_LAYER, fillHolds, SpatialIndex } from "../spatial.js";
 import { isClosedOff } from "./closed.js";
 import { pulledTight } from "./tight.js";
-import type { NetSize, Plane, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
+import type {
+  FilledArea,
+  NetSize,
+  Plane,
+  RoutedConnection,
+  RouteStepSpec,
+  SearchResult,
+  StepConnection,
+} from "./types.js";
 
 export interface Corridor {
   /** How far beside the straight way, in mm. */
@@ -128,9 +136,13 @@ export function route(
   return { ...(across ?? result!), states };
 }
 
+/** Whether an area belongs to none of these nets. */
+export const isForeign = ({ net, also = [] }: FilledArea, ...nets: string[]): boolean =>
+  !nets.some((each) => each === net || also.includes(each));
+
 /** Whether a way runs where the return current of another net's line flows. */
 function crossesReturn(net: string, { path }: Found, { returns = [] }: RouteStepSpec): boolean {
-  const others = returns.filter((area) => area.net !== net);
+  const others = returns.filter((area) => isForeign(area, net));
   if (others.length === 0) return false;
   return path.some((step) => {
     if ("via" in step) return false;
@@ -201,7 +213,11 @@ export function search(
 
   const stepCosts = layers.map((layer) =>
     DIRS.map(
-      (_, next) => pitch * stepLength(next) * againstFactor(spec.direction.get(layer) ?? null, next, cost.against),
+      (_, next) =>
+        pitch *
+        stepLength(next) *
+        againstFactor(spec.direction.get(layer) ?? null, next, cost.against) *
+        (spec.dear?.get(layer) ?? 1),
     ),
   );
 
@@ -334,7 +350,7 @@ function fieldOf(
   };
   const areasAt = layers.map((layer) => {
     const areas = (spec.areas ?? []).filter(
-      (area) => area.layer === layer && area.net !== net && !own.includes(area.net) && boxesMeet(area.box, box),
+      (area) => area.layer === layer && isForeign(area, net, ...own) && boxesMeet(area.box, box),
     );
     if (areas.length === 0) return undefined;
     return (point: Point) => areas.some((area) => boxHolds(area.box, point) && fillHolds(area.polygon, point));

@@ -24,6 +24,8 @@ export interface RouteStepSpec {
   padVias?: ReadonlyMap<string, number>;
   /** Which way each layer's tracks run: horizontally, vertically, or as they like. */
   direction: ReadonlyMap<string, "h" | "v" | null>;
+  /** What a way's length counts times on some layers: those of planes, which long tracks would cut up. */
+  dear?: ReadonlyMap<string, number>;
   cost: {
     /** Length added for each bend and each via, in mm. */
     bend: number;
@@ -40,7 +42,7 @@ export interface RouteStepSpec {
   spared?: readonly string[];
   /** What the step has on the board already, which may be drawn again in other ways. */
   earlier?: EarlierRoutes;
-  /** Where the return currents of other nets flow, which tracks go round, too. */
+  /** What tracks go round, too: where the return currents of other nets flow, and what lies below their parts. */
   returns?: readonly FilledArea[];
   /** What the step router finds on the board: the filled areas that tracks go round. */
   areas?: readonly FilledArea[];
@@ -55,6 +57,8 @@ export interface EarlierRoutes {
 
 export interface FilledArea {
   net: string;
+  /** Others that run there by right. */
+  also?: readonly string[];
   layer: string;
   polygon: Point[];
   box: Box;

@@ -39,7 +39,8 @@ export function layersFor({ layers }: LayoutRecord, kind: StepKind, row: ClassRo
     const ground = roles.find(({ role }) => role === "ground")?.layer ?? "In1.Cu";
     return [ground !== "In1.Cu" && outer.includes("B.Cu") ? "B.Cu" : "F.Cu"];
   }
-  const usable = kind === "high-current" ? outer : signal;
+  // On a single layer tracks can't cross: they need short ways in the plane of another.
+  const usable = signal.length === 1 ? [] : kind === "high-current" ? outer : signal;
   return usable.length > 0 ? usable : ["F.Cu", "B.Cu"];
 }
 
