@@ -3,7 +3,7 @@
 
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
-import { type RoutedConnection, type RouteStepSpec, type StarvedPad, spokes } from "@gavrovesk/kicad/steproute";
+import { type RoutedConnection, type RouteStepSpec, spokes } from "@gavrovesk/kicad/steproute";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { heatNote, heatVias } from "../../layout/heatvias.js";
@@ -26,7 +26,7 @@ import { hasFills, refill } from "../refill.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { carryOut, Refusal, readStart, refuse } from "./operations.js";
 import { routeWithRoom } from "./others.js";
-import { starvedPads } from "./relief.js";
+import { type Starved, starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
 import { rejoinedNote, routeWhole, spokesNote, type WholeStep } from "./whole.js";
 
@@ -59,24 +59,28 @@ export async function drawStep(job: RouteJob, hub: HubCalls, signal: AbortSignal
 /** What KiCad makes of a board. */
 interface Judge {
   fill(board: BoardFile): Promise<BoardFile>;
-  starved(board: BoardFile, nets: readonly string[]): Promise<StarvedPad[]>;
+  starved(board: BoardFile, nets: readonly string[]): Promise<Starved>;
 }
 
 async function draw(
   { call, layout, kicadClasses }: RouteJob,
-  board: BoardFile,
+  start: BoardFile,
   project: string | null,
   { fill, starved }: Judge,
   signal: AbortSignal,
 ): Promise<DrawnStep> {
-  const step = stepOf(call, layout, board);
-  if (step.kind === "planes") checkPlanes(step, board);
+  const step = stepOf(call, layout, start);
+  if (step.kind === "planes") checkPlanes(step, start);
   const settings = copperSettings(layout, project, kicadClasses);
-  const { spec, rules } = stepSpec(step, layout, settings, board);
+  const { spec, rules } = stepSpec(step, layout, settings, start);
   const geometryOf = (nets: readonly string[]) => stepGeometry(nets, layout, settings);
-  const specOf = (nets: string[]) => stepSpec(namedStep(nets, spec.layers, null), layout, settings, board).spec;
+  const specOf = (nets: string[]) => stepSpec(namedStep(nets, spec.layers, null), layout, settings, start).spec;
   const draws = (start: BoardFile, ops: readonly PcbOp[]) =>
     copperOps(start, ops as CopperOp[], settings, project === null ? {} : { project }).board;
+  // They join their pads, too, which a track could only reach from the side.
+  const heat = heatVias(start, spec, rules, step.id);
+  const heatOps = heat.map(({ op }) => op);
+  const board = heat.length > 0 ? draws(start, heatOps) : start;
   const route = (start: BoardFile, spec: RouteStepSpec) =>
     routeWhole(start, spec, {
       route: (board, spec) => routeOffLoop(board, spec, rules, undefined, signal),
@@ -89,20 +93,19 @@ async function draw(
   const without = (nets: string[]) => fill(draws(board, clearing(nets)));
   const { result, moved } = await routeWithRoom(board, spec, settings, layout, { route, without, geometryOf }, signal);
   const { rejoined, routed } = result;
-  const pads = await starved(result.board, step.nets);
+  const { pads, unknown } = await starved(result.board, step.nets);
   const added = spokes(result.board, pads, { geometry: geometryOf(unique(pads.map(({ net }) => net))) }, rules);
   const untried = result.failed.length > 0 ? untriedNote(step, spec.layers, board) : null;
-  const heat = heatVias(result.board, spec, rules, step.id);
-  const told = [untried, heat.length > 0 && heatNote(heat), hangingNote(result.board, step.nets)].filter(
-    (note) => typeof note === "string",
-  );
+  const told = [
+    untried,
+    heat.length > 0 && heatNote(heat),
+    hangingNote(result.board, step.nets),
+    unknown !== null &&
+      `DRC did not run on the routed board (${unknown}): pads may have too few spokes into their pours.`,
+  ].filter((note) => typeof note === "string");
   const notes = [...notesOn(step, result, moved, added), ...told];
   if (routed.length + added.length + heat.length === 0) refuseEmpty(step, board, result, notes);
-  const ops = [
-    ...clearing(moved),
-    ...routedOps({ routed: [...routed, ...rejoined, ...added] }, step.id),
-    ...heat.map(({ op }) => op),
-  ];
+  const ops = [...heatOps, ...clearing(moved), ...routedOps({ routed: [...routed, ...rejoined, ...added] }, step.id)];
   return { ok: true, ops, notes };
 }
 
