@@ -202,33 +202,20 @@ function levelsOf(
   for (const at of drawn.filter((at) => depth(at) <= DEEPEST).sort((a, b) => depth(a) - depth(b)))
     if (Math.abs(at - places.at(-1)!) > ASKEW) places.push(at);
 
-  const level = (outline: Box, runs: Run[], round: boolean): EdgeLevel[] =>
-    runs.length === 0
-      ? []
-      : [
-          {
-            runs,
-            walls: inFront(chords, outline, middle, edge),
-            items: nearEdges(things, outline, middle, [edge]),
-            round,
-          },
-        ];
+  const level = (outline: Box, runs: Run[], round: boolean): EdgeLevel[] => {
+    const walls = runs.length > 0 ? inFront(chords, outline, middle, edge) : [];
+    const open = runs.filter(([from, to]) => walls.every(([start, end]) => end <= from + SAME || start >= to - SAME));
+    return open.length > 0 ? [{ runs: open, walls, items: nearEdges(things, outline, middle, [edge]), round }] : [];
+  };
   return [
     ...places
       .map((at) => ({ ...box, [side]: at }))
-      .flatMap((outline) => level(outline, openRuns(chords, outline, middle, edge), false)),
+      .flatMap((outline) => level(outline, straightRuns(chords, outline, middle, edge), false)),
     ...level(box, runsAlong(chords, box, middle, edge, CREST), true),
   ];
 }
 
-/** The straight ones that no other piece of the outline lies in front of. */
-function openRuns(chords: readonly Chord[], box: Box, middle: Point, edge: Edge): Run[] {
-  const straight = straightRuns(chords, box, middle, edge);
-  if (straight.length === 0) return [];
-  const walls = inFront(chords, box, middle, edge);
-  return straight.filter(([from, to]) => walls.every(([start, end]) => end <= from + SAME || start >= to - SAME));
-}
-
+/** The pieces of the outline that lie in front of a level. */
 function inFront(chords: readonly Chord[], box: Box, middle: Point, edge: Edge): Run[] {
   const along = runsAcross(edge) ? 0 : 1;
   return chords

@@ -32,7 +32,7 @@ export function track(run: CopperRun, op: TrackOp): void {
   const width = (op.repeated && op.width) || widthFor(net, op.width, geometry, run.settings, neck);
   const ends = { ...(from !== undefined && { from }), ...(to !== undefined && { to }) };
   const built = buildTrack(run.board, { net, path, ...ends, width, via: geometry.via, any: !!op.any });
-  write(run, net, necked(run, net, built, width, [from, to]), "track", op.routed);
+  write(run, net, necked(run, net, built, width, [from, to], op.routed), "track", op.routed);
   if (neck && width < geometry.width - 1e-9) run.summary.push(neckNote(net, width, geometry.width, neck));
 }
 

@@ -96,6 +96,7 @@ export type NewTrack = Pick<BuiltTrack, "segments" | "vias" | "length">;
  */
 export function write(run: CopperRun, net: string, built: NewTrack, word: string, isRouted = false): void {
   const { segments, vias, length } = built;
+  const taken = isRouted ? uuidsOn(run.board) : null;
   refuseClose(run, [
     ...segments.map((segment) => ({ kind: "segment" as const, net, ...segment })),
     ...vias.map((via) => ({ kind: "via" as const, net, ...via })),
@@ -108,8 +109,9 @@ export function write(run: CopperRun, net: string, built: NewTrack, word: string
     ],
     net,
     built,
-    isRouted ? uuidsOf(run.board, built) : undefined,
+    taken ? routedUuids(taken, built) : undefined,
   );
+  if (taken) named.set(run.board, taken);
   promise(
     run,
     net,
@@ -127,9 +129,17 @@ export function write(run: CopperRun, net: string, built: NewTrack, word: string
   );
 }
 
-/** Of the router's copper, each new on the board. */
-export function uuidsOf(board: BoardFile, { segments, vias }: Pick<NewTrack, "segments" | "vias">): string[] {
-  const taken = new Set(copperItems(board).map(({ uuid }) => uuid));
+const named = new WeakMap<BoardFile, Set<string>>();
+
+/** Of the copper on a board, which the next board of a run takes over. */
+export function uuidsOn(board: BoardFile): Set<string> {
+  const known = named.get(board);
+  named.delete(board);
+  return known ?? new Set(copperItems(board).map(({ uuid }) => uuid));
+}
+
+/** Of the router's copper, each new among those that are taken, and taken then. */
+export function routedUuids(taken: Set<string>, { segments, vias }: Pick<NewTrack, "segments" | "vias">): string[] {
   const made = [
     ...segments.map(({ layer, from, to, width }) =>
       routedUuid({ kind: "segment", layer, points: [from, to], width, drill: 0 }),

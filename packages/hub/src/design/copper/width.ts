@@ -67,20 +67,23 @@ export function neckOf(board: BoardFile, { net, path, from, to }: TrackOp, { wid
   return null;
 }
 
-/** Gives a track of some width the necks that it needs at the pads it ends on, and tells of them. */
+/** Gives a track of some width the necks that it needs at the pads it ends on, unless the router did, and tells of them. */
 export function necked(
   run: CopperRun,
   net: string,
   built: NewTrack,
   width: number,
   ends: readonly (string | undefined)[],
+  isRouted = false,
 ): NewTrack {
   const { board, settings, rules } = run;
   const [from, to] = [built.segments[0]?.from, built.segments.at(-1)?.to];
   if (!from || !to) return built;
   const isPad = (end: string | undefined): end is string => end !== undefined && end !== "via" && end !== "zone";
-  const pads = ends.flatMap((end, i) => (isPad(end) ? padByName(board, end, i === 0 ? from : to) : []));
-  const segments = withNecks(built.segments, net, pads, standingOn(board), rules, settings.minWidth);
+  const pads = () => ends.flatMap((end, i) => (isPad(end) ? padByName(board, end, i === 0 ? from : to) : []));
+  const segments = isRouted
+    ? built.segments
+    : withNecks(built.segments, net, pads(), standingOn(board), rules, settings.minWidth);
   for (const [i, pad] of ends.entries()) {
     const neck = neckIn(i === 0 ? segments : segments.toReversed(), width);
     if (!isPad(pad) || !neck[0]) continue;

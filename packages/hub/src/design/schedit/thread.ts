@@ -178,13 +178,9 @@ function applyOps(
     });
     return { ...edited, summary: [...edited.summary, ...notes] };
   } catch (error) {
-    return refusedBy(error);
+    if (!(error instanceof EditError)) throw error;
+    return { refused: error.message };
   }
-}
-
-function refusedBy(error: unknown): { refused: string } {
-  if (!(error instanceof EditError)) throw error;
-  return { refused: error.message };
 }
 
 export interface BoardJob extends BoardPlaces {
