@@ -166,6 +166,12 @@ print(json.dumps([board.GetCopperLayerCount(), board.GetDesignSettings().GetBoar
   }
 });
 
+/** How far from the left side of the board they stand. The first draws that side once more, past its notch. */
+const JACKS = [
+  ["Connector_Audio:Jack_XLR_Neutrik_NC3FBHL1_Horizontal", 15.87, 270],
+  ["Connector_USB:USB_C_Plug_JAE_DX07P024AJ1", 1.93, 90],
+] as const;
+
 test("the outline leaves out the piece that a potentiometer or jack at the edge draws itself", () => {
   const drawn = (footprint: string) => ({
     ref: "RV9",
@@ -195,6 +201,14 @@ test("the outline leaves out the piece that a potentiometer or jack at the edge 
       },
       5,
     ],
+    ...JACKS.map(([name, x, rotation]): (typeof steps)[number] => [
+      (board) => {
+        const jack = exchanged(board, name);
+        const place = { op: "place", ref: "RV9", at: [x, 40], rotation } as const;
+        return editItems(new BoardFile(board.file, jack.text), [place]);
+      },
+      5,
+    ]),
     [(board) => editBoard(board, [{ op: "remove_footprint", ref: "RV9" }], {}), 4],
   ];
   const add = { op: "add_footprint", ...part, at: [300, 40] } as const;

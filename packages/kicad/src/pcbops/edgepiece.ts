@@ -2,15 +2,15 @@
 // malformed that has this piece too, so it is left out as long as the part is there.
 
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { type BoardFile, type FootprintInfo, segmentDistance } from "../board.js";
-import { type CstList, child, glance } from "../cst.js";
+import { type BoardFile, type FootprintInfo, onBoard, segmentDistance } from "../board.js";
+import { type CstList, child, childrenOf, glance } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { toPoint } from "../formvalues.js";
 import { boardOutline, footprintChords, itemLayer, xy } from "../geometry.js";
 import { closedRings, joinLooseEnds } from "../outline.js";
 import { edgeLine, outlineWidth } from "./forms.js";
 import { drawingKey } from "./order.js";
-import { add, boardNow, commit, type Draft, takeOff } from "./run.js";
+import { add, boardNow, commit, type Draft, footprintOf, takeOff } from "./run.js";
 
 type Piece = readonly [Point, Point];
 
@@ -24,6 +24,8 @@ export const EDGE: ReadonlySet<string> = new Set(["Edge.Cuts"]);
 /** Points this near, in mm, are the same. */
 const SAME = 0.002;
 const isSame = (a: Point, b: Point) => distance(a, b) <= SAME;
+/** How far, in mm, the ends of a piece may lie off the side that it belongs to: those of KiCad's plugs are not quite level. */
+const OFF_SIDE = 0.02;
 
 /** Where what a footprint draws of the board's edge begins and ends; none where it is closed. */
 export function looseEnds(board: BoardFile, footprint: FootprintInfo): Point[] {
@@ -40,10 +42,33 @@ export function pieceOf(board: BoardFile, footprint: FootprintInfo): Piece | nul
 
 /** Fits the outline to a footprint that is new in its place; `before` is the piece that was drawn there until now. */
 export function fitOutline(run: Draft & { summary: string[] }, before: Piece | null, footprint: FootprintInfo): void {
-  const piece = pieceOf(run.board, footprint);
+  const { reference } = footprint;
   if (before) drawAgain(run, before);
-  if (piece && leaveOut(run, piece))
-    run.summary.push(`outline: left out where ${footprint.reference} draws the edge itself`);
+  const isWhole = takeRepeats(run, footprint);
+  const piece = pieceOf(run.board, isWhole ? footprint : footprintOf(run.board, reference));
+  if (piece && leaveOut(run, piece)) run.summary.push(`outline: left out where ${reference} draws the edge itself`);
+}
+
+/**
+ * Takes those lines off a footprint that draw the board's straight side once more, past the notch that it draws beside them:
+ * KiCad's XLR jacks do. False where there were some.
+ */
+function takeRepeats(run: Draft & { summary: string[] }, footprint: FootprintInfo): boolean {
+  const board = boardNow(run);
+  if (looseEnds(board, footprint).length <= 2) return true;
+  const sides = sidesOf(board);
+  const repeats = childrenOf(footprint.node, "fp_line").filter((line) => {
+    const read = glance(line);
+    const ends = ["start", "end"].map((name) => onBoard(footprint.at, footprint.angle, xy(child(read, name))));
+    const isRepeat = sides.some((side) => ends.every((end) => isOn(side, end)));
+    return board.layer(itemLayer(read)) === "Edge.Cuts" && isRepeat;
+  });
+  if (repeats.length === 0) return true;
+  const edit = new TextEdit(board.text);
+  for (const line of repeats) edit.remove(line);
+  commit(run, edit);
+  run.summary.push(`outline: taken off ${footprint.reference}'s footprint where it draws the board's side once more`);
+  return false;
 }
 
 /** Leaves a piece out of the straight side on which it begins and ends; false where there is none. */
@@ -68,7 +93,7 @@ export function drawAgain(draft: Draft, [from, to]: Piece): void {
   const onwards = (end: Point, other: Point) =>
     sides.flatMap(({ item, ends: [a, b] }) => {
       const far = isSame(a, end) ? b : isSame(b, end) ? a : null;
-      return far && item.name === "gr_line" && segmentDistance(end, far, other) <= SAME ? { item, far } : [];
+      return far && item.name === "gr_line" && segmentDistance(end, far, other) <= OFF_SIDE ? { item, far } : [];
     })[0];
   const [before, after] = [onwards(from, to), onwards(to, from)];
   redraw(
@@ -78,7 +103,7 @@ export function drawAgain(draft: Draft, [from, to]: Piece): void {
   );
 }
 
-const isOn = ({ ends: [a, b] }: Side, point: Point) => segmentDistance(point, a, b) <= SAME;
+const isOn = ({ ends: [a, b] }: Side, point: Point) => segmentDistance(point, a, b) <= OFF_SIDE;
 
 function sidesOf(board: BoardFile): Side[] {
   return board.root.items.flatMap((item): Side[] => {

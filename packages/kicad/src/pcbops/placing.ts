@@ -11,7 +11,7 @@ import { type KicadExpr, toForm } from "../format.js";
 import { itemLayer } from "../geometry.js";
 import { edgeFootprint } from "../outline.js";
 import { carryKeepout } from "./areas.js";
-import { EDGE, fitOutline, pieceOf } from "./edgepiece.js";
+import { EDGE, fitOutline, looseEnds, pieceOf } from "./edgepiece.js";
 import { outlineForms, outlineWidth } from "./forms.js";
 import { drawingKey } from "./order.js";
 import { add, boardNow, commit, footprintOf, putBack, type Run, takeOff } from "./run.js";
@@ -95,8 +95,9 @@ function turn(run: Run, footprint: FootprintInfo, to: FootprintPlacement, flip =
 /** Puts a footprint where it now belongs, and the outline round the piece of the board's edge that it draws itself. */
 function settle(run: Run, footprint: FootprintInfo, form: KicadExpr, side = footprint.side): void {
   const before = pieceOf(run.board, footprint);
+  const drawsEdge = looseEnds(run.board, footprint).length > 0;
   putBack(run, footprint, form, side);
-  if (before) fitOutline(run, before, footprintOf(boardNow(run), footprint.reference));
+  if (drawsEdge) fitOutline(run, before, footprintOf(boardNow(run), footprint.reference));
 }
 
 /** The footprint of that reference, which must not be locked. */
