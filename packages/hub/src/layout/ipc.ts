@@ -59,12 +59,23 @@ export function classWidth(
   return round3(Math.max(floor, widened(ipcWidth(current, deltaT, layer, ounces))));
 }
 
-/** The width for a class's current, by the same rule that its tracks are held to. */
+/** A supply's track is 1 mm wide per ampere up to here: little drop, and room for what a fuse lets through. */
+const SUPPLY = 0.5;
+
+/** The width for a class's current, at least that which its tracks are held to. */
 export const widthForKind = (kind: ClassKind, current: number, deltaT: number, floor: number): number =>
-  Math.max(
-    classWidth(current, deltaT, floor),
-    kind === "switching" ? round3(widened(current * rule("LW-601").params.converter)) : 0,
-  );
+  Math.max(classWidth(current, deltaT, floor), practiceWidth(kind, current));
+
+function practiceWidth(kind: ClassKind, current: number): number {
+  if (kind === "switching") return round3(widened(current * rule("LW-601").params.converter));
+  return kind === "power" ? round3(widened(Math.min(current, SUPPLY))) : 0;
+}
+
+/** What such a width rests on. `ipc` names the standard's. */
+export function widthBasis(kind: ClassKind, current: number, width: number, ipc: string): string {
+  if (kind === "switching") return "a converter's path";
+  return width === practiceWidth(kind, current) ? `a supply's 1 mm per ampere, up to ${SUPPLY} mm` : ipc;
+}
 
 export function viaCurrent(drill: number): number {
   return VIA_CURRENT.findLast((row) => row.drill <= drill + 1e-9)?.amps ?? 0;

@@ -4,7 +4,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { PartHealth } from "@gavrovesk/protocol/wire/library";
-import { areNotInstalled, modelExists } from "./models.js";
+import { modelState } from "./models.js";
 import { said, scanFootprint } from "./scan.js";
 import type { DesignLibraries } from "./tables.js";
 
@@ -50,9 +50,5 @@ async function footprintHealth(
   if (status === "missing" || status === "unresolved") return { footprint: "missing-lib", model: "none" };
   const scan = scanFootprint((await libraries.footprint(id)) ?? "", id);
   if (!scan) return { footprint: "not-found", model: "unknown" };
-  if (scan.models.length === 0) return { footprint: "ok", model: "none" };
-  // A folder that we may not look into holds no model for KiCad either.
-  const found = await modelExists(scan.models, variables).catch(() => false);
-  if (found) return { footprint: "ok", model: "ok" };
-  return { footprint: "ok", model: (await areNotInstalled(scan.models, variables)) ? "unknown" : "missing" };
+  return { footprint: "ok", model: await modelState(scan.models, variables) };
 }

@@ -16,13 +16,20 @@ export async function modelExists(models: readonly string[], variables: Readonly
   return false;
 }
 
-const OWN_FOLDER = /^KICAD\d+_3DMODEL_DIR$/;
-
-/** Whether these are KiCad's own models, which are a package of their own that this machine does not have. */
-export async function areNotInstalled(
+/** What is known of a footprint's models. KiCad's own are a package of their own: without it, nothing is. */
+export async function modelState(
   models: readonly string[],
   variables: ReadonlyMap<string, string>,
-): Promise<boolean> {
+): Promise<"ok" | "missing" | "none" | "unknown"> {
+  if (models.length === 0) return "none";
+  // A folder that we may not look into holds no model for KiCad either.
+  if (await modelExists(models, variables).catch(() => false)) return "ok";
+  return (await areNotInstalled(models, variables)) ? "unknown" : "missing";
+}
+
+const OWN_FOLDER = /^KICAD\d+_3DMODEL_DIR$/;
+
+async function areNotInstalled(models: readonly string[], variables: ReadonlyMap<string, string>): Promise<boolean> {
   const paths = models.map((model) => expandVars(model, variables));
   const folders = [...variables].flatMap(([name, folder]) => (OWN_FOLDER.test(name) ? folder : []));
   const folder = folders.find((each) => paths.every((path) => path?.startsWith(join(each, sep))));

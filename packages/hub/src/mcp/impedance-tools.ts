@@ -24,17 +24,19 @@ const calc = tool(
       "Z0 of a trace, or Zdiff and Zcm of a pair, from a quasi-static 2D field solver that includes solder mask and copper thickness, with the closed-form estimate alongside; or the width (w), pair gap (s) or coplanar gap (g) that gives a target.",
       "Structures: microstrip, cpwg (coplanar ground at gap g), stripline (inner layer), and the diff- pair of each (gap s between the tracks).",
       "stackup: a template of the project's fab (fab_profile_get lists them; a fab that publishes none takes layers) with dk published (the default) or calculator, or explicit layers from top to bottom; left out, the board's own stackup (KiCad's Physical Stackup), else the manufacturing profile's.",
-      "layer: 1, L1 or F.Cu for the top, In1.Cu, B.Cu and so on; refs default to the adjacent copper; the mask on outer layers defaults to the project fab's coat (a typical LPI coat, marked typical, where the fab states none), or is jlcpcb (JLCPCB's published LPI coat), jlcpcb-calculator, none, or explicit.",
+      "layer: 1, L1 or F.Cu for the top (the default), In1.Cu, B.Cu and so on; refs default to the adjacent copper; the mask on outer layers defaults to the project fab's coat (a typical LPI coat, marked typical, where the fab states none), or is jlcpcb (JLCPCB's published LPI coat), jlcpcb-calculator, none, or explicit.",
       "Lengths in mm; solve takes for and target for Z0 (Zdiff for pairs); the search starts at the project fab's minimum track or spacing unless min gives the board's own; a width or gap under that minimum is flagged.",
     ].join(" "),
-    inputSchema: impedanceInput.partial({ stackup: true }),
+    inputSchema: impedanceInput.partial({ stackup: true, layer: true }),
     annotations: READS,
   },
-  async (chat, asked) => {
+  async (chat, { layer = "F.Cu", ...asked }) => {
     const fab = await fabIfKnown(chat.hub, projectOf(chat).projectId);
     const ofBoard = asked.stackup ? null : await boardLayers(chat);
     const stackup = asked.stackup ?? ofBoard ?? (await profileTemplate(chat));
-    const result = await (await chat.hub.impedance()).calc(withFab({ ...asked, stackup } as ImpedanceInput, fab));
+    const result = await (await chat.hub.impedance()).calc(
+      withFab({ ...asked, layer, stackup } as ImpedanceInput, fab),
+    );
     if (ofBoard) result.model.stackup = "the board’s stackup (Physical Stackup in KiCad)";
     return text(describeImpedance(result));
   },

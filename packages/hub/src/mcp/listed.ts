@@ -3,18 +3,35 @@
 // passes a lone `true` on as it is. So such choices are told in words. What a call may hold stays as it is.
 
 import { isRecord, isText, type Json } from "@gavrovesk/protocol/json";
-import type { z } from "zod";
+import { z } from "zod";
 import { fieldOf, issueText } from "../docstore/format.js";
 
 type Standard = z.ZodType["~standard"];
 
-export function asListed({ "~standard": standard }: z.ZodType): { "~standard": Standard } {
+export function asListed(schema: z.ZodType): { "~standard": Standard } {
+  const { "~standard": standard } = schema;
+  const fields = schema instanceof z.ZodObject ? schema.shape : {};
   const input: Standard["jsonSchema"]["input"] = (options) => inWords(standard.jsonSchema.input(options)) as Json;
   const validate: Standard["validate"] = async (value) => {
     const read = await standard.validate(value);
-    return read.issues ? { issues: read.issues.map((issue) => namingMissing(issue as z.core.$ZodIssue, value)) } : read;
+    if (!read.issues || !isRecord(value)) return read;
+    const strange = Object.keys(value).filter((key) => !Object.hasOwn(fields, key));
+    const renamed = await standard.validate(withMissing(fields, value, strange));
+    if (!renamed.issues) return renamed;
+    const unknown = strange.map((key) => ({ path: [key], message: "not a field of this tool" }));
+    return { issues: [...read.issues.map((issue) => namingMissing(issue as z.core.$ZodIssue, value)), ...unknown] };
   };
   return { "~standard": { ...standard, validate, jsonSchema: { ...standard.jsonSchema, input } } };
+}
+
+/** Agents call a bench, a case or a part as the neighbouring tools do: a lone strange field is then the missing one. */
+function withMissing(fields: z.core.$ZodShape, value: Record<string, unknown>, strange: readonly string[]) {
+  const missing = Object.keys(fields).filter(
+    (key) => value[key] === undefined && !z.safeParse(fields[key]!, undefined).success,
+  );
+  if (missing.length !== 1 || strange.length !== 1) return value;
+  const { [strange[0]!]: given, ...rest } = value;
+  return { ...rest, [missing[0]!]: given };
 }
 
 /** Of a field that was not given, zod says only what it should have been. */

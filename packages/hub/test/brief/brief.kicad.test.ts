@@ -53,9 +53,9 @@ test("a part goes from a Plan chat's Brief into KiCad's netlist", async () => {
   ];
   const answer = await call("brief_candidates", { function: "ldo", candidates });
   expect(answer).toMatch(/^ldo: added CAND-1, CAND-2\. 2 candidates at rev 3\./);
-  expect(rowsOf(answer).map((row) => [row[1], row[4], row[8]])).toEqual([
-    ["Regulator_Linear:AMS1117-3.3 (installed, 3 pins)", "match", "Iout ≥ 500 mA: rated up to 1 A ✓"],
-    ["Regulator_Linear:AP2112K-3.3 (installed, 5 pins)", "mismatch", "Iout ? (not stated)"],
+  expect(rowsOf(answer).map((row) => [row[1], row[4], row[8], row[9]])).toEqual([
+    ["Regulator_Linear:AMS1117-3.3 (installed, 3 pins)", "match", "Iout ≥ 500 mA: rated up to 1 A ✓", "linked"],
+    ["Regulator_Linear:AP2112K-3.3 (installed, 5 pins)", "mismatch", "Iout ? (not stated)", "linked"],
   ]);
   await service.edit(
     projectId,
@@ -66,7 +66,7 @@ test("a part goes from a Plan chat's Brief into KiCad's netlist", async () => {
     { by, threadId, turnId: "plan" },
   );
   expect(await call("next_steps", { summary: "Draw it" })).toContain(
-    "Open: 1 requirement proposed; ldo: CAND-1 to accept;",
+    "Open: 1 requirement proposed; ldo: CAND-1 to accept.",
   );
   await service.accept(threadId, "plan");
 

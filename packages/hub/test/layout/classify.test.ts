@@ -146,7 +146,7 @@ describe("proposed classes", () => {
     expect(classes.map(({ id, current, width, evidence }) => [id, current, width, evidence.at(-1)])).toEqual([
       [
         ...["main", 1, 1],
-        "Current 1 A from Brief tree: 5V · 1 A; IPC-2221 width at 20 °C, 1 oz outer: 0.2 mm; KiCad class Main keeps its 1 mm",
+        "Current 1 A from Brief tree: 5V · 1 A; a supply's 1 mm per ampere, up to 0.5 mm: 0.5 mm; KiCad class Main keeps its 1 mm",
       ],
       ["power", null, null, "Brief tree: 3V3 · 1 A, but no current for +1V8"],
     ]);
@@ -228,7 +228,7 @@ describe("proposed classes", () => {
     const [low, high] = proposeClasses({ netlist, brief: brief as Brief }).classes;
     expect(low).toMatchObject({ current: 2.5, width: 0.7, voltage: 1.8 });
     expect(high!.evidence[1]).toBe(
-      "Current 1.2 A from Brief tree: 5V · 1.2 A; IPC-2221 width at 20 °C, 1 oz outer: 0.3 mm",
+      "Current 1.2 A from Brief tree: 5V · 1.2 A; a supply's 1 mm per ampere, up to 0.5 mm: 0.5 mm",
     );
     expect(["24V_IN", "/x/VDD_1V2", "USB_VBUS", "A5V"].map(railVolts)).toEqual([24, 1.2, 5, null]);
   });

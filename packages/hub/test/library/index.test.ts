@@ -1,7 +1,7 @@
 import { closeSync, openSync, rmSync, statSync, utimesSync, writeFileSync, writeSync } from "node:fs";
 import { join } from "node:path";
 import { LibraryIndex } from "@gavrovesk/hub/library/index";
-import { areNotInstalled, modelExists } from "@gavrovesk/hub/library/models";
+import { modelExists, modelState } from "@gavrovesk/hub/library/models";
 import { symbolTextPins } from "@gavrovesk/hub/library/scan";
 import { LibraryService } from "@gavrovesk/hub/library/service";
 import { librarySymbol, symbolIn } from "@gavrovesk/hub/library/tables";
@@ -144,10 +144,10 @@ it("tells a lost 3D model from KiCad's own, which are not installed", async () =
     ["KIPRJMOD", "/hw"],
   ]);
   const own = `\${KICAD10_3DMODEL_DIR}/R.3dshapes/R_0402.step`;
-  expect(await areNotInstalled([own], variables)).toBe(true);
-  expect(await areNotInstalled([own, `\${KIPRJMOD}/case.step`], variables)).toBe(false);
+  expect(await modelState([own], variables)).toBe("unknown");
+  expect(await modelState([own, `\${KIPRJMOD}/case.step`], variables)).toBe("missing");
   variables.set("KICAD10_3DMODEL_DIR", scratch("models"));
-  expect(await areNotInstalled([own], variables)).toBe(false);
+  expect(await modelState([own], variables)).toBe("missing");
 });
 
 it("judges parts and libraries without an index", async () => {

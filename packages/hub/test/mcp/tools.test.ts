@@ -106,8 +106,11 @@ test("each tool says what it can't do without a KiCad project", async () => {
     ["sheet_get", {}, none],
     ["checks_run", {}, none],
     ["sch_edit", { ops: [{ op: "annotate" }] }, none],
-    ["library_get", { id: "Device:R" }, /library_get: kind: missing, expected one of symbol, footprint$/],
+    ["next_steps", {}, /next_steps: summary: missing/],
     ["library_get", { kind: "part" }, /kind: Invalid option: .*, id: missing$/],
+    // A neighbour's name for the one field that a tool needs is taken, where its value fits.
+    ["thermal_run", { setup: "TH-9" }, /TH-9/],
+    ["em_run", { setup: "RF-1" }, /em_run: sweep_mhz: missing, setup: not a field of this tool$/],
     ["part_swap", { ref: "R1", apply: false }, none],
     ["show", { targets: ["R1"] }, none],
     ["comment_add", { on: "R1", text: "Why?" }, none],

@@ -1,9 +1,11 @@
 // Checks one part candidate. What is not there becomes a state and a note, never a failure.
 
+import { normMpn } from "@gavrovesk/protocol/brief";
 import type { Candidate, FunctionNeed } from "@gavrovesk/protocol/brief/document";
 import type { CandidateCheck, CheckNote } from "@gavrovesk/protocol/brief/status";
+import { splitId } from "@gavrovesk/protocol/kicad/libid";
 import { firstFew } from "@gavrovesk/protocol/text";
-import { modelExists } from "../../library/models.js";
+import { modelState } from "../../library/models.js";
 import { checkNeeds } from "../units.js";
 import { distributorCheck, earlierBoards, lcscCheck, usesOf } from "./boards.js";
 import { datasheetCheck } from "./datasheet.js";
@@ -40,7 +42,7 @@ export async function checkCandidate(
   const datasheet = await datasheetCheck(candidate, env, notes);
   const distributor = distributorCheck(candidate, uses, notes);
   const suggested = await suggestions(candidate, env, symbol, footprint, uses);
-  const evidence = evidenceOf(candidate, { used, lcsc, datasheet }, notes);
+  const evidence = evidenceOf(candidate, symbol, { used, lcsc, datasheet }, notes);
   const results = checkNeeds(needs, candidate.specs);
   for (const { ok, text } of results) if (ok === false) notes.push({ level: "warning", text: `Fails ${text}.` });
 
@@ -69,16 +71,10 @@ async function modelCheck(
   notes: CheckNote[],
 ): Promise<CandidateCheck["footprint"]["model"]> {
   if (models === null) return "unknown";
-  if (models.length === 0) return "none";
-  // A model that can't be reached is missing for KiCad too.
-  const look = () =>
-    env
-      .vars()
-      .then((vars) => modelExists(models, vars))
-      .catch(() => false);
-  if (await oncePerRead(env, `models ${models.join("\0")}`, look)) return "ok";
-  notes.push({ level: "warning", text: `3D model missing: ${models[0]}.` });
-  return "missing";
+  const look = async () => modelState(models, await env.vars().catch(() => new Map()));
+  const state = await oncePerRead(env, `models ${models.join("\0")}`, look);
+  if (state === "missing") notes.push({ level: "warning", text: `3D model missing: ${models[0]}.` });
+  return state;
 }
 
 function pinsPadsCheck(symbol: FoundSymbol, footprint: FoundFootprint, notes: CheckNote[]): CandidateCheck["pinsPads"] {
@@ -117,14 +113,23 @@ function packageCheck(
   return { state: "match", text: `${name} fits ${pads} pads${pitch === null ? "" : `, P${pitch} mm`}` };
 }
 
+/** The letters and digits that name a part's series: its variants share a datasheet, or the place to find theirs. */
+const seriesOf = (name: string) => /^\d*[A-Z]+\d+/.exec(normMpn(name))?.[0] ?? normMpn(name);
+
 function evidenceOf(
-  { datasheet: link, found }: Candidate,
+  { mpn, datasheet: link, found }: Candidate,
+  { id, datasheet: ofSymbol }: FoundSymbol,
   { used, lcsc, datasheet }: Pick<CandidateCheck, "used" | "lcsc" | "datasheet">,
   notes: CheckNote[],
 ): CandidateCheck["evidence"] {
   const isUsed = used.length > 0;
   if ((isUsed && !lcsc.seen.some(({ same }) => same === false)) || datasheet.mpnPage !== null) return "verified";
   if (link || found.url || datasheet.state === "cached") return "linked";
+  if (id && /^https?:/i.test(ofSymbol ?? "") && seriesOf(splitId(id)[1]) === seriesOf(mpn)) {
+    const text = `${id} names its datasheet: ${ofSymbol}. Give it as datasheet to have Vesk keep it.`;
+    notes.push({ level: "info", text });
+    return "linked";
+  }
   const ending = isUsed ? "; earlier boards have its LCSC number on another part" : ", and not on an earlier board";
   const text =
     found.via === "memory" && !isUsed

@@ -27,6 +27,8 @@ export interface FoundSymbol {
   /** The default footprint of an installed symbol, and its footprint filters. */
   footprint?: string;
   fpFilters?: string;
+  /** Of one in a library. */
+  datasheet?: string;
 }
 
 export interface FoundFootprint extends FootprintShape {
@@ -44,7 +46,7 @@ export async function symbolOf(
     const library = await libraryOf(env, "symbol", nickname);
     const shape = library?.path ? await shapeIn(env, library.path, name, symbolShapeIn) : null;
     if (library?.state === "project")
-      return { state: shape ? "project" : "missing", id, numbers: shape?.numbers ?? null };
+      return { state: shape ? "project" : "missing", id, numbers: shape?.numbers ?? null, datasheet: shape?.datasheet };
     if (shape) return { state: "installed", id, ...shape };
     const copy = env.index?.usedSymbolFor(id);
     if (copy) return { state: "past-board", id, numbers: symbolPinNumbers([copy.text]) };

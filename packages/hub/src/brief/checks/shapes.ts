@@ -15,6 +15,8 @@ export interface SymbolShape {
   footprint: string;
   /** The patterns of the footprints that suit it, separated by blanks. */
   fpFilters: string;
+  /** Empty when it names none. */
+  datasheet: string;
 }
 
 /** Null for what is not known. */
@@ -43,8 +45,8 @@ export async function readSymbolShape(file: string, name: string): Promise<Symbo
 
 export function symbolShape(symbol: SymbolText | null): SymbolShape | null {
   if (!symbol) return null;
-  const { footprint = "", fpFilters = "" } = scanSymbol(symbol.text, ...symbol.ancestors) ?? {};
-  return { numbers: symbolPinNumbers([symbol.text, ...symbol.ancestors]), footprint, fpFilters };
+  const { footprint = "", fpFilters = "", datasheet = "" } = scanSymbol(symbol.text, ...symbol.ancestors) ?? {};
+  return { numbers: symbolPinNumbers([symbol.text, ...symbol.ancestors]), footprint, fpFilters, datasheet };
 }
 
 /** The pads that a symbol's pins stand for. The texts are its own and those it derives from: the first with pins counts. */

@@ -2,8 +2,9 @@
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
+import { joined, plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
-import { type Fab, sourcingLabel } from "../registry.js";
+import { type Fab, fabs, sourcingLabel } from "../registry.js";
 import type { RotationCorrection } from "../rotations.js";
 import { fewOf, firstOf, veskFinding } from "../rules.js";
 
@@ -27,14 +28,19 @@ export interface SortedParts {
   /** The references of those without the fab's number, and of fitted ones whose reference is none of a part. */
   unnumbered: readonly string[];
   misnamed: readonly string[];
+  /** How many of those without the fab's number have an MPN. */
+  withMpn: number;
 }
 
 const numberRule = (fab: Fab) => `F-${sourcingLabel(fab).toLowerCase()}`;
 
-export function assemblyFindings({ placed, lines, unnumbered, misnamed }: SortedParts, fab: Fab): FabFinding[] {
+export function assemblyFindings(
+  { placed, lines, unnumbered, withMpn, misnamed }: SortedParts,
+  fab: Fab,
+): FabFinding[] {
   const rule = numberRule(fab);
   return [
-    ...withoutNumber(sortedNames(unnumbered), fab),
+    ...withoutNumber(sortedNames(unnumbered), withMpn, fab),
     ...lines.flatMap((line) => mixed(line, rule)),
     ...unturned(placed, fab),
     ...sides(placed, fab),
@@ -42,14 +48,25 @@ export function assemblyFindings({ placed, lines, unnumbered, misnamed }: Sorted
   ];
 }
 
-function withoutNumber(refs: string[], fab: Fab): FabFinding[] {
+function withoutNumber(refs: string[], withMpn: number, fab: Fab): FabFinding[] {
   if (refs.length === 0) return [];
   const label = sourcingLabel(fab);
   const what = fab.sourcing.by === "distributor" ? `${label} part number` : label;
   const article = /^(?:LCSC$|MPN$|[aeiou])/i.test(label) ? "an" : "a";
   const advice = `Add ${article} ${label} field to each, or put them on the leave-off list.`;
-  const text = `Not assembled, no ${what}: ${firstOf(refs)}. ${advice}`;
+  const text = joined(
+    [`Not assembled, no ${what}: ${firstOf(refs)}. ${advice}`, withMpn > 0 && byMpn(withMpn, fab)],
+    " ",
+  );
   return [veskFinding(numberRule(fab), "outputs", "error", text, `No ${label}: ${fewOf(refs)}`)];
+}
+
+/** The ways out for parts that name their maker's number, but not the distributor's. */
+function byMpn(count: number, { sourcing }: Fab): string {
+  if (sourcing.by === "mpn") return "";
+  const others = fabs().flatMap((fab) => (fab.sourcing.by === "mpn" ? fab.name : []));
+  const have = plural(count, "of them has an MPN", "of them have an MPN");
+  return `${have}: ${sourcing.distributor}’s catalogue finds the number by it, and fabs that buy by MPN (${others.join(", ")} in the profile) need none.`;
 }
 
 /** The values of connectors, switches and test points are their names, such as "Pump 1". */

@@ -88,6 +88,8 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
   const lines = byLine(placed, fab);
   const leftOff = [...reasons].map(([ref, whys]) => ({ ref, why: [...whys].join(", ") }));
   const unnumbered = [...reasons].flatMap(([ref, whys]) => (whys.has(noNumber) ? [ref] : []));
+  const known = new Set(footprints.flatMap(({ reference, properties }) => (mpnOf(properties) ? reference : [])));
+  const withMpn = unnumbered.filter((ref) => known.has(ref)).length;
   const misnamed = assembled(footprints).flatMap(({ reference: ref }) =>
     REF.test(ref) || leaveOff.has(ref) ? [] : [ref],
   );
@@ -100,7 +102,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
     boards: copies?.copies.length ?? 1,
     leftOff: sortedBy(leftOff, ({ ref }) => ref),
     rotated: sortedBy(rotationUses(placed), ({ footprint }) => footprint),
-    findings: assemblyFindings({ placed, lines, unnumbered, misnamed }, fab),
+    findings: assemblyFindings({ placed, lines, unnumbered, misnamed, withMpn }, fab),
   };
 }
 

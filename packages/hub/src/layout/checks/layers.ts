@@ -86,9 +86,9 @@ export function checkLayers(
   const stack = tlineStack(board);
   if (controlled.length === 0) out.skip(["LW-201", "LW-207"], "No controlled classes.");
   else {
-    controlOffered(out, controlled, fab, copper);
     if (!stack) out.skip("LW-207", "The board has no stackup to solve on.");
-    else for (const row of controlled) plannedGeometry(out, row, facts, layers, stack);
+    const met = stack ? controlled.filter((row) => plannedGeometry(out, row, facts, layers, stack)) : [];
+    controlOffered(out, controlled, met, fab, copper);
   }
   removedLayers(out, layers);
 }
@@ -211,7 +211,8 @@ function templateNotes(out: Verdicts, { name, notes }: StackupPreset, planned: s
 /** Whether a class has only pairs that work with any impedance. */
 const isFree = ({ pairs }: Row) => pairs.length > 0 && pairs.every(isOnlyReported);
 
-function controlOffered(out: Verdicts, rows: readonly Row[], fab: Fab, copper: number) {
+/** A short feed on two layers does without the fab's control, once its width is right for the stackup. */
+function controlOffered(out: Verdicts, rows: readonly Row[], met: readonly Row[], fab: Fab, copper: number) {
   const { impedance } = fab.capabilities;
   const controlled = rows.filter((row) => !isFree(row));
   if (controlled.length === 0) out.skip("LW-201", "No class needs controlled impedance.");
@@ -221,10 +222,12 @@ function controlOffered(out: Verdicts, rows: readonly Row[], fab: Fab, copper: n
       "LW-201",
       "board",
       `${controlled.map(({ id }) => id).join(", ")} need controlled impedance; ${fab.call} controls it on ${impedance.min} layers and more, and the board has ${copper}.`,
+      controlled.every((row) => met.includes(row)) ? { severity: "info" } : {},
     );
 }
 
-function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: Layers, stack: CalcLayer[]) {
+/** Whether it is known to meet its target. */
+function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: Layers, stack: CalcLayer[]): boolean {
   const { id } = row;
   const kicad = facts.classes.find(({ name }) => name === row.kicad);
   const ofKicad = (key: string) => (typeof kicad?.[key] === "number" ? kicad[key] : undefined);
@@ -238,18 +241,23 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
   const w = pair ? (row.pair?.width ?? ofKicad("diff_pair_width") ?? single) : single;
   const s = pair ? (row.pair?.gap ?? ofKicad("diff_pair_gap")) : undefined;
   const g = coplanar ? (row.clearance ?? ofKicad("clearance")) : undefined;
-  if (w === undefined || (pair && s === undefined) || (coplanar && g === undefined))
-    return out.skip("LW-207", `${id} has no geometry yet (width${pair ? " and gap" : ""}).`);
+  if (w === undefined || (pair && s === undefined) || (coplanar && g === undefined)) {
+    out.skip("LW-207", `${id} has no geometry yet (width${pair ? " and gap" : ""}).`);
+    return false;
+  }
 
   const structure = structureOf({ inner, coplanar, pair });
   const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g });
-  if (z === null)
-    return out.hit("LW-207", id, `${id}: the field solver could not solve its line.`, { severity: "warning" });
+  if (z === null) {
+    out.hit("LW-207", id, `${id}: the field solver could not solve its line.`, { severity: "warning" });
+    return false;
+  }
   const target = row.target!;
   const line = `${z.toFixed(1)} Ω on ${layer} (${joined([structure, `W ${w}`, pair && `S ${s}`, coplanar && `G ${g}`], ", ")})`;
-  if (Math.abs(z - target.ohms) > target.tolerance * target.ohms)
-    out.hit("LW-207", id, `${id}: ${line}; ${targetText(target)}.`, isFree(row) ? { severity: "info" } : {});
-  else out.fact(id, `${line}; target ${target.ohms} Ω`);
+  const isMet = Math.abs(z - target.ohms) <= target.tolerance * target.ohms;
+  if (isMet) out.fact(id, `${line}; target ${target.ohms} Ω`);
+  else out.hit("LW-207", id, `${id}: ${line}; ${targetText(target)}.`, isFree(row) ? { severity: "info" } : {});
+  return isMet;
 }
 
 /** Footprints are left out: on sound boards from KiCad 8 their pads name inner layers that the board never had. */

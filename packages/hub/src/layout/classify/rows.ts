@@ -7,7 +7,7 @@ import type { ProposedClass } from "@gavrovesk/protocol/layout/status";
 import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { firstFew, percent } from "@gavrovesk/protocol/text";
-import { widthForKind } from "../ipc.js";
+import { widthBasis, widthForKind } from "../ipc.js";
 import { type Claim, claimNets } from "./claims.js";
 import { briefCurrents, type RailCurrent } from "./currents.js";
 import { type ProposedGroup, proposeGroups } from "./groups.js";
@@ -147,7 +147,7 @@ function addCurrent(
   row.current = most.amps;
   row.width = Math.max(width, own);
   const kept = own > width ? `; KiCad class ${row.kicad} keeps its ${own} mm` : "";
-  const sizedBy = row.kind === "switching" ? "a converter's path" : `IPC-2221 width at ${deltaT} °C, 1 oz outer`;
+  const sizedBy = widthBasis(row.kind, most.amps, width, `IPC-2221 width at ${deltaT} °C, 1 oz outer`);
   row.evidence.push(`Current ${most.amps} A from ${most.from}; ${sizedBy}: ${width} mm${kept}`);
 }
 

@@ -4,6 +4,7 @@ import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { pick } from "../../docstore/format.js";
 import { clean, refuse, setGiven, type Touched } from "../../docstore/ops.js";
+import { widthBasis } from "../ipc.js";
 import { type ClassRow, type LayoutRecord, LIMITS } from "../model.js";
 import {
   add,
@@ -106,7 +107,7 @@ function widen({ context, notes }: Draft, row: ClassRow): void {
   row.width = Math.max(width, own);
   if (own <= width)
     notes.push(
-      `${row.id}: width ${width} mm from ${row.current} A (${row.kind === "switching" ? "a converter's path" : "IPC-2221"}).`,
+      `${row.id}: width ${width} mm from ${row.current} A (${widthBasis(row.kind, row.current, width, "IPC-2221")}).`,
     );
 }
 

@@ -14,9 +14,9 @@ export const libraryGet = tool(
   {
     title: "Library symbol or footprint",
     description:
-      "One symbol (description, keywords, datasheet link, default footprint and footprint filters, then its pins) or one footprint (pads, kind, pitch, 3D model) by Library:Name. When no library of this design has it, the copy that an earlier board used, and the answer says so.",
+      "One symbol (description, keywords, datasheet link, default footprint and footprint filters, then its pins) or one footprint (pads, kind, pitch, 3D model) by Library:Name. Without kind, whichever has that name, or both. When no library of this design has it, the copy that an earlier board used, and the answer says so.",
     inputSchema: z.object({
-      kind: z.enum(["symbol", "footprint"]),
+      kind: z.enum(["symbol", "footprint"]).optional(),
       id: z.string().describe("Library:Name, e.g. Interface_USB:CP2102N-Axx-xQFN24"),
     }),
     annotations: READS,
@@ -31,10 +31,15 @@ export const libraryGet = tool(
       await hub.kicad(),
       index,
     );
-    const answer = await (kind === "symbol" ? describeSymbol : describeFootprint)(id, libraries, index);
-    if (answer === null)
-      return fail(`No ${kind} ${id} in the installed libraries or on earlier boards. Try library_search.`);
-    return text(answer);
+    const found = [
+      kind !== "footprint" && (await describeSymbol(id, libraries, index)),
+      kind !== "symbol" && (await describeFootprint(id, libraries, index)),
+    ];
+    const answer = joined(found, "\n\n");
+    const what = kind ?? "symbol or footprint";
+    return answer
+      ? text(answer)
+      : fail(`No ${what} ${id} in the installed libraries or on earlier boards. Try library_search.`);
   },
 );
 
