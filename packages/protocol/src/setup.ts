@@ -1,4 +1,4 @@
-// The number on the Setup button: what is missing on this computer before agents can design.
+// What is missing on this computer before agents can design.
 
 export interface SetupRowState {
   group: string;

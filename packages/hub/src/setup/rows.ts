@@ -192,8 +192,9 @@ function agentRow(
   const way: Partial<SetupRow> = canSignIn
     ? { button: { label: "Sign in", act: "sign-in", title }, menu: copyItem(command) }
     : { button: command ? { label: "Copy command", copy: command, title } : undefined };
-  const state = signingIn.has(template.id) ? `Finish in the ${inBrowser ? "browser" : "terminal"}` : "Signed out";
-  return row("missing", state, { detail, title: lines(path), ...way });
+  const awaited = signingIn.has(template.id);
+  const state = awaited ? `Finish in the ${inBrowser ? "browser" : "terminal"}` : "Signed out";
+  return row("missing", state, { detail, title: lines(path), ...way, ...(awaited && { signingIn: true }) });
 }
 
 function ownAgentRow({ id, label, command, path }: OwnAgent): SetupRow {

@@ -33,6 +33,8 @@ export interface SetupRow {
   dot: "ready" | "missing" | "running" | "absent";
   /** A few words, shown after the detail. */
   state: string;
+  /** An agent's sign-in is awaited, and the state says where to finish it. */
+  signingIn?: boolean;
   detail?: string;
   /** The tooltip, of several lines. */
   title?: string;

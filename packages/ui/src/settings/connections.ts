@@ -11,6 +11,8 @@ export interface Connections {
   checking: boolean;
   check(): void;
   signIn(agent: string): void;
+  /** Where to finish the sign-in that is awaited, by the agent's template. */
+  awaited(template: string | null): string | undefined;
 }
 
 /** How long after its start a sign-in in the browser is likely to be done. */
@@ -32,6 +34,7 @@ export function useConnections(): Connections {
       `${agentList?.agents.map(({ id }) => id)} ${system?.busy} ${providers?.checkedAt}`,
   );
   useOnChange(known, () => checks.load(ask(false)));
+  const rows = useSnapshot(({ system }) => system?.rows);
 
   return {
     of(agent) {
@@ -46,5 +49,6 @@ export function useConnections(): Connections {
         await client.request("agents.signIn", { harness });
         setTimeout(() => checks.load(ask(true)), SIGN_IN_MS);
       }),
+    awaited: (template) => rows?.find(({ id, signingIn }) => signingIn && id === `agent:${template}`)?.state,
   };
 }

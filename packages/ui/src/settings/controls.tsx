@@ -4,10 +4,12 @@ import type { ComponentProps, KeyboardEvent, ReactNode } from "react";
 import { useTyped } from "../desk.js";
 import { classes, Icon, IconButton, Spinner, type Tone, useCopied } from "../kit.js";
 
-export function Section({ label, children }: { label: string; children: ReactNode }) {
+export function Section({ label, note, children }: { label: string; note?: ReactNode; children: ReactNode }) {
   return (
     <section aria-label={label}>
-      <h3 className="label">{label}</h3>
+      <h3 className="row label">
+        {label} {note}
+      </h3>
       {children}
     </section>
   );

@@ -98,7 +98,7 @@ export function welcomeRows(all: readonly SetupRow[]): SetupRow[] | null {
     menu: [],
   };
   if (pending) {
-    const state = pending.dot === "running" ? pending.state : pending.name;
+    const state = pending.dot === "running" || pending.signingIn ? pending.state : pending.name;
     return [...required, { ...plain(pending), name: "Agent", detail: undefined, state }];
   }
   return [...required, ready ? { ...none, id: ready.id, dot: "ready", state: ready.name } : none];

@@ -14,6 +14,8 @@ export interface AgentRowProps {
   /** Its command is found. */
   available: boolean;
   connection: AgentConnection | undefined;
+  /** Where to finish its sign-in. */
+  awaited: string | undefined;
   /** It is not offered to new chats. */
   hidden: boolean;
   /** It is the only one that is offered. */
@@ -34,7 +36,7 @@ export function AgentRow(props: AgentRowProps) {
   const command = installed
     ? signedOut && !connection.canSignIn && connection.signInCommand
     : filled(template?.install.command);
-  const state = installed ? [connection?.version, !signedOut && connection?.via] : ["Not installed"];
+  const state = installed ? [connection?.version, signedOut ? props.awaited : connection?.via] : ["Not installed"];
   const words = joined([...state, hidden && "Not for new chats"], " · ");
 
   const menu: MenuItem[] = [

@@ -9,6 +9,8 @@ import { providerWords } from "./words.js";
 
 export interface ProviderRowProps {
   provider: ProviderEntry;
+  /** Where to finish the sign-in that connects it. */
+  awaited: string | null | undefined;
   /** What an earlier Connect answered. */
   command: string | null | undefined;
   onConnect(): void;
@@ -17,7 +19,7 @@ export interface ProviderRowProps {
   onRemove(): void;
 }
 
-export function ProviderRow({ provider, command, onConnect, onModels, onRemove }: ProviderRowProps) {
+export function ProviderRow({ provider, awaited, command, onConnect, onModels, onRemove }: ProviderRowProps) {
   const { label, connected, connect, via } = provider;
   const [box, setBox] = useState<"models" | "remove" | null>(null);
   const close = () => setBox(null);
@@ -35,7 +37,7 @@ export function ProviderRow({ provider, command, onConnect, onModels, onRemove }
         <Dot tone={connected && "ok"} label={connected ? "Connected" : "Not connected"} />
         <strong>{label}</strong>
         <span className="cut" title={via ?? undefined}>
-          {providerWords(provider)}
+          {awaited ?? providerWords(provider)}
         </span>
         <div className="end">
           {!connected &&

@@ -1,5 +1,6 @@
 // What this computer has and lacks. The hub decides every row's words and actions; here they are only drawn.
 
+import { setupCount } from "@gavrovesk/protocol/setup";
 import { useClient, useSnapshot } from "../../client.js";
 import { Loading, useOnChange } from "../../kit.js";
 import { CheckAgain, Section } from "../controls.js";
@@ -23,7 +24,6 @@ export function SetupPane() {
     <>
       <div className="row pane-tools">
         <span className="end">
-          {state && state.toInstall > 0 && <span className="badge warn">{state.toInstall} to set up</span>}
           <CheckAgain busy={looks.busy} onClick={() => looks.act(look(true))} />
         </span>
       </div>
@@ -31,8 +31,10 @@ export function SetupPane() {
       {Object.entries(SETUP_GROUPS).map(([group, label]) => {
         const rows = state?.rows.filter((row) => row.group === group);
         if (!state || !rows?.length) return null;
+        const lacking = setupCount(rows);
+        const note = lacking > 0 && <span className="badge warn">{lacking} to set up</span>;
         return (
-          <Section key={group} label={label}>
+          <Section key={group} label={label} note={note}>
             <div className="card">
               {rows.map((row) => (
                 <SetupRowView key={row.id} row={row} busy={state.busy} onAct={onAct(row.id)} />
