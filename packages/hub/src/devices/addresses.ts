@@ -1,13 +1,17 @@
 // How other machines reach this one, and which of them may try.
 
 import { execFileSync } from "node:child_process";
+import { existsSync } from "node:fs";
 import { hostname, networkInterfaces } from "node:os";
 
 /** Virtual machines, containers and the system's own links: never how a phone reaches this machine. */
 const INTERNAL = /^(bridge|vmnet|vboxnet|docker|veth|br-|virbr|awdl|llw|anpi|ap\d)/i;
 
-/** This machine's addresses, those of VPNs behind the others, and its mDNS name last. */
-export function networkAddresses(interfaces = networkInterfaces()): string[] {
+/** On Linux only Avahi's daemon answers to this machine's mDNS name; macOS and Windows do it themselves. */
+const answersToName = () => process.platform !== "linux" || existsSync("/run/avahi-daemon/pid");
+
+/** This machine's addresses, those of VPNs behind the others, and last its mDNS name, where others find it by that. */
+export function networkAddresses(interfaces = networkInterfaces(), named = answersToName()): string[] {
   const local: string[] = [];
   const shared: string[] = [];
   for (const [name, addresses = []] of Object.entries(interfaces)) {
@@ -18,7 +22,7 @@ export function networkAddresses(interfaces = networkInterfaces()): string[] {
       (first === 100 && second >= 64 && second <= 127 ? shared : local).push(address);
     }
   }
-  return [...new Set([...local, ...shared, localName()])];
+  return [...new Set([...local, ...shared, ...(named ? [localName()] : [])])];
 }
 
 /** This machine's mDNS name. */

@@ -226,7 +226,9 @@ test("knows which addresses are its own and which may knock", () => {
     eth0: ip("169.254.3.3"),
     apple0: ip("100.128.0.1"),
   };
-  expect(networkAddresses(interfaces)).toEqual(["192.168.1.7", "100.128.0.1", "100.100.1.1", localName()]);
+  const addresses = ["192.168.1.7", "100.128.0.1", "100.100.1.1"];
+  expect(networkAddresses(interfaces, true)).toEqual([...addresses, localName()]);
+  expect(networkAddresses(interfaces, false)).toEqual(addresses);
   expect(plainAddress("::FFFF:10.0.0.1")).toBe("10.0.0.1");
   expect(plainAddress("::ffff:1")).toBe("::ffff:1");
   for (const address of ["8.8.8.8", "::ffff:8.8.8.8", "::1", "fe80::1%eth0", "febf::1", "fd12::1"])

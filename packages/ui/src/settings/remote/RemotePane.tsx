@@ -44,7 +44,7 @@ export function RemotePane() {
       {state.enabled && (
         <dl className="props remote">
           <dt>This computer</dt>
-          <dd className="mono addresses">{state.addresses.join("\n")}</dd>
+          <dd className="mono addresses">{state.addresses.join("\n") || "None"}</dd>
           <dt>Port</dt>
           <dd className="row">
             <PortField
