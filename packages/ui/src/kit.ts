@@ -35,6 +35,7 @@ export { useGrowingList } from "./kit/growing.js";
 export {
   useActions,
   useCopied,
+  useEnded,
   useKeyedState,
   useNow,
   useOnChange,
@@ -58,6 +59,7 @@ export {
   UnsentContext,
   useLeaveQuestion,
 } from "./kit/notices.js";
+export { RowControls, useRowStop } from "./kit/rows.js";
 export { Splitter } from "./kit/Splitter.js";
 export {
   CanvasCorner,

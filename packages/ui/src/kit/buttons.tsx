@@ -94,7 +94,7 @@ export function keyActivate(action: (event: KeyboardEvent) => void) {
       const beside = key === "ArrowDown" ? "nextElementSibling" : key === "ArrowUp" && "previousElementSibling";
       if (!beside) return;
       let row = currentTarget[beside];
-      while (row && !row.matches("[tabindex='0']")) row = row[beside];
+      while (row && !row.matches("[tabindex]")) row = row[beside];
       if (!row) return;
       event.preventDefault();
       (row as HTMLElement).focus();

@@ -9,6 +9,7 @@ import { libName } from "../lib/text.js";
 import { Breakable } from "./Breakable.js";
 import { classes } from "./classes.js";
 import { type DragPayload, dragProps } from "./drag.js";
+import { useRowTab } from "./rows.js";
 
 export interface Design {
   index: DesignIndex | null;
@@ -153,6 +154,7 @@ function Chip({ look, text, label, lines, payload, open, children }: ChipProps) 
   return (
     <button
       type="button"
+      tabIndex={useRowTab()}
       className={`chip ${look}`}
       aria-label={label}
       title={lines.filter(Boolean).join("\n")}

@@ -93,6 +93,17 @@ export function useSettled<Value>(value: Value, ms: number): Value {
   return settled;
 }
 
+/** `ended` holds for a moment after what `begin` told of, which may be too quick to be seen at work. */
+export function useEnded(busy: boolean, forMs = 1500) {
+  const [phase, setPhase] = useState<"begun" | "ended" | null>(null);
+  useOnChange(`${phase} ${busy}`, () => {
+    if (phase === "begun" && !busy) setPhase("ended");
+    const timer = phase === "ended" ? setTimeout(() => setPhase(null), forMs) : undefined;
+    return () => clearTimeout(timer);
+  });
+  return { ended: phase === "ended", begin: () => setPhase("begun") };
+}
+
 /** `copied` holds for a moment after each copy. `write` fails when the browser refuses; `copy` then does nothing. */
 export function useCopied(forMs = 1500) {
   const [copies, setCopies] = useState(0);

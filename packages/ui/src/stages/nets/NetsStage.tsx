@@ -10,6 +10,7 @@ import {
   Loading,
   NetChip,
   RefChips,
+  RowControls,
   SearchField,
   Segmented,
   StageBar,
@@ -17,6 +18,7 @@ import {
   useDesign,
   useGrowingList,
   useOnChange,
+  useRowStop,
 } from "../../kit.js";
 import { type DesignIndex, isSinglePinNet, sheetsOfNet } from "../../lib/design-index.js";
 import { useStageDrawer } from "../drawer.js";
@@ -76,6 +78,7 @@ function Netlist(props: NetsStageProps & { index: DesignIndex; search: Search; o
   const applied = useDeferredValue(search);
   const passing = useMemo(() => filterNets(all, applied.filter, applied.text), [all, applied]);
   const { rows, more } = useGrowingList(passing, applied);
+  const { stop, setStop } = useRowStop(rows.map(({ net }) => net.name));
   const scroller = useRef<HTMLDivElement>(null);
   useOnChange(applied, () => scroller.current?.scrollTo(0, 0));
   return (
@@ -111,6 +114,8 @@ function Netlist(props: NetsStageProps & { index: DesignIndex; search: Search; o
                 index={index}
                 row={row}
                 on={row.net.name === selected || attached.includes(row.net.name)}
+                inReach={row.net.name === stop}
+                onReach={setStop}
                 onOpen={onOpen}
               />
             ))}
@@ -127,9 +132,12 @@ const Row = memo(function Row(props: {
   index: DesignIndex;
   row: NetRow;
   on: boolean;
+  /** Tab comes to this row. */
+  inReach: boolean;
+  onReach(name: string): void;
   onOpen: NetsStageProps["onOpen"];
 }) {
-  const { index, row, on, onOpen } = props;
+  const { index, row, on, inReach, onReach, onOpen } = props;
   const { name, nodes } = row.net;
   const sheets = sheetsOfNet(index, row.net).join(", ");
   const refs = [...new Set(nodes.map(({ ref }) => ref))].sort(naturalOrder);
@@ -139,18 +147,22 @@ const Row = memo(function Row(props: {
       title="Click to inspect · Shift-click or drag to attach to chat"
       onClick={(event) => onOpen(name, event.shiftKey)}
       {...keyActivate(() => onOpen(name, false))}
+      tabIndex={inReach ? 0 : -1}
+      onFocus={() => onReach(name)}
       {...dragProps({ net: name }, row.display)}
     >
-      <td>
-        <NetChip name={name} />
-      </td>
-      <td className="num">{nodes.length}</td>
-      <td className="refs" title={refs.join(", ")}>
-        <RefChips refs={refs} most={10} />
-      </td>
-      <td className="small muted cut" title={sheets}>
-        {sheets}
-      </td>
+      <RowControls inReach={inReach}>
+        <td>
+          <NetChip name={name} />
+        </td>
+        <td className="num">{nodes.length}</td>
+        <td className="refs" title={refs.join(", ")}>
+          <RefChips refs={refs} most={10} />
+        </td>
+        <td className="small muted cut" title={sheets}>
+          {sheets}
+        </td>
+      </RowControls>
     </tr>
   );
 });

@@ -3,7 +3,7 @@
 import { useMemo } from "react";
 import { useAsk } from "../../client.js";
 import { useKept } from "../../desk.js";
-import { Icon, Loading, Notice, Segmented, Spinner, StageBar, ToolButton, useOnChange } from "../../kit.js";
+import { Icon, Loading, Notice, Segmented, Spinner, StageBar, ToolButton, useEnded, useOnChange } from "../../kit.js";
 import { libraryProblemText } from "../../parts/hits.js";
 import { LibraryFinder } from "../../parts/LibraryFinder.js";
 import { useStageDrawer } from "../drawer.js";
@@ -64,8 +64,12 @@ export function PartsStage(props: PartsStageProps) {
       attached.map(bomLineLabel),
     );
   };
+  const asked = [bom, health, libraries];
+  const reading = asked.some(({ loading }) => loading);
+  const { ended, begin } = useEnded(reading);
   const refresh = () => {
-    for (const asked of [bom, health, libraries]) asked.refresh();
+    for (const each of asked) each.refresh();
+    begin();
   };
 
   return (
@@ -79,8 +83,13 @@ export function PartsStage(props: PartsStageProps) {
                 {selected.length} selected
               </span>
             )}
-            <ToolButton c="refresh" disabled={bom.loading} onClick={refresh}>
-              {bom.loading && <Spinner />}
+            <ToolButton
+              c="refresh"
+              title="Read the schematic and the libraries again"
+              disabled={reading}
+              onClick={refresh}
+            >
+              {reading ? <Spinner /> : ended && <Icon c="ok" size={14} className="ok" />}
             </ToolButton>
             <ToolButton c="history" on={drawer.shown === "history"} onClick={() => drawer.toggle("history")} />
           </>

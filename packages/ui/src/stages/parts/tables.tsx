@@ -1,7 +1,16 @@
 // The bill of materials, and the parts that are only planned.
 
 import { isPlaceable } from "@gavrovesk/protocol/brief/status";
-import { AgentButton, classes, dragProps, keyActivate, RefChips, useGrowingList } from "../../kit.js";
+import {
+  AgentButton,
+  classes,
+  dragProps,
+  keyActivate,
+  RefChips,
+  RowControls,
+  useGrowingList,
+  useRowStop,
+} from "../../kit.js";
 import { libName } from "../../lib/text.js";
 import { candidateMarks } from "../../parts/marks.js";
 import { HealthCells, HealthHeads } from "../../parts/pieces.js";
@@ -21,6 +30,7 @@ export interface BomTableProps {
 
 export function BomTable({ lines, selected, inspected, onSelect, onInspect }: BomTableProps) {
   const { rows, more } = useGrowingList(lines);
+  const { stop, setStop } = useRowStop(rows.map(({ key }) => key));
   const attached = new Set(selected);
   const all = lines.length > 0 && lines.every(({ key }) => attached.has(key));
   const toggle = (key: string) =>
@@ -49,6 +59,8 @@ export function BomTable({ lines, selected, inspected, onSelect, onInspect }: Bo
               line={line}
               on={attached.has(line.key)}
               inspected={inspected !== null && line.refs.includes(inspected)}
+              inReach={line.key === stop}
+              onReach={() => setStop(line.key)}
               onToggle={() => toggle(line.key)}
               onOpen={() => onInspect(line.refs[0]!)}
             />
@@ -77,11 +89,14 @@ interface BomRowProps {
   line: Line;
   on: boolean;
   inspected: boolean;
+  /** Tab comes to this row. */
+  inReach: boolean;
+  onReach(): void;
   onToggle(): void;
   onOpen(): void;
 }
 
-function BomRow({ line, on, inspected, onToggle, onOpen }: BomRowProps) {
+function BomRow({ line, on, inspected, inReach, onReach, onToggle, onOpen }: BomRowProps) {
   const { key, refs, value, footprint, mpn, dnp, sourced, health } = line;
   const suppliers = Object.entries(line.suppliers).map((supplier) => supplier.join(" "));
   const missing = suppliers.length === 0 && !dnp && !sourced;
@@ -92,30 +107,35 @@ function BomRow({ line, on, inspected, onToggle, onOpen }: BomRowProps) {
       title="Click to inspect · Shift-click or drag to attach to chat"
       onClick={(event) => (event.shiftKey ? onToggle() : onOpen())}
       {...keyActivate(onOpen)}
+      tabIndex={inReach ? 0 : -1}
+      onFocus={onReach}
       {...dragProps({ line: { key, label: bomLineLabel(line) } }, refs.join(", "))}
     >
-      <td>
-        <input
-          type="checkbox"
-          aria-label={`Select ${refs.join(", ")}`}
-          checked={on}
-          onChange={onToggle}
-          onClick={(event) => event.stopPropagation()}
-        />
-      </td>
-      <td className="num">{dnp ? "DNP" : refs.length}</td>
-      <td className="refs" title={refs.join(", ")}>
-        <RefChips refs={refs} most={12} />
-      </td>
-      <Cut text={value} />
-      <Cut text={libName(footprint)} column="detail" look="small muted" />
-      <Cut text={mpn} column="detail" look="mono" />
-      {missing ? (
-        <td className="supplier small warn">not sourced</td>
-      ) : (
-        <Cut text={suppliers.join(" · ")} column="supplier" look="small muted" />
-      )}
-      <HealthCells marks={health && healthMarks(health)} count={4} />
+      <RowControls inReach={inReach}>
+        <td>
+          <input
+            type="checkbox"
+            aria-label={`Select ${refs.join(", ")}`}
+            tabIndex={inReach ? 0 : -1}
+            checked={on}
+            onChange={onToggle}
+            onClick={(event) => event.stopPropagation()}
+          />
+        </td>
+        <td className="num">{dnp ? "DNP" : refs.length}</td>
+        <td className="refs" title={refs.join(", ")}>
+          <RefChips refs={refs} most={12} />
+        </td>
+        <Cut text={value} />
+        <Cut text={libName(footprint)} column="detail" look="small muted" />
+        <Cut text={mpn} column="detail" look="mono" />
+        {missing ? (
+          <td className="supplier small warn">not sourced</td>
+        ) : (
+          <Cut text={suppliers.join(" · ")} column="supplier" look="small muted" />
+        )}
+        <HealthCells marks={health && healthMarks(health)} count={4} />
+      </RowControls>
     </tr>
   );
 }
