@@ -77,14 +77,16 @@ test("a profile is chosen, and a panel is set up, built, saved, ordered and outd
     .waitFor();
   expect(await page.getByText(/ · min 70×70$/).count()).toBe(1);
   await look(page, "fab-refused");
+  // Nobody has said yet that such a panel is to be ordered. Once it is saved all the same, its files are written.
+  await tab(page, "Order files").click();
+  await page.getByRole("tab", { name: "The board", selected: true }).waitFor();
+  await tab(page, "Its panel").click();
+  await button(page, "Write").click();
   await button(page, "Save anyway").click();
   await page.getByText("panel/ has other KiCad files: mine.kicad_sch").waitFor();
   await button(page, "Replace").click();
   await page.getByTitle("Saved panel up to date").waitFor();
   expect(existsSync(join(root, "panel/StickHub-panel.kicad_pcb"))).toBe(true);
-
-  await tab(page, "Order files").click();
-  await button(page, "Write").click();
   await group(page, "Written").getByText("panel/jlcpcb").waitFor();
   await look(page, "fab-panel-files");
 

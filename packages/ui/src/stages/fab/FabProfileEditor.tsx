@@ -82,6 +82,7 @@ export function FabProfileEditor({ st, rules, disabled, stack, onPatch }: FabPro
           <h3 className="label" title={seeded ? undefined : ".gavrovesk/fab.json"}>
             {seeded ? "Not saved" : "Saved · fab.json"}
           </h3>
+          {seeded && <span className="small muted">Read from the board. Your first change saves it.</span>}
           {!seeded && (
             <button
               type="button"

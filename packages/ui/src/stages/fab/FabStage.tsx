@@ -2,7 +2,7 @@
 
 import { failureCode } from "@gavrovesk/protocol/failure";
 import { readRefusal } from "@gavrovesk/protocol/panel";
-import type { FabRule, ProfilePatch } from "@gavrovesk/protocol/wire/fab";
+import type { FabRule, OrderFilesRequest, ProfilePatch } from "@gavrovesk/protocol/wire/fab";
 import type { KikitStatus, PanelPatch, PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { StackupLine } from "../../analysis/stackup.js";
 import { useAsk, useClient } from "../../client.js";
@@ -25,7 +25,7 @@ import type { FabStageProps } from "../inputs.js";
 import { useChosen } from "./chosen.js";
 import { FabProfileEditor } from "./FabProfileEditor.js";
 import { KikitInstallNotice } from "./KikitInstallNotice.js";
-import { OrderFilesView } from "./OrderFilesView.js";
+import { OrderFilesView, REFUSED_ORDER } from "./OrderFilesView.js";
 import { PanelReport } from "./PanelReport.js";
 import { PanelSettingsEditor } from "./PanelSettingsEditor.js";
 import { BUILDING, WRITING } from "./pieces.js";
@@ -86,6 +86,17 @@ export function FabStage(props: FabStageProps) {
     return saveEdit(() =>
       client.request("panel.save", { projectId, buildId: status?.lastBuild?.id, force, overwrite }),
     );
+  };
+
+  // Order files that were refused for the panel's sake are written once that is saved all the same.
+  const [refusedOrder, setRefusedOrder] = useKept<OrderFilesRequest | null>(REFUSED_ORDER, null);
+  const savePanel = () => {
+    setRefusedOrder(null);
+    void save();
+  };
+  const saveAnyway = async (overrule: "force" | "overwrite" | undefined) => {
+    if (!(await save(overrule)) || !refusedOrder) return;
+    void work.run(WRITING, () => client.request("fab.outputs", { projectId, request: refusedOrder }));
   };
 
   const body = () => {
@@ -166,7 +177,7 @@ export function FabStage(props: FabStageProps) {
             <Progress busy={busy} status={status} />
             <ToolButton c="stackup" on={drawer.shown === "stackup"} onClick={() => drawer.toggle("stackup")} />
             <ToolButton c="history" on={drawer.shown === "history"} onClick={() => drawer.toggle("history")} />
-            {status && tab === "panel" && <SaveButton status={status} busy={busy !== null} onClick={() => save()} />}
+            {status && tab === "panel" && <SaveButton status={status} busy={busy !== null} onClick={savePanel} />}
           </>
         }
         primary={<BuildButton status={status} locked={locked} onClick={build} />}
@@ -176,7 +187,12 @@ export function FabStage(props: FabStageProps) {
       {refusal ? (
         <Notice tone="error" text={refusal.short ?? refusal.text} title={refusal.short && refusal.text}>
           {refusal.overrule && (
-            <button type="button" className="button sm" disabled={busy !== null} onClick={() => save(refusal.overrule)}>
+            <button
+              type="button"
+              className="button sm"
+              disabled={busy !== null}
+              onClick={() => saveAnyway(refusal.overrule)}
+            >
               {refusal.overrule === "force" ? "Save anyway" : "Replace"}
             </button>
           )}

@@ -3,7 +3,13 @@
 import { changedList } from "@gavrovesk/protocol/lists";
 import { leaveOffWord, rotationSourceWord } from "@gavrovesk/protocol/orderfiles";
 import { plural } from "@gavrovesk/protocol/text";
-import type { FabRule, OrderFilesResult, OrderTarget, OutputsPatch } from "@gavrovesk/protocol/wire/fab";
+import type {
+  FabRule,
+  OrderFilesRequest,
+  OrderFilesResult,
+  OrderTarget,
+  OutputsPatch,
+} from "@gavrovesk/protocol/wire/fab";
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { type MouseEvent, useRef } from "react";
 import { useAsk, useClient } from "../../client.js";
@@ -14,6 +20,9 @@ import { parseNumber } from "../../lib/numbers.js";
 import { splitLinks } from "../../lib/text.js";
 import { OrderNotes } from "./OrderNotes.js";
 import { FabFindings, FabGroup, Ruled, TermList, WRITING } from "./pieces.js";
+
+/** The subject of the last order files that were not written. */
+export const REFUSED_ORDER = "refused order";
 
 interface OrderFilesViewProps {
   projectId: string;
@@ -27,7 +36,8 @@ interface OrderFilesViewProps {
 export function OrderFilesView({ projectId, st, rules, work, version, chatRunning }: OrderFilesViewProps) {
   const client = useClient();
   const settings = useAsk("fab.get", { projectId }, { version });
-  const [target, setTarget] = useKept<OrderTarget>("order target", st.saved || st.lastBuild ? "panel" : "board");
+  const [target, setTarget] = useKept("order target", firstTarget(st));
+  const [, setRefused] = useKept<OrderFilesRequest | null>(REFUSED_ORDER, null);
   const { value: typedFolder, set: setTypedFolder } = useTyped<string | null>("order folder", null);
   const notes = useAsk("fab.notes", { projectId, target }, { version: `${version} ${chatRunning}` });
   const folderField = useRef<HTMLInputElement>(null);
@@ -67,11 +77,14 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
       else rotations.set(footprint, degrees);
       await set({ rotations: Object.fromEntries(rotations) });
     });
-  const write = () =>
-    work.run(WRITING, async () => {
-      const written = await client.request("fab.outputs", { projectId, request: { target, folder } });
+  const write = async () => {
+    const request = { target, folder };
+    const went = await work.run(WRITING, async () => {
+      const written = await client.request("fab.outputs", { projectId, request });
       if (notes.answer) notes.setAnswer({ ...notes.answer, written });
     });
+    setRefused(went ? null : request);
+  };
   /** A folder that is being typed is then not left, and so not saved. */
   const stayInFolder = (event: MouseEvent) => document.activeElement === folderField.current && event.preventDefault();
 
@@ -140,6 +153,12 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
       </div>
     </>
   );
+}
+
+/** The panel where there is one, but none that a fab would refuse and nobody has saved all the same. */
+function firstTarget({ saved, lastBuild }: PanelStatus): OrderTarget {
+  const isSound = lastBuild?.ok && !lastBuild.findings.some(({ severity }) => severity === "error");
+  return saved || isSound ? "panel" : "board";
 }
 
 function RotationAddRow({ onAdd }: { onAdd(footprint: string, degrees: number): Promise<boolean> }) {
