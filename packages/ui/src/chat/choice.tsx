@@ -8,6 +8,7 @@ import { useKept } from "../desk.js";
 import { Select, useOnChange } from "../kit.js";
 import { chatIn, hasLayoutTurns, modelMenu, startOptions, startsOf } from "../lib/models.js";
 import { readStored, writeStored } from "../lib/storage.js";
+import { approveVerb } from "../lib/turns.js";
 import type { AgentPaneProps, NewChat } from "./inputs.js";
 import { ModeSwitch, useQueuedModes } from "./modes.js";
 
@@ -57,7 +58,13 @@ export function useChatChoice({
 
   const controls = (
     <>
-      <ModeSwitch mode={mode} queued={queued} staged={Boolean(thread?.draft)} harness={harness} onChange={changeMode} />
+      <ModeSwitch
+        mode={mode}
+        queued={queued}
+        staged={thread?.draft ? approveVerb(thread.draft) : null}
+        harness={harness}
+        onChange={changeMode}
+      />
       {thread
         ? harness && <ModelSelect {...{ thread, harness, stage, onModel }} mode={queued ?? mode} />
         : start && (

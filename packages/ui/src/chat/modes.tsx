@@ -18,8 +18,8 @@ interface ModeSwitchProps {
   mode: ThreadMode;
   /** Chosen while a turn runs. */
   queued: ThreadMode | undefined;
-  /** The chat has staged changes. */
-  staged: boolean;
+  /** What can be done with the chat's staged changes; null without any. */
+  staged: "Approve" | "Apply" | null;
   harness: HarnessInfo | undefined;
   onChange(mode: ThreadMode): void;
 }
@@ -31,11 +31,11 @@ export function ModeSwitch({ mode, queued, staged, harness, onChange }: ModeSwit
     harness?.gate === "flags" && `${harness.label} can also edit files without approval (flagged, not blocked).`;
   const gateNote = harness?.gateNote ?? flags;
   const options = modes.map((value) => {
-    const disabled = staged && value !== shown && value !== "review";
+    const disabled = staged !== null && value !== shown && value !== "review";
     const note = value !== "direct" && gateNote;
     const hint = linesOf(MODE_HINTS[value], note, value === queued && "Applies when the current turn ends");
     const label = MODE_LABELS[value] + (note && value === shown ? "*" : "");
-    return { value, label, disabled, title: disabled ? "Approve or discard staged changes to switch mode" : hint };
+    return { value, label, disabled, title: disabled ? `${staged} or discard staged changes to switch mode` : hint };
   });
   return (
     <Segmented label="Mode" options={options} value={shown} onChange={(value) => value !== shown && onChange(value)} />

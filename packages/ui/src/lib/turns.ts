@@ -4,6 +4,7 @@ import { filesOfTurn, type Redo, stepsOfTurn, turnPlace } from "@gavrovesk/proto
 import { isLimitText, type TodoItem } from "@gavrovesk/protocol/progress";
 import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import {
+  type DraftState,
   entryOf,
   ownFiles,
   type ProjectState,
@@ -14,6 +15,9 @@ import {
 import { clip, oneLine, plural } from "@gavrovesk/protocol/text";
 
 export const MODE_LABELS: Record<ThreadMode, string> = { plan: "Plan", review: "Staged", direct: "Agent" };
+
+/** What the button of staged changes says; `held` are those that wait for KiCad. */
+export const approveVerb = ({ held }: Pick<DraftState, "held">) => (held ? "Apply" : "Approve");
 
 /** What Redo brings back of a change that was taken out of the design. */
 export const redoneWords = (redo: Redo | null | undefined, change = "this reply’s changes"): string =>

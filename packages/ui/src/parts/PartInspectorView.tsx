@@ -6,13 +6,24 @@ import type { BoardPlacement, PartInspection } from "@gavrovesk/protocol/wire/li
 import { useAsk } from "../client.js";
 import { InspectorComments } from "../comments.js";
 import { useKept } from "../desk.js";
-import { AgentButton, Breakable, ErrorNotice, Loading, NetChip, RefChip, useDesign, useGrowingList } from "../kit.js";
+import {
+  AgentButton,
+  Breakable,
+  ErrorNotice,
+  Loading,
+  NetChip,
+  RefChip,
+  useDesign,
+  useGrowingList,
+  useStable,
+} from "../kit.js";
 import { isRealNet } from "../lib/design-index.js";
 import { formatFixed, formatNumber } from "../lib/numbers.js";
 import { libName, sheetLabel } from "../lib/text.js";
 import type { PartInspectorProps } from "../shell/pieces.js";
 import { Fact, OutLink, Picture, ShowInKicad, SupplierField } from "./pieces.js";
 import { type Replaced, ReplacePartDialog, SwapNotesList } from "./ReplacePartDialog.js";
+import { replacedPart } from "./swap.js";
 
 export function PartInspectorView(props: PartInspectorProps) {
   const { project, partRef, version, chat, onAskAbout, onReplaced } = props;
@@ -21,15 +32,17 @@ export function PartInspectorView(props: PartInspectorProps) {
     error,
     loading,
     refresh,
+    setAnswer,
   } = useAsk("part.inspect", { projectId: project.id, ref: partRef }, { version });
   const [replacing, setReplacing] = useKept(`replace ${partRef}`, false);
   const [replaced, setReplaced] = useKept<Replaced | null>(`replaced ${partRef}`, null);
-  const done = (outcome: Replaced) => {
+  const done = useStable((outcome: Replaced) => {
     setReplacing(false);
     setReplaced(outcome);
+    if (info) setAnswer(replacedPart(info, outcome.swap));
     refresh();
     onReplaced(`Replaced · ${partRef}`, outcome.before);
-  };
+  });
   const shown = error === null && info;
   return (
     <>

@@ -59,6 +59,21 @@ export function swapRequest(part: Part, pick: SwapPick, changes: SwapChanges): P
   };
 }
 
+/** The part as its replacement left it, until the hub has read it again; its drawings are still the old ones. */
+export function replacedPart(info: PartInspection, { to, fields, footprint }: SwapView): PartInspection {
+  const now = new Map(fields.map(({ name, to }) => [name, to]));
+  return {
+    ...info,
+    libId: to,
+    value: now.get("Value") ?? info.value,
+    footprint: footprint.to ?? info.footprint,
+    fields: info.fields.flatMap(({ name, value: was }) => {
+      const value = now.has(name) ? now.get(name)! : was;
+      return value === null ? [] : [{ name, value }];
+    }),
+  };
+}
+
 export function newPinLabel(newPins: SwapView["newPins"], number: string): string {
   const name = newPins.find((pin) => pin.number === number)?.name;
   return name && name !== "~" && name !== number ? `${number} ${name}` : number;

@@ -9,7 +9,7 @@ import { useClient } from "../client.js";
 import { useActions } from "../kit.js";
 import { leftText, restoreToast } from "../lib/history.js";
 import { BLOCK_LABELS, RELOAD_LABELS } from "../lib/text.js";
-import { REDO_LABEL } from "../lib/turns.js";
+import { approveVerb, REDO_LABEL } from "../lib/turns.js";
 import type { Place } from "./route.js";
 import type { ToastNote, Toasts } from "./toast.js";
 import type { DesignViews } from "./views.js";
@@ -65,7 +65,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
 
   async function approve(threadId: string, force: boolean, head: string | undefined): Promise<void> {
     const thread = entryOf(state.threads, threadId);
-    const verb = thread?.draft?.held ? "Apply" : "Approve";
+    const verb = approveVerb(thread?.draft ?? {});
     const answer = await client.request("draft.approve", { threadId, force, head });
     // A repeat names the same head: it approves what the person saw, not what the agent has staged since.
     const again = (force: boolean) => () => actions.runDraftApproval(threadId, force, head);

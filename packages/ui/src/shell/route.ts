@@ -54,12 +54,13 @@ export function readRoute(hash: string): HashRoute {
   return { project: fields.get("p"), stage: isStageId(stage) ? stage : "layout", thread: fields.get("t") };
 }
 
-/** A chat brings its own project; without either, the first project is shown. */
+/** A chat brings its own project. Without either, or when that has been taken out of the hub, the first one is shown. */
 export function resolveRoute({ projects, threads }: HubState, route: HashRoute) {
-  const thread = entryOf(threads, route.thread ?? "") ?? null;
-  const projectId = thread?.projectId ?? route.project;
-  const project = (projectId === null ? Object.values(projects)[0] : entryOf(projects, projectId)) ?? null;
-  return { project, thread };
+  const thread = entryOf(threads, route.thread ?? "");
+  // The chats of a project stay when it goes.
+  const own = thread && entryOf(projects, thread.projectId);
+  const project = own ?? entryOf(projects, route.project ?? "") ?? Object.values(projects)[0] ?? null;
+  return { project, thread: (own && thread) ?? null };
 }
 
 function routeHash({ project, stage, thread }: HashRoute): string {

@@ -2,7 +2,7 @@
 
 import { messageOf } from "@gavrovesk/protocol/text";
 import { useLayoutEffect, useState } from "react";
-import { Icon, IconButton, useActions, useOnChange } from "../kit.js";
+import { classes, Icon, IconButton, useActions, useOnChange } from "../kit.js";
 import type { Place } from "./route.js";
 
 export interface ToastNote {
@@ -50,15 +50,21 @@ export function useToast({ stage, followed }: Pick<Place, "stage" | "followed">)
 const SHOWN_MS = 5000;
 const MEASURE_MS = 200;
 const ABOVE_EDGE_PX = 56;
+/** Within the stage's foot (shell.css). */
+const IN_FOOT_PX = 7;
 
-/** An error, or a note with something to do, stays until it is dismissed. */
+/**
+ * An error, or a note with something to do, stays until it is dismissed. A canvas has room for it; any other stage gets a
+ * foot for it, since its rows would lie below.
+ */
 export function Toast({ note, onDismiss }: { note: ToastNote; onDismiss(): void }) {
   const { text, title, error, action } = note;
+  const stays = Boolean(error || action);
   const [left, setLeft] = useState<number>();
   const [bottom, setBottom] = useState<number>();
 
   useOnChange(note, () => {
-    if (error || action) return;
+    if (stays) return;
     const timer = setTimeout(onDismiss, SHOWN_MS);
     return () => clearTimeout(timer);
   });
@@ -66,21 +72,21 @@ export function Toast({ note, onDismiss }: { note: ToastNote; onDismiss(): void 
   // The canvas moves with drawers and splitters, and is replaced with the stage: no one observer would see it all.
   useLayoutEffect(() => {
     const measure = () => {
-      const box = toastAnchor();
+      const { box, onCanvas } = toastAnchor();
       setLeft(box && box.left + box.width / 2);
-      setBottom(box && innerHeight - box.bottom + ABOVE_EDGE_PX);
+      setBottom(box && innerHeight - box.bottom + (stays && !onCanvas ? IN_FOOT_PX : ABOVE_EDGE_PX));
     };
     measure();
     const timer = setInterval(measure, MEASURE_MS);
     return () => clearInterval(timer);
-  }, []);
+  }, [stays]);
 
   const act = () => {
     onDismiss();
     action?.run();
   };
   return (
-    <div className="toast-place" style={{ left, bottom }}>
+    <div className={classes("toast-place", stays && "stays")} style={{ left, bottom }}>
       <div className="toast" role={error ? "alert" : "status"}>
         {error && <Icon c="error" size={14} className="error" />}
         {text && <span title={title}>{text}</span>}
@@ -96,7 +102,8 @@ export function Toast({ note, onDismiss }: { note: ToastNote; onDismiss(): void 
 }
 
 /** The stage's canvas where one shows, else the stage. */
-function toastAnchor(): DOMRect | undefined {
+function toastAnchor() {
   const stage = document.querySelector("main.stage");
-  return (stage?.querySelector(".corner")?.parentElement ?? stage)?.getBoundingClientRect();
+  const canvas = stage?.querySelector(".corner")?.parentElement;
+  return { box: (canvas ?? stage)?.getBoundingClientRect(), onCanvas: Boolean(canvas) };
 }

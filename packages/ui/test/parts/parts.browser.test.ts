@@ -88,6 +88,7 @@ test("a part is replaced with every connection, and Undo brings back the same by
   await button(page, "Replace").click();
 
   await page.getByText("Replaced · R3").waitFor();
+  await drawer(page).getByRole("definition").getByText("47k").waitFor();
   expect(readFileSync(sheet, "utf8")).toContain('(lib_id "Device:R_US")');
   expect(connections(sheet)).toEqual(before.connections);
   await button(page.locator(".toast"), "Undo").click();

@@ -1,6 +1,8 @@
+import type { HubState } from "@gavrovesk/protocol/state";
 import type { SetupRow } from "@gavrovesk/protocol/wire/system";
 import { expect, test } from "vitest";
 import { type BadgeFacts, stageBadges } from "../../src/shell/badges.js";
+import { resolveRoute } from "../../src/shell/route.js";
 import { projectOptions } from "../../src/shell/SidebarRail.js";
 import { welcomeRows } from "../../src/shell/Welcome.js";
 
@@ -44,6 +46,20 @@ test("projects of one name are told apart by their folders", () => {
   expect(projectOptions(projects).map(({ label }) => label)).toEqual(["amp · ~/amp", "amp · ~/old/amp", "psu"]);
 });
 
+test("another project takes the place of one that was taken out of the hub, whose chats stay", () => {
+  const chat = (projectId: string) => ({ projectId });
+  const state = { projects: { a: { id: "a" }, b: { id: "b" } }, threads: { t1: chat("gone"), t2: chat("b") } };
+  const shown = (project: string | null, thread: string | null) => {
+    const found = resolveRoute(state as unknown as HubState, { project, thread, stage: "parts" });
+    return [found.project?.id, found.thread?.projectId];
+  };
+  expect([shown("gone", "t1"), shown("gone", null), shown("a", "t2")]).toEqual([
+    ["a", undefined],
+    ["a", undefined],
+    ["b", "b"],
+  ]);
+});
+
 test("the welcome shows KiCad, git and one row for the agents until all are ready", () => {
   const row = (id: string, dot: SetupRow["dot"]): SetupRow => {
     return { id, group: id === "helper" ? "agents" : "required", name: id, dot, state: dot, menu: [] };
@@ -53,4 +69,8 @@ test("the welcome shows KiCad, git and one row for the agents until all are read
   expect(shown(row("git", "ready"), row("helper", "ready"))).toBeUndefined();
   expect(shown(row("git", "missing"), row("helper", "ready"))).toEqual(["kicad ready", "git missing", "Agent helper"]);
   expect(shown(row("helper", "absent"))).toEqual(["kicad ready", "Agent None"]);
+  const signedOut = row("helper", "missing");
+  expect(shown(signedOut)).toEqual(["kicad ready", "Agent helper"]);
+  const awaited = { ...signedOut, state: "Finish in the browser", signingIn: true };
+  expect(shown(awaited)).toEqual(["kicad ready", "Agent Finish in the browser"]);
 });

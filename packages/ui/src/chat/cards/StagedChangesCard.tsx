@@ -4,6 +4,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import { useTyped } from "../../desk.js";
 import { CardLine, Spinner, takeFocus } from "../../kit.js";
 import { BLOCK_LABELS, GIT_STATUS_WORDS, linesOf } from "../../lib/text.js";
+import { approveVerb } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 
@@ -66,7 +67,7 @@ export function StagedChangesCard({
           onClick={drafts.approve}
         >
           {drafts.busy && <Spinner />}
-          {held ? "Apply" : "Approve"}
+          {approveVerb(draft)}
         </CardButton>
       </CardLine>
       {request !== null && (
