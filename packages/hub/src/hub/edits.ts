@@ -79,12 +79,10 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
   if (!result.ok || result.files.length === 0) return { outcome: result, kept };
 
   const summary = kicad === null ? result.summary : [...result.summary, kicad];
-  const record = () => recordEdit(hub, projectId, threadId, { kept, files: result.files, summary });
+  // First, as a board's checks take seconds, and a hub that ended meanwhile would leave the change with nobody's name.
+  const saved = await recordEdit(hub, projectId, threadId, { kept, files: result.files, summary });
   const { pcb } = design;
-  const board = pcb !== null && result.files.includes(pcb);
-  // The checks take seconds, and a hub that ended meanwhile would leave the change with nobody's name.
-  const early = board ? await record() : undefined;
-  const counts = board ? await boardChecks(hub, projectId) : null;
+  const counts = pcb !== null && result.files.includes(pcb) ? await boardChecks(hub, projectId) : null;
   hub.commit({
     type: "DesignEdited",
     projectId,
@@ -93,7 +91,6 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
     summary,
     ...(counts && { checked: true, counts }),
   });
-  const saved = board ? early : await record();
   return { outcome: { ...result, summary, ...(saved !== undefined && { saved }) }, kept };
 }
 

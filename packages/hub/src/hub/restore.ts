@@ -214,7 +214,8 @@ async function writeAndTell(
   } catch (error) {
     if (error instanceof PartialWriteError) {
       const step = await record(`unfinished restore to ${to}`).catch(() => null);
-      await tell(step?.commit ?? before, filesOf(plan, error.paths)).catch(() => {
+      await tell(step?.commit ?? before, filesOf(plan, error.paths)).catch((untold) => {
+        logFailure("Telling a restore that was written in part")(untold);
         throw new Untold(error);
       });
     }
