@@ -16,6 +16,7 @@ import { guardHistories, logFailure, projectName, push, requireProject, shortId,
 import { settleApproval } from "./drafts/interrupted.js";
 import { followBoard } from "./edits/follow.js";
 import { settleEdit } from "./edits/interrupted.js";
+import { settleChange } from "./parts/interrupted.js";
 import { settleRestore } from "./restore/interrupted.js";
 import { documentsChanged, prebuild3d } from "./services.js";
 import { recordBetweenCalls } from "./steps.js";
@@ -74,8 +75,10 @@ export function watch(hub: Hub, projectId: string): void {
 
 /** Puts right what a killed hub left half done: first each file, then the restore, edit or approval that wrote it. */
 async function tidyUp(hub: Hub, projectId: string, root: string): Promise<void> {
-  await recoverWrites(root);
+  // On a full disk it fails once the files are back at their names.
+  await recoverWrites(root).catch(logFailure("Clearing away after an interrupted write"));
   await settleRestore(hub, projectId).catch(logFailure("Settling an interrupted restore"));
+  await settleChange(hub, projectId).catch(logFailure("Settling an interrupted change of the person's"));
   for (const { id, title, draft } of chatsOf(hub, projectId)) {
     await settleEdit(hub, id).catch(logFailure(`Settling an interrupted edit of “${title}”`));
     if (draft) await settleApproval(hub, id).catch(logFailure(`Settling an interrupted approval of “${title}”`));

@@ -44,7 +44,7 @@ async function hashOf(data: Uint8Array | string, link = false): Promise<string> 
   return link ? contentHash(data, link) : digest("sha256", typeof data === "string" ? Buffer.from(data) : data);
 }
 
-/** A restore's note goes by its project's id, an edit's by its chat's. */
+/** A restore's note goes by its project's id, an agent's edit by its chat's. */
 const noteFile = (hub: Hub, id: string): string => join(hub.restoresRoot, `${id}.json`);
 
 /** Never fails: it must keep nobody from writing. */

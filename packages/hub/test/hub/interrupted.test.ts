@@ -1,5 +1,5 @@
 // A hub that is killed while it writes the design. Staged changes that were being approved are in the design once in the
-// end, or not at all while the draft waits. A restore or an agent's edit was made and is told, or was not.
+// end, or not at all while the draft waits. A restore or an edit was made and is told, or was not.
 
 import { spawn } from "node:child_process";
 import { once } from "node:events";
@@ -43,7 +43,7 @@ const killedIn = (change: string) => `
   const store = new EventStore(home + "/events.sqlite");
   const { append } = store;
   store.append = (event) => {
-    if (event.type === "StepRecorded") step("");
+    if (event.type === "StepRecorded" || event.type === "DesignApplied") step("");
     return append.call(store, event);
   };
   const hub = new Hub({ store, harnesses: [], dataDir: home, watch: false, library: false, heldPollMs: 0 });
@@ -64,7 +64,7 @@ async function afterKill(
   change: string,
   id: string,
   step: number | string,
-  meanwhile = (_root: string) => {},
+  meanwhile = (_root: string, _log: EventStore) => {},
 ) {
   const home = join(scratch("home"), "home");
   cpSync(from, home, { recursive: true });
@@ -76,9 +76,10 @@ async function afterKill(
   const args = ["--input-type=module", "-e", killedIn(change), home, root, id, String(step)];
   const child = spawn(process.execPath, args, { cwd: import.meta.dirname, stdio: ["ignore", "ignore", "inherit"] });
   const [code]: (number | null)[] = await once(child, "close");
-  meanwhile(root);
+  const store = new EventStore(join(home, "events.sqlite"));
+  meanwhile(root, store);
   const hub = new Hub({
-    store: new EventStore(join(home, "events.sqlite")),
+    store,
     harnesses: [],
     dataDir: home,
     library: false,
@@ -89,11 +90,21 @@ async function afterKill(
   return { code: code!, root, hub };
 }
 
-/** Kills of a change that takes so many steps, from its first to its last. */
-const killsIn = (calls: number): number[] => {
+/**
+ * Runs a change to its end, then kills it at steps from its first to its last: some come before it is made, some after.
+ * Answers how many steps it takes.
+ */
+async function sweep(killedAt: (step: number) => Promise<{ code: number | null; made: boolean }>): Promise<number> {
+  const { code, made } = await killedAt(0);
+  const calls = code!;
+  expect([calls > 5 && calls < 255, made]).toEqual([true, true]);
   const kills = Math.min(rounds(4), calls);
-  return Array.from({ length: kills }, (_, i) => 1 + Math.round((i * (calls - 1)) / (kills - 1)));
-};
+  const steps = Array.from({ length: kills }, (_, i) => 1 + Math.round((i * (calls - 1)) / (kills - 1)));
+  const runs = await Promise.all(steps.map(killedAt));
+  expect(runs.every((run) => run.code === null)).toBe(true);
+  expect(new Set(runs.map((run) => run.made))).toEqual(new Set([true, false]));
+  return calls;
+}
 
 it("finishes the approval or takes it back, and never makes a change twice", async () => {
   const scene = await stage({ watch: false });
@@ -117,8 +128,7 @@ it("finishes the approval or takes it back, and never makes a change twice", asy
     "new.lib": MODEL.data,
   };
 
-  /** Answers the exit status, and whether the draft was open after the next start. */
-  const killedAt = async (step: number) => {
+  await sweep(async (step) => {
     const { code, root, hub: next } = await afterKill(scene, "approveDraft(id)", threadId, step);
     const open = next.state.threads[threadId]!.draft !== null;
     expect(design(root)).toEqual(open ? before : after);
@@ -127,13 +137,8 @@ it("finishes the approval or takes it back, and never makes a change twice", asy
     const closed = next.events().filter(({ type }) => type === "DraftClosed");
     expect(closed).toMatchObject([{ outcome: "approved", files: { length: 3 } }]);
     await next.close();
-    return { code, open };
-  };
-  const { code: calls, open } = await killedAt(0);
-  expect([calls > 5 && calls < 255, open]).toEqual([true, false]);
-  const runs = await Promise.all(killsIn(calls).map(killedAt));
-  expect(runs.every(({ code }) => code === null)).toBe(true);
-  expect(new Set(runs.map(({ open }) => open))).toEqual(new Set([true, false]));
+    return { code, made: !open };
+  });
 });
 
 it("tells a restore that it had written, and takes back one that was half written", async () => {
@@ -146,7 +151,7 @@ it("tells a restore that it had written, and takes back one that was half writte
   const edited = design(scene.root);
   await hub.close();
 
-  const killedAt = async (step: number) => {
+  await sweep(async (step) => {
     const { code, root, hub: next } = await afterKill(scene, `restore("${projectId}", id)`, commit, step);
     const told = next.state.projects[projectId]!.restores;
     const made = told.length > 0;
@@ -159,30 +164,28 @@ it("tells a restore that it had written, and takes back one that was half writte
     }
     await next.close();
     return { code, made };
-  };
-  const { code: calls, made } = await killedAt(0);
-  expect([calls > 5 && calls < 255, made]).toEqual([true, true]);
-  const runs = await Promise.all(killsIn(calls).map(killedAt));
-  expect(runs.every(({ code }) => code === null)).toBe(true);
-  expect(new Set(runs.map(({ made }) => made))).toEqual(new Set([true, false]));
+  });
 });
 
-/** A turn in which a tool of ours changes two files, as the edits' pipelines do. */
-const edit = (projectId: string) => `exclusive("${projectId}", async () => {
+/** Changes two files as the edits' pipelines do. */
+const WRITE = `
   const { changeThroughKicad, ownStep, snapshot } = await import("@gavrovesk/hub/hub/steps");
   const { readHashed } = await import("@gavrovesk/hub/files");
   const { writeFiles } = await import("@gavrovesk/hub/design/write");
-  const chat = { threadId: id, turnId: "turn" };
-  hub.commit({ type: "TurnStarted", ...chat });
-  await snapshot(hub, id, null);
-  hub.commit({ type: "TurnBaseRecorded", ...chat, commit: await hub.history("${projectId}").begin(id), tree: null });
-  hub.commit({ type: "ToolStarted", ...chat, toolId: "call", name: "mcp__vesk__sch_edit", input: {} });
   const files = ["amp.kicad_sch", "amp.kicad_pro"];
   const write = async (_held, heldNow) => {
     await heldNow(files);
     const found = await Promise.all(files.map((path) => readHashed(root + "/" + path)));
     await writeFiles(root, files.map((path, i) => ({ path, data: "edited", expect: found[i].hash })));
-  };
+  };`;
+
+/** A turn in which a tool of ours does so. */
+const edit = (projectId: string) => `exclusive("${projectId}", async () => {${WRITE}
+  const chat = { threadId: id, turnId: "turn" };
+  hub.commit({ type: "TurnStarted", ...chat });
+  await snapshot(hub, id, null);
+  hub.commit({ type: "TurnBaseRecorded", ...chat, commit: await hub.history("${projectId}").begin(id), tree: null });
+  hub.commit({ type: "ToolStarted", ...chat, toolId: "call", name: "mcp__vesk__sch_edit", input: {} });
   await changeThroughKicad(hub, "${projectId}", id, [], write, () => files);
   return { ok: await ownStep(hub, id, [], null) };
 })`;
@@ -195,7 +198,7 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
   const threadId = hub.createThread(projectId);
   await hub.close();
 
-  const killedAt = async (step: number | string, meanwhile?: (root: string) => void) => {
+  const killedAt = async (step: number | string, meanwhile?: (root: string, log: EventStore) => void) => {
     const { code, root, hub: next } = await afterKill(scene, edit(projectId), threadId, step, meanwhile);
     const { turns, steps, items } = next.state.threads[threadId]!;
     const [version] = turns.turn?.steps ?? [];
@@ -203,7 +206,7 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
     const undo = () => next.restore(projectId, turns.turn!.base!, { undo: true, after: version! });
     return { code, root, next, made: version !== undefined, found, undo, step: steps.at(-1), items };
   };
-  const runs = async (step: number) => {
+  const calls = await sweep(async (step) => {
     const { code, root, next, made, found, undo, items } = await killedAt(step);
     expect(found).toEqual(made ? edited : before);
     const call = items.find((item) => item.kind === "tool");
@@ -212,12 +215,7 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
     expect(design(root)).toEqual(before);
     await next.close();
     return { code, made };
-  };
-  const { code: calls, made } = await runs(0);
-  expect([calls > 5 && calls < 255, made]).toEqual([true, true]);
-  const killed = await Promise.all(killsIn(calls).map(runs));
-  expect(killed.every(({ code }) => code === null)).toBe(true);
-  expect(new Set(killed.map(({ made }) => made))).toEqual(new Set([true, false]));
+  });
 
   // The person saves a file of it before the next start.
   const save = (root: string) => writeFileSync(join(root, "amp.kicad_sch"), "saved");
@@ -235,4 +233,45 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
   expect(await whole.undo()).toMatchObject({ ok: true, files: [{ path: "amp.kicad_pro" }], unsure: ["amp.kicad_sch"] });
   expect(design(whole.root)).toEqual({ ...before, "amp.kicad_sch": "saved" });
   await whole.next.close();
+
+  // An earlier start failed before it came to this, and the chat has gone on.
+  const late = await killedAt("amp.kicad_pro", (_root, log) => {
+    log.append({ type: "TurnEnded", threadId, turnId: "turn", status: "interrupted" });
+    log.append({ type: "TurnStarted", threadId, turnId: "later" });
+    log.append({ type: "TurnEnded", threadId, turnId: "later", status: "completed" });
+  });
+  expect(late).toMatchObject({ made: false, found: { ...before, "amp.kicad_sch": "edited" } });
+  expect(late.items.at(-1)).toMatchObject({ kind: "notice", files: ["amp.kicad_sch", "amp.kicad_pro"] });
+  await late.next.close();
+});
+
+/** A change of the person's own. */
+const apply = (projectId: string) => `exclusive("${projectId}", async () => {${WRITE}
+  const { withChangeNoted } = await import("@gavrovesk/hub/hub/parts/interrupted");
+  const { recordForPerson } = await import("@gavrovesk/hub/hub/parts/record");
+  const changing = { type: "DesignApplied", projectId: "${projectId}", source: {}, label: "tune", summary: [] };
+  return withChangeNoted(hub, changing, async () => {
+    const { kept: before } = await changeThroughKicad(hub, "${projectId}", null, [], write, () => files);
+    const { after } = await recordForPerson(hub, "${projectId}", "vesk edit");
+    hub.commit({ ...changing, files, before, after });
+    return { ok: true };
+  });
+})`;
+
+it("gives the person's own change that it had written its Undo, and takes back one that was half written", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  const before = design(scene.root);
+  await hub.close();
+  await sweep(async (step) => {
+    const { code, root, hub: next } = await afterKill(scene, apply(projectId), "", step);
+    const { applies = [] } = next.state.projects[projectId]!;
+    const [told] = applies;
+    expect(applies.length).toBeLessThan(2);
+    expect(design(root)).toEqual(told ? { ...before, "amp.kicad_sch": "edited", "amp.kicad_pro": "edited" } : before);
+    if (told) await next.restore(projectId, told.before, { undo: true, after: told.after! });
+    expect(design(root)).toEqual(before);
+    await next.close();
+    return { code, made: told !== undefined };
+  });
 });

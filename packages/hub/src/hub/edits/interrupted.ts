@@ -59,7 +59,10 @@ export async function settleEdit(hub: Hub, threadId: string): Promise<void> {
       tellLeft(hub, threadId, note.writes);
       throw error;
     };
-    if (!isTold(thread, note)) await settle(hub, thread, note).catch(isLeft);
+    if (isTold(thread, note)) return;
+    // An earlier start may have failed before it came to this.
+    if (hasGoneOn(thread, note)) tellLeft(hub, threadId, note.writes);
+    else await settle(hub, thread, note).catch(isLeft);
   } finally {
     // Tried once: later, others may have gone on from what is there.
     await dropNote(hub, threadId);
@@ -86,6 +89,12 @@ async function settle(hub: Hub, thread: ThreadState, note: Note): Promise<void> 
 function tellLeft(hub: Hub, threadId: string, left: readonly Written[]): void {
   const files = left.map(({ path }) => path);
   if (files.length > 0) hub.commit({ type: "GateNotice", threadId, kind: "outside", text: LEFT_IN_DESIGN, files });
+}
+
+/** Whether the chat has had a later turn. */
+function hasGoneOn({ items, runningTurn }: ThreadState, { turnId }: Note): boolean {
+  const ended = items.findLast((item) => item.kind === "turn-end");
+  return (runningTurn ?? ended?.turnId) !== turnId;
 }
 
 /** Whether the turn has a later version with work of its own. */

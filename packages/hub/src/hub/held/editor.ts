@@ -103,8 +103,8 @@ class EditorChange implements EditorBoard {
   noting<T>(run: () => Promise<T>): Promise<T> {
     const [check, witness] = [writeCheck.getStore(), writeWitness.getStore()];
     const isBoard = (root: string, path: string) => join(root, path) === this.abs;
-    const asked: typeof check = (root, paths, writes) => {
-      check?.(root, paths, writes);
+    const asked: typeof check = async (root, paths, writes) => {
+      await check?.(root, paths, writes);
       const write = writes.find(({ path }) => isBoard(root, path));
       if (write) this.#wrote = write.data && Buffer.from(write.data as string).toString();
     };

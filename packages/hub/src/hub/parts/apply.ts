@@ -4,6 +4,7 @@
 import { join } from "node:path";
 import type { ApplySource } from "@gavrovesk/protocol/events";
 import type { ApplyOutcome } from "@gavrovesk/protocol/wire/design";
+import type { ApplyStep } from "../../design/apply.js";
 import { refused } from "../../design/refused.js";
 import { hashFile } from "../../files.js";
 import { projectChain } from "../../history.js";
@@ -15,6 +16,7 @@ import { kicadBoard } from "../held.js";
 import * as pipelines from "../pipelines.js";
 import { fabOf } from "../services.js";
 import type { PcbOutcome, SchOutcome } from "../types.js";
+import { withChangeNoted } from "./interrupted.js";
 import { recordForPerson } from "./record.js";
 
 export async function applyDesign(hub: Hub, projectId: string, raw: unknown): Promise<ApplyOutcome> {
@@ -55,8 +57,13 @@ async function apply(hub: Hub, projectId: string, source: ApplySource): Promise<
     fab: await fabOf(hub, projectId),
     setupKept: async (setupId, kind) => (await hub.sim()).rf.kept(projectId, setupId, kind),
   });
-  const { label } = plan;
+  const changing = { type: "DesignApplied", projectId, source, label: plan.label, summary: [] } as const;
+  return withChangeNoted(hub, changing, () => applyPlanned(hub, projectId, source, plan));
+}
 
+async function applyPlanned(hub: Hub, projectId: string, source: ApplySource, plan: ApplyStep): Promise<ApplyOutcome> {
+  const { root } = requireProject(hub, projectId);
+  const { label } = plan;
   const history = hub.history(projectId);
   const chain = projectChain(projectId);
   await history.capture(chain, null, `before ${label}`);

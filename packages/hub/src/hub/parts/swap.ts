@@ -1,5 +1,6 @@
 // Replaces a part by another and keeps its connections, for a chat's agent or for the person.
 
+import type { SwapView } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { PartSwapRequest, SwapOutcome } from "@gavrovesk/protocol/wire/parts";
 import { refused } from "../../design/refused.js";
@@ -17,6 +18,7 @@ import * as pipelines from "../pipelines.js";
 import { libraryIndex } from "../services.js";
 import { changeThroughKicad, keepUnsaved, ownStep } from "../steps.js";
 import type { DraftFolder, KicadOutcome } from "../types.js";
+import { withChangeNoted } from "./interrupted.js";
 import { recordForPerson } from "./record.js";
 
 /** Without `apply` only says how. No chat: the person does it. */
@@ -29,8 +31,19 @@ export async function swapPart(
 ): Promise<SwapOutcome> {
   if (apply && hub.inPlan(threadId)) return refused(PLAN_REFUSALS.swap(request.ref));
   const running = threadId === null ? null : (entryOf(hub.state.threads, threadId)?.runningTurn ?? null);
-  const swap = () => swapNow(hub, projectId, { threadId, request, apply, running });
+  const now = () => swapNow(hub, projectId, { threadId, request, apply, running });
+  const swap = apply && threadId === null ? () => withChangeNoted(hub, asAsked(projectId, request), now) : now;
   return hub.exclusive(projectId, swap, "the replacement of a part");
+}
+
+/** What History tells of a replacement that was cut off. */
+function asAsked(projectId: string, { ref, symbol, value, footprint }: PartSwapRequest) {
+  const to = symbol ?? value ?? footprint ?? "other fields";
+  const swap: SwapView = {
+    ...{ ref, refs: [ref], from: "", to, footprint: { from: null, to: footprint ?? null } },
+    ...{ pins: [], newPins: [], fields: [], board: null, errors: [], warnings: [] },
+  };
+  return { type: "PartSwapped", projectId, threadId: null, swap, inDraft: false } as const;
 }
 
 interface AskedSwap {

@@ -1,0 +1,67 @@
+// A change of the person's own, such as a replaced part, that a kill cut off before it was told. Once its files are written
+// it gets its row in History, with an Undo; one that is half written is taken back.
+
+import type { EventBody } from "@gavrovesk/protocol/events";
+import { isDesignFile } from "../../design/gate.js";
+import { type FileWrite, writeCheck } from "../../design/write.js";
+import { requireFolder } from "../../files.js";
+import { projectChain } from "../../history.js";
+import type { Hub } from "../../hub.js";
+import { requireProject } from "../core.js";
+import { dropNote, hashesOf, readNote, takeBack, type UnderWay, underWay, writeNote } from "../underway.js";
+import { recordForPerson } from "./record.js";
+
+type Result = "before" | "after" | "files";
+
+/** What is known of the change before it is written. */
+type Changing = Omit<EventBody<"DesignApplied">, Result> | Omit<EventBody<"PartSwapped">, Result>;
+
+interface Note extends UnderWay {
+  changing: Changing;
+}
+
+/** The project's own id is a restore's. */
+const noteId = (projectId: string): string => `${projectId}-edit`;
+
+/** Runs what makes and tells the change, with a note on disk of what it writes. */
+export async function withChangeNoted<T>(hub: Hub, changing: Changing, run: () => Promise<T>): Promise<T> {
+  const { projectId } = changing;
+  const project = requireProject(hub, projectId).root;
+  const check = writeCheck.getStore();
+  const noted = async (root: string, paths: string[], writes: readonly FileWrite[]) => {
+    await check?.(root, paths, writes);
+    // The rest are scratch copies, and documents that follow the design.
+    if (root !== project || !paths.some(isDesignFile)) return;
+    // The design has just been recorded there.
+    const before = await hub.history(projectId).head(projectChain(projectId));
+    const note: Note = { ...(await underWay(before, { files: [] }, writes)), changing };
+    await writeNote(hub, noteId(projectId), note);
+  };
+  try {
+    return await writeCheck.run(noted, run);
+  } finally {
+    await dropNote(hub, noteId(projectId));
+  }
+}
+
+/** For a caller that holds the project's section. What somebody has saved since stays. */
+export async function settleChange(hub: Hub, projectId: string): Promise<void> {
+  const note = await readNote<Note>(hub, noteId(projectId));
+  if (!note) return;
+  const { before, writes, changing } = note;
+  try {
+    const { root, applies = [], swaps = [] } = requireProject(hub, projectId);
+    await requireFolder(root);
+    if (before === null || [...applies, ...swaps].some((told) => told.before === before)) return;
+    const found = await hashesOf(root, writes);
+    const files = writes.filter(({ is }, i) => found[i] === is).map(({ path }) => path);
+    if (writes.some(({ was, is }, i) => found[i] === was && was !== is)) await takeBack(hub, projectId, note, found);
+    else if (files.length > 0) {
+      const { after } = await recordForPerson(hub, projectId, "vesk edit");
+      hub.commit({ ...changing, before, ...(after !== null && { after }), files });
+    }
+  } finally {
+    // Tried once: later, others may have gone on from what is there.
+    await dropNote(hub, noteId(projectId));
+  }
+}
