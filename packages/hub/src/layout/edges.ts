@@ -33,14 +33,12 @@ import { greatest } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { onBoard as isWithin } from "./floorplan/boxes.js";
+import { EDGE_SIDES, type EdgeSide, insetsOf, onBoard as isWithin, nearestSide } from "./floorplan/boxes.js";
 import type { BoardSide } from "./model.js";
 import { rule } from "./rules.js";
-import { padBox, turn } from "./slots.js";
+import { padBox, padExtent, turn } from "./slots.js";
 
-/** Of equally near sides the first counts. */
-export const EDGE_SIDES = ["top", "bottom", "left", "right"] as const;
-export type EdgeSide = (typeof EDGE_SIDES)[number];
+export { EDGE_SIDES, type EdgeSide };
 
 /** The close-fit hole of each screw size (ISO 273), as KiCad's mounting holes drill it. */
 const DRILLS = { M2: 2.2, "M2.5": 2.7, M3: 3.2, M4: 4.3 } as const;
@@ -203,10 +201,9 @@ const isInside = (box: Box, outer: Box) =>
 
 /** The side that a part sits against, or passes the most. */
 export function sideOf(box: Box, outline: Box, faces: readonly EdgeSide[] = EDGE_SIDES): SidePosition {
-  const insets = insetsOf(box, outline);
-  const edge = faces.reduce((nearest, side) => (insets[side] < insets[nearest] ? side : nearest));
+  const edge = nearestSide(box, outline, faces);
   const along = isUpright(edge) ? (box.y1 + box.y2) / 2 - outline.y1 : (box.x1 + box.x2) / 2 - outline.x1;
-  return { edge, inset: round3(insets[edge]), along: round3(along) };
+  return { edge, inset: round3(insetsOf(box, outline)[edge]), along: round3(along) };
 }
 
 /**
@@ -216,15 +213,12 @@ export function sideOf(box: Box, outline: Box, faces: readonly EdgeSide[] = EDGE
 export const standsAtEdge = ({ kind, nearest, padsInside }: EdgeCandidate): boolean =>
   kind !== "excluded" && padsInside && nearest < rule("LW-302").params.inset;
 
-const insetsOf = (box: Box, outline: Box): Record<EdgeSide, number> => ({
-  top: box.y1 - outline.y1,
-  bottom: outline.y2 - box.y2,
-  left: box.x1 - outline.x1,
-  right: outline.x2 - box.x2,
-});
-
 /** In mm: what a courtyard keeps round its pads in any case is less. */
 const BODY = 1;
+/** Where the footprint's name doesn't say that the part lies flat. */
+const LONG_BODY = 1.6;
+/** A side that the body reaches to so many times farther than to any other is where the plug comes in. */
+const FARTHER = 1.5;
 
 /** As KiCad turns parts: a quarter turn brings the top to the left. */
 const TURNING: readonly EdgeSide[] = ["top", "left", "bottom", "right"];
@@ -232,20 +226,41 @@ const opposite = (side: EdgeSide): EdgeSide => TURNING[(TURNING.indexOf(side) + 
 
 /**
  * Where the body of a part that lies flat reaches well beyond its pads, a plug comes to it. Of several such sides it is the
- * one where a jack's body narrows to its barrel, or none of two where a body is as much wider than its pads.
+ * one where a jack's body narrows to its barrel, or the one that it reaches to by far the most; none of two where a body is
+ * as much wider than its pads. An antenna's open side is told in the same way.
  */
 function facesOf(board: BoardFile, footprint: FootprintInfo, box: Box, pads: Box): readonly EdgeSide[] {
   const { libId, angle } = footprint;
+  if (angle % 90 !== 0 || /vertical|straight/i.test(libId)) return EDGE_SIDES;
+  const fed = printedCopper(board, footprint)?.fed ?? [];
+  if (fed.length === 1) return [opposite(fed[0]!)];
   const reach = insetsOf(pads, box);
+  const isFlat = /horizontal/i.test(libId);
   const most = Math.max(...Object.values(reach));
-  if (!/horizontal/i.test(libId) || angle % 90 !== 0 || most < BODY) return EDGE_SIDES;
+  if (most < (isFlat ? BODY : LONG_BODY)) return EDGE_SIDES;
   const far = EDGE_SIDES.filter((side) => reach[side] >= most / 2);
-  if (far.length === 1) return far;
+  if (far.length === 1 && (isFlat || /^(?:Connector_(?!PCBEdge)|RF_Module)/.test(libId))) return far;
+  if (!isFlat && !libId.startsWith("RF_Module")) return EDGE_SIDES;
   const ends = endsOfBody(board, footprint);
   const barrels = far.filter((side) => ends[side] < BARREL && ends[opposite(side)] > BARREL);
   if (barrels.length === 1) return barrels;
   const uneven = far.filter((side) => Math.abs(reach[side] - reach[opposite(side)]) > EVEN * most);
+  const [first, second] = uneven.toSorted((a, b) => reach[b] - reach[a]);
+  if (first && second && reach[first] > FARTHER * reach[second]) return [first];
   return uneven.length > 0 ? uneven : far;
+}
+
+/** How far a pad may lie inside the end of an antenna's copper and still stand there, in mm. */
+const AT_RIM = 0.05;
+
+/** Round an antenna that its footprint draws in copper, and the sides of that at which all its pads lie; null for any other part. */
+export function printedCopper(board: BoardFile, part: FootprintInfo): { copper: Box; fed: EdgeSide[] } | null {
+  const layers = new Set(copperLayers(board.layers.copper));
+  const drawn = footprintChords(part, layers, (name) => board.layer(name)).flatMap(({ a, b }) => [a, b]);
+  if (drawn.length === 0 || part.pads.length === 0) return null;
+  const copper = boxOf(drawn);
+  const insets = part.pads.map((pad) => insetsOf(padExtent(pad), copper));
+  return { copper, fed: EDGE_SIDES.filter((side) => insets.every((inset) => inset[side] < AT_RIM)) };
 }
 
 /** A jack's barrel is narrower than this share of its body, and the end behind it is not. */

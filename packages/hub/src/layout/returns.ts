@@ -23,13 +23,14 @@ export function returnPaths(
 ): FilledArea[] {
   const layers = copperLayers(board.layers.copper);
   const { margin } = rule("LW-613").params;
+  const planeOn = referencesOf(board);
   return copperItems(board).flatMap(({ kind, net, layers: [own], points }) => {
     if (kind === "via" || net === null || !geometry(net).controlled) return [];
     const [a, b] = [points[0]!, points.at(-1)!];
     const middle: Point = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
     const polygon = strip(a, b, margin);
     return referenceLayers(layers, own!)
-      .filter((layer) => on.includes(layer) && referencesOf(board)(layer)?.holds(middle))
+      .filter((layer) => on.includes(layer) && planeOn(layer)?.holds(middle))
       .map((layer) => ({ net, layer, polygon, box: boxOf(polygon) }));
   });
 }

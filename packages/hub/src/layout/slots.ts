@@ -18,11 +18,11 @@ import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { boxOfShape, type Obstacle, obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { once } from "@gavrovesk/kicad/util";
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
-import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
+import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { distance, offset, type Point } from "@gavrovesk/protocol/point";
+import { distance, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { cuts, fits, overlaps } from "./floorplan/boxes.js";
+import { cuts, fits, nearestSide, OUTWARDS, overlaps } from "./floorplan/boxes.js";
 import type { BoardSide } from "./model.js";
 
 /** One box that a part takes up. A part without a courtyard takes up its body and its clusters of pads. */
@@ -69,8 +69,8 @@ export interface SpotOptions extends Pick<SlotOptions, "gap" | "ignore"> {
   avoid?: readonly Box[];
   /** A box that is to be free together with the part's own, as the part lies now: others will stand there. */
   company?: Box;
-  /** Takes the spot that leaves most of the region's length free, whatever pulls. */
-  pack?: boolean;
+  /** Takes the spot that leaves most of the region's length free, whatever pulls: from the corner that is farthest from this point. */
+  pack?: Point | undefined;
 }
 
 export interface FitOptions {
@@ -140,14 +140,6 @@ export function padExtent({ at: [x, y], angle, size }: Pick<PadInfo, "at" | "ang
 }
 
 export type Compass = "n" | "e" | "s" | "w";
-
-const OUTWARD: Record<Compass, Point> = { n: [0, -1], e: [1, 0], s: [0, 1], w: [-1, 0] };
-
-/** The side of a part that a pad reaches out to. */
-export function sideOf(part: Box, pad: Box): Compass {
-  const depths = { n: pad.y1 - part.y1, e: part.x2 - pad.x2, s: part.y2 - pad.y2, w: pad.x1 - part.x1 };
-  return greatest(["n", "e", "s", "w"] as const, (side) => -depths[side])!;
-}
 
 /** The box round a part's pads. */
 export const padBox = ({ pads, at }: Pick<FootprintInfo, "pads" | "at">): Box =>
@@ -467,11 +459,14 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
   const isOnBoard = boardTest(board, part);
   const standing = (box: Box, layer: string | null) => obstacles(board).near(box, layer);
   const isClear = padTest(OFF_COPPER, standing, (one) => one.ref === ref, []);
-  let ties = [...tiesOf(parts, part, own, pin.at, outline), ...returnsOf(served, part, own)];
+  let ties = [...tiesOf(parts, part, own, pin.at, outline), ...returnsOf(parts, served, part, own)];
   if (ties.length === 0) ties = railTieOf(parts, part, own, pin.at, outline);
   // A block's parts keep out of the others' ways; alone, a part goes where it is nearest.
   const stands = (other: FootprintInfo) => !ignore?.has(other.reference) && isWithin(outline, other.at);
-  const links = within ? [...linksOf(parts, part, stands), ...waysOutOf(parts, part, served.owner)] : [];
+  const isNear = ({ a }: Link) => distance(a, pin.at) < RADIUS;
+  const links = within
+    ? [...linksOf(parts, part, stands), ...waysOutOf(parts, part, served.owner, stands)].filter(isNear)
+    : [];
   let slot: (PartSpot & { score: number }) | undefined;
   for (const rotation of ROTATIONS) {
     const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
@@ -479,6 +474,8 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
     const blockers = [...beside, ...behind(ownBox, turned)];
     const [padX, padY] = turned(own.at);
     const tied = ties.map((tie) => ({ ...tie, from: turned(tie.from) }));
+    const joined = within ? tied.filter(({ weight }) => weight === TIE_WEIGHT) : [];
+    const ownBoxes = within ? part.pads.map((pad) => boxOf(boxCorners(padExtent(pad)).map(turned))) : [];
     const pads = options.offCopper ? fitPads(board, part, false, turned) : [];
     const ownPads = boxOf(boxCorners(padBox(part)).map(turned));
     // Neighbouring steps are mostly blocked by the same box.
@@ -497,7 +494,12 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
       if (blocker || !isOnBoard(here) || !pads.every((pad) => isClear(pad, at))) continue;
       const lines = tied.map(({ from: [x, y], to, weight }) => weight * distance([at[0] + x, at[1] + y], to));
       let score = away + sum(lines);
-      if (!slot || score < slot.score) score += CUT * links.filter((link) => cuts(link, movedBox(ownPads, at))).length;
+      if (!slot || score < slot.score) {
+        const line: Link = { a: pin.at, b: [at[0] + padX, at[1] + padY] };
+        score += CUT * links.filter((link) => isBarred(link, line, movedBox(ownPads, at))).length;
+        const drawn = [line, ...joined.map(({ from: [x, y], to }): Link => ({ a: to, b: [at[0] + x, at[1] + y] }))];
+        score += BEHIND * drawn.filter((each) => ownBoxes.some((pad) => leadsOver(each, movedBox(pad, at)))).length;
+      }
       if (!slot || score < slot.score - SLACK) slot = { at, rotation, distance: round3(away), score };
       if (!within) break;
       nearestClear ??= away;
@@ -516,11 +518,27 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
 const GIVES_WAY = 1.5;
 /** What it costs to stand in the line between two pads, if that is shorter than `LINK`, in mm. */
 const CUT = 1.5;
-const LINK = 8;
+const LINK = 12;
+
+/** What a line costs that leads over another pad of its own part, in mm. */
+const BEHIND = 3;
+
+/** What a track needs beside its middle, of the usual width and clearance, in mm. */
+const TRACK = 0.3;
 
 interface Link {
   a: Point;
   b: Point;
+}
+
+/** Whether a line passes one of its part's pads on its way to another one. */
+const leadsOver = (line: Link, pad: Box): boolean => !isWithin(pad, line.b) && cuts(line, pad);
+
+/** Whether a part's pads stand in a line's way, or its own line crosses that. */
+function isBarred(link: Link, own: Link, { x1, y1, x2, y2 }: Box): boolean {
+  const [upright, level] = [0, 1].map((axis) => (link.a[axis] === link.b[axis] ? TRACK : 0)) as Point;
+  const pads = { x1: x1 - upright, y1: y1 - level, x2: x2 + upright, y2: y2 + level };
+  return cuts(link, pads) || segmentsCross(link.a, link.b, own.a, own.b);
 }
 
 /** The straight lines between the pads of small nets that have their places, but for the part's own nets. */
@@ -544,20 +562,37 @@ function linksOf({ footprints }: Parts, part: FootprintInfo, stands: (other: Foo
 /** How far a line needs the board in front of its chip, from the pin's middle, in mm. */
 const WAY_OUT = 2.5;
 
-/** The lines straight out of a chip's pins on small nets, wherever those go, but for the part's own nets. */
-function waysOutOf({ footprints }: Parts, part: FootprintInfo, chip: FootprintInfo): Link[] {
+/** A part with more pads is a chip or a connector, whose lines need their ways out. */
+const FEW_PADS = 4;
+
+/**
+ * The lines straight out of a chip's pins on small nets, wherever those go, but for the part's own nets; and those out of
+ * the other chips that have their places.
+ */
+function waysOutOf(
+  { footprints }: Parts,
+  part: FootprintInfo,
+  served: FootprintInfo,
+  stands: (other: FootprintInfo) => boolean,
+): Link[] {
   const own = new Set(part.pads.map(({ net }) => net));
   const onNet = groupBy(
     footprints.flatMap(({ pads }) => pads),
     ({ net }) => net,
   );
-  const body = padBox(chip);
-  return chip.pads.flatMap((pad) => {
-    const count = onNet.get(pad.net)!.length;
-    if (pad.net === undefined || own.has(pad.net) || count < 2 || count > TIE_PADS) return [];
-    const [x, y] = OUTWARD[sideOf(body, padExtent(pad))];
-    return { a: pad.at, b: [pad.at[0] + x * WAY_OUT, pad.at[1] + y * WAY_OUT] };
-  });
+  const isLine = ({ net }: PadInfo) => {
+    const count = onNet.get(net)!.length;
+    return net !== undefined && !own.has(net) && count >= 2 && count <= TIE_PADS;
+  };
+  return footprints
+    .filter((chip) => chip === served || (chip !== part && chip.pads.length > FEW_PADS && stands(chip)))
+    .flatMap((chip) => chip.pads.filter(isLine).map((pad) => ({ a: pad.at, b: outOf(chip, pad) })));
+}
+
+/** The end of the straight way out of a chip from one of its pins. */
+function outOf(chip: FootprintInfo, pad: PadInfo): Point {
+  const [x, y] = OUTWARDS[nearestSide(padExtent(pad), padBox(chip))];
+  return [pad.at[0] + x * WAY_OUT, pad.at[1] + y * WAY_OUT];
 }
 
 const isWithin = ({ x1, y1, x2, y2 }: Box, [x, y]: Point) => x > x1 && x < x2 && y > y1 && y < y2;
@@ -577,14 +612,21 @@ function tiesOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Po
   });
 }
 
-/** Where the other pads of a part with two go on the part that it serves. */
-function returnsOf({ owner, pad: pin }: NonNullable<ReturnType<typeof anchorPad>>, part: FootprintInfo, own: object) {
+/**
+ * Where the other pad of a part with two goes: to its net's on the part that it serves. A pull-up or a pull-down is in no
+ * hurry to its rail, and stands on end beside its pin, so that the next pins keep their ways out.
+ */
+function returnsOf(
+  { footprints }: Parts,
+  { owner, pad: pin }: NonNullable<ReturnType<typeof anchorPad>>,
+  part: FootprintInfo,
+  own: object,
+) {
   const other = part.pads.find((pad) => pad !== own);
-  if (part.pads.length !== 2 || !other) return [];
-  const there = owner.pads.flatMap(({ net, at }) =>
-    net !== undefined && net !== pin.net && net === other.net ? [at] : [],
-  );
-  const to = nearest(pin.at, there);
+  if (part.pads.length !== 2 || other?.net === undefined || other.net === pin.net) return [];
+  const there = (of: FootprintInfo) => of.pads.flatMap(({ net, at }) => (net === other.net ? [at] : []));
+  const isPull = /^R\d/.test(part.reference) && footprints.flatMap(there).length > TIE_PADS;
+  const to = isPull ? outOf(owner, pin) : nearest(pin.at, there(owner));
   return to ? [{ from: other.at, to, weight: RETURN_WEIGHT }] : [];
 }
 
@@ -649,7 +691,7 @@ export function spotFor(
     if (pulls.length === 0) drawn.push({ from: middle, to: centre, w: 1 });
     for (const [x, y] of clearPlaces(ownBox, region, SPOT_GRID, blockers)) {
       const cost = pack
-        ? packingCost(movedBox(ownBox, [x, y]), region)
+        ? packingCost(movedBox(ownBox, [x, y]), region, pack)
         : drawn.reduce((sum, { from, to, w }) => sum + w * distance([x + from[0], y + from[1]], to), 0);
       if ((!best || cost < best.cost - SLACK) && isOnBoard(movedBox(ownBox, [x, y])))
         best = { at: [round3(x), round3(y)], rotation, distance: round3(cost), cost };
@@ -659,9 +701,10 @@ export function spotFor(
 }
 
 /** How far a box reaches along a region's longer side; of equal ones, the one that reaches less far across is cheaper. */
-function packingCost(box: Box, { x1, y1, x2, y2 }: Box): number {
-  const [right, down] = [box.x2 - x1, box.y2 - y1];
-  return x2 - x1 >= y2 - y1 ? right + down / 1000 : down + right / 1000;
+function packingCost(box: Box, { x1, y1, x2, y2 }: Box, [x, y]: Point): number {
+  const along = x - x1 >= x2 - x ? box.x2 - x1 : x2 - box.x1;
+  const down = y - y1 >= y2 - y ? box.y2 - y1 : y2 - box.y1;
+  return x2 - x1 >= y2 - y1 ? along + down / 1000 : down + along / 1000;
 }
 
 // Anywhere on the board

@@ -114,8 +114,22 @@ describe("A part put at a side", () => {
   );
   // Its body is as much wider on both sides, and reaches down.
   const wide = sized("X:DSUB_Horizontal", "J7", "30 20", "9 3").replace("(end 9 3)", "(end 9 9)");
+  /** Its courtyard reaches so far up, and 1 mm to the other sides. */
+  const upwards = (libId: string, ref: string, up: number, ...more: string[]) =>
+    sized(libId, ref, "30 20", "1 1")
+      .replace("(start -1 -1)", `(start -1 -${up})`)
+      .replace(/\)$/, `${more.join("")})`);
+  // Its copper reaches farthest to the left, and its pad is at its lower end.
+  const printed = upwards("RF_Antenna:T", "AE1", 5, '(fp_rect (start -9 -4) (end 1 0.5) (layer "F.Cu"))');
+  // Its body reaches down from its pads, and only half as far to the left.
+  const lopsided = sized("X:BarrelJack_Horizontal", "J14", "30 20", "1 9").replace("(start -1 -9)", "(start -4.9 -1)");
   const board = boardOf(
     edge,
+    upwards("Connector_USB:USB_C_Receptacle", "J12", 4),
+    upwards("Connector_JST:JST_Vertical", "J13", 4),
+    upwards("RF_Module:ESP", "U1", 9),
+    printed,
+    lopsided,
     barrel,
     wide,
     marked,
@@ -149,6 +163,11 @@ describe("A part put at a side", () => {
     [[board, { ref: "J10", edge: "right", along: 20, inset: 0 }], [62, 20], 270],
     [[board, { ref: "J11", edge: "bottom", along: 20, inset: 0 }], [20, 38], 0],
     [[board, { ref: "J10", edge: "top", along: 20, inset: 0 }], [20, -2], 0],
+    [[board, { ref: "J12", edge: "right", along: 20, inset: 0 }], [56, 20], 270],
+    [[board, { ref: "J13", edge: "right", along: 20, inset: 0 }], [59, 21.5], 0],
+    [[board, { ref: "U1", edge: "left", along: 20, inset: 0 }], [9, 20], 90],
+    [[board, { ref: "AE1", edge: "bottom", along: 20, inset: 0 }], [20, 35], 180],
+    [[board, { ref: "J14", edge: "right", along: 20, inset: 0 }], [51, 18.05], 90],
   ])("lies there by its courtyard or its own mark (%#)", (request, at, rotation) => {
     expect(edgePlacement(...request)).toEqual({ at, rotation });
   });

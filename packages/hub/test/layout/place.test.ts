@@ -118,6 +118,54 @@ it("places what filters a pin's supply right after its capacitor", () => {
   expect(made.ops.map(({ ref }) => ref)).toEqual(["U1", "C1", "L1", "R1"]);
 });
 
+it("stands what clamps a supply before the next part in its way", () => {
+  const nets = {
+    "+24V": "J1.1 F1.1",
+    FUSED: "F1.2 D1.1 D2.1",
+    VIN: "D1.2 U1.1:VIN:power_in",
+    "+5V": "U1.2:VOUT:power_out U2.1:VDD:power_in",
+    GND: "J1.2 D2.2 U1.3:GND:power_in U2.2:GND:power_in",
+  };
+  const netlist = netlistOf(nets, { D2: { value: "SMAJ33A" } });
+  const parts = standing(
+    inARow(netlist, () => 0.8),
+    { J1: "1 20" },
+  );
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
+  const { ops } = madeBy(
+    blockOps(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf({ regions }), modelsOf(netlist).rows, "r"),
+  );
+  expect(ops.flatMap(({ ref, anchor }) => (/^[DF]/.test(`${ref}`) ? `${ref} ${anchor}` : []))).toEqual([
+    "F1 J1.1",
+    "D2 F1.2",
+    "D1 F1.2",
+  ]);
+});
+
+it("takes along what waits at a connector in no region, and the places in an RF line that stay empty", () => {
+  const nets = {
+    LINE: "J1.1 D1.1 U1.1:A:bidirectional",
+    RF: "U1.2:ANT:bidirectional C1.1 L1.1",
+    FEED: "L1.2 AE1.1",
+    GND: "J1.2 D1.2 C1.2 U1.3:GND:power_in",
+  };
+  const netlist = netlistOf(nets, { D1: { value: "SM712" }, C1: { dnp: true }, AE1: { footprint: "RF_Antenna:A" } });
+  const parts = standing(
+    inARow(netlist, () => 0.8),
+    { J1: "2 20", AE1: "30 1.2" },
+  );
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
+  const { ops } = madeBy(
+    blockOps(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf({ regions }), [], "r"),
+  );
+  expect(ops.map(({ ref, anchor }) => `${ref} ${anchor ?? ""}`.trim())).toEqual([
+    "U1",
+    "L1 U1.2",
+    "C1 U1.2",
+    "D1 J1.1",
+  ]);
+});
+
 /** A buck converter in an SO-8 with its parts, whose numbers begin with its own. */
 const buck = (n: number) => ({
   [`VIN${n}`]: `U${n}.2:VIN:power_in C${n}1.1 C${n}2.1`,
@@ -143,6 +191,12 @@ function inARow({ parts, nets }: Netlist, reachOf: (ref: string) => number, asid
     return part(ref, `${i * 20} 60`, ...pads, ...sides);
   });
 }
+
+/** The same parts, some of them at their places. */
+const standing = (parts: readonly string[], at: Record<string, string>) =>
+  parts.map((text) =>
+    text.replace(/\(at \S+ 60\)/, (waits) => `(at ${at[/"Reference" "(\w+)"/.exec(text)![1]!] ?? waits.slice(4, -1)})`),
+  );
 
 /** Places the blocks of some parts in a region, and answers how far a part's pad on a net then is from another's, the IC's. */
 function placedIn(netlist: Netlist, parts: string[], box: LayoutRegion["box"], blocks = ["u1"]) {
@@ -211,15 +265,13 @@ it.each([2, 58])("turns a converter's supply pin past its fuse to the connector 
   };
   const netlist = netlistOf(nets, { C1: { value: "10u" }, C2: { value: "22u" } });
   const parts = inARow(netlist, (ref) => (ref === "L1" ? 3 : 0.8));
-  const stands = parts.map((text) => (text.includes('"J1"') ? text.replace(/\(at \S+ 60\)/, `(at ${x} 20)`) : text));
-  expect(placedIn(netlist, stands, [12, 8, 48, 32])("F1", "VIN")).toBeLessThan(9);
+  expect(placedIn(netlist, standing(parts, { J1: `${x} 20` }), [12, 8, 48, 32])("F1", "VIN")).toBeLessThan(9);
 });
 
 it.each([2, 58])("turns a radio's pin past its match to the antenna at x %i", (x) => {
   const netlist = netlistOf({ RF: "U1.1:LNA_IN L1.1", FEED: "L1.2 AE1.1", GND: "U1.4:GND:power_in AE1.2" });
   const parts = inARow(netlist, () => 0.8);
-  const stands = parts.map((text) => (text.includes('"AE1"') ? text.replace(/\(at \S+ 60\)/, `(at ${x} 20)`) : text));
-  expect(placedIn(netlist, stands, [12, 8, 48, 32])("L1", "FEED", "AE1")).toBeLessThan(14);
+  expect(placedIn(netlist, standing(parts, { AE1: `${x} 20` }), [12, 8, 48, 32])("L1", "FEED", "AE1")).toBeLessThan(14);
 });
 
 it("keeps room at that side of a key part where its capacitor must be near", () => {
@@ -444,6 +496,22 @@ it("packs the large parts of a tight region first, and keeps what still finds no
   ]);
   const beside = expect.stringContaining("K1 found no room in Here beside D9 and lies outside");
   expect(inRegion([5, 5, 26, 14], slab("D9", 1.05, 9.5))).toContainEqual(beside);
+});
+
+it("places the others where one finds no room on the whole board", () => {
+  const wide = part("R9", "80 80", ["N", "0 0"]).replace(
+    /\)$/,
+    '(fp_rect (start -50 -9) (end 50 9) (layer "F.CrtYd")))',
+  );
+  const parts = [part("U1", "0 60", ["N", "0 0"]), part("R1", "20 60", ["N", "0 0"]), wide];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
+  for (const dnp of [false, true]) {
+    const netlist = netlistOf({ N: "U1.1 R1.1 R9.1" }, dnp ? { R9: { dnp } } : {});
+    const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+    const { ops, notes } = madeBy(blockOps(design, planOf({ regions }), [], "r"));
+    expect(ops.map(({ ref }) => ref)).toEqual(["U1", "R1"]);
+    expect(notes).toEqual(["R9 found no room on the board and stays where it is."]);
+  }
 });
 
 it("says when the key part has no room, and refuses what the plan or the design lacks", () => {

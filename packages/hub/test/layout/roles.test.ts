@@ -37,6 +37,24 @@ describe("what parts are for", () => {
     ]);
   });
 
+  it("gives a pull-up to the chip whose pin it holds, and a filter's resistor to where the signal comes from", () => {
+    const { roles } = modelsOf(
+      netlistOf({
+        "+3V3": "U1.9:VDD:power_in R1.2",
+        EN: "J1.1 R1.1 U1.1:EN:input",
+        IN2: "J2.1 R2.1",
+        ADC2: "R2.2 C2.1 U1.2:IO2:bidirectional",
+        IN3: "J3.1 R3.2",
+        ADC3: "R3.1 C3.1 U1.3:IO3:input",
+        OUT: "J4.1 R4.2",
+        LED: "R4.1 U1.4:IO4:bidirectional",
+        GND: "C2.2 C3.2 U1.8:GND:power_in",
+      }),
+    );
+    const resistors = roles.filter(({ ref }) => ref.startsWith("R"));
+    expect(resistors.map(({ ref, anchor }) => `${ref} ${anchor?.ref}`)).toEqual(["R1 U1", "R2 J2", "R3 J3", "R4 U1"]);
+  });
+
   it("knows an older converter by its coil and its catch diode", () => {
     const { roles } = modelsOf(
       netlistOf({ "+12V": "U1.1:VCC:power_in C1.1", SW: "U1.2:OUT:output L1.1 D1.1", GND: "C1.2 D1.2 U1.3" }),

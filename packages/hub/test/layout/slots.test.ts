@@ -71,6 +71,15 @@ describe("Places for one part", () => {
     expect(placeNear(board, "R1", "U1.2", { side: "s" }).at[1]).toBeGreaterThan(20);
   });
 
+  it("on end, if it pulls a pin to a rail, whatever other pin of the chip is on that", () => {
+    const rail = [0, 1, 2, 3].map((i): [string, string] => ["VCC", `${i} 0`]);
+    const pins = part("U1", "20 20", ["VCC", "-2 -2", 0.4], ["EN", "-2 0", 0.4], ["", "2 2", 0.4]);
+    const pulled = boardOf(edge, pins, part("J1", "40 20", ...rail), chip("R1", "50 30", "EN", "VCC"));
+    const { at, rotation } = placeNear(pulled, "R1", "U1.2");
+    const [own, other] = ["1", "2"].map((pin) => padAfter(pulled.footprint("R1")!, at, rotation, pin)!);
+    expect([other![0] - own![0], other![1] - own![1]]).toEqual([-1, 0]);
+  });
+
   it("facing the next part of a supply", () => {
     const rail = [0, 1, 2, 3].map((i): [string, string] => ["RAIL", `${i} 0`]);
     const turned = ["20 35", "20 5", "5 20", "40 20"].map((at) => {
@@ -162,6 +171,19 @@ describe("Places for one part", () => {
       return Math.min(...xs) - 0.29 < 20.6 && Math.max(...xs) + 0.29 > 20.6;
     };
     expect([isBefore("NC"), isBefore("OUT")]).toEqual([true, false]);
+  });
+
+  it("in a block, with no line across another pin's way out", () => {
+    const pins = part("U1", "20 20", ["EN", "0 0", 0.3], ["OUT", "0 0.5", 0.3], ["GND", "4 0", 0.3], ["", "4 4", 0.3]);
+    // A wall leaves room beside and below the pins only.
+    const wall = part("K1", "16 14", ["X", "0 0"]).replace(
+      /\)$/,
+      '(fp_rect (start -9 -9) (end 9 5.4) (layer "F.CrtYd")))',
+    );
+    const crowded = boardOf(edge, pins, wall, part("J1", "50 60", ["OUT", "0 0"]), chip("C1", "50 30", "EN", "GND"));
+    const { at, rotation } = placeNear(crowded, "C1", "U1.1", { within: { x1: 5, y1: 5, x2: 35, y2: 35 } });
+    const [x, y] = padAfter(crowded.footprint("C1")!, at, rotation, "1")!;
+    expect(x < 17.5 || y < 20.5).toBe(true);
   });
 
   it("in a region, else as near to it as the board allows", () => {

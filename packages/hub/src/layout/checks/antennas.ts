@@ -1,13 +1,14 @@
 // Whether antennas have the room free of copper that they need (LW-305).
 
 import { type BoardFile, copperLayers, expandLayers, type FootprintInfo } from "@gavrovesk/kicad/board";
-import { boxOf, footprintChords, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
+import { boxOf, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
 import { arcPoints, type CopperItem, copperItems } from "@gavrovesk/kicad/route";
 import { someEdge } from "@gavrovesk/kicad/spatial";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { LayoutFacts } from "../context.js";
+import { printedCopper } from "../edges.js";
 import { clearPlaces, padExtent } from "../slots.js";
 import { isRouted } from "./reports.js";
 import { isGround, planesOf } from "./routing/planes.js";
@@ -18,7 +19,6 @@ import { figure } from "./words.js";
 /** In mm: how closely pours are looked for in an antenna, and how far one may reach in at its rim. */
 const STEP = 0.25;
 const RIM = 0.1;
-const AT_END = 0.05;
 
 export function antennaKeepouts(
   out: Verdicts,
@@ -65,20 +65,15 @@ interface Printed {
 
 /** Null for an antenna that draws no copper. Ground may begin at its pads' inner ends, where the board's copper meets it. */
 function printedRoom(board: BoardFile, part: FootprintInfo): Printed | null {
-  const layers = new Set(copperLayers(board.layers.copper));
-  const drawn = footprintChords(part, layers, (name) => board.layer(name)).flatMap(({ a, b }) => [a, b]);
+  const printed = printedCopper(board, part);
+  if (!printed) return null;
+  const { copper, fed } = printed;
   const pads = part.pads.map(padExtent);
-  if (drawn.length === 0 || pads.length === 0) return null;
-  const copper = boxOf(drawn);
-  const low = (side: "x1" | "y1", inner: "x2" | "y2", to: Box) =>
-    pads.every((pad) => pad[side] < copper[side] + AT_END) ? Math.max(...pads.map((pad) => pad[inner])) : to[side];
-  const high = (side: "x2" | "y2", inner: "x1" | "y1", to: Box) =>
-    pads.every((pad) => pad[side] > copper[side] - AT_END) ? Math.min(...pads.map((pad) => pad[inner])) : to[side];
   const roomIn = (to: Box): Box => ({
-    x1: low("x1", "x2", to),
-    y1: low("y1", "y2", to),
-    x2: high("x2", "x1", to),
-    y2: high("y2", "y1", to),
+    x1: fed.includes("left") ? Math.max(...pads.map(({ x2 }) => x2)) : to.x1,
+    y1: fed.includes("top") ? Math.max(...pads.map(({ y2 }) => y2)) : to.y1,
+    x2: fed.includes("right") ? Math.min(...pads.map(({ x1 }) => x1)) : to.x2,
+    y2: fed.includes("bottom") ? Math.min(...pads.map(({ y1 }) => y1)) : to.y2,
   });
   const yard = yardsOf(board).get(part.reference);
   return { room: roomIn(copper), keepout: roomIn(yard ? boxOf([copper, yard].flatMap(boxCorners)) : copper) };

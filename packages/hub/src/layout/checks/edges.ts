@@ -8,7 +8,8 @@ import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, joined, listed, plural } from "@gavrovesk/protocol/text";
 import { fabOfFacts, type LayoutFacts } from "../context.js";
-import { EDGE_SIDES, type EdgeCandidate, type EdgeSide, isForEdge, type OutlineLoops, overhangs } from "../edges.js";
+import { EDGE_SIDES, type EdgeCandidate, isForEdge, type OutlineLoops, overhangs } from "../edges.js";
+import { OUTWARDS } from "../floorplan/boxes.js";
 import type { EdgeItem, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { antennaKeepouts } from "./antennas.js";
@@ -139,8 +140,6 @@ function atItsEdge(board: BoardFile, part: EdgeCandidate): Misplaced[] {
   const side = inset - gap < 0.01 ? `the ${edge} edge` : "the nearest edge";
   return gap > limit ? told(`is ${mm(gap)} from ${side}`, gap) : [];
 }
-
-const OUTWARDS: Readonly<Record<EdgeSide, Point>> = { top: [0, -1], bottom: [0, 1], left: [-1, 0], right: [1, 0] };
 
 /** How far a part is from the outline where it faces that. */
 function ahead(board: BoardFile, { box, faces }: EdgeCandidate): number {

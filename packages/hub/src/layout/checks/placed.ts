@@ -10,6 +10,7 @@ import { WEIGHT } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import type { ClassRow, LayoutRecord, PassiveOverride } from "../model.js";
+import { matchedTopology } from "../roles/match.js";
 import { netsOf, pinRef, pinsOfPart } from "../roles/topology.js";
 import {
   anchorCandidates,
@@ -21,7 +22,6 @@ import {
   type PinRef,
   passiveRoles,
   schematicPlaces,
-  topology,
 } from "../roles.js";
 import { padAt } from "./survey.js";
 
@@ -81,7 +81,7 @@ export function placementFacts(
   const known = kept.get(facts);
   if (known?.key === key) return known.placed;
 
-  const t = topology(
+  const t = matchedTopology(
     netlist ?? { parts: [], nets: [] },
     new Set(netsOfKind(rows, "ground")),
     new Set(netsOfKind(rows, "power", "high-current", "switching")),

@@ -12,6 +12,31 @@ export type Edge = Pick<Chord, "a" | "b">;
 export const overlaps = (a: Box, b: Box, gap = 0): boolean =>
   a.x1 < b.x2 + gap && a.x2 + gap > b.x1 && a.y1 < b.y2 + gap && a.y2 + gap > b.y1;
 
+/** Of equally near sides the first counts. */
+export const EDGE_SIDES = ["top", "bottom", "left", "right"] as const;
+export type EdgeSide = (typeof EDGE_SIDES)[number];
+
+export const OUTWARDS: Readonly<Record<EdgeSide, Point>> = {
+  top: [0, -1],
+  bottom: [0, 1],
+  left: [-1, 0],
+  right: [1, 0],
+};
+
+/** How far a box lies inside each side of another; negative where it passes that. */
+export const insetsOf = (box: Box, outer: Box): Record<EdgeSide, number> => ({
+  top: box.y1 - outer.y1,
+  bottom: outer.y2 - box.y2,
+  left: box.x1 - outer.x1,
+  right: outer.x2 - box.x2,
+});
+
+/** The side of another box that one lies nearest to, or passes the most. */
+export function nearestSide(box: Box, outer: Box, sides: readonly EdgeSide[] = EDGE_SIDES): EdgeSide {
+  const insets = insetsOf(box, outer);
+  return sides.reduce((nearest, side) => (insets[side] < insets[nearest] ? side : nearest));
+}
+
 /** 0 when they touch or overlap. */
 export function rectGap(a: Box, b: Box): number {
   const dx = Math.max(0, a.x1 - b.x2, b.x1 - a.x2);

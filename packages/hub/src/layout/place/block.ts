@@ -8,7 +8,7 @@ import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { areaOf, type Box, centreOf, grow } from "@gavrovesk/protocol/box";
-import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
+import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
@@ -18,13 +18,14 @@ import { padAt } from "../checks/survey.js";
 import { modelFrom, type PlacementFacts, partsOf, pinnedParts, placementFacts } from "../checks.js";
 import { isIc, type ProposedClass, prefixOf } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
-import { marginFor } from "../floorplan/boxes.js";
+import { type EdgeSide, marginFor, nearestSide } from "../floorplan/boxes.js";
 import { fromBox, toBox } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { powerChain } from "../powerchain.js";
 import { regionsOfParts } from "../regions.js";
 import { matchParts } from "../roles/match.js";
-import { isSupply, isSwitchPin, pinsOfPart } from "../roles/topology.js";
+import { isLed } from "../roles/parts.js";
+import { isSupply, isSwitchPin, type NetTopology, pinsOfPart } from "../roles/topology.js";
 import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import {
@@ -36,7 +37,6 @@ import {
   padAfter,
   padExtent,
   type SpotOptions,
-  sideOf,
   spotFor,
 } from "../slots.js";
 import { type Bounds, type Core, coreOf, movedCore, type Small } from "./core.js";
@@ -81,6 +81,8 @@ export function blockOps(
   if (!region)
     return `Not done: no region ${id} in the layout; take Vesk's with layout_edit region {id: "${id}", adopt: true, reason}.`;
   const regionOf = regionsOfParts(layout, model.blocks);
+  const { t } = placementFacts(facts, layout, proposal);
+  for (const [ref, home] of strays(board, layout, model, t, regionOf)) regionOf.set(ref, home);
   const isHere = (ref: string) => regionOf.get(ref) === id;
   if (region.blocks.length === 0 && ![...regionOf.keys()].some(isHere))
     return `Not done: region ${id} names no blocks; give it its blocks (layout_edit region {id, blocks, reason}).`;
@@ -92,6 +94,34 @@ export function blockOps(
   const guests = model.blocks.flatMap((block) => (region.blocks.includes(block.id) ? [] : only(block, isHere)));
   members.push(...guests.filter(({ refs }) => refs.length > 0));
   return arranged({ facts, layout, proposal, board, model, region, regionOf }, members);
+}
+
+/**
+ * The parts that wait at a connector which has its place, and whose block no region names: each goes to the region of the
+ * parts that it is joined to.
+ */
+function strays(
+  board: BoardFile,
+  layout: LayoutRecord,
+  { blocks }: BoardModel,
+  t: NetTopology,
+  regionOf: ReadonlyMap<string, string>,
+): [ref: string, region: string][] {
+  const outline = boardOutline(board).box;
+  const pinned = pinnedParts(board, layout);
+  const waits = (ref: string) => {
+    const at = partsOf(board).get(ref)?.at;
+    return outline !== null && at !== undefined && !pinned.has(ref) && !regionOf.has(ref) && !boxHolds(outline, at);
+  };
+  const served = blocks.filter(({ anchor }) => anchor !== null && pinned.has(anchor) && !regionOf.has(anchor));
+  return served.flatMap(({ refs }) =>
+    refs.filter(waits).flatMap((ref): [string, string][] => {
+      const nets = pinsOfPart(t, ref).flatMap(({ net }) => (t.isGround(net) || t.on(net).length > WIDE ? [] : net));
+      const regions = nets.flatMap(t.on).flatMap((pin) => regionOf.get(pin.ref) ?? []);
+      const home = greatest(unique(regions), (id) => regions.filter((each) => each === id).length);
+      return home === undefined ? [] : [[ref, home]];
+    }),
+  );
 }
 
 interface Site {
@@ -124,12 +154,21 @@ function arranged(site: Site, members: readonly BoardBlock[]): Expanded {
   const held = refs.filter((ref) => pinned.has(ref) && partsOf(board).has(ref));
   const planned = recorded.map(({ ref }) => ref);
   const answer = ({ ops, notes }: Placed): Expanded => ({
-    ops: [...recorded, ...ops, ...unfitted],
+    ops: [...recorded, ...ops],
     notes: [...notes, ...stayingNotes(held, planned)],
     ...(hotLoops.length > 0 && { hotLoops }),
   });
+  /** What isn't fitted comes last, and must not keep the others from their places. */
+  const whole = ({ ops, notes, board: tried }: Placed): Placed => {
+    const isTried = unfitted.length > 0 && board.text.length < LARGE;
+    if (!isTried) return { ops: [...ops, ...unfitted], notes };
+    const within = fromBox(region.box);
+    const last = tryOut(tried ?? tryOut(board, ops, within, avoid).board, unfitted, within, avoid);
+    return { ops: [...ops, ...last.ops], notes: [...notes, ...homelessNotes(last.homeless)] };
+  };
   try {
-    const plan = (cores: Spots) => fitted(board, region, avoid, cores, (settled) => placing().run(settled));
+    const lead = placing().lead();
+    const plan = (cores: Spots) => fitted(board, region, avoid, cores, lead, (settled) => placing().run(settled));
     const cores = placing().cores(hotLoops);
     let best = plan(cores);
     if (cores.size > 0 && best.spilt > 0 && board.text.length < LARGE) {
@@ -139,11 +178,12 @@ function arranged(site: Site, members: readonly BoardBlock[]): Expanded {
       const torn = plan(new Map());
       if (torn.spilt + sum([...cores.keys()].map((ref) => areaOfPart(board, ref))) < best.spilt) best = torn;
     }
-    return answer(best);
+    return answer(whole(best));
   } catch (error) {
-    // The call's earlier operations may yet make room; if not, the edit itself refuses with this sentence.
-    if (error instanceof EditError) return answer(placing().run());
-    throw error;
+    if (!(error instanceof EditError)) throw error;
+    // The call's earlier operations may yet draw an outline; if not, the edit itself refuses with this sentence.
+    const { ops, notes } = placing().run();
+    return answer({ ops: [...ops, ...unfitted], notes });
   }
 }
 
@@ -156,11 +196,15 @@ function recordedPlaces(board: BoardFile, { anchors }: LayoutRecord, refs: Reado
   });
 }
 
+const stay = (refs: readonly string[]) => (refs.length === 1 ? "stays where it is" : "stay where they are");
+
+const homelessNotes = (refs: readonly string[]): string[] =>
+  refs.length > 0 ? [`${refs.join(", ")} found no room on the board and ${stay(refs)}.`] : [];
+
 /** What there is to say of the parts that no place is searched for. */
 function stayingNotes(held: readonly string[], planned: readonly string[]): string[] {
-  const where = held.length === 1 ? "stays where it is" : "stay where they are";
   return [
-    ...(held.length > 0 ? [`${held.join(", ")} ${where} (fixed or at an edge).`] : []),
+    ...(held.length > 0 ? [`${held.join(", ")} ${stay(held)} (fixed or at an edge).`] : []),
     ...(planned.length > 0 ? [`${planned.join(", ")}: placed as the layout plan records.`] : []),
   ];
 }
@@ -180,6 +224,8 @@ type LaidCores = Map<string, Core | null>;
 interface Placed {
   ops: SpotOp[];
   notes: string[];
+  /** As it then is, where that was tried out. */
+  board?: BoardFile;
 }
 
 type Spots = ReadonlyMap<string, Spot>;
@@ -193,6 +239,7 @@ function fitted(
   { name, box: corners }: LayoutRegion,
   avoid: readonly Box[],
   cores: Spots,
+  lead: Point,
   after: (settled: Spots) => Placed,
 ): Placed & { spilt: number } {
   const box = fromBox(corners);
@@ -203,27 +250,29 @@ function fitted(
     .flatMap(({ reference: ref, at }) => (boxHolds(box, at) && !refs.includes(ref) ? ref : []));
   if (!isTight(board, [...refs, ...there], box)) return { ...plain, spilt: 0 };
   const tried = ({ ops, notes }: Placed) => ({ ...tryOut(board, ops, box, avoid), notes });
-  const spilt = ({ outside }: Trial) => sum(outside.map((ref) => areaOfPart(board, ref)));
+  const spilt = ({ outside, homeless }: Trial) => sum([...outside, ...homeless].map((ref) => areaOfPart(board, ref)));
 
   let best = tried(plain);
   const isFree = (ref: string) => !cores.has(ref);
   const begun = best.outside.length > 0 && [...cores].reduce((made, [ref, spot]) => withPart(made, ref, spot), board);
   // The key part stays free to take the middle as long as it can: its small parts need room on all its sides.
   for (const first of [best.outside, refs]) {
-    const packed = begun && best.outside.length > 0 && packBulky(begun, first.filter(isFree), refs.filter(isFree), box);
+    const packed =
+      begun && best.outside.length > 0 && packBulky(begun, first.filter(isFree), refs.filter(isFree), box, lead);
     if (!packed || packed.size === 0) continue;
     const other = tried(after(new Map([...cores, ...packed])));
     other.notes.push(`${name} is tight: ${[...packed.keys()].join(", ")} went in first, packed from one end.`);
     if (spilt(other) < spilt(best)) best = other;
   }
-  const { ops, notes, outside } = best;
+  const { ops, notes, outside, homeless } = best;
+  notes.push(...homelessNotes(homeless));
   if (outside.length > 0) {
     const beside = there.length > 0 ? ` beside ${firstFew(there, 8, ", ")}` : "";
     notes.push(
       `${outside.join(", ")} found no room in ${name}${beside} and ${outside.length === 1 ? "lies" : "lie"} outside it; give the region more room and place it again.`,
     );
   }
-  return { ops, notes, spilt: spilt(best) };
+  return { ops, notes, board: best.board, spilt: spilt(best) };
 }
 
 /** On which side of a point a pin lies. */
@@ -297,6 +346,15 @@ class Placing {
     return new Map(most.flatMap((core) => [...core]));
   }
 
+  /** Where the lines of the region's key part lead, by their weight; its far corner where they lead nowhere. */
+  lead(): Point {
+    const key = this.members[0]?.anchor;
+    const pulls = key && this.#footprints.has(key) ? this.#pullsFor(key) : [];
+    const weight = sum(pulls.map(({ w }) => w));
+    const mean = (axis: 0 | 1) => sum(pulls.map(({ to, w }) => to[axis] * w)) / weight;
+    return weight > 0 ? [mean(0), mean(1)] : [this.#box.x2, this.#box.y2];
+  }
+
   #coresIn(loops: readonly HotLoop[], pack: boolean, without: (typeof STAGES)[number]): Spots[] {
     this.#done.clear();
     let board = this.board;
@@ -332,7 +390,7 @@ class Placing {
     const channel = { gap: rule("LW-517").params.channel, own };
     for (const part of pack ? [0] : [1, 0.5, 0]) {
       const company = grow(core.box, marginFor(core.box, 1 + part * (share - 1)));
-      const options = { ignore, company, pack };
+      const options = { ignore, company, ...(pack && { pack: [this.#box.x2, this.#box.y2] as Point }) };
       const pulls = this.#pullsFor(loop.ic);
       const spot =
         spotFor(board, loop.ic, this.#box, pulls, { ...options, channel }) ??
@@ -456,11 +514,11 @@ class Placing {
     const isClocked = ({ net }: NetPin) =>
       !t.isGround(net) && !isSupply(t, net) && t.on(net).some((other) => isCrystal(other.ref));
     const close = pinsOfPart(t, ref).flatMap((pin) => (isServed(pin) || isClocked(pin) ? pin.pin : []));
-    const sides = part.pads.flatMap((pad) => (close.includes(pad.number) ? sideOf(taken, padExtent(pad)) : []));
+    const sides = part.pads.flatMap((pad) => (close.includes(pad.number) ? nearestSide(padExtent(pad), taken) : []));
     const withRoom = (everywhere: number, there: number): Box => {
-      const margin = (side: Compass) => (sides.includes(side) ? there : everywhere);
+      const margin = (side: EdgeSide) => (sides.includes(side) ? there : everywhere);
       const { x1, y1, x2, y2 } = taken;
-      return { x1: x1 - margin("w"), y1: y1 - margin("n"), x2: x2 + margin("e"), y2: y2 + margin("s") };
+      return { x1: x1 - margin("left"), y1: y1 - margin("top"), x2: x2 + margin("right"), y2: y2 + margin("bottom") };
     };
     const deep = BESIDE + BEHIND;
     return [withRoom(BESIDE, deep), withRoom(0, deep), withRoom(BESIDE, BESIDE), withRoom(0, BESIDE)];
@@ -558,15 +616,31 @@ class Placing {
     if (feeder === undefined) return;
     this.#emit(feeder);
     const { t } = this.shared;
-    return pinsOfPart(t, ref)
+    const pin = pinsOfPart(t, ref)
       .flatMap(({ net }) => (t.isGround(net) ? [] : t.on(net)))
-      .find((pin) => pin.ref === feeder && this.#canAnchor(pin));
+      .find((each) => each.ref === feeder && this.#canAnchor(each));
+    // What clamps the line comes before the next part in its way, or its track would run back.
+    if (pin && !this.#isClamp(ref))
+      for (const other of t.on(pin.net)) if (this.#isClamp(other.ref)) this.#emit(other.ref, pin);
+    return pin;
   }
 
-  /** The part before it in the way that the supply takes through the design. */
+  /** The part before it in the way that the supply takes through the design; of a clamp, the one that it stands behind. */
   #feederOf(ref: string): string | undefined {
-    this.#chain ??= powerChain(this.shared.t);
-    return this.#chain[this.#chain.indexOf(ref) - 1];
+    const { t } = this.shared;
+    const chain = (this.#chain ??= powerChain(t));
+    if (!this.#isClamp(ref)) return chain[chain.indexOf(ref) - 1];
+    const live = pinsOfPart(t, ref).flatMap(({ net }) => (t.isGround(net) ? [] : net));
+    return chain.find((each) => pinsOfPart(t, each).some(({ net }) => live.includes(net)));
+  }
+
+  /** Whether a diode leads from a line to ground, but for a converter's catch diode. */
+  #isClamp(ref: string): boolean {
+    const { t, roles } = this.shared;
+    const part = t.parts.get(ref);
+    if (!part || prefixOf(ref) !== "D" || isLed(part)) return false;
+    const isCatch = roles.some((each) => each.ref === ref && each.role === "hot-loop");
+    return !isCatch && pinsOfPart(t, ref).some(({ net }) => t.isGround(net));
   }
 
   #add(op: Omit<PlaceNearOp, "within" | "ignore"> | Omit<PlaceInOp, "within" | "ignore">): void {

@@ -3,10 +3,12 @@
 // starts the same trouble there.
 
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import { areaOf, type Box, commonBox, grow } from "@gavrovesk/protocol/box";
 import { sum } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
 import { spotOf } from "../../design/pcbops/items.js";
 import type { PlaceInOp, PlaceNearOp, PlaceOp } from "../../design/pcbops/types.js";
 import { rule } from "../rules.js";
@@ -20,6 +22,8 @@ export interface Trial {
   ops: SpotOp[];
   /** The parts that found no room in the region. */
   outside: string[];
+  /** Those that found none on the whole board, and so have no operation. */
+  homeless: string[];
   /** The board as it then is. */
   board: BoardFile;
 }
@@ -45,36 +49,53 @@ export const isTight = (board: BoardFile, refs: readonly string[], region: Box):
 export function tryOut(start: BoardFile, asked: readonly SpotOp[], region: Box, avoid: readonly Box[]): Trial {
   const ops: SpotOp[] = [];
   const outside: string[] = [];
+  const homeless: string[] = [];
   let board = start;
   for (const op of asked) {
     const { ref } = op;
     const search = op.op === "place" ? null : op;
-    const next = withPart(board, ref, op.op === "place" ? op : spotOf(board, op));
+    const found = op.op === "place" ? op : foundSpot(board, op);
+    if (!found) {
+      homeless.push(ref);
+      continue;
+    }
+    const next = withPart(board, ref, found);
     const spills = search && !holds(grow(region, 0.001), boxOfPart(next, ref)!);
     const spot = spills && spotBeside(board, search, region, avoid);
     if (spills) outside.push(ref);
     ops.push(spot ? placeOp(ref, spot) : op);
     board = spot ? withPart(board, ref, spot) : next;
   }
-  return { ops, outside, board };
+  return { ops, outside, homeless, board };
+}
+
+/** Null for a part that finds no room; on a board without an outline none has any. */
+function foundSpot(board: BoardFile, op: PlaceNearOp | PlaceInOp): Spot | null {
+  try {
+    return spotOf(board, op);
+  } catch (error) {
+    if (error instanceof EditError && boardOutline(board).box) return null;
+    throw error;
+  }
 }
 
 /**
- * Places for the large ones of some parts, the largest first, as close to one end of the region as they go. The parts
- * that are `waiting` for their places are in nobody's way.
+ * Places for the large ones of some parts, the largest first, as close to one end of the region as they go, away from where
+ * the region's lines lead. The parts that are `waiting` for their places are in nobody's way.
  */
 export function packBulky(
   start: BoardFile,
   refs: readonly string[],
   waiting: readonly string[],
   region: Box,
+  lead: Point,
 ): Map<string, PartSpot> {
   const area = (ref: string) => areaOfPart(start, ref);
   const ignore = new Set(waiting);
   const packed = new Map<string, PartSpot>();
   let board = start;
   for (const ref of refs.filter((each) => area(each) >= BULKY * areaOf(region)).sort((a, b) => area(b) - area(a))) {
-    const spot = spotFor(board, ref, region, [], { ignore, pack: true });
+    const spot = spotFor(board, ref, region, [], { ignore, pack: lead });
     if (!spot) continue;
     packed.set(ref, spot);
     ignore.delete(ref);

@@ -17,7 +17,9 @@ export function unfittedOps(
   { refs, staying, within }: { refs: readonly string[]; staying: ReadonlySet<string>; within: Box },
 ): SpotOp[] {
   const { board, netlist } = facts;
-  const unfitted = [...unfittedRefs(facts)].filter((ref) => partsOf(board!).has(ref) && !staying.has(ref));
+  const unfitted = [...unfittedRefs(facts)].filter(
+    (ref) => partsOf(board!).has(ref) && !staying.has(ref) && !refs.includes(ref),
+  );
   if (!netlist || unfitted.length === 0) return [];
   const parts = netlist.parts.map(({ dnp: _, ...part }) => part);
   const { t, roles } = placementFacts({ ...facts, netlist: { ...netlist, parts } }, layout, proposal);

@@ -2,10 +2,10 @@
 // nets are one line, and they stand in a row from the chip on.
 
 import { once } from "@gavrovesk/kicad/util";
-import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { isIc, isRfEnd } from "../classify/names.js";
 import { isCap, isFerrite, isInductor, isRes } from "./parts.js";
-import { isSupply, type NetPin, type NetTopology, netsOf, pinsOfPart } from "./topology.js";
+import { isSupply, type NetPin, type NetTopology, netsOf, pinsOfPart, topology } from "./topology.js";
 
 /** A net of more pins leads elsewhere. */
 const MOST_PINS = 6;
@@ -38,6 +38,19 @@ export function matchedNets(t: NetTopology, ends: Iterable<string>): Map<string,
     }
   }
   return found;
+}
+
+/**
+ * A netlist's topology. The places of a matching network that stay empty until somebody has measured count as fitted: they
+ * stand in the line, too.
+ */
+export function matchedTopology(netlist: Netlist, ...named: [ground: Set<string>, power: Set<string>]): NetTopology {
+  const t = topology(netlist, ...named);
+  const fitted = netlist.parts.map(({ dnp: _, ...part }) => part);
+  if (t.parts.size === fitted.length) return t;
+  const match = matchParts(topology({ ...netlist, parts: fitted }, ...named));
+  const parts = netlist.parts.map((part, i) => (match.has(part.ref) ? fitted[i]! : part));
+  return topology({ ...netlist, parts }, ...named);
 }
 
 /**

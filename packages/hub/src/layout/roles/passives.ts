@@ -245,7 +245,7 @@ function resistorRole({ t, ics, icPin, connectors, leds }: Circuit, part: Netlis
   if (signal !== undefined && fixed !== undefined) {
     const switched = isShunt(part) && transistors.find((pin) => !isControl(pin));
     if (switched) return serving("other", switched, `carries ${switched.ref}'s current`);
-    const pin = connectors(signal)[0] ?? ics(signal).find(isOthers) ?? gate;
+    const pin = ics(signal).find(isOthers) ?? connectors(signal)[0] ?? gate;
     const why = `between ${signal} and ${t.isGround(fixed) ? "ground" : fixed}`;
     return pin ? serving("pull", pin, why) : onNet("pull", signal, why);
   }
@@ -256,7 +256,12 @@ function resistorRole({ t, ics, icPin, connectors, leds }: Circuit, part: Netlis
     .slice(0, 2)
     .flatMap(t.on)
     .filter((pin) => isOthers(pin) && !["C", "R"].includes(prefixOf(pin.ref)));
+  // Nothing drives a line against a capacitor: where a pin has one, the signal comes in there.
+  const isFiltered = ({ net }: NetPin) => t.on(net).some(({ ref }) => isCap(t.parts.get(ref)!));
+  const driving = ends.filter((pin) => pin.node.type === "output" || !(pin.node.type === "input" || isFiltered(pin)));
   const driver =
-    ["output", "bidirectional"].flatMap((type) => ends.find(({ node }) => node.type === type) ?? [])[0] ?? ends[0];
+    ["output", "bidirectional"].flatMap((type) => driving.find(({ node }) => node.type === type) ?? [])[0] ??
+    driving[0] ??
+    ends[0];
   return driver ? serving("series", driver, "between two signals") : onNet("series", undefined, "between two signals");
 }
