@@ -238,7 +238,7 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
   const late = await killedAt("amp.kicad_pro", (_root, log) => {
     log.append({ type: "TurnEnded", threadId, turnId: "turn", status: "interrupted" });
     log.append({ type: "TurnStarted", threadId, turnId: "later" });
-    log.append({ type: "TurnEnded", threadId, turnId: "later", status: "completed" });
+    log.append({ type: "TurnBaseRecorded", threadId, turnId: "later", commit: "v1", tree: null });
   });
   expect(late).toMatchObject({ made: false, found: { ...before, "amp.kicad_sch": "edited" } });
   expect(late.items.at(-1)).toMatchObject({ kind: "notice", files: ["amp.kicad_sch", "amp.kicad_pro"] });

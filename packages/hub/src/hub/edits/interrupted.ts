@@ -91,11 +91,8 @@ function tellLeft(hub: Hub, threadId: string, left: readonly Written[]): void {
   if (files.length > 0) hub.commit({ type: "GateNotice", threadId, kind: "outside", text: LEFT_IN_DESIGN, files });
 }
 
-/** Whether the chat has had a later turn. */
-function hasGoneOn({ items, runningTurn }: ThreadState, { turnId }: Note): boolean {
-  const ended = items.findLast((item) => item.kind === "turn-end");
-  return (runningTurn ?? ended?.turnId) !== turnId;
-}
+/** Whether a later turn has begun to work; one that was just started waits for this. */
+const hasGoneOn = ({ turns }: ThreadState, { turnId }: Note): boolean => Object.keys(turns).at(-1) !== turnId;
 
 /** Whether the turn has a later version with work of its own. */
 function isTold({ turns, steps }: ThreadState, { turnId, before }: Note): boolean {
