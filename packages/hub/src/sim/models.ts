@@ -6,7 +6,7 @@ import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { isSpiceValue } from "@gavrovesk/protocol/spice";
 import { capitalize, firstFew, joined, lastPart } from "@gavrovesk/protocol/text";
 import { sha256 } from "../files.js";
-import { isBareModel, isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
+import { type CircuitPart, isBareModel, isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
 import { isParam, readDeck, type SpiceDeck } from "./spice/deck.js";
 import { includedBy, inlineHere, type ModelPlaces, NOT_FOUND, THE_CIRCUIT } from "./spice/includes.js";
 
@@ -104,6 +104,30 @@ export function modelFinder(design: ModelledDesign): ModelFinder {
     return (part && libraryModel(design, part, named, false)) ?? nowhere;
   };
 }
+
+/**
+ * KiCad's own LED maps its pins for a model that nobody has chosen, and KiCad exports its value for the model's name. Such
+ * parts have no model, like the diodes beside them.
+ */
+export function withoutUnchosen(design: ModelledDesign): KicadCircuit {
+  const { circuit, netlist } = design;
+  const fields = new Map(netlist.parts.map((part) => [part.ref, Object.keys(part.fields)]));
+  const modelOf = modelFinder(design);
+  const isUnchosen = (part: CircuitPart) => {
+    if (!isSemiconductor(part) || fields.get(part.ref)?.some((name) => MODEL_FIELD.test(name))) return false;
+    const model = modelOf(part.ref);
+    return model !== null && model.file === null && model.fault !== null;
+  };
+  const unchosen = circuit.parts.filter(isUnchosen);
+  if (unchosen.length === 0) return circuit;
+  return {
+    ...circuit,
+    parts: circuit.parts.filter((part) => !unchosen.includes(part)),
+    missing: [...circuit.missing, ...unchosen.map(({ ref }) => ref)],
+  };
+}
+
+const MODEL_FIELD = /^(?:Sim\.(?!Pins$)|Spice_)/;
 
 /** ngspice takes the first of two models with one name. */
 const runsWith = (name: string, file: string, own: string) =>

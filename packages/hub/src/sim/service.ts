@@ -34,7 +34,7 @@ import { Engine } from "./engine.js";
 import { modelHealth } from "./health.js";
 import type { SimServiceHost } from "./host.js";
 import { applySimOps, diffSim, SIM_SPEC } from "./model.js";
-import { type ModelledDesign, modelFiles } from "./models.js";
+import { type ModelledDesign, modelFiles, withoutUnchosen } from "./models.js";
 import { plotOf } from "./plot.js";
 import { RfSetups } from "./rfsetups.js";
 import { benchRow, changedSince, judgedBench, judgedThermal, thermalRow } from "./rows.js";
@@ -487,5 +487,6 @@ const beganAt = ({ at, ms }: SimRunSummary): number => at - ms;
 async function modelled(entry: CircuitEntry, { places }: SimDesign): Promise<CircuitEntry & ModelledDesign> {
   const { includes } = entry.circuit;
   const files = includes.length > 0 ? await offThread(MODELS, modelFiles, [includes, places]) : [];
-  return { ...entry, files, beside: await namesIn(places.base) };
+  const design = { ...entry, files, beside: await namesIn(places.base) };
+  return { ...design, circuit: withoutUnchosen(design) };
 }

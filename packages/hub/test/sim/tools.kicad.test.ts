@@ -195,11 +195,20 @@ it("says why a bench did not run, and records nothing of one that is stopped", a
 
 it("names the part whose model is in no file", async () => {
   const { call, run } = await benches("direct");
-  expect(await call("sch_edit", { ops: [{ op: "place", lib: "Device:LED", ref: "D9", at: [25.4, 25.4] }] })).toContain(
-    "D9",
-  );
-  const bench = { scope: { sheets: [], parts: ["R2", "D9"] }, elements: [source("VIN", "/out2", "1")] };
-  expect((await run({ ...bench, analysis: { kind: "op" } })).said).toContain(
+  const fields = { "Sim.Device": "SPICE", "Sim.Params": 'type="D" model="LED" lib=""' };
+  const led = { op: "place", lib: "Device:LED", at: [25.4, 25.4] };
+  const ops = [
+    { ...led, ref: "D8" },
+    { ...led, ref: "D9", at: [25.4, 50.8], fields },
+  ];
+  expect(await call("sch_edit", { ops })).toContain("D9");
+  const only = (ref: string) => ({
+    scope: { sheets: [], parts: ["R2", ref] },
+    elements: [source("VIN", "/out2", "1")],
+  });
+  // Nobody has chosen a model for KiCad's LED as it is.
+  expect((await run({ ...only("D8"), analysis: { kind: "op" } })).said).toMatch(/: ran .*no model: D8/s);
+  expect((await run({ ...only("D9"), analysis: { kind: "op" } })).said).toContain(
     "Error: D9: no model file has LED. Choose a model in KiCad, add one (sim_model_add), or exclude it",
   );
 });
