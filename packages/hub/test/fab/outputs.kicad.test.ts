@@ -199,14 +199,15 @@ test("parts without a number are no error where bare boards are ordered", async 
   expect((await write(made)).findings).toMatchObject([{ severity: "info", short: expect.stringMatching(/^No MPN/) }]);
 });
 
-test("the order files of a board that is not fully routed, or behind its schematic, say so", async () => {
+test("the order files of a board that has no outline, is not fully routed, or behind its schematic, say so", async () => {
   const made = await stage(demo("ecc83"));
   const board = await boardOf(made);
   const sheet = board.replace(/pcb$/, "sch");
   const numbered = '(property "MPN" "X" (at 0 0 0)) (property "Reference" "R2"';
   writeFileSync(sheet, readFileSync(sheet, "utf8").replace('(property "Reference" "R2"', numbered));
   const onBoard = '(property "MPN" "Y" (at 0 0 0) (layer "F.Fab")) (property "Reference" "R1"';
-  const edit = new TextEdit(readFileSync(board, "utf8").replace('(property "Reference" "R1"', onBoard));
+  const text = readFileSync(board, "utf8").replaceAll('(layer "Edge.Cuts")', '(layer "Dwgs.User")');
+  const edit = new TextEdit(text.replace('(property "Reference" "R1"', onBoard));
   const tree = parseCst(edit.text);
   // Its zone stays marked as filled: KiCad found no room for its copper.
   for (const copper of ["segment", "filled_polygon"].flatMap((name) => listsNamed(tree, name))) edit.remove(copper);
@@ -214,6 +215,7 @@ test("the order files of a board that is not fully routed, or behind its schemat
   const { findings } = await write(made);
   expect(findings.map(({ text }) => text)).toEqual(
     expect.arrayContaining([
+      expect.stringMatching(/^The board has no outline on Edge\.Cuts: /),
       expect.stringMatching(/^The board has \d+ unrouted connections by Vesk’s reading \(GND, /),
       expect.stringMatching(/^The schematic has another part number, or “do not place”, for R2\./),
       expect.stringMatching(/^The schematic has no part number for R1\./),

@@ -106,6 +106,10 @@ export const BROKEN_SETTINGS = veskFinding(
 );
 
 export function* orderFindings(order: OrderReading, fab: Fab, leaveOff: readonly string[]): Generator<FabFinding> {
+  if (!order.outlined) {
+    const text = "The board has no outline on Edge.Cuts: no fab can cut it. Draw one, and write the files again.";
+    yield veskFinding("F-outputs", "outputs", "error", text, "No outline");
+  }
   if (order.open.length > 0) {
     const nets = sortedNames(new Set(order.open));
     const text = `The board has ${plural(order.open.length, "unrouted connection")} by Vesk’s reading (${firstOf(nets)}).`;

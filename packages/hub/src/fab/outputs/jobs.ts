@@ -4,6 +4,7 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { isUnfilled, zones } from "@gavrovesk/kicad/zones";
 import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import type { RotationSource } from "@gavrovesk/protocol/orderfiles";
@@ -46,8 +47,9 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   refs: string[];
   /** What its assembled parts are bought by, by their references; but for those on the leave-off list. */
   numbers: Map<string, string>;
-  /** The net of each connection that is not routed. A panel's are not looked for. */
+  /** The net of each connection that is not routed, and whether there is an outline. A panel's are not looked for. */
   open: string[];
+  outlined: boolean;
   /** Whether the table of the fab's plugin was found. */
   table: boolean;
   bom: { csv: string; lines: number };
@@ -91,6 +93,7 @@ export async function readOrder(
       ),
     ),
     open: target === "board" ? openConnections(board) : [],
+    outlined: target === "panel" || boardOutline(board).box !== null,
     table: table !== null,
     bom: { csv: bomCsv(bom, fab), lines: bom.length },
     cpl: { csv: cplCsv(cpl, fab), rows: cpl.length },
