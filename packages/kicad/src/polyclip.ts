@@ -177,8 +177,12 @@ export function clipHalf(ring: Ring, { axis, value, keep }: HalfPlane): Ring[] {
   return parts;
 }
 
-/** The parts of a ring, which does not cross itself, inside a box. */
-export function clipRing(ring: Ring, box: Box): Ring[] {
+/** The parts of a ring, which does not cross itself, inside a box or a window. */
+export function clipRing(ring: Ring, within: Box | Ring): Ring[] {
+  return Array.isArray(within) ? clipToWindow(dedupe(ring), within) : clipToBox(ring, within);
+}
+
+function clipToBox(ring: Ring, box: Box): Ring[] {
   const sides: HalfPlane[] = [
     { axis: 0, value: box.x1, keep: 1 },
     { axis: 0, value: box.x2, keep: -1 },
@@ -191,11 +195,83 @@ export function clipRing(ring: Ring, box: Box): Ring[] {
   );
 }
 
-/** The parts of a polygon inside a box, each with its holes. A hole that the box cuts runs along the box's edge. */
-export function clipPolygon({ outer, holes }: PolygonWithHoles, box: Box): PolygonWithHoles[] {
-  const parts = clipRing(outer, box);
+interface WindowCrossing {
+  point: Point;
+  /** The ring's edge and the window's side that meet here, and how far along them. */
+  edge: number;
+  along: number;
+  side: number;
+  enters: boolean;
+}
+
+/** A window is a ring with sides parallel to the axes, whose corners lie on no edge of what it clips. */
+function clipToWindow(ring: Ring, window: Ring): Ring[] {
+  const clockwise = signedArea(ring) > 0 === signedArea(window) > 0 ? window : window.toReversed();
+  const crossings = windowCrossings(ring, clockwise);
+  if (crossings.length === 0) {
+    if (pointIn(ring[0]!, window)) return [ring];
+    return pointIn(window[0]!, ring) ? [clockwise] : [];
+  }
+  const bySide = crossings.toSorted((a, b) => a.side - b.side);
+  const after = (list: readonly WindowCrossing[], crossing: WindowCrossing) =>
+    list[(list.indexOf(crossing) + 1) % list.length]!;
+  const used = new Set<WindowCrossing>();
+  const parts: Ring[] = [];
+  for (const start of crossings) {
+    const part: Ring = [];
+    for (let entry = start; entry.enters && !used.has(entry); ) {
+      used.add(entry);
+      const exit = after(crossings, entry);
+      const back = after(bySide, exit);
+      part.push(entry.point, ...corners(ring, entry.edge + entry.along, exit.edge + exit.along));
+      part.push(exit.point, ...corners(clockwise, exit.side, back.side));
+      entry = back;
+    }
+    const clean = dedupe(part);
+    if (clean.length >= 3 && Math.abs(signedArea(clean)) > NO_PART) parts.push(clean);
+  }
+  return parts;
+}
+
+/** In the ring's order. */
+function windowCrossings(ring: Ring, window: Ring): WindowCrossing[] {
+  const crossings: WindowCrossing[] = [];
+  let isInside = pointIn(ring[0]!, window);
+  for (const [edge, a] of ring.entries()) {
+    const b = ring[(edge + 1) % ring.length]!;
+    const met: WindowCrossing[] = [];
+    for (const [side, from] of window.entries()) {
+      const to = window[(side + 1) % window.length]!;
+      const [axis, other] = from[0] === to[0] ? [0, 1] : [1, 0];
+      const [p, q] = [a[axis]! - from[axis]!, b[axis]! - from[axis]!];
+      if (p >= 0 === q >= 0) continue;
+      const along = p / (p - q);
+      const at = a[other]! + along * (b[other]! - a[other]!);
+      const share = (at - from[other]!) / (to[other]! - from[other]!);
+      if (share < 0 || share >= 1) continue;
+      met.push({ point: axis === 0 ? [from[0], at] : [at, from[1]], edge, along, side: side + share, enters: false });
+    }
+    for (const crossing of met.sort((a, b) => a.along - b.along)) {
+      isInside = !isInside;
+      crossings.push({ ...crossing, enters: isInside });
+    }
+  }
+  return crossings;
+}
+
+/** A ring's corners between two places on it, each a corner's number and how far on from there to the next. */
+function corners(ring: Ring, from: number, to: number): Ring {
+  const end = to > from ? to : to + ring.length;
+  const passed: Ring = [];
+  for (let i = Math.floor(from) + 1; i <= end; i++) passed.push(ring[i % ring.length]!);
+  return passed;
+}
+
+/** The parts of a polygon inside a box or a window, each with its holes. A hole that is cut runs along the cut. */
+export function clipPolygon({ outer, holes }: PolygonWithHoles, within: Box | Ring): PolygonWithHoles[] {
+  const parts = clipRing(outer, within);
   if (parts.length === 0) return [];
-  const cut = holes.flatMap((hole) => clipRing(hole, box));
+  const cut = holes.flatMap((hole) => clipRing(hole, within));
   return parts.map((part) => ({ outer: part, holes: cut.filter((hole) => ringInside(hole, part)) }));
 }
 

@@ -11,6 +11,7 @@ import {
   emToBoard,
   outerEdge,
   padRings,
+  polyArea,
   quarterWave,
   type StackPly,
 } from "@gavrovesk/kicad/em";
@@ -77,7 +78,7 @@ test("a feed over solid ground is modelled down to that ground, from the IC on",
     stats: { length: 10, width: 0.3, vias: 1 },
   });
   expect(model.left.slice(3)).toEqual([
-    "The layers past In1.Cu: In1.Cu is ground under 100% of the region and all of the feed, so it is modeled as a conducting floor",
+    "The layers past In1.Cu: In1.Cu is ground under 100% of the board next to the feed and all of the feed, so it is modeled as a conducting floor",
     "Copper more than 1.8 mm from the feed: the region's sides and top are conducting walls",
   ]);
   expect(emToBoard(model, model.ports[0].at)).toEqual([20.5, 10]);
@@ -97,13 +98,13 @@ test.each([
   [
     "a plane that ends",
     [...line(), plane("In1.Cu", 22), plane("B.Cu")],
-    "In1.Cu is ground under 98% of the region",
+    "In1.Cu is ground under 100% of the board next to the feed",
     true,
   ],
   [
     "a plane with a gap",
-    [...line(), plane("In1.Cu", 21.5), plane("B.Cu")],
-    "In1.Cu is ground under 94% of the region: the whole stack is modeled",
+    [...line(), plane("In1.Cu", 20.6), plane("B.Cu")],
+    "In1.Cu is ground under 96% of the board next to the feed: the whole stack is modeled",
     false,
   ],
   [
@@ -114,7 +115,7 @@ test.each([
       ...[filled("GND", "In1.Cu", "a", 0, 0, 14.6, 20), filled("GND", "In1.Cu", "b", 15.4, 0, 40, 20)],
       ...[filled("GND", "In1.Cu", "c", 14.6, 0, 15.4, 9.6), filled("GND", "In1.Cu", "d", 14.6, 10.4, 15.4, 20)],
     ],
-    "In1.Cu is ground under 99% of the region, not under all of the feed: the whole stack is modeled",
+    "In1.Cu is ground under 96% of the board next to the feed, not under all of the feed: the whole stack is modeled",
     false,
   ],
 ])("%s", (_, items, note, hasFloor) => {
@@ -125,6 +126,30 @@ test.each([
     expect(model.notes[0]).toBe(note);
     expect(model).toMatchObject({ air: { below: model.air.above }, layers: { length: 4 }, plies: { length: 3 } });
   }
+});
+
+test("a feed's model follows it round a corner", () => {
+  const ends = [part("J1", "3 3", ["RF", "0 0"]), part("U1", "20 16", ["RF", "0 0"])];
+  const others = [track("X", "16 3", "16 8"), track("Y", "3 12", "8 12")];
+  const model = feedOf([...ends, ...others, track("RF", "3 3", "20 3"), track("RF", "20 3", "20 16"), plane("In1.Cu")]);
+  expect(polyArea({ outer: model.walls!, holes: [] })).toBeLessThan(0.5 * 20 * 16);
+  expect(polyArea({ outer: model.footprint, holes: [] })).toBeCloseTo(polyArea({ outer: model.walls!, holes: [] }), 6);
+  expect(model.copper.filter(({ role }) => role === "other").map(({ net }) => net)).toEqual(["X"]);
+  expect(model.floor?.name).toBe("In1.Cu");
+});
+
+test("a branch that goes on beyond the model ends open, and a short one is in it whole", () => {
+  const reach = (length: number) => {
+    const items = [...line(), track("RF", "15 10", `15 ${10 + length}`, { width: 0.3 }), plane("In1.Cu")];
+    const board = boardOf('(gr_rect (start 0 0) (end 40 80) (layer "Edge.Cuts"))', ...items);
+    const { copper, region, origin, notes } = emFeedModel(board, { net: "RF", ...common });
+    const ys = copper
+      .filter(({ role }) => role === "signal")
+      .flatMap(({ outer }) => outer.map(([, y]) => origin[1] - y));
+    return [Math.max(...ys).toFixed(2), region.y2.toFixed(2), notes.find((note) => note.startsWith("Stubs"))];
+  };
+  expect(reach(5)).toEqual(["15.15", "16.95", "Stubs on RF: 5 mm"]);
+  expect(reach(55)).toEqual(["11.38", "12.30", "Stubs on RF: 55 mm. The model cuts them off 0.99 mm from the feed"]);
 });
 
 test("a feed on the back copper is turned over, one that changes layers has no floor", () => {

@@ -59,6 +59,38 @@ test("rings and polygons are cut to a box", () => {
   expect(areas([part!.outer, ...part!.holes])).toEqual([50, 2]);
 });
 
+test("a polygon is cut to a window as to the boxes that make it up", () => {
+  const boxes = [
+    { x1: 0, y1: 0, x2: 9, y2: 3 },
+    { x1: 0, y1: 3, x2: 3, y2: 9 },
+    { x1: 6, y1: 3, x2: 9, y2: 9 },
+  ];
+  const window: Ring = [
+    [0, 0],
+    [9, 0],
+    [9, 9],
+    [6, 9],
+    [6, 3],
+    [3, 3],
+    [3, 9],
+    [0, 9],
+  ];
+  const area = (rings: Ring[]) => rings.reduce((sum, ring) => sum + Math.abs(signedArea(ring)), 0);
+  for (const [count, x, y, r] of [
+    [40, 4.4, 4.6, 4],
+    [40, 4.6, 2.1, 1],
+    [3, 4.4, 8.2, 5],
+    [40, 4.6, 6, 1.1],
+    [40, 4.4, 4, 20],
+  ] as const) {
+    const ring = circleRing([x, y], r, count);
+    const cut = boxes.reduce((sum, box) => sum + area(clipRing(ring, box)), 0);
+    expect(area(clipRing(ring, window))).toBeCloseTo(cut, 9);
+    expect(area(clipRing(ring.toReversed(), window.toReversed()))).toBeCloseTo(cut, 9);
+  }
+  expect(clipRing(circleRing([4.5, 8], 4, 40), window)).toHaveLength(2);
+});
+
 test("strokes, circles and rounded corners become rings", () => {
   const stroke = strokeRing(
     [

@@ -142,11 +142,12 @@ def solve_feed(model, options, folder):
 
     field_f = model.get("field", {}).get("f") or band_centre(model)
     job.sweep_over(frequencies(model["band"], field_f, least=2), options["resolution"], options["threads"])
-    mesher, largest = job.sim.mesher, sizes.get("max", 0.6)
+    mesher, largest = job.sim.mesher, sizes["max"]
     for ply in plies:
         mesher.set_domain_size(ply, job.size(largest))
     mesher.set_domain_size(air, job.size(2 * largest))
-    for sheet, size in copper.sheets_with(sizes["signal"], sizes["copper"]):
+    size_away_from(job, copper.signal, sizes["copper"], sizes["reach"], largest)
+    for sheet, size in copper.sheets_with(sizes["signal"], largest):
         mesher.set_face_size(sheet, job.size(size))
     if sizes.get("edge"):
         gap_size(job, copper.signal, sizes)
@@ -539,13 +540,17 @@ def corner_shifts(before, after, by_before, by_after):
 
 
 def region_sides(model):
-    """In the model's coordinates, whose y runs up."""
+    """In the model's coordinates, whose y runs up: where its sides are along x, and along y."""
+    if "walls" in model:
+        return tuple(sorted(set(values)) for values in zip(*model["walls"]))
     region, (x, y) = model["region"], model["origin"]
     return (region["x1"] - x, region["x2"] - x), (y - region["y2"], y - region["y1"])
 
 
 def surrounding_air(model, bottom, top):
     """Fills the region, so that a port on the board's edge is not on a wall. Where the board reaches a side, it ends there."""
+    if "walls" in model:
+        return prism(model["walls"], bottom, top - bottom).background()
     spans = []
     for values, (low, high) in zip(zip(*model["footprint"]), region_sides(model)):
         ends = (min(values), low), (max(values), high)
@@ -793,17 +798,21 @@ def near_size(job, model, sheets):
 
 def gap_size(job, sheets, sizes):
     """Refines the gaps beside a coplanar line, where it has its field: with sizes on its faces alone Z0 comes out 15% low."""
+    size_away_from(job, sheets, sizes["edge"], sizes["near"], sizes["max"])
+
+
+def size_away_from(job, sheets, size, near, largest):
+    """One size up to a distance from the sheets' edges, and from there on larger ones."""
     fields = gmsh.model.mesh.field
     distance, threshold = fields.add("Distance"), fields.add("Threshold")
     fields.setNumbers(distance, "CurvesList", curves_of(sheets))
     fields.setNumber(distance, "Sampling", 400)
-    near, largest = sizes["near"] * MM, job.size(sizes["max"])
     for name, value in (
         ("InField", distance),
-        ("SizeMin", job.size(sizes["edge"])),
-        ("SizeMax", largest),
-        ("DistMin", near),
-        ("DistMax", near + largest),
+        ("SizeMin", job.size(size)),
+        ("SizeMax", job.size(largest)),
+        ("DistMin", near * MM),
+        ("DistMax", near * MM + job.size(largest)),
     ):
         fields.setNumber(threshold, name, value)
     job.sim.mesher.mesh_fields.append(threshold)

@@ -7,12 +7,13 @@ import { round3 as r3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import { type BoardFile, type CopperShape, copperLayers } from "../board.js";
 import { type NetPad, type NetPiece, type NetRoute, netRoute } from "../netpath.js";
-import { pointIn, type Ring, ringBox } from "../polyclip.js";
+import { pointIn, ringBox } from "../polyclip.js";
 import { copperItems } from "../route/copper.js";
 import { boxOfShape, segmentShape, shapeGap } from "../route/distance.js";
 import { padsOf } from "../route/pads.js";
 import { boxHolds, fillHolds } from "../spatial.js";
 import { isUnfilled, outlineHolds, type ZoneInfo, zones } from "../zones.js";
+import { corridorRound, ringShare, WORTH } from "./corridor.js";
 import {
   Axes,
   barrel,
@@ -39,6 +40,7 @@ import {
   type EmPort,
   type EmRole,
   type EmShape,
+  emToBoard,
   fmt,
   type Left,
   leftText,
@@ -65,7 +67,7 @@ export interface EmFeedSpec {
   field?: number;
 }
 
-/** How much of the region a ground layer must cover to stand as a floor. */
+/** How much of the board next to the feed a ground layer must cover to stand as a floor. */
 const FLOOR_SHARE = 0.97;
 const SHARE_STEP = 0.2;
 /**
@@ -74,8 +76,14 @@ const SHARE_STEP = 0.2;
  */
 const WALLS = 3;
 const LID = 6;
-/** In mm. */
+/** In mm: the least margin, that of a feed so long that more would make too large a model, and from what length on. */
 const LEAST_MARGIN = 1.8;
+const NARROW_MARGIN = 1;
+const LONG = 25;
+/** In mm: a net with so much track is modelled with all its branches; of a longer one they are cut off. */
+const WHOLE = 60;
+/** Where, in margins: that leaves them open, and not joined to the conducting walls. */
+const CUT_OFF = 0.55;
 /** A line between coplanar grounds keeps its field within so many gaps. */
 const GAPS = 3;
 /** The share of its length from which on a line whose field no coplanar grounds hold counts as open. Near walls take 7% off. */
@@ -93,7 +101,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   const route = feedRoute(board, spec);
   const { path, ends } = route;
   const pathLayers = [...new Set(path.map(({ layer }) => layer))];
-  const length = path.reduce((sum, piece) => sum + piece.length, 0);
+  const length = lengthOf(path);
   const width = path.reduce((sum, piece) => sum + piece.width * piece.length, 0) / (length || 1);
 
   const signalLayer = pathLayers.length === 1 ? pathLayers[0] : undefined;
@@ -104,13 +112,17 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   const isCovered = (layer: string, point: Point) =>
     ground.some(({ fills }) => fills.get(layer)?.some((fill) => fillHolds(fill, point)));
   const { reach, gap, open } = fieldReach(path, heights.layers, ground, isCovered);
-  const clear = Math.max(LEAST_MARGIN, r3(WALLS * open));
+  const isWhole = lengthOf(route.pieces) <= WHOLE;
+  const feed = feedShape(isWhole ? route : { ...route, pieces: path, pads: ends });
+  const least = lengthOf(isWhole ? route.pieces : path) > LONG ? NARROW_MARGIN : LEAST_MARGIN;
+  const clear = Math.max(least, r3(WALLS * open));
   const { margin = clear, air = Math.max(1.5, r3(LID * Math.max(reach, open))) } = spec;
 
-  const tracks = path.map(({ pts, width }) => ({ pts, radius: width / 2 }));
-  const extent = boxOfShape({ parts: [...tracks, ...ends.flatMap(({ shape }) => shape.parts)] });
-  const region = regionRound(extent, margin);
-  const { part: footprint, hasCutOuts } = modelledBoard(board, region, path[path.length >> 1]!.pts[0]!);
+  const region = regionRound(boxOfShape(feed), margin);
+  const corridor = corridorRound(feed, region, margin);
+  const walls = ringShare(corridor, region) < WORTH ? corridor : undefined;
+  const own = isWhole ? (walls ?? region) : corridorRound(feed, region, CUT_OFF * margin);
+  const { part: footprint, hasCutOuts } = modelledBoard(board, walls ?? region, path[path.length >> 1]!.pts[0]!);
   if (footprint === undefined) throw new EmModelError("The feed is outside the board outline.");
 
   const notes: string[] = [];
@@ -130,13 +142,17 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   const [first, reference] = heights.layers;
   if (signalLayer !== undefined && reference && first!.name === signalLayer) {
     const covered = (point: Point) => isCovered(reference.name, point);
-    const share = coveredShare(region, footprint, covered);
+    const near = WALLS * Math.abs(first!.z - reference.z);
+    const isNear = (point: Point) => pointIn(point, footprint) && segmentShape(point, point, feed) < near;
+    const share = coveredShare(region, isNear, covered);
     const underFeed = feedPoints(board, route, region).every(covered);
     percent = Math.floor(share * 100);
     if (share >= FLOOR_SHARE && underFeed) floor = reference;
     else {
       const but = underFeed ? "" : ", not under all of the feed";
-      notes.push(`${reference.name} is ground under ${percent}% of the region${but}: the whole stack is modeled`);
+      notes.push(
+        `${reference.name} is ground under ${percent}% of the board next to the feed${but}: the whole stack is modeled`,
+      );
     }
   } else if (signalLayer === undefined) {
     notes.push(`The feed changes layer (${pathLayers.join(", ")}): the whole stack is modeled`);
@@ -151,6 +167,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   };
   const cut = regionCopper(board, {
     region,
+    within: (source) => (source.net === net ? own : (walls ?? region)),
     layers: new Set(sheets.map(({ name }) => name)),
     all: copperLayers(board.layers.copper),
     tolerance,
@@ -164,6 +181,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     const role = roleOf(hole.net);
     // A floor has no openings: what passes through it in the board would be shorted to it.
     if (!pointIn(hole.at, footprint) || (floor && role !== "ground")) return [];
+    if (role === "signal" && Array.isArray(own) && !pointIn(hole.at, own)) return [];
     return barrel(hole, modelled, [zTop, zBottom], role, axes) ?? [];
   });
 
@@ -216,14 +234,15 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     const stubs = route.stubs.map(
       ({ length, to }) => `${fmt(length)} mm${to.length > 0 ? ` to ${to.join(", ")}` : ""}`,
     );
-    notes.push(`Stubs on ${net}: ${stubs.join("; ")}`);
+    const cut = isWhole ? "" : `. The model cuts them off ${fmt(CUT_OFF * margin)} mm from the feed`;
+    notes.push(`Stubs on ${net}: ${stubs.join("; ")}${cut}`);
   }
   const left: Left[] = [
     [`The bodies of ${[...new Set(ends.map(({ ref }) => ref))].join(" and ")}`, " (their pads are in the model)"],
     ...ALWAYS_LEFT,
   ];
   if (floor) {
-    const why = `${floor.name} is ground under ${percent}% of the region and all of the feed`;
+    const why = `${floor.name} is ground under ${percent}% of the board next to the feed and all of the feed`;
     left.push([`The layers past ${floor.name}`, `: ${why}, so it is modeled as a conducting floor`]);
   }
   left.push([`Copper more than ${fmt(margin)} mm from the feed`, ": the region's sides and top are conducting walls"]);
@@ -237,6 +256,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     ends: [ends[0].name, ends[1].name],
     origin: axes.origin,
     region: roundedBox(region),
+    ...(walls && { walls: axes.ring(walls) }),
     footprint: axes.ring(footprint),
     layers: sheets.map(roundedLayer),
     plies: heights.plies
@@ -274,6 +294,15 @@ export const ALWAYS_LEFT: readonly Left[] = [
 
 export const simplifiedNote = (tolerance: number, after: number, before: number) =>
   `Copper outlines simplified to ${fmt(tolerance)} mm: ${after} points from ${before}`;
+
+const lengthOf = (pieces: readonly NetPiece[]) => pieces.reduce((sum, { length }) => sum + length, 0);
+
+function feedShape({ pieces, pads }: Pick<NetRoute, "pieces" | "pads">): CopperShape {
+  const tracks = pieces.flatMap(({ pts, width }) =>
+    pts.slice(1).map((b, i) => ({ pts: [pts[i]!, b], radius: width / 2 })),
+  );
+  return { parts: [...tracks, ...pads.flatMap(({ shape }) => shape.parts)] };
+}
 
 /** The net's path; unless the ends were named, it begins at an IC when one of them is one. */
 function feedRoute(board: BoardFile, { net, ends: named }: EmFeedSpec): NetRoute & { ends: [NetPad, NetPad] } {
@@ -352,17 +381,22 @@ function feedMesh(reach: number, width: number, gap: number | null, ports: reado
     copper: r3(copper * far),
     port: r3(port * atPorts),
     max: r3(max * far),
+    reach: r3(WALLS * reach),
     ...(gap !== null && { edge: r3(Math.max(1.25 * gap, 0.05)), near: r3(gap) }),
   };
 }
 
-/** How much of the modelled board in the region is covered, from 0 to 1. */
-function coveredShare({ x1, y1, x2, y2 }: Box, footprint: Ring, isCovered: (point: Point) => boolean): number {
+/** How much of what counts in the region is covered, from 0 to 1. */
+function coveredShare(
+  { x1, y1, x2, y2 }: Box,
+  counts: (point: Point) => boolean,
+  isCovered: (point: Point) => boolean,
+): number {
   let inside = 0;
   let covered = 0;
   for (let i = 0, x = x1 + SHARE_STEP / 2; x < x2; x = x1 + SHARE_STEP / 2 + SHARE_STEP * ++i) {
     for (let j = 0, y = y1 + SHARE_STEP / 2; y < y2; y = y1 + SHARE_STEP / 2 + SHARE_STEP * ++j) {
-      if (!pointIn([x, y], footprint)) continue;
+      if (!counts([x, y])) continue;
       inside++;
       if (isCovered([x, y])) covered++;
     }
@@ -618,8 +652,10 @@ export function emLeftCopper(board: BoardFile, model: EmModel, tolerance = 0.01)
   const all = copperLayers(board.layers.copper);
   const left = new Set(all.filter((layer) => !drawn.has(layer)));
   if (left.size === 0) return [];
+  const within = model.walls?.map((point) => emToBoard(model, point)) ?? model.region;
   return regionCopper(board, {
     region: model.region,
+    within: () => within,
     layers: left,
     all,
     tolerance,

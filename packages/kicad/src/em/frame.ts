@@ -61,7 +61,7 @@ export const roundedPly = (ply: EmPly): EmPly => ({ ...ply, top: r6(ply.top), bo
 export const roundedLayer = ({ name, z }: EmLayer): EmLayer => ({ name, z: r6(z) });
 
 /** Keeps the region's sides off the points of copper, which lie on whole nanometres. */
-const OFF_GRID = 37e-8;
+export const OFF_GRID = 37e-8;
 
 export const regionRound = (box: Box, margin: number): Box => grow(box, margin + OFF_GRID);
 
@@ -71,24 +71,21 @@ export const regionRound = (box: Box, margin: number): Box => grow(box, margin +
  */
 export function modelledBoard(
   board: BoardFile,
-  region: Box,
+  region: Box | Ring,
   point: Point,
 ): { part: Ring | undefined; outline: Ring | null; hasCutOuts: boolean } {
   const rings = outlineRings(board) ?? [];
   const outline = rings.length > 0 ? largest(rings) : null;
-  const { x1, y1, x2, y2 } = region;
-  const parts: Ring[] = outline
-    ? clipRing(outline, region)
-    : [
-        [
-          [x1, y1],
-          [x2, y1],
-          [x2, y2],
-          [x1, y2],
-        ],
-      ];
+  const parts = outline ? clipRing(outline, region) : [Array.isArray(region) ? region : cornersOf(region)];
   return { part: parts.find((part) => pointIn(point, part)) ?? parts[0], outline, hasCutOuts: rings.length > 1 };
 }
+
+const cornersOf = ({ x1, y1, x2, y2 }: Box): Ring => [
+  [x1, y1],
+  [x2, y1],
+  [x2, y2],
+  [x1, y2],
+];
 
 const largest = (rings: readonly Ring[]): Ring =>
   rings.reduce((most, ring) => (Math.abs(signedArea(ring)) > Math.abs(signedArea(most)) ? ring : most), []);

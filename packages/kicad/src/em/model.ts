@@ -18,6 +18,8 @@ export interface EmFeedModel {
   origin: Point;
   /** On the board. */
   region: Box;
+  /** The outline of what is modelled, with sides parallel to the axes; absent where that is the whole region. */
+  walls?: Ring;
   /** The modelled part of the board. */
   footprint: Ring;
   /** The copper layers that are drawn, the highest first. */
@@ -164,6 +166,8 @@ export interface EmMesh {
   /** Of the shortest wavelength. This and what follows are an antenna model's, but for `edge` and `near`: a coplanar feed's. */
   air?: number;
   edge?: number;
+  /** Of a feed: how far from its edges `copper` holds. From there on the sizes grow to `max`. */
+  reach?: number;
   copperEdge?: number;
   /** How far round the antenna the mesh is refined, and to what sizes: the plies, other copper's edges and its faces; 0 leaves it. */
   near?: number;
@@ -188,8 +192,8 @@ export class EmModelError extends Error {
 
 // Mesh sizes
 
-export const EM_MESH: Readonly<EmMesh> = { signal: 0.18, copper: 0.5, port: 0.09, max: 0.6 };
-export const EM_MESH_FINE: Readonly<EmMesh> = { signal: 0.12, copper: 0.4, port: 0.06, max: 0.5 };
+export const EM_MESH: Readonly<EmMesh> = { signal: 0.18, copper: 0.5, port: 0.09, max: 1.5 };
+export const EM_MESH_FINE: Readonly<EmMesh> = { signal: 0.12, copper: 0.4, port: 0.06, max: 1.2 };
 /** The finer of a feed's two meshes: as much finer than its coarser one as `EM_MESH_FINE` is than `EM_MESH`. */
 export const feedFineMesh = (mesh: Readonly<EmMesh>): EmMesh => {
   const finer = (size: "signal" | "copper" | "port" | "max") =>
@@ -197,7 +201,7 @@ export const feedFineMesh = (mesh: Readonly<EmMesh>): EmMesh => {
   const edge = mesh.edge !== undefined && { edge: round3((mesh.edge * EM_MESH_FINE.copper) / EM_MESH.copper) };
   return { ...mesh, signal: finer("signal"), copper: finer("copper"), port: finer("port"), max: finer("max"), ...edge };
 };
-export const EM_ANTENNA_MESH: Readonly<Required<EmMesh>> = {
+export const EM_ANTENNA_MESH: Readonly<Required<Omit<EmMesh, "reach">>> = {
   signal: 0.5,
   copper: 3,
   port: 0.08,

@@ -38,6 +38,8 @@ export interface CopperSource {
 
 export interface RegionOptions {
   region: Box;
+  /** The part of the region to take, where that is not all of it. */
+  within?(source: CopperSource): Box | Ring;
   /** The copper layers to take. */
   layers: ReadonlySet<string>;
   /** Every copper layer of the board, front to back. */
@@ -83,7 +85,7 @@ export function regionCopper(board: BoardFile, options: RegionOptions): RegionCo
 
   const add = (polygon: PolygonWithHoles, layer: string, from: CopperSource, source: string) => {
     copper.before += pointCount(polygon);
-    for (const part of clipPolygon(polygon, region)) {
+    for (const part of clipPolygon(polygon, options.within?.(from) ?? region)) {
       const outer = thin(part.outer);
       if (outer.length < 3) continue;
       const holes = part.holes.map(thin).filter((hole) => hole.length >= 3);
