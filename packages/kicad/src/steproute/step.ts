@@ -7,6 +7,7 @@ import { boardOutline } from "../geometry.js";
 import { neckRooms } from "../route/neck.js";
 import { type ClearanceRules, Obstacles, obstacles } from "../route/obstacles.js";
 import { onClearPart } from "./ends.js";
+import { escapes } from "./escapes.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
 import { routePair } from "./pair.js";
 import { add, over, Routes } from "./routes.js";
@@ -16,7 +17,10 @@ import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec
 
 export function routeStep(board: BoardFile, given: RouteStepSpec, rules: ClearanceRules): RouteStepResult {
   const outline = boardOutline(board).box;
-  const spec = { ...given, areas: [...areasOn(board, outline, given.spared), ...(given.returns ?? [])] };
+  // Signals have ways of their own out of a chip, and may as well run past its other pins.
+  const isSupply = given.nets.every((net) => sizeOf(given, net).decoupled);
+  const returns = [...(given.returns ?? []), ...(isSupply ? escapes(board, given.nets) : [])];
+  const spec = { ...given, returns, areas: [...areasOn(board, outline, given.spared), ...returns] };
   const { routes: earlier, copper } = given.earlier ?? { routes: [], copper: [] };
   const movable = earlier.filter(({ connection }) => connection);
   const planesOf = planes(board, unique([...spec.nets, ...movable.map(({ net }) => net)]));
