@@ -56,7 +56,13 @@ export function* longChat(): Generator<EventBody> {
       };
     const files = ["amplifier.kicad_pcb"];
     yield { type: "DesignEdited", projectId: "project", threadId, files, summary: ["Routed VBUS"], checked: true };
-    const step = { commit: `end-${turn}`, parent: `base-${turn}`, toolId: null, files: [], tree: `tree-${turn + 1}` };
+    const step = {
+      commit: `end-${turn}`,
+      parent: `base-${turn}`,
+      toolId: null,
+      files: [{ path: files[0]!, status: "M" as const }],
+      tree: `tree-${turn + 1}`,
+    };
     yield { type: "StepRecorded", threadId, step, counts: { drc: [1, 0], open: [9, 8] } };
     yield { type: "DesignObserved", projectId: "project", tree: `tree-${turn + 1}` };
     yield { type: "TurnEnded", threadId, turnId, status: "completed" };

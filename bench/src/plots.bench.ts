@@ -20,7 +20,6 @@ export async function rows(): Promise<Row[]> {
     await page.goto(`${link}&s=simulate`);
     const press = (name: string) => page.getByRole("button", { name, exact: true }).click({ timeout: 120_000 });
     await press("New bench");
-    await press("Edit");
     await page.getByRole("tab", { name: "Text" }).click();
     await page.getByRole("textbox", { name: "Bench" }).fill(JSON.stringify(BENCH));
     await press("Save");

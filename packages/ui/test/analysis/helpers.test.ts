@@ -27,7 +27,7 @@ import {
 } from "../../src/lib/plot/smith.js";
 import { frequencyRange, signedMm } from "../../src/lib/rf/figures.js";
 import { bandPreset, bandRange, refList, rfNetsFirst, rfSubject } from "../../src/lib/rf/setups.js";
-import { benchEdit, editFor, startEdit, switchMode } from "../../src/lib/sim/bench-edit.js";
+import { benchEdit, editFor, startEdit, startNew, switchMode } from "../../src/lib/sim/bench-edit.js";
 import { type BenchInputs, defaultAnalysis } from "../../src/lib/sim/bench-form.js";
 import { measuresTable, opPointRows, shortCheckText } from "../../src/lib/sim/runs.js";
 import { celsius, junctionText } from "../../src/lib/sim/thermal.js";
@@ -148,6 +148,17 @@ describe("a bench's edit", () => {
       "Sweep: “2,2k”: write decimals with a point, and blanks between numbers",
     ],
   ])("refuses a form: %#", (change, error) => expect(edited(change)).toEqual({ ok: false, error }));
+
+  test("writes a new bench as text before its source has a net", () => {
+    const { mode, text } = switchMode(
+      startNew({ ...bench, elements: [] }, () => false),
+      "text",
+    );
+    expect({ mode, elements: JSON.parse(text).elements }).toMatchObject({
+      mode: "text",
+      elements: [{ id: "V1", pos: "" }],
+    });
+  });
 
   test.each([
     ["{", "Not valid JSON: "],

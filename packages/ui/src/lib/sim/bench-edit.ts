@@ -83,7 +83,7 @@ export function editedBench(state: BenchEditState): BenchFields | null {
 /** What can't be carried over stays in its mode, with the reason as its error. */
 export function switchMode(state: BenchEditState, mode: BenchEditState["mode"]): BenchEditState {
   if (mode === state.mode) return state;
-  const edit = benchEdit(state);
+  const edit = mode === "text" ? carried(state) : benchEdit(state);
   if (!edit.ok) return { ...state, error: edit.error };
   const bench = { ...state.base, ...edit.patch };
   if (mode === "text") return { ...state, mode, text: benchJson(bench), error: null };
@@ -91,6 +91,15 @@ export function switchMode(state: BenchEditState, mode: BenchEditState["mode"]):
   return form
     ? { ...state, mode, form, error: null }
     : { ...state, error: "A field has a shape that the form can’t show" };
+}
+
+/** The source that a new bench begins with needs no net yet to be written as text. */
+function carried(state: BenchEditState): Patched {
+  const { form, base } = state;
+  if (form.elements.every(({ pos }) => pos)) return benchEdit(state);
+  const named = form.elements.map((element) => ({ ...element, pos: element.pos || base.ground }));
+  const edit = benchEdit({ ...state, form: { ...form, elements: named } });
+  return edit.ok ? { ok: true, patch: { ...edit.patch, elements: fieldsToBench(form).elements } } : edit;
 }
 
 /** The text's fields may hold anything: writing the form back touches each of its texts. */
