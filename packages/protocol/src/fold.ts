@@ -3,7 +3,16 @@
 // does not exist is passed over. Where a field is read with care though its type promises it, a stored log may lack it.
 import { Copies } from "./copies.js";
 import { foldBrief, foldFabCard, foldLayout, foldSim, updateCard } from "./documents.js";
-import type { BeforeAfter, BoardCheckCounts, EventBody, HubEvent, OthersFile, Step, TurnUsage } from "./events.js";
+import type {
+  BeforeAfter,
+  BoardCheckCounts,
+  EventBody,
+  HubEvent,
+  OthersFile,
+  Step,
+  SwapView,
+  TurnUsage,
+} from "./events.js";
 import {
   type ById,
   type CommentRecord,
@@ -21,6 +30,7 @@ import {
   updateProject,
   updateThread,
 } from "./state.js";
+import { joined } from "./text.js";
 import type { SimRunSummary } from "./wire/sim.js";
 
 export const fold = (state: HubState, event: HubEvent): HubState => foldInto(state, event, new Copies());
@@ -345,12 +355,11 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           return withItem(countChecks(thread, event.counts, copies), item);
         });
       if (!before) return state;
-      const value = swap.from === swap.to && swap.fields.find(({ name }) => name === "Value")?.to;
       return inProject(event.projectId, (project) => ({
         ...project,
         swaps: copies.added(project.swaps, {
           ref: swap.ref,
-          to: value || swap.to,
+          to: newIn(swap),
           before,
           ...(after && { after }),
           files,
@@ -585,3 +594,10 @@ function closeComments(comments: readonly CommentRecord[], threadId: string, app
 /** The chat whose streaming reply ends with an event: the log has it now, or nothing more comes. */
 export const endedReply = (event: EventBody): string | null =>
   event.type === "MessageAdded" || event.type === "ToolStarted" || event.type === "TurnEnded" ? event.threadId : null;
+
+/** The symbol and the value that a replaced part has now, as far as they are new. Many parts are called as their symbol. */
+function newIn({ from, to, fields }: SwapView): string {
+  const value = fields.find((field) => field.name === "Value" && field.to !== field.from)?.to;
+  if (!value || to.endsWith(`:${value}`)) return to;
+  return joined([from !== to && to, value], ", ");
+}

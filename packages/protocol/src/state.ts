@@ -141,7 +141,7 @@ export interface PanelRecord {
 
 export interface ProjectSwap {
   ref: string;
-  /** The new symbol, or what the same one has for its value now. */
+  /** What is new of its symbol and its value. */
   to: string;
   before: string;
   after?: string;

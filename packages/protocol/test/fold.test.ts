@@ -208,14 +208,14 @@ describe("a chat", () => {
     ]);
   });
 
-  test("a part that keeps its symbol is replaced with its new value", () => {
+  test("a part is replaced with what is new of its symbol and its value", () => {
     const swaps = ["Device:C", "Device:R"].map((to): EventBody => {
       const lists = { refs: ["R1"], pins: [], newPins: [], errors: [], warnings: [], board: null };
       const fields = [{ name: "Value", from: "1k", to: "2k" }];
       const swap = { ...lists, ref: "R1", from: "Device:R", to, fields, footprint: { from: null, to: null } };
       return { type: "PartSwapped", projectId: "amp", threadId: null, swap, files: [], inDraft: false, before: "b" };
     });
-    expect(after(...swaps).project.swaps!.map(({ to }) => to)).toEqual(["Device:C", "2k"]);
+    expect(after(...swaps).project.swaps!.map(({ to }) => to)).toEqual(["Device:C, 2k", "2k"]);
   });
 
   test("a bench's run on staged changes is theirs until they close, and never the project's", () => {
