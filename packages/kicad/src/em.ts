@@ -2,6 +2,7 @@
 export {
   armReach,
   canRadiate,
+  EM_DETAIL,
   type EmAntennaSpec,
   type EmArm,
   emAntennaModel,

@@ -143,5 +143,5 @@ pcbnew.SaveBoard(sys.argv[1], board)
   const model = emAntennaModel(board, { footprint: "POLY", feed: "POLY.1", stack: stackOf(board), ground, band });
   expect(faults(model)).toEqual([]);
   expect(model.copper.map(({ role }) => role)).toContain("signal");
-  expect(model.copper.filter(({ layer }) => layer === "B.Cu").map(({ role }) => role)).toEqual(["ground"]);
+  expect(model.copper.filter(({ layer }) => layer === "B.Cu").map(({ role }) => role)).toEqual(["ground", "ground"]);
 });

@@ -307,7 +307,9 @@ test("an antenna in tracks has its board, its port down to the plane and an arm 
     "Plies with no copper between them in the region are modeled as one: 2 of 3",
     "Other copper inside the antenna's extent (13.75 × 1 mm): In1.Cu 2.5 mm² (18%), B.Cu 2.5 mm² (18%)",
   ]);
-  expect(antennaOf(monopole, { net: "ANT", margin: 2 }).leftOut).toContain("The board more than 2 mm from the antenna");
+  expect(antennaOf(monopole, { net: "ANT", margin: 2 }).leftOut).toContain(
+    "The copper's gaps and layers more than 2 mm from the antenna",
+  );
 });
 
 test("a net tie to ground is an inverted F's short, not its feed", () => {
@@ -327,7 +329,7 @@ test("away from an antenna, small pads and vias of other nets are left out, and 
     via("GND", "5 15"),
   ];
   const near = [part("R3", "18 8", ["A", "0 0"]), via("A", "18 8")];
-  const { copper, vias } = antennaOf([...monopole, ...far, ...near], { net: "ANT" });
+  const { copper, vias } = antennaOf([...monopole, ...far, ...near], { net: "ANT", margin: 20 });
   expect(copper.flatMap(({ source }) => (source.startsWith("R") ? source : []))).toEqual(["R2.1", "R3.1"]);
   expect(vias.map(({ net }) => net)).toEqual(["GND", "A"]);
 });
@@ -370,6 +372,30 @@ test.each([
   expect(corners.sort()).toEqual(foot);
 });
 
+test("between coplanar grounds a printed antenna's port takes its current to them, not far down to the ground below", () => {
+  const beside = [filled("GND", "F.Cu", "left", 0, 0, 19, 9.2), filled("GND", "F.Cu", "right", 0, 10.8, 19, 20)];
+  const feed = track("ANT", "8 10", "18 10", { width: 1 });
+  const items = [printed(part("AE1", "18 10", ["ANT", "0 0"])), feed, plane("B.Cu", 19), ...beside];
+  const { ports, vias } = antennaOf(items, { footprint: "AE1" });
+  expect(ports[0].wall).toEqual({ top: -0.4875, width: 2 });
+  expect(vias.filter(({ source }) => source === "AE1.1 port")).toHaveLength(2);
+});
+
+test.each([
+  [20, "Other copper keeps as far from AE1's as its footprint's drawing wants"],
+  [22.5, /^Copper on B.Cu comes within 0\.\d+ mm of AE1's at 2[23]\S*, 1[34]\S*, where .* wants 1/],
+])("copper up to %s mm is held against the area that an antenna's drawing crosses out", (edge, note) => {
+  const sides = ["2 -5) (end 12 5", "2 5) (end 12 -5"];
+  const crossed = sides.map((line) => `(fp_line (start ${line}) (stroke (width 0.1)) (layer "Dwgs.User"))`).join(" ");
+  const hook = ["0 0) (end 9 0", "9 0) (end 9 4", "9 4) (end 5 4"]
+    .map((line) => `(fp_line (start ${line}) (stroke (width 0.5)) (layer "F.Cu"))`)
+    .join(" ");
+  const antenna = part("AE1", "18 10", ["ANT", "0 0"]).replace(/\)$/, ` ${hook} ${crossed})`);
+  expect(antennaOf([antenna, plane("B.Cu", edge)], { footprint: "AE1" }).notes).toContainEqual(
+    typeof note === "string" ? note : expect.stringMatching(note),
+  );
+});
+
 test("without its matching part a footprint antenna is fed at that part's pad", () => {
   const whole = antennaOf(chip, { footprint: "AE1" });
   expect(whole).toMatchObject({ feed: "AE1.1", arm: null });
@@ -378,6 +404,7 @@ test("without its matching part a footprint antenna is fed at that part's pad", 
   expect(open.match).toEqual({ omit: ["L1"], port: "L1.2", net: "ANT", dropped: ["FEED"] });
   expect([...new Set(open.copper.map(({ source, role }) => `${source} ${role}`))]).toEqual([
     ...["track signal", "AE1.1 signal", "AE1.2 signal", "AE1 drawing signal", "L1.2 signal", "zone plane ground"],
+    "plate ground",
   ]);
   expect(open.left[0]).toBe(
     "The matching parts L1, open: the model is the antenna as the network sees it, with the port at L1.2; the copper on FEED is left out",
@@ -480,8 +507,8 @@ test("a port stands on the edge that faces away, not at a long pad's far end", (
 test("meshes and wavelengths", () => {
   const steps = [2.5e9, 5.85e9].map((stop) => antennaOf(monopole, { net: "ANT", band: { start: 2.4e9, stop } }).mesh);
   expect(steps).toMatchObject([
-    { max: 3, nearPly: 1.5 },
-    { max: 1.424, nearPly: 0.712 },
+    { max: 7.495, nearPly: 1.5 },
+    { max: 3.203, nearPly: 0.712 },
   ]);
   // Along an antenna's edges the steps grow with the wave, and with the copper's width
   const edges = (width: number, stop: number) => {

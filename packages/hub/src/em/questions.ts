@@ -5,7 +5,7 @@ import type { AntennaRequest, AntennaResult, FeedRequest } from "@gavrovesk/prot
 import { drawnSha } from "../design/drawn.js";
 import { antennaModelOverlay, rfOverlay } from "../sim/overlay.js";
 import type { RfRequest } from "../sim/rf.js";
-import { fittedAntenna, solvableAntenna } from "./antenna/fit.js";
+import { solvableAntenna } from "./antenna/fit.js";
 import { feedSections } from "./feed/sections.js";
 import { antennaAloneRequest, antennaKeepout } from "./keepout.js";
 import { networkOf } from "./match/network.js";
@@ -27,9 +27,8 @@ const QUESTIONS = {
 
   /** The copper is most of a model, and only meshing needs it. */
   antennaDrawn(board: BoardFile, request: AntennaRequest, withCopper: boolean) {
-    const { model, notes } = solvableAntenna(board, request);
+    const model = solvableAntenna(board, request);
     return {
-      notes,
       model: withCopper ? model : { ...model, copper: [] },
       overlay: antennaModelOverlay(board, model),
       keepout: antennaKeepout(board, model),
@@ -43,7 +42,7 @@ const QUESTIONS = {
   },
 
   view(board: BoardFile, { kind, request }: RfRequest) {
-    const model = kind === "feed" ? feedModel(board, request) : fittedAntenna(board, request).model;
+    const model = kind === "feed" ? feedModel(board, request) : antennaModel(board, request);
     return { view: modelView(model, null), region: model.region, ports: model.ports };
   },
 };

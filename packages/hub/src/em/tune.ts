@@ -25,14 +25,12 @@ import { ArmSolves, type Solved, TUNE_SOLVES } from "./tune/solves.js";
  */
 const SCATTER = 0.005;
 
-export async function antennaTune(board: SavedBoard, asked: TuneRequest, context: CheckContext): Promise<TuneResult> {
+export async function antennaTune(board: SavedBoard, request: TuneRequest, context: CheckContext): Promise<TuneResult> {
   const began = Date.now();
   const { track, env, runsDir } = context;
   track.step("model");
-  const f = checkedTarget(asked);
-  const { model, margin, notes: cut } = await board.ask("solvableAntenna", asked, 0);
-  // Its models are all of the same board, however long the arm.
-  const request = { ...asked, margin };
+  const f = checkedTarget(request);
+  const model = await board.ask("solvableAntenna", request, 0);
   const scatter = Math.round(SCATTER * f);
   const { net, band, tolerance = scatter } = request;
   const { tip, length, width, reach } = model.arm!;
@@ -52,7 +50,7 @@ export async function antennaTune(board: SavedBoard, asked: TuneRequest, context
       ...options,
       tolerance: (point) => Math.max(options.tolerance(point), least),
     }).catch((error: unknown) => {
-      throw withWayOut(error, { model, margin });
+      throw withWayOut(error, model, request);
     });
 
   const solvedAt = (best: TunePoint) => solves.all.find(({ point }) => point === best)!;
@@ -60,7 +58,7 @@ export async function antennaTune(board: SavedBoard, asked: TuneRequest, context
   context.onStage("Tuning: the arm as drawn");
   let search = await onCoarser(scatter);
   solves.finish("coarser");
-  const notes = [...cut, ...notesOf(model)];
+  const notes = notesOf(model);
   if (tolerance < scatter)
     notes.push(`Readings scatter by about ${mhz(scatter)} from mesh to mesh, more than the tolerance asked for`);
   let finerRanOut = false;

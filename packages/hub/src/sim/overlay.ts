@@ -17,10 +17,9 @@ import type { BoardOverlay, OverlayMark } from "@gavrovesk/protocol/overlay";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { AntennaRequest } from "@gavrovesk/protocol/wire/em";
-import { fittedAntenna } from "../em/antenna/fit.js";
 import { alongFeed, feedSections } from "../em/feed/sections.js";
 import { boardExtent } from "../em/keepout.js";
-import { type FeedModel, feedModel } from "../em/models.js";
+import { antennaModel, type FeedModel, feedModel } from "../em/models.js";
 import { type DrawnShape, drawShapes } from "../em/view.js";
 import { antennaRequestOf, rfSweep, unlessRefused } from "./rf.js";
 
@@ -61,7 +60,7 @@ export function antennaOverlay(board: BoardFile, setup: RfSetup): BoardOverlay |
   if (!antenna) return null;
   const bandless: AntennaRequest = { kind: "antenna", ...antenna, sweep: ANY_SWEEP, band: ANY_SWEEP };
   const request = unlessRefused(() => antennaRequestOf(setup)) ?? bandless;
-  return antennaModelOverlay(board, fittedAntenna(board, request).model);
+  return antennaModelOverlay(board, antennaModel(board, request));
 }
 
 /** Framed on the board: the region reaches far into the air round it. */

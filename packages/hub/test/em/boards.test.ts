@@ -1,6 +1,6 @@
 // What is found on a board without solving: a feed's cross-sections, an antenna's keepout, a matching network.
 
-import { fittedAntenna, solvableAntenna } from "@gavrovesk/hub/em/antenna/fit";
+import { solvableAntenna } from "@gavrovesk/hub/em/antenna/fit";
 import { feedSections } from "@gavrovesk/hub/em/feed/sections";
 import { antennaKeepout } from "@gavrovesk/hub/em/keepout";
 import { findNetwork } from "@gavrovesk/hub/em/match/network";
@@ -10,6 +10,7 @@ import { formatValue, parseValue } from "@gavrovesk/hub/em/match/values";
 import { antennaModel, feedModel } from "@gavrovesk/hub/em/models";
 import { type DrawnShape, drawShapes } from "@gavrovesk/hub/em/view";
 import { rfOverlay } from "@gavrovesk/hub/sim/overlay";
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import { circleRing } from "@gavrovesk/kicad/polyclip";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { MatchSlot } from "@gavrovesk/protocol/wire/em";
@@ -50,29 +51,29 @@ test("a feed is cut where ground begins beside it, and drawn with its sections a
   expect(rfOverlay(board, { ...setup, net: "NONE" })).toBeNull();
 });
 
-test("an antenna's model, also as it is drawn, takes in as much of the board as is solved soon", () => {
+test("an antenna's model has the whole board, which counts as one plate of ground away from the antenna", () => {
   const request = { kind: "antenna", net: "RF", feed: "U1.1", sweep, band: sweep } as const;
   const setup = { ...request, ends: ["U1.1", "U1.1"], margin: null, bands: [sweep] } as unknown as RfSetup;
-  const long = [STACKUP, '(gr_rect (start 0 0) (end 200 20) (layer "Edge.Cuts"))'];
+  const long = [STACKUP, '(gr_rect (start 0 0) (end 120 20) (layer "Edge.Cuts"))'];
   const dense = Array.from({ length: 560 }, (_, i) => {
-    const [x, y] = [25 + 1.2 * Math.floor(i / 4), [1, 4, 14, 17][i % 4]!];
+    const [x, y] = [25 + 0.6 * Math.floor(i / 4), [1, 4, 14, 17][i % 4]!];
     return track("GND", `${x} ${y}`, `${x} ${y + 2}`);
   });
-  const board = boardOf(...long, filled("GND", "In1.Cu", "plane", 0, 0, 200, 20), ...LINE, ...dense);
-  vi.stubEnv("GAVROVESK_EM_MAX_GB", "8");
-  const { model, margin, notes } = fittedAntenna(board, request);
-  expect(margin).toBeCloseTo(56.2, 1);
-  expect(notes).toEqual([
-    expect.stringMatching(/^The board is modeled up to 56.21 mm from the antenna: .* up to 74.95 mm$/),
-  ]);
-  // The board, not the air round it
-  expect(rfOverlay(board, setup)!.focus).toEqual({ x1: 0, y1: 0, x2: expect.closeTo(model.region.x2, 3), y2: 20 });
+  // Its far end has ground on another layer only.
+  const ground = [filled("GND", "In1.Cu", "plane", 0, 0, 80, 20), filled("GND", "B.Cu", "end", 25, 0, 118, 20)];
+  const board = boardOf(...long, ...ground, ...LINE, ...dense);
+  const { copper, vias, stats, left } = antennaModel(board, request);
+  const [plate, ...others] = copper.filter(({ source }) => source === "plate");
+  expect([plate!.layer, others]).toEqual(["In1.Cu", []]);
+  expect(boxOf(plate!.outer)).toEqual({ x1: 10.5, y1: -10, x2: 103, y2: 10 });
+  expect([stats.vertices < 500, vias.filter(({ source }) => source === "seam").length]).toEqual([true, 5]);
+  expect(left).toContainEqual(expect.stringMatching(/^The copper's gaps and layers more than 6 mm from the antenna/));
+  expect(rfOverlay(board, setup)!.focus).toEqual({ x1: 0, y1: 0, x2: 120, y2: 20 });
+
   vi.stubEnv("GAVROVESK_EM_MAX_GB", "2.2");
   expect(() => solvableAntenna(board, { ...request, margin: 70 })).toThrow(
-    /^The model of RF is too large to solve: its \d+ copper shapes would take over [\d,]+ tetrahedra, and 13,157 fit in Vesk's memory limit for a solve. A margin of 1\d mm is likely to fit/,
+    /^The model of RF is too large to solve: its \d+ copper shapes would take over [\d,]+ tetrahedra, and 13,157 fit in Vesk's memory limit for a solve. A margin of [1-3]\d mm is likely to fit/,
   );
-  // Beyond the board's edge a margin cuts nothing off.
-  expect(() => solvableAntenna(board, { ...request, margin: 900 })).toThrow(/A margin of [2-4]\d mm is likely to fit/);
   vi.stubEnv("GAVROVESK_EM_MAX_GB", "1");
   expect(() => solvableAntenna(board, request)).toThrow("Most of that is the antenna's own copper");
 });

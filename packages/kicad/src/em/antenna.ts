@@ -22,7 +22,18 @@ import { arcPoints, type CopperItem, copperItems, openEnds } from "../route/copp
 import { type BoardPad, copperOn, padsOf } from "../route/pads.js";
 import { boxHolds, fillHolds } from "../spatial.js";
 import { type ZoneInfo, zones } from "../zones.js";
-import { ALWAYS_LEFT, nearestFrom, outerEdge, type PadEdge, portAt, simplifiedNote } from "./feed.js";
+import { clearanceNote } from "./crossed.js";
+import {
+  ALWAYS_LEFT,
+  groundBeside,
+  JOINT,
+  nearestFrom,
+  outerEdge,
+  type PadEdge,
+  portAt,
+  simplifiedNote,
+  wallUnder,
+} from "./feed.js";
 import {
   Axes,
   barrel,
@@ -54,7 +65,9 @@ import {
   quarterWave,
   r6,
 } from "./model.js";
+import { plateBeyond } from "./plate.js";
 import {
+  type Barrel,
   type CopperSource,
   coveredCells,
   drawingRings,
@@ -74,7 +87,7 @@ export interface EmAntennaSpec {
   net?: string;
   /** The feed pad's name. With parts left out, the matching network's pad on the antenna's side. */
   feed?: string;
-  /** How much of the board is kept round the antenna, and how much air round that, in mm. */
+  /** How far round the antenna the board's copper is drawn in detail, and how much air there is round the board, in mm. */
   margin?: number;
   clearance?: number;
   tolerance?: number;
@@ -121,13 +134,12 @@ interface Match {
 }
 
 export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntennaModel {
-  const { tolerance = 0.005, ohms = 50 } = spec;
+  const { ohms = 50 } = spec;
   const label = spec.footprint ?? spec.net;
   if (label === undefined || (spec.footprint !== undefined && spec.net !== undefined))
     throw new EmModelError("Name the antenna: its footprint, or the net its tracks are on.");
   const quarter = quarterWave(spec.band.start);
-  // A board cut a quarter wave away would end where its ground's own current is: that moves the resonance by percents.
-  const { margin = 2 * quarter, clearance = quarter } = spec;
+  const { margin = EM_DETAIL, clearance = quarter } = spec;
   if (spec.footprint !== undefined) needFootprint(board, spec.footprint);
   const match = matchOf(board, spec);
   const members = membersOf(board, spec, match);
@@ -137,6 +149,8 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   const rings = antennaRings(board, spec, members);
   if (rings.length === 0) throw new EmModelError(`${label} has no copper on the board.`);
   const extent = boxOf(rings.flatMap(({ ring }) => ring));
+  const width = widthOf(rings);
+  const tolerance = spec.tolerance ?? Math.max(LEAST_TOLERANCE, width * ROUNDNESS);
   const antennaLayers = new Set(rings.map(({ layer }) => layer));
 
   // The feed pad, and the board round the antenna
@@ -147,7 +161,8 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   const feedLayers = copperOn(board, feed.pad.layers);
   const feedLayer = feedLayers.find((layer) => antennaLayers.has(layer)) ?? feedLayers[0];
   if (feedLayer === undefined) throw new EmModelError(`${feed.name} is on no copper layer.`);
-  const region = regionRound(extent, margin);
+  const reach = Math.max(REACH * quarter, margin);
+  const region = regionRound(extent, reach);
   const { part: modelled, outline, hasCutOuts } = modelledBoard(board, region, feed.pad.at);
   if (modelled === undefined) throw new EmModelError(`${label} is outside the board outline.`);
   const isCut = outline !== null && Math.abs(Math.abs(signedArea(modelled)) - Math.abs(signedArea(outline))) > 0.001;
@@ -172,19 +187,6 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
     skipPad: (ref, number, net) => members.isPassedOver(ref, number, net) || (isLine(net) && ref !== spec.footprint),
     skipFootprint: members.isOmitted,
   });
-  const drawn = new Set(cut.shapes.map(({ layer }) => layer));
-  const layers = heights.layers.filter(({ name }) => drawn.has(name)).map(roundedLayer);
-  const plies = merged(heights.plies.map(roundedPly), layers);
-  const [zTop, zBottom] = [Math.max(0, plies[0]?.top ?? 0), Math.min(0, plies[plies.length - 1]?.bottom ?? 0)];
-
-  const axes = new Axes(region);
-  const barrels = [...viaBarrels(items), ...cut.holesAt].flatMap((hole) => {
-    if (!pointIn(hole.at, modelled)) return [];
-    const own = hole.net !== null && hole.net === members.net;
-    const role = own ? "signal" : isGround(hole.net) ? "ground" : "other";
-    if (role === "other" && !boxHolds(near, hole.at)) return [];
-    return barrel(hole, heights.layers, [zTop, zBottom], role, axes) ?? [];
-  });
 
   // The port
   const copperAtFeed = rings.filter(({ layer }) => layer === feedLayer);
@@ -203,6 +205,33 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
         "the port runs from the feed pad down to a ground plane under it.",
     );
   }
+  const grounds = cut.shapes.filter(({ role }) => role === "ground");
+  const isOnBoth = (point: Point) =>
+    [feedLayer, below.name].every((name) => grounds.some((shape) => shape.layer === name && inShape(point, shape)));
+  const beside = groundBeside(edge, isOnBoth);
+
+  // What is drawn: the copper near the antenna, and the rest of the board as one plate
+  const least = quarterWave(spec.band.stop) * SMALL;
+  const others = cut.shapes.filter(({ role }) => role !== "signal");
+  const { plates, seam, detail } = plateBeyond(grow(extent, margin), others, ringBox(modelled), below.name, 3 * least);
+  const detailed = cut.shapes.flatMap((shape) => clipPolygon(shape, detail).map((part) => ({ ...shape, ...part })));
+  const drawn = new Set(detailed.map(({ layer }) => layer));
+  const layers = heights.layers.filter(({ name }) => drawn.has(name)).map(roundedLayer);
+  const plies = merged(heights.plies.map(roundedPly), layers);
+  const [zTop, zBottom] = [Math.max(0, plies[0]?.top ?? 0), Math.min(0, plies[plies.length - 1]?.bottom ?? 0)];
+  const axes = new Axes(region);
+  const holes = [...viaBarrels(items), ...cut.holesAt];
+  const joints = beside
+    .filter(({ at }) => holes.every((hole) => distance(hole.at, at) > hole.radius + 2 * JOINT))
+    .map(({ at }) => ({ at, radius: JOINT, net: null, source: `${feed.name} port`, span: [feedLayer, below.name] }));
+  const added: Barrel[] = [...joints, ...seam];
+  const barrels = [...holes, ...added].flatMap((hole) => {
+    if (!pointIn(hole.at, modelled) || !boxHolds(detail, hole.at)) return [];
+    const own = hole.net !== null && hole.net === members.net;
+    const role = own ? "signal" : isGround(hole.net) || added.includes(hole) ? "ground" : "other";
+    if (role === "other" && !boxHolds(near, hole.at)) return [];
+    return barrel(hole, heights.layers, [zTop, zBottom], role, axes) ?? [];
+  });
 
   // What to know of it
   const keepout = keepoutIn(extent, all, cut.shapes);
@@ -211,9 +240,10 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
     const counts = `${plies.length} of ${heights.plies.length}`;
     notes.push(`Plies with no copper between them in the region are modeled as one: ${counts}`);
   }
-  notes.push(keepoutNote(extent, keepout));
-  const least = quarterWave(spec.band.stop) * SMALL;
-  const copper = withoutSmall(cut.shapes, near, least).flatMap(axes.shapes);
+  const own = spec.footprint !== undefined && board.footprint(spec.footprint);
+  const outlines = rings.map(({ ring }) => ring);
+  notes.push((own && clearanceNote(board, own, outlines, others)) || keepoutNote(extent, keepout));
+  const copper = [...withoutSmall(detailed, near, least), ...plates].flatMap(axes.shapes);
   const vertices = copper.reduce((sum, shape) => sum + pointCount(shape), 0);
   if (vertices < cut.before)
     notes.push(
@@ -224,16 +254,18 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
       ...axes.shapes({ layer: feedLayer, net: line, role: "signal", source: feed.name, outer: foot, holes: [] }),
     );
 
-  const others = padsOf(board).filter(
+  const parts = padsOf(board).filter(
     ({ ref, at }) => ref !== spec.footprint && !members.isOmitted(ref) && pointIn(at, modelled),
   );
-  const refs = [...new Set(others.map(({ ref }) => ref))];
-  const left = leftOf(spec, match, refs, isCut ? margin : null);
+  const refs = [...new Set(parts.map(({ ref }) => ref))];
+  const left = leftOf(spec, match, refs, { detail: plates.length > 0 ? margin : null, board: isCut ? reach : null });
   const isFed =
     items.length < members.items.length || padsOf(board).some((p) => isLine(p.net) && p.ref !== spec.footprint);
   if (isFed) left.unshift([`The copper that feeds ${feed.name}`, `: the port stands in for ${line}`]);
   if (hasCutOuts) left.push(CUT_OUTS);
 
+  const port = portAt(feed.name, edge, heights.layers[from]!.z, below.z, ohms, axes);
+  const wall = wallUnder(port, beside);
   const { start, stop, points = 11 } = spec.band;
   const footprint = axes.ring(modelled);
   const around = grow(ringBox(footprint), clearance);
@@ -259,7 +291,7 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
     },
     copper,
     vias: barrels,
-    ports: [portAt(feed.name, edge, heights.layers[from]!.z, below.z, ohms, axes)],
+    ports: [{ ...port, ...(wall && { wall }) }],
     extent: { x1: upperLeft[0], y1: lowerRight[1], x2: lowerRight[0], y2: upperLeft[1] },
     keepout,
     ...(match && { match }),
@@ -275,7 +307,7 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
         modelled,
       ),
     },
-    mesh: { ...antennaMesh(stop, widthOf(rings)), ...spec.mesh },
+    mesh: { ...antennaMesh(stop, width), ...spec.mesh },
     band: { start, stop, points },
     farfield: { f: spec.farfield ?? (start + stop) / 2 },
     notes,
@@ -287,10 +319,22 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
       verticesBefore: cut.before,
       vias: barrels.length,
       area: signalArea(extent, antennaLayers, cut.shapes),
-      ...(isCut && { cutAt: r6(margin) }),
     },
   };
 }
+
+/**
+ * How far round an antenna the board's copper is drawn in detail, in mm, unless somebody asks for another margin. On a dense
+ * board twice as much moved the resonance by less than 0.1 MHz.
+ */
+export const EM_DETAIL = 6;
+
+/** How much of a board the model holds at most round the antenna, in quarters of a wave. */
+const REACH = 4;
+
+/** How far the outlines near an antenna may be off: in mm, and of its copper's width. Round ends have edges by the hundred. */
+const LEAST_TOLERANCE = 0.005;
+const ROUNDNESS = 1 / 25;
 
 /** How far outlines may be off, in mm, where the mesh is coarse. It closes no gap, and spares half the mesh of a full board. */
 const FAR_TOLERANCE = 0.05;
@@ -344,8 +388,13 @@ function matchOf(board: BoardFile, { omit = [], footprint, feed, ground }: EmAnt
   return { omit: refs, port: port.name, net, dropped };
 }
 
-/** What the model leaves out; `cutAt` is the margin when the board reaches beyond it. */
-function leftOf({ footprint }: EmAntennaSpec, match: Match | null, others: string[], cutAt: number | null): Left[] {
+/** What the model leaves out; `ends` is how far from the antenna the board's details and the board itself end, in mm. */
+function leftOf(
+  { footprint }: EmAntennaSpec,
+  match: Match | null,
+  others: string[],
+  ends: { detail: number | null; board: number | null },
+): Left[] {
   const left: Left[] = [];
   if (match) left.push(matchLeft(match));
   if (footprint !== undefined) left.push([`${footprint}'s body`, " (its copper is in the model)"]);
@@ -357,12 +406,12 @@ function leftOf({ footprint }: EmAntennaSpec, match: Match | null, others: strin
       " (their pads near the antenna are in the model)",
     ]);
   }
-  if (cutAt !== null) {
+  if (ends.detail !== null)
     left.push([
-      `The board more than ${fmt(cutAt)} mm from the antenna`,
-      ": its ground is part of the antenna, so a larger margin moves the result",
+      `The copper's gaps and layers more than ${fmt(ends.detail)} mm from the antenna`,
+      ": the rest of the board is in the model as one plate of ground",
     ]);
-  }
+  if (ends.board !== null) left.push([`The board more than ${fmt(ends.board)} mm from the antenna`]);
   left.push(["Anything round the board", " (enclosure, cables, battery, a hand): the board is modeled in free space"]);
   return left;
 }

@@ -525,7 +525,7 @@ function antipad({ at, shape, layers }: NetPad, onPad: string, ground: readonly 
 }
 
 /** In mm: the radius of what joins the grounds at a port, and how far from the port it is looked for. */
-const JOINT = 0.1;
+export const JOINT = 0.1;
 const BESIDE = 1;
 
 interface GroundBeside {
@@ -538,7 +538,7 @@ interface GroundBeside {
  * Where the ground beside a port is joined to the ground below it, as the connector or the IC there does. A coplanar
  * line's current returns beside it, and without that the port would add half a nanohenry.
  */
-function groundBeside(edge: PadEdge, isGround: (point: Point) => boolean): GroundBeside[] {
+export function groundBeside(edge: PadEdge, isGround: (point: Point) => boolean): GroundBeside[] {
   return SIDES.flatMap((side) => {
     const gap = groundGap(edge, side, BESIDE, isGround);
     if (gap === null || !isGround(besideEdge(edge, side, gap + 2 * JOINT))) return [];
@@ -553,7 +553,7 @@ const WALL_DEPTH = 1.5;
  * On a thick board a port that reached all the way down would take a coplanar line's current far from the ground that it
  * returns in, and read a line of 50 Ω as 46 to 49 Ω.
  */
-function wallUnder({ top, bottom, width }: EmPort, beside: readonly GroundBeside[]): EmPort["wall"] {
+export function wallUnder({ top, bottom, width }: EmPort, beside: readonly GroundBeside[]): EmPort["wall"] {
   const gaps = beside.map(({ gap }) => gap);
   const depth = WALL_DEPTH * mean(gaps);
   if (gaps.length < SIDES.length || Math.abs(top - bottom) < 1.5 * depth) return undefined;

@@ -84,8 +84,7 @@ export interface EmAntennaModel {
   notes: string[];
   left: string[];
   leftOut: string[];
-  /** `cutAt`: the board reaches beyond the model, which ends so far from the antenna. */
-  stats: EmStats & { area: number; cutAt?: number };
+  stats: EmStats & { area: number };
 }
 
 export type EmModel = EmFeedModel | EmAntennaModel;
@@ -221,17 +220,18 @@ const FINE_FOR = { quarter: 37.5, width: 0.4 };
 const COARSEST = 2;
 
 /**
- * Away from the antenna a twentieth of a wave in the board will do, at most 3 mm: the plies between poured grounds are
- * thin, and with smaller steps a board of four layers takes more memory than a laptop has. An antenna for longer waves has
- * far more edge, which is most of its mesh, and bears larger steps there as long as its copper is wide beside them.
+ * Away from the antenna an eighth of a wave in the board will do: the plies between poured grounds are thin, and with
+ * smaller steps a board of four layers takes more memory than a laptop has. An antenna for longer waves has far more edge,
+ * which is most of its mesh, and bears larger steps there as long as its copper is wide beside them.
  */
 export function antennaMesh(highest: number, width: number): EmMesh {
-  const step = Math.min(EM_ANTENNA_MESH.max, round3(quarterWave(highest) / 9));
+  const far = round3(quarterWave(highest) / 4);
+  const nearPly = Math.min(EM_ANTENNA_MESH.nearPly, round3(quarterWave(highest) / 18));
   const larger = Math.min(quarterWave(highest) / FINE_FOR.quarter, width / FINE_FOR.width, COARSEST);
   const [signal, edge, nearEdge] = (["signal", "edge", "nearEdge"] as const).map((size) =>
     round3(EM_ANTENNA_MESH[size] * Math.max(larger, 1)),
   ) as [number, number, number];
-  return { ...EM_ANTENNA_MESH, signal, edge, nearEdge, copper: step, max: step, nearPly: round3(step / 2) };
+  return { ...EM_ANTENNA_MESH, signal, edge, nearEdge, copper: far, max: far, nearPly };
 }
 
 /** The finer of an antenna's two meshes. */

@@ -1,7 +1,7 @@
 // How well an antenna is matched across its band and how it radiates, on its board in free space. It is solved on two
 // meshes, and how far its resonance moves between them is how far the answer can be trusted.
 
-import { type EmAntennaModel, emToBoard, quarterWave } from "@gavrovesk/kicad/em";
+import { type EmAntennaModel, emToBoard } from "@gavrovesk/kicad/em";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { antennaStatus, BOARD_SPREAD } from "@gavrovesk/protocol/sim";
 import { messageOf, percent } from "@gavrovesk/protocol/text";
@@ -21,12 +21,12 @@ import {
 import { failedAs, type RunnableAntenna, type SweepResult } from "../job.js";
 import { armAlong, boardExtent } from "../keepout.js";
 import { antennaLabel, finer, notesOf, runnable } from "../models.js";
-import { dB, gigabytes, mhz, mm, secondsSince, signed } from "../numbers.js";
+import { dB, gigabytes, mhz, secondsSince, signed } from "../numbers.js";
 import { centreOf } from "../requests.js";
 import { antennaAnswer } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
 import { nameOf } from "../view.js";
-import { OWN_MARGIN, withWayOut } from "./fit.js";
+import { withWayOut } from "./fit.js";
 import {
   antennaConvergence,
   bandOf,
@@ -46,9 +46,9 @@ export async function antennaCheck(
 ): Promise<AntennaResult> {
   const began = Date.now();
   context.track.step("model");
-  const { model, margin, notes: cut } = await board.ask("solvableAntenna", request);
+  const model = await board.ask("solvableAntenna", request);
   const { coarse, fine, notes } = await solveMeshes(runnable(model), context).catch((error: unknown) => {
-    throw withWayOut(error, { model, margin });
+    throw withWayOut(error, model, request);
   });
   const { result } = fine ?? coarse;
   const farfield = farFieldOf(result);
@@ -93,8 +93,8 @@ export async function antennaCheck(
     arm: arm?.changed ? { length: arm.length, changed: arm.changed } : null,
     meshes: [meshRecord(model, coarse), ...(fine ? [meshRecord(finer(model), fine)] : [])],
     keepout: model.keepout,
-    findings: [...findings(read, i === 0, arm !== null), ...nextStep(read, request, model)],
-    notes: [...cut, ...notesOf(model), ...notes],
+    findings: [...findings(read, i === 0, arm !== null), ...nextStep(read, model)],
+    notes: [...notesOf(model), ...notes],
     left: model.left,
     leftOut: model.leftOut,
     stack: stackUsed(model, model.assumed),
@@ -110,7 +110,7 @@ export async function antennaPlan(
   request: AntennaRequest,
   options: PlanOptions,
 ): Promise<AntennaPlan> {
-  const { model, overlay, keepout, notes } = await board.ask("antennaDrawn", request, options.env !== null);
+  const { model, overlay, keepout } = await board.ask("antennaDrawn", request, options.env !== null);
   const { box, arm, layers } = model;
   const [port] = model.ports;
   const { shapes, vertices, vias, area } = model.stats;
@@ -134,7 +134,7 @@ export async function antennaPlan(
     arm: arm && { length: arm.length, end: emToBoard(model, arm.tip), reach: arm.reach, along: armAlong(arm) },
     estimate: await estimate(runnable(model), options),
     limitGb: gigabytes(options.limitBytes),
-    notes: [...notes, ...notesOf(model)],
+    notes: notesOf(model),
     left: model.left,
     install: options.install,
     overlay,
@@ -199,17 +199,9 @@ function farFieldOf({ farfield }: SweepResult): FarField | null {
 /** What to do about a band that is missed. */
 function nextStep(
   { band, resonance }: Pick<AntennaResult, "band" | "resonance">,
-  { margin, sweep }: AntennaRequest,
-  { arm, feed, stats }: Pick<EmAntennaModel, "arm" | "feed" | "stats">,
+  { arm, feed }: Pick<EmAntennaModel, "arm" | "feed">,
 ): EmFinding[] {
   if (band.s11 <= -10) return [];
-  if (stats.cutAt !== undefined && margin !== undefined && margin < OWN_MARGIN * quarterWave(sweep.start))
-    return [
-      {
-        severity: "info",
-        text: `Next: run it without a margin. The board was cut ${mm(margin)} from the antenna, and its ground is part of the antenna: the whole board resonates elsewhere.`,
-      },
-    ];
   const centre = centreOf(band);
   const isSure = resonance.edge || Math.abs(resonance.f - centre) > BOARD_SPREAD * centre;
   const share = percent(BOARD_SPREAD);
@@ -253,9 +245,10 @@ function findings(
   } else if (f < band.start || f > band.stop) {
     const [side, is, cure] =
       f < centre ? ["below", "long", "a shorter arm raises it"] : ["above", "short", "a longer arm lowers it"];
+    const made = "its footprint's shape suits its maker's own board, and another ground or thickness moves it";
     add(
       "info",
-      `The resonance (${mhz(f)}) is ${mhz(Math.abs(f - centre))} ${side} the band's center (${mhz(centre)}): the antenna is electrically ${is}${hasArm ? `; ${cure}` : ""}.`,
+      `The resonance (${mhz(f)}) is ${mhz(Math.abs(f - centre))} ${side} the band's center (${mhz(centre)}): the antenna is electrically ${is}; ${hasArm ? cure : made}.`,
     );
   }
   if (!bandwidth) add("warning", `S11 does not reach −10 dB anywhere in the sweep (at best ${dB(resonance.s11)}).`);

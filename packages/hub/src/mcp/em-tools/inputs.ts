@@ -41,7 +41,7 @@ export const checkInput = z.object({
     .number()
     .optional()
     .describe(
-      "feed: copper kept round it, mm (default as far as its field reaches, at least 1.8); antenna: board and ground kept round it, mm (default half a wave at the sweep's start)",
+      "feed: copper kept round it, mm (default as far as its field reaches, at least 1.8); antenna: how far round it the board's copper is modeled in detail, mm (default 6); beyond it the whole board counts as one plate of ground",
     ),
 });
 

@@ -35,7 +35,7 @@ const tuneInput = z.object({
   feed: z.string().optional().describe("The feed pad; by default the antenna's one pad on its net"),
   sweep_mhz: sweepInput.optional().describe("Wide enough for the resonance to move in (2.4 GHz: about [2100, 2800])"),
   band_mhz: bandInput.optional().describe("The band that the antenna must cover; needed without a setup"),
-  margin: z.number().optional().describe("Board kept round the antenna, mm; default half a wave at the sweep's start"),
+  margin: z.number().optional().describe("As for em_run"),
   dimension: z.enum(["arm"]).optional().describe("What changes: the open arm (default)"),
   target: z.enum(["resonance", "band"]).optional().describe("Needed without a setup"),
   resonance_mhz: z.number().optional().describe('With target "resonance": where S11\'s minimum should be'),

@@ -31,7 +31,7 @@ export interface AntennaRequest {
   omit?: string[];
   sweep: FrequencySpan;
   band: NamedBand;
-  /** Board kept round the antenna. */
+  /** How far round the antenna the board is modelled in detail. */
   margin?: number;
 }
 

@@ -63,6 +63,7 @@ export function SubjectForm(props: SubjectProps) {
         />
       )}
       {kind === "feed" && net && <EndPads key={net} {...props} net={net} />}
+      {kind === "antenna" && !footprint && net && <FeedPad setup={setup} set={set} net={net} />}
       <Bands setup={setup} set={set} />
       <Collapsed label="More" state={useKept("rf more", false)}>
         <FieldView name="more">
@@ -81,9 +82,28 @@ export function SubjectForm(props: SubjectProps) {
   );
 }
 
-function EndPads({ setup, set, model, net }: SubjectProps & { net: string }) {
+const usePads = (net: string): string[] => {
   const nodes = useDesign().index?.nets.get(net)?.nodes ?? [];
-  const pads = model?.pads ?? nodes.map(({ ref, pin }) => `${ref}.${pin}`).sort(naturalOrder);
+  return nodes.map(({ ref, pin }) => `${ref}.${pin}`).sort(naturalOrder);
+};
+
+/** Where an antenna drawn in tracks is fed, when its net has several pads. */
+function FeedPad({ setup: { ends }, set, net }: FormProps & { net: string }) {
+  const pads = usePads(net);
+  if (pads.length < 2 && !ends) return null;
+  return (
+    <SelectField
+      label="Feed pad"
+      options={[{ value: "", label: "Auto" }, ...choices(ends?.[0] ?? null, pads)]}
+      value={ends?.[0] ?? ""}
+      onChange={(pad) => set(() => ({ ends: pad ? [pad, pad] : null }))}
+    />
+  );
+}
+
+function EndPads({ setup, set, model, net }: SubjectProps & { net: string }) {
+  const onNet = usePads(net);
+  const pads = model?.pads ?? onNet;
   const { value: pending, set: setPending } = useFieldTyped<string[] | null>(
     `ends on ${net}`,
     null,

@@ -1,0 +1,52 @@
+// The area round an antenna that its footprint's drawing crosses out. KiCad's library means "no copper here" by that, and
+// neither its zones nor its checks take notice.
+
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { type BoardFile, type FootprintInfo, onBoard } from "../board.js";
+import { child, glance } from "../cst.js";
+import { xy } from "../geometry.js";
+import { pointIn, type Ring } from "../polyclip.js";
+import { type EmShape, fmt } from "./model.js";
+import { drawings, ringGap, shapeGap } from "./region.js";
+
+const DRAWN_ON = new Set(["Dwgs.User"]);
+/** In mm. */
+const SAME = 1e-3;
+const TOO_CLOSE = 0.05;
+
+/** Whether other copper keeps as far from the antenna's as the drawing wants; null when nothing is crossed out. */
+export function clearanceNote(
+  board: BoardFile,
+  footprint: FootprintInfo,
+  antenna: readonly Ring[],
+  others: readonly EmShape[],
+): string | null {
+  const area = crossedOut(board, footprint);
+  if (!area) return null;
+  const found = antenna
+    .flat()
+    .filter((at) => pointIn(at, area))
+    .map((at) => {
+      const wanted = ringGap(at, area);
+      const close = others.filter((shape) => shapeGap(at, shape) < wanted - TOO_CLOSE);
+      return { at, wanted, close, gap: Math.min(...close.map((shape) => shapeGap(at, shape))) };
+    })
+    .filter(({ close }) => close.length > 0);
+  const ref = footprint.reference;
+  if (found.length === 0) return `Other copper keeps as far from ${ref}'s as its footprint's drawing wants`;
+  const { at, wanted, close, gap } = found.reduce((a, b) => (b.wanted - b.gap > a.wanted - a.gap ? b : a));
+  const layers = [...new Set(close.map(({ layer }) => layer))].join(" and ");
+  return `Copper on ${layers} comes within ${fmt(gap)} mm of ${ref}'s at ${at.map(fmt).join(", ")}, where its footprint's drawing wants ${fmt(wanted)} mm: that detunes the antenna`;
+}
+
+/** Two of the drawing's lines are its diagonals: they share their middle. */
+function crossedOut(board: BoardFile, { node, at, angle }: FootprintInfo): Ring | null {
+  const lines = drawings(board, glance(node), DRAWN_ON)
+    .filter(({ item }) => item.name === "fp_line")
+    .map(({ item }) => ["start", "end"].map((end) => onBoard(at, angle, xy(child(item, end)))) as [Point, Point]);
+  for (const [i, [a, b]] of lines.entries()) {
+    for (const [c, d] of lines.slice(i + 1))
+      if (distance([a[0] + b[0], a[1] + b[1]], [c[0] + d[0], c[1] + d[1]]) < SAME) return [a, c, b, d];
+  }
+  return null;
+}

@@ -1,0 +1,145 @@
+// The board far from an antenna. Its ground is part of the antenna, so none of it may be cut off; but its gaps and layers
+// there are not felt. The copper of all layers is drawn as one plate, which turns hundreds of shapes into a few.
+
+import { type Box, grow } from "@gavrovesk/protocol/box";
+import type { Point } from "@gavrovesk/protocol/point";
+import { type Ring, ringBox, ringInside, signedArea, simplifyRing } from "../polyclip.js";
+import { boxHolds } from "../spatial.js";
+import type { EmShape } from "./model.js";
+import { type Barrel, coveredCells, inShape } from "./region.js";
+
+/** How exact the plate's outline is, in mm. */
+const CELL = 0.5;
+/** It closes gaps of up to twice so many cells. */
+const CLOSED = 2;
+/** How far it reaches into the detailed part, whose ground it joins, in mm. */
+const OVERLAP = 1;
+/** A narrower rest of the board beyond the detailed part is drawn in detail too, in mm. */
+const REST = 4;
+/** The vias that join it to the other layers where the detailed part ends, in mm. */
+const SEAM = { pitch: 5, radius: 0.4 };
+
+export interface Plated {
+  /** On one layer. */
+  plates: EmShape[];
+  /** The vias that join them to the ground of the other layers. */
+  seam: Barrel[];
+  /** What is drawn as it is. */
+  detail: Box;
+}
+
+/** The copper of all layers outside a box. Plates and holes smaller than `least` are left out. */
+export function plateBeyond(box: Box, shapes: readonly EmShape[], board: Box, layer: string, least: number): Plated {
+  const detail = widened(box, board);
+  const plates = platesOf(shapes, board, grow(detail, -OVERLAP), layer, least);
+  // Nothing but crumbs may lie beyond.
+  if (plates.length === 0) return { plates, seam: [], detail: grow(board, OVERLAP) };
+  return { plates, seam: seamOf(plates, shapes, grow(detail, -OVERLAP / 2)), detail };
+}
+
+/** Over narrow rests of the board beyond it. */
+function widened({ x1, y1, x2, y2 }: Box, board: Box): Box {
+  const end = grow(board, OVERLAP);
+  return {
+    x1: x1 - board.x1 < REST ? end.x1 : x1,
+    y1: y1 - board.y1 < REST ? end.y1 : y1,
+    x2: board.x2 - x2 < REST ? end.x2 : x2,
+    y2: board.y2 - y2 < REST ? end.y2 : y2,
+  };
+}
+
+function platesOf(shapes: readonly EmShape[], board: Box, bare: Box, layer: string, least: number): EmShape[] {
+  const box = grow(board, CELL * (CLOSED + 1));
+  const place = ([i, j]: Point): Point => [box.x1 + i * CELL, box.y1 + j * CELL];
+  const cells = withoutGaps(coveredCells(box, CELL, shapes)).map((column, i) =>
+    column.map((cell, j) => (cell && !boxHolds(bare, place([i + 0.5, j + 0.5])) ? 1 : 0)),
+  );
+  const rings = ringsRound(cells)
+    .map((ring) => simplifyRing(ring.map(place), 0.8 * CELL))
+    .filter((ring) => {
+      const { x1, y1, x2, y2 } = ringBox(ring);
+      return Math.max(x2 - x1, y2 - y1) >= least;
+    });
+  const holes = rings.filter((ring) => signedArea(ring) < 0);
+  return rings
+    .filter((ring) => signedArea(ring) > 0)
+    .map((outer) => {
+      const own = holes.filter((hole) => ringInside(hole, outer));
+      return { layer, net: null, role: "ground", source: "plate", outer, holes: own };
+    });
+}
+
+function seamOf(plates: readonly EmShape[], shapes: readonly EmShape[], line: Box): Barrel[] {
+  const ground = shapes.filter(({ role }) => role === "ground");
+  return alongSides(line).flatMap((at) => {
+    const plate = plates.find((each) => inShape(at, each));
+    if (!plate) return [];
+    const span = new Set([plate, ...ground.filter((shape) => inShape(at, shape))].map(({ layer }) => layer));
+    return { at, radius: SEAM.radius, net: null, source: "seam", span: [...span] };
+  });
+}
+
+function alongSides({ x1, y1, x2, y2 }: Box): Point[] {
+  const between = (from: number, to: number) => {
+    const steps = Math.ceil((to - from) / SEAM.pitch);
+    return Array.from({ length: steps }, (_, i) => from + ((i + 0.5) * (to - from)) / steps);
+  };
+  return [
+    ...between(x1, x2).flatMap((x): Point[] => [
+      [x, y1],
+      [x, y2],
+    ]),
+    ...between(y1, y2).flatMap((y): Point[] => [
+      [x1, y],
+      [x2, y],
+    ]),
+  ];
+}
+
+// Cells, in columns
+
+/** First the copper grows over its gaps, then what is bare grows back as far. */
+function withoutGaps(cells: Uint8Array[]): Uint8Array[] {
+  let closed = cells;
+  for (const value of [1, 0]) for (let i = 0; i < CLOSED; i++) closed = spread(closed, value);
+  return closed;
+}
+
+/** Gives a value to all neighbours of the cells that have it. */
+function spread(cells: readonly Uint8Array[], value: number): Uint8Array[] {
+  const upright = cells.map((column) =>
+    column.map((cell, j) => (column[j - 1] === value || column[j + 1] === value ? value : cell)),
+  );
+  return upright.map((column, i) =>
+    column.map((cell, j) => (upright[i - 1]?.[j] === value || upright[i + 1]?.[j] === value ? value : cell)),
+  );
+}
+
+/** The outlines of the covered cells, in cells; those round a hole have a negative area. */
+function ringsRound(cells: readonly Uint8Array[]): Ring[] {
+  const ways = new Map<string, Point[]>();
+  const isBare = (i: number, j: number) => !cells[i]?.[j];
+  const go = (from: Point, to: Point) => {
+    const others = ways.get(String(from));
+    if (others) others.push(to);
+    else ways.set(String(from), [to]);
+  };
+  for (const [i, column] of cells.entries()) {
+    for (const [j, cell] of column.entries()) {
+      if (!cell) continue;
+      if (isBare(i, j - 1)) go([i, j], [i + 1, j]);
+      if (isBare(i + 1, j)) go([i + 1, j], [i + 1, j + 1]);
+      if (isBare(i, j + 1)) go([i + 1, j + 1], [i, j + 1]);
+      if (isBare(i - 1, j)) go([i, j + 1], [i, j]);
+    }
+  }
+  const rings: Ring[] = [];
+  for (const starts of ways.values()) {
+    while (starts.length > 0) {
+      const ring: Ring = [];
+      for (let at = starts.pop(); at; at = ways.get(String(at))!.pop()) ring.push(at);
+      rings.push(ring);
+    }
+  }
+  return rings;
+}
