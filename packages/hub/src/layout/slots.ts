@@ -22,6 +22,7 @@ import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { GROUND, ownName } from "./classify/names.js";
 import { cuts, fits, nearestSide, OUTWARDS, overlaps } from "./floorplan/boxes.js";
 import type { BoardSide } from "./model.js";
 
@@ -464,6 +465,9 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
   // A block's parts keep out of the others' ways; alone, a part goes where it is nearest.
   const stands = (other: FootprintInfo) => !ignore?.has(other.reference) && isWithin(outline, other.at);
   const isNear = ({ a }: Link) => distance(a, pin.at) < RADIUS;
+  const isLine = ({ at, net }: PadInfo) =>
+    !GROUND.test(ownName(net ?? "")) && ties.some(({ to, weight }) => to === at && weight === TIE_WEIGHT);
+  const cut = served.owner.pads.some(isLine) ? CUT_BY_PAIR : CUT;
   const links = within
     ? [...linksOf(parts, part, stands), ...waysOutOf(parts, part, served.owner, stands)].filter(isNear)
     : [];
@@ -496,7 +500,7 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
       let score = away + sum(lines);
       if (!slot || score < slot.score) {
         const line: Link = { a: pin.at, b: [at[0] + padX, at[1] + padY] };
-        score += CUT * links.filter((link) => isBarred(link, line, movedBox(ownPads, at))).length;
+        score += cut * links.filter((link) => isBarred(link, line, movedBox(ownPads, at))).length;
         const drawn = [line, ...joined.map(({ from: [x, y], to }): Link => ({ a: to, b: [at[0] + x, at[1] + y] }))];
         score += BEHIND * drawn.filter((each) => ownBoxes.some((pad) => leadsOver(each, movedBox(pad, at)))).length;
       }
@@ -519,6 +523,8 @@ const GIVES_WAY = 1.5;
 /** What it costs to stand in the line between two pads, if that is shorter than `LINK`, in mm. */
 const CUT = 1.5;
 const LINK = 12;
+/** The same for a part with two lines to its chip, as a crystal has: they must be short, and others go round it. */
+const CUT_BY_PAIR = 0.5;
 
 /** What a line costs that leads over another pad of its own part, in mm. */
 const BEHIND = 3;

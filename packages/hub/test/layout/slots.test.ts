@@ -173,6 +173,33 @@ describe("Places for one part", () => {
     expect([isBefore("NC"), isBefore("OUT")]).toEqual([true, false]);
   });
 
+  it("in a block, a crystal beside lines that need their ways out, neither of its own over another pad", () => {
+    const lines = [0, 1, 2, 3].map((i): [string, string, number] => [`IO${i}`, `${0.5 * i + 1} 0`, 0.3]);
+    const chip = part("U1", "20 25", ["XO", "0 0", 0.3], ["XI", "0.5 0", 0.3], ...lines, ["", "0 5", 0.3]);
+    const header = part("J1", "50 60", ...lines.map(([net], i): [string, string] => [net, `0 ${i * 2}`]));
+    const taken = part("C9", "18.5 23", ["X", "0 0"]);
+    const crystal = part(
+      "Y1",
+      "50 30",
+      ["XO", "-1.1 0.85"],
+      ["GND", "1.1 0.85"],
+      ["XI", "1.1 -0.85"],
+      ["GND", "-1.1 -0.85"],
+    );
+    const crowded = boardOf(edge, chip, header, taken, crystal);
+    const { at, rotation } = placeNear(crowded, "Y1", "U1.2", { gap: 1, within: { x1: 5, y1: 5, x2: 35, y2: 35 } });
+    const pads = ["1", "2", "3", "4"].map((pin) => padAfter(crowded.footprint("Y1")!, at, rotation, pin)!);
+    const over = [20, 20.5].flatMap((x, i) => {
+      const to = pads[2 * i]!;
+      const way = Array.from({ length: 100 }, (_, k) => [x + ((to[0] - x) * k) / 100, 25 + ((to[1] - 25) * k) / 100]);
+      return pads.filter(
+        (pad) => pad !== to && way.some(([u, v]) => Math.max(Math.abs(u! - pad[0]), Math.abs(v! - pad[1])) < 0.49),
+      );
+    });
+    expect(over).toEqual([]);
+    expect(Math.hypot(pads[2]![0] - 20.5, pads[2]![1] - 25)).toBeLessThan(5);
+  });
+
   it("in a block, with no line across another pin's way out", () => {
     const pins = part("U1", "20 20", ["EN", "0 0", 0.3], ["OUT", "0 0.5", 0.3], ["GND", "4 0", 0.3], ["", "4 4", 0.3]);
     // A wall leaves room beside and below the pins only.

@@ -254,11 +254,13 @@ function fitted(
 
   let best = tried(plain);
   const isFree = (ref: string) => !cores.has(ref);
+  // A crystal's place is at its chip, however large it is.
+  const mayGo = (ref: string) => isFree(ref) && !isCrystal(ref);
   const begun = best.outside.length > 0 && [...cores].reduce((made, [ref, spot]) => withPart(made, ref, spot), board);
   // The key part stays free to take the middle as long as it can: its small parts need room on all its sides.
   for (const first of [best.outside, refs]) {
     const packed =
-      begun && best.outside.length > 0 && packBulky(begun, first.filter(isFree), refs.filter(isFree), box, lead);
+      begun && best.outside.length > 0 && packBulky(begun, first.filter(mayGo), refs.filter(isFree), box, lead);
     if (!packed || packed.size === 0) continue;
     const other = tried(after(new Map([...cores, ...packed])));
     other.notes.push(`${name} is tight: ${[...packed.keys()].join(", ")} went in first, packed from one end.`);
@@ -346,10 +348,13 @@ class Placing {
     return new Map(most.flatMap((core) => [...core]));
   }
 
-  /** Where the lines of the region's key part lead, by their weight; its far corner where they lead nowhere. */
+  /** Where small parts need their room: at a key part that stands, else where the lines of one that waits lead. */
   lead(): Point {
     const key = this.members[0]?.anchor;
-    const pulls = key && this.#footprints.has(key) ? this.#pullsFor(key) : [];
+    const part = key ? this.#footprints.get(key) : undefined;
+    if (!key || !part) return [this.#box.x2, this.#box.y2];
+    if (this.#stands(key)) return part.at;
+    const pulls = this.#pullsFor(key);
     const weight = sum(pulls.map(({ w }) => w));
     const mean = (axis: 0 | 1) => sum(pulls.map(({ to, w }) => to[axis] * w)) / weight;
     return weight > 0 ? [mean(0), mean(1)] : [this.#box.x2, this.#box.y2];
@@ -665,9 +670,9 @@ class Placing {
 
   /** Where each of a part's nets goes: to parts that stay, else to the regions of those that are still to come. */
   #pullsFor(ref: string): Pull[] {
-    const { t } = this.shared;
+    const { t, rows } = this.shared;
     const feeder = this.#feederOf(ref);
-    return pinsOfPart(t, ref).flatMap(({ pin, net }): Pull | [] => {
+    const pulls = pinsOfPart(t, ref).flatMap(({ pin, net }): Pull | [] => {
       let others = t.on(net).filter((other) => other.ref !== ref);
       // A supply comes from one side, wherever else it goes.
       const feeding = others.filter((other) => other.ref === feeder);
@@ -682,6 +687,11 @@ class Placing {
       const mean = (axis: 0 | 1) => sum(targets.map((point) => point[axis])) / targets.length;
       return { pin, to: [mean(0), mean(1)], w: this.#weightOf(net) };
     });
+    // An antenna's feed must be short, however many other lines its chip has.
+    const isFeed = ({ pin }: Pull) =>
+      rows.some(({ kind, nets }) => kind === "rf" && nets.includes(t.pinsOf.get(ref)!.get(pin)!.net));
+    const others = sum(pulls.map((pull) => (isFeed(pull) ? 0 : pull.w)));
+    return pulls.map((pull) => (isFeed(pull) ? { ...pull, w: pull.w + others } : pull));
   }
 
   /** The pins that a part's line leads to, those behind waiting parts with two pads among them. */
