@@ -14,14 +14,29 @@ export function asListed(schema: z.ZodType): { "~standard": Standard } {
   const input: Standard["jsonSchema"]["input"] = (options) => inWords(standard.jsonSchema.input(options)) as Json;
   const validate: Standard["validate"] = async (value) => {
     const read = await standard.validate(value);
-    if (!read.issues || !isRecord(value)) return read;
+    if (!isRecord(value)) return read;
     const strange = Object.keys(value).filter((key) => !Object.hasOwn(fields, key));
+    if (!read.issues) {
+      if (strange.length > 0) ignored.set(read.value as object, { strange, fields: Object.keys(fields) });
+      return read;
+    }
     const renamed = await standard.validate(withMissing(fields, value, strange));
     if (!renamed.issues) return renamed;
     const unknown = strange.map((key) => ({ path: [key], message: "not a field of this tool" }));
     return { issues: [...read.issues.map((issue) => namingMissing(issue as z.core.$ZodIssue, value)), ...unknown] };
   };
   return { "~standard": { ...standard, validate, jsonSchema: { ...standard.jsonSchema, input } } };
+}
+
+/** By the input that a tool gets: the fields that its agent gave in vain, and those that there are. */
+const ignored = new WeakMap<object, { strange: string[]; fields: string[] }>();
+
+/** Says which fields of a call did nothing: their answer may be to another question than the one that was meant. */
+export function ignoredText(input: unknown): string | null {
+  const found = isRecord(input) && ignored.get(input);
+  if (!found) return null;
+  const { strange, fields } = found;
+  return `Ignored: ${strange.join(", ")}. This tool takes ${fields.join(", ") || "no input"}.`;
 }
 
 /** Agents call a bench, a case or a part as the neighbouring tools do: a lone strange field is then the missing one. */

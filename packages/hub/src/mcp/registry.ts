@@ -6,7 +6,7 @@ import type { z } from "zod";
 import { refusalOf } from "../hub/core.js";
 import type { Hub } from "../hub.js";
 import { fail } from "./answers.js";
-import { asListed } from "./listed.js";
+import { asListed, ignoredText } from "./listed.js";
 import { ON_DEMAND, TOOL_NAMES } from "./names.js";
 import { withPulse } from "./progress.js";
 
@@ -64,7 +64,10 @@ export function asChat(server: McpServer, { hub, threadId }: ToolContext): McpSe
     return register(name, listed, async (input, request) => {
       hub.usage().count(`tool.${name}`);
       try {
-        return await withPulse(request, () => hub.asChat(threadId, () => run(input, request)));
+        const answer = await withPulse(request, () => hub.asChat(threadId, () => run(input, request)));
+        const ignored = ignoredText(input);
+        if (ignored) (answer as CallToolResult).content.push({ type: "text", text: ignored });
+        return answer;
       } catch (error) {
         return fail(refusalOf(name, error));
       }

@@ -119,6 +119,7 @@ test("each tool says what it can't do without a KiCad project", async () => {
     ["view_get", {}, "The person has not had this project open in Vesk since the hub started."],
     ["comments_get", {}, "No open comments."],
     ["comments_get", { all: true }, "No comments on this design."],
+    ["comments_get", { state: "all" }, "No open comments.\nIgnored: state. This tool takes all."],
     ["comment_resolve", { id: "x" }, "✗ Comment not found."],
     [
       "next_steps",
