@@ -5,7 +5,7 @@ import { z } from "zod";
 import { profilePatchSchema } from "../fab/profile.js";
 import { fabs, sourcingNumber } from "../fab/registry.js";
 import type { Actor } from "../fab/service.js";
-import { text } from "./answers.js";
+import { fail, text } from "./answers.js";
 import { projectOf } from "./design.js";
 import { describeNotes, describeOutputs, describeProfile, paragraphs } from "./fab-tools/describe.js";
 import { READS, type Registration, type ToolContext, tool, WRITES } from "./registry.js";
@@ -70,10 +70,10 @@ const outputs = tool(
     description: [
       `Writes the order files for the board or its panel as the profile's fab wants them: Gerbers and Excellon drill files in a zip; the BOM, one line per part as the fab buys it (${boughtBy.join(", ")}: a part without it is left off); and the placement file with the fab's rotation corrections. On a panel every copy of a part is <ref>_<board>, the boards numbered from the top left.`,
       "Checks for assembled parts without a part number, parts on both sides, and schematic parts missing from the board. The answer includes the order notes, which also name each check and analysis of the design that failed or is out of date.",
-      "target: board, or panel (the saved panel, or the latest build that matches the board). panel: which of the two, only where a refusal names it and the person has chosen. folder: relative to the design's folder; default the fab's. leave_off: references not to assemble (DNP parts and parts excluded from BOM or placement are always left off). rotations: degrees to add, by footprint name or /pattern/, over the fab's rotation table when one is installed. remember: keep leave_off and rotations in .gavrovesk/fab.json.",
+      "target: board, or panel (the saved panel, or the latest build that matches the board); needed once there is a panel. panel: which of the two, only where a refusal names it and the person has chosen. folder: relative to the design's folder; default the fab's. leave_off: references not to assemble (DNP parts and parts excluded from BOM or placement are always left off). rotations: degrees to add, by footprint name or /pattern/, over the fab's rotation table when one is installed. remember: keep leave_off and rotations in .gavrovesk/fab.json.",
     ].join(" "),
     inputSchema: z.object({
-      target,
+      target: target.optional(),
       panel: z.enum(["saved", "build"]).optional(),
       folder: z.string().optional(),
       leave_off: z.array(z.string()).optional(),
@@ -82,8 +82,11 @@ const outputs = tool(
     }),
     annotations: WRITES,
   },
-  async (chat, { target, panel, folder, leave_off: leaveOff, rotations, remember }) => {
+  async (chat, { target: asked, panel, folder, leave_off: leaveOff, rotations, remember }) => {
     const { projectId, mode } = projectOf(chat);
+    const target = asked ?? (panel ? "panel" : "board");
+    if (!asked && !panel && (await hasPanel(chat, projectId)))
+      return fail("Name the target: the board alone, or its panel.");
     const by: Actor = { kind: "agent", threadId: chat.threadId, review: mode !== "direct" };
     const fab = await chat.hub.fab();
     if (remember) await fab.setSettings(projectId, { leaveOff, rotations });

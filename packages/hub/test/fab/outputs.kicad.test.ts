@@ -474,7 +474,7 @@ test("an agent's order files are a preview unless its chat may write", async () 
   const chatIn = (mode: "review" | "plan" | "direct") => chatOf(made, made.hub.createThread(made.projectId, { mode }));
   const before = await contents(made.root);
   for (const mode of ["review", "plan"] as const) {
-    const said = await (await chatIn(mode)).call("fab_outputs", { target: "board" });
+    const said = await (await chatIn(mode)).call("fab_outputs", {});
     expect(said).toMatch(
       /^# Order files for the board \(a preview in Vesk’s cache.*Not ready to order: .*- Order files: a preview in/s,
     );

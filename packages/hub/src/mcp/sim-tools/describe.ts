@@ -1,5 +1,6 @@
 // Benches and their runs as an agent reads them.
 
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { partsWithoutModel, reservations } from "@gavrovesk/protocol/sim/outcome";
@@ -15,7 +16,9 @@ export function describeRun(run: SimRunSummary, bench: Bench): string {
   const { ok, cached, engine, ms, x, vectors, sweep, generic, excluded, outside } = run;
   const isPartial = sweep?.points.some((point) => point.ok);
   const outcome = `${ok ? "ran" : isPartial ? "ran in part" : "did not run"}${cached ? " (from the cache)" : ""}`;
-  const others = excluded.filter(({ why }) => why !== NO_MODEL).map(({ ref, why }) => `${ref} (${why})`);
+  const others = [...groupBy(excluded, ({ why }) => why)].flatMap(([why, parts]) =>
+    why === NO_MODEL ? [] : `${parts.map(({ ref }) => ref).join(", ")} (${why})`,
+  );
   // A sweep's own id names no values.
   const kept = sweep ? sweep.points.find((point) => point.ok)?.run : run.id;
   return joined(
@@ -30,7 +33,7 @@ export function describeRun(run: SimRunSummary, bench: Bench): string {
       ...(sweep ? sweepTable(sweep, reservations(run)) : judgedTables(run)),
       generic.length > 0 && `Generic default models (not the parts’ own): ${generic.join(", ")}.`,
       withoutModels(partsWithoutModel(run)),
-      listed("Left out: ", others),
+      listed("Left out: ", others, "; "),
       outside > 0 && `${plural(outside, "part")} outside the bench’s scope.`,
       ...run.warnings.slice(0, WARNINGS).map((warning) => `Warning: ${warning}`),
     ],
