@@ -67,6 +67,7 @@ export function PartsStage(props: PartsStageProps) {
   const asked = [bom, health, libraries];
   const reading = asked.some(({ loading }) => loading);
   const { ended, begin } = useEnded(reading);
+  const isRead = ended && asked.every(({ error }) => error === null);
   const refresh = () => {
     for (const each of asked) each.refresh();
     begin();
@@ -89,7 +90,7 @@ export function PartsStage(props: PartsStageProps) {
               disabled={reading}
               onClick={refresh}
             >
-              {reading ? <Spinner /> : ended && <Icon c="ok" size={14} className="ok" />}
+              {reading ? <Spinner /> : isRead && <Icon c="ok" size={14} className="ok" />}
             </ToolButton>
             <ToolButton c="history" on={drawer.shown === "history"} onClick={() => drawer.toggle("history")} />
           </>
