@@ -2,6 +2,7 @@
 // both, so that signing out and in again comes back to the same place.
 
 import "./shell.css";
+import { entryOf } from "@gavrovesk/protocol/state";
 import { type CSSProperties, useMemo, useRef } from "react";
 import { DiagramContext } from "../chat/diagram-saver.js";
 import { useSnapshot } from "../client.js";
@@ -70,10 +71,11 @@ export function App() {
 }
 
 /** A failure that no view shows is told, with the way to the stage where it stands. */
-function useDeskContext({ place: { projectId, stage, navigate }, toasts, desk }: Shell) {
+function useDeskContext({ place: { state, projectId, stage, navigate }, toasts, desk }: Shell) {
   const tell = useStable((project: string | null, stage: StageId, error: string) => {
     const action = { label: `Open ${stageLabel(stage)}`, run: () => navigate({ project, stage }) };
-    toasts.show({ text: error, error: true, action });
+    const other = project !== projectId && entryOf(state.projects, project ?? "");
+    toasts.show({ text: other ? `${other.name}: ${error}` : error, error: true, action });
   });
   return useMemo(
     () => ({ desk, stage, onUnseen: (stage: StageId, error: string) => tell(projectId, stage, error) }),

@@ -14,7 +14,8 @@ export function useFolders({ navigate }: Place, pane: Pane, toasts: Toasts, brow
 
   const showOpenedProject = ({ projectId, designs }: { projectId: string; designs: number }) => {
     navigate({ project: projectId, stage: designs === 0 ? "brief" : "layout" });
-    if (designs === 0) toasts.show({ text: "", action: { label: "New Plan chat", run: pane.newPlanChat } });
+    const action = { label: "New Plan chat", run: pane.newPlanChat };
+    if (designs === 0) toasts.of(projectId).show({ text: "", action });
   };
   const add = async (root: string) => showOpenedProject(await client.request("project.add", { root }));
 

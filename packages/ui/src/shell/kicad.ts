@@ -31,7 +31,7 @@ export function useKicad(
   const watched = projectId && design && connected && can("kicad.openFiles") ? { projectId } : null;
   const { answer } = useAsk("kicad.openFiles", watched, { version: design?.pro, everyMs: OPEN_FILES_MS });
   const live = answer?.live ?? null;
-  useOnChange(answer?.files, () => projectId && answer && toasts.openInKicad(projectId, answer.files));
+  useOnChange(answer?.files, () => answer && toasts.openInKicad(answer.files));
 
   const inspectFirst = ({ parts: [ref], nets: [name] }: KicadSelection, inspect: Following["follow"]) => {
     if (ref) inspect({ kind: "part", ref }, "layout");

@@ -15,7 +15,6 @@ import type { ToastNote, Toasts } from "./toast.js";
 import type { DesignViews } from "./views.js";
 
 export interface Restore {
-  /** A toast outlives a change of project, so its action names the project that it is about. */
   projectId: string;
   commit: string;
   threadId?: string | null;
@@ -47,7 +46,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     if (!answer.ok) {
       const verb = undo ? "Undo" : after ? "Redo" : "Restore";
       const anyway = () => actions.runRestore({ ...wish, force: true });
-      return toasts.show(heldInKicad(projectId, answer.openInKicad, verb, anyway));
+      return toasts.show(heldInKicad(answer.openInKicad, verb, anyway));
     }
     views.showNow();
     const { files, before, left = [], unsure } = answer;
@@ -76,7 +75,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       const action = thread && undoAction(thread.projectId, answer, threadId);
       toasts.show({ ...outcome(text, answer, replayed), action });
     } else if ("openInKicad" in answer)
-      toasts.show(heldInKicad(thread?.projectId, answer.openInKicad, verb, again(true)));
+      toasts.show(heldInKicad(answer.openInKicad, verb, again(true)));
     else if ("again" in answer) {
       const action = { label: "View changes", run: () => views.showDraft(threadId) };
       toasts.show({ text: BLOCK_LABELS.changed, title: answer.again, error: true, action });
@@ -134,7 +133,6 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
 }
 
 function heldInKicad(
-  projectId: string | undefined,
   files: readonly string[],
   verb: keyof typeof GERUNDS,
   anyway: () => void,
@@ -144,7 +142,7 @@ function heldInKicad(
   return {
     text: `Open in KiCad: ${files.join(", ")}`,
     error: true,
-    held: { projectId, files },
+    held: files,
     action: { label: `${verb} anyway`, title, run: anyway },
   };
 }

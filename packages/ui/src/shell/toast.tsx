@@ -1,8 +1,9 @@
-// The shell's one toast: what happened out of sight, and why an action failed. Each replaces the last.
+// The shell's one toast: what happened out of sight, and why an action failed. Each replaces the last of its project. A note
+// shows only while the project in which its action began is open, so that its own action never changes another's files.
 
 import { messageOf } from "@gavrovesk/protocol/text";
-import { useLayoutEffect, useState } from "react";
-import { classes, Icon, IconButton, useActions, useOnChange } from "../kit.js";
+import { useLayoutEffect, useMemo, useState } from "react";
+import { classes, Icon, IconButton, useOnChange } from "../kit.js";
 import type { Place } from "./route.js";
 
 export interface ToastNote {
@@ -12,23 +13,40 @@ export interface ToastNote {
   error?: boolean;
   /** It goes when the person turns to another stage. */
   passing?: boolean;
-  /** It goes when KiCad has closed these files. */
-  held?: { projectId: string | undefined; files: readonly string[] };
+  /** It goes when KiCad has closed them all. */
+  held?: readonly string[];
   action?: { label: string; title?: string; run(): void };
 }
 
+/** Of one project. Whoever waits for an answer keeps those of the project where it asked. */
 export interface Toasts {
   show(note: ToastNote | null): void;
   /** Clears the toast, runs the action and shows what it throws. Answers whether it went through. */
   runToasted(action: () => unknown): Promise<boolean>;
-  /** Tells which files of a project KiCad has open now. */
-  openInKicad(projectId: string, files: readonly string[]): void;
+  /** Tells which files KiCad has open now. */
+  openInKicad(files: readonly string[]): void;
+  of(projectId: string): Toasts;
 }
 
-export function useToast({ stage, followed }: Pick<Place, "stage" | "followed">): [ToastNote | null, Toasts] {
-  const [note, show] = useState<ToastNote | null>(null);
+type Change = (now: ToastNote | null) => ToastNote | null;
+
+export function useToast(place: Pick<Place, "projectId" | "stage" | "followed">): [ToastNote | null, Toasts] {
+  const { projectId, stage, followed } = place;
+  const [notes, setNotes] = useState<ReadonlyMap<string | null, ToastNote | null>>(() => new Map());
+  const toasts = useMemo(() => {
+    const change = (project: string | null, next: Change) =>
+      setNotes((notes) => new Map(notes).set(project, next(notes.get(project) ?? null)));
+    return toastsOf(projectId, change);
+  }, [projectId]);
   // What failed on the stage that the person left is no news on the next one, where the note would only lie in the way.
-  useOnChange(stage, () => followed || show((now) => (now?.passing || (now?.error && !now.action) ? null : now)));
+  useOnChange(stage, () => followed || toasts.change((now) => (now?.passing || (now?.error && !now.action) ? null : now)));
+  useOnChange(toasts, () => () => toasts.change((now) => (now && stays(now) && !now.passing ? now : null)));
+  return [notes.get(projectId) ?? null, toasts];
+}
+
+function toastsOf(projectId: string | null, put: (project: string | null, next: Change) => void) {
+  const change = (next: Change) => put(projectId, next);
+  const show = (note: ToastNote | null) => change(() => note);
   const runToasted = async (action: () => unknown) => {
     show(null);
     try {
@@ -39,13 +57,12 @@ export function useToast({ stage, followed }: Pick<Place, "stage" | "followed">)
       return false;
     }
   };
-  const openInKicad = (projectId: string, files: readonly string[]) =>
-    show((now) => {
-      const isClosed = now?.held?.projectId === projectId && !now.held.files.some((file) => files.includes(file));
-      return isClosed ? null : now;
-    });
-  return [note, useActions<Toasts>({ show, runToasted, openInKicad })];
+  const openInKicad = (files: readonly string[]) =>
+    change((now) => (now?.held && !now.held.some((file) => files.includes(file)) ? null : now));
+  return { change, show, runToasted, openInKicad, of: (project: string): Toasts => toastsOf(project, put) };
 }
+
+const stays = ({ error, action }: ToastNote): boolean => Boolean(error || action);
 
 const SHOWN_MS = 5000;
 const MEASURE_MS = 200;
@@ -59,12 +76,12 @@ const IN_FOOT_PX = 7;
  */
 export function Toast({ note, onDismiss }: { note: ToastNote; onDismiss(): void }) {
   const { text, title, error, action } = note;
-  const stays = Boolean(error || action);
+  const lasts = stays(note);
   const [left, setLeft] = useState<number>();
   const [bottom, setBottom] = useState<number>();
 
   useOnChange(note, () => {
-    if (stays) return;
+    if (lasts) return;
     const timer = setTimeout(onDismiss, SHOWN_MS);
     return () => clearTimeout(timer);
   });
@@ -74,19 +91,19 @@ export function Toast({ note, onDismiss }: { note: ToastNote; onDismiss(): void 
     const measure = () => {
       const { box, onCanvas } = toastAnchor();
       setLeft(box && box.left + box.width / 2);
-      setBottom(box && innerHeight - box.bottom + (stays && !onCanvas ? IN_FOOT_PX : ABOVE_EDGE_PX));
+      setBottom(box && innerHeight - box.bottom + (lasts && !onCanvas ? IN_FOOT_PX : ABOVE_EDGE_PX));
     };
     measure();
     const timer = setInterval(measure, MEASURE_MS);
     return () => clearInterval(timer);
-  }, [stays]);
+  }, [lasts]);
 
   const act = () => {
     onDismiss();
     action?.run();
   };
   return (
-    <div className={classes("toast-place", stays && "stays")} style={{ left, bottom }}>
+    <div className={classes("toast-place", lasts && "stays")} style={{ left, bottom }}>
       <div className="toast" role={error ? "alert" : "status"}>
         {error && <Icon c="error" size={14} className="error" />}
         {text && <span title={title}>{text}</span>}

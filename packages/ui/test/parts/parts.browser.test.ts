@@ -38,7 +38,7 @@ function connections(sheet: string): string[] {
 }
 
 test("a part is replaced with every connection, and Undo brings back the same bytes", async () => {
-  const { page, root } = await openWorkbench({ root: demoWith("Device"), stage: "parts" });
+  const { page, ask, projectId, root } = await openWorkbench({ root: demoWith("Device"), stage: "parts" });
   const sheet = join(root, "ecc83-pp.kicad_sch");
   const design = () =>
     [".kicad_sch", ".kicad_pcb"].flatMap((end) => filesBelow(root, end)).map((file) => readFileSync(file, "utf8"));
@@ -91,7 +91,13 @@ test("a part is replaced with every connection, and Undo brings back the same by
   await drawer(page).getByRole("definition").getByText("47k").waitFor();
   expect(readFileSync(sheet, "utf8")).toContain('(lib_id "Device:R_US")');
   expect(connections(sheet)).toEqual(before.connections);
-  await button(page.locator(".toast"), "Undo").click();
+  // What the person no longer sees can't be undone by it.
+  const undo = button(page.locator(".toast"), "Undo");
+  const { projectId: other } = await ask("project.add", { root: copyOf("ecc83") });
+  await page.getByLabel("Project", { exact: true }).selectOption(other);
+  await undo.waitFor({ state: "detached" });
+  await page.getByLabel("Project", { exact: true }).selectOption(projectId);
+  await undo.click();
   await expect.poll(design).toEqual(before.design);
 });
 
