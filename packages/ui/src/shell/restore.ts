@@ -74,8 +74,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       const replayed = answer.replayed ? "Edits were reapplied to the current design and re-verified." : "";
       const action = thread && undoAction(thread.projectId, answer, threadId);
       toasts.show({ ...outcome(text, answer, replayed), action });
-    } else if ("openInKicad" in answer)
-      toasts.show(heldInKicad(answer.openInKicad, verb, again(true)));
+    } else if ("openInKicad" in answer) toasts.show(heldInKicad(answer.openInKicad, verb, again(true)));
     else if ("again" in answer) {
       const action = { label: "View changes", run: () => views.showDraft(threadId) };
       toasts.show({ text: BLOCK_LABELS.changed, title: answer.again, error: true, action });
@@ -132,11 +131,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
   return { restoring, approving: approvals > 0, ...actions };
 }
 
-function heldInKicad(
-  files: readonly string[],
-  verb: keyof typeof GERUNDS,
-  anyway: () => void,
-): ToastNote {
+function heldInKicad(files: readonly string[], verb: keyof typeof GERUNDS, anyway: () => void): ToastNote {
   const them = files.length > 1 ? "them" : "it";
   const title = `Save and close ${them} in KiCad before ${GERUNDS[verb]}; KiCad overwrites files when it saves.`;
   return {

@@ -39,7 +39,10 @@ export function useToast(place: Pick<Place, "projectId" | "stage" | "followed">)
     return toastsOf(projectId, change);
   }, [projectId]);
   // What failed on the stage that the person left is no news on the next one, where the note would only lie in the way.
-  useOnChange(stage, () => followed || toasts.change((now) => (now?.passing || (now?.error && !now.action) ? null : now)));
+  useOnChange(
+    stage,
+    () => followed || toasts.change((now) => (now?.passing || (now?.error && !now.action) ? null : now)),
+  );
   useOnChange(toasts, () => () => toasts.change((now) => (now && stays(now) && !now.passing ? now : null)));
   return [notes.get(projectId) ?? null, toasts];
 }
