@@ -59,7 +59,10 @@ export function Pairing({ pairing, addresses, busy, onPair, onHide }: PairingPro
             <span className="faint">At</span>
             <div>
               <code className="addresses">{addresses.join("\n")}</code>
-              <p className="small muted">Open one of these in the other device’s browser, and type the code there.</p>
+              <p className="small muted">
+                Open {addresses.length > 1 ? "one of these" : "this"} in the other device’s browser, and type the code
+                there.
+              </p>
             </div>
           </div>
         )}
