@@ -252,12 +252,18 @@ describe("Layers", () => {
     ]);
   });
 
-  it("need no fab's control for a bus that works with any impedance", () => {
-    const two = new BoardFile("amp.kicad_pcb", boardOf(OUTLINE).text.replace(/\(\d+ "In\d\.Cu" \w+\)/g, ""));
+  it("need no fab's control for a bus that works with any impedance, nor for a line as wide as its stackup wants", () => {
+    const ply = (name: string, type: string, more: string) => `(layer "${name}" (type "${type}") (thickness ${more}))`;
+    const core = ply("dielectric 1", "core", "0.2) (epsilon_r 4.3");
+    const stackup = `(setup (stackup ${ply("F.Cu", "copper", "0.035")} ${core} ${ply("B.Cu", "copper", "0.035")}))`;
+    const { text } = boardOf(OUTLINE, stackup);
+    const two = new BoardFile("amp.kicad_pcb", text.replace(/\(\d+ "In\d\.Cu" \w+\)/g, ""));
     const can = row("can", "diff", ["/CANH", "/CANL"], { ...ohms(120, "diff"), pairs: [["/CANH", "/CANL"]] });
     const said = (...classes: ClassRow[]) => check("layers", { board: two }, { classes }).said(201);
     expect(said(can)).toEqual(["skipped: No class needs controlled impedance."]);
     expect(said(can, row("rf", "rf", ["RF"], ohms(50))).join()).toMatch(/^error board: rf need/);
+    const wide = row("rf", "rf", ["RF"], { ...ohms(50), width: 0.37 });
+    expect(said(can, wide).join()).toMatch(/^info board: rf need/);
   });
 
   it("hold no copper on a layer that is gone; what pads name does not count", () => {
