@@ -221,6 +221,9 @@ test("the order files of a board that has no outline, is not fully routed, or be
       expect.stringMatching(/^The schematic has no part number for R1\./),
     ]),
   );
+  const small = '(gr_rect (start 0 0) (end 5 5) (stroke (width 0.1) (type solid)) (layer "Edge.Cuts"))';
+  writeFileSync(board, readFileSync(board, "utf8").replace(/\)\s*$/, `${small})`));
+  expect((await write(made)).findings.map(({ short }) => short)).toContain("Off the board: R1");
 });
 
 test("a panel is plotted as saved, else as built, and never when it is out of date", async () => {

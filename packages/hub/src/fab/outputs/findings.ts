@@ -110,6 +110,10 @@ export function* orderFindings(order: OrderReading, fab: Fab, leaveOff: readonly
     const text = "The board has no outline on Edge.Cuts: no fab can cut it. Draw one, and write the files again.";
     yield veskFinding("F-outputs", "outputs", "error", text, "No outline");
   }
+  if (order.outside.length > 0) {
+    const text = `Assembled outside the board’s outline: ${firstOf(order.outside)}. Place them on the board, or put them on the leave-off list.`;
+    yield veskFinding("F-outputs", "outputs", "error", text, `Off the board: ${fewOf(order.outside)}`);
+  }
   if (order.open.length > 0) {
     const nets = sortedNames(new Set(order.open));
     const text = `The board has ${plural(order.open.length, "unrouted connection")} by Vesk’s reading (${firstOf(nets)}).`;

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { isUnfilled, zones } from "@gavrovesk/kicad/zones";
 import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import type { RotationSource } from "@gavrovesk/protocol/orderfiles";
@@ -47,9 +48,10 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   refs: string[];
   /** What its assembled parts are bought by, by their references; but for those on the leave-off list. */
   numbers: Map<string, string>;
-  /** The net of each connection that is not routed, and whether there is an outline. A panel's are not looked for. */
+  /** The net of each connection that is not routed, whether there is an outline, and what is placed off it; not of a panel. */
   open: string[];
   outlined: boolean;
+  outside: string[];
   /** Whether the table of the fab's plugin was found. */
   table: boolean;
   bom: { csv: string; lines: number };
@@ -75,6 +77,7 @@ export async function readOrder(
     footprints.map(({ libId }) => libId),
   );
   const rules = [...given, ...(table?.rules ?? [])];
+  const outline = target === "board" ? boardOutline(board).box : null;
   const { bom, cpl, ...rest } = assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules, fab });
   return {
     ...rest,
@@ -93,7 +96,8 @@ export async function readOrder(
       ),
     ),
     open: target === "board" ? openConnections(board) : [],
-    outlined: target === "panel" || boardOutline(board).box !== null,
+    outlined: target === "panel" || outline !== null,
+    outside: cpl.flatMap(({ designator, x, y }) => (outline && !boxHolds(outline, [x, -y]) ? designator : [])),
     table: table !== null,
     bom: { csv: bomCsv(bom, fab), lines: bom.length },
     cpl: { csv: cplCsv(cpl, fab), rows: cpl.length },
