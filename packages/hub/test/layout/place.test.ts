@@ -274,6 +274,21 @@ it.each([2, 58])("turns a radio's pin past its match to the antenna at x %i", (x
   expect(placedIn(netlist, standing(parts, { AE1: `${x} 20` }), [12, 8, 48, 32])("L1", "FEED", "AE1")).toBeLessThan(14);
 });
 
+it("keeps an antenna's feed short, wherever the chip's other lines lead", () => {
+  const lines = [2, 3, 4, 5, 6, 7].map((pin) => [`N${pin}`, `U1.${pin} J1.${pin}`]);
+  const radio = { RF: "U1.1:LNA_IN L1.1", FEED: "L1.2 AE1.1", GND: "U1.8:GND:power_in AE1.2" };
+  const netlist = netlistOf({ ...radio, ...Object.fromEntries(lines) }, { AE1: { footprint: "RF_Antenna:A" } });
+  const header = part("J1", "57 36", ...[1, 2, 3, 4, 5, 6, 7].map((pin): Pad => [`N${pin}`, `0 ${pin / 2 - 4}`, 0.3]));
+  const parts = standing(
+    inARow(netlist, () => 0.8),
+    { AE1: "6 1.2" },
+  ).filter((text) => !text.includes('"J1"'));
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts, header) });
+  const { ops } = madeBy(blockOps(design, planOf({ regions }), modelsOf(netlist).rows, "r"));
+  expect(distance(ops.find(({ ref }) => ref === "U1")!.at as [number, number], [6, 1.2])).toBeLessThan(20);
+});
+
 it("keeps room at that side of a key part where its capacitor must be near", () => {
   const signals = [1, 2, 3, 4, 8, 9, 10, 11];
   const nets = { VDD: "U1.6:VDD:power_in C1.1", GND: "U1.12:GND:power_in C1.2" };

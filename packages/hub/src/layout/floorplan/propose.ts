@@ -25,8 +25,8 @@ const PIN = 20;
 /** Between the regions of a full board, in mm; else there is room for the copper that runs between blocks. */
 const LEAST_GAP = 0.5;
 
-/** How much dearer a plan with tight regions has to be taken for. */
-const TIGHTNESS = 1.25;
+/** How much dearer a plan with tight regions has to be taken for; the first room that goes is missed the least. */
+const TIGHTNESS = 0.25;
 /** The least room round a key part's pads, and how far its courtyard may reach beyond them, in mm. */
 const BESIDE = 4;
 const BORDER = 2;
@@ -35,8 +35,8 @@ type Regions = ReadonlyMap<Section, Box>;
 
 /** How a plan is tried. */
 interface Manner {
-  /** Whether regions get the room that lets parts be placed in any order. */
-  isRoomy: boolean;
+  /** The share that regions get of the room that lets parts be placed in any order, beyond what they need. */
+  ease: number;
   gap: number;
   largestFirst: boolean;
   /** The sections that come before all others. */
@@ -70,13 +70,14 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   const { channel } = rule("LW-517").params;
   const inManner = (manner: Manner): Tried => {
     const settled = settle(input, { usable, chords, edge, gap: manner.gap }, sections, manner);
-    const cost = costOf(settled, sections, input, manner) * (manner.isRoomy ? 1 : TIGHTNESS);
+    const cost = costOf(settled, sections, input, manner) * (1 + TIGHTNESS * (1 - manner.ease) ** 2);
     return { manner, settled, left: homeless(settled), cost };
   };
   const manners = [
-    { isRoomy: true, gap: channel },
-    { isRoomy: false, gap: channel },
-    { isRoomy: false, gap: LEAST_GAP },
+    { ease: 1, gap: channel },
+    { ease: 0.5, gap: channel },
+    { ease: 0, gap: channel },
+    { ease: 0, gap: LEAST_GAP },
   ].flatMap((manner) => [false, true].map((largestFirst): Manner => ({ ...manner, largestFirst, first: [] })));
   const tried: Tried[] = [];
   for (const manner of manners) {
@@ -153,7 +154,7 @@ function roundKey(
   regions: Regions,
   { parts, keepouts }: FloorInput,
   { usable, gap }: Floor,
-  { isRoomy }: Manner,
+  { ease }: Manner,
 ): Box | null {
   const pads = pinned.map((ref) => parts.get(ref)?.pads).find(Boolean);
   if (!pads) return null;
@@ -162,7 +163,7 @@ function roundKey(
   const widest = Math.ceil(least[1] + BORDER);
   const round = grow(pads, widest);
   const lost = sum(keepouts.flatMap((area) => (overlaps(area, round) ? areaOf(commonBox(area, round)) : [])));
-  const most = Math.ceil(marginFor(pads, 1 + (lost + (isRoomy ? comfort : need)) / areaOf(pads)));
+  const most = Math.ceil(marginFor(pads, 1 + (lost + need + ease * (comfort - need)) / areaOf(pads)));
   for (let margin = Math.max(most, widest, BESIDE); margin >= BESIDE; margin--) {
     const box = commonBox(grow(pads, margin), usable);
     if (!others.some((other) => overlaps(box, other))) return box;
@@ -196,13 +197,13 @@ function siteOf(
   sections: readonly Section[],
   regions: Regions,
   input: FloorInput,
-  { isRoomy, gap }: Manner,
+  { ease, gap }: Manner,
 ): Site {
   // A region that lies over its own connector has no room left beside it.
   const isOwn = (ref: string) => section.yards.has(ref) && !section.pinned.includes(ref);
   const others = [...input.parts].filter(([ref, { onBoard }]) => onBoard && !isOwn(ref));
   return {
-    need: isRoomy ? section.comfort : section.need,
+    need: section.need + ease * (section.comfort - section.need),
     least: section.least,
     obstacles: [
       ...[...regions.values()].map((region) => grow(region, gap)),

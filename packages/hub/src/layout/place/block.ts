@@ -512,21 +512,37 @@ class Placing {
     const { t, decoupling } = this.shared;
     const part = this.#footprints.get(ref)!;
     const taken = boxTaken(this.board, part);
-    // Another IC needs what is left in one piece.
-    if (!taken || this.members.some(({ anchor }) => anchor !== null && anchor !== ref && isIc(anchor))) return [];
+    if (!taken) return [];
     const isServed = (pin: NetPin) =>
       decoupling.some((each) => each.caps.length > 0 && each.pin.ref === ref && each.pin.pin === pin.pin);
     const isClocked = ({ net }: NetPin) =>
       !t.isGround(net) && !isSupply(t, net) && t.on(net).some((other) => isCrystal(other.ref));
-    const close = pinsOfPart(t, ref).flatMap((pin) => (isServed(pin) || isClocked(pin) ? pin.pin : []));
-    const sides = part.pads.flatMap((pad) => (close.includes(pad.number) ? nearestSide(padExtent(pad), taken) : []));
-    const withRoom = (everywhere: number, there: number): Box => {
+    const sidesOf = (isClose: (pin: NetPin) => boolean) => {
+      const close = pinsOfPart(t, ref).flatMap((pin) => (isClose(pin) ? pin.pin : []));
+      return part.pads.flatMap((pad) => (close.includes(pad.number) ? nearestSide(padExtent(pad), taken) : []));
+    };
+    const withRoom = (sides: readonly EdgeSide[], everywhere: number, there: number): Box => {
       const margin = (side: EdgeSide) => (sides.includes(side) ? there : everywhere);
       const { x1, y1, x2, y2 } = taken;
       return { x1: x1 - margin("left"), y1: y1 - margin("top"), x2: x2 + margin("right"), y2: y2 + margin("bottom") };
     };
     const deep = BESIDE + BEHIND;
-    return [withRoom(BESIDE, deep), withRoom(0, deep), withRoom(BESIDE, BESIDE), withRoom(0, BESIDE)];
+    // Another IC needs what is left in one piece, but an antenna's feed begins with its match.
+    if (this.members.some(({ anchor }) => anchor !== null && anchor !== ref && isIc(anchor))) {
+      const fed = sidesOf((pin) => this.#isFeed(pin.net));
+      return fed.length > 0 ? [withRoom(fed, 0, deep), withRoom(fed, 0, BESIDE)] : [];
+    }
+    const sides = sidesOf((pin) => isServed(pin) || isClocked(pin) || this.#isFeed(pin.net));
+    return [
+      withRoom(sides, BESIDE, deep),
+      withRoom(sides, 0, deep),
+      withRoom(sides, BESIDE, BESIDE),
+      withRoom(sides, 0, BESIDE),
+    ];
+  }
+
+  #isFeed(net: string): boolean {
+    return this.shared.rows.some(({ kind, nets }) => kind === "rf" && nets.includes(net));
   }
 
   #put(ref: string, spot: Spot): void {
@@ -670,7 +686,7 @@ class Placing {
 
   /** Where each of a part's nets goes: to parts that stay, else to the regions of those that are still to come. */
   #pullsFor(ref: string): Pull[] {
-    const { t, rows } = this.shared;
+    const { t } = this.shared;
     const feeder = this.#feederOf(ref);
     const pulls = pinsOfPart(t, ref).flatMap(({ pin, net }): Pull | [] => {
       let others = t.on(net).filter((other) => other.ref !== ref);
@@ -688,8 +704,7 @@ class Placing {
       return { pin, to: [mean(0), mean(1)], w: this.#weightOf(net) };
     });
     // An antenna's feed must be short, however many other lines its chip has.
-    const isFeed = ({ pin }: Pull) =>
-      rows.some(({ kind, nets }) => kind === "rf" && nets.includes(t.pinsOf.get(ref)!.get(pin)!.net));
+    const isFeed = ({ pin }: Pull) => this.#isFeed(t.pinsOf.get(ref)!.get(pin)!.net);
     const others = sum(pulls.map((pull) => (isFeed(pull) ? 0 : pull.w)));
     return pulls.map((pull) => (isFeed(pull) ? { ...pull, w: pull.w + others } : pull));
   }
