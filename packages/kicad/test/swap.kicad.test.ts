@@ -7,7 +7,7 @@ import { newProject } from "@gavrovesk/kicad/newproject";
 import { editSheet, type LibrarySymbolText, type SheetOp } from "@gavrovesk/kicad/ops";
 import { type PartPin, symbolForm } from "@gavrovesk/kicad/part";
 import { properties, SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
-import { checkCarry, type SwapRequest, swapSymbol } from "@gavrovesk/kicad/swap";
+import { checkCarry, planSwap, type SwapRequest, swapSymbol } from "@gavrovesk/kicad/swap";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { describe, expect, test } from "vitest";
 import { copyOf, kicadCli, kicadMajor, rounds, scratch } from "../../../testing/kicad.js";
@@ -305,6 +305,15 @@ test("keeping the symbol changes fields alone", () => {
     .replace('"Value" "X1"', '"Value" "OLD"')
     .replace(/\n\t\t\(property "MPN"[\s\S]*?\n\t\t\)/, "");
   expect(restored).toBe(before);
+
+  const sourced = drawn([
+    { ...place("Device:R", "R1", 101.6, 101.6), value: "2K2", fields: { MPN: "RES-2K2" } } as SheetOp,
+  ]);
+  const warned = (request: object) =>
+    planSwap(sourced.project, { ref: "R1", lib: "Device:R", ...request }, { library: new Map(), pinNets: new Map() })
+      .warnings;
+  expect(warned({ value: "10K" })).toEqual([expect.stringMatching(/^MPN kept as RES-2K2, the number of the 2K2 part/)]);
+  expect([{ footprint: "New:R" }, { value: "10K", fields: { MPN: "RES-10K" } }].flatMap(warned)).toEqual([]);
 });
 
 /** KiCad's electrical errors, by kind. */

@@ -77,6 +77,12 @@ export function mpnOf(fields: PartFields): string {
   return "";
 }
 
+/** The maker's number as "MPN", and those of distributors by their names. */
+export const partNumbers = (fields: PartFields): [name: string, number: string][] =>
+  [["MPN", mpnOf(fields)], ...DISTRIBUTORS.map(({ id }) => [id, distributorPart(fields, id)])].filter(
+    (each): each is [string, string] => each[1] !== "",
+  );
+
 export const isMpnField = (field: string): boolean =>
   MPN_FIELD_NAMES.some((name) => sameName(name) === sameName(field));
 

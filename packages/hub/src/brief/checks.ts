@@ -10,7 +10,5 @@ export {
   placedByValue,
   placedRefs,
   sameMpn,
-  sameValue,
-  valueNumber,
 } from "./checks/mpn.js";
 export { packageMount, packageSize } from "./checks/packages.js";

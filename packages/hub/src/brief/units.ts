@@ -4,6 +4,7 @@
 import { needText, specValue } from "@gavrovesk/protocol/brief";
 import type { CandidateSpec, FunctionNeed } from "@gavrovesk/protocol/brief/document";
 import type { NeedResult } from "@gavrovesk/protocol/brief/status";
+import { PREFIXES } from "@gavrovesk/protocol/partvalue";
 import { bracketed, labelled } from "@gavrovesk/protocol/text";
 
 export const checkNeeds = (needs: readonly FunctionNeed[], specs: readonly CandidateSpec[]): NeedResult[] =>
@@ -90,23 +91,6 @@ const BASES = new Map([
   ...["ohm", "ohms", "Ohm", "Ohms", "R", "\u2126"].map((written) => [written, OHM] as const),
   ...Object.entries({ degC: "°C", "℃": "°C", VDC: "V", Vdc: "V", "b/s": "bps" }),
 ]);
-
-/** Micro has three spellings: u, the micro sign and the Greek letter. */
-export const PREFIXES: ReadonlyMap<string, number> = new Map(
-  Object.entries({
-    p: 1e-12,
-    n: 1e-9,
-    u: 1e-6,
-    "\u00b5": 1e-6,
-    "\u03bc": 1e-6,
-    m: 1e-3,
-    k: 1e3,
-    K: 1e3,
-    M: 1e6,
-    G: 1e9,
-  }),
-);
-
 /** Null for a unit that is not known here. "m" alone is the metre. */
 export function parseUnit(written: string | null): ParsedUnit | null {
   const unit = written?.trim() ?? "";

@@ -8,6 +8,7 @@ import { entryOf } from "@gavrovesk/protocol/state";
 import type { HubStatus } from "@gavrovesk/protocol/wire/chats";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import { DesignPlots } from "../design/plot.js";
+import { noteNumbers } from "../fab/numbers.js";
 import type { Fab } from "../fab/registry.js";
 import { isCommitId, settingsChain } from "../history.js";
 import type { Hub } from "../hub.js";
@@ -19,7 +20,14 @@ import type { LayoutRecord } from "../layout/model.js";
 import type { LibraryIndex } from "../library/index.js";
 import { logFailure, projectName, push, requireProject } from "./core.js";
 
-export const netlists = (hub: Hub): NetlistCache => (hub.netlistCache ??= new NetlistCache(() => needKicad(hub)));
+export function netlists(hub: Hub): NetlistCache {
+  const { dataDir } = hub.opts;
+  const note = (root: string, netlist: Netlist) => {
+    const project = Object.values(hub.state.projects).find((one) => one.root === root);
+    if (dataDir && project) noteNumbers(dataDir, project.id, netlist);
+  };
+  return (hub.netlistCache ??= new NetlistCache(() => needKicad(hub), note));
+}
 export const glb = (hub: Hub): GlbCache => (hub.glbCache ??= new GlbCache(hub.glbDir, () => needKicad(hub)));
 export const plots = (hub: Hub): DesignPlots =>
   (hub.designPlots ??= new DesignPlots(join(dirname(hub.glbDir), "plots")));

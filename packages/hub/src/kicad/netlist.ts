@@ -25,11 +25,13 @@ interface Kept {
 
 export class NetlistCache {
   readonly #kicad: () => Promise<Kicad>;
+  readonly #onRead: (root: string, netlist: Netlist) => void;
   readonly #last = new Map<string, Kept>();
 
-  /** `kicad` tells which one reads the schematics now. */
-  constructor(kicad: () => Promise<Kicad>) {
+  /** `kicad` tells which one reads the schematics now; `onRead` is called with each netlist that is exported. */
+  constructor(kicad: () => Promise<Kicad>, onRead: (root: string, netlist: Netlist) => void = () => {}) {
     this.#kicad = kicad;
+    this.#onRead = onRead;
   }
 
   /** The netlist of a root schematic, by that KiCad or the one in use; exported again when a sheet of its hierarchy was touched. */
@@ -51,9 +53,12 @@ export class NetlistCache {
     }
     const kept: Kept = { files, stamp: text, settled, netlist: exportNetlist(kicad, root, sch, sheets) };
     this.#last.set(design, kept);
-    kept.netlist.catch(() => {
-      if (this.#last.get(design) === kept) this.#last.delete(design);
-    });
+    kept.netlist.then(
+      (netlist) => this.#onRead(root, netlist),
+      () => {
+        if (this.#last.get(design) === kept) this.#last.delete(design);
+      },
+    );
     return kept.netlist;
   }
 }

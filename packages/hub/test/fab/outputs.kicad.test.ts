@@ -226,6 +226,19 @@ test("the order files of a board that has no outline, is not fully routed, or be
   expect((await write(made)).findings.map(({ short }) => short)).toContain("Off the board: R1");
 });
 
+test("a number that stayed behind as its part's value changed is an error of the order", async () => {
+  const made = await stage(demo("ecc83"));
+  const board = await boardOf(made);
+  const sheet = board.replace(/pcb$/, "sch");
+  const number = (layer = "") => `(property "MPN" "RES-100K" (at 0 0 0) ${layer}) (property "Reference" "R3"`;
+  for (const [file, layer] of [[sheet], [board, '(layer "F.Fab")']] as const)
+    writeFileSync(file, readFileSync(file, "utf8").replace('(property "Reference" "R3"', number(layer)));
+  const outgrown = async () => (await write(made)).findings.filter(({ rule }) => rule === "F-number");
+  expect(await outgrown()).toEqual([]);
+  writeFileSync(sheet, readFileSync(sheet, "utf8").replace('"Value" "100K"', '"Value" "47K"'));
+  expect(await outgrown()).toMatchObject([{ severity: "error", short: "MPN of the old value: R3" }]);
+});
+
 test("a panel is plotted as saved, else as built, and never when it is out of date", async () => {
   const made = await stage({ ...demo("ecc83"), kicadRunning: async () => true });
   const built = join(scratch("build"), "built.kicad_pcb");

@@ -1,7 +1,8 @@
 // Forecasts a part swap, and turns one placed unit over to its new symbol. A part is one reference with all its units,
 // on every sheet that draws it; only the design's own sheets count, since a folder can hold several designs.
 
-import { SOURCING_FIELD } from "@gavrovesk/protocol/fabs";
+import { distributorOf, isMpnField, SOURCING_FIELD } from "@gavrovesk/protocol/fabs";
+import { isOutgrown } from "@gavrovesk/protocol/partvalue";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
 import type { TextEdit } from "../edit.js";
@@ -235,7 +236,9 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
     warnings.push(`Connect power input${supplies.length > 1 ? "s" : ""} ${supplies.map(pinLabel).join(", ")}.`);
   }
   warnings.push(...pins.notes);
-  if (lib !== from) warnings.push(...keptFields(properties(first.symbol), properties(newLib), fields, request));
+  const own = properties(first.symbol);
+  if (lib === from) warnings.push(...keptNumbers(own, fields, request));
+  else warnings.push(...keptFields(own, properties(newLib), fields, request));
 
   return {
     ref,
@@ -278,6 +281,16 @@ function unitErrors(
     }
   }
   return errors;
+}
+
+/** Warnings about numbers that would still buy the part with its old value. */
+function keptNumbers(own: ReadonlyMap<string, string>, changes: FieldChange[], { fields = {} }: SwapRequest): string[] {
+  const value = changes.find(({ name }) => name === "Value");
+  return [...own].flatMap(([name, number]) => {
+    if (!value || !(isMpnField(name) || distributorOf(name)) || Object.hasOwn(fields, name)) return [];
+    const isOld = isOutgrown(number, value.from ?? "", value.to ?? "");
+    return isOld ? `${name} kept as ${number}, the number of the ${value.from} part; set the new one's.` : [];
+  });
 }
 
 /** Warnings about fields that still speak of the old part. */

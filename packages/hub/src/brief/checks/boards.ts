@@ -5,10 +5,11 @@ import { distributorNumber, mpnBase, normMpn } from "@gavrovesk/protocol/brief";
 import type { Candidate } from "@gavrovesk/protocol/brief/document";
 import type { CandidateCheck, CheckNote, MatchGrade, UsedBoard } from "@gavrovesk/protocol/brief/status";
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
+import { sameValue, valueNumber } from "@gavrovesk/protocol/partvalue";
 import { bracketed, firstFew } from "@gavrovesk/protocol/text";
 import { canonical, relativeIn } from "../../paths.js";
 import { type CandidateCheckEnv, oncePerRead, type UsedRow } from "./env.js";
-import { LCSC_NUMBER, mouserPart, namesMpn, placedByValue, sameValue, valueNumber } from "./mpn.js";
+import { LCSC_NUMBER, mouserPart, namesMpn, placedByValue } from "./mpn.js";
 
 /** A part of an earlier board, and how it stands to the candidate. */
 export interface Use extends UsedRow {

@@ -8,7 +8,7 @@ import type { MatchGrade } from "@gavrovesk/protocol/brief/status";
 import { LCSC_FIELDS, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { PREFIXES } from "../units.js";
+import { sameValue, valueNumber } from "@gavrovesk/protocol/partvalue";
 
 export const LCSC_NUMBER = /^C\d{3,9}$/;
 
@@ -72,22 +72,6 @@ const wordsOf = (text: string) => text.trim().split(/\s+/);
 function spellings(text: string): string[] {
   const withMakers = (word: string | null): string[] => (word ? [word, ...withMakers(mouserPart(word))] : []);
   return [text.trim(), ...wordsOf(text)].flatMap(withMakers);
-}
-
-// Values
-
-/** "100nF", "4k7", "10 uF", "1%". */
-const VALUE_LIKE = /^(\d+)(?:[.,](\d+))?\s*(?:([pnu\u00b5\u03bcmkKMGR])(\d*))?\s*(?:[FH\u03a9VWA%]|ohms?|Hz)?$/;
-
-/** Null for a text that is no component value. */
-export function valueNumber(text: string): number | null {
-  const [, whole, fraction, prefix = "R", decimals] = VALUE_LIKE.exec(text.trim()) ?? [];
-  return whole === undefined ? null : Number(`${whole}.${fraction ?? (decimals || "0")}`) * (PREFIXES.get(prefix) ?? 1);
-}
-
-export function sameValue(a: string, b: string): boolean {
-  const [x, y] = [valueNumber(a), valueNumber(b)];
-  return x === null || y === null ? normMpn(a) === normMpn(b) : Math.abs(x - y) <= 1e-9 * Math.max(x, y);
 }
 
 const PASSIVE = /^Device:(?:R|C|L|CP|C_Polarized|FerriteBead)(?:_\w+)?$/;

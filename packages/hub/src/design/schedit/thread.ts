@@ -37,7 +37,7 @@ import {
   type SymbolOffer,
   takeSymbol,
 } from "../sheets.js";
-import { checkExpectations, netChanges, pinNets } from "./changes.js";
+import { checkExpectations, keptNumbers, netChanges, pinNets } from "./changes.js";
 import { followOn } from "./follow.js";
 import { judgeNets } from "./verdict.js";
 
@@ -101,6 +101,7 @@ export async function editAndJudge(
   const text = files.get(job.sheet) ?? read.project.sheet(job.sheet).text;
   const after = sheets.length === 0 || apart.size === 0 ? judged : await nameAgain(job, text, apart, hub);
   const written = apart.size === 0 ? now : await readNetlist(after);
+  summary.push(...keptNumbers(original, written));
   const board = sheets.length === 0 ? null : await follow(job.board, original, written);
   // of units that share a name, the netlist that tells them apart shows what changed
   const changes = apart.size === 0 ? netChanges(original, now) : netChanges(before, now);

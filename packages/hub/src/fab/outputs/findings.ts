@@ -2,13 +2,15 @@
 
 import { posix } from "node:path";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { sortedNames } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { isOutgrown } from "@gavrovesk/protocol/partvalue";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { PIECES } from "../../panel/tabs.js";
 import { partNumber } from "../assembly.js";
-import type { Fab } from "../registry.js";
+import type { GivenNumbers } from "../numbers.js";
+import { type Fab, sourcingLabel } from "../registry.js";
 import { fewOf, finding, firstOf, hasRule, veskFinding } from "../rules.js";
 import { FAB_PATH } from "../settings.js";
 import type { OrderReading } from "./jobs.js";
@@ -177,4 +179,32 @@ export function behindSchematic({ parts }: Netlist, numbers: ReadonlyMap<string,
       "Number only on the board",
     ),
   ].flat();
+}
+
+/** Those whose value has changed since they got the number that `ordered` has for them. */
+export function outgrownNumbers(
+  { parts }: Netlist,
+  ordered: ReadonlyMap<string, string>,
+  given: GivenNumbers,
+  fab: Fab,
+): FabFinding[] {
+  const label = sourcingLabel(fab);
+  const kept = parts.flatMap(({ ref, value }) => {
+    const [number = "", was = ""] = given.get(`${ref} ${label}`) ?? [];
+    return was && ordered.get(ref) === number && isOutgrown(number, was, value) ? { ref, value, number, was } : [];
+  });
+  const alike = groupBy(kept, ({ value, number, was }) => JSON.stringify([value, number, was]));
+  return [...alike.values()].map((same) => {
+    const { value, number, was } = same[0]!;
+    const refs = sortedNames(same.map(({ ref }) => ref));
+    const text = `Ordered as ${number}, the number from when the value was ${was}, but ${value} in the schematic: ${firstOf(refs)}.`;
+    const advice = `Correct the ${label} in the schematic, update the board from it, and write these files again.`;
+    return veskFinding(
+      "F-number",
+      "outputs",
+      "error",
+      `${text} ${advice}`,
+      `${label} of the old value: ${fewOf(refs)}`,
+    );
+  });
 }

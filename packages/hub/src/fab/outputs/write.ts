@@ -13,6 +13,7 @@ import { type Kicad, ofMajor } from "../../kicad/register.js";
 import { recheckPanel } from "../../panel/recheck.js";
 import { NO_BOARD } from "../../panel/source.js";
 import { named } from "../../threads.js";
+import { givenNumbers } from "../numbers.js";
 import { countFindings, veskFinding } from "../rules.js";
 import { FAB_PATH, fabSettingsOf, readSettingsFile } from "../settings.js";
 import { fabThread } from "../thread.js";
@@ -29,6 +30,7 @@ import {
   orderFindings,
   otherNumbers,
   otherPlots,
+  outgrownNumbers,
   panelOpen,
   UNSAVED,
 } from "./findings.js";
@@ -110,6 +112,7 @@ export async function writeOrderFiles(
     ...orderFindings(order, fab, leaveOff),
     ...(netlist ? notOnBoard(netlist, refs) : []),
     ...(netlist && !bare ? behindSchematic(netlist, order.numbers, fab) : []),
+    ...(netlist && !bare ? outgrownNumbers(netlist, order.numbers, givenNumbers(host.dataDir, projectId), fab) : []),
   ];
 
   const gerbers = { path: "gerber/", bytes: plotted.reduce((sum, { data }) => sum + data.length, 0) };

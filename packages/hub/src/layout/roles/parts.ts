@@ -1,7 +1,7 @@
 // What a part is, told from its reference, its symbol, its footprint and its value.
 
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { PREFIXES } from "../../brief/units.js";
+import { PREFIXES } from "@gavrovesk/protocol/partvalue";
 import { prefixOf } from "../classify/names.js";
 
 /** What tells a part; a footprint on a board has it, too. */

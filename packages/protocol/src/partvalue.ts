@@ -1,0 +1,77 @@
+// The values of parts, and whether a part number may still stand once the value has changed.
+
+import { normMpn } from "./brief.js";
+
+/** Micro has three spellings: u, the micro sign and the Greek letter. */
+export const PREFIXES: ReadonlyMap<string, number> = new Map(
+  Object.entries({
+    p: 1e-12,
+    n: 1e-9,
+    u: 1e-6,
+    "\u00b5": 1e-6,
+    "\u03bc": 1e-6,
+    m: 1e-3,
+    k: 1e3,
+    K: 1e3,
+    M: 1e6,
+    G: 1e9,
+  }),
+);
+
+/** "100nF", "4k7", "10 uF", "1%". */
+const VALUE_LIKE = /^(\d+)(?:[.,](\d+))?\s*(?:([pnu\u00b5\u03bcmkKMGR])(\d*))?\s*(?:[FH\u03a9VWA%]|ohms?|Hz)?$/;
+
+/** Null for a text that is no component value. */
+export function valueNumber(text: string): number | null {
+  const [, whole, fraction, prefix = "R", decimals] = VALUE_LIKE.exec(text.trim()) ?? [];
+  return whole === undefined ? null : Number(`${whole}.${fraction ?? (decimals || "0")}`) * (PREFIXES.get(prefix) ?? 1);
+}
+
+export function sameValue(a: string, b: string): boolean {
+  const [x, y] = [valueNumber(a), valueNumber(b)];
+  return x === null || y === null ? normMpn(a) === normMpn(b) : isClose(x, y);
+}
+
+const isClose = (a: number, b: number) => Math.abs(a - b) <= 1e-9 * Math.max(a, b);
+
+/**
+ * Whether a number that a part had with one value is hardly that of another: the value is a quantity, or the number names the
+ * old one. A number that names the new value stands: then the value was corrected.
+ */
+export function isOutgrown(number: string, was: string, now: string): boolean {
+  const [old, next] = [quantity(was), quantity(now)];
+  if (names(number, now)) return false;
+  return old !== null && next !== null ? !isClose(old, next) : names(number, was) && !sameValue(was, now);
+}
+
+/** Behind it may stand a tolerance or a voltage: "100n 50V", "10k/1%". */
+const quantity = (value: string) => valueNumber(value) ?? valueNumber(value.trim().split(/[\s/;]/)[0]!);
+
+function names(number: string, value: string): boolean {
+  const [text, amount] = [normMpn(number), quantity(value)];
+  if (amount === null) return value.trim().length > 3 && text.includes(normMpn(value));
+  return codesOf(amount).some((code) => new RegExp(`${code}(?!\\d*[1-9])`).test(text));
+}
+
+const LETTERS = { R: 1, K: 1e3, M: 1e6, P: 1e-12, N: 1e-9, U: 1e-6 };
+
+/** How makers write a value into their numbers: 2.2 kΩ as 2K2, 222 and 2201. */
+function codesOf(amount: number): string[] {
+  // Capacitors count in picofarads, inductors in microhenries.
+  const units = amount < 1e-3 ? [1e-12, 1e-6] : [1];
+  const letters = [...Object.entries(LETTERS), ...units.map((unit) => ["R", unit] as const)].flatMap(
+    ([letter, unit]) => {
+      const figures = Number((amount / unit).toPrecision(4));
+      const [whole, decimals = ""] = String(figures).split(".");
+      return figures >= 1 && figures < 1000 ? `${whole}${letter}${decimals}` : [];
+    },
+  );
+  const digits = units.flatMap((unit) =>
+    [2, 3].flatMap((count) => {
+      const [figures = "", exponent] = (amount / unit).toExponential(count - 1).split("e");
+      const zeros = Number(exponent) - count + 1;
+      return zeros >= 0 && zeros < 10 ? `${figures.replace(".", "")}${zeros}` : [];
+    }),
+  );
+  return [...letters, ...digits];
+}
