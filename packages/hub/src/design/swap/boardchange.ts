@@ -15,6 +15,8 @@ export interface BoardChangeInput {
   board: BoardFile;
   /** The swapped part's references. */
   refs: readonly string[];
+  /** Without a new symbol, only fields and the footprint can change. */
+  newSymbol: boolean;
   /** The footprint that the part ends with, and its library text when that was found. */
   fpTo: string | null;
   fpText: string | null;
@@ -68,7 +70,7 @@ export function netRenames(
 }
 
 export function boardChange(input: BoardChangeInput): BoardChange | { error: string } {
-  const { board, refs, fpTo, fpText, project } = input;
+  const { board, refs, newSymbol, fpTo, fpText, project } = input;
   const ops: BoardOp[] = [];
   const notes: string[] = [];
   const names = new Set(board.netNames());
@@ -85,8 +87,12 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
       }
       const pins = input.pins(ref);
       const netsFor = (pads: Iterable<string>) => new Map([...pads].map((pad) => [pad, pins.get(pad) ?? null]));
-      // A board may have a kept footprint from another library than the schematic says, and neither may be installed.
-      if (fpTo !== null && fpTo !== footprint.libId && (changed || fpText !== null)) {
+      // A board may have a kept footprint from another library than the schematic says. It stays, unless a new pin needs a
+      // pad that only the schematic's has.
+      const own = numberedPads(footprint);
+      const lacksPad =
+        newSymbol && fpText !== null && padNumbers(fpText).some((pad) => pins.has(pad) && !own.includes(pad));
+      if (fpTo !== null && fpTo !== footprint.libId && (changed || lacksPad)) {
         if (fpText === null)
           return {
             error: `Footprint ${fpTo} was not found in the project's or the installed libraries; the board cannot follow.`,
@@ -104,7 +110,7 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
           ...(flags && { flags }),
         });
       } else {
-        ops.push({ op: "set_pad_nets", ref, padNets: netsFor(numberedPads(footprint)) });
+        if (newSymbol) ops.push({ op: "set_pad_nets", ref, padNets: netsFor(own) });
         if (fields.size > 0) ops.push({ op: "set_fields", ref, fields });
       }
     }

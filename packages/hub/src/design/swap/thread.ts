@@ -239,6 +239,7 @@ async function changeBoard({ copy: { folder, design }, plan, footprint }: BoardJ
     ...wanted,
     board,
     refs: plan.refs,
+    newSymbol: plan.from !== plan.to,
     fpTo: footprint.id,
     fpText: footprint.text,
     fields: plan.fields,
