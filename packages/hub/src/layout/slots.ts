@@ -68,6 +68,8 @@ export interface SpotOptions extends Pick<SlotOptions, "gap" | "ignore"> {
   onBoard?: boolean;
   /** Further areas that the part keeps out of. */
   avoid?: readonly Box[];
+  /** Keeps the part's pads out of the short lines between others. */
+  offLines?: boolean;
   /** A box that is to be free together with the part's own, as the part lies now: others will stand there. */
   company?: Box;
   /** Takes the spot that leaves most of the region's length free, whatever pulls: from the corner that is farthest from this point. */
@@ -395,7 +397,7 @@ export function placeNear(board: BoardFile, ref: string, anchor: string, options
   } catch (failure) {
     const pull = pullTo(board, ref, anchor);
     const kept = { ...(ignore && { ignore }) };
-    const spot = pull && spotFor(board, ref, within, [pull], kept);
+    const spot = pull && spotFor(board, ref, within, [pull], { ...kept, offLines: true });
     if (spot) return spot;
     try {
       const { within: _region, ...anywhere } = options;
@@ -680,6 +682,8 @@ export function spotFor(
   beside.push(...[...keepouts, ...avoid].map((box) => ({ box, gap: 0 })));
   const behind = fromOtherSide(part, near, gap);
 
+  const isStanding = (other: FootprintInfo) => !ignore?.has(other.reference) && overlaps(padBox(other), region, LINK);
+  const lines = options.offLines ? linksOf(partsOf(board), part, isStanding) : [];
   const pads = new Map(part.pads.map(({ number, at }) => [number, offset(part.at, at)]));
   const centre: Point = [(region.x1 + region.x2) / 2, (region.y1 + region.y2) / 2];
   const isOnBoard = options.onBoard ? boardTest(board, part) : () => true;
@@ -688,6 +692,7 @@ export function spotFor(
     const angle = rotation - part.angle;
     const turned = (point: Point) => turn(offset(part.at, point), angle);
     const ownBox = boxOf(boxCorners(box).map(turned));
+    const ownPads = boxOf(boxCorners(padBox(part)).map(turned));
     const blockers = [...beside, ...behind(ownBox, turned)];
     const middle: Point = [(ownBox.x1 + ownBox.x2) / 2, (ownBox.y1 + ownBox.y2) / 2];
     const drawn = pulls.flatMap(({ pin, to, w }) => {
@@ -696,9 +701,11 @@ export function spotFor(
     });
     if (pulls.length === 0) drawn.push({ from: middle, to: centre, w: 1 });
     for (const [x, y] of clearPlaces(ownBox, region, SPOT_GRID, blockers)) {
-      const cost = pack
+      let cost = pack
         ? packingCost(movedBox(ownBox, [x, y]), region, pack)
         : drawn.reduce((sum, { from, to, w }) => sum + w * distance([x + from[0], y + from[1]], to), 0);
+      if (lines.length > 0 && (!best || cost < best.cost))
+        cost += CUT * lines.filter((line) => cuts(line, movedBox(ownPads, [x, y]))).length;
       if ((!best || cost < best.cost - SLACK) && isOnBoard(movedBox(ownBox, [x, y])))
         best = { at: [round3(x), round3(y)], rotation, distance: round3(cost), cost };
     }
