@@ -83,6 +83,8 @@ export interface PanelFacts {
   levels: Record<Edge, EdgeLevel[]>;
   items: NearEdgeItem[];
   overhang: Record<Edge, EdgeOverhang>;
+  /** How far the origins of parts on the board lie past it, by which KiKit takes them along. */
+  origins: EdgeOverhang;
   /** How far the silkscreen of parts reaches past each edge. */
   silk: Record<Edge, EdgeOverhang>;
   anchor: PanelAnchor | null;
@@ -120,6 +122,7 @@ export function panelFacts(board: BoardFile, name: string): PanelFacts {
     levels: forEdges((edge) => levelsOf(chords, things, box, middle, edge)),
     items,
     overhang: forEdges((edge) => overhangAt(items, edge)),
+    origins: originsPast(things, footprints, box),
     silk: silkPast(board, footprints, box),
     anchor: anchorOf(footprints, box, middle),
   };
@@ -324,6 +327,14 @@ function overhangOf(items: readonly Pick<NearEdgeItem, "ref" | "depth">[]): Edge
     mm: Math.max(0, ...past.map(({ depth }) => round2(-depth))),
     refs: [...new Set(past.map(({ ref }) => ref!))],
   };
+}
+
+function originsPast(things: readonly Thing[], footprints: readonly FootprintInfo[], outline: Box): EdgeOverhang {
+  const onBoard = new Set(things.filter(({ box }) => boxesMeet(outline, box)).map(({ ref }) => ref));
+  const depth = (at: Point) => Math.min(...EDGES.map((edge) => depthAt(outline, boxOf([at]), edge)));
+  return overhangOf(
+    footprints.flatMap(({ reference: ref, at }) => (onBoard.has(ref) ? { ref, depth: depth(at) } : [])),
+  );
 }
 
 const SILK: ReadonlySet<string> = new Set(["F.SilkS", "B.SilkS"]);

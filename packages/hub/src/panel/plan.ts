@@ -217,10 +217,14 @@ function facing({ edge, from, to }: PartPast, items: readonly NearEdgeItem[], li
 }
 
 /** How far past the outline KiKit is to take parts along. */
-function toleranceFor(out: Findings, { overhang }: PanelFacts, { sourceTolerance: set }: PanelSettings): number {
-  const reach = Math.max(...EDGES.map((edge) => overhang[edge].mm));
+function toleranceFor(
+  out: Findings,
+  { overhang, origins }: PanelFacts,
+  { sourceTolerance: set }: PanelSettings,
+): number {
+  const reach = Math.max(origins.mm, ...EDGES.map((edge) => overhang[edge].mm));
   const needed = Math.ceil(reach + 1);
-  if (set !== null && set < needed - 0.5)
+  if (set !== null && set < origins.mm)
     out.add(
       "F-source",
       "Parts beyond source tolerance",

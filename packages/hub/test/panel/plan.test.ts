@@ -107,7 +107,9 @@ it.each<[top: number, PanelPatch, string[]]>([
   [1, {}, ["J1 into next board (top)", "J2 into next board (bottom)"]],
   [0.9, {}, []],
   [0.9, { rails: { gap: 1 } }, ["J2 over rail (bottom)"]],
-  [0.9, { sourceTolerance: 1.4 }, ["Parts beyond source tolerance"]],
+  // J2's origin lies 0.5 mm past the edge.
+  [0.9, { sourceTolerance: 0.5 }, []],
+  [0.9, { sourceTolerance: 0.4 }, ["Parts beyond source tolerance"]],
 ])("judges parts %d and 1 mm past the edges with %j", (top, patch, wanted) => {
   const board = facts(part("J1", `20 ${0.5 - top}`, ["A", "0 0"]), part("J2", "20 30.5", ["A", "0 0"]));
   const { findings } = planPanel(board, settings(patch), JLC);
