@@ -4,6 +4,7 @@ export { waysOut } from "./steproute/ends.js";
 export {
   connections,
   coversAll,
+  isBlocked,
   type PairConnection,
   type Planes,
   pairConnections,
@@ -17,6 +18,7 @@ export { routeStep } from "./steproute/step.js";
 export type {
   ConnectionEnd,
   EarlierRoutes,
+  Ends,
   FailedConnection,
   FilledArea,
   NetSize,

@@ -442,6 +442,27 @@ test("a net's pads are joined to the track that leads past them, not to each oth
   expect(routed.map(({ length }) => length)).toEqual([5, 6]);
 });
 
+test("pieces of a net are linked elsewhere than where no way was found", () => {
+  const joint = (x: number) => `(segment (start ${x} 0) (end ${x} 8) (width 0.2) (layer "F.Cu") (net "A"))`;
+  const pads = [0, 4].flatMap((x, i) => [0, 8].map((y, j) => part(`U${i + 1 + 2 * j}`, x, y, ["A", 0, 0])));
+  const file = board(EDGE, ...pads, joint(0), joint(4));
+  const spec = step(["A"], {
+    blocked: new Map([
+      [
+        "A",
+        [
+          [
+            [4, 0],
+            [0, 0],
+          ],
+        ],
+      ],
+    ]),
+  });
+  const [link] = connections(file, spec, planes(file, ["A"]));
+  expect([link!.a.name, link!.b!.name]).toEqual(["U3.1", "U4.1"]);
+});
+
 test("a connection goes on from the via that somebody led a pad out to", () => {
   const out = '(segment (start 0 0) (end -2 0) (width 0.2) (layer "F.Cu") (net "A"))';
   const hanging = '(via (at -2 0) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net "A"))';

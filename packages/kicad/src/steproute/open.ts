@@ -94,7 +94,13 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
     const plane = planes.get(net);
     return plane
       ? toPlane(board, spec, { net, islands, plane })
-      : links(board, spec, net, islands, linksBetween(net, islands, byCopper(spec, net, islands)));
+      : links(
+          board,
+          spec,
+          net,
+          islands,
+          linksBetween(net, islands, elsewhere(spec, net, byCopper(spec, net, islands))),
+        );
   });
   const wanted = spec.cutOff ? open.filter(({ b }) => !b) : open;
   return wanted.sort(
@@ -121,9 +127,12 @@ function roundReturns(spec: RouteStepSpec, net: string): Apart | undefined {
   };
 }
 
-/** Whether tracks of a net may end on its copper beside its pads: an earlier one of the step's may move away. */
+/**
+ * Whether tracks of a net may end on its copper beside its pads: an earlier one of the step's may move away, and the nearest
+ * copper may be where no way was found.
+ */
 const endsOnCopper = (spec: RouteStepSpec, net: string): boolean =>
-  !sizeOf(spec, net).padsOnly && !spec.earlier?.routes.some((route) => route.net === net);
+  !sizeOf(spec, net).padsOnly && !spec.blocked?.has(net) && !spec.earlier?.routes.some((route) => route.net === net);
 
 /** Counts two pads as near as the copper that they are joined to, so that a net goes on from what is drawn of it. */
 function byCopper(spec: RouteStepSpec, net: string, islands: readonly NetItem[][]): Apart | undefined {
@@ -141,6 +150,23 @@ function byCopper(spec: RouteStepSpec, net: string, islands: readonly NetItem[][
     return Math.min(gap, (apart ?? distance)(a, b));
   };
 }
+
+/** How near to the ends of a blocked link another one's are blocked like them, in mm. */
+const BLOCKED = 5;
+/** How much longer a link may be that leads round it, in mm. */
+const ELSEWHERE = 30;
+
+/** Whether a link is one that found no way, or lies beside one. */
+export const isBlocked = ({ blocked }: RouteStepSpec, net: string, a: Point, b: Point): boolean =>
+  (blocked?.get(net) ?? []).some(([from, to]) =>
+    [
+      [a, b],
+      [b, a],
+    ].some(([one, other]) => distance(one!, from) <= BLOCKED && distance(other!, to) <= BLOCKED),
+  );
+
+const elsewhere = (spec: RouteStepSpec, net: string, apart: Apart = distance): Apart =>
+  spec.blocked?.has(net) ? (a, b) => apart(a, b) + (isBlocked(spec, net, a, b) ? ELSEWHERE : 0) : apart;
 
 /** The connections for links between pads, each where the pieces that it joins are nearest. */
 function links(

@@ -54,6 +54,8 @@ const PRICE = 10;
 const MOST_PRICE = 240;
 /** How many routes one connection may have drawn, itself among them. */
 const MOST_TRIES = 60;
+/** How many states it may take: what can be drawn so nearly always needs less than a million. */
+const MOST_STATES = 4_000_000;
 /** How many obstacles of a failed connection are named. */
 const MOST_NAMED = 5;
 /** A step that has looked at so many states takes up nothing more: it would run out of its time, and draw nothing at all. */
@@ -70,7 +72,8 @@ export function drawMissing(work: Work, i: number): FailedConnection | null {
   const near = closing.size > 0 ? [...closing.values()].slice(0, MOST_NAMED) : found.obstacles;
   const nets = [...closing.keys()].filter((net) => net !== null);
   const failed = { net, from: a.name, to: b?.name ?? `the ${net} plane`, why: found.why, obstacles: near };
-  return { ...failed, ...(nets.length > 0 && { closedBy: nets }) };
+  const isLink = b !== undefined && !b.onto && !sizeOf(work.spec, net).padsOnly;
+  return { ...failed, ...(nets.length > 0 && { closedBy: nets }), ...(isLink && { ends: [a.at, b.at] }) };
 }
 
 function search(
@@ -162,8 +165,9 @@ function takeUp(work: Work, i: number): boolean {
   if (routes.inOrder().every(([, { net }]) => net === connections[i]!.net)) return false;
   const taken = new Map<number, number>();
   const waiting = [i];
+  const enough = Math.min(ENOUGH, work.states + MOST_STATES);
   const isDrawn = routes.attempt(() => {
-    for (let tries = 0; waiting.length > 0 && tries < MOST_TRIES && work.states < ENOUGH; tries++) {
+    for (let tries = 0; waiting.length > 0 && tries < MOST_TRIES && work.states < enough; tries++) {
       const j = waiting[0]!;
       const connection = connections[j]!.orDrop ? dropOf(connections[j]!) : connections[j]!;
       const others = routes.inOrder().filter(([, { net }]) => net !== connection.net);

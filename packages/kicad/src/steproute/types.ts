@@ -38,6 +38,8 @@ export interface RouteStepSpec {
   neck?: number;
   /** The most states that one search may look at. */
   budget?: number;
+  /** By net, the ends of links that found no way: its pieces are linked elsewhere, if they can be. */
+  blocked?: ReadonlyMap<string, readonly Ends[]>;
   /** Nets that an earlier try has cut apart: its ways go far round their fills, planes too. */
   spared?: readonly string[];
   /** What the step has on the board already, which may be drawn again in other ways. */
@@ -47,6 +49,8 @@ export interface RouteStepSpec {
   /** What the step router finds on the board: the filled areas that tracks go round. */
   areas?: readonly FilledArea[];
 }
+
+export type Ends = readonly [from: Point, to: Point];
 
 export interface EarlierRoutes {
   /** Those without a connection stay as they are. */
@@ -183,6 +187,8 @@ export interface FailedConnection {
   obstacles: string[];
   /** The nets whose tracks close its way. */
   closedBy?: string[];
+  /** Where it would begin and end, if its pieces may be linked elsewhere, too. */
+  ends?: Ends;
 }
 
 export interface RouteStepResult {

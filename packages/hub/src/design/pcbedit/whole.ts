@@ -11,13 +11,15 @@ import {
   coversAll,
   cutsBy,
   type EarlierRoutes,
+  type Ends,
   type FailedConnection,
+  isBlocked,
   planes,
   type RoutedConnection,
   type RouteStepResult,
   type RouteStepSpec,
 } from "@gavrovesk/kicad/steproute";
-import { unique } from "@gavrovesk/protocol/lists";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { plural } from "@gavrovesk/protocol/text";
 
 export interface Tools {
@@ -61,6 +63,7 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
   const all: RouteStepResult = { routed: [], failed: [], ripped: 0, states: 0 };
   const reasons = new Map<string, string>();
   const spared = new Set<string>();
+  const blocked = new Map<string, Ends[]>();
   let now = start;
   let rejoined: RoutedConnection[] = [];
   let { nets } = spec;
@@ -69,6 +72,7 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     const found = await tools.route(now, {
       ...{ ...spec, nets },
       ...(avoided.length > 0 && { spared: avoided }),
+      ...(blocked.size > 0 && { blocked }),
       ...(all.routed.length > 0 && { earlier: earlierOn(now, start, all.routed, rejoined, spec.nets) }),
     });
     all.ripped += found.ripped;
@@ -90,7 +94,8 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
       else spared.add(net);
     }
     const open = openOn(now, spec);
-    nets = spec.nets.filter((net) => countOn(open, net) > countOn(all.failed, net));
+    const others = linkedElsewhere(now, spec, all.failed, blocked);
+    nets = spec.nets.filter((net) => countOn(open, net) > countOn(all.failed, net) || others.includes(net));
   }
   const left = openOn(now, { ...spec, nets }).map((each) => all.failed.find(isSame(each)) ?? each);
   const failed = [...all.failed.filter(({ net }) => !nets.includes(net)), ...left];
@@ -99,6 +104,28 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     items.every(({ kind }) => kind !== "pad") && items.some(({ kind }) => kind !== "fill");
   const loose = [...islandsByNet(now, spec.nets)].flatMap(([net, islands]) => (islands.some(isLoose) ? net : []));
   return { ...all, rejoined, loose, board: now };
+}
+
+/** The nets whose pieces may be linked elsewhere than where no way was found, which then counts as blocked. Each once. */
+function linkedElsewhere(
+  board: BoardFile,
+  spec: RouteStepSpec,
+  failed: readonly FailedConnection[],
+  blocked: Map<string, Ends[]>,
+): string[] {
+  const links = failed.flatMap(({ net, ends }) => (ends && !blocked.has(net) ? { net, ends } : []));
+  if (links.length === 0) return [];
+  for (const [net, own] of groupBy(links, (link) => link.net))
+    blocked.set(
+      net,
+      own.map(({ ends }) => ends),
+    );
+  const nets = unique(links.map(({ net }) => net));
+  const now = { ...spec, nets, blocked };
+  const others = connections(board, now, planes(board, nets)).filter(
+    ({ net, a, b }) => b && !isBlocked(now, net, a.at, b.at),
+  );
+  return unique(others.map(({ net }) => net));
 }
 
 /** What the step has drawn so far, which may move; but not what leads pads to their planes again. */
