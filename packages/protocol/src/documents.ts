@@ -331,13 +331,45 @@ export function undoneBy(project: ProjectState, before: string, after: string, a
   return out && { redo: redoOf(out, change) };
 }
 
-/** Whether the design no longer is as a restore left it: what that took out is back, or the other way round. */
-export function isTakenBack(project: ProjectState, { before, after, to, undid, at }: RestoreRecord): boolean {
+/**
+ * Whether the design no longer is as a restore left it: what that took out is back, or the other way round. For an older
+ * version of the whole design that is a guess once others of its changes came and went.
+ */
+export function isTakenBack(project: ProjectState, threads: ById<ThreadState>, restore: RestoreRecord): boolean {
+  const { before, after, beforeTree, afterTree, to, undid, at } = restore;
   if (!before || !after) return false;
-  if (!undid) return undoneBy(project, before, after, at + 1) !== null;
+  if (project.tree !== null && project.tree === afterTree) return false;
+  if (project.tree !== null && project.tree === beforeTree) return true;
+  if (!undid) {
+    const versions = new Map([
+      [before, 0n],
+      [beforeTree ?? before, 0n],
+      [after, 1n],
+      [afterTree ?? after, 1n],
+    ]);
+    return standing(project, { before, after, at: at + 1, versions }).out !== null;
+  }
   // Each Redo and the next Undo have versions of their own, but are about the one change that was made first.
-  const earlier = project.restores.find((restore) => restore.before === to && restore.after === undid);
-  return earlier?.undid ? !isTakenBack(project, earlier) : undoneBy(project, to, undid, at) === null;
+  const earlier = project.restores.find((made) => made.before === to && made.after === undid);
+  return earlier ? !isTakenBack(project, threads, earlier) : !isOut(project, threads, restore, undid);
+}
+
+/** Whether the change that an Undo was the first to take out of the design is out of it now. */
+function isOut(
+  project: ProjectState,
+  threads: ById<ThreadState>,
+  { to, threadId, at }: RestoreRecord,
+  undid: string,
+): boolean {
+  const chat = entryOf(threads, threadId ?? "");
+  for (const item of chat?.items ?? []) {
+    const turn = item.kind === "turn-end" ? entryOf(chat!.turns, item.turnId) : undefined;
+    if (item.kind === "turn-end" && turn?.base === to && turn.steps.at(-1) === undid)
+      return turnPlace(project, chat!, item.turnId, item.at)?.place === "undone";
+  }
+  const approvals = chat?.items.filter((item) => item.kind === "draft") ?? [];
+  const made = [...(project.applies ?? []), ...(project.swaps ?? []), ...approvals].find(({ before }) => before === to);
+  return undoneBy(project, to, undid, made?.at ?? at) !== null;
 }
 
 /** Only a restore changes it: whoever goes on with the design meanwhile does so with what it holds of the change. */
