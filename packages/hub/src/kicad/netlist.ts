@@ -5,6 +5,7 @@ import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { readFile } from "../files.js";
 import { MB } from "../run.js";
 import { fromPieces, offThread, piecesOf } from "../threads.js";
@@ -73,8 +74,21 @@ function exportNetlist(kicad: Kicad, root: string, sch: string, sheets: Readonly
     file: join(root, sch),
     options: { timeoutMs: 120_000, maxBuffer: 16 * MB },
   };
-  return withExport(asked, (file) => readExported(file, sheets));
+  return withExport(asked, async (file) => nameLibraries(root, await readExported(file, sheets)));
 }
+
+/** KiCad names no library for a symbol whose copy on the sheet differs from another's; the sheet tells where it is from. */
+async function nameLibraries(root: string, netlist: Netlist): Promise<Netlist> {
+  const nameless = netlist.parts.filter(({ lib, sheet }) => lib?.startsWith(":") && sheet !== null);
+  for (const [sheet, parts] of groupBy(nameless, ({ sheet }) => sheet!)) {
+    const text = await readFile(join(root, sheet), "utf8");
+    const copies = new Map([...text.matchAll(OWN_COPY)].map(([, name, id]) => [`:${name}`, id!]));
+    for (const part of parts) part.lib = copies.get(part.lib!) ?? part.lib!;
+  }
+  return netlist;
+}
+
+const OWN_COPY = /\(lib_name "([^"]*)"\)\s*\(lib_id "([^"]*)"\)/g;
 
 async function readExported(file: string, sheets: ReadonlyMap<string, string>): Promise<Netlist> {
   if ((await stat(file)).size < LARGE) return parseNetlist(await readFile(file, "utf8"), sheets);

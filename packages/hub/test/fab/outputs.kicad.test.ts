@@ -217,7 +217,7 @@ test("the order files of a board that has no outline, is not fully routed, or be
     expect.arrayContaining([
       expect.stringMatching(/^The board has no outline on Edge\.Cuts: /),
       expect.stringMatching(/^The board has \d+ unrouted connections by Vesk’s reading \(GND, /),
-      expect.stringMatching(/^The schematic has another part number, or “do not place”, for R2\./),
+      expect.stringMatching(/^The schematic has the MPN of R2, but the board doesn’t yet/),
       expect.stringMatching(/^The schematic has no part number for R1\./),
     ]),
   );

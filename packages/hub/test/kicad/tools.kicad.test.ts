@@ -188,6 +188,14 @@ print(json.dumps([[f.GetReference() + "." + p.GetNumber(), p.GetNetname()] for f
   });
 });
 
+it("knows the library of a symbol whose copy on the sheet has a name of its own", async () => {
+  const { parts } = await new NetlistCache(async () => kicad).get(
+    join(DEMOS, "sonde xilinx"),
+    "sonde xilinx.kicad_sch",
+  );
+  expect(parts.find(({ ref }) => ref === "U1")!.lib).toMatch(/^sonde_xilinx:74LS125_/);
+});
+
 /** The box of each item of a sheet by its uuid; a pin has its symbol's. */
 function boxesOn(text: string) {
   const uuid = (form: Parameters<typeof atoms>[0]) => atoms(form && sexprChild(form, "uuid"))[0] ?? "";

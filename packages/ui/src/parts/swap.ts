@@ -37,11 +37,22 @@ export const changesFor = (changes: SwapChanges, old: string | null): SwapChange
 
 type Part = Pick<PartInspection, "ref" | "fields">;
 
-export const sourcingFields = ({ fields }: Part) => fields.filter(({ name }) => SOURCING_FIELD.test(name));
+const isLcscField = (name: string) => distributorOf(name)?.id === "LCSC";
+
+/** What the part is bought by, also the usual numbers that it lacks: without one no fab assembles it. */
+export function sourcingFields({ fields }: Part): Part["fields"] {
+  const own = fields.filter(({ name }) => SOURCING_FIELD.test(name) || isMpnField(name) || distributorOf(name));
+  const lacks = (isNumber: (name: string) => boolean) => !own.some(({ name }) => isNumber(name));
+  return [
+    ...own,
+    ...(lacks(isMpnField) ? [{ name: "MPN", value: "" }] : []),
+    ...(lacks(isLcscField) ? [{ name: "LCSC", value: "" }] : []),
+  ];
+}
 
 /** What the new part has for a sourcing field. */
 export const sourcingValue = (name: string, { mpn, lcsc }: SwapPick): string | undefined =>
-  (isMpnField(name) ? mpn : distributorOf(name)?.id === "LCSC" && lcsc) || undefined;
+  (isMpnField(name) ? mpn : isLcscField(name) && lcsc) || undefined;
 
 export function swapRequest(part: Part, pick: SwapPick, changes: SwapChanges): PartSwapRequest {
   const fields = sourcingFields(part).flatMap(({ name }) => {

@@ -55,11 +55,13 @@ function withoutNumber(refs: string[], withMpn: number, fab: Fab): FabFinding[] 
   const article = /^(?:LCSC$|MPN$|[aeiou])/i.test(label) ? "an" : "a";
   const advice = `Add ${article} ${label} field to each, or put them on the leave-off list.`;
   const text = joined(
-    [`Not assembled, no ${what}: ${firstOf(refs)}. ${advice}`, withMpn > 0 && byMpn(withMpn, fab)],
+    [`Not assembled, no ${what}: ${firstOf(refs)}. ${advice}`, WAY, withMpn > 0 && byMpn(withMpn, fab)],
     " ",
   );
   return [veskFinding(numberRule(fab), "outputs", "error", text, `No ${label}: ${fewOf(refs)}`)];
 }
+
+const WAY = "A part’s “Replace…” › “Another value or part number” sets the field, on the board, too.";
 
 /** The ways out for parts that name their maker's number, but not the distributor's. */
 function byMpn(count: number, { sourcing }: Fab): string {

@@ -164,12 +164,20 @@ export function behindSchematic({ parts }: Netlist, numbers: ReadonlyMap<string,
       ? []
       : veskFinding("F-footprints", "outputs", "warning", told(firstOf(refs)), `${short}: ${fewOf(refs)}`);
   };
+  const label = sourcingLabel(fab);
+  const isNew = ({ dnp, own, ordered }: (typeof compared)[number]) => !dnp && own !== "" && ordered === "";
   return [
     note(
-      compared.filter(({ dnp, own, ordered }) => dnp || (own !== "" && own !== ordered)),
+      compared.filter(isNew),
       (refs) =>
-        `The schematic has another part number, or “do not place”, for ${refs}. These files go by the board: update it from the schematic in KiCad, and write them again.`,
-      "Behind schematic",
+        `The schematic has the ${label} of ${refs}, but the board doesn’t yet, and these files go by the board: update it from the schematic in KiCad (F8), and write them again.`,
+      `${label} not on the board yet, update it in KiCad`,
+    ),
+    note(
+      compared.filter((part) => !isNew(part) && (part.dnp || (part.own !== "" && part.own !== part.ordered))),
+      (refs) =>
+        `The schematic has another part number, or “do not place”, for ${refs}. These files go by the board: update it from the schematic in KiCad (F8), and write them again.`,
+      "Behind schematic, update the board in KiCad",
     ),
     // A number that only the board has may be left from another part.
     note(
