@@ -724,7 +724,9 @@ def loops(edges):
             onward = end - at
             if len(ways[at]) > 1 and (back.conjugate() * onward).imag < 0:
                 short = min(APART, abs(back) / 3, abs(onward) / 3)
-                ring += [at + way * short / abs(way) for way in (back, onward)]
+                before, after = (at + way * short / abs(way) for way in (back, onward))
+                # At a needle's point the two are one, and gmsh takes no shorter edge.
+                ring += [before, after] if abs(after - before) > SAME_SIDE else [before]
             else:
                 ring.append(at)
             start, at = at, end

@@ -25,6 +25,7 @@ import { type ZoneInfo, zones } from "../zones.js";
 import { clearanceNote } from "./crossed.js";
 import {
   ALWAYS_LEFT,
+  FAR_TOLERANCE,
   groundBeside,
   JOINT,
   nearestFrom,
@@ -335,9 +336,6 @@ const REACH = 4;
 /** How far the outlines near an antenna may be off: in mm, and of its copper's width. Round ends have edges by the hundred. */
 const LEAST_TOLERANCE = 0.005;
 const ROUNDNESS = 1 / 25;
-
-/** How far outlines may be off, in mm, where the mesh is coarse. It closes no gap, and spares half the mesh of a full board. */
-const FAR_TOLERANCE = 0.05;
 
 /** What is smaller, in quarters of a wave, is not felt where the antenna is not near. */
 const SMALL = 1 / 12;

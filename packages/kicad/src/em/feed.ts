@@ -88,10 +88,16 @@ const CUT_OFF = 0.55;
 const GAPS = 3;
 /** The share of its length from which on a line whose field no coplanar grounds hold counts as open. Near walls take 7% off. */
 const OPEN_SHARE = 1 / 3;
+/** The share of its length from which on a line that has ground beside it nearer than below counts as coplanar. */
+const COPLANAR_SHARE = 1 / 2;
 /** In mm: the reach that `EM_MESH` was made for, and how many times coarser the mesh may be for a larger one. */
 const MESH_REACH = 0.25;
 const COARSEST = 3;
 const FEED_STEP = 0.25;
+/** How far outlines may be off, in mm, where the mesh is coarse. It closes no gap, and spares half the mesh of a full board. */
+export const FAR_TOLERANCE = 0.05;
+/** So far from a feed, in mm. */
+const FAR = 1;
 const STRETCH = 2;
 
 export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
@@ -170,7 +176,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     within: (source) => (source.net === net ? own : (walls ?? region)),
     layers: new Set(sheets.map(({ name }) => name)),
     all: copperLayers(board.layers.copper),
-    tolerance,
+    tolerance: nearFeed(feed, tolerance, Math.max(tolerance, FAR_TOLERANCE)),
     items,
     zones: copperZones,
     role: (source) => roleOf(source.net),
@@ -304,6 +310,18 @@ function feedShape({ pieces, pads }: Pick<NetRoute, "pieces" | "pads">): CopperS
   return { parts: [...tracks, ...pads.flatMap(({ shape }) => shape.parts)] };
 }
 
+/** One value for points near the feed, another for those far from it: kept, since every corner of the copper asks. */
+function nearFeed(feed: CopperShape, near: number, far: number): (point: Point) => number {
+  const known = new Map<string, number>();
+  return (point) => {
+    const cell = point.map((v) => Math.round(v / SHARE_STEP) * SHARE_STEP) as Point;
+    const key = String(cell);
+    const value = known.get(key) ?? (segmentShape(cell, cell, feed) < FAR ? near : far);
+    known.set(key, value);
+    return value;
+  };
+}
+
 /** The net's path; unless the ends were named, it begins at an IC when one of them is one. */
 function feedRoute(board: BoardFile, { net, ends: named }: EmFeedSpec): NetRoute & { ends: [NetPad, NetPad] } {
   const route = netRoute(board, net, named && { ends: named });
@@ -318,7 +336,7 @@ function feedRoute(board: BoardFile, { net, ends: named }: EmFeedSpec): NetRoute
 
 /**
  * How far the line's field reaches, in mm: the height over its ground, or less beside coplanar ground; and its gap to
- * that, null where the ground below is nearer. Both are means along the feed. `open` is how far the field reaches to the
+ * that, null where the ground below is nearer for most of the way. Both are means along the feed. `open` is how far the field reaches to the
  * sides where no coplanar grounds hold it, else 0.
  */
 function fieldReach(
@@ -328,7 +346,7 @@ function fieldReach(
   isCovered: (layer: string, point: Point) => boolean,
 ): { reach: number; gap: number | null; open: number } {
   const thickness = layers[0]!.z - layers.at(-1)!.z;
-  let [reach, gaps, heights, length, bare] = [0, 0, 0, 0, 0];
+  let [reach, gaps, coplanar, heights, length, bare] = [0, 0, 0, 0, 0, 0];
   for (const { layer, across, long } of stretches(path)) {
     const from = layers.findIndex(({ name }) => name === layer);
     const below = nearestFrom(layers, from).find(({ name }) => isCovered(name, across.at));
@@ -340,11 +358,14 @@ function fieldReach(
       GAPS * gap < height || SIDES.every((side) => groundGap(across, side, LEAST_MARGIN, isGround) !== null);
     if (!isHeld) bare += long;
     reach += Math.min(height, GAPS * gap) * long;
-    gaps += Math.min(height, gap) * long;
+    if (gap < 0.99 * height) {
+      gaps += gap * long;
+      coplanar += long;
+    }
     heights += height * long;
     length += long;
   }
-  const gap = gaps > 0 && gaps < 0.99 * heights ? gaps / length : null;
+  const gap = coplanar > COPLANAR_SHARE * length ? gaps / coplanar : null;
   const isOpen = gap === null || bare > OPEN_SHARE * length;
   return { reach: reach / (length || 1), gap, open: isOpen ? heights / (length || 1) : 0 };
 }
