@@ -2,7 +2,7 @@
 // cut from.
 
 import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { arcThrough, type BoardFile, type CopperShape, onBoard, ptsOf } from "../board.js";
 import { type CstList, child, firstOf, glance } from "../cst.js";
 import { itemLayer, xy } from "../geometry.js";
@@ -81,7 +81,10 @@ export function regionCopper(board: BoardFile, options: RegionOptions): RegionCo
   const { region, layers, all, tolerance } = options;
   const copper: RegionCopper = { shapes: [], before: 0, holesAt: [], from: [] };
   const inRegion = (ring: Ring) => boxesMeet(ringBox(ring), region);
-  const thin = (ring: Ring) => simplifyRing(ring, tolerance);
+  const thin = (ring: Ring) => {
+    const thinned = simplifyRing(ring, tolerance);
+    return thinned.length <= SMALL_RING && crossesItself(thinned) ? ring : thinned;
+  };
 
   const add = (polygon: PolygonWithHoles, layer: string, from: CopperSource, source: string) => {
     copper.before += pointCount(polygon);
@@ -139,6 +142,15 @@ export function regionCopper(board: BoardFile, options: RegionOptions): RegionCo
     }
   }
   return copper;
+}
+
+/** In corners: a narrow strip that a cut leaves of a track or a pad may cross itself once it is simplified. */
+const SMALL_RING = 12;
+
+function crossesItself(ring: Ring): boolean {
+  const edges = ring.map((a, i) => [a, ring[(i + 1) % ring.length]!] as const);
+  const apart = edges.length - 1;
+  return edges.some(([a, b], i) => edges.some(([c, d], j) => j > i + 1 && j - i < apart && segmentsCross(a, b, c, d)));
 }
 
 export const pointCount = ({ outer, holes }: PolygonWithHoles): number =>
