@@ -186,8 +186,9 @@ test("a feed and an antenna are solved, and the tuning is applied beside the boa
 
   const bands = [{ name: "ISM", start: 2400e6, stop: 2483.5e6 }];
   const rf = { name: "Whip", net: "/ANT", sweep: { start: 2e9, stop: 3e9 }, bands };
-  await ask("sim.edit", { projectId, ops: [{ op: "add", rf: { ...rf, kind: "antenna", ends: ["L1.2", "L1.2"] } }] });
+  await ask("sim.edit", { projectId, ops: [{ op: "add", rf: { ...rf, kind: "antenna" } }] });
   await page.locator(".setup", { hasText: "Whip" }).click();
+  await combo(page, "Feed pad").selectOption("L1.2");
   // Fields that somebody types into stay when their band comes to equal a preset.
   const own = [{ name: "ISM", start: 2400e6, stop: 2500e6 }];
   await ask("sim.edit", { projectId, ops: [{ op: "set", id: "RF-2", patch: { bands: own } }] });

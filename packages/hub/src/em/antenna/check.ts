@@ -93,7 +93,7 @@ export async function antennaCheck(
     arm: arm?.changed ? { length: arm.length, changed: arm.changed } : null,
     meshes: [meshRecord(model, coarse), ...(fine ? [meshRecord(finer(model), fine)] : [])],
     keepout: model.keepout,
-    findings: [...findings(read, i === 0, arm !== null), ...nextStep(read, model)],
+    findings: [...findings(read, i === 0, model), ...nextStep(read, model)],
     notes: [...notesOf(model), ...notes],
     left: model.left,
     leftOut: model.leftOut,
@@ -226,7 +226,7 @@ function nextStep(
 function findings(
   { band, resonance, bandwidth, convergence }: Pick<AntennaResult, "band" | "resonance" | "bandwidth" | "convergence">,
   isLowestAtStart: boolean,
-  hasArm: boolean,
+  { arm, antenna }: Pick<EmAntennaModel, "arm" | "antenna">,
 ): EmFinding[] {
   const found: EmFinding[] = [];
   const add = (severity: EmFinding["severity"], text: string) => found.push({ severity, text });
@@ -243,12 +243,13 @@ function findings(
       `S11 is lowest at the sweep's ${end} (${mhz(f)}): the resonance may lie beyond it; widen the sweep.`,
     );
   } else if (f < band.start || f > band.stop) {
-    const [side, is, cure] =
+    const [side, is, change] =
       f < centre ? ["below", "long", "a shorter arm raises it"] : ["above", "short", "a longer arm lowers it"];
-    const made = "its footprint's shape suits its maker's own board, and another ground or thickness moves it";
+    const made = "its shape was drawn for its maker's own board, and another ground or thickness moves it";
+    const why = arm ? `; ${change}` : "footprint" in antenna ? `; ${made}` : "";
     add(
       "info",
-      `The resonance (${mhz(f)}) is ${mhz(Math.abs(f - centre))} ${side} the band's center (${mhz(centre)}): the antenna is electrically ${is}; ${hasArm ? cure : made}.`,
+      `The resonance (${mhz(f)}) is ${mhz(Math.abs(f - centre))} ${side} the band's center (${mhz(centre)}): the antenna is electrically ${is}${why}.`,
     );
   }
   if (!bandwidth) add("warning", `S11 does not reach −10 dB anywhere in the sweep (at best ${dB(resonance.s11)}).`);
