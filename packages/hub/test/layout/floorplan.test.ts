@@ -55,6 +55,18 @@ describe("a floorplan", () => {
     expect([x2 - x1, y2 - y1]).toEqual([50.5, 6.5]);
   });
 
+  it("leaves out some of the regions' room for a block to stand beside what it connects to", () => {
+    const blocks = [block("in", 10), block("mid", 8), block("out", 14)];
+    const parts = new Map([
+      ["in1", standing(1, 15)],
+      ["out1", standing(45, 15)],
+    ]);
+    const links = [link("mid", "out", 8)];
+    const { regions } = plan(46, 30, { blocks, links }, { parts, pinned: new Set(parts.keys()) });
+    const [mid, out] = ["mid", "out"].map((id) => centreOf(fromBox(regions.find((each) => each.id === id)!.box)));
+    expect(distance(mid!, out!)).toBeLessThan(15);
+  });
+
   it("leaves what stands, merges small blocks, and follows pinned parts and links", () => {
     const blocks = [block("mcu", 5), block("led", 2), block("usb", 4), block("jack", 1)];
     const links = [
