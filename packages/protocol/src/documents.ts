@@ -332,44 +332,22 @@ export function undoneBy(project: ProjectState, before: string, after: string, a
 }
 
 /**
- * Whether the design no longer is as a restore left it: what that took out is back, or the other way round. For an older
- * version of the whole design that is a guess once others of its changes came and went.
+ * Whether the design no longer is as a restore left it: what that took out is back, or the other way round. A later restore
+ * that writes one of its files changes that back, whoever's change it was about.
  */
-export function isTakenBack(project: ProjectState, threads: ById<ThreadState>, restore: RestoreRecord): boolean {
-  const { before, after, beforeTree, afterTree, to, undid, at } = restore;
-  if (!before || !after) return false;
-  if (project.tree !== null && project.tree === afterTree) return false;
-  if (project.tree !== null && project.tree === beforeTree) return true;
-  if (!undid) {
-    const versions = new Map([
-      [before, 0n],
-      [beforeTree ?? before, 0n],
-      [after, 1n],
-      [afterTree ?? after, 1n],
-    ]);
-    return standing(project, { before, after, at: at + 1, versions }).out !== null;
+export function isTakenBack({ tree, restores }: ProjectState, restore: RestoreRecord): boolean {
+  const { after, beforeTree, afterTree } = restore;
+  if (!after) return false;
+  const all = restore.files.map(({ path }) => path);
+  let left = new Set(all);
+  const later = restores.slice(restores.indexOf(restore) + 1);
+  for (const { files, afterTree: now } of [...later, { files: [], afterTree: tree }]) {
+    const written = new Set(files.map(({ path }) => path));
+    if (now && now === afterTree) left = new Set(all);
+    else if (now && now === beforeTree) left = new Set();
+    else left = new Set(all.filter((path) => left.has(path) !== written.has(path)));
   }
-  // Each Redo and the next Undo have versions of their own, but are about the one change that was made first.
-  const earlier = project.restores.find((made) => made.before === to && made.after === undid);
-  return earlier ? !isTakenBack(project, threads, earlier) : !isOut(project, threads, restore, undid);
-}
-
-/** Whether the change that an Undo was the first to take out of the design is out of it now. */
-function isOut(
-  project: ProjectState,
-  threads: ById<ThreadState>,
-  { to, threadId, at }: RestoreRecord,
-  undid: string,
-): boolean {
-  const chat = entryOf(threads, threadId ?? "");
-  for (const item of chat?.items ?? []) {
-    const turn = item.kind === "turn-end" ? entryOf(chat!.turns, item.turnId) : undefined;
-    if (item.kind === "turn-end" && turn?.base === to && turn.steps.at(-1) === undid)
-      return turnPlace(project, chat!, item.turnId, item.at)?.place === "undone";
-  }
-  const approvals = chat?.items.filter((item) => item.kind === "draft") ?? [];
-  const made = [...(project.applies ?? []), ...(project.swaps ?? []), ...approvals].find(({ before }) => before === to);
-  return undoneBy(project, to, undid, made?.at ?? at) !== null;
+  return left.size === 0;
 }
 
 /** Only a restore changes it: whoever goes on with the design meanwhile does so with what it holds of the change. */

@@ -4,11 +4,13 @@
 import { isTakenBack, turnPlace } from "@gavrovesk/protocol/documents";
 import type { EventBody, HubEvent } from "@gavrovesk/protocol/events";
 import { foldAll } from "@gavrovesk/protocol/fold";
-import type { RestoreRecord } from "@gavrovesk/protocol/state";
 import { expect, test } from "vitest";
 import { random, rounds } from "../../../testing/kicad.js";
 
 const inProject = { projectId: "amp" };
+
+const differing = (was: ReadonlySet<string>, made: ReadonlySet<string>): string[] =>
+  [...new Set([...was, ...made])].filter((file) => was.has(file) !== made.has(file));
 
 class Story {
   readonly next: () => number;
@@ -16,7 +18,7 @@ class Story {
   readonly versions: { design: ReadonlySet<string>; at: number }[] = [];
   readonly replies: { threadId: string; base: string; end: string }[] = [];
   /** As an Undo of each asks for it. */
-  readonly restores: [to: string, undid: string, threadId: string | null][] = [];
+  readonly restores: [to: string, undid: string][] = [];
   design: ReadonlySet<string> = new Set();
   at = 1e6;
 
@@ -65,19 +67,16 @@ class Story {
     this.tell({ type: "DesignObserved", ...inProject, tree: this.tree() });
   }
 
-  put(
-    design: ReadonlySet<string>,
-    to: string,
-    more: { toAt: number } | { undid: string; threadId: string | null },
-  ): void {
+  put(design: ReadonlySet<string>, to: string, more: { toAt: number } | { undid: string }): void {
     const [before, beforeTree] = [this.record(), this.tree()];
+    const files = differing(this.design, design).map((path) => ({ status: "M", path }) as const);
     this.design = design;
     const trees = { beforeTree, afterTree: this.tree() };
     if (trees.afterTree === beforeTree) return;
     const after = this.record();
-    const restored = { ...inProject, to, before, after, files: [], threadId: null, undo: false, ...trees, ...more };
+    const restored = { ...inProject, to, before, after, files, threadId: null, undo: false, ...trees, ...more };
     this.tell({ type: "DesignRestored", ...restored });
-    this.restores.push([before, after, restored.threadId]);
+    this.restores.push([before, after]);
   }
 
   restore(): void {
@@ -87,15 +86,12 @@ class Story {
   }
 
   /** An Undo or Redo, which is refused when one of its files has changed since. */
-  takeOut(to: string, undid: string, threadId: string | null): void {
+  takeOut(to: string, undid: string): void {
     const [was, made] = [this.designOf(to), this.designOf(undid)];
-    const changed = [...was, ...made].filter((file) => was.has(file) !== made.has(file));
+    const changed = differing(was, made);
     if (changed.some((file) => this.design.has(file) !== made.has(file))) return;
     const files = [...this.design, ...was];
-    this.put(new Set(files.filter((file) => (changed.includes(file) ? was : this.design).has(file))), to, {
-      undid,
-      threadId,
-    });
+    this.put(new Set(files.filter((file) => (changed.includes(file) ? was : this.design).has(file))), to, { undid });
   }
 
   placeOf(threadId: string) {
@@ -104,20 +100,15 @@ class Story {
     return turnPlace(projects.amp!, threads[threadId]!, "turn", end.at)!;
   }
 
-  /** Each Undo and Redo of a reply that the design is wholly as it left, or not at all; and whether that is told. */
-  undosTold() {
-    const { projects, threads } = foldAll(this.events);
-    const project = projects.amp!;
-    const isReplys = ({ to, undid }: RestoreRecord): boolean => {
-      const earlier = project.restores.find(({ before, after }) => before === to && after === undid);
-      return earlier ? isReplys(earlier) : undid !== undefined;
-    };
-    return project.restores.filter(isReplys).flatMap((restore) => {
-      const [was, made] = [this.designOf(restore.before!), this.designOf(restore.after!)];
-      const changed = [...was, ...made].filter((file) => was.has(file) !== made.has(file));
+  /** Each restore that the design is wholly as it left, or not at all; and whether that is told. */
+  restoresTold() {
+    const project = foldAll(this.events).projects.amp!;
+    return project.restores.flatMap((restore) => {
+      const made = this.designOf(restore.after!);
+      const changed = differing(this.designOf(restore.before!), made);
       const standing = changed.filter((file) => this.design.has(file) === made.has(file)).length;
       if (standing > 0 && standing < changed.length) return [];
-      return { isGone: standing === 0, isTold: isTakenBack(project, threads, restore) };
+      return { isGone: standing === 0, isTold: isTakenBack(project, restore) };
     });
   }
 
@@ -125,8 +116,8 @@ class Story {
     const reply = this.pick(this.replies);
     if (!reply) return;
     const { place, redo } = this.placeOf(reply.threadId);
-    if (place === "in-place") this.takeOut(reply.base, reply.end, reply.threadId);
-    else this.takeOut(redo!.commit, redo!.after!, reply.threadId);
+    if (place === "in-place") this.takeOut(reply.base, reply.end);
+    else this.takeOut(redo!.commit, redo!.after!);
   }
 
   takeBack(): void {
@@ -142,8 +133,8 @@ test("a reply is told as in place just when the design has what it did", () => {
     for (let step = 0; step < 14; step++) {
       story.at += 2000;
       story[story.pick(["reply", "edit", "restore", "undoOrRedo", "undoOrRedo", "takeBack"] as const)!]();
-      for (const { isGone, isTold } of story.undosTold())
-        expect(isTold, `an Undo's way back after step ${step} of story ${seed}`).toBe(isGone);
+      for (const { isGone, isTold } of story.restoresTold())
+        expect(isTold, `a restore's way back after step ${step} of story ${seed}`).toBe(isGone);
       for (const { threadId } of story.replies) {
         const { place, part } = story.placeOf(threadId);
         const [first, second] = [threadId, `${threadId}+`].map((path) => story.design.has(path));
