@@ -190,7 +190,8 @@ it("names every reason why a bench can't run", () => {
         { id: "V2", kind: "V", pos: "GND", neg: "0", value: "1" },
       ],
       analysis: { kind: "tran", step: "1n", stop: "100m" },
-      probes: ["I(Q1)", "V(/B)", "/A"],
+      probes: ["I(Q1)", "V(/B)"],
+      measures: [{ id: "top", of: "/A", fn: "max" }],
     },
     { target: "R99", value: "1" },
   );
@@ -204,7 +205,7 @@ it("names every reason why a bench can't run", () => {
     "Analysis: more than five million steps: a larger step, or a shorter stop",
     "Probe I(Q1): I(…) is for parts with two terminals; Q1 has 3: probe a part in series with it",
     "Probe V(/B): No net named “/B”",
-    "Probe /A: write V(net), V(net,net) or I(part)",
+    "Measure top of /A: write V(net), V(net,net) or I(part)",
     "The run would keep about 100 million values (1 vectors over 100,000,000 steps): fewer probes, a shorter stop or a larger step",
   ]);
 });

@@ -23,3 +23,7 @@ export function probeBenchOps(
   const first = { name: `Bench ${next}`, analysis, probes: [probe], ...(ground && ground !== "GND" && { ground }) };
   return { ops: [{ op: "add" as const, bench: first }], id: null };
 }
+
+/** What a probe or a measure is of: a name alone is a net's. */
+export const probeOf = (name: string): string =>
+  name === "" || /^[VI]\s*\(|^[IO]NOISE$/i.test(name) ? name : `V(${name})`;

@@ -5,12 +5,14 @@ import { basename } from "node:path";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
+import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { firstFew, joined } from "@gavrovesk/protocol/text";
 import type { RunIndex } from "../cache/keep.js";
 import type { SimJob } from "../engine/job.js";
 import { isFrequency } from "../measures.js";
 import { eitherOf, type ModelFault } from "../models.js";
+import { probeKey } from "./probes.js";
 import {
   type BenchCircuit,
   type DeckElement,
@@ -51,7 +53,7 @@ export interface Lacks {
 }
 
 export function lacks(circuit: BenchCircuit): Lacks {
-  const { ground, elements, loose, tolerance, temperature, analysis, probes } = circuit;
+  const { bench, ground, elements, loose, tolerance, temperature, analysis, probes } = circuit;
   const keys = (some: readonly { name: string }[]) => new Set(some.map(({ name }) => name.toLowerCase()));
   const taken = keys([...elements.filter(({ own }) => !own), ...loose]);
   const inDeck = keys(inBench(circuit));
@@ -65,7 +67,7 @@ export function lacks(circuit: BenchCircuit): Lacks {
       ...refusal("reltol", tolerance),
       ...refusal("Temperature", temperature),
       ...refusal("Analysis", analysis),
-      ...probes.flatMap(({ probe, read }) => refusal(`Probe ${probe}`, read)),
+      ...probes.flatMap(({ probe, read }) => refusal(`${askedBy(bench, probe)} ${probe}`, read)),
       ...noStimulus(circuit),
       ...sameForAll(circuit),
       ...tooMuch(circuit),
@@ -88,6 +90,13 @@ export function lacks(circuit: BenchCircuit): Lacks {
     ],
     notes: leftOut(circuit),
   };
+}
+
+/** The field in which the person finds it. */
+function askedBy({ probes, measures }: Bench, probe: string): string {
+  const isIt = (other: string) => probeKey(other) === probeKey(probe);
+  const measure = probes.some(isIt) ? undefined : measures.find(({ of }) => isIt(of));
+  return measure ? `Measure ${measure.id} of` : "Probe";
 }
 
 const inBench = ({ elements, loose }: BenchCircuit): (DeckElement | LooseElement)[] => [

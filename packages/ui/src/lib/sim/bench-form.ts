@@ -10,6 +10,7 @@ import type {
   FrequencySweep,
   MeasureFn,
 } from "@gavrovesk/protocol/sim/document";
+import { probeOf } from "../probe.js";
 
 export interface BenchInputs extends Omit<BenchFields, "scope" | "analysis" | "sweep" | "options"> {
   analysis: AnalysisInputs;
@@ -144,7 +145,7 @@ const elementPatch = ({ id, kind, pos, neg, value, note }: BenchElement): BenchE
 
 const measurePatch = (measure: BenchMeasure): BenchMeasure => ({
   id: measure.id.trim(),
-  of: measure.of.trim(),
+  of: probeOf(measure.of.trim()),
   fn: measure.fn,
   ...dropEmpty(Object.fromEntries(measureFields(measure.fn).map((field) => [field, measure[field]]))),
 });

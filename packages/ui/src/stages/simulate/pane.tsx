@@ -150,7 +150,7 @@ export function SolveFailure({ setupId }: { setupId: string }) {
   );
 }
 
-interface SetupListProps extends Pick<PaneProps, "rows" | "read"> {
+interface SetupListProps extends Pick<PaneProps, "rows" | "runs" | "read"> {
   picked: string | undefined;
   kinds?: readonly Kind[];
   onPick(id: string): void;
@@ -159,7 +159,7 @@ interface SetupListProps extends Pick<PaneProps, "rows" | "read"> {
   children?: ReactNode;
 }
 
-export function SetupList({ rows, read, picked, kinds, onPick, onNew, children }: SetupListProps) {
+export function SetupList({ rows, runs, read, picked, kinds, onPick, onNew, children }: SetupListProps) {
   return (
     <div className="side scroll list setups">
       {children}
@@ -179,7 +179,7 @@ export function SetupList({ rows, read, picked, kinds, onPick, onNew, children }
               {row.subtitle}
             </span>
             <span className="end">
-              <RunStatusChip row={row} />
+              <RunStatusChip row={row} running={runs.some(({ setupId }) => setupId === row.id)} />
             </span>
           </span>
         </button>
@@ -189,8 +189,8 @@ export function SetupList({ rows, read, picked, kinds, onPick, onNew, children }
   );
 }
 
-function RunStatusChip({ row: { last, tune, match } }: { row: SimSetupRow }) {
-  if ([last, tune?.last, match?.last].some((outcome) => outcome?.status === "running")) {
+function RunStatusChip({ row: { last, tune, match }, running }: { row: SimSetupRow; running: boolean }) {
+  if (running || [last, tune?.last, match?.last].some((outcome) => outcome?.status === "running")) {
     return (
       <span className="status muted">
         <Spinner />

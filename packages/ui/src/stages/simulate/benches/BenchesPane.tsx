@@ -65,8 +65,9 @@ export function BenchesPane(props: BenchesPaneProps) {
   const isLast = isOpenedLast || opened?.benchId !== bench?.id;
   // The next run takes the last one's place.
   useOnChange(isOpenedLast, () => isOpenedLast && change({ opened: null }));
-  const shown = isLast ? last : opened;
   const progress = runs.find(({ setupId }) => setupId === bench?.id);
+  // The last run's failure would read as that of the one under way.
+  const shown = isLast ? !(progress && last?.ok === false) && last : opened;
   const own = editing?.base.id === bench?.id ? editing : null;
   const unsaved = editing && editor.changed && benchDirty(editing) ? editing : null;
   // An edit that can't be saved says why when it is run.
@@ -132,7 +133,7 @@ export function BenchesPane(props: BenchesPaneProps) {
   return (
     <div className="stage-body wordy">
       <div className="with-list">
-        <SetupList rows={rows} read={read} picked={bench?.id} onPick={setPicked} onNew={add}>
+        <SetupList rows={rows} runs={runs} read={read} picked={bench?.id} onPick={setPicked} onNew={add}>
           {views}
         </SetupList>
         {bench ? (

@@ -4,6 +4,7 @@ import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { type KeyboardEvent, useId, useMemo, useState } from "react";
 import { chipFor, Field, Icon, IconButton, RefChip, type SelectOption, useDesign } from "../../../kit.js";
+import { probeOf } from "../../../lib/probe.js";
 
 const MOST_OPTIONS = 8;
 
@@ -58,7 +59,7 @@ export function ItemsPicker(props: {
   const { of, items, onChange } = props;
   const options = useOptions(of === "parts" ? "parts" : "nets");
   const add = (name: string) => {
-    const item = of === "parts" || /^[VI]\(.+\)$/i.test(name) ? name : `V(${name})`;
+    const item = of === "parts" ? name : probeOf(name);
     if (!items.includes(item)) onChange([...items, item]);
   };
   return (

@@ -200,7 +200,7 @@ export function RfSetupsPane(props: RfPaneProps) {
   return (
     <div className="stage-body" {...watch}>
       <div className="with-list">
-        <SetupList rows={rows} read={read} picked={setup?.id} kinds={RF_KINDS} onPick={pick} onNew={add} />
+        <SetupList rows={rows} runs={runs} read={read} picked={setup?.id} kinds={RF_KINDS} onPick={pick} onNew={add} />
         <div className="stage-main">
           {pcb === null ? (
             <NoBoard />

@@ -88,7 +88,7 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
   return (
     <div className="stage-body" {...watch}>
       <div className="with-list">
-        <SetupList rows={rows} read={read} picked={shown?.id} onPick={pick} onNew={add} />
+        <SetupList rows={rows} runs={runs} read={read} picked={shown?.id} onPick={pick} onNew={add} />
         <div className="stage-main">
           {pcb === null ? (
             <NoBoard />
