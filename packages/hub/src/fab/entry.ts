@@ -2,6 +2,7 @@
 
 import { FINISHES } from "@gavrovesk/protocol/fabs";
 import { z } from "zod";
+import { dottedIssueText } from "../docstore/format.js";
 
 const date = z.string().regex(/^\d{4}-\d{2}-\d{2}$/);
 const words = z.string().min(1);
@@ -151,8 +152,6 @@ export type PanelRule = PanelRules["rules"][number];
 export function checked<Value>(schema: z.ZodType<Value>, value: unknown): Value {
   const result = schema.safeParse(value);
   if (result.success) return result.data;
-  const faults = result.error.issues.map(
-    ({ path, message }) => (path.length > 0 ? `${path.join(".")}: ` : "") + message,
-  );
+  const faults = result.error.issues.map((issue) => dottedIssueText(issue, value, "settings"));
   throw new Error(faults.join("; "));
 }

@@ -37,14 +37,7 @@ const WHY: ReadonlyMap<string, string> = new Map([
   [DRAWN_OPENING, "mouse bites in the solder mask’s openings"],
 ]);
 
-const OF_FEATURES = [
-  "silk_overlap",
-  "silk_over_copper",
-  "silk_edge_clearance",
-  "missing_courtyard",
-  // The board's smallest hole may be larger than a mouse bite.
-  "drill_out_of_range",
-];
+const OF_FEATURES = ["silk_overlap", "silk_over_copper", "silk_edge_clearance", "missing_courtyard"];
 
 /** What the panel's DRC is held against. */
 interface Panel {
@@ -66,9 +59,12 @@ export function classifyDrc(
   // KiCad 9 takes each bite in an opening for copper of one more net, and names only the copper beside it.
   const opened = hasBites ? (byKind(live).get(DRAWN_OPENING) ?? []) : [];
   for (const entry of opened.slice(own(DRAWN_OPENING))) expected.add(entry);
+  const small = live.filter(isSmallHole);
   const [inherited, fresh, told]: [string[], string[], string[]] = [[], [], []];
   let severity: FabSeverity = "warning";
-  for (const [kind, entries] of byKind(live.filter((entry) => !expected.has(entry) && !isBitten(entry)))) {
+  for (const [kind, entries] of byKind(
+    live.filter((one) => !expected.has(one) && !isBitten(one) && !small.includes(one)),
+  )) {
     const type = [...byType(entries).keys()].join(" or ");
     const more = entries.length - own(kind);
     const grave = entries.some(isError) && !OF_OVERHANGS.includes(type);
@@ -88,6 +84,12 @@ export function classifyDrc(
     findings.push(veskFinding("F-drc", "drc", level, text, short));
   if (expected.size > 0)
     tell("info", `From the panel's own features, expected: ${[...byKind(expected)].map(explained).join("; ")}.`);
+  if (small.length > 0)
+    tell(
+      "warning",
+      `Mouse bites or tooling holes are smaller than the board’s design rules allow holes to be (drill_out_of_range ×${small.length}). Make them larger, or make sure that the fab drills them.`,
+      "Panel holes below the board’s minimum",
+    );
   if (inherited.length > 0)
     tell(
       "warning",
@@ -168,6 +170,10 @@ const isBitten = ({ type, items = [] }: DrcEntry) =>
   (type === "solder_mask_bridge" || type === "hole_clearance") &&
   items.some(({ description }) => description.includes(BITE)) &&
   !items.every(({ description }) => PANEL_ITEM.test(description));
+
+/** One of the panel's own. The board's rules may know what its fab can drill. */
+const isSmallHole = ({ type, items = [] }: DrcEntry) =>
+  type === "drill_out_of_range" && items.some(({ description }) => PANEL_ITEM.test(description));
 
 /** What mouse bites are drilled into or too near to: parts by their pads, or that it is a track, a via or a zone. */
 export const bittenIn = (report: DrcReport): string[] =>

@@ -449,6 +449,7 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
       items: [{ description: "NPTH pad of KiKit_MB_1_1", pos: { x: 12.34, y: 5 } }, ...hole("J1").items!],
     },
     entry("missing_courtyard", "Footprint KiKit_TO_1"),
+    entry("drill_out_of_range", "NPTH pad of KiKit_MB_1_1"),
     entry("solder_mask_bridge", "NPTH pad of KiKit_MB_1_1", "Pad 37 [Board_1-/DB3] of BUS1 on F.Cu"),
     entry("solder_mask_bridge", "NPTH pad of KiKit_MB_1_1", "Pad 1 of KiKit_FID_T_1 on F.Cu"),
     entry("hole_clearance", "Track [Board_0-GND] on F.Cu, length 1 mm", "NPTH pad of KiKit_MB_1_2"),
@@ -462,9 +463,10 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
   ];
   const known = { copies: 2, fitted: new Set(["J1"]), hasBites: true };
   const { drc, findings } = classifyDrc({ violations }, { violations: own }, known);
-  expect(drc).toMatchObject({ errors: 15, warnings: 0, expected: 4 });
+  expect(drc).toMatchObject({ errors: 16, warnings: 0, expected: 4 });
   expect(findings.map(({ severity, text }) => `${severity} ${text}`)).toEqual([
     "info From the panel's own features, expected: npth_inside_courtyard ×1 (tab holes inside the courtyards of parts that are not fitted: H1); missing_courtyard ×1 (KiKit features); solder_mask_bridge ×1 (fiducial openings); solder_mask_bridge ×1 (mouse bites in the solder mask’s openings).",
+    "warning Mouse bites or tooling holes are smaller than the board’s design rules allow holes to be (drill_out_of_range ×1). Make them larger, or make sure that the fab drills them.",
     "warning From the board itself, once per copy: track_width ×2, solder_mask_bridge ×2.",
     "error New in the panel: npth_inside_courtyard ×1 at 12.3, 5, clearance or shorting_items ×1, hole_to_hole ×1.",
   ]);

@@ -113,16 +113,16 @@ test("order files are written with what was just typed, and never after it was r
   await button(page, "Cancel").click();
 
   // A refused value stays, and no build starts until it is corrected, wherever it is asked for.
-  const rows = await field(page, "Rows").inputValue();
-  await field(page, "Rows").fill("99");
+  const spacing = await field(page, "Spacing").inputValue();
+  await field(page, "Spacing").fill("99");
   await button(page, "Build panel").click();
   await page.getByRole("alert").waitFor();
   await tab(page, "Order files").click();
   await button(page, "Build panel").click();
-  await page.getByRole("alert").getByText("Rows: “99” is not saved.").waitFor();
+  await page.getByRole("alert").getByText("Spacing: “99” is not saved.").waitFor();
   await idle(page);
-  expect([await field(page, "Rows").inputValue(), await button(page, "Install").count()]).toEqual(["99", 0]);
-  await field(page, "Rows").fill(rows);
+  expect([await field(page, "Spacing").inputValue(), await button(page, "Install").count()]).toEqual(["99", 0]);
+  await field(page, "Spacing").fill(spacing);
   expect(await page.getByRole("alert").count()).toBe(0);
 
   await tab(page, "Order files").click();

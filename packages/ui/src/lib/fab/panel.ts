@@ -4,7 +4,14 @@ import { unique } from "@gavrovesk/protocol/lists";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { ProfileStatus } from "@gavrovesk/protocol/wire/fab";
-import type { BlockedBuild, KikitStatus, PanelBuild, PanelPlan, PanelStatus } from "@gavrovesk/protocol/wire/panel";
+import type {
+  BlockedBuild,
+  KikitStatus,
+  PanelBuild,
+  PanelDrc,
+  PanelPlan,
+  PanelStatus,
+} from "@gavrovesk/protocol/wire/panel";
 
 export interface BuildOperations {
   build(): Promise<PanelBuild | BlockedBuild>;
@@ -88,6 +95,15 @@ export function planTerms({ board, panel, tabs, overhang }: PanelPlan, saved: Pa
   };
 }
 
+/** Those that only the panel's own features cause are nothing to see to. */
+function drcText({ errors, warnings, expected }: PanelDrc): string {
+  const others = errors + warnings - expected;
+  return joined(
+    [others > 0 ? plural(others, "finding") : "Nothing to see to", expected > 0 && `${expected} expected`],
+    " · ",
+  );
+}
+
 export function buildTerms({ summary, settings, drc }: PanelBuild): Terms {
   if (!summary) return {};
   const { fiducials, fiducialCopper, fiducialOpening, toolingHoles, toolingDrill } = summary;
@@ -99,8 +115,6 @@ export function buildTerms({ summary, settings, drc }: PanelBuild): Terms {
       : { "V-cuts": plural(summary.vcuts, "line") }),
     Fiducials: dotted(`${fiducials}`, `${mmLabel(fiducialCopper)} copper`, `${mmLabel(fiducialOpening)} opening`),
     "Tooling holes": `${toolingHoles} × ${mmLabel(toolingDrill, 3)}`,
-    DRC: drc
-      ? dotted(`${plural(drc.errors, "error")}, ${plural(drc.warnings, "warning")}`, `${drc.expected} expected`)
-      : "not run",
+    DRC: drc ? drcText(drc) : "not run",
   };
 }

@@ -257,7 +257,7 @@ function Progress({ busy, status }: { busy: Work["busy"]; status: PanelStatus | 
       )}
       {status?.saved && (
         <span className={trouble ? "badge warn" : "badge ok"} title={trouble ?? "Saved panel up to date"}>
-          Saved
+          {trouble ? "Check saved panel" : "Panel saved"}
         </span>
       )}
     </>

@@ -71,11 +71,13 @@ function KikitStateNotice({ kikit }: { kikit: KikitStatus }) {
 const WHEN = { month: "short", day: "numeric", hour: "numeric", minute: "2-digit" } as const;
 
 function PanelBuildSummary({ build }: { build: PanelBuild }) {
-  const { at, ok, seconds, kikit, kicad, log } = build;
+  const { at, ok, seconds, kikit, kicad, log, findings } = build;
+  const { DRC, ...terms } = buildTerms(build);
+  const expected = findings.find(({ stage, severity }) => stage === "drc" && severity === "info")?.text;
   const made = `${new Date(at).toLocaleString(undefined, WHEN)} · ${seconds} s · KiKit ${kikit} · KiCad ${kicad}`;
   return (
     <Ruled label={ok ? "Built" : "Build failed"} title={joined([made, log], "\n\n")}>
-      {build.summary && <TermList terms={buildTerms(build)} />}
+      {build.summary && <TermList terms={{ ...terms, DRC: <span title={expected}>{DRC}</span> }} />}
     </Ruled>
   );
 }

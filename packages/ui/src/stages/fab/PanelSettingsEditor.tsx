@@ -44,8 +44,8 @@ export function PanelSettingsEditor({ s, disabled, onPatch }: PanelSettingsEdito
   return (
     <fieldset className="side scroll panel-form" disabled={disabled}>
       <FabGroup title="Grid">
-        <MmField label="Rows" unit="" whole {...bind("layout", "rows")} />
-        <MmField label="Columns" unit="" whole {...bind("layout", "cols")} />
+        <MmField label="Rows" unit="" whole min={1} max={20} {...bind("layout", "rows")} />
+        <MmField label="Columns" unit="" whole min={1} max={20} {...bind("layout", "cols")} />
         <MmField label="Spacing" title="Gap between boards" {...bind("layout", "spacing")} />
         <SelectField label="Turned" options={TURNS} {...choice("layout", "rotation")} />
         <SelectField
