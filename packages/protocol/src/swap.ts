@@ -39,6 +39,7 @@ const SHORT_FORMS: readonly [RegExp, string][] = [
   ],
   [/^(\S+: .+?)(?:, in place at | kept at ).*$/, "$1"],
   [/^(Net .+ renamed .+) \(tracks follow\)$/, "$1"],
+  [/^((?:Track end|Via) at .+); KiCad moves copper .*$/, "$1"],
 ];
 
 export function shortSwapMessage(message: string): string {

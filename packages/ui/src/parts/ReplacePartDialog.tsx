@@ -137,6 +137,9 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
       throw new Error([answer.error, ...(answer.failed ?? [])].join(" "));
     });
   const planned = (name: string) => plan?.fields.find((field) => field.name === name)?.to;
+  // What the pin map below can't mend comes first.
+  const ofPins = plan?.errors.filter((text) => text.startsWith("Pin ")) ?? [];
+  const unmendable = plan?.errors.filter((text) => !ofPins.includes(text)) ?? [];
   const footprints = plan && footprintNames(plan.footprint.from ?? "", plan.footprint.to ?? "");
   const footprint = footprints && [...new Set(footprints)].join(" → ");
   return (
@@ -153,6 +156,7 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
       <p className="mono cut" title={pick.symbol}>
         {pick.label}
       </p>
+      <Lines tone="error" lines={unmendable.map((text) => ({ text }))} />
       {plan && (
         <PinPlan
           plan={plan}
@@ -184,10 +188,7 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
         <Lines tone="warn" lines={[{ text: `${info.ref} is another part now: your pin map is dropped` }]} />
       )}
       {plan?.board && <Lines lines={boardLines(plan.board)} />}
-      <Lines
-        tone="error"
-        lines={[planError ?? [], applying.error ?? [], plan?.errors ?? []].flat().map((text) => ({ text }))}
-      />
+      <Lines tone="error" lines={[planError ?? [], applying.error ?? [], ofPins].flat().map((text) => ({ text }))} />
       <Lines tone="warn" lines={plan?.warnings.map(shortened) ?? []} />
       <div className="wrap">
         <button
@@ -322,7 +323,8 @@ const boardLines = ({ footprints, padNets, unconnected, notes }: NonNullable<Swa
 
 /** What a replacement left to do. */
 export function SwapNotesList({ swap: { board, erc = [], warnings } }: { swap: SwapView }) {
-  const behind = (label: string, lines: readonly string[] = []) => lines.map((line) => ({ text: label + line }));
+  const behind = (label: string, lines: readonly string[] = []) =>
+    lines.map((line) => ({ text: label + shortSwapMessage(line), title: line }));
   const notes = [...(board?.notes ?? []), ...warnings].map(shortened);
   return (
     <Lines

@@ -1,6 +1,6 @@
 // The Parts stage: the bill of materials as KiCad exports it, held against the libraries and the Brief.
 
-import { useMemo } from "react";
+import { useMemo, useRef } from "react";
 import { useAsk } from "../../client.js";
 import { useKept } from "../../desk.js";
 import { Icon, Loading, Notice, Segmented, Spinner, StageBar, ToolButton, useEnded, useOnChange } from "../../kit.js";
@@ -64,6 +64,15 @@ export function PartsStage(props: PartsStageProps) {
       attached.map(bomLineLabel),
     );
   };
+  // What is selected stays so when its line reads otherwise, and goes with its parts.
+  const seen = useRef(lines);
+  useOnChange(bom.answer, () => {
+    const refs = seen.current.flatMap(({ key, refs }) => (selected.includes(key) ? refs[0]! : []));
+    seen.current = lines;
+    if (!bom.answer || selected.every((key) => lines.some((line) => line.key === key))) return;
+    const kept = lines.filter((line) => selected.includes(line.key) || refs.some((ref) => line.refs.includes(ref)));
+    select(kept.map(({ key }) => key));
+  });
   const asked = [bom, health, libraries];
   const reading = asked.some(({ loading }) => loading);
   const { ended, begin } = useEnded(reading);
