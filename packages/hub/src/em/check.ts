@@ -65,10 +65,10 @@ export const maxTetsFor = (limitBytes: number, { base, perKtet }: MemoryLine): n
 export const tooLarge = (
   subject: string,
   holds: string,
-  { least, most, wayOut }: { least: number; most: number; wayOut: string },
+  { least, most, wayOut, how = "over" }: { least: number; most: number; wayOut: string; how?: "over" | "about" },
 ): Error =>
   new Error(
-    `The model of ${subject} is too large to solve: ${holds} would take over ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. ${wayOut}`,
+    `The model of ${subject} is too large to solve: ${holds} would take ${how} ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. ${wayOut}`,
   );
 
 /** A job that stops after meshing when its solve would not fit in the memory limit. */

@@ -10,6 +10,7 @@ import {
   feedFineMesh,
 } from "@gavrovesk/kicad/em";
 import type { AntennaRequest, FeedRequest, FrequencySpan, NamedBand } from "@gavrovesk/protocol/wire/em";
+import { withMeshThatFits } from "./feed/size.js";
 import type { RunnableModel } from "./job.js";
 import { spanText } from "./numbers.js";
 import { centreOf, clipped } from "./requests.js";
@@ -31,7 +32,7 @@ export function feedModel(board: BoardFile, request: FeedRequest): FeedModel {
   const band = { ...sweep, points: isNarrow(sweep) ? 5 : 9 };
   const cut = { ...(ends && { ends }), ...(margin !== undefined && { margin }) };
   const spec = { net, ...cut, stack, ground: isGround, band, field: feedCentre(request) };
-  return { ...emFeedModel(board, spec), stackNotes: notes, assumed };
+  return { ...withMeshThatFits(emFeedModel(board, spec)), stackNotes: notes, assumed };
 }
 
 /**

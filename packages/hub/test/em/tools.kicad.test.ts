@@ -43,7 +43,7 @@ test("a feed is planned, solved while the agent comes back for it, and kept", as
   useStandIn({ log, hold });
   const plan = await call("em_plan", FEED);
   expect(plan).toMatch(
-    /^# \/RF: U1\.1 to J1\.1, 11 mm of 0\.35 mm track\n.*F\.Cu over In1\.Cu.*\nEstimate: meshes of about/s,
+    /^# \/RF: U1\.1 to J1\.1, 11 mm of 0\.35 mm track\n.*F\.Cu over In1\.Cu.*\nEstimate by formula: meshes of about/s,
   );
 
   writeFileSync(hold, "");
@@ -105,7 +105,9 @@ test("a feed is planned, solved while the agent comes back for it, and kept", as
   // What can't be solved is refused before it is drawn.
   vi.stubEnv("GAVROVESK_EM_MAX_GB", "0.5");
   for (const name of ["em_plan", "em_run"])
-    expect(await call(name, FEED)).toMatch(/^✗ The model of \/RF is too large to solve: \d+ × \d+ mm of board with/);
+    expect(await call(name, FEED)).toMatch(
+      /^✗ The model of \/RF is too large to solve: \d+ mm of track on \d+ × \d+ mm/,
+    );
 });
 
 test("an antenna is analysed and tuned, and its arm and keepout are written", async () => {

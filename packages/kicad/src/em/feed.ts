@@ -6,6 +6,7 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 as r3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import { type BoardFile, type CopperShape, copperLayers } from "../board.js";
+import { glance } from "../cst.js";
 import { type NetPad, type NetPiece, type NetRoute, netRoute } from "../netpath.js";
 import { pointIn, ringBox } from "../polyclip.js";
 import { copperItems } from "../route/copper.js";
@@ -46,7 +47,7 @@ import {
   leftText,
   r6,
 } from "./model.js";
-import { pointCount, regionCopper, ringGap } from "./region.js";
+import { drawings, pointCount, regionCopper, ringGap } from "./region.js";
 
 export interface EmFeedSpec {
   net: string;
@@ -171,8 +172,12 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     if (other === net) return "signal";
     return other !== null && spec.ground(other) ? "ground" : "other";
   };
+  const ties = footprintsThatTie(board, net);
+  if (ties.length > 0)
+    notes.push(`The copper drawn in ${ties.join(" and ")} is left out: it joins ${net} to other nets`);
   const cut = regionCopper(board, {
     region,
+    skipFootprint: (ref) => ties.includes(ref),
     within: (source) => (source.net === net ? own : (walls ?? region)),
     layers: new Set(sheets.map(({ name }) => name)),
     all: copperLayers(board.layers.copper),
@@ -309,6 +314,14 @@ function feedShape({ pieces, pads }: Pick<NetRoute, "pieces" | "pads">): CopperS
   );
   return { parts: [...tracks, ...pads.flatMap(({ shape }) => shape.parts)] };
 }
+
+/** Net ties, bridged solder jumpers and printed antennas: drawn copper joins their pads. */
+const footprintsThatTie = (board: BoardFile, net: string): string[] =>
+  board
+    .footprints()
+    .filter(({ pads }) => pads.some((pad) => pad.net === net) && pads.some((pad) => pad.net !== net))
+    .filter(({ node }) => drawings(board, glance(node), new Set(copperLayers(board.layers.copper))).length > 0)
+    .map(({ reference }) => reference);
 
 /** One value for points near the feed, another for those far from it: kept, since every corner of the copper asks. */
 function nearFeed(feed: CopperShape, near: number, far: number): (point: Point) => number {

@@ -9,35 +9,26 @@ import type { EmFinding, FeedPlan, FeedRequest, FeedResult } from "@gavrovesk/pr
 import type { SavedBoard } from "../board.js";
 import {
   jobNotes,
-  keptTets,
-  type MemoryLine,
-  maxTetsFor,
   meshRecord,
-  meshSize,
   neededGb,
   type PlanOptions,
   reported,
   solveWithin,
   told,
-  tooLarge,
   withoutStop,
 } from "../check.js";
 import { type EmJobAnswer, failedAs, type RunnableFeed } from "../job.js";
 import { bandsOf, finer, notesOf, runnable } from "../models.js";
-import { count, dB, GB, gigabytes, secondsSince } from "../numbers.js";
+import { dB, GB, gigabytes, secondsSince } from "../numbers.js";
 import { feedAnswer, meshPair } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
 import { type FeedContext, type Gathered, LINE_SECONDS, linesSeconds, solveLines } from "./lines.js";
 import { bandResults, convergence } from "./read.js";
-
-/** A little over what solves of 6,000 to 53,000 tetrahedra took. */
-export const FEED_GB: MemoryLine = { base: 0.95, perKtet: 0.11 };
-/** The finer mesh has about so many times the coarser's tetrahedra. */
-const FINE_RATIO = 1.6;
+import { FEED_GB, FINE_RATIO, feedTets, refuseTooLarge, WAY_OUT } from "./size.js";
 
 export async function feedCheck(board: SavedBoard, request: FeedRequest, context: FeedContext): Promise<FeedResult> {
   const began = Date.now();
-  const { track, env, runsDir } = context;
+  const { track } = context;
   track.step("model");
   const { model: full, ...cut } = await board.ask("feed", request);
   refuseTooLarge(full, context.limitBytes);
@@ -48,11 +39,11 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
     const { coarse, fine } = feedSeconds(tets, Math.round(tets * FINE_RATIO), 0);
     track.expect([
       ["lines", linesSeconds(feed)],
-      ["coarse", tets > 0 ? coarse : null],
-      ["fine", tets > 0 ? fine : null],
+      ["coarse", coarse],
+      ["fine", fine],
     ]);
   };
-  expect(await keptTets(env, runsDir, model));
+  expect(feedTets(model));
 
   const sections = await solveLines(feed, context, gathered);
   context.onStage("Feed, coarser mesh");
@@ -120,33 +111,11 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
   }
 }
 
-/**
- * Real meshes had at least so many for each corner of the copper, for each square of its mesh's size on every layer, and for
- * each step of the mesh in a coplanar line's gaps.
- */
-const TETS = { corner: 4, square: 14, gapStep: 150 };
-
-const WAY_OUT = "Name two of its pads (ends) that are nearer to each other, if it has such, or a smaller margin.";
-
-/** Drawing and meshing a model that can't be solved takes many minutes. */
-function refuseTooLarge({ net, region, layers, mesh, stats }: RunnableFeed, limitBytes: number): void {
-  const [width, height] = [region.x2 - region.x1, region.y2 - region.y1];
-  const squares = (width * height * layers.length) / mesh.copper ** 2;
-  const gapSteps = mesh.edge === undefined ? 0 : stats.length / mesh.edge;
-  const least = Math.round(stats.vertices * TETS.corner + squares * TETS.square + gapSteps * TETS.gapStep);
-  const most = maxTetsFor(limitBytes, FEED_GB);
-  if (least <= most) return;
-  const sides = [width, height].map((side) => Math.round(side)).join(" × ");
-  const holds = `${sides} mm of board with ${count(stats.shapes)} copper shapes`;
-  throw tooLarge(net, holds, { least, most, wayOut: WAY_OUT });
-}
-
-/** What the check would model, and about what it would cost. */
+/** What the check would model, and about what it would cost: by a formula, as making the mesh takes a minute and more. */
 export async function feedPlan(board: SavedBoard, request: FeedRequest, options: PlanOptions): Promise<FeedPlan> {
   const { model, sections } = await board.ask("feed", request);
   refuseTooLarge(model, options.limitBytes);
   const { shapes, vertices, vias, length, width } = model.stats;
-  const coarser = await meshSize(runnable(model), options);
   return {
     net: model.net,
     ends: model.ends,
@@ -160,7 +129,7 @@ export async function feedPlan(board: SavedBoard, request: FeedRequest, options:
     length: rounded(length, 3),
     width: rounded(width, 3),
     sections,
-    estimate: coarser > 0 ? estimate(coarser, sections.length) : null,
+    estimate: estimate(feedTets(model), sections.length, options.limitBytes),
     limitGb: gigabytes(options.limitBytes),
     notes: notesOf(model),
     left: model.left,
@@ -174,10 +143,17 @@ export const feedSeconds = (coarser: number, finer: number, sections: number) =>
   fine: 10 + (1.05 * finer) / 1000,
 });
 
-function estimate(coarser: number, sections: number): FeedPlan["estimate"] {
+/** Without the finer mesh where that would not fit. */
+function estimate(coarser: number, sections: number, limitBytes: number): FeedPlan["estimate"] {
   const tets = Math.round(coarser * FINE_RATIO);
   const { lines, coarse, fine } = feedSeconds(coarser, tets, sections);
-  return { tets: [coarser, tets], gb: rounded(neededGb(FEED_GB, tets), 2), seconds: Math.round(lines + coarse + fine) };
+  const fits = neededGb(FEED_GB, tets) <= limitBytes / GB;
+  return {
+    byFormula: true,
+    tets: [coarser, tets],
+    gb: rounded(neededGb(FEED_GB, fits ? tets : coarser), 2),
+    seconds: Math.round(lines + coarse + (fits ? fine : 0)),
+  };
 }
 
 function stackText({ floor, layers, plies }: RunnableFeed): string {

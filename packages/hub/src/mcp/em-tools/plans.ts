@@ -51,7 +51,7 @@ const sides = ({ x1, y1, x2, y2 }: Box): string => `${(x2 - x1).toFixed(1)} × $
 function closing(plan: FeedPlan | AntennaPlan): string[] {
   const { estimate, limitGb, install } = plan;
   const cost = estimate
-    ? `Estimate: meshes of about ${estimate.tets.map(count).join(" and ")} tetrahedra, about ${estimate.gb} GB (the limit is ${limitGb} GB), about ${Math.round(estimate.seconds / 10) * 10} s.`
+    ? `Estimate${estimate.byFormula ? " by formula" : ""}: meshes of about ${estimate.tets.map(count).join(" and ")} tetrahedra, about ${estimate.gb} GB (the limit is ${limitGb} GB), about ${Math.round(estimate.seconds / 10) * 10} s.`
     : `Limit: ${limitGb} GB of memory for a solve.`;
   const solver =
     install.state === "unsupported"

@@ -120,8 +120,8 @@ interface CheckPlan {
   footprint: Point[];
   layers: string[];
   stack: string;
-  /** Of the coarser and the finer mesh. */
-  estimate: { tets: [number, number]; gb: number; seconds: number } | null;
+  /** Of the coarser and the finer mesh; `byFormula` where neither was made. */
+  estimate: { tets: [number, number]; gb: number; seconds: number; byFormula?: true } | null;
   limitGb: number;
   notes: string[];
   left: string[];

@@ -1,0 +1,63 @@
+// How large a feed's mesh will be, by a formula: making it takes a minute and more, and a large one many.
+
+import { signedArea } from "@gavrovesk/kicad/polyclip";
+import { distance } from "@gavrovesk/protocol/point";
+import { rounded } from "@gavrovesk/protocol/rounding";
+import { type MemoryLine, maxTetsFor, tooLarge } from "../check.js";
+import type { RunnableFeed } from "../job.js";
+
+/** A little over what solves of 6,000 to 53,000 tetrahedra took. */
+export const FEED_GB: MemoryLine = { base: 0.95, perKtet: 0.11 };
+/** The finer mesh has about so many times the coarser's tetrahedra. */
+export const FINE_RATIO = 1.6;
+
+/**
+ * Tetrahedra for each corner of the copper, each via, each step of the mesh along the signal's edges and each square of its
+ * largest size on every layer. Of 31 real meshes, those of over 15,000 had 0.8 to 1.25 times what this gives.
+ */
+const TETS = { corner: 6.3, via: 130, edge: 12.6, square: 54 };
+
+type Sized = Pick<RunnableFeed, "copper" | "footprint" | "layers" | "mesh" | "stats">;
+
+/** On the coarser mesh. */
+export const feedTets = (model: Sized): number => tetsOf(model, 1);
+
+function tetsOf({ copper, footprint, layers, mesh, stats }: Sized, times: number): number {
+  const edges = copper
+    .filter(({ role }) => role === "signal")
+    .flatMap(({ outer }) => outer.map((a, i) => distance(a, outer[(i + 1) % outer.length]!)));
+  const steps = edges.reduce((sum, edge) => sum + edge, 0) / (mesh.signal * times);
+  const squares = (Math.abs(signedArea(footprint)) * layers.length) / (mesh.max * times) ** 2;
+  const fixed = TETS.corner * stats.vertices + TETS.via * stats.vias;
+  return Math.round(fixed + TETS.edge * steps + TETS.square * squares);
+}
+
+/** Up to here both meshes are solved in some minutes, and fit in the memory of a common machine. */
+const SOON = 30_000;
+/** How many times coarser a large feed's mesh may be. On the whole a line of 51.3 Ω reads 50.2 to 53.4 Ω at all of them. */
+const COARSER = [1, 1.2, 1.4, 1.7, 2];
+
+/** A large feed gets a coarser mesh, and a note that says so. */
+export function withMeshThatFits<Model extends Sized & { notes: string[] }>(model: Model): Model {
+  const times = COARSER.find((times) => tetsOf(model, times) <= SOON) ?? COARSER.at(-1)!;
+  if (times === 1) return model;
+  const { signal, copper, port, max } = model.mesh;
+  const mesh = { ...model.mesh };
+  for (const [size, value] of Object.entries({ signal, copper, port, max }))
+    mesh[size as "signal"] = rounded(value * times, 3);
+  const note = `The feed is large, so its mesh is ${times} times coarser than a short one's: read its impedance to ±3%`;
+  return { ...model, mesh, notes: [...model.notes, note] };
+}
+
+export const WAY_OUT =
+  "Name two of its pads (ends) that are nearer to each other, if it has such. The impedance of its track alone needs no such model: impedance_calc gives it.";
+
+/** Drawing and meshing a model that can't be solved takes many minutes. */
+export function refuseTooLarge(model: RunnableFeed, limitBytes: number): void {
+  const [about, most] = [feedTets(model), maxTetsFor(limitBytes, FEED_GB)];
+  if (about <= most) return;
+  const { net, region, stats } = model;
+  const sides = [region.x2 - region.x1, region.y2 - region.y1].map((side) => Math.round(side)).join(" × ");
+  const holds = `${rounded(stats.length, 0)} mm of track on ${sides} mm of board`;
+  throw tooLarge(net, holds, { least: about, most, wayOut: WAY_OUT, how: "about" });
+}
