@@ -119,11 +119,12 @@ function chosen({ solutions }: MatchResult, row: number): string[] {
   const solution = solutions[row - 1];
   if (!solution) return [];
   const { topology, ops, notes } = solution;
+  const edit = ops.length > 0 ? [OPS_TIP, `sch_edit ${JSON.stringify({ ops })}`] : [];
+  const [how = "The parts already hold these values: nothing to change.", ...call] = edit;
   return [
-    `Solution ${row} (${topology}). ${OPS_TIP}`,
-    `sch_edit ${JSON.stringify({ ops })}`,
+    `Solution ${row} (${topology}). ${how}`,
+    ...call,
     ...notes.map((note) => `Note: ${note}`),
-    ops.length === 0 ? "The parts already hold these values: nothing to change." : "",
     solutions.length > 1 ? "em_match with row: n gives another row’s ops." : "",
   ];
 }
