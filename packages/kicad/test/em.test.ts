@@ -432,6 +432,7 @@ test.each([
   ["NONE has no copper on the board.", { net: "NONE" }],
   ["Name the feed pad: AE1.1, L1.2.", { net: "ANT" }],
   ["There is no pad AE1.9 on the board.", { net: "ANT", feed: "AE1.9" }],
+  ["U1.1 is on FEED, which is not the antenna's: name AE1.1, L1.2.", { net: "ANT", feed: "U1.1" }],
 ])("an antenna is refused: %s", (message, spec) => {
   expect(() => antennaOf(chip, spec)).toThrow(message);
 });

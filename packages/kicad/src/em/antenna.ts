@@ -159,6 +159,11 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   const feedName = spec.feed ?? onlyFeed(label, offGround);
   const feed = findPad(board, feedName);
   if (feed === null) throw new EmModelError(`There is no pad ${feedName} on the board.`);
+  const feedNet = feed.pad.net ?? null;
+  if (match === null && !pads.some(({ net }) => net === feedNet)) {
+    const own = [...new Set(offGround.map(nameOf))].join(", ");
+    throw new EmModelError(`${feed.name} is on ${feedNet ?? "no net"}, which is not the antenna's: name ${own}.`);
+  }
   const feedLayers = copperOn(board, feed.pad.layers);
   const feedLayer = feedLayers.find((layer) => antennaLayers.has(layer)) ?? feedLayers[0];
   if (feedLayer === undefined) throw new EmModelError(`${feed.name} is on no copper layer.`);
