@@ -331,23 +331,58 @@ export function undoneBy(project: ProjectState, before: string, after: string, a
   return out && { redo: redoOf(out, change) };
 }
 
+/** Boards and project files hold many changes, and one can be taken out of them alone. */
+export const HOLDS_MANY = /\.kicad_p(?:cb|ro)$/;
+
+/** Whether the design no longer is as a restore left it: what that took out is back, or the other way round. */
+export function isTakenBack(project: ProjectState, threads: ById<ThreadState>, restore: RestoreRecord): boolean {
+  const { before, after, beforeTree, afterTree, to, undid, at } = restore;
+  if (!before || !after) return false;
+  if (project.tree !== null && project.tree === afterTree) return false;
+  if (project.tree !== null && project.tree === beforeTree) return true;
+  if (!undid) return isWrittenBack(project, threads, restore);
+  // Each Redo and the next Undo have versions of their own, but are about the one change that was made first.
+  const earlier = tookBack(project, restore);
+  if (earlier) return !isTakenBack(project, threads, earlier);
+  const made = madeFirst(project, threads, restore);
+  return made ? !made.isOut() : undoneBy(project, to, undid, at) === null;
+}
+
 /**
- * Whether the design no longer is as a restore left it: what that took out is back, or the other way round. A later restore
- * that writes one of its files changes that back, whoever's change it was about.
+ * Whether the files of an older version of the whole design have all been changed back: by every restore since that wrote
+ * one of them, but for those about what was made later still.
  */
-export function isTakenBack({ tree, restores }: ProjectState, restore: RestoreRecord): boolean {
-  const { after, beforeTree, afterTree } = restore;
-  if (!after) return false;
-  const all = restore.files.map(({ path }) => path);
+function isWrittenBack(project: ProjectState, threads: ById<ThreadState>, restore: RestoreRecord): boolean {
+  const paths = restore.files.map(({ path }) => path);
+  const own = paths.filter((path) => !HOLDS_MANY.test(path));
+  const all = own.length > 0 ? own : paths;
   let left = new Set(all);
-  const later = restores.slice(restores.indexOf(restore) + 1);
-  for (const { files, afterTree: now } of [...later, { files: [], afterTree: tree }]) {
-    const written = new Set(files.map(({ path }) => path));
-    if (now && now === afterTree) left = new Set(all);
-    else if (now && now === beforeTree) left = new Set();
-    else left = new Set(all.filter((path) => left.has(path) !== written.has(path)));
+  for (const later of project.restores.slice(project.restores.indexOf(restore) + 1)) {
+    let first = later;
+    for (let next = tookBack(project, later); next; next = tookBack(project, next)) first = next;
+    if ((madeFirst(project, threads, first)?.at ?? 0) > restore.at) continue;
+    const written = new Set(later.files.map(({ path }) => path));
+    left = new Set(all.filter((path) => left.has(path) !== written.has(path)));
   }
   return left.size === 0;
+}
+
+/** The earlier restore that this one takes back. */
+const tookBack = ({ restores }: ProjectState, { to, undid }: RestoreRecord): RestoreRecord | undefined =>
+  undid === undefined ? undefined : restores.find(({ before, after }) => before === to && after === undid);
+
+/** What an Undo was the first to take out of the design: when it was made, and whether it is out now. */
+function madeFirst(project: ProjectState, threads: ById<ThreadState>, { to, undid, threadId }: RestoreRecord) {
+  if (undid === undefined) return undefined;
+  const chat = entryOf(threads, threadId ?? "");
+  for (const item of chat?.items ?? []) {
+    const turn = item.kind === "turn-end" ? entryOf(chat!.turns, item.turnId) : undefined;
+    if (item.kind === "turn-end" && turn?.base === to && turn.steps.at(-1) === undid)
+      return { at: item.at, isOut: () => turnPlace(project, chat!, item.turnId, item.at)?.place === "undone" };
+  }
+  const approvals = chat?.items.filter((item) => item.kind === "draft") ?? [];
+  const made = [...(project.applies ?? []), ...(project.swaps ?? []), ...approvals].find(({ before }) => before === to);
+  return made && { at: made.at, isOut: () => undoneBy(project, to, undid, made.at) !== null };
 }
 
 /** Only a restore changes it: whoever goes on with the design meanwhile does so with what it holds of the change. */

@@ -18,7 +18,7 @@ class Story {
   readonly versions: { design: ReadonlySet<string>; at: number }[] = [];
   readonly replies: { threadId: string; base: string; end: string }[] = [];
   /** As an Undo of each asks for it. */
-  readonly restores: [to: string, undid: string][] = [];
+  readonly restores: [to: string, undid: string, threadId: string | null][] = [];
   design: ReadonlySet<string> = new Set();
   at = 1e6;
 
@@ -67,16 +67,17 @@ class Story {
     this.tell({ type: "DesignObserved", ...inProject, tree: this.tree() });
   }
 
-  put(design: ReadonlySet<string>, to: string, more: { toAt: number } | { undid: string }): void {
+  put(design: ReadonlySet<string>, to: string, more: Partial<EventBody<"DesignRestored">>): void {
     const [before, beforeTree] = [this.record(), this.tree()];
-    const files = differing(this.design, design).map((path) => ({ status: "M", path }) as const);
+    // Each change is on the board, too.
+    const files = ["amp.kicad_pcb", ...differing(this.design, design)].map((path) => ({ status: "M", path }) as const);
     this.design = design;
     const trees = { beforeTree, afterTree: this.tree() };
     if (trees.afterTree === beforeTree) return;
     const after = this.record();
     const restored = { ...inProject, to, before, after, files, threadId: null, undo: false, ...trees, ...more };
     this.tell({ type: "DesignRestored", ...restored });
-    this.restores.push([before, after]);
+    this.restores.push([before, after, restored.threadId]);
   }
 
   restore(): void {
@@ -86,12 +87,13 @@ class Story {
   }
 
   /** An Undo or Redo, which is refused when one of its files has changed since. */
-  takeOut(to: string, undid: string): void {
+  takeOut(to: string, undid: string, threadId: string | null): void {
     const [was, made] = [this.designOf(to), this.designOf(undid)];
     const changed = differing(was, made);
     if (changed.some((file) => this.design.has(file) !== made.has(file))) return;
     const files = [...this.design, ...was];
-    this.put(new Set(files.filter((file) => (changed.includes(file) ? was : this.design).has(file))), to, { undid });
+    const without = new Set(files.filter((file) => (changed.includes(file) ? was : this.design).has(file)));
+    this.put(without, to, { undid, threadId });
   }
 
   placeOf(threadId: string) {
@@ -102,13 +104,14 @@ class Story {
 
   /** Each restore that the design is wholly as it left, or not at all; and whether that is told. */
   restoresTold() {
-    const project = foldAll(this.events).projects.amp!;
+    const { projects, threads } = foldAll(this.events);
+    const project = projects.amp!;
     return project.restores.flatMap((restore) => {
       const made = this.designOf(restore.after!);
       const changed = differing(this.designOf(restore.before!), made);
       const standing = changed.filter((file) => this.design.has(file) === made.has(file)).length;
       if (standing > 0 && standing < changed.length) return [];
-      return { isGone: standing === 0, isTold: isTakenBack(project, restore) };
+      return { isGone: standing === 0, isTold: isTakenBack(project, threads, restore) };
     });
   }
 
@@ -116,8 +119,8 @@ class Story {
     const reply = this.pick(this.replies);
     if (!reply) return;
     const { place, redo } = this.placeOf(reply.threadId);
-    if (place === "in-place") this.takeOut(reply.base, reply.end);
-    else this.takeOut(redo!.commit, redo!.after!);
+    if (place === "in-place") this.takeOut(reply.base, reply.end, reply.threadId);
+    else this.takeOut(redo!.commit, redo!.after!, reply.threadId);
   }
 
   takeBack(): void {

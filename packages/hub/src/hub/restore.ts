@@ -3,6 +3,7 @@
 import { existsSync } from "node:fs";
 import { cp, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { HOLDS_MANY } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
 import { unique } from "@gavrovesk/protocol/lists";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
@@ -286,7 +287,7 @@ async function changeOnly(
 
   const mixed: FileWrite[] = [];
   const apart = new Set<string>();
-  for (const path of step ? [] : own.filter((path) => /\.kicad_p(?:cb|ro)$/.test(path) && path !== unsaved)) {
+  for (const path of step ? [] : own.filter((path) => HOLDS_MANY.test(path) && path !== unsaved)) {
     const theirs = others.filter((other) => other.path === path);
     if (theirs.some(({ too }) => too) || (theirs.length === 0 && !since.includes(path))) continue;
     const writes = await fileWithout(hub, projectId, path, steps);

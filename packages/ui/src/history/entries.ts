@@ -258,7 +258,7 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
   };
   /** One that was taken back itself has no way left: what it had restored offers that. */
   const asLeft = (restore: RestoreRecord): Change =>
-    isTakenBack(project, restore) ? { ...restore, before: null } : restore;
+    isTakenBack(project, threads, restore) ? { ...restore, before: null } : restore;
   return [
     ...applies.map((apply) => entry("apply", `${capitalize(apply.label)} applied`, asStands(apply))),
     ...swaps.map((swap) => entry("swap", `${swap.ref} replaced with ${swap.to}`, asStands(swap))),
