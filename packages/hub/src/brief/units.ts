@@ -91,6 +91,7 @@ const BASES = new Map([
   ...["ohm", "ohms", "Ohm", "Ohms", "R", "\u2126"].map((written) => [written, OHM] as const),
   ...Object.entries({ degC: "°C", "℃": "°C", VDC: "V", Vdc: "V", "b/s": "bps" }),
 ]);
+
 /** Null for a unit that is not known here. "m" alone is the metre. */
 export function parseUnit(written: string | null): ParsedUnit | null {
   const unit = written?.trim() ?? "";

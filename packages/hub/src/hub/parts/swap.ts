@@ -2,6 +2,7 @@
 
 import type { SwapView } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
+import { joined } from "@gavrovesk/protocol/text";
 import type { PartSwapRequest, SwapOutcome } from "@gavrovesk/protocol/wire/parts";
 import { refused } from "../../design/refused.js";
 import type { SwapInput, SwapResult } from "../../design/types.js";
@@ -38,7 +39,7 @@ export async function swapPart(
 
 /** What History tells of a replacement that was cut off. */
 function asAsked(projectId: string, { ref, symbol, value, footprint }: PartSwapRequest) {
-  const to = symbol ?? value ?? footprint ?? "other fields";
+  const to = joined([symbol, value], ", ") || (footprint ?? "other fields");
   const swap: SwapView = {
     ...{ ref, refs: [ref], from: "", to, footprint: { from: null, to: footprint ?? null } },
     ...{ pins: [], newPins: [], fields: [], board: null, errors: [], warnings: [] },
