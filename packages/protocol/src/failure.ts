@@ -2,6 +2,8 @@
 // these codes beside it.
 
 const FAILURE_CODES = [
+  /** What an Undo or a Redo would write was changed since. */
+  "changed-since",
   /** The chat's agent is at work. */
   "chat-running",
   /** The page has lost the hub, or lost it before the answer came. The page itself says so. */

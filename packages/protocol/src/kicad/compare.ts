@@ -91,7 +91,21 @@ export function describe(before: SexprList, after: SexprList): string {
     const now = propertyValue(after, name);
     if (old !== now) details.push(`${name.toLowerCase()} ${old ?? "—"} → ${now ?? "—"}`);
   }
-  return details.join(", ") || "edited";
+  return details.join(", ") || fieldChanges(before, after) || "edited";
+}
+
+/** What is not seen in a drawing, such as a part number that came, or a part that is not to be placed any more. */
+function fieldChanges(before: SexprList, after: SexprList): string {
+  const known = (form: SexprList) =>
+    new Map([
+      ...["dnp", "in_bom", "attr"].map((name) => [name, atoms(child(form, name)).join(" ")] as const),
+      ...children(form, "property").map((field) => atoms(field).slice(0, 2) as [string, string]),
+    ]);
+  const [old, now] = [known(before), known(after)];
+  const changed = [...new Set([...old.keys(), ...now.keys()])].filter(
+    (name) => (old.get(name) ?? "") !== (now.get(name) ?? ""),
+  );
+  return changed.map((name) => `${name} ${old.get(name) || "—"} → ${now.get(name) || "—"}`).join(", ");
 }
 
 /** Top-level lists that are no design items. */

@@ -25,10 +25,10 @@ export function compareVersions(project: ProjectState, thread: ThreadState | nul
     ...restored
       .slice(0, RECENT)
       .reverse()
-      .flatMap((restore) => before("before", "restore", restore)),
-    ...swaps.slice(-RECENT).flatMap((swap) => before("swap", `${swap.ref} swap`, swap)),
+      .flatMap((restore) => before("before", restore.undo ? "Undo" : restore.undid ? "Redo" : "restore", restore)),
+    ...swaps.slice(-RECENT).flatMap((swap) => before("swap", `replacing ${swap.ref}`, swap)),
     ...(thread?.items ?? []).flatMap((item) =>
-      item.kind === "swap" ? before("swap", `${item.swap.ref} swap`, item) : [],
+      item.kind === "swap" ? before("swap", `replacing ${item.swap.ref}`, item) : [],
     ),
     ...applies.slice(-RECENT).flatMap((apply) => before("apply", apply.label, apply)),
     ...(thread ? stagedVersions(thread) : []),
