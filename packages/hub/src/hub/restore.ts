@@ -5,6 +5,7 @@ import { cp, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { HOLDS_MANY } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
+import { CodedError } from "@gavrovesk/protocol/failure";
 import { unique } from "@gavrovesk/protocol/lists";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
@@ -317,7 +318,7 @@ async function changeOnly(
     throw new Error(
       `Not done: ${someFiles(lost)} changed since that version (unsaved work in KiCad, or a save), and restoring would lose that.`,
     );
-  if (lost.length > 0) throw new Error(`${refusal}. Changed since: ${someFiles(lost)}`);
+  if (lost.length > 0) throw new CodedError("changed-since", `${refusal}. Changed since: ${someFiles(lost)}`);
   const left = differing.filter((path) => !own.includes(path));
   const unsure = left.filter((path) => others.some((other) => other.path === path && other.too === "maybe"));
   return { files: new Set(files), mixed, left, unsure };

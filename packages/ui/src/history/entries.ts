@@ -9,7 +9,9 @@ import {
   type DocLogEntry,
   entryOf,
   ownFiles,
+  type ProjectApply,
   type ProjectState,
+  type ProjectSwap,
   type RestoreRecord,
   type Step,
   type ThreadItemOf,
@@ -232,7 +234,16 @@ function savedEntries({ checkpoints }: ProjectState): HistoryEntry[] {
 function undoEntries(project: ProjectState, threads: ById<ThreadState>): HistoryEntry[] {
   const { applies = [], swaps = [], restores } = project;
   type Change = { at: number; before: string | null; after?: string | null; undo?: boolean; threadId?: string | null };
-  const entry = (kind: string, title: string, change: Change): HistoryEntry => {
+  const swapTitle = ({ ref, to }: ProjectSwap) => `${ref} replaced with ${to}`;
+  const applyTitle = ({ label }: ProjectApply) => `${capitalize(label)} applied`;
+  /** What an Undo or a Redo was of; empty for a chat's work, whose name stands there, and for the whole design. */
+  const subject = ({ to, undid, at }: RestoreRecord): string => {
+    const isIt = (one: { before: string | null; after?: string | null; at: number }) =>
+      undid && one.before === to && one.after === undid && one.at < at;
+    const [swap, apply, restore] = [swaps.find(isIt), applies.find(isIt), restores.find(isIt)];
+    return swap ? swapTitle(swap) : apply ? applyTitle(apply) : restore ? subject(restore) : "";
+  };
+  const entry = (kind: string, title: string, change: Change, of = ""): HistoryEntry => {
     const { at, before: commit, after = null, undo: wasUndo = false, threadId = null } = change;
     const chat = entryOf(threads, threadId ?? "");
     // What an Undo left was not always recorded, and is then taken back like any other change.
@@ -242,7 +253,7 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
       at,
       group: "design",
       title,
-      source: chat ? chatLabel(chat) : "",
+      source: chat ? chatLabel(chat) : of,
       tip: "",
       act: commit
         ? { on: "design", label: undo ? "Undo" : "Redo", commit, after: after || null, threadId, undo }
@@ -260,11 +271,13 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
   const asLeft = (restore: RestoreRecord): Change =>
     isTakenBack(project, threads, restore) ? { ...restore, before: null } : restore;
   return [
-    ...applies.map((apply) => entry("apply", `${capitalize(apply.label)} applied`, asStands(apply))),
-    ...swaps.map((swap) => entry("swap", `${swap.ref} replaced with ${swap.to}`, asStands(swap))),
+    ...applies.map((apply) => entry("apply", applyTitle(apply), asStands(apply))),
+    ...swaps.map((swap) => entry("swap", swapTitle(swap), asStands(swap))),
     ...restores
       .filter(({ files }) => files.length > 0)
-      .map((restore) => entry("restore", restoreToast(restore.undo, restore.files.length), asLeft(restore))),
+      .map((restore) =>
+        entry("restore", restoreToast(restore.undo, restore.files.length), asLeft(restore), subject(restore)),
+      ),
   ];
 }
 

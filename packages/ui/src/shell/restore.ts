@@ -1,9 +1,10 @@
 // Approving staged changes and putting the design back to a version, with the toasts that tell how it went and offer the
 // way back.
 
+import { failureCode } from "@gavrovesk/protocol/failure";
 import type { ReloadOutcome } from "@gavrovesk/protocol/recorded";
 import { entryOf } from "@gavrovesk/protocol/state";
-import { plural } from "@gavrovesk/protocol/text";
+import { messageOf, plural } from "@gavrovesk/protocol/text";
 import { useRef, useState } from "react";
 import { useClient } from "../client.js";
 import { useActions } from "../kit.js";
@@ -35,14 +36,14 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
 
   async function restore(wish: Restore): Promise<void> {
     const { projectId, commit, threadId = null, undo = false, after, force = false } = wish;
-    const answer = await client.request("history.restore", {
-      projectId,
-      commit,
-      force,
-      threadId,
-      undo,
-      ...(after && { after }),
+    const asked = { projectId, commit, force, threadId, undo, ...(after && { after }) };
+    const answer = await client.request("history.restore", asked).catch((error) => {
+      if (!undo || failureCode(error) !== "changed-since") throw error;
+      const title = "Replace your files with the version before this change: what came later goes, too";
+      const run = () => actions.runRestore({ projectId, commit, threadId });
+      toasts.show({ text: messageOf(error), error: true, action: { label: "Restore version", title, run } });
     });
+    if (!answer) return;
     if (!answer.ok) {
       const verb = undo ? "Undo" : after ? "Redo" : "Restore";
       const anyway = () => actions.runRestore({ ...wish, force: true });

@@ -99,6 +99,14 @@ test("a part is replaced with every connection, and Undo brings back the same by
   await page.getByLabel("Project", { exact: true }).selectOption(projectId);
   await undo.click();
   await expect.poll(design).toEqual(before.design);
+
+  // What was changed since can't be undone alone, but the version before it can be had.
+  await button(page.locator(".toast"), "Redo").click();
+  await undo.waitFor();
+  writeFileSync(sheet, readFileSync(sheet, "utf8").replace('"Value" "10uF"', '"Value" "22uF"'));
+  await undo.click();
+  await button(page.locator(".toast"), "Restore version").click();
+  await expect.poll(design).toEqual(before.design);
 });
 
 test("an agent's change on a sub-sheet shows in the table and the open inspector", async () => {

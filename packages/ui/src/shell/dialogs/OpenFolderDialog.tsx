@@ -3,8 +3,7 @@
 import type { FolderListing } from "@gavrovesk/protocol/wire/projects";
 import { useRef, useState } from "react";
 import { useAsk, useClient } from "../../client.js";
-import { Dialog, ErrorNotice, Icon, useAttempt, useOnChange } from "../../kit.js";
-import { homeRelative } from "../../lib/os.js";
+import { Dialog, ErrorNotice, Icon, TextField, useAttempt, useOnChange } from "../../kit.js";
 import { RecentProjects } from "../Welcome.js";
 
 export function OpenFolderDialog({ onOpen, onClose }: { onOpen(path: string): void; onClose(): void }) {
@@ -13,11 +12,16 @@ export function OpenFolderDialog({ onOpen, onClose }: { onOpen(path: string): vo
   const recent = asked.answer?.kicad ?? [];
   const [listing, setListing] = useState<FolderListing | null>(null);
   const { busy, error, run } = useAttempt();
-  const list = (path?: string) => busy || run(async () => setListing(await client.request("fs.folders", { path })));
+  const [typed, setTyped] = useState<string | null>(null);
+  const list = (path?: string) => {
+    setTyped(null);
+    return busy || run(async () => setListing(await client.request("fs.folders", { path })));
+  };
   // The first view would hold nothing but the way to the second.
   const onlyBrowse = !asked.loading && recent.length === 0;
   useOnChange(onlyBrowse, () => onlyBrowse && !listing && void list());
 
+  const open = () => listing && onOpen(typed?.trim() || listing.path);
   // The button that was pressed is gone with the old view.
   const rows = useRef<HTMLDivElement>(null);
   useOnChange(listing?.path, () => rows.current?.focus());
@@ -28,9 +32,14 @@ export function OpenFolderDialog({ onOpen, onClose }: { onOpen(path: string): vo
         <ErrorNotice error={error} />
         {listing ? (
           <>
-            <p className="mono cut muted" title={listing.path}>
-              {homeRelative(listing.path)}
-            </p>
+            <TextField
+              mono
+              label="Folder"
+              title="One outside the home folder is opened by its path"
+              value={typed ?? listing.path}
+              onChange={setTyped}
+              onKeyDown={({ key, nativeEvent }) => key === "Enter" && !nativeEvent.isComposing && open()}
+            />
             <div key={listing.path} ref={rows} className="list scroll folders" tabIndex={-1}>
               {listing.parent !== null && (
                 <button type="button" className="item" onClick={() => list(listing.parent!)}>
@@ -59,7 +68,7 @@ export function OpenFolderDialog({ onOpen, onClose }: { onOpen(path: string): vo
           </button>
         )}
         {listing && (
-          <button type="button" className="button primary end" onClick={() => onOpen(listing.path)}>
+          <button type="button" className="button primary end" onClick={open}>
             Open
           </button>
         )}
