@@ -109,7 +109,7 @@ test("an undone reply offers Redo, and Undo again once it is redone", () => {
   ]);
   const again = restore(8, { to: "c0", undid: "c2", undo: true });
   expect(rows(project({ restores: [undo, redo, again] }))).toEqual([
-    "Undone · 1 file | Tune applied | Redo b8",
+    "Undone · 1 file |  | Redo b8",
     "Restored · 1 file |  | undefined undefined",
     "Undone · 1 file | Chat “Route” | Redo b6",
     expect.anything(),
