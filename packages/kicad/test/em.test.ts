@@ -244,6 +244,9 @@ test("a port without ground under its pad's edge stands where the ground begins"
   expect(() => portOn(11.8)).toThrow(
     /^No ground under J1\.1 on any layer, .*: draw a filled ground zone under the pad/,
   );
+  // A corner of the pad over an opening, as a via's beside it makes one
+  const halves = [filled("GND", "In1.Cu", "a", 0, 0, 40, 10.3), filled("GND", "In1.Cu", "b", 0, 10.3, 20.25, 20)];
+  expect(emToBoard(feedOf([...line(), ...halves]), feedOf([...line(), ...halves]).ports[0].at)).toEqual([20.2, 10]);
 });
 
 test.each([

@@ -200,9 +200,11 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   const portOf = (pad: NetPad, away: readonly NetPiece[]): EmPort => {
     const onPad = pad.layers.find((name) => isSheet(name) && pathLayers.includes(name)) ?? pad.layers.find(isSheet);
     if (onPad === undefined) throw new EmModelError(`${pad.name} is on no modeled layer.`);
-    for (const { edge, inward, layer } of portPlaces(pad, onPad, away, ground)) {
+    const places = [...portPlaces(pad, onPad, away, ground)].map((place) => ({ ...place, along: ALONG }));
+    // A port that is partly over an opening reads power that goes nowhere. At the pad's edge that is the last resort.
+    for (const { edge, inward, layer, along } of [...places, { ...places[0]!, along: [0] }]) {
       const from = modelled.findIndex(({ name }) => name === layer);
-      const under = inward === 0 ? [edge.at] : [-0.5, 0, 0.5].map((part) => alongEdge(edge, part));
+      const under = along.map((part) => alongEdge(edge, part));
       const below =
         floor ?? nearestFrom(modelled, from).find(({ name }) => under.every((point) => isCovered(name, point)));
       if (below === undefined) continue;
@@ -510,6 +512,8 @@ export function portAt(
 const PORT_INWARD = 4;
 const PORT_PAST = 0.6;
 const PORT_STEP = 0.1;
+/** Where the ground under a port is looked for, in shares of its width. */
+const ALONG: readonly number[] = [-0.5, -0.25, 0, 0.25, 0.5];
 
 /**
  * Where a port can stand: at the pad's outer edge, or where no ground reaches that (at the board's edge, round a plated
