@@ -268,6 +268,14 @@ test.each([
     {},
   ],
   [
+    "where the feed's port goes: X keeps the ground zone away there, at 20, 10. Lead it past the pad, or name another of the net's pads (ends).",
+    [
+      ...[...line(), track("X", "20 5", "20 15", { layer: "In1.Cu" })],
+      filled("GND", "In1.Cu", "plane", 0, 0, 15, 20).replace(corners(0, 0, 15, 20), corners(0, 0, 40, 20)),
+    ],
+    {},
+  ],
+  [
     "The board has a stackup of 1 copper layers for its 4, and the model needs the heights between its layers: set them in KiCad (Board Setup › Physical Stackup) or with pcb_edit stackup.",
     line(),
     { stack: [copper("F.Cu")] },

@@ -9,7 +9,7 @@ import { type BoardFile, type CopperShape, copperLayers } from "../board.js";
 import { glance } from "../cst.js";
 import { type NetPad, type NetPiece, type NetRoute, netRoute } from "../netpath.js";
 import { pointIn, ringBox } from "../polyclip.js";
-import { copperItems } from "../route/copper.js";
+import { type CopperItem, copperItems } from "../route/copper.js";
 import { boxOfShape, segmentShape, shapeGap } from "../route/distance.js";
 import { padsOf } from "../route/pads.js";
 import { boxHolds, fillHolds } from "../spatial.js";
@@ -225,10 +225,13 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
       const wall = wallUnder(port, beside);
       return { ...port, ...(wall && { wall }) };
     }
-    const mend =
-      unfilled.length > 0
-        ? "the ground zones there have no fill: fill all zones in KiCad (B) and save the board"
-        : `draw a filled ground zone under the pad and the track that leaves it, at ${pad.at.map(fmt).join(", ")}`;
+    const others = inTheWay(items, pad, (other) => other !== net && !spec.ground(other));
+    const place = pad.at.map(fmt).join(", ");
+    let mend = `draw a filled ground zone under the pad and the track that leaves it, at ${place}`;
+    if (unfilled.length > 0)
+      mend = "the ground zones there have no fill: fill all zones in KiCad (B) and save the board";
+    else if (others.length > 0 && ground.some((zone) => outlineHolds(zone, pad.at)))
+      mend = `${others.join(", ")} keep${others.length > 1 ? "" : "s"} the ground zone away there, at ${place}. Lead it past the pad, or name another of the net's pads (ends)`;
     throw new EmModelError(`No ground under ${pad.name} on any layer, where the feed's port goes: ${mend}.`);
   };
   const isSheet = (name: string) => sheets.some((sheet) => sheet.name === name);
@@ -506,6 +509,16 @@ export function portAt(
     bottom: r6(bottom),
     ohms,
   };
+}
+
+/** The nets whose tracks run under a pad, on other layers than its own. */
+function inTheWay(items: readonly CopperItem[], pad: NetPad, counts: (net: string) => boolean): string[] {
+  const nets = items.flatMap(({ kind, layers, net, points, width }) => {
+    if (kind === "via" || net === null || pad.layers.includes(layers[0]!) || !counts(net)) return [];
+    const line = { parts: [{ pts: points.length > 2 ? [points[0]!, points.at(-1)!] : points, radius: width / 2 }] };
+    return shapeGap(pad.shape, line) < PORT_PAST ? [net] : [];
+  });
+  return [...new Set(nets)];
 }
 
 /** In mm: how far in from its pad's edge a port may stand, and how far past a pad that no ground is drawn round. */
