@@ -202,9 +202,9 @@ export const feedFineMesh = (mesh: Readonly<EmMesh>): EmMesh => {
 };
 export const EM_ANTENNA_MESH: Readonly<Required<Omit<EmMesh, "reach">>> = {
   signal: 0.5,
-  copper: 3,
+  copper: 7,
   port: 0.08,
-  max: 3,
+  max: 7,
   air: 1 / 6,
   edge: 0.2,
   copperEdge: 0,

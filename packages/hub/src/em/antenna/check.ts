@@ -233,7 +233,7 @@ function findings(
   const [f, centre] = [resonance.f, centreOf(band)];
   found.push({
     severity: band.s11 > -10 ? "warning" : "info",
-    text: `${band.name}: S11 at worst ${dB(band.s11)} (${dB(band.mismatch)} lost to mismatch).`,
+    text: `${band.name}: S11 at worst ${dB(band.s11)} (${dB(band.mismatch, 2)} lost to mismatch).`,
     band: band.name,
   });
   if (resonance.edge) {
