@@ -45,6 +45,7 @@ export function editItems(
   }
   const final = boardNow(run);
   return {
+    board: final,
     text: final.text,
     summary: run.summary,
     expect: [...run.touched].map((ref): BoardExpectation => {

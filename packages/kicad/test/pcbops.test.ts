@@ -186,7 +186,15 @@ describe("what cannot be done safely is refused", () => {
 test("a run answers what KiCad must show, the outline and whether copper changed", () => {
   const on = board(FOOTPRINT, LOCKED, EDGE);
   const outline = { x1: 0, y1: 0, x2: 5, y2: 0 };
-  expect(editItems(on, [])).toEqual({ text: on.text, summary: [], expect: [], outline, copper: false, warnings: [] });
+  expect(editItems(on, [])).toEqual({
+    board: on,
+    text: on.text,
+    summary: [],
+    expect: [],
+    outline,
+    copper: false,
+    warnings: [],
+  });
   expect(run(on, { op: "lock", refs: ["R1"] }).copper).toBe(false);
   const turned = editItems(on, [
     { op: "flip", ref: "R1" },

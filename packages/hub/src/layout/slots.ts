@@ -17,8 +17,8 @@ import { boardOutline, boxOf, courtyards, footprintChords, ruleAreas } from "@ga
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { boxOfShape, type Obstacle, obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { once } from "@gavrovesk/kicad/util";
-import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
-import { groupBy, sum } from "@gavrovesk/protocol/lists";
+import { type Box, boxCorners, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -171,7 +171,9 @@ export function padGroups(pads: FootprintInfo["pads"]): FootprintInfo["pads"][] 
  */
 function courtyardBoxes(board: BoardFile, footprint: FootprintInfo, side: BoardSide, whole: Box): Box[] {
   const layer = new Set([side === "front" ? "F.CrtYd" : "B.CrtYd"]);
-  const { rings, open } = closedRings(joinLooseEnds(footprintChords(footprint, layer, (name) => board.layer(name))));
+  const chords = footprintChords(footprint, layer, (name) => board.layer(name));
+  if (chords.length <= 4) return [whole];
+  const { rings, open } = closedRings(joinLooseEnds(chords));
   const [ring = []] = rings;
   if (rings.length !== 1 || open.length > 0 || ring.length === 4) return [whole];
   const corners = ring.map(roundedPoint);
@@ -362,6 +364,34 @@ export function offsets(): readonly [i: number, j: number][] {
   return steps;
 }
 
+/**
+ * The places round one, the nearest first, where a part's box lies in a room and clear of the blockers. `reach` tells how far
+ * out it is still worth looking. Most steps are blocked, so they are tested without making anything.
+ */
+function* placesRound(
+  [startX, startY]: Point,
+  box: Box,
+  room: Box,
+  blockers: readonly Blocker[],
+  reach: () => number,
+): Generator<{ at: Point; away: number }> {
+  const inRoom = blockers.filter(({ box, gap }) => overlaps(box, room, gap));
+  // Neighbouring steps are mostly blocked by the same box.
+  let last: Blocker | undefined;
+  for (const [i, j] of offsets()) {
+    const away = Math.sqrt(i * i + j * j) * GRID;
+    if (away > reach()) return;
+    const [x, y] = [round3(startX + i * GRID), round3(startY + j * GRID)];
+    const [x1, y1, x2, y2] = [box.x1 + x, box.y1 + y, box.x2 + x, box.y2 + y];
+    if (x1 < room.x1 || y1 < room.y1 || x2 > room.x2 || y2 > room.y2) continue;
+    const isBlocking = ({ box: b, gap }: Blocker) =>
+      x1 < b.x2 + gap && x2 + gap > b.x1 && y1 < b.y2 + gap && y2 + gap > b.y1;
+    if (last && isBlocking(last)) continue;
+    last = inRoom.find(isBlocking);
+    if (!last) yield { at: [x, y], away };
+  }
+}
+
 /** In its region, a part goes to another side of its pin than the wished one where that is so far off, in mm. */
 const FAR = 5;
 /** How much farther from its pin a part may stand there for the gap that it is wished, in mm. */
@@ -411,7 +441,13 @@ export function placeNear(board: BoardFile, ref: string, anchor: string, options
   }
 }
 
-function anchorPad({ footprints }: Parts, anchor: string) {
+/** The pin that a part is placed beside, and the part that has it. */
+interface Served {
+  owner: FootprintInfo;
+  pad: PadInfo;
+}
+
+function anchorPad({ footprints }: Parts, anchor: string): Served | undefined {
   const dot = anchor.lastIndexOf(".");
   const owner = footprints.find(({ reference }) => reference === anchor.slice(0, dot));
   const pad = owner?.pads.find(({ number }) => number === anchor.slice(dot + 1));
@@ -451,6 +487,7 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
   ];
   const behind = fromOtherSide(part, near, gap);
   const inner = grow(outline, -EDGE);
+  const room = within ? commonBox(inner, within) : inner;
   const isBeside = {
     auto: () => true,
     n: ([, y]: Point) => y < pin.at[1],
@@ -462,53 +499,26 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
   const isOnBoard = boardTest(board, part);
   const standing = (box: Box, layer: string | null) => obstacles(board).near(box, layer);
   const isClear = padTest(OFF_COPPER, standing, (one) => one.ref === ref, []);
-  let ties = [...tiesOf(parts, part, own, pin.at, outline), ...returnsOf(parts, served, part, own)];
-  if (ties.length === 0) ties = railTieOf(parts, part, own, pin.at, outline);
   // A block's parts keep out of the others' ways; alone, a part goes where it is nearest.
   const stands = (other: FootprintInfo) => !ignore?.has(other.reference) && isWithin(outline, other.at);
-  const isNear = ({ a }: Link) => distance(a, pin.at) < RADIUS;
-  const isLine = ({ at, net }: PadInfo) =>
-    !GROUND.test(ownName(net ?? "")) && ties.some(({ to, weight }) => to === at && weight === TIE_WEIGHT);
-  const cut = served.owner.pads.some(isLine) ? CUT_BY_PAIR : CUT;
-  const links = within
-    ? [...linksOf(parts, part, stands), ...waysOutOf(parts, part, served.owner, stands)].filter(isNear)
-    : [];
+  const costsAt = lineCosts(parts, served, part, own, outline, within ? stands : null);
   let slot: (PartSpot & { score: number }) | undefined;
   for (const rotation of ROTATIONS) {
     const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
     const ownBox = boxOf(boxCorners(box).map(turned));
     const blockers = [...beside, ...behind(ownBox, turned)];
-    const [padX, padY] = turned(own.at);
-    const tied = ties.map((tie) => ({ ...tie, from: turned(tie.from) }));
-    const joined = within ? tied.filter(({ weight }) => weight === TIE_WEIGHT) : [];
-    const ownBoxes = within ? part.pads.map((pad) => boxOf(boxCorners(padExtent(pad)).map(turned))) : [];
     const pads = options.offCopper ? fitPads(board, part, false, turned) : [];
-    const ownPads = boxOf(boxCorners(padBox(part)).map(turned));
-    // Neighbouring steps are mostly blocked by the same box.
-    let blocker: Blocker | undefined;
-    let nearestClear: number | undefined;
-    for (const [i, j] of offsets()) {
-      const away = Math.hypot(i, j) * GRID;
-      if (slot && away > slot.score + SLACK) break;
-      if (nearestClear !== undefined && away > nearestClear + GIVES_WAY) break;
-      const at: Point = [round3(pin.at[0] - padX + i * GRID), round3(pin.at[1] - padY + j * GRID)];
+    const cost = costsAt(turned);
+    let nearestClear = Number.POSITIVE_INFINITY;
+    const reach = () => Math.min(slot ? slot.score + SLACK : Number.POSITIVE_INFINITY, nearestClear + GIVES_WAY);
+    for (const { at, away } of placesRound(offset(turned(own.at), pin.at), ownBox, room, blockers, reach)) {
       const here = movedBox(ownBox, at);
-      if (!holds(inner, here) || (within && !holds(within, here))) continue;
-      if (!isBeside([(here.x1 + here.x2) / 2, (here.y1 + here.y2) / 2])) continue;
-      if (blocker && overlaps(here, blocker.box, blocker.gap)) continue;
-      blocker = blockers.find((other) => overlaps(here, other.box, other.gap));
-      if (blocker || !isOnBoard(here) || !pads.every((pad) => isClear(pad, at))) continue;
-      const lines = tied.map(({ from: [x, y], to, weight }) => weight * distance([at[0] + x, at[1] + y], to));
-      let score = away + sum(lines);
-      if (!slot || score < slot.score) {
-        const line: Link = { a: pin.at, b: [at[0] + padX, at[1] + padY] };
-        score += cut * links.filter((link) => isBarred(link, line, movedBox(ownPads, at))).length;
-        const drawn = [line, ...joined.map(({ from: [x, y], to }): Link => ({ a: to, b: [at[0] + x, at[1] + y] }))];
-        score += BEHIND * drawn.filter((each) => ownBoxes.some((pad) => leadsOver(each, movedBox(pad, at)))).length;
-      }
+      if (!isBeside(centreOf(here)) || !isOnBoard(here) || !pads.every((pad) => isClear(pad, at))) continue;
+      let score = away + cost.lines(at);
+      if (!slot || score < slot.score) score += cost.crossings(at);
       if (!slot || score < slot.score - SLACK) slot = { at, rotation, distance: round3(away), score };
       if (!within) break;
-      nearestClear ??= away;
+      nearestClear = Math.min(nearestClear, away);
     }
   }
   if (!slot) {
@@ -537,6 +547,46 @@ const TRACK = 0.3;
 interface Link {
   a: Point;
   b: Point;
+}
+
+/**
+ * What a part's lines cost at a turn and a place: all but that to its pin by their length; and, among others that stand,
+ * what they bar and cross.
+ */
+function lineCosts(
+  parts: Parts,
+  served: Served,
+  part: FootprintInfo,
+  own: PadInfo,
+  outline: Box,
+  stands: ((other: FootprintInfo) => boolean) | null,
+) {
+  const { owner, pad: pin } = served;
+  let ties = [...tiesOf(parts, part, own, pin.at, outline), ...returnsOf(parts, served, part, own)];
+  if (ties.length === 0) ties = railTieOf(parts, part, own, pin.at, outline);
+  const isLine = ({ at, net }: PadInfo) =>
+    !GROUND.test(ownName(net ?? "")) && ties.some(({ to, weight }) => to === at && weight === TIE_WEIGHT);
+  const cut = owner.pads.some(isLine) ? CUT_BY_PAIR : CUT;
+  const links = stands ? [...linksOf(parts, part, stands), ...waysOutOf(parts, part, owner, stands)] : [];
+  const near = links.filter(({ a }) => distance(a, pin.at) < RADIUS);
+  return (turned: (point: Point) => Point) => {
+    const drawn = [{ from: turned(own.at), to: pin.at, weight: TIE_WEIGHT }];
+    const tied = ties.map((tie) => ({ ...tie, from: turned(tie.from) }));
+    drawn.push(...tied.filter(({ weight }) => weight === TIE_WEIGHT));
+    const pads = part.pads.map((pad) => boxOf(boxCorners(padExtent(pad)).map(turned)));
+    const all = boxOf(pads.flatMap(boxCorners));
+    return {
+      lines: ([x, y]: Point) =>
+        tied.reduce((sum, { from, to, weight }) => sum + weight * distance([x + from[0], y + from[1]], to), 0),
+      crossings: (at: Point) => {
+        if (!stands) return 0;
+        const lines = drawn.map(({ from, to }): Link => ({ a: to, b: [at[0] + from[0], at[1] + from[1]] }));
+        const barred = near.filter((link) => isBarred(link, lines[0]!, movedBox(all, at)));
+        const over = lines.filter((line) => pads.some((pad) => leadsOver(line, movedBox(pad, at))));
+        return cut * barred.length + BEHIND * over.length;
+      },
+    };
+  };
 }
 
 /** Whether a line passes one of its part's pads on its way to another one. */
@@ -624,12 +674,7 @@ function tiesOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Po
  * Where the other pad of a part with two goes: to its net's on the part that it serves. A pull-up or a pull-down is in no
  * hurry to its rail, and stands on end beside its pin, so that the next pins keep their ways out.
  */
-function returnsOf(
-  { footprints }: Parts,
-  { owner, pad: pin }: NonNullable<ReturnType<typeof anchorPad>>,
-  part: FootprintInfo,
-  own: object,
-) {
+function returnsOf({ footprints }: Parts, { owner, pad: pin }: Served, part: FootprintInfo, own: object) {
   const other = part.pads.find((pad) => pad !== own);
   if (part.pads.length !== 2 || other?.net === undefined || other.net === pin.net) return [];
   const there = (of: FootprintInfo) => of.pads.flatMap(({ net, at }) => (net === other.net ? [at] : []));

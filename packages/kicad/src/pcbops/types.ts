@@ -4,6 +4,7 @@
 
 import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
+import type { BoardFile } from "../board.js";
 import type { Forbidden } from "../geometry.js";
 import type { OutlineShape, TrackSegment, ZoneSpec } from "./forms.js";
 
@@ -209,6 +210,7 @@ export interface BoardItemsOptions {
 }
 
 export interface BoardItemsResult {
+  board: BoardFile;
   text: string;
   summary: string[];
   expect: BoardExpectation[];

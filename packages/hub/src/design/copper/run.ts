@@ -2,7 +2,7 @@
 // read again. What the board's copper stands for goes along, so that only a change other than new copper reads it anew.
 
 import { randomUUID } from "node:crypto";
-import { BoardFile } from "@gavrovesk/kicad/board";
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { type BoardItemOp, editItems } from "@gavrovesk/kicad/pcbops";
 import {
@@ -49,8 +49,7 @@ export const rulesOf = (settings: CopperSettings): ClearanceRules => ({
 
 /** Makes changes of the board's items. */
 export function apply(run: CopperRun, ops: readonly BoardItemOp[], uuids?: string[]): void {
-  const { text } = editItems(run.board, ops, { ...run.options, ...(uuids && { uuid: () => uuids.shift()! }) });
-  run.board = new BoardFile(run.board.file, text);
+  run.board = editItems(run.board, ops, { ...run.options, ...(uuids && { uuid: () => uuids.shift()! }) }).board;
 }
 
 export function promise(run: CopperRun, net: string, ...expect: CopperExpectation[]): void {

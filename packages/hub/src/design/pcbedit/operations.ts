@@ -281,7 +281,7 @@ class Operations {
     const changes = await itemOps(board, [op], (id) => hub.footprint(id));
     if (changes.length === 0 && "axis" in op) edited.summary.push(`${op.op}: the parts stand so already`);
     const done = editItems(board, changes, this.#project);
-    edited.board = new BoardFile(board.file, done.text);
+    edited.board = done.board;
     const moved = new Set(done.expect.map(({ ref }) => ref));
     edited.parts = edited.parts.filter(({ kind, ref }) => kind !== "footprint" || !moved.has(ref));
     edited.parts.push(...done.expect);

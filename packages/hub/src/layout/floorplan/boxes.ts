@@ -76,6 +76,9 @@ export function onBoard([x, y]: Readonly<Point>, chords: readonly Edge[]): boole
 
 /** Whether a chord passes through a box's inside, not just along it (Liang and Barsky's clipping). */
 export function cuts({ a, b }: Edge, box: Box): boolean {
+  // Nearly all lie on one side of it.
+  if ((a[0] <= box.x1 && b[0] <= box.x1) || (a[0] >= box.x2 && b[0] >= box.x2)) return false;
+  if ((a[1] <= box.y1 && b[1] <= box.y1) || (a[1] >= box.y2 && b[1] >= box.y2)) return false;
   let entry = 0;
   let exit = 1;
   const clip = (from: number, run: number, low: number, high: number) => {

@@ -2,7 +2,7 @@
 // be nearest to its pins.
 // The operations run one after another, so a part is found by a later one where an earlier one put it.
 
-import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { editItems } from "@gavrovesk/kicad/pcbops";
@@ -140,8 +140,7 @@ function arranged(site: Site, members: readonly BoardBlock[]): Expanded {
   const refs = members.flatMap((block) => block.refs);
   const pinned = pinnedParts(site.board, layout);
   const recorded = recordedPlaces(site.board, layout, new Set(refs.filter((ref) => !pinned.has(ref))));
-  const board =
-    recorded.length > 0 ? new BoardFile(site.board.file, editItems(site.board, recorded, {}).text) : site.board;
+  const board = recorded.length > 0 ? editItems(site.board, recorded, {}).board : site.board;
   const staying = new Set([...pinned, ...recorded.map(({ ref }) => ref)]);
   const shared = { ...placementFacts(facts, layout, proposal), pad: padAt(board) };
   const hotLoops = sortedNames(refs.filter(isIc)).flatMap((ic) => hotLoopOf(shared, ic, refs) ?? []);

@@ -2,7 +2,7 @@
 // in its middle can leave no room for a large part that comes last; and a part that then lands in the next region
 // starts the same trouble there.
 
-import { BoardFile } from "@gavrovesk/kicad/board";
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { editItems } from "@gavrovesk/kicad/pcbops";
@@ -107,8 +107,7 @@ export function packBulky(
 export const placeOp = (ref: string, { at, rotation }: Spot) => ({ op: "place" as const, ref, at, rotation });
 
 /** The board with a part in another place. */
-export const withPart = (board: BoardFile, ref: string, spot: Spot) =>
-  new BoardFile(board.file, editItems(board, [placeOp(ref, spot)], {}).text);
+export const withPart = (board: BoardFile, ref: string, spot: Spot) => editItems(board, [placeOp(ref, spot)], {}).board;
 
 function spotBeside(board: BoardFile, op: PlaceNearOp | PlaceInOp, region: Box, avoid: readonly Box[]) {
   const outline = boardOutline(board).box;
