@@ -4,6 +4,7 @@ export { waysOut } from "./steproute/ends.js";
 export {
   connections,
   coversAll,
+  endsToAvoid,
   isBlocked,
   type PairConnection,
   type Planes,

@@ -442,6 +442,14 @@ test("a net's pads are joined to the track that leads past them, not to each oth
   expect(routed.map(({ length }) => length)).toEqual([5, 6]);
 });
 
+test("a step draws what its part lacks, also where other copper of the net brings that near", () => {
+  const track = '(segment (start 0 0) (end 0 20) (width 0.2) (layer "F.Cu") (net "A"))';
+  const parts = [part("U1", 0, 0, ["A", 0, 0]), part("U2", 0, 20, ["A", 0, 0]), part("U3", 5, 12, ["A", 0, 0])];
+  const tall = '(gr_rect (start -10 -10) (end 30 30) (layer "Edge.Cuts"))';
+  const { routed } = routeStep(board(tall, track, ...parts), step(["A"], { refs: ["U2"] }), rules);
+  expect(routed.map(({ length }) => length)).toEqual([5]);
+});
+
 test("pieces of a net are linked elsewhere than where no way was found", () => {
   const joint = (x: number) => `(segment (start ${x} 0) (end ${x} 8) (width 0.2) (layer "F.Cu") (net "A"))`;
   const pads = [0, 4].flatMap((x, i) => [0, 8].map((y, j) => part(`U${i + 1 + 2 * j}`, x, y, ["A", 0, 0])));

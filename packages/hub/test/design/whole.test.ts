@@ -2,20 +2,22 @@ import { rejoinedNote, routeWhole } from "@gavrovesk/hub/design/pcbedit/whole";
 import type { RoutedConnection, RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import type { Point } from "@gavrovesk/protocol/point";
 import { expect, it } from "vitest";
-import { boardOf, filled, part } from "../../../kicad/test/copper.js";
+import { boardOf, filled, part, track } from "../../../kicad/test/copper.js";
 
 const line = (net: string, ...points: Point[]): RoutedConnection => ({
   ...{ net, from: "U1.1", to: "U2.1", length: 1, vias: 0 },
   path: [{ layer: "F.Cu", points }],
 });
-const ground = (...fills: string[]) =>
+const ground = (...items: string[]) =>
   boardOf(
     '(gr_rect (start -5 -10) (end 25 10) (layer "Edge.Cuts"))',
     ...[part("J1", "0 0", ["GND", "0 0"]), part("J2", "20 0", ["GND", "0 0"])],
-    ...fills,
+    ...items,
   );
-const whole = ground(filled("GND", "F.Cu", "all", -5, -10, 25, 10));
-const halves = ground(filled("GND", "F.Cu", "left", -5, -10, 8, 10), filled("GND", "F.Cu", "right", 12, -10, 25, 10));
+const all = filled("GND", "F.Cu", "all", -5, -10, 25, 10);
+const parted = [filled("GND", "F.Cu", "left", -5, -10, 8, 10), filled("GND", "F.Cu", "right", 12, -10, 25, 10)];
+const whole = ground(all);
+const halves = ground(...parted);
 const none = { routed: [], failed: [], ripped: 0, states: 0 };
 const specOf = (nets: string[]): RouteStepSpec => ({
   ...{ nets, layers: ["F.Cu"], viaBudget: null, refs: [] },
@@ -51,6 +53,32 @@ it("lets the router move the step's earlier routes to join what they cut off of 
   });
   expect([result.routed, result.failed]).toEqual([[round], []]);
 });
+
+it.each([true, false])(
+  "links a net elsewhere where its nearest pads have no way, or one that cuts: %s",
+  async (cuts) => {
+    const pads = ["0 0", "4 0", "0 8", "4 8"].map((at, i) => part(`R${i}`, at, ["A", "0 0"]));
+    const joints = [track("A", "0 0", "0 8"), track("A", "4 0", "4 8")];
+    const board = (...fills: string[]) => ground(...pads, ...joints, ...fills);
+    const ends: [Point, Point] = [
+      [0, 0],
+      [4, 0],
+    ];
+    const [from, to] = ends.map((at, i) => ({ name: `R${i}.1`, at, layers: ["F.Cu"] }));
+    const near = { ...line("A", ...ends), connection: { net: "A", a: from!, b: to!, length: 4 } };
+    const far = line("A", [0, 8], [4, 8]);
+    const found = cuts
+      ? { ...none, routed: [near] }
+      : { ...none, failed: [{ ...near, why: "no path", obstacles: [], ends }] };
+    const { routed, failed } = await routeWhole(board(all), specOf(["A"]), {
+      route: async (_, { blocked, cutOff }) => (cutOff ? none : blocked?.has("A") ? { ...none, routed: [far] } : found),
+      draw: async (routes) =>
+        board(...(routes.includes(near) ? parted : [all]), ...(routes.includes(far) ? [track("A", "0 8", "4 8")] : [])),
+      specOf,
+    });
+    expect([routed, failed]).toEqual([[far], []]);
+  },
+);
 
 it("has KiCad fill a limited number of boards, however many routes cut a plane apart", async () => {
   const nets = Array.from({ length: 64 }, (_, i) => `N${i}`);

@@ -23,7 +23,7 @@ import { fillHolds, someEdge } from "../spatial.js";
 import { zones } from "../zones.js";
 import { farFill, gapOf, nearestEnds, offPlane, padEnd, wayOut } from "./ends.js";
 import { isForeign, ROUND, sizeOf } from "./search.js";
-import type { ConnectionEnd, FilledArea, Plane, RouteStepSpec, StepConnection } from "./types.js";
+import type { ConnectionEnd, Ends, FilledArea, Plane, RouteStepSpec, StepConnection } from "./types.js";
 
 /** Each net's plane. */
 export type Planes = ReadonlyMap<string, Plane>;
@@ -92,15 +92,7 @@ const takes = (spec: RouteStepSpec, { net, a, b }: UnroutedLink) =>
 export function connections(board: BoardFile, spec: RouteStepSpec, planes: Planes): StepConnection[] {
   const open = [...islandsByNet(board, spec.nets)].flatMap(([net, islands]) => {
     const plane = planes.get(net);
-    return plane
-      ? toPlane(board, spec, { net, islands, plane })
-      : links(
-          board,
-          spec,
-          net,
-          islands,
-          linksBetween(net, islands, elsewhere(spec, net, byCopper(spec, net, islands))),
-        );
+    return plane ? toPlane(board, spec, { net, islands, plane }) : links(board, spec, net, islands);
   });
   const wanted = spec.cutOff ? open.filter(({ b }) => !b) : open;
   return wanted.sort(
@@ -134,20 +126,20 @@ function roundReturns(spec: RouteStepSpec, net: string): Apart | undefined {
 const endsOnCopper = (spec: RouteStepSpec, net: string): boolean =>
   !sizeOf(spec, net).padsOnly && !spec.blocked?.has(net) && !spec.earlier?.routes.some((route) => route.net === net);
 
+/** The pieces of a net by the places of their pads. */
+type PieceAt = ReadonlyMap<Point, NetItem[]>;
+
 /** Counts two pads as near as the copper that they are joined to, so that a net goes on from what is drawn of it. */
-function byCopper(spec: RouteStepSpec, net: string, islands: readonly NetItem[][]): Apart | undefined {
-  const apart = roundReturns(spec, net);
-  if (!endsOnCopper(spec, net) || islands.every((items) => items.every(({ kind }) => kind === "pad"))) return apart;
-  const pieceAt = new Map(
-    islands.flatMap((items) => items.flatMap((item) => (item.kind === "pad" ? [[item.at.join(), items]] : []))),
-  );
-  const known = new Map<NetItem[], Map<NetItem[], number>>();
+function byCopper(spec: RouteStepSpec, net: string, pieceAt: PieceAt, apart: Apart): Apart {
+  const pieces = new Set(pieceAt.values());
+  if (!endsOnCopper(spec, net) || [...pieces].every((items) => items.every(({ kind }) => kind === "pad"))) return apart;
+  const gapsFrom = new Map([...pieces].map((items) => [items, new Map<NetItem[], number>()]));
   return (a, b) => {
-    const [one, other] = [pieceAt.get(a.join())!, pieceAt.get(b.join())!];
-    const gaps = known.get(one) ?? new Map<NetItem[], number>();
+    const [one, other] = [pieceAt.get(a)!, pieceAt.get(b)!];
+    const gaps = gapsFrom.get(one)!;
     const gap = gaps.get(other) ?? gapOf([one, other], sizeOf(spec, net).width);
-    known.set(one, gaps.set(other, gap));
-    return Math.min(gap, (apart ?? distance)(a, b));
+    gaps.set(other, gap);
+    return Math.min(gap, apart(a, b));
   };
 }
 
@@ -168,20 +160,23 @@ export const isBlocked = ({ blocked }: RouteStepSpec, net: string, a: Point, b: 
 const elsewhere = (spec: RouteStepSpec, net: string, apart: Apart = distance): Apart =>
   spec.blocked?.has(net) ? (a, b) => apart(a, b) + (isBlocked(spec, net, a, b) ? ELSEWHERE : 0) : apart;
 
-/** The connections for links between pads, each where the pieces that it joins are nearest. */
-function links(
-  board: BoardFile,
-  spec: RouteStepSpec,
-  net: string,
-  islands: readonly NetItem[][],
-  missing: readonly UnroutedLink[],
-): StepConnection[] {
-  const pieceOf = (name: string, [x, y]: Point) =>
-    islands.find((items) =>
-      items.some((item) => item.kind === "pad" && item.id === name && item.at[0] === x && item.at[1] === y),
-    ) ?? [];
+/** Where a link that found no way begins and ends, if its net's pieces may be linked elsewhere. */
+export const endsToAvoid = (spec: RouteStepSpec, { net, a, b }: StepConnection): Ends | undefined =>
+  b && !b.onto && !sizeOf(spec, net).padsOnly ? [a.at, b.at] : undefined;
+
+/** The connections between the pieces of a net, each where the two that it joins are nearest. */
+function links(board: BoardFile, spec: RouteStepSpec, net: string, islands: readonly NetItem[][]): StepConnection[] {
+  const pieceAt: PieceAt = new Map(
+    islands.flatMap((items) => items.flatMap((item) => (item.kind === "pad" ? [[item.at, items]] : []))),
+  );
+  const joinedBy = ({ from, to }: UnroutedLink): Pieces => [pieceAt.get(from)!, pieceAt.get(to)!];
+  const apart = elsewhere(spec, net, roundReturns(spec, net));
+  // Whichever copper brings two pieces near, their nearest pads tell which parts the link serves.
+  const missing = linksBetween(net, islands, byCopper(spec, net, pieceAt, apart)).flatMap((link) =>
+    linksBetween(net, joinedBy(link), apart),
+  );
   const taken = missing.filter((link) => takes(spec, link));
-  const joins = taken.map((link): Pieces => [pieceOf(link.a, link.from), pieceOf(link.b, link.to)]);
+  const joins = taken.map(joinedBy);
   // Nobody draws a way out for what lies beside a pad.
   const farthest = greatest(taken, ({ length }) => length);
   return taken.map((link, i) => {

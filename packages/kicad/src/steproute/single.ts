@@ -16,7 +16,7 @@ import {
 } from "../route/obstacles.js";
 import { viasBeside } from "./beside.js";
 import { padEnd } from "./ends.js";
-import type { Planes } from "./open.js";
+import { endsToAvoid, type Planes } from "./open.js";
 import { add, copperOf, type Routes } from "./routes.js";
 import { CORRIDORS, type Corridor, legsOf, route, sizeOf } from "./search.js";
 import type { FailedConnection, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
@@ -72,8 +72,8 @@ export function drawMissing(work: Work, i: number): FailedConnection | null {
   const near = closing.size > 0 ? [...closing.values()].slice(0, MOST_NAMED) : found.obstacles;
   const nets = [...closing.keys()].filter((net) => net !== null);
   const failed = { net, from: a.name, to: b?.name ?? `the ${net} plane`, why: found.why, obstacles: near };
-  const isLink = b !== undefined && !b.onto && !sizeOf(work.spec, net).padsOnly;
-  return { ...failed, ...(nets.length > 0 && { closedBy: nets }), ...(isLink && { ends: [a.at, b.at] }) };
+  const ends = endsToAvoid(work.spec, connection);
+  return { ...failed, ...(nets.length > 0 && { closedBy: nets }), ...(ends && { ends }) };
 }
 
 function search(

@@ -80,7 +80,7 @@ async function draw(
   // They join their pads, too, which a track could only reach from the side.
   const heat = heatVias(start, spec, rules, step.id);
   const heatOps = heat.map(({ op }) => op);
-  const board = heat.length > 0 ? draws(start, heatOps) : start;
+  const board = heat.length > 0 ? await fill(draws(start, heatOps)) : start;
   const route = (start: BoardFile, spec: RouteStepSpec) =>
     routeWhole(start, spec, {
       route: (board, spec) => routeOffLoop(board, spec, rules, undefined, signal),
@@ -126,7 +126,7 @@ const looseNote = (nets: readonly string[]) =>
   `Copper of ${nets.join(", ")} reaches no pad, and KiCad counts it as open: cleanup removes it.`;
 
 function refuseEmpty(
-  { id, nets }: RoutingStep,
+  { id, nets, refs }: RoutingStep,
   board: BoardFile,
   { failed, loose }: WholeStep,
   notes: string[],
@@ -135,8 +135,9 @@ function refuseEmpty(
   const short = shortNet(board, nets);
   if (short !== null) refuse(`Not done: ${short}`);
   const left = loose.length > 0 ? ` ${looseNote(loose)}` : "";
+  const served = refs.length > 0 ? ` that serves ${refs.join(", ")}` : "";
   return refuse(
-    `Not done: route_step ${id} has nothing to draw: every connection of its nets (${nets.join(", ")}) is already made on the board. To draw them again, remove their copper first (remove_copper before route_step in the same call).${left}`,
+    `Not done: route_step ${id} has nothing to draw: every connection of its nets (${nets.join(", ")})${served} is already made on the board. To draw them again, remove their copper first (remove_copper before route_step in the same call).${left}`,
   );
 }
 

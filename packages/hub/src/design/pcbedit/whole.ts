@@ -12,6 +12,7 @@ import {
   cutsBy,
   type EarlierRoutes,
   type Ends,
+  endsToAvoid,
   type FailedConnection,
   isBlocked,
   planes,
@@ -66,21 +67,23 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
   const blocked = new Map<string, Ends[]>();
   let now = start;
   let rejoined: RoutedConnection[] = [];
+  let open: FailedConnection[] = [];
+  const short = () => spec.nets.filter((net) => countOn(open, net) > countOn(all.failed, net));
   let { nets } = spec;
   for (let round = 1; round <= ROUNDS && nets.length > 0 && !tools.isSpent(); round++) {
     const avoided = [...spared];
     const found = await tools.route(now, {
-      ...{ ...spec, nets },
+      ...{ ...spec, nets, blocked },
       ...(avoided.length > 0 && { spared: avoided }),
-      ...(blocked.size > 0 && { blocked }),
       ...(all.routed.length > 0 && { earlier: earlierOn(now, start, all.routed, rejoined, spec.nets) }),
     });
     all.ripped += found.ripped;
     all.states += found.states;
     all.failed = [...all.failed.filter(({ net }) => !nets.includes(net)), ...found.failed];
     if (found.routed.length === 0) {
-      nets = [];
-      break;
+      // The same links would fail again.
+      nets = linkedElsewhere(now, spec, all.failed, blocked);
+      continue;
     }
     const stay = all.routed.filter((_, i) => !found.moved?.includes(i));
     const whole = await withoutCuts(start, [...stay, ...found.routed], spec, tools);
@@ -90,20 +93,25 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     for (const { route, net, why } of whole.out) {
       reasons.set(nameOf(route), why);
       const wentRound = avoided.includes(net) && found.routed.includes(route);
-      if (wentRound || coversAll(start, net, spec.layers)) all.failed.push(failedOf(route, why));
+      const ends = route.connection && endsToAvoid(spec, route.connection);
+      if (wentRound || coversAll(start, net, spec.layers))
+        all.failed.push({ ...failedOf(route, why), ...(ends && { ends }) });
       else spared.add(net);
     }
-    const open = openOn(now, spec);
-    const others = linkedElsewhere(now, spec, all.failed, blocked);
-    nets = spec.nets.filter((net) => countOn(open, net) > countOn(all.failed, net) || others.includes(net));
+    open = openOn(now, { ...spec, blocked });
+    nets = unique([...short(), ...linkedElsewhere(now, spec, all.failed, blocked)]);
   }
-  const left = openOn(now, { ...spec, nets }).map((each) => all.failed.find(isSame(each)) ?? each);
-  const failed = [...all.failed.filter(({ net }) => !nets.includes(net)), ...left];
+  const more = short();
+  const left = open.filter(({ net }) => more.includes(net)).map((each) => all.failed.find(isSame(each)) ?? each);
+  const failed = [...all.failed.filter(({ net }) => !more.includes(net)), ...left];
   all.failed = failed.map((each) => ({ ...each, why: reasons.get(nameOf(each)) ?? each.why }));
+  return { ...all, rejoined, loose: looseOn(now, spec.nets), board: now };
+}
+
+function looseOn(board: BoardFile, nets: readonly string[]): string[] {
   const isLoose = (items: NetItem[]) =>
     items.every(({ kind }) => kind !== "pad") && items.some(({ kind }) => kind !== "fill");
-  const loose = [...islandsByNet(now, spec.nets)].flatMap(([net, islands]) => (islands.some(isLoose) ? net : []));
-  return { ...all, rejoined, loose, board: now };
+  return [...islandsByNet(board, nets)].flatMap(([net, islands]) => (islands.some(isLoose) ? net : []));
 }
 
 /** The nets whose pieces may be linked elsewhere than where no way was found, which then counts as blocked. Each once. */
