@@ -384,6 +384,9 @@ describe("Edges", () => {
       `warning AE1: AE1's footprint draws no keepout, and its copper has GND's pour on B.Cu, 1 track or via in it; ${op}`,
     ]);
     expect(said(bar, pour(5.5))).toEqual([]);
+    expect(said(bar, pour(8))).toEqual([
+      "warning AE1: AE1 has no ground within 1 mm of its pads along most of its length; pour ground up to them.",
+    ]);
   });
 
   it.each<[string, string[]]>([

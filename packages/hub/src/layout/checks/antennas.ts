@@ -9,7 +9,8 @@ import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { LayoutFacts } from "../context.js";
 import { printedCopper } from "../edges.js";
-import { clearPlaces, padExtent } from "../slots.js";
+import { type EdgeSide, insetsOf, OUTWARDS } from "../floorplan/boxes.js";
+import { clearPlaces, movedBox, padExtent } from "../slots.js";
 import { isRouted } from "./reports.js";
 import { isGround, planesOf } from "./routing/planes.js";
 import { partsOf, yardsOf } from "./survey.js";
@@ -19,6 +20,9 @@ import { figure } from "./words.js";
 /** In mm: how closely pours are looked for in an antenna, and how far one may reach in at its rim. */
 const STEP = 0.25;
 const RIM = 0.1;
+/** How far from a printed antenna's pads its ground may begin, in mm: it resonates together with that. */
+const GROUND_GAP = 1;
+const POINT = boxOf([[0, 0]]);
 
 export function antennaKeepouts(
   out: Verdicts,
@@ -29,7 +33,10 @@ export function antennaKeepouts(
 ) {
   const keepouts = areas.filter((area) => area.ref === ref && (area.no.tracks || area.no.vias));
   const printed = keepouts.length === 0 && printedRoom(board, partsOf(board).get(ref)!);
-  if (printed) return printedAntenna(out, facts, board, { ref, ...printed }, areas);
+  if (printed) {
+    antennaGround(out, board, ref, printed);
+    return printedAntenna(out, facts, board, { ref, ...printed }, areas);
+  }
   if (keepouts.length === 0) out.skip("LW-305", `${ref}'s footprint draws no keepout.`);
   for (const area of keepouts) {
     const layers = expandLayers(area.layers);
@@ -61,6 +68,8 @@ interface Printed {
   room: Box;
   /** The same with the space round it that its footprint takes. */
   keepout: Box;
+  /** The sides at which all its pads lie. */
+  fed: readonly EdgeSide[];
 }
 
 /** Null for an antenna that draws no copper. Ground may begin at its pads' inner ends, where the board's copper meets it. */
@@ -76,7 +85,24 @@ function printedRoom(board: BoardFile, part: FootprintInfo): Printed | null {
     y2: fed.includes("bottom") ? Math.min(...pads.map(({ y1 }) => y1)) : to.y2,
   });
   const yard = yardsOf(board).get(part.reference);
-  return { room: roomIn(copper), keepout: roomIn(yard ? boxOf([copper, yard].flatMap(boxCorners)) : copper) };
+  return { room: roomIn(copper), keepout: roomIn(yard ? boxOf([copper, yard].flatMap(boxCorners)) : copper), fed };
+}
+
+/** Whether ground, where it is poured, begins along the side that an antenna is fed from. */
+function antennaGround(out: Verdicts, board: BoardFile, ref: string, { room, fed }: Printed) {
+  const planeOn = planesOf(board, isGround);
+  const planes = copperLayers(board.layers.copper).flatMap((layer) => planeOn(layer) ?? []);
+  const [side, ...others] = fed;
+  if (planes.length === 0 || !side || others.length > 0) return;
+  const [x, y] = OUTWARDS[side];
+  const beyond = movedBox(room, [x * GROUND_GAP, y * GROUND_GAP]);
+  const along = [...clearPlaces(POINT, beyond, STEP, [])].filter(
+    (spot) => insetsOf(boxOf([spot]), room)[side] < STEP - GROUND_GAP,
+  );
+  const grounded = along.filter((spot) => planes.some((plane) => plane.holds(spot)));
+  if (grounded.length >= along.length / 2) return;
+  const text = `${ref} has no ground within ${GROUND_GAP} mm of its pads along most of its length; pour ground up to them.`;
+  out.hit("LW-305", ref, text, { severity: "warning", at: centreOf(room) });
 }
 
 /** An antenna that is drawn in copper, by a footprint that keeps no other copper away from it. */
@@ -87,7 +113,7 @@ function printedAntenna(
   { ref, room, keepout }: Printed & { ref: string },
   areas: readonly RuleArea[],
 ) {
-  const spots = [...clearPlaces(boxOf([[0, 0]]), grow(room, -RIM), STEP, [])];
+  const spots = [...clearPlaces(POINT, grow(room, -RIM), STEP, [])];
   const planes = planesOf(board, () => true);
   const pours = copperLayers(board.layers.copper).flatMap((layer) => {
     const plane = planes(layer);
