@@ -124,6 +124,7 @@ export function observe(hub: Hub, projectId: string, delayMs = 1500): void {
 async function recordFound(hub: Hub, projectId: string): Promise<void> {
   // The log may have had no room for it.
   await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));
+  await settleChange(hub, projectId).catch(logFailure("Telling an earlier change"));
   const history = hub.history(projectId);
   const head = async () => history.treeOf(await history.head(projectChain(projectId))).catch(() => null);
   const tree = await treeAsFound(hub, projectId).catch(head);

@@ -7,11 +7,12 @@ import type { MadePart, SwapInput } from "@gavrovesk/hub/design/types";
 import { readDraftMeta } from "@gavrovesk/hub/hub/drafts/meta";
 import * as held from "@gavrovesk/hub/hub/held";
 import * as pipelines from "@gavrovesk/hub/hub/pipelines";
+import { observe } from "@gavrovesk/hub/hub/projects";
 import { changeFrom } from "@gavrovesk/hub/hub/restore";
 import type { PartCheck, SwapView } from "@gavrovesk/protocol/events";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { kicadAt, registerOf } from "../../../../testing/kicads.js";
-import { append, type Scene, type Stage, stage } from "./stage.js";
+import { append, fullLog, type Scene, type Stage, stage } from "./stage.js";
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -35,7 +36,7 @@ const made = (...checks: PartCheck[]) =>
     checks,
     summary: [],
   }) as unknown as MadePart;
-const view = { ref: "R1", to: "Device:C" } as SwapView;
+const view = { ref: "R1", to: "Device:C", fields: [] as SwapView["fields"] } as SwapView;
 
 beforeEach(() => {
   vi.resetAllMocks();
@@ -141,6 +142,21 @@ it("replaces a part for a chat, and for the person as a version to go back to", 
 
   const other = await hub.addProject(join(root, ".."));
   await expect(hub.swapPart(other, threadId, request, false)).rejects.toThrow("This chat belongs to another project.");
+});
+
+it("tells a replacement that the log had no room for once there is some", async () => {
+  const scene = await ready();
+  const { hub, projectId, root } = scene;
+  const sheet = join(root, "amp.kicad_sch");
+  const before = readFileSync(sheet, "utf8");
+  const full = fullLog(scene);
+  await expect(hub.swapPart(projectId, null, { ref: "R1", value: "2k" }, true)).rejects.toThrow("disk full");
+  full.mockRestore();
+  observe(hub, projectId, 0);
+  await expect.poll(() => hub.state.projects[projectId]!.swaps).toMatchObject([{ ref: "R1", to: "2k" }]);
+  const [told] = hub.state.projects[projectId]!.swaps!;
+  await hub.restore(projectId, told!.before, { undo: true, after: told!.after! });
+  expect(readFileSync(sheet, "utf8")).toBe(before);
 });
 
 it("writes what an analysis result proposed, on the board as it was saved", async () => {

@@ -6,7 +6,7 @@ import { observe } from "@gavrovesk/hub/hub/projects";
 import { changeFrom } from "@gavrovesk/hub/hub/restore";
 import { ownStep } from "@gavrovesk/hub/hub/steps";
 import { afterEach, expect, it, vi } from "vitest";
-import { type Scene, type Stage, stage } from "./stage.js";
+import { fullLog, type Scene, type Stage, stage } from "./stage.js";
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -41,11 +41,6 @@ async function changedOnce(scene: Stage) {
   const second = await hub.createCheckpoint(projectId, " ");
   return { first: first.commit, second: second.commit, before, after: design(scene.root) };
 }
-
-const fullLog = ({ hub }: Stage) =>
-  vi.spyOn(hub.opts.store, "append").mockImplementation(() => {
-    throw new Error("disk full");
-  });
 
 /** One file of the next write is written when the disk fails for good. */
 function writeHalf(): void {

@@ -13,7 +13,7 @@ import { EventStore } from "@gavrovesk/hub/store";
 import type { EventType, HubEvent } from "@gavrovesk/protocol/events";
 import type { HubMessage } from "@gavrovesk/protocol/wire";
 import type { DriverName } from "@gavrovesk/protocol/wire/agents";
-import { afterEach } from "vitest";
+import { afterEach, vi } from "vitest";
 import type { Script } from "../../../../testing/agents/script.mjs";
 import { scratch } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
@@ -140,3 +140,9 @@ export async function stage(scene: Scene = {}): Promise<Stage> {
 /** Adds a line to a file as the pipelines write it. */
 export const append = (root: string, path: string) =>
   writeFiles(root, [{ path, data: `${readFileSync(join(root, path), "utf8")}\n` }]);
+
+/** Until it is restored, nothing can be told. */
+export const fullLog = ({ hub }: Stage) =>
+  vi.spyOn(hub.opts.store, "append").mockImplementation(() => {
+    throw new Error("disk full");
+  });

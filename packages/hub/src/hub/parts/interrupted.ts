@@ -1,5 +1,5 @@
-// A change of the person's own, such as a replaced part, that a kill cut off before it was told. Once its files are written
-// it gets its row in History, with an Undo; one that is half written is taken back.
+// A change of the person's own, such as a replaced part, that a kill or a full disk cut off before it was told. Once its
+// files are written it gets its row in History, with an Undo; one that is half written is taken back.
 
 import type { EventBody } from "@gavrovesk/protocol/events";
 import { isDesignFile } from "../../design/gate.js";
@@ -7,7 +7,7 @@ import { type FileWrite, writeCheck } from "../../design/write.js";
 import { requireFolder } from "../../files.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { requireProject } from "../core.js";
+import { logFailure, requireProject } from "../core.js";
 import { dropNote, hashesOf, readNote, takeBack, type UnderWay, underWay, writeNote } from "../underway.js";
 import { recordForPerson } from "./record.js";
 
@@ -23,9 +23,11 @@ interface Note extends UnderWay {
 /** The project's own id is a restore's. */
 const noteId = (projectId: string): string => `${projectId}-edit`;
 
-/** Runs what makes and tells the change, with a note on disk of what it writes. */
+/** Runs what makes and tells the change, with a note on disk of what it writes. The note of one that fails stays. */
 export async function withChangeNoted<T>(hub: Hub, changing: Changing, run: () => Promise<T>): Promise<T> {
   const { projectId } = changing;
+  // The note of one that is still untold would give way to this one's.
+  await settleChange(hub, projectId).catch(logFailure("Telling an earlier change"));
   const project = requireProject(hub, projectId).root;
   const check = writeCheck.getStore();
   const noted = async (root: string, paths: string[], writes: readonly FileWrite[]) => {
@@ -37,11 +39,9 @@ export async function withChangeNoted<T>(hub: Hub, changing: Changing, run: () =
     const note: Note = { ...(await underWay(before, { files: [] }, writes)), changing };
     await writeNote(hub, noteId(projectId), note);
   };
-  try {
-    return await writeCheck.run(noted, run);
-  } finally {
-    await dropNote(hub, noteId(projectId));
-  }
+  const done = await writeCheck.run(noted, run);
+  await dropNote(hub, noteId(projectId));
+  return done;
 }
 
 /** For a caller that holds the project's section. What somebody has saved since stays. */
@@ -49,10 +49,9 @@ export async function settleChange(hub: Hub, projectId: string): Promise<void> {
   const note = await readNote<Note>(hub, noteId(projectId));
   if (!note) return;
   const { before, writes, changing } = note;
-  try {
-    const { root, applies = [], swaps = [] } = requireProject(hub, projectId);
-    await requireFolder(root);
-    if (before === null || [...applies, ...swaps].some((told) => told.before === before)) return;
+  const { root, applies = [], swaps = [] } = requireProject(hub, projectId);
+  await requireFolder(root);
+  if (before !== null && ![...applies, ...swaps].some((told) => told.before === before)) {
     const found = await hashesOf(root, writes);
     const files = writes.filter(({ is }, i) => found[i] === is).map(({ path }) => path);
     if (writes.some(({ was, is }, i) => found[i] === was && was !== is)) await takeBack(hub, projectId, note, found);
@@ -60,8 +59,6 @@ export async function settleChange(hub: Hub, projectId: string): Promise<void> {
       const { after } = await recordForPerson(hub, projectId, "vesk edit");
       hub.commit({ ...changing, before, ...(after !== null && { after }), files });
     }
-  } finally {
-    // Tried once: later, others may have gone on from what is there.
-    await dropNote(hub, noteId(projectId));
   }
+  await dropNote(hub, noteId(projectId));
 }
