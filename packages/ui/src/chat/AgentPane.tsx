@@ -105,6 +105,16 @@ export function AgentPane(pane: AgentPaneProps) {
         />
       ) : (
         <div className="start">
+          {pane.threads
+            .filter(({ runningTurn }) => runningTurn)
+            .map(({ id, title }) => (
+              <button key={id} type="button" className="button" title={title} onClick={() => select(id)}>
+                <span className={`dot ${THREAD_STATUS.working.dot}`} />
+                <span className="cut">
+                  {title} · {THREAD_STATUS.working.words}
+                </span>
+              </button>
+            ))}
           {(choice.newChat ? pane.suggestions : []).map(({ label, text }) => (
             <button key={label} type="button" className="button agent" title={text} onClick={() => suggest(text)}>
               <Icon c="agent" />

@@ -315,7 +315,9 @@ interface Line {
 const shortened = (title: string): Line => ({ text: shortSwapMessage(title), title });
 
 const boardLines = ({ footprints, padNets, unconnected, notes }: NonNullable<SwapView["board"]>): Line[] => [
-  ...footprints.map((title) => ({ text: `Board · ${shortSwapMessage(title)}`, title })),
+  ...footprints
+    .filter((line) => !line.includes(" kept at "))
+    .map((title) => ({ text: `Board · ${shortSwapMessage(title)}`, title })),
   ...padNets.map((text) => ({ text, mono: true })),
   ...(unconnected.length > 0 ? [{ text: `To route: ${plural(unconnected.length, "track end")}` }] : []),
   ...notes.map(shortened),

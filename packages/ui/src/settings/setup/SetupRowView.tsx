@@ -92,10 +92,11 @@ export function SetupRowButton({ row, busy, onAct, onCopy, onConfirm }: SetupRow
   const page = webAddress(url);
   if (page) return button(() => window.open(page, "_blank", "noopener,noreferrer"));
   if (copy) return button(() => (onCopy ?? own.copy)(copy));
-  if (confirm && onConfirm) return button(onConfirm);
+  const waits = busy !== null && busy !== row.id;
+  if (confirm && onConfirm) return button(onConfirm, waits);
   // A sign-in shows on the hub's computer, and waits for no install.
   if (act === "sign-in") return device ? null : button(() => onAct(act));
-  return act ? button(() => onAct(act), busy !== null && busy !== row.id) : null;
+  return act ? button(() => onAct(act), waits) : null;
 }
 
 function Confirm({ button, onAct, onClose }: { button: SetupButton; onAct(action: string): void; onClose(): void }) {
