@@ -64,8 +64,12 @@ describe.concurrent("one edit", () => {
     expect(read(pcb!)).toMatch(/\(property "Value" "4k7"/);
     expect(read(pcb!)).not.toContain("Sim.Type");
 
-    const again = await edit(null, [{ op: "set_fields", target: "R1", fields: { Value: "4k7" } }]);
-    expect(again).toMatchObject({ ok: true, files: [], changes: [] });
+    const setFields = (fields: Record<string, string>) => edit(null, [{ op: "set_fields", target: "R1", fields }]);
+    expect(await setFields({ Value: "4k7" })).toMatchObject({ ok: true, files: [], changes: [] });
+    await setFields({ MPN: "RES-4K7" });
+    expect(done(await setFields({ Value: "10k" })).summary).toContain(
+      "R1 is 10k now, but its MPN is still RES-4K7, the number of the 4k7 part; set the new one's",
+    );
   });
 
   it("never joins two nets by a part that lands on another one's pin, whatever else it draws", async () => {
