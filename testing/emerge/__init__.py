@@ -78,6 +78,7 @@ class Simulation:
             return np.int64(len(np.unique(np.sort(np.concatenate([tets[:, list(each)] for each in corners])), axis=0)))
 
         self.mesh = SimpleNamespace(
+            ftag_to_tri={},
             n_tets=np.int64(len(tets)),
             n_nodes=np.int64(len(np.unique(tets))),
             n_edges=distinct((0, 1), (0, 2), (0, 3), (1, 2), (1, 3), (2, 3)),

@@ -45,7 +45,7 @@ const line = (layer = "F.Cu") => [
 ];
 
 test("a feed over solid ground is modelled down to that ground, from the IC on", () => {
-  const model = feedOf([...line(), plane("In1.Cu"), via("GND", "15 11"), via("OTHER", "15 9")]);
+  const model = feedOf([...line(), plane("In1.Cu"), via("GND", "15 11"), via("OTHER", "15 9"), via("GND", "15 12.2")]);
   expect(Object.keys(model).join(" ")).toBe(
     "schema kind net ends origin region footprint layers plies floor air copper vias ports feed pads mesh band field " +
       "notes left leftOut stats",
@@ -201,8 +201,8 @@ test("at a coplanar line's ports the ground beside is joined to the ground below
   expect(notes).toContain(
     "The model joins the ground beside U1.1 and J1.1 to the ground below: have vias there on the board",
   );
-  // None outside the model's walls
-  expect(feedOf(items, { margin: 0.5 }).vias).toHaveLength(1);
+  // None outside the model's walls, nor one that they cut
+  expect(feedOf(items, { margin: 0.5 }).vias).toEqual([]);
 });
 
 test.each([

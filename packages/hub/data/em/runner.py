@@ -286,6 +286,8 @@ class Job:
     def mesh(self):
         tell("stage", stage="mesh")
         self.sim.generate_mesh()
+        # gmsh drops a face that is all but nothing, as beside a via that is wider than its track; EMerge still asks for it.
+        self.sim.mesh.ftag_to_tri = defaultdict(list, self.sim.mesh.ftag_to_tri)
         counts = {name: int(getattr(self.sim.mesh, "n_" + name)) for name in ("tets", "nodes", "edges", "tris")}
         check_size(counts, self.options)
         return counts

@@ -18,6 +18,7 @@ import { corridorRound, ringShare, WORTH } from "./corridor.js";
 import {
   Axes,
   barrel,
+  cornersOf,
   heightsOf,
   modelledBoard,
   regionRound,
@@ -192,6 +193,8 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     const role = roleOf(hole.net);
     // A floor has no openings: what passes through it in the board would be shorted to it.
     if (!pointIn(hole.at, footprint) || (floor && role !== "ground")) return [];
+    // No mesher takes one that a wall cuts.
+    if (ringGap(hole.at, walls ?? cornersOf(region)) < hole.radius + JOINT) return [];
     if (role === "signal" && Array.isArray(own) && !pointIn(hole.at, own)) return [];
     return barrel(hole, modelled, [zTop, zBottom], role, axes) ?? [];
   });

@@ -80,7 +80,7 @@ export function modelledBoard(
   return { part: parts.find((part) => pointIn(point, part)) ?? parts[0], outline, hasCutOuts: rings.length > 1 };
 }
 
-const cornersOf = ({ x1, y1, x2, y2 }: Box): Ring => [
+export const cornersOf = ({ x1, y1, x2, y2 }: Box): Ring => [
   [x1, y1],
   [x2, y1],
   [x2, y2],

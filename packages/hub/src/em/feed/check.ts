@@ -22,7 +22,7 @@ import { bandsOf, finer, notesOf, runnable } from "../models.js";
 import { dB, GB, gigabytes, secondsSince } from "../numbers.js";
 import { feedAnswer, meshPair } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
-import { type FeedContext, type Gathered, LINE_SECONDS, linesSeconds, solveLines } from "./lines.js";
+import { type FeedContext, type Gathered, linesSeconds, solveLines } from "./lines.js";
 import { bandResults, convergence } from "./read.js";
 import { FEED_GB, FINE_RATIO, feedTets, refuseTooLarge, WAY_OUT } from "./size.js";
 
@@ -36,7 +36,7 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
   const feed = { model, ...cut };
   const gathered: Gathered = { notes: new Set(notesOf(full)), peak: 0 };
   const expect = (tets: number) => {
-    const { coarse, fine } = feedSeconds(tets, Math.round(tets * FINE_RATIO), 0);
+    const { coarse, fine } = feedSeconds(tets, Math.round(tets * FINE_RATIO));
     track.expect([
       ["lines", linesSeconds(feed)],
       ["coarse", coarse],
@@ -129,7 +129,7 @@ export async function feedPlan(board: SavedBoard, request: FeedRequest, options:
     length: rounded(length, 3),
     width: rounded(width, 3),
     sections,
-    estimate: estimate(feedTets(model), sections.length, options.limitBytes),
+    estimate: estimate(feedTets(model), linesSeconds({ model, sections }), options.limitBytes),
     limitGb: gigabytes(options.limitBytes),
     notes: notesOf(model),
     left: model.left,
@@ -137,16 +137,15 @@ export async function feedPlan(board: SavedBoard, request: FeedRequest, options:
   };
 }
 
-export const feedSeconds = (coarser: number, finer: number, sections: number) => ({
-  lines: LINE_SECONDS * sections,
+const feedSeconds = (coarser: number, finer: number) => ({
   coarse: 10 + (0.55 * coarser) / 1000,
   fine: 10 + (1.05 * finer) / 1000,
 });
 
 /** Without the finer mesh where that would not fit. */
-function estimate(coarser: number, sections: number, limitBytes: number): FeedPlan["estimate"] {
+function estimate(coarser: number, lines: number, limitBytes: number): FeedPlan["estimate"] {
   const tets = Math.round(coarser * FINE_RATIO);
-  const { lines, coarse, fine } = feedSeconds(coarser, tets, sections);
+  const { coarse, fine } = feedSeconds(coarser, tets);
   const fits = neededGb(FEED_GB, tets) <= limitBytes / GB;
   return {
     byFormula: true,

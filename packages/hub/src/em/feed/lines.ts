@@ -28,7 +28,7 @@ export interface Gathered {
 }
 
 export const LINE_GB: MemoryLine = { base: 0.7, perKtet: 0.01 };
-export const LINE_SECONDS = 6;
+const LINE_SECONDS = 6;
 
 export async function solveLines(
   feed: Feed,
@@ -42,13 +42,14 @@ export async function solveLines(
   track.part("lines");
   if (sections.length === 0) track.step("lines");
   const solved = new Map<string, SectionLines>();
+  const deepOnes = hasLineModel(feed.model) ? longest(sections) : [];
   for (const [i, section] of sections.entries()) {
     if (signal?.aborted) throw stopped();
     track.step("lines", `${i + 1}/${sections.length}`);
     if (solved.has(shapeOf(section))) continue;
     const flat = await in2d(section, feed, context, gathered);
     const stage = `Cross-section ${i + 1} of ${sections.length} in 3D`;
-    const deep = hasLineModel(feed.model)
+    const deep = deepOnes.includes(shapeOf(section))
       ? await in3d(section, flat.z2dModel, feed.model, stage, context, gathered)
       : null;
     solved.set(shapeOf(section), { ...flat, z3d: deep?.z3d ?? null, eeff3d: deep?.eeff3d ?? null });
@@ -59,8 +60,21 @@ export async function solveLines(
   return sections.map((section) => ({ ...section, ...solved.get(shapeOf(section))! }));
 }
 
-export const linesSeconds = ({ model, sections }: Feed): number =>
-  hasLineModel(model) ? LINE_SECONDS * new Set(sections.map(shapeOf)).size : 1;
+export const linesSeconds = ({ model, sections }: Pick<Feed, "model" | "sections">): number =>
+  hasLineModel(model) ? LINE_SECONDS * longest(sections).length : 1;
+
+/** The cross-sections that are solved in 3D too. A line past other copper has a dozen, which would take minutes. */
+const IN_3D = 3;
+
+/** The shapes of the cross-sections that take up most of the feed. */
+function longest(sections: readonly FeedSection[]): string[] {
+  const lengths = new Map<string, number>();
+  for (const section of sections) {
+    const shape = shapeOf(section);
+    lengths.set(shape, (lengths.get(shape) ?? 0) + section.to - section.from);
+  }
+  return [...lengths.keys()].sort((a, b) => lengths.get(b)! - lengths.get(a)!).slice(0, IN_3D);
+}
 
 /** The runner's line is one sheet over a conducting floor. */
 const hasLineModel = ({ floor, layers }: RunnableFeed): boolean => floor !== null && layers.length === 1;
