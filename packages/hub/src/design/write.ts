@@ -1,30 +1,32 @@
 // Guarded writes: the one way in which the hub changes files in a project folder. A list of files is written as a
 // whole or not at all, and a save that another program makes at any moment either stops the write or survives it.
 // There is no lock to rely on: KiCad, editors, git and file synchronisation write the same files. The order of the
-// steps is the guard, so change it only with the killed and the racing writes in the tests at hand.
+// steps is the guard, so change it only with the killed and the racing writes in the tests at hand. A file that is replaced
+// is at its name all the time: KiCad would save an empty sheet for one that a killed hub had left without its file.
 
 import { AsyncLocalStorage } from "node:async_hooks";
 import { mkdir, realpath, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join, posix, relative, sep } from "node:path";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { codeOf, readFile } from "../files.js";
-import { contentHash, type Disk, type Identity, idAt, look, plain, SETTLE, same, settledDisk } from "./write/disk.js";
 import {
-  beside,
-  copyOf,
-  linkable,
-  moveAcross,
-  placeAt,
-  renameIf,
-  symlinkExplained,
-  take,
-  writeNew,
-} from "./write/place.js";
+  contentHash,
+  type Disk,
+  type Identity,
+  idAt,
+  idNow,
+  look,
+  plain,
+  SETTLE,
+  same,
+  settledDisk,
+} from "./write/disk.js";
+import { beside, keepAt, moveAcross, placeAt, renameIf, symlinkExplained, take, writeNew } from "./write/place.js";
 import { Trash, trashOf } from "./write/trash.js";
 import { UnwritableError, whyUnwritable } from "./write/unwritable.js";
 
 export { contentHash, linkHash } from "./write/disk.js";
-export { renameIf, symlinkExplained } from "./write/place.js";
+export { symlinkExplained } from "./write/place.js";
 export { recoverWrites } from "./write/recover.js";
 export { UnwritableError } from "./write/unwritable.js";
 
@@ -99,7 +101,7 @@ interface Planned {
 
 type Step =
   | { did: "created"; file: Planned }
-  | { did: "replaced"; file: Planned; old: string; placed: boolean; copied: boolean }
+  | { did: "replaced"; file: Planned; old: string }
   | { did: "trashed"; file: Planned; trash: string };
 
 /** Applies the writes in their order, all or nothing. Answers the trash folder that they used, or null. */
@@ -249,14 +251,13 @@ async function remove(file: Planned, trash: Trash, steps: Step[]): Promise<void>
 }
 
 /**
- * Puts a staged file at its name. Every change is noted in `steps` at once, so that it can be put back whatever comes
- * next. A guarded write gives up when another program saves meanwhile; a free one sets that save aside too.
+ * Puts a staged file at its name, and notes that in `steps`, so that it can be put back whatever comes next. A guarded
+ * write gives up when another program saves meanwhile; a free one sets that save aside too.
  */
 async function swap(file: Planned, staged: string, steps: Step[], hooks: WriteHooks): Promise<boolean> {
   const { path, write } = file;
   const guarded = write.expect !== undefined;
   let present = file.found.kind !== "none";
-  let copying: boolean | null = null;
   for (let tries = 0; tries < 5; tries++) {
     if (!present) {
       if (await placeAt(staged, path)) {
@@ -268,9 +269,6 @@ async function swap(file: Planned, staged: string, steps: Step[], hooks: WriteHo
       continue;
     }
 
-    // Without hard links a file can't be put at a free name safely, so the name is never emptied: the old file is
-    // copied, and the new one renamed over it.
-    copying ??= !write.link && !(await linkable(staged, path));
     const seen = guarded ? await asRead(file) : await idAt(path);
     if (!seen) {
       if (guarded) return false;
@@ -278,29 +276,9 @@ async function swap(file: Planned, staged: string, steps: Step[], hooks: WriteHo
       continue;
     }
     if (!plain(seen)) return false;
-    const old = beside(path, "old");
-
-    if (copying) {
-      if (await replaceCopied(file, staged, seen, old, hooks)) {
-        steps.push({ did: "replaced", file, old, placed: true, copied: true });
-        return true;
-      }
-      if (guarded) return false;
-      continue;
-    }
-
-    if (!(await take(path, old))) {
-      if (guarded) return false;
-      present = false;
-      continue;
-    }
-    const step: Step = { did: "replaced", file, old, placed: false, copied: false };
-    steps.push(step);
-    const arrived = await idAt(old);
-    if (!arrived || !(guarded ? same(arrived, seen) : plain(arrived))) return false;
-    await hooks.afterAside?.(write.path);
-    if (await placeAt(staged, path)) {
-      step.placed = true;
+    const old = await replace(file, staged, seen, hooks);
+    if (old) {
+      steps.push({ did: "replaced", file, old });
       return true;
     }
     if (guarded) return false;
@@ -308,25 +286,23 @@ async function swap(file: Planned, staged: string, steps: Step[], hooks: WriteHo
   return false;
 }
 
-async function replaceCopied(
-  file: Planned,
-  staged: string,
-  seen: Identity,
-  old: string,
-  hooks: WriteHooks,
-): Promise<boolean> {
-  if (!(await copyOf(file.path, old))) return false;
+/** Renames a staged file over the one seen. Answers where that one is kept, or null when it is there no more. */
+async function replace(file: Planned, staged: string, seen: Identity, hooks: WriteHooks): Promise<string | null> {
+  const { path, write, found, trusted } = file;
+  const old = beside(path, "old");
+  const kept = await keepAt(path, old);
+  if (!kept) return null;
   let done = false;
   try {
-    await hooks.afterAside?.(file.write.path);
-    const byStatus = file.write.expect === undefined || file.trusted !== null;
-    done = await renameIf(staged, file.path, async () =>
-      same(byStatus ? await idAt(file.path) : await look(file.path, file.found.hash, null), seen),
-    );
+    await hooks.afterAside?.(write.path);
+    // a copy, unlike a second name, doesn't tell afterwards what was written into the file meanwhile
+    const byStatus = kept === "linked" || write.expect === undefined || trusted !== null;
+    const now = byStatus ? seen : await look(path, found.hash, null);
+    done = now !== null && (await renameIf(staged, path, () => same(idNow(path), now)));
   } finally {
     if (!done) await rm(old, { force: true });
   }
-  return done;
+  return done ? old : null;
 }
 
 /** Removes a replaced file, or keeps it in the trash when its bytes are not those that were read. */
@@ -360,23 +336,22 @@ async function undo(step: Step, trash: Trash, hooks: WriteHooks): Promise<void> 
   }
 
   const ours = contentHash(write.data!, write.link);
-  const seen = step.did === "created" || step.placed ? await look(path, ours, null) : null;
-  await hooks.beforePutBack?.(write.path);
-  let off: string | null = null;
-  if (seen && step.did === "replaced" && step.copied) {
-    if (await renameIf(step.old, path, async () => same(await look(path, ours, null), seen))) return;
-  } else if (seen) {
-    off = beside(path, "off");
-    if (!(await take(path, off))) off = null;
-    else if (!same(await idAt(off), seen)) {
-      // somebody saved in between
-      if (!(await placeAt(off, path))) await trash.keep(off, write.path);
-      off = null;
-    }
+  if (step.did === "replaced") {
+    await hooks.beforePutBack?.(write.path);
+    const now = await look(path, ours, null);
+    if (now && (await renameIf(step.old, path, () => same(idNow(path), now)))) return;
+    if (!(await placeAt(step.old, path))) await trash.keep(step.old, write.path);
+    return;
   }
-  if (step.did === "replaced" && !(await placeAt(step.old, path))) await trash.keep(step.old, write.path);
-  if (off && (await settledDisk(off)).hash === ours) await rm(off);
-  else if (off) await trash.keep(off, write.path);
+
+  const seen = await look(path, ours, null);
+  await hooks.beforePutBack?.(write.path);
+  const off = beside(path, "off");
+  if (!seen || !(await take(path, off))) return;
+  // somebody saved in between
+  if (!same(await idAt(off), seen) && (await placeAt(off, path))) return;
+  if ((await settledDisk(off)).hash === ours) await rm(off);
+  else await trash.keep(off, write.path);
 }
 
 function textOf(data: Uint8Array | string): string {

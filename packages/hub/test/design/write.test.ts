@@ -143,7 +143,7 @@ describe.each([true, false])("saves by other programs meanwhile (hard links: %s)
       expect(error.paths).toEqual(["b.kicad_sch"]);
       const { files, trash } = all(root);
       expect(files).toEqual({ "a.kicad_sch": "a", "b.kicad_sch": "saved", "gone.kicad_sch": "gone" });
-      expect(trash).toEqual(links && hook === "afterAside" ? { "replaced/b.kicad_sch": "b" } : {});
+      expect(trash).toEqual({});
     }
   });
 
@@ -252,6 +252,7 @@ describe("a hub that is killed", () => {
   // Writes files and kills itself before its n-th call of the file system. The last write finds a changed file when
   // `conflict` is set, so that the rollback is killed, too.
   const WRITER = `
+    import fs from "node:fs";
     import fsp from "node:fs/promises";
     import { syncBuiltinESMExports } from "node:module";
     const [root, killAt, conflict, links] = process.argv.slice(1);
@@ -267,6 +268,7 @@ describe("a hub that is killed", () => {
     const handle = await fsp.open(process.execPath);
     for (const name of ["writeFile", "chmod", "sync", "close"]) wrap(Object.getPrototypeOf(handle), name);
     for (const name of ["rename", "link", "rm", "mkdir", "open", "symlink"]) wrap(fsp, name);
+    wrap(fs, "renameSync");
     syncBuiltinESMExports();
     const { writeFiles } = await import("@gavrovesk/hub/design/write");
     const { sha256 } = await import("@gavrovesk/hub/files");
@@ -296,6 +298,8 @@ describe("a hub that is killed", () => {
       // A writer that fails by itself would be tried for ever.
       expect([0, null]).toContain(code);
 
+      // KiCad may open and save the design before the hub is back
+      expect(readdirSync(root)).toEqual(expect.arrayContaining(["a.kicad_sch", "b.kicad_pcb", "d.kicad_sch"]));
       await recoverWrites(root);
       const { files, trash } = all(root);
       expect(Object.keys(files).filter((path) => path.includes(".vesk-"))).toEqual([]);

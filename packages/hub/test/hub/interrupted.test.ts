@@ -21,6 +21,7 @@ const MODEL = { path: "models/new.lib", data: ".model new D" };
  * a version, or the first time that it does so with a file of this name.
  */
 const killedIn = (change: string) => `
+  import fs from "node:fs";
   import fsp from "node:fs/promises";
   import { syncBuiltinESMExports } from "node:module";
   const [home, root, id, killAt] = process.argv.slice(1);
@@ -29,9 +30,9 @@ const killedIn = (change: string) => `
     calls++;
     if (Number.isNaN(+killAt) ? name.includes(killAt) : calls === +killAt) process.kill(process.pid, "SIGKILL");
   };
-  for (const name of ["rename", "link", "rm"]) {
-    const plain = fsp[name];
-    fsp[name] = (...args) => {
+  for (const [owner, name] of [[fsp, "rename"], [fs, "renameSync"], [fsp, "link"], [fsp, "rm"]]) {
+    const plain = owner[name];
+    owner[name] = (...args) => {
       const ours = String(args[0]).startsWith(root) && !String(args[0]).includes(".git");
       if (ours) step(String(args[0]));
       return plain(...args);

@@ -1,7 +1,7 @@
 // What is at a path, and whether it is still the same. Most files are proved unchanged by their status alone; within
 // two seconds of a file's last write its status proves nothing, and its bytes are hashed again.
 
-import { type BigIntStats, constants } from "node:fs";
+import { type BigIntStats, constants, lstatSync } from "node:fs";
 import { lstat, readlink } from "node:fs/promises";
 import { codeOf, hashFile, sha256 } from "../../files.js";
 
@@ -69,6 +69,12 @@ export async function idAt(path: string): Promise<Identity | null> {
     if (codeOf(error) === "ENOENT") return null;
     throw error;
   }
+}
+
+/** The same without a pause, for what must follow at once. */
+export function idNow(path: string): Identity | null {
+  const stat = lstatSync(path, { bigint: true, throwIfNoEntry: false });
+  return stat ? idOf(stat) : null;
 }
 
 /** What is at a path. The status is taken before the bytes are read, so a later write shows in it. */

@@ -1,17 +1,18 @@
 // The single moves that a guarded write is made of. None of them ever replaces a file that its caller has not seen.
 
 import { randomBytes } from "node:crypto";
-import { link, lstat, open, readlink, rename, rm, symlink } from "node:fs/promises";
+import { renameSync } from "node:fs";
+import { link, lstat, open, readlink, rm, symlink } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { codeOf, type RetryOptions, readFile, renameRetry, retryBusy } from "../../files.js";
-import { idAt } from "./disk.js";
+import { codeOf, readFile, renameRetry, retryBusy } from "../../files.js";
+import { idNow } from "./disk.js";
 
 /**
  * What a hidden file beside a project file holds: "tmp" new bytes, "old" the file that was at the name, "off" a file
- * taken off the name, "lnk" the test for hard links. All have three letters, so a name that can be staged can also be
- * set aside.
+ * taken off the name; "lnk" is one of an earlier release. All have three letters, so a name that can be staged can also
+ * be set aside.
  */
-export type Tag = "tmp" | "old" | "off" | "lnk";
+export type Tag = "tmp" | "old" | "off";
 
 export const HIDDEN = /^\.(.+)\.vesk-(tmp|old|off|lnk)-[0-9a-f]{8}$/s;
 
@@ -24,18 +25,16 @@ export function beside(path: string, tag: Tag): string {
   return join(dirname(path), name);
 }
 
-/** Renames, replacing what is there, only while the condition holds; it is asked again before every retry. */
-export function renameIf(
-  from: string,
-  to: string,
-  condition: () => Promise<boolean>,
-  options?: RetryOptions,
-): Promise<boolean> {
+/**
+ * Renames, replacing what is there, only while the condition holds; it is asked again before every retry. Nothing may come
+ * between the two: what another program saved there in that moment would be lost.
+ */
+export function renameIf(from: string, to: string, condition: () => boolean): Promise<boolean> {
   return retryBusy(async () => {
-    if (!(await condition())) return false;
-    await rename(from, to);
+    if (!condition()) return false;
+    renameSync(from, to);
     return true;
-  }, options);
+  });
 }
 
 /** Makes a symbolic link; Windows allows that only to some, and says so badly. */
@@ -90,7 +89,7 @@ export async function placeAt(from: string, to: string): Promise<boolean> {
     if (codeOf(error) === "EEXIST") return false;
     if (codeOf(error) === "EXDEV") return placeAcross(from, to);
     // no hard links here: FAT, exFAT, some network shares
-    return renameIf(from, to, async () => (await idAt(to)) === null);
+    return renameIf(from, to, () => idNow(to) === null);
   }
   await rm(from).catch(() => {});
   return true;
@@ -156,14 +155,18 @@ export async function moveAcross(from: string, to: string): Promise<boolean | nu
   return false;
 }
 
-/** Whether hard links can be made beside a file. */
-export async function linkable(staged: string, path: string): Promise<boolean> {
-  const probe = beside(path, "lnk");
+/**
+ * Gives the file at a path a second name, or copies it there where it can't have one: on FAT and some network shares, links,
+ * and other people's files. Null when nothing is there.
+ */
+export async function keepAt(path: string, to: string): Promise<"linked" | "copied" | null> {
   try {
-    await link(staged, probe);
-  } catch {
-    return false;
+    if (!(await lstat(path)).isSymbolicLink()) {
+      await link(path, to);
+      return "linked";
+    }
+  } catch (error) {
+    if (codeOf(error) === "ENOENT") return null;
   }
-  await rm(probe).catch(() => {});
-  return true;
+  return (await copyOf(path, to)) ? "copied" : null;
 }

@@ -2,9 +2,9 @@
 // the project's files tell how far it had come.
 
 import type { Dirent } from "node:fs";
-import { lstat, readdir } from "node:fs/promises";
+import { lstat, readdir, rm } from "node:fs/promises";
 import { join, posix } from "node:path";
-import { idAt } from "./disk.js";
+import { idAt, same } from "./disk.js";
 import { HIDDEN, OURS, placeAt } from "./place.js";
 import { Trash, trashOf } from "./trash.js";
 
@@ -18,8 +18,8 @@ const SKIPPED = /(^|\/)(\.git|node_modules|\.gavrovesk\/(trash|history\.git))$/;
 
 /**
  * Call it before a project is watched. A file that was set aside returns to its name when the name is free and the write
- * was still under way, which its staged or taken-off file shows. All other hidden files go to the trash: left where they
- * are, one could later bring back a file that the person has deleted. Writes of this process may run meanwhile, such as
+ * was still under way, which its staged or taken-off file shows. A second name of a file that
+ * is in its place goes, and all other hidden files go to the trash: left where they are, one could later bring back a file that the person has deleted. Writes of this process may run meanwhile, such as
  * those of another project in a folder of this one.
  */
 export async function recoverWrites(root: string): Promise<{ restored: string[]; trash: string | null }> {
@@ -49,7 +49,11 @@ export async function recoverWrites(root: string): Promise<{ restored: string[];
     }
   }
   // only now: on a full disk there may be no room for the trash
-  for (const { file, path } of others) if (await idAt(file)) await trash.keep(file, path);
+  for (const { file, path } of others) {
+    const id = await idAt(file);
+    if (same(id, await idAt(join(root, path)))) await rm(file);
+    else if (id) await trash.keep(file, path);
+  }
   return { restored: restored.sort(), trash: trash.folder };
 }
 
