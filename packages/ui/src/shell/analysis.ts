@@ -20,7 +20,8 @@ export function useRfApi({ selection, restores, toasts }: Shell, projectId: stri
       if (answer.ok && answer.files.length > 0) {
         const added = answer.drc?.added.length;
         const text = added ? `Applied · DRC +${added}` : "Applied";
-        toasts.show({ text, title: capitalize(answer.label), action: restores.undoAction(projectId, answer) });
+        const title = capitalize(answer.label);
+        toasts.show({ text, title, action: restores.undoAction(projectId, answer, title) });
       }
       return answer;
     },

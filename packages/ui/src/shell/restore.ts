@@ -24,6 +24,8 @@ export interface Restore {
   after?: string | null;
   /** Writes also what KiCad holds open. */
   force?: boolean;
+  /** The change, in a word or two: its toast may stand for long. */
+  what?: string | undefined;
 }
 
 const GERUNDS = { Approve: "approving", Apply: "applying", Undo: "undoing", Redo: "redoing", Restore: "restoring" };
@@ -35,7 +37,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
   const underWay = useRef(false);
 
   async function restore(wish: Restore): Promise<void> {
-    const { projectId, commit, threadId = null, undo = false, after, force = false } = wish;
+    const { projectId, commit, threadId = null, undo = false, after, force = false, what } = wish;
     const asked = { projectId, commit, force, threadId, undo, ...(after && { after }) };
     const answer = await client.request("history.restore", asked).catch((error) => {
       if (!undo || failureCode(error) !== "changed-since") throw error;
@@ -53,10 +55,11 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     const { files, before, left = [], unsure } = answer;
     const text = [
       files.length > 0 ? restoreToast(undo, files.length) : "No changes",
+      ...(what ? [what] : []),
       ...(left.length > 0 ? [leftText(left, unsure)] : []),
     ];
     const back = before &&
-      files.length > 0 && { projectId, commit: before, threadId, undo: !undo, after: answer.after };
+      files.length > 0 && { projectId, commit: before, threadId, undo: !undo, after: answer.after, what };
     toasts.show({
       ...outcome(text.join(" · "), answer, left.length > 1 ? left.join("\n") : ""),
       action: back ? { label: undo ? "Redo" : "Undo", run: () => actions.runRestore(back) } : undefined,
@@ -73,7 +76,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       views.showNow();
       const text = `${verb === "Apply" ? "Applied" : "Approved"} · ${plural(answer.files.length, "file")}`;
       const replayed = answer.replayed ? "Edits were reapplied to the current design and re-verified." : "";
-      const action = thread && undoAction(thread.projectId, answer, threadId);
+      const action = thread && undoAction(thread.projectId, answer, thread.title, threadId);
       toasts.show({ ...outcome(text, answer, replayed), action });
     } else if ("openInKicad" in answer) toasts.show(heldInKicad(answer.openInKicad, verb, again(true)));
     else if ("again" in answer) {
@@ -102,11 +105,12 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
   function undoAction(
     projectId: string,
     change: { before?: string | null; after?: string | null },
+    what: string,
     threadId?: string,
   ): ToastNote["action"] {
     const { before: commit, after } = change;
     if (!commit) return undefined;
-    return { label: "Undo", run: () => actions.runRestore({ projectId, commit, threadId, undo: true, after }) };
+    return { label: "Undo", run: () => actions.runRestore({ projectId, commit, threadId, undo: true, after, what }) };
   }
 
   const actions = useActions({
