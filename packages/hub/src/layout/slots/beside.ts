@@ -1,0 +1,223 @@
+// Finds places beside a pin: the nearest that is legal, unless a part of a block fits in better a little farther off.
+
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
+import { obstacles } from "@gavrovesk/kicad/route";
+import { type Box, boxCorners, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
+import { offset, type Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
+import { overlaps } from "../floorplan/boxes.js";
+import { fitPads, padTest } from "./fit.js";
+import { lineCosts, RADIUS, type Served } from "./lines.js";
+import { type PartSpot, type Pull, spotFor } from "./region.js";
+import {
+  type Around,
+  type Blocker,
+  boardTest,
+  fromOtherSide,
+  gapOf,
+  isWithin,
+  movedBox,
+  type Parts,
+  PLACE_ANYWAY,
+  partsOf,
+  ROTATIONS,
+  roomFor,
+  SLACK,
+  turn,
+} from "./taken.js";
+
+export type Compass = "n" | "e" | "s" | "w";
+
+/** Whether a place lies on that side of another. */
+const LIES: Readonly<Record<Compass | "auto", (place: Point, from: Point) => boolean>> = {
+  auto: () => true,
+  n: ([, y], [, from]) => y < from,
+  s: ([, y], [, from]) => y > from,
+  e: ([x], [from]) => x > from,
+  w: ([x], [from]) => x < from,
+};
+
+export interface SlotOptions extends Around {
+  side?: Compass | "auto";
+  within?: Box;
+  /** Whether the part's pads keep off the copper of other nets, too. */
+  offCopper?: boolean;
+}
+
+const GRID = 0.05;
+/** What a pad keeps from other nets' copper at least, in mm: what the nets ask for is not known here. */
+const OFF_COPPER = { clearance: () => 0.1, holeClearance: 0.1 };
+const EDGE = 1;
+/** In its region, a part goes to another side of its pin than the wished one where that is so far off, in mm. */
+const FAR = 5;
+/** How much farther from its pin a part may stand there for the gap that it is wished, in mm. */
+const FOR_ROOM = 2;
+/** How much farther from its pin a part of a block goes to fit in better, in mm. */
+const GIVES_WAY = 1.5;
+
+/**
+ * The nearest legal slot for a part beside a pin; in its region when one is given, as long as there is room, and there with
+ * the wished gap only where that leaves it near.
+ */
+export function placeNear(board: BoardFile, ref: string, anchor: string, options: SlotOptions = {}): PartSpot {
+  const { gap, ...closer } = options;
+  const { within, ignore, side: wished } = options;
+  if (!within) return slotNear(board, ref, anchor, options);
+  if (gap !== undefined) {
+    const tight = placeNear(board, ref, anchor, closer);
+    const roomy = found(() => slotNear(board, ref, anchor, options));
+    return roomy && roomy.distance < tight.distance + FOR_ROOM ? roomy : tight;
+  }
+  try {
+    const slot = slotNear(board, ref, anchor, options);
+    if (!wished || slot.distance <= FAR) return slot;
+    const nearest = slotNear(board, ref, anchor, { ...options, side: "auto" });
+    return nearest.distance <= FAR ? nearest : slot;
+  } catch (failure) {
+    const pull = pullTo(board, ref, anchor);
+    const kept = { ...(ignore && { ignore }) };
+    const spot = pull && spotFor(board, ref, within, [pull], { ...kept, offLines: true });
+    if (spot) return spot;
+    try {
+      const { within: _region, ...anywhere } = options;
+      return slotNear(board, ref, anchor, anywhere);
+    } catch {
+      const outline = boardOutline(board).box;
+      const last = pull && outline && spotFor(board, ref, grow(outline, -EDGE), [pull], { ...kept, onBoard: true });
+      if (last) return last;
+      throw failure;
+    }
+  }
+}
+
+/** The slot that a search answers, or null where it throws that there is none. */
+function found(search: () => PartSpot): PartSpot | null {
+  try {
+    return search();
+  } catch {
+    return null;
+  }
+}
+
+function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOptions = {}): PartSpot {
+  const gap = gapOf(options);
+  const { side = "auto", within, ignore } = options;
+  const parts = partsOf(board);
+  const part = parts.footprints.find(({ reference }) => reference === ref);
+  if (!part) throw new Error(`No footprint ${ref} on the board.`);
+  const served = anchorPad(parts, anchor);
+  if (!served) throw new Error(`No pad ${anchor} on the board; name the anchor as REF.PIN (U9.6).`);
+  const { pad: pin } = served;
+  const own = part.pads.find(({ net }) => net !== undefined && net === pin.net);
+  if (!own) throw new Error(`${ref} has no pad on ${anchor}'s net (${pin.net ?? "no net"}).`);
+  const outline = boardOutline(board).box;
+  if (!outline) throw new Error("The board has no outline yet.");
+  const { box, others, keepouts } = roomFor(board, ref, PLACE_ANYWAY);
+
+  const reach = grow(boxOf([pin.at]), RADIUS + 20);
+  const near = others.filter((other) => !ignore?.has(other.ref) && overlaps(other.box, reach));
+  const beside: Blocker[] = [
+    ...near.filter((other) => other.side === part.side).map(({ box }) => ({ box, gap })),
+    ...keepouts.map((box) => ({ box, gap: 0 })),
+  ];
+  const behind = fromOtherSide(part, near, gap);
+  const inner = grow(outline, -EDGE);
+  const room = within ? commonBox(inner, within) : inner;
+
+  const isOnBoard = boardTest(board, part);
+  const standing = (box: Box, layer: string | null) => obstacles(board).near(box, layer);
+  const isClear = padTest(OFF_COPPER, standing, (one) => one.ref === ref, []);
+  // A block's parts keep out of the others' ways; alone, a part goes where it is nearest.
+  const stands = (other: FootprintInfo) => !ignore?.has(other.reference) && isWithin(outline, other.at);
+  const costsAt = lineCosts(parts, served, part, own, outline, within ? stands : null);
+  let slot: (PartSpot & { score: number }) | undefined;
+  for (const rotation of ROTATIONS) {
+    const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
+    const ownBox = boxOf(boxCorners(box).map(turned));
+    const blockers = [...beside, ...behind(ownBox, turned)];
+    const pads = options.offCopper ? fitPads(board, part, false, turned) : [];
+    const cost = costsAt(turned);
+    let nearestClear = Number.POSITIVE_INFINITY;
+    const reach = () => Math.min(slot ? slot.score + SLACK : Number.POSITIVE_INFINITY, nearestClear + GIVES_WAY);
+    for (const { at, away } of placesRound(offset(turned(own.at), pin.at), ownBox, room, blockers, reach)) {
+      const here = movedBox(ownBox, at);
+      if (!LIES[side](centreOf(here), pin.at) || !isOnBoard(here) || !pads.every((pad) => isClear(pad, at))) continue;
+      let score = away + cost.lines(at);
+      if (!slot || score < slot.score) score += cost.crossings(at);
+      if (!slot || score < slot.score - SLACK) slot = { at, rotation, distance: round3(away), score };
+      if (!within) break;
+      nearestClear = Math.min(nearestClear, away);
+    }
+  }
+  if (!slot) {
+    const where = side === "auto" ? "" : ` on its ${side} side`;
+    throw new Error(
+      `No legal slot for ${ref} within ${RADIUS} mm of ${anchor}${where}: the courtyards around it leave no room ${gap} mm clear.`,
+    );
+  }
+  return { at: slot.at, rotation: slot.rotation, distance: slot.distance };
+}
+
+function anchorPad({ footprints }: Parts, anchor: string): Served | undefined {
+  const dot = anchor.lastIndexOf(".");
+  const owner = footprints.find(({ reference }) => reference === anchor.slice(0, dot));
+  const pad = owner?.pads.find(({ number }) => number === anchor.slice(dot + 1));
+  return owner && pad && { owner, pad };
+}
+
+/** Draws the part's pad on an anchor pin's net to that pin. */
+export function pullTo(board: BoardFile, ref: string, anchor: string): Pull | null {
+  const parts = partsOf(board);
+  const pin = anchorPad(parts, anchor)?.pad;
+  const own = parts.footprints
+    .find(({ reference }) => reference === ref)
+    ?.pads.find(({ net }) => net !== undefined && net === pin?.net);
+  return pin && own ? { pin: own.number, to: pin.at, w: 1 } : null;
+}
+
+let steps: [i: number, j: number][] | undefined;
+
+/** Every grid step round a pin, the nearest first, then by i and j. */
+export function offsets(): readonly [i: number, j: number][] {
+  if (steps) return steps;
+  const reach = Math.round(RADIUS / GRID);
+  const width = 2 * reach + 1;
+  const keys: number[] = [];
+  for (let i = -reach; i <= reach; i++)
+    for (let j = -reach; j <= reach; j++)
+      if (i * i + j * j <= reach * reach) keys.push((i * i + j * j) * width * width + (i + reach) * width + j + reach);
+  steps = [...Float64Array.from(keys).sort()].map((key) => {
+    const place = key % (width * width);
+    return [Math.floor(place / width) - reach, (place % width) - reach];
+  });
+  return steps;
+}
+
+/**
+ * The places round one, the nearest first, where a part's box lies in a room and clear of the blockers. `reach` tells how far
+ * out it is still worth looking. Most steps are blocked, so they are tested without making anything.
+ */
+function* placesRound(
+  [startX, startY]: Point,
+  box: Box,
+  room: Box,
+  blockers: readonly Blocker[],
+  reach: () => number,
+): Generator<{ at: Point; away: number }> {
+  const inRoom = blockers.filter(({ box, gap }) => overlaps(box, room, gap));
+  // Neighbouring steps are mostly blocked by the same box.
+  let last: Blocker | undefined;
+  for (const [i, j] of offsets()) {
+    const away = Math.sqrt(i * i + j * j) * GRID;
+    if (away > reach()) return;
+    const [x, y] = [round3(startX + i * GRID), round3(startY + j * GRID)];
+    const [x1, y1, x2, y2] = [box.x1 + x, box.y1 + y, box.x2 + x, box.y2 + y];
+    if (x1 < room.x1 || y1 < room.y1 || x2 > room.x2 || y2 > room.y2) continue;
+    const isBlocking = ({ box: b, gap }: Blocker) =>
+      x1 < b.x2 + gap && x2 + gap > b.x1 && y1 < b.y2 + gap && y2 + gap > b.y1;
+    if (last && isBlocking(last)) continue;
+    last = inRoom.find(isBlocking);
+    if (!last) yield { at: [x, y], away };
+  }
+}

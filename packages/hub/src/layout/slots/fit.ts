@@ -1,0 +1,217 @@
+// Finds places anywhere on a board where a part's copper keeps clear of everything else.
+
+import {
+  type BoardFile,
+  type CopperShape,
+  copperLayers,
+  expandLayers,
+  type FootprintInfo,
+  padShape,
+} from "@gavrovesk/kicad/board";
+import { childrenOf, glance } from "@gavrovesk/kicad/cst";
+import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
+import { boxOfShape, type Obstacle, obstacles, shapeGap } from "@gavrovesk/kicad/route";
+import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
+import { distance, offset, type Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
+import { overlaps } from "../floorplan/boxes.js";
+import type { BoardSide } from "../model.js";
+import {
+  type Blocker,
+  boardTest,
+  clearPlaces,
+  type Extent,
+  isDrilled,
+  movedBox,
+  nearest,
+  ROTATIONS,
+  roomFor,
+  turn,
+} from "./taken.js";
+
+export interface FitOptions {
+  side?: BoardSide;
+  near?: Point;
+  /** What copper of a net needs; null stands for copper without one. */
+  clearance(net: string | null): number;
+  holeClearance: number;
+  /** Tracks and vias that will be gone. */
+  skip: ReadonlySet<string>;
+  /** Nets that a part reaches anywhere. */
+  planeNets: ReadonlySet<string>;
+  max?: number;
+}
+
+export interface FitSpot {
+  at: Point;
+  rotation: number;
+  side: BoardSide;
+  /** From its pads to the nearest others of their nets, summed. */
+  netLines: number;
+  fromPin?: number;
+}
+
+const FIT_GRID = 0.25;
+const FIT_APART = 3;
+const FIT_EDGE = 1;
+const FIT_GAP = 0.1;
+const LEAST_REACH = 0.5;
+
+interface FitPad {
+  net: string | null;
+  at: Point;
+  shape: CopperShape;
+  box: Box;
+  layers: string[];
+  drilled: boolean;
+}
+
+/** Places where a part's courtyard and copper are clear, the nearest to what it connects to first. */
+export function fitsFor(board: BoardFile, ref: string, options: FitOptions): FitSpot[] {
+  const { near, planeNets, skip, max = 5 } = options;
+  const { footprints, part, box, others, keepouts } = roomFor(board, ref, ", so nothing says how much room it takes.");
+  const outline = boardOutline(board).box;
+  if (!outline) throw new Error("The board has no outline.");
+  const side = options.side ?? part.side;
+  const flipped = side !== part.side;
+
+  const standing = obstacles(board, skip);
+  const isOwn = (one: Obstacle) => one.ref === ref;
+  const padHoles = standing.list.filter((one) => one.kind === "hole" && one.ref !== undefined && !isOwn(one));
+  const blockers: Blocker[] = [
+    ...others.filter((other) => other.side === side).map(({ box }) => ({ box, gap: FIT_GAP })),
+    ...[...keepouts, ...padHoles.map(({ box }) => box)].map((box) => ({ box, gap: 0 })),
+  ];
+  const netPads = new Map<string, Point[]>();
+  for (const footprint of footprints) {
+    if (footprint === part) continue;
+    for (const { net, at } of footprint.pads) {
+      if (net === undefined || planeNets.has(net)) continue;
+      const known = netPads.get(net);
+      if (known) known.push(at);
+      else netPads.set(net, [at]);
+    }
+  }
+
+  const turns = ROTATIONS.map((rotation) => {
+    const turned = (point: Point): Point => {
+      const [u, v] = offset(part.at, point);
+      return flipped ? turn([u, -v], rotation + part.angle) : turn([u, v], rotation - part.angle);
+    };
+    return { rotation, box: boxOf(boxCorners(box).map(turned)), pads: fitPads(board, part, flipped, turned) };
+  });
+  // Large boards have millions of places, so they are kept as columns of numbers and put in order only as far as needed.
+  const [xs, ys, netLines, fromPin, turnOf]: [number[], number[], number[], number[], number[]] = [[], [], [], [], []];
+  for (const [t, { box, pads }] of turns.entries()) {
+    const targets = pads.map(({ net, at }) => ({ at, others: (net !== null && netPads.get(net)) || [] }));
+    for (const [x, y] of clearPlaces(box, grow(outline, -FIT_EDGE), FIT_GRID, blockers)) {
+      let lines = 0;
+      let toPin = Number.POSITIVE_INFINITY;
+      for (const { at, others } of targets) {
+        const here: Point = [x + at[0], y + at[1]];
+        const to = nearest(here, others);
+        if (to) lines += distance(here, to);
+        if (near) toPin = Math.min(toPin, distance(here, near));
+      }
+      xs.push(round3(x));
+      ys.push(round3(y));
+      netLines.push(round3(lines));
+      fromPin.push(toPin === Number.POSITIVE_INFINITY ? 0 : round3(toPin));
+      turnOf.push(t);
+    }
+  }
+  const order = leastFirst(
+    xs.length,
+    (a, b) => fromPin[a]! - fromPin[b]! || netLines[a]! - netLines[b]! || ys[a]! - ys[b]! || xs[a]! - xs[b]! || a - b,
+  );
+
+  // The copper is looked at last, and only where a place could still be offered.
+  const isClear = padTest(options, standing.near.bind(standing), isOwn, others);
+  const isOnBoard = boardTest(board, part);
+  const offered: FitSpot[] = [];
+  for (const i of order) {
+    const at: Point = [xs[i]!, ys[i]!];
+    const { rotation, box, pads } = turns[turnOf[i]!]!;
+    if (offered.some((spot) => distance(spot.at, at) < FIT_APART)) continue;
+    if (!isOnBoard(movedBox(box, at)) || !pads.every((pad) => isClear(pad, at))) continue;
+    offered.push({ at, rotation, side, netLines: netLines[i]!, ...(near && { fromPin: fromPin[i]! }) });
+    if (offered.length >= max) break;
+  }
+  return offered;
+}
+
+/** The numbers from 0 up to a count in the order of a comparison, each worked out when it is asked for. */
+function* leastFirst(count: number, compare: (a: number, b: number) => number): Generator<number> {
+  const heap = Uint32Array.from({ length: count }, (_, i) => i);
+  const sink = (from: number, size: number) => {
+    const item = heap[from]!;
+    let at = from;
+    for (let below = 2 * at + 1; below < size; below = 2 * at + 1) {
+      if (below + 1 < size && compare(heap[below + 1]!, heap[below]!) < 0) below++;
+      if (compare(item, heap[below]!) <= 0) break;
+      heap[at] = heap[below]!;
+      at = below;
+    }
+    heap[at] = item;
+  };
+  for (let i = count >> 1; i-- > 0; ) sink(i, count);
+  for (let size = count; size > 0; ) {
+    yield heap[0]!;
+    heap[0] = heap[--size]!;
+    sink(0, size);
+  }
+}
+
+export function fitPads(
+  board: BoardFile,
+  part: FootprintInfo,
+  flipped: boolean,
+  turned: (point: Point) => Point,
+): FitPad[] {
+  const lists = childrenOf(glance(part.node), "pad");
+  const copper = copperLayers(board.layers.copper);
+  const otherSide = (layer: string) => (layer === "F.Cu" ? "B.Cu" : layer === "B.Cu" ? "F.Cu" : layer);
+  return part.pads.map(({ net, type, at, layers }, i) => {
+    const shape = {
+      parts: padShape(part, lists[i]!).parts.map(({ pts, radius }) => ({ pts: pts.map(turned), radius })),
+    };
+    return {
+      net: net ?? null,
+      at: turned(at),
+      shape,
+      box: boxOfShape(shape),
+      layers: expandLayers(layers)
+        .map((layer) => (flipped ? otherSide(layer) : layer))
+        .filter((layer) => copper.includes(layer)),
+      drilled: isDrilled({ type }),
+    };
+  });
+}
+
+/** Whether a pad's copper keeps clear of all that isn't its part's own, with the part at some place. */
+export function padTest(
+  { clearance, holeClearance }: Pick<FitOptions, "clearance" | "holeClearance">,
+  near: (box: Box, layer: string | null) => Obstacle[],
+  isOwn: (obstacle: Obstacle) => boolean,
+  others: readonly Extent[],
+) {
+  return ({ net, shape: own, box: ownBox, layers, drilled }: FitPad, at: Point): boolean => {
+    const box = movedBox(ownBox, at);
+    const shape = {
+      parts: own.parts.map(({ pts, radius }) => ({ pts: pts.map(([x, y]): Point => [x + at[0], y + at[1]]), radius })),
+    };
+    const reach = grow(box, Math.max(holeClearance, clearance(net), LEAST_REACH));
+    const around = (layer: string | null) => near(reach, layer).filter((one) => one.kind !== "keepout" && !isOwn(one));
+    if (drilled) {
+      if (others.some((other) => overlaps(box, other.box))) return false;
+      if (around(null).some((one) => one.net !== net && shapeGap(shape, one.shape) < holeClearance)) return false;
+    }
+    return !layers.some((layer) =>
+      around(layer).some(
+        (one) =>
+          (one.net === null || one.net !== net) &&
+          shapeGap(shape, one.shape) < Math.max(clearance(net), clearance(one.net)),
+      ),
+    );
+  };
+}

@@ -1,0 +1,183 @@
+// What the lines between pads say of a place: how long a part's own would be there, and which others it would bar.
+
+import type { FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import { type Box, boxCorners } from "@gavrovesk/protocol/box";
+import { groupBy } from "@gavrovesk/protocol/lists";
+import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import { GROUND, ownName } from "../classify/names.js";
+import { cuts, nearestSide, OUTWARDS } from "../floorplan/boxes.js";
+import { isWithin, movedBox, nearest, type Parts, padBox, padExtent } from "./taken.js";
+
+/** How far from its pin a part may go, in mm. */
+export const RADIUS = 12;
+/** A net with more pads than this, a rail, says nothing about where a part should be. */
+const TIE_PADS = 4;
+const TIE_WEIGHT = 2;
+/** For a pad on a rail or on ground, towards the same net's pad on the part that is served. */
+const RETURN_WEIGHT = 0.5;
+/** What it costs to stand in the line between two pads, if that is shorter than `LINK`, in mm. */
+export const CUT = 1.5;
+export const LINK = 12;
+/** The same for a part with two lines to its chip, as a crystal has: they must be short, and others go round it. */
+const CUT_BY_PAIR = 0.5;
+/** What a line costs that leads over another pad of its own part, in mm. */
+const BEHIND = 3;
+/** What a track needs beside its middle, of the usual width and clearance, in mm. */
+const TRACK = 0.3;
+
+/** The pin that a part is placed beside, and the part that has it. */
+export interface Served {
+  owner: FootprintInfo;
+  pad: PadInfo;
+}
+
+interface Link {
+  a: Point;
+  b: Point;
+}
+
+/**
+ * What a part's lines cost at a turn and a place: all but that to its pin by their length; and, among others that stand,
+ * what they bar and cross.
+ */
+export function lineCosts(
+  parts: Parts,
+  served: Served,
+  part: FootprintInfo,
+  own: PadInfo,
+  outline: Box,
+  stands: ((other: FootprintInfo) => boolean) | null,
+) {
+  const { owner, pad: pin } = served;
+  let ties = [...tiesOf(parts, part, own, pin.at, outline), ...returnsOf(parts, served, part, own)];
+  if (ties.length === 0) ties = railTieOf(parts, part, own, pin.at, outline);
+  const isLine = ({ at, net }: PadInfo) =>
+    !GROUND.test(ownName(net ?? "")) && ties.some(({ to, weight }) => to === at && weight === TIE_WEIGHT);
+  const cut = owner.pads.some(isLine) ? CUT_BY_PAIR : CUT;
+  const links = stands ? [...linksOf(parts, part, stands), ...waysOutOf(parts, part, owner, stands)] : [];
+  const near = links.filter(({ a }) => distance(a, pin.at) < RADIUS);
+  return (turned: (point: Point) => Point) => {
+    const drawn = [{ from: turned(own.at), to: pin.at, weight: TIE_WEIGHT }];
+    const tied = ties.map((tie) => ({ ...tie, from: turned(tie.from) }));
+    drawn.push(...tied.filter(({ weight }) => weight === TIE_WEIGHT));
+    const pads = part.pads.map((pad) => boxOf(boxCorners(padExtent(pad)).map(turned)));
+    const all = boxOf(pads.flatMap(boxCorners));
+    return {
+      lines: ([x, y]: Point) =>
+        tied.reduce((sum, { from, to, weight }) => sum + weight * distance([x + from[0], y + from[1]], to), 0),
+      crossings: (at: Point) => {
+        if (!stands) return 0;
+        const lines = drawn.map(({ from, to }): Link => ({ a: to, b: [at[0] + from[0], at[1] + from[1]] }));
+        const barred = near.filter((link) => isBarred(link, lines[0]!, movedBox(all, at)));
+        const over = lines.filter((line) => pads.some((pad) => leadsOver(line, movedBox(pad, at))));
+        return cut * barred.length + BEHIND * over.length;
+      },
+    };
+  };
+}
+
+/** Whether a line passes one of its part's pads on its way to another one. */
+const leadsOver = (line: Link, pad: Box): boolean => !isWithin(pad, line.b) && cuts(line, pad);
+
+/** Whether a part's pads stand in a line's way, or its own line crosses that. */
+function isBarred(link: Link, own: Link, { x1, y1, x2, y2 }: Box): boolean {
+  const [upright, level] = [0, 1].map((axis) => (link.a[axis] === link.b[axis] ? TRACK : 0)) as Point;
+  const pads = { x1: x1 - upright, y1: y1 - level, x2: x2 + upright, y2: y2 + level };
+  return cuts(link, pads) || segmentsCross(link.a, link.b, own.a, own.b);
+}
+
+/** The straight lines between the pads of small nets that have their places, but for the part's own nets. */
+export function linksOf({ footprints }: Parts, part: FootprintInfo, stands: (other: FootprintInfo) => boolean): Link[] {
+  const own = new Set(part.pads.map(({ net }) => net));
+  const placed = footprints.filter((other) => other !== part && stands(other));
+  const pads = placed.flatMap((other) => other.pads.filter(({ net }) => net !== undefined && !own.has(net)));
+  return [...groupBy(pads, ({ net }) => net!).values()].flatMap((on) =>
+    on.length > TIE_PADS
+      ? []
+      : on.flatMap(({ at }, i) => {
+          const to = nearest(
+            at,
+            on.slice(0, i).map((other) => other.at),
+          );
+          return to && distance(at, to) < LINK ? { a: at, b: to } : [];
+        }),
+  );
+}
+
+/** How far a line needs the board in front of its chip, from the pin's middle, in mm. */
+const WAY_OUT = 2.5;
+/** A part with more pads is a chip or a connector, whose lines need their ways out. */
+const FEW_PADS = 4;
+
+/**
+ * The lines straight out of a chip's pins on small nets, wherever those go, but for the part's own nets; and those out of
+ * the other chips that have their places.
+ */
+function waysOutOf(
+  { footprints }: Parts,
+  part: FootprintInfo,
+  served: FootprintInfo,
+  stands: (other: FootprintInfo) => boolean,
+): Link[] {
+  const own = new Set(part.pads.map(({ net }) => net));
+  const onNet = groupBy(
+    footprints.flatMap(({ pads }) => pads),
+    ({ net }) => net,
+  );
+  const isLine = ({ net }: PadInfo) => {
+    const count = onNet.get(net)!.length;
+    return net !== undefined && !own.has(net) && count >= 2 && count <= TIE_PADS;
+  };
+  return footprints
+    .filter((chip) => chip === served || (chip !== part && chip.pads.length > FEW_PADS && stands(chip)))
+    .flatMap((chip) => chip.pads.filter(isLine).map((pad) => ({ a: pad.at, b: outOf(chip, pad) })));
+}
+
+/** The end of the straight way out of a chip from one of its pins. */
+function outOf(chip: FootprintInfo, pad: PadInfo): Point {
+  const [x, y] = OUTWARDS[nearestSide(padExtent(pad), padBox(chip))];
+  return [pad.at[0] + x * WAY_OUT, pad.at[1] + y * WAY_OUT];
+}
+
+/** Where a part's other pads go: each on a small net to the net's pad nearest the pin. */
+function tiesOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Point, outline: Box) {
+  return part.pads.flatMap((pad) => {
+    if (pad === own || pad.net === undefined) return [];
+    const onNet = (footprint: FootprintInfo) => footprint.pads.filter(({ net }) => net === pad.net);
+    const others = footprints.filter((footprint) => footprint !== part).flatMap(onNet);
+    if (others.length + onNet(part).length > TIE_PADS) return [];
+    const to = nearest(
+      pin,
+      others.map(({ at }) => at).filter((at) => isWithin(outline, at)),
+    );
+    return to ? { from: pad.at, to, weight: TIE_WEIGHT } : [];
+  });
+}
+
+/**
+ * Where the other pad of a part with two goes: to its net's on the part that it serves. A pull-up or a pull-down is in no
+ * hurry to its rail, and stands on end beside its pin, so that the next pins keep their ways out.
+ */
+function returnsOf({ footprints }: Parts, { owner, pad: pin }: Served, part: FootprintInfo, own: object) {
+  const other = part.pads.find((pad) => pad !== own);
+  if (part.pads.length !== 2 || other?.net === undefined || other.net === pin.net) return [];
+  const there = (of: FootprintInfo) => of.pads.flatMap(({ net, at }) => (net === other.net ? [at] : []));
+  const isPull = /^R\d/.test(part.reference) && footprints.flatMap(there).length > TIE_PADS;
+  const to = isPull ? outOf(owner, pin) : nearest(pin.at, there(owner));
+  return to ? [{ from: other.at, to, weight: RETURN_WEIGHT }] : [];
+}
+
+/** A part with two pads that nothing else turns, such as a diode in a supply, faces with its other pad where that rail goes on. */
+function railTieOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Point, outline: Box) {
+  const other = part.pads.find((pad) => pad !== own);
+  if (part.pads.length !== 2 || other?.net === undefined) return [];
+  const there = footprints.flatMap((footprint) =>
+    footprint === part ? [] : footprint.pads.filter(({ net, at }) => net === other.net && isWithin(outline, at)),
+  );
+  const to = nearest(
+    pin,
+    there.map(({ at }) => at),
+  );
+  return to ? [{ from: other.at, to, weight: RETURN_WEIGHT }] : [];
+}

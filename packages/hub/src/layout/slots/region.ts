@@ -1,0 +1,114 @@
+// Finds places in a region: with a part's pins near where they are pulled, or packed at one end.
+
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import { type Box, boxCorners } from "@gavrovesk/protocol/box";
+import { distance, offset, type Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
+import { cuts, overlaps } from "../floorplan/boxes.js";
+import { CUT, LINK, linksOf } from "./lines.js";
+import {
+  type Around,
+  type Blocker,
+  boardTest,
+  clearPlaces,
+  fromOtherSide,
+  gapOf,
+  movedBox,
+  PLACE_ANYWAY,
+  padBox,
+  partsOf,
+  ROTATIONS,
+  roomFor,
+  SLACK,
+  turn,
+} from "./taken.js";
+
+export interface PartSpot {
+  at: Point;
+  rotation: number;
+  /** From the part's pad to the pin, or what the spot costs. */
+  distance: number;
+}
+
+/** Draws one of a part's pins to a point. */
+export interface Pull {
+  pin: string;
+  to: Point;
+  w: number;
+}
+
+export interface SpotOptions extends Around {
+  /** The gap to parts that are not the block's `own`. */
+  channel?: { gap: number; own: ReadonlySet<string> };
+  /** Keeps the part out of the outline's notches and cut-outs too, which a region alone does not. */
+  onBoard?: boolean;
+  /** Further areas that the part keeps out of. */
+  avoid?: readonly Box[];
+  /** Keeps the part's pads out of the short lines between others. */
+  offLines?: boolean;
+  /** A box that is to be free together with the part's own, as the part lies now: others will stand there. */
+  company?: Box;
+  /** Takes the spot that leaves most of the region's length free, whatever pulls: from the corner that is farthest from this point. */
+  pack?: Point | undefined;
+}
+
+const SPOT_GRID = 0.25;
+
+/** The best spot in a region: its pins near where they are pulled, else in the middle. Null when there is no room. */
+export function spotFor(
+  board: BoardFile,
+  ref: string,
+  region: Box,
+  pulls: readonly Pull[],
+  options: SpotOptions = {},
+): PartSpot | null {
+  const gap = gapOf(options);
+  const { ignore, channel, avoid = [], pack, company } = options;
+  const { part, box: own, others, keepouts } = roomFor(board, ref, PLACE_ANYWAY);
+  const box = company ? boxOf([own, company].flatMap(boxCorners)) : own;
+  const widest = Math.max(gap, channel?.gap ?? 0);
+  const near = others.filter((other) => !ignore?.has(other.ref) && overlaps(other.box, region, widest));
+  const beside: Blocker[] = near
+    .filter((other) => other.side === part.side)
+    .map(({ ref, box }) => ({ box, gap: channel && !channel.own.has(ref) ? widest : gap }));
+  beside.push(...[...keepouts, ...avoid].map((box) => ({ box, gap: 0 })));
+  const behind = fromOtherSide(part, near, gap);
+
+  const isStanding = (other: FootprintInfo) => !ignore?.has(other.reference) && overlaps(padBox(other), region, LINK);
+  const lines = options.offLines ? linksOf(partsOf(board), part, isStanding) : [];
+  const pads = new Map(part.pads.map(({ number, at }) => [number, offset(part.at, at)]));
+  const centre: Point = [(region.x1 + region.x2) / 2, (region.y1 + region.y2) / 2];
+  const isOnBoard = options.onBoard ? boardTest(board, part) : () => true;
+  let best: (PartSpot & { cost: number }) | undefined;
+  for (const rotation of ROTATIONS) {
+    const angle = rotation - part.angle;
+    const turned = (point: Point) => turn(offset(part.at, point), angle);
+    const ownBox = boxOf(boxCorners(box).map(turned));
+    const ownPads = boxOf(boxCorners(padBox(part)).map(turned));
+    const blockers = [...beside, ...behind(ownBox, turned)];
+    const middle: Point = [(ownBox.x1 + ownBox.x2) / 2, (ownBox.y1 + ownBox.y2) / 2];
+    const drawn = pulls.flatMap(({ pin, to, w }) => {
+      const pad = pads.get(pin);
+      return pad ? { from: turn(pad, angle), to, w } : [];
+    });
+    if (pulls.length === 0) drawn.push({ from: middle, to: centre, w: 1 });
+    for (const [x, y] of clearPlaces(ownBox, region, SPOT_GRID, blockers)) {
+      let cost = pack
+        ? packingCost(movedBox(ownBox, [x, y]), region, pack)
+        : drawn.reduce((sum, { from, to, w }) => sum + w * distance([x + from[0], y + from[1]], to), 0);
+      if (lines.length > 0 && (!best || cost < best.cost))
+        cost += CUT * lines.filter((line) => cuts(line, movedBox(ownPads, [x, y]))).length;
+      if ((!best || cost < best.cost - SLACK) && isOnBoard(movedBox(ownBox, [x, y])))
+        best = { at: [round3(x), round3(y)], rotation, distance: round3(cost), cost };
+    }
+  }
+  return best ? { at: best.at, rotation: best.rotation, distance: best.distance } : null;
+}
+
+/** How far a box reaches along a region's longer side; of equal ones, the one that reaches less far across is cheaper. */
+function packingCost(box: Box, { x1, y1, x2, y2 }: Box, [x, y]: Point): number {
+  const along = x - x1 >= x2 - x ? box.x2 - x1 : x2 - box.x1;
+  const down = y - y1 >= y2 - y ? box.y2 - y1 : y2 - box.y1;
+  return x2 - x1 >= y2 - y1 ? along + down / 1000 : down + along / 1000;
+}

@@ -1,0 +1,271 @@
+// What parts take up on a board, and what keeps others off there.
+
+import { type BoardFile, type FootprintInfo, type PadInfo, padShape, writtenLayers } from "@gavrovesk/kicad/board";
+import { childrenOf, glance } from "@gavrovesk/kicad/cst";
+import { boardOutline, boxOf, courtyards, footprintChords, ruleAreas } from "@gavrovesk/kicad/geometry";
+import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
+import { boxOfShape } from "@gavrovesk/kicad/route";
+import { once } from "@gavrovesk/kicad/util";
+import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
+import { distance, offset, type Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
+import { fits } from "../floorplan/boxes.js";
+import type { BoardSide } from "../model.js";
+
+/** What keeps others off. */
+export interface Around {
+  /** To other courtyards; from 0.2 to 1 mm. */
+  gap?: number;
+  /** References of parts that are not in the way. */
+  ignore?: ReadonlySet<string>;
+}
+
+export const ROTATIONS = [0, 90, 180, 270];
+export const SLACK = 1e-9;
+
+/** Turns a point about the origin, counter-clockwise on screen; quarter turns are exact. */
+export function turn([u, v]: Point, degrees: number): Point {
+  const angle = (degrees * Math.PI) / 180;
+  const c = Math.round(Math.cos(angle) * 1e12) / 1e12;
+  const s = Math.round(Math.sin(angle) * 1e12) / 1e12;
+  return [u * c + v * s, v * c - u * s];
+}
+
+export const holds = (outer: Box, box: Box) =>
+  box.x1 >= outer.x1 && box.y1 >= outer.y1 && box.x2 <= outer.x2 && box.y2 <= outer.y2;
+
+export const movedBox = ({ x1, y1, x2, y2 }: Box, [x, y]: Point): Box => ({
+  x1: x1 + x,
+  y1: y1 + y,
+  x2: x2 + x,
+  y2: y2 + y,
+});
+
+const roundedPoint = ([x, y]: Point): Point => [round3(x) + 0, round3(y) + 0];
+
+/** Where a pad will be once its part is at a place, or null when it has no such pad. */
+export function padAfter(part: FootprintInfo, at: Point, rotation: number, pin: string): Point | null {
+  const pad = part.pads.find(({ number }) => number === pin);
+  if (!pad) return null;
+  const [x, y] = turn(offset(part.at, pad.at), rotation - part.angle);
+  return roundedPoint([at[0] + x, at[1] + y]);
+}
+
+export const nearest = (from: Point, points: readonly Point[]): Point | undefined =>
+  points.reduce<Point | undefined>(
+    (best, point) => (best && distance(from, best) <= distance(from, point) ? best : point),
+    undefined,
+  );
+
+export const isWithin = ({ x1, y1, x2, y2 }: Box, [x, y]: Point) => x > x1 && x < x2 && y > y1 && y < y2;
+
+/** One box that a part takes up. A part without a courtyard takes up its body and its clusters of pads. */
+export interface Extent {
+  ref: string;
+  footprint: FootprintInfo;
+  side: BoardSide;
+  box: Box;
+  /** Whether it is a courtyard. */
+  drawn: boolean;
+}
+
+const PAD_MARGIN = 0.5;
+const BODY_MARGIN = 0.25;
+const PAD_GROUP = 10;
+
+/** A pad's extent on the board; that of a pad at an odd angle is large enough for any. */
+export function padExtent({ at: [x, y], angle, size }: Pick<PadInfo, "at" | "angle" | "size">): Box {
+  const turned = ((Math.round(angle) % 180) + 180) % 180;
+  const diagonal = Math.hypot(...size);
+  const [width, height] = turned === 0 ? size : turned === 90 ? [size[1], size[0]] : [diagonal, diagonal];
+  return { x1: x - width / 2, y1: y - height / 2, x2: x + width / 2, y2: y + height / 2 };
+}
+
+/** The box round a part's pads. */
+export const padBox = ({ pads, at }: Pick<FootprintInfo, "pads" | "at">): Box =>
+  pads.length === 0 ? boxOf([at]) : boxOf(pads.map(padExtent).flatMap(boxCorners));
+
+/** Pads in clusters: each lies within 10 mm of another one of its cluster. */
+export function padGroups(pads: FootprintInfo["pads"]): FootprintInfo["pads"][] {
+  let left = pads;
+  const groups: FootprintInfo["pads"][] = [];
+  while (left.length > 0) {
+    const group = [left[0]!];
+    left = left.slice(1);
+    for (const pad of group) {
+      const isNear = (other: (typeof pads)[number]) => distance(pad.at, other.at) < PAD_GROUP;
+      group.push(...left.filter(isNear));
+      left = left.filter((other) => !isNear(other));
+    }
+    groups.push(group);
+  }
+  return groups;
+}
+
+/**
+ * A courtyard that is one ring of horizontal and vertical lines, cut into boxes from corner to corner, so that the room
+ * beside a module's antenna stays free. Any other courtyard is its one box.
+ */
+function courtyardBoxes(board: BoardFile, footprint: FootprintInfo, side: BoardSide, whole: Box): Box[] {
+  const layer = new Set([side === "front" ? "F.CrtYd" : "B.CrtYd"]);
+  const chords = footprintChords(footprint, layer, (name) => board.layer(name));
+  if (chords.length <= 4) return [whole];
+  const { rings, open } = closedRings(joinLooseEnds(chords));
+  const [ring = []] = rings;
+  if (rings.length !== 1 || open.length > 0 || ring.length === 4) return [whole];
+  const corners = ring.map(roundedPoint);
+  const lines = corners.map((from, i): [Point, Point] => [from, corners[(i + 1) % corners.length]!]);
+  if (lines.some(([[ax, ay], [bx, by]]) => ax !== bx && ay !== by)) return [whole];
+  const levels = [...new Set(corners.map(([, y]) => y))].sort((a, b) => a - b);
+  return levels.slice(1).flatMap((y2, i) => {
+    const y1 = levels[i]!;
+    const crossed = lines.filter(([[, a], [, b]]) => Math.min(a, b) <= y1 && Math.max(a, b) >= y2);
+    const xs = crossed.map(([[x]]) => x).sort((a, b) => a - b);
+    return xs.flatMap((x1, j) => (j % 2 === 0 ? { x1, y1, x2: xs[j + 1]!, y2 } : []));
+  });
+}
+
+export function extents(board: BoardFile, footprints = board.footprints()): Extent[] {
+  return footprints.flatMap((footprint): Extent[] => {
+    const { reference: ref, side, pads, at } = footprint;
+    const drawn = courtyards(board, [footprint]);
+    if (drawn.length > 0)
+      return drawn.flatMap(({ side, box }) =>
+        courtyardBoxes(board, footprint, side, box).map((part) => ({ ref, footprint, side, box: part, drawn: true })),
+      );
+    if (pads.length === 0) return [];
+    const drawnOn = (layer: string) => footprintChords(footprint, new Set([layer]), (name) => board.layer(name));
+    // Where a footprint brings the board's outline, as a shield's template does, its body is the board.
+    const body = drawnOn("Edge.Cuts").length > 0 ? [] : drawnOn(side === "front" ? "F.Fab" : "B.Fab");
+    const boxes = padGroups(pads).map((group) => grow(padBox({ pads: group, at }), PAD_MARGIN));
+    if (body.length > 0) boxes.unshift(grow(boxOf(body.flatMap(({ a, b }) => [a, b])), BODY_MARGIN));
+    return boxes.map((box) => ({ ref, footprint, side, box, drawn: false }));
+  });
+}
+
+/** The one box round all that a part takes up; null for a part with neither courtyard nor pads. */
+export function boxTaken(board: BoardFile, part: FootprintInfo): Box | null {
+  const corners = extents(board, [part]).flatMap(({ box }) => boxCorners(box));
+  return corners.length > 0 ? boxOf(corners) : null;
+}
+
+export interface Parts {
+  footprints: FootprintInfo[];
+  extents: Extent[];
+}
+
+export const partsOf = once((board: BoardFile): Parts => {
+  const footprints = board.footprints();
+  return { footprints, extents: extents(board, footprints) };
+});
+
+/** The part, the boxes of its own and of the others, and the keepouts that it must stay out of. */
+export function roomFor(board: BoardFile, ref: string, noRoom: string) {
+  const { footprints, extents } = partsOf(board);
+  const part = footprints.find(({ reference }) => reference === ref);
+  if (!part) throw new Error(`No footprint ${ref} on the board.`);
+  const box = boxTaken(board, part);
+  if (!box) throw new Error(`${ref} has no courtyard and no pads${noRoom}`);
+  return {
+    footprints,
+    part,
+    box,
+    others: extents.filter(({ footprint }) => footprint !== part),
+    keepouts: keepoutsFor(board, footprints, ref),
+  };
+}
+
+/** Tells whether a box lies on the board. An outline that does not close can't tell, and lets every box pass. */
+export function boardTest(board: BoardFile, part: FootprintInfo): (box: Box) => boolean {
+  const others = board
+    .footprintsWith(writtenLayers(board, new Set(["Edge.Cuts"])))
+    .filter(({ node }) => node !== part.node);
+  const chords = joinLooseEnds(boardOutline(board, others).chords);
+  const { rings, open } = closedRings(chords);
+  return rings.length > 0 && open.length === 0 ? (box) => fits(box, chords, 0) : () => true;
+}
+
+export const PLACE_ANYWAY = "; place it with place {at} instead.";
+
+function keepoutsFor(board: BoardFile, footprints: FootprintInfo[], own: string): Box[] {
+  return ruleAreas(board, footprints)
+    .filter(({ ref, no }) => ref !== own && (no.footprints || no.pads || (no.tracks && no.vias)))
+    .map(({ box }) => box);
+}
+
+/** A box that a part keeps off by a gap. */
+export interface Blocker {
+  box: Box;
+  gap: number;
+}
+
+/**
+ * Drilled pads go through the board. Answers what a part must keep off on the other side, for its box at a turn: the
+ * drilled pads there, and every part there that its own drilled pads would meet.
+ */
+export function fromOtherSide(part: FootprintInfo, others: readonly Extent[], gap: number) {
+  const behind = others.filter(({ side }) => side !== part.side);
+  const pads = [...new Set(behind.map(({ footprint }) => footprint))].flatMap(drilledPads);
+  const own = drilledPads(part).flatMap(boxCorners);
+  return (ownBox: Box, turned: (point: Point) => Point): Blocker[] => {
+    const pins = own.length > 0 && boxOf(own.map(turned));
+    // Drawn in by as much as the part's box reaches past its pads, so that the part's box can stand for them.
+    const met = pins
+      ? behind.map(({ box }) => ({
+          x1: box.x1 + ownBox.x2 - pins.x2,
+          y1: box.y1 + ownBox.y2 - pins.y2,
+          x2: box.x2 + ownBox.x1 - pins.x1,
+          y2: box.y2 + ownBox.y1 - pins.y1,
+        }))
+      : [];
+    return [...pads, ...met].map((box) => ({ box, gap }));
+  };
+}
+
+/** What keeps others off a part's side of the board as it stands, but for some parts. */
+export function inTheWay(board: BoardFile, ref: string, ignore: ReadonlySet<string>, gap: number): Blocker[] {
+  const { part, others, keepouts } = roomFor(board, ref, PLACE_ANYWAY);
+  const there = others.filter((other) => !ignore.has(other.ref));
+  const behind = new Set(there.flatMap(({ side, footprint }) => (side === part.side ? [] : footprint)));
+  return [
+    ...[...there.flatMap(({ side, box }) => (side === part.side ? box : [])), ...[...behind].flatMap(drilledPads)].map(
+      (box) => ({ box, gap }),
+    ),
+    ...keepouts.map((box) => ({ box, gap: 0 })),
+  ];
+}
+
+export const isDrilled = ({ type }: { type: string }) => type === "thru_hole" || type === "np_thru_hole";
+
+function drilledPads(part: FootprintInfo): Box[] {
+  if (!part.pads.some(isDrilled)) return [];
+  const lists = childrenOf(glance(part.node), "pad");
+  return part.pads.flatMap((pad, i) => (isDrilled(pad) ? boxOfShape(padShape(part, lists[i]!)) : []));
+}
+
+export const gapOf = ({ gap = 0.3 }: Around) => Math.min(1, Math.max(0.2, gap));
+
+/**
+ * The grid points, row by row, where a part's box lies in a region and clear of the blockers. `box` is relative to the
+ * part's position.
+ */
+export function* clearPlaces(box: Box, region: Box, step: number, blockers: readonly Blocker[]): Generator<Point> {
+  const first = (low: number, side: number) => Math.ceil((low - side - SLACK) / step);
+  const last = (high: number, side: number) => Math.floor((high - side + SLACK) / step);
+  const end = last(region.x2, box.x2);
+  for (let j = first(region.y1, box.y1); j <= last(region.y2, box.y2); j++) {
+    const y = j * step;
+    const row = blockers.filter(({ box: b, gap }) => y + box.y1 < b.y2 + gap && y + box.y2 + gap > b.y1);
+    for (let i = first(region.x1, box.x1); i <= end; ) {
+      const x = i * step;
+      const blocker = row.find(({ box: b, gap }) => x + box.x1 < b.x2 + gap && x + box.x2 + gap > b.x1);
+      if (!blocker) {
+        yield [x, y];
+        i++;
+      } else {
+        // Nothing is clear before the part has passed it.
+        i = Math.max(i + 1, Math.ceil((blocker.box.x2 + blocker.gap - box.x1) / step) - 1);
+      }
+    }
+  }
+}
