@@ -160,9 +160,11 @@ test("a supply goes round the pins of other nets that still need a way out of th
   const pins = Array.from({ length: 8 }, (_, i): Pad => [i % 4 === 0 ? "A" : `S${i}`, 0, i / 2, `${i + 1}`, 0.8, 0.25]);
   const chip = part("U1", 0, 0, ...pins, ["GND", 1.5, 1.75, "9", 1.8, 4]);
   const others = part("J1", 20, 0, ...pins.flatMap(([net], i): Pad[] => (net === "A" ? [] : [[net, 0, i]])));
+  // The way round the pins is long, too.
+  const beside = part("C1", -2.6, 0.5, ["B", 0, 0, "1", 1, 2]);
   const farthest = (decoupled: boolean) => {
     const geometry = new Map([["A", { width: 0.2, via: { size: 0.6, drill: 0.3 }, decoupled }]]);
-    const { routed } = routeStep(board(EDGE, chip, others), step(["A"], { geometry, viaBudget: 0 }), rules);
+    const { routed } = routeStep(board(EDGE, chip, others, beside), step(["A"], { geometry, viaBudget: 0 }), rules);
     return Math.min(
       ...routed.flatMap(({ path }) => path.flatMap((leg) => ("via" in leg ? [] : leg.points.map(([x]) => x)))),
     );

@@ -15,6 +15,8 @@ const FINE = 0.65;
 const LEAST_PINS = 8;
 /** How far out such a way is kept, in mm: there is room for a via then. */
 const REACH = 1.5;
+/** How many times its length a supply counts there: nothing gets out past it. */
+const COST = 20;
 /** How far a pin may stand out of its row, in mm. */
 const IN_ROW = 0.3;
 
@@ -34,7 +36,7 @@ export function escapes(board: BoardFile, nets: readonly string[]): FilledArea[]
       const { net } = pin;
       const way = net === null || nets.includes(net) ? null : wayOut(pin, rows);
       if (!way || !isOpen(pin)) return [];
-      return pin.layers.map((layer) => ({ net: net!, layer, polygon: boxCorners(way), box: way }));
+      return pin.layers.map((layer) => ({ net: net!, layer, polygon: boxCorners(way), box: way, cost: COST }));
     });
   });
 }

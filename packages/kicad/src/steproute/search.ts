@@ -221,7 +221,6 @@ export function search(
     ),
   );
 
-  const cut = spec.spared?.length ? CUT_AGAIN : CUT;
   const budget = Math.min(
     cap,
     spec.budget ?? Number.POSITIVE_INFINITY,
@@ -283,7 +282,7 @@ export function search(
       if (!maySwing(direction, next) || (bends && run < runSteps) || !steps[layer]!.may(i, j, next)) continue;
       const step = DIRS[next]!;
       const [i2, j2] = [i + step[0], j + step[1]];
-      const length = stepCosts[layer]![next]! * ((cuts[layer]?.(i2, j2) ? cut : 1) + prices[layer]!(i2, j2));
+      const length = stepCosts[layer]![next]! * (1 + (cuts[layer]?.(i2, j2) ?? 0) + prices[layer]!(i2, j2));
       const total = spent + length + (bends ? cost.bend : 0);
       const straight = Math.min(bends ? 1 : run + 1, runSteps);
       enter(stateAt(i2, j2, layer, next, straight), total, state, i2, j2);
@@ -348,12 +347,18 @@ function fieldOf(
       return most;
     };
   };
+  const usual = spec.spared?.length ? CUT_AGAIN : CUT;
   const areasAt = layers.map((layer) => {
     const areas = (spec.areas ?? []).filter(
       (area) => area.layer === layer && isForeign(area, net, ...own) && boxesMeet(area.box, box),
     );
     if (areas.length === 0) return undefined;
-    return (point: Point) => areas.some((area) => boxHolds(area.box, point) && fillHolds(area.polygon, point));
+    return (point: Point) => {
+      let most = 0;
+      for (const { box, polygon, cost = usual } of areas)
+        if (cost - 1 > most && boxHolds(box, point) && fillHolds(polygon, point)) most = cost - 1;
+      return most;
+    };
   });
   const priceAt = layers.map((layer) => pricesOn([layer], width / 2));
   const places = new ViaPlaces(obstacles, net, sizeOf(spec, net).via, rules, grow(box, pitch));
@@ -362,8 +367,8 @@ function fieldOf(
     grid,
     around,
     steps: around.map((on) => new Steps(grid, on)),
-    /** Whether a track there would cut another net's area. */
-    cuts: areasAt.map((isIn) => isIn && grid.test(isIn)),
+    /** How much longer the way counts where it would cut another net's area. */
+    cuts: areasAt.map((cost) => cost && grid.reading(cost)),
     /** How much longer the way counts where it crosses routes, and what a via there does. */
     prices: priceAt.map((price) => grid.reading(price)),
     /** Whether a straight piece of track cuts an area or crosses a route. */
@@ -372,7 +377,7 @@ function fieldOf(
       return Array.from({ length: steps + 1 }, (_, i): Point => {
         const along = i / (steps || 1);
         return [from[0] + along * (to[0] - from[0]), from[1] + along * (to[1] - from[1])];
-      }).some((point) => areasAt[layer]?.(point) || priceAt[layer]!(point) > 0);
+      }).some((point) => (areasAt[layer]?.(point) ?? 0) + priceAt[layer]!(point) > 0);
     },
     viaPrice: grid.reading(pricesOn(layers, sizeOf(spec, net).via.size / 2)),
     viaOk: grid.test((point) => places.isFree(point)),

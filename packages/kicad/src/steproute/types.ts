@@ -66,6 +66,8 @@ export interface FilledArea {
   layer: string;
   polygon: Point[];
   box: Box;
+  /** How many times its length a track of another net counts there, if not as in any such area. */
+  cost?: number;
 }
 
 export interface NetSize {
