@@ -16,6 +16,7 @@ import {
   boardTest,
   fromOtherSide,
   gapOf,
+  holds,
   isWithin,
   movedBox,
   type Parts,
@@ -196,7 +197,7 @@ export function offsets(): readonly [i: number, j: number][] {
 
 /**
  * The places round one, the nearest first, where a part's box lies in a room and clear of the blockers. `reach` tells how far
- * out it is still worth looking. Most steps are blocked, so they are tested without making anything.
+ * out it is still worth looking.
  */
 function* placesRound(
   [startX, startY]: Point,
@@ -206,18 +207,20 @@ function* placesRound(
   reach: () => number,
 ): Generator<{ at: Point; away: number }> {
   const inRoom = blockers.filter(({ box, gap }) => overlaps(box, room, gap));
+  // Most of a hundred thousand steps are blocked: one box serves them all.
+  const here = { ...box };
   // Neighbouring steps are mostly blocked by the same box.
   let last: Blocker | undefined;
   for (const [i, j] of offsets()) {
     const away = Math.sqrt(i * i + j * j) * GRID;
     if (away > reach()) return;
     const [x, y] = [round3(startX + i * GRID), round3(startY + j * GRID)];
-    const [x1, y1, x2, y2] = [box.x1 + x, box.y1 + y, box.x2 + x, box.y2 + y];
-    if (x1 < room.x1 || y1 < room.y1 || x2 > room.x2 || y2 > room.y2) continue;
-    const isBlocking = ({ box: b, gap }: Blocker) =>
-      x1 < b.x2 + gap && x2 + gap > b.x1 && y1 < b.y2 + gap && y2 + gap > b.y1;
-    if (last && isBlocking(last)) continue;
-    last = inRoom.find(isBlocking);
+    here.x1 = box.x1 + x;
+    here.y1 = box.y1 + y;
+    here.x2 = box.x2 + x;
+    here.y2 = box.y2 + y;
+    if (!holds(room, here) || (last && overlaps(here, last.box, last.gap))) continue;
+    last = inRoom.find((other) => overlaps(here, other.box, other.gap));
     if (!last) yield { at: [x, y], away };
   }
 }
