@@ -1,6 +1,7 @@
 // What is read from solved S-parameters, how a tuning searches, and how a check's time is told.
 
 import { antennaConvergence, bandwidthOf, resonanceOf, zOf } from "@gavrovesk/hub/em/antenna/read";
+import { lostPower, narrowDip } from "@gavrovesk/hub/em/feed/doubts";
 import { at, bandResults, convergence } from "@gavrovesk/hub/em/feed/read";
 import { fieldDb } from "@gavrovesk/hub/em/field";
 import { meshPair, touchstone } from "@gavrovesk/hub/em/response";
@@ -30,6 +31,22 @@ test("a feed is read in dB between its points, and its phase the short way round
   expect(convergence(response, turned, [{ start: 1, stop: 2 }])).toEqual({ s11: 1, s21: 1, phase: 20 });
   // Where a line reflects next to nothing, its dips say nothing of the meshes.
   expect(convergence(feed(polar(-50)), feed(polar(-31)), [{ start: 1, stop: 1 }]).s11).toBe(0);
+});
+
+test("power that nothing in the model takes, and a dip that no solved frequency shows, are told", () => {
+  const ply = { name: "core", top: 0, bottom: -0.2, er: 4.4, tand: 0.02 };
+  const stats = { shapes: 1, vertices: 4, verticesBefore: 4, vias: 0, length: 10, width: 0.2 };
+  const answer = (s11: number, s21: number) => ({
+    f: [2.5e9],
+    s11: [polar(s11)],
+    s21: [polar(s21)],
+    s22: [polar(s11)],
+  });
+  expect(lostPower(answer(-20, -0.2), { plies: [ply], stats })).toEqual([]);
+  expect(lostPower(answer(-7.8, -1.8), { plies: [ply], stats })[0]!.text).toMatch(/^17% of the power is neither/);
+  const points = answer(-20, -0.5);
+  expect(narrowDip({ points, curve: answer(-20, -1) })).toEqual([]);
+  expect(narrowDip({ points, curve: answer(-8, -4) })[0]!.text).toMatch(/^S21 dips to −4 dB at 2500 MHz/);
 });
 
 test("meshes without both curves are compared where both were solved", () => {

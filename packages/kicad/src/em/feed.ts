@@ -1,18 +1,18 @@
 // Cuts the model of an RF feed out of a board: the tracks between two pads, the copper round them, the stack down to the
 // ground plane next to them (or all of it), and a port at each pad.
 
-import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 as r3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import { type BoardFile, type CopperShape, copperLayers } from "../board.js";
 import { glance } from "../cst.js";
 import { type NetPad, type NetPiece, type NetRoute, netRoute } from "../netpath.js";
-import { pointIn, ringBox } from "../polyclip.js";
+import { pointIn, type Ring, ringBox } from "../polyclip.js";
 import { type CopperItem, copperItems } from "../route/copper.js";
 import { boxOfShape, segmentShape, shapeGap } from "../route/distance.js";
 import { padsOf } from "../route/pads.js";
-import { boxHolds, fillHolds } from "../spatial.js";
+import { fillHolds } from "../spatial.js";
 import { isUnfilled, outlineHolds, type ZoneInfo, zones } from "../zones.js";
 import { corridorRound, ringShare, WORTH } from "./corridor.js";
 import {
@@ -132,6 +132,9 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   const own = isWhole ? (walls ?? region) : corridorRound(feed, region, CUT_OFF * margin);
   const { part: footprint, hasCutOuts } = modelledBoard(board, walls ?? region, path[path.length >> 1]!.pts[0]!);
   if (footprint === undefined) throw new EmModelError("The feed is outside the board outline.");
+  const sides = walls ?? cornersOf(region);
+  /** No mesher takes a barrel that a wall cuts. */
+  const isClear = (at: Point, radius: number) => pointIn(at, sides) && ringGap(at, sides) > radius + JOINT;
 
   const notes: string[] = [];
   if (margin < clear)
@@ -153,7 +156,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     const near = WALLS * Math.abs(first!.z - reference.z);
     const isNear = (point: Point) => pointIn(point, footprint) && segmentShape(point, point, feed) < near;
     const share = coveredShare(region, isNear, covered);
-    const underFeed = feedPoints(board, route, region).every(covered);
+    const underFeed = feedPoints(board, route, footprint).every(covered);
     percent = Math.floor(share * 100);
     if (share >= FLOOR_SHARE && underFeed) floor = reference;
     else {
@@ -193,8 +196,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     const role = roleOf(hole.net);
     // A floor has no openings: what passes through it in the board would be shorted to it.
     if (!pointIn(hole.at, footprint) || (floor && role !== "ground")) return [];
-    // No mesher takes one that a wall cuts.
-    if (ringGap(hole.at, walls ?? cornersOf(region)) < hole.radius + JOINT) return [];
+    if (!isClear(hole.at, hole.radius)) return [];
     if (role === "signal" && Array.isArray(own) && !pointIn(hole.at, own)) return [];
     return barrel(hole, modelled, [zTop, zBottom], role, axes) ?? [];
   });
@@ -211,8 +213,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
       const below =
         floor ?? nearestFrom(modelled, from).find(({ name }) => under.every((point) => isCovered(name, point)));
       if (below === undefined) continue;
-      const isGround = (point: Point) =>
-        boxHolds(grow(region, -JOINT), point) && isCovered(layer, point) && isCovered(below.name, point);
+      const isGround = (point: Point) => isClear(point, 0) && isCovered(layer, point) && isCovered(below.name, point);
       const beside = groundBeside(edge, isGround);
       for (const { at } of beside) {
         const joined = { at, radius: JOINT, net: null, source: `${pad.name} port`, span: [layer, below.name] };
@@ -447,7 +448,7 @@ function coveredShare(
 }
 
 /** Points of the feed that a floor must lie under: its end pads, its tracks, and its vias and plated holes. */
-function feedPoints(board: BoardFile, { net, path, ends, vias }: NetRoute, region: Box): Point[] {
+function feedPoints(board: BoardFile, { net, path, ends, vias }: NetRoute, footprint: Ring): Point[] {
   const points = ends!.flatMap(({ shape }) => shape.parts.flatMap(({ pts }) => pts));
   for (const { pts } of path) {
     for (const [i, b] of pts.slice(1).entries()) {
@@ -459,7 +460,7 @@ function feedPoints(board: BoardFile, { net, path, ends, vias }: NetRoute, regio
   }
   const holes = padsOf(board).filter((pad) => pad.net === net && pad.type === "thru_hole" && pad.drill > 0);
   const through = [...vias.map(({ points }) => points[0]!), ...holes.map(({ at }) => at)];
-  return [...points, ...through.filter((at) => boxHolds(region, at))];
+  return [...points, ...through.filter((at) => pointIn(at, footprint))];
 }
 
 /** The other layers: first the ones below, then the ones above, each from the nearest on. */

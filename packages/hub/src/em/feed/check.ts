@@ -1,11 +1,11 @@
 // Whether a feed carries its signal across its bands: its cross-sections as lines, then the whole of it on a coarser mesh
 // and, where that fits in memory, on a finer one. How far the two differ is how far the answer can be trusted.
 
-import { emToBoard, quarterWave } from "@gavrovesk/kicad/em";
+import { emToBoard } from "@gavrovesk/kicad/em";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { feedStatus } from "@gavrovesk/protocol/sim";
 import { messageOf } from "@gavrovesk/protocol/text";
-import type { ComplexPair, EmFinding, FeedPlan, FeedRequest, FeedResult } from "@gavrovesk/protocol/wire/em";
+import type { EmFinding, FeedPlan, FeedRequest, FeedResult } from "@gavrovesk/protocol/wire/em";
 import type { SavedBoard } from "../board.js";
 import {
   jobNotes,
@@ -22,6 +22,7 @@ import { bandsOf, finer, notesOf, runnable } from "../models.js";
 import { dB, GB, gigabytes, secondsSince } from "../numbers.js";
 import { feedAnswer, meshPair } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
+import { lostPower, narrowDip } from "./doubts.js";
 import { type FeedContext, type Gathered, linesSeconds, solveLines } from "./lines.js";
 import { bandResults, convergence } from "./read.js";
 import { FEED_GB, FINE_RATIO, feedTets, refuseTooLarge, WAY_OUT } from "./size.js";
@@ -74,7 +75,7 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
     ...answer,
     coarse: fine && (coarser.curve ?? coarser.points),
     meshes: [meshRecord(model, coarse), ...(fine ? [meshRecord(finer(model), fine)] : [])],
-    findings: [...findings(read), ...lostPower(answer.points, model)],
+    findings: [...findings(read), ...lostPower(answer.points, model), ...narrowDip(answer)],
     notes: [...gathered.notes],
     left: full.left,
     leftOut: full.leftOut,
@@ -162,22 +163,6 @@ function stackText({ floor, layers, plies }: RunnableFeed): string {
   return `${layers[0]!.name} over ${floor.name}: ${between.join("; ")}`;
 }
 
-/** The model's copper has no loss, so all that is missing is what its dielectric takes; more tells of a port that stands badly. */
-function lostPower({ f, s11, s21 }: FeedResult["points"], { plies, stats }: RunnableFeed): EmFinding[] {
-  const power = ([re, im]: ComplexPair) => re ** 2 + im ** 2;
-  const lost = f.map((_, i) => 1 - power(s11[i]!) - power(s21[i]!));
-  const tand = Math.max(...plies.map((ply) => ply.tand));
-  const er = Math.max(...plies.map((ply) => ply.er));
-  // A wave that is reflected at both ends goes the way several times.
-  const taken = f.map((f) => (PASSES * (Math.PI / 2) * Math.sqrt(er) * tand * stats.length) / quarterWave(f));
-  const worst = Math.max(...lost.map((share, i) => share - taken[i]!));
-  if (worst < UNEXPLAINED) return [];
-  const text = `${Math.round(100 * Math.max(...lost))}% of the power is neither reflected nor passed on, more than the board's dielectric takes: read these S-parameters as a rough guide only. Other end pads (ends) may stand on firmer ground.`;
-  return [{ severity: "warning", text }];
-}
-
-const PASSES = 3;
-const UNEXPLAINED = 0.05;
 function findings(read: Pick<FeedResult, "ends" | "bands" | "convergence" | "sections">): EmFinding[] {
   const { ends, bands, convergence, sections } = read;
   const found = bands.map(
