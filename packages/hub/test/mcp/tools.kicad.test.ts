@@ -1,6 +1,7 @@
 // What agents are told of a design, against KiCad's own netlist as a plain script reads it.
 
 import { join } from "node:path";
+import { escapeRegExp } from "@gavrovesk/protocol/text";
 import { expect, test } from "vitest";
 import { DEMOS, rounds, scratch, tool } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
@@ -57,7 +58,11 @@ test("parts and nets are told as KiCad's netlist has them", async () => {
       pins.get(ref)!.push([...pin, name.startsWith("unconnected-") ? "(not connected)" : name].map(clean).join());
   for (const [ref, value, footprint, symbol] of some(parts)) {
     const told = await call("part_get", { ref });
-    expect(told.split("\n").slice(0, 2)).toEqual([`# ${ref}: ${value}`, `Footprint: ${footprint} · symbol ${symbol}`]);
+    // KiCad leaves out the library of a symbol with a copy of its own on the sheet, and numbers the copy.
+    const named = symbol.replace(/^(:.*)_\d+$/, "$1");
+    const library = symbol.startsWith(":") ? "[^:]+" : "";
+    const about = new RegExp(`^${escapeRegExp(`Footprint: ${footprint} · symbol `)}${library}${escapeRegExp(named)}$`);
+    expect(told.split("\n").slice(0, 2)).toEqual([`# ${ref}: ${value}`, expect.stringMatching(about)]);
     expect(rowsOf(told).map(String).sort()).toEqual(pins.get(ref)!.sort());
   }
 });
