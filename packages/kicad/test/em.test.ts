@@ -391,6 +391,12 @@ test.each([
   expect(corners.sort()).toEqual(foot);
 });
 
+test("the plated holes that an antenna's footprint winds through are the antenna's own", () => {
+  const antenna = part("AE1", "18 10", ["ANT", "0 0"], ["", "6 0", 1, THROUGH], ["GND", "0 3", 1, THROUGH]);
+  const { vias } = antennaOf([printed(antenna), plane("B.Cu", 19)], { footprint: "AE1", feed: "AE1.1" });
+  expect(vias.map(({ source, role }) => `${source} ${role}`)).toEqual(["AE1.2 signal", "AE1.3 ground"]);
+});
+
 test("between coplanar grounds a printed antenna's port takes its current to them, not far down to the ground below", () => {
   const beside = [filled("GND", "F.Cu", "left", 0, 0, 19, 9.2), filled("GND", "F.Cu", "right", 0, 10.8, 19, 20)];
   const feed = track("ANT", "8 10", "18 10", { width: 1 });

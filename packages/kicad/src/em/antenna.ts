@@ -233,8 +233,11 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   const added: Barrel[] = [...joints, ...seam];
   const barrels = [...holes, ...added].flatMap((hole) => {
     if (!pointIn(hole.at, modelled) || !boxHolds(detail, hole.at)) return [];
-    const own = hole.net !== null && hole.net === members.net;
-    const role = own ? "signal" : isGround(hole.net) || added.includes(hole) ? "ground" : "other";
+    const isGrounded = isGround(hole.net) || added.includes(hole);
+    // A footprint's antenna may wind through the board.
+    const isOwn =
+      hole.net === null ? hole.source.startsWith(`${spec.footprint}.`) && !isGrounded : hole.net === members.net;
+    const role = isOwn ? "signal" : isGrounded ? "ground" : "other";
     if (role === "other" && !boxHolds(near, hole.at)) return [];
     return barrel(hole, heights.layers, [zTop, zBottom], role, axes) ?? [];
   });
