@@ -155,6 +155,13 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
     }),
     HistoryFailed: () => ({ projectId: projectId(), threadId: orNull(threadId), error: "No space left on device" }),
     DesignObserved: () => ({ projectId: projectId(), tree: id() }),
+    WrittenOverKicad: () => ({
+      projectId: projectId(),
+      before: id(),
+      after: id(),
+      open: some(() => "amp.kicad_sch"),
+      lost: some(() => "sub.kicad_sch"),
+    }),
     DesignRestored: () => ({
       projectId: projectId(),
       to: id(),

@@ -99,7 +99,9 @@ test("an agent designs a supply in an empty folder, and the person takes it back
     ask("history.restore", { projectId, commit: from, after: to, undo: true, threadId });
   const redo = (place: { redo: Redo | null } | null) => ask("history.restore", { projectId, threadId, ...place!.redo });
   const project = () => person.state.projects[projectId]!;
-  expect(await undo(connecting!.parent, connecting!.commit)).toBe(`Not undone. Changed since: ${sch}`);
+  expect(await undo(connecting!.parent, connecting!.commit)).toBe(
+    `Not undone. Changed since: ${sch} (by chat “${chat().title}”)`,
+  );
   expect(await undo(swap!.parent, swap!.commit)).toMatchObject({ ok: true, files: [{ path: sch }] });
   expect(filesIn(root)).toEqual({ ...made, [sch]: expect.stringMatching(/^(?!.*LD1117).*"AMS1117-3\.3"/s) });
   expect(await redo(undoneBy(project(), swap!.parent!, swap!.commit))).toMatchObject({ ok: true });

@@ -122,6 +122,8 @@ export interface EventFields {
   };
   HistoryFailed: { projectId: string /** Null: the project's own history. */; threadId: string | null; error: string };
   DesignObserved: { projectId: string; tree: string };
+  /** Told anew whenever it has changed; both lists are empty once nothing is left to say. */
+  WrittenOverKicad: { projectId: string } & OverKicad;
   DesignRestored: {
     projectId: string;
     to: string;
@@ -390,6 +392,17 @@ export interface Step {
   tree: string;
   /** Those of the files that somebody else than the chat wrote. Absent for none, and in logs from before this was told. */
   others?: readonly OthersFile[];
+}
+
+/** A change that was written though KiCad had files of it open. Its next save there takes the change back. */
+export interface OverKicad {
+  /** The versions of the design that the change led between. */
+  before: string;
+  after: string;
+  /** The files that KiCad still has as they were. */
+  open: readonly string[];
+  /** Those that no longer hold the change, since KiCad saved them. */
+  lost: readonly string[];
 }
 
 export interface OthersFile {

@@ -249,6 +249,13 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       }));
     case "DesignObserved":
       return inProject(event.projectId, (project) => ({ ...project, tree: event.tree }));
+    case "WrittenOverKicad":
+      return inProject(event.projectId, (project) => {
+        const { before, after, open, lost } = event;
+        const others = (project.overKicad ?? []).filter((change) => change.after !== after);
+        const isOver = open.length + lost.length === 0;
+        return { ...project, overKicad: isOver ? others : [...others, { before, after, open, lost }] };
+      });
     case "DesignRestored":
       return inProject(event.projectId, (project) => {
         const { to, toAt, before, after, files, threadId, beforeTree, afterTree, undo, undid } = event;

@@ -15,6 +15,7 @@ import type {
   FileChange,
   MessageContext,
   NoticeTone,
+  OverKicad,
   PartCheck,
   PcbStep,
   PointTarget,
@@ -41,6 +42,7 @@ export type {
   FileChange,
   MessageContext,
   OthersFile,
+  OverKicad,
   PointTarget,
   Step,
   ThreadAnchor,
@@ -80,6 +82,7 @@ export interface ProjectState {
   /** Done outside any chat. */
   swaps?: readonly ProjectSwap[];
   applies?: readonly ProjectApply[];
+  overKicad?: readonly OverKicad[];
 }
 
 export interface HistoryError {

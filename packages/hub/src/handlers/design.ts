@@ -50,12 +50,13 @@ export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
     },
     "design.netlist": ({ projectId }) => designNetlist(hub, asSent(projectId)),
     "design.apply": ({ projectId, source }) => hub.applyDesign(asSent(projectId), source),
-    "history.restore": ({ projectId, commit, force, threadId, undo, after }) =>
+    "history.restore": ({ projectId, commit, force, threadId, undo, after, known }) =>
       hub.restore(asSent(projectId), asSent(commit), {
         force: force === true,
         threadId: asSent(threadId ?? null),
         undo: undo === true,
         after: isText(after) ? after : undefined,
+        known: typeof known === "number" ? known : undefined,
       }),
     "history.checkpoint": ({ projectId, name, commit }) =>
       hub.createCheckpoint(asSent(projectId), words(name, "A name"), asSent(commit ?? null)),

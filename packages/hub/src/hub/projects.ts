@@ -16,6 +16,7 @@ import { guardHistories, logFailure, projectName, push, requireProject, shortId,
 import { settleApproval } from "./drafts/interrupted.js";
 import { followBoard } from "./edits/follow.js";
 import { settleEdit } from "./edits/interrupted.js";
+import { followOverKicad } from "./held/over.js";
 import { settleChange } from "./parts/interrupted.js";
 import { settleRestore } from "./restore/interrupted.js";
 import { documentsChanged, prebuild3d } from "./services.js";
@@ -131,6 +132,7 @@ async function recordFound(hub: Hub, projectId: string): Promise<void> {
   // The tree lets a chat's Undo know that the design moved on since its turn.
   if (tree && tree !== entryOf(hub.state.projects, projectId)?.tree)
     hub.commit({ type: "DesignObserved", projectId, tree });
+  await followOverKicad(hub, projectId).catch(logFailure("Looking for changes that KiCad saved over"));
   await recordBetweenCalls(hub, projectId);
   if (hub.boardTouched.delete(projectId))
     await followBoard(hub, projectId).catch(

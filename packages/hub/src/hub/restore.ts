@@ -21,6 +21,7 @@ import { logFailure, requireProject, requireThread, runningChat, shortId } from 
 import { followBoard } from "./edits/follow.js";
 import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
+import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting } from "./held.js";
 import { faultAfter } from "./restore/fault.js";
 import {
@@ -53,6 +54,7 @@ export async function restore(
   return hub.exclusive(
     projectId,
     async () => {
+      if (request.known !== undefined) return madeSince(hub, projectId, to, request.known, request);
       const busy = runningChat(hub, projectId, { recorded: true });
       if (busy) throw new Error(`Chat “${busy.title}” is running. Stop it before restoring.`);
       // The note of one that is still untold would give way to this one's.
@@ -70,6 +72,23 @@ export async function restore(
     },
     "a restore",
   );
+}
+
+/** What became of a restore whose answer did not reach the page. */
+async function madeSince(
+  hub: Hub,
+  projectId: string,
+  to: string,
+  known: number,
+  { undo = false, after }: RestoreRequest,
+): Promise<RestoreResult> {
+  await settleRestore(hub, projectId);
+  const made = requireProject(hub, projectId)
+    .restores.slice(known)
+    .find((restore) => restore.to === to && restore.undo === undo);
+  if (made) return { ok: true, files: made.files, before: made.before, after: made.after };
+  const refusal = undo || after !== undefined ? refusalOf({ undo }) : "Not restored";
+  throw new Error(`${refusal}. The connection to the hub was lost meanwhile.`);
 }
 
 async function restoreThroughKicad(
@@ -153,10 +172,9 @@ export async function restoreNow(
     return { ok: true, files: [], before, after: before, ...left };
 
   const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
-  const heldNow = async () =>
-    request.force ? [] : (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
+  const heldNow = async () => (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
   const held = await heldNow();
-  if (held.length > 0) return { ok: false, openInKicad: held };
+  if (held.length > 0 && !request.force) return { ok: false, openInKicad: held };
   const fault = change && before && !request.step ? await faultAfter(hub, projectId, before, to, plan.writes) : null;
   if (fault !== null) throw new Error(`${refusalOf(request)}. ${fault}`);
   const open = board && plan.files.find(({ path }) => viaKicad.includes(path))?.path;
@@ -180,10 +198,11 @@ export async function restoreNow(
   if (open && !(await board.holds()))
     throw new ConflictError([open], "Changed in KiCad during restore (nothing was restored; try again)");
   const opened = await heldNow();
-  if (opened.length > 0) return { ok: false, openInKicad: opened };
+  if (opened.length > 0 && !request.force) return { ok: false, openInKicad: opened };
 
   const write = () => writeAndTell(hub, plan, restoring, request.step ?? false);
   const after = await (request.step ? write() : withNote(hub, note, write));
+  tellOverKicad(hub, projectId, { before, after }, opened);
   if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb")))
     await followBoard(hub, projectId).catch(logFailure("Following a restored board in its routing steps"));
   return { ok: true, files: plan.files, before, after, ...left };
@@ -303,10 +322,11 @@ async function changeOnly(
   const surely = theirs.filter(({ unsure }) => !unsure);
   if (theirs.length > 0) {
     const shared = surely.length > 0 ? surely : theirs;
-    const names = shared.map(({ by, unsure }) =>
-      by !== null ? `chat “${requireThread(hub, by).title}”` : unsure ? "you" : "somebody else",
+    const names = namesOf(
+      hub,
+      shared.map(({ by }) => by),
     );
-    const what = `changed by ${unique(names).join(" and ")}: ${someFiles(unique(shared.map(({ path }) => path)))}`;
+    const what = `changed by ${names}: ${someFiles(unique(shared.map(({ path }) => path)))}`;
     throw new Error(
       surely.length > 0
         ? `${refusal}. Also ${what}`
@@ -318,11 +338,24 @@ async function changeOnly(
     throw new Error(
       `Not done: ${someFiles(lost)} changed since that version (unsaved work in KiCad, or a save), and restoring would lose that.`,
     );
-  if (lost.length > 0) throw new CodedError("changed-since", `${refusal}. Changed since: ${someFiles(lost)}`);
+  if (lost.length > 0) {
+    const { root } = requireProject(hub, projectId);
+    const last = await Promise.all(lost.map((path) => (path === unsaved ? null : hub.writers.lastOf(root, path))));
+    const names = namesOf(
+      hub,
+      last.filter((by) => by !== undefined),
+    );
+    const by = names && ` (by ${names})`;
+    throw new CodedError("changed-since", `${refusal}. Changed since: ${someFiles(lost)}${by}`);
+  }
   const left = differing.filter((path) => !own.includes(path));
   const unsure = left.filter((path) => others.some((other) => other.path === path && other.too === "maybe"));
   return { files: new Set(files), mixed, left, unsure };
 }
+
+/** Chats by their titles, and the person, whose saves in KiCad belong to no chat. */
+const namesOf = (hub: Hub, by: readonly (string | null)[]): string =>
+  unique(by.map((id) => (id === null ? "you" : `chat “${requireThread(hub, id).title}”`))).join(" and ");
 
 /**
  * The write that takes a change out of a board or a project file and leaves what others did to it; none when nothing of

@@ -5,7 +5,8 @@ import { parseCst } from "@gavrovesk/kicad/cst";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import { withoutJsonChange } from "@gavrovesk/kicad/jsontakeback";
 import { withoutFieldChange } from "@gavrovesk/kicad/pcbsync";
-import { type CompareItem, compareTexts, type TextKind } from "@gavrovesk/protocol/kicad/compare";
+import { type CompareItem, compareTexts, type ItemChange, type TextKind } from "@gavrovesk/protocol/kicad/compare";
+import { atoms, isList } from "@gavrovesk/protocol/kicad/sexpr";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { readTextOrNull } from "../files.js";
 import { offThread } from "../threads.js";
@@ -29,6 +30,37 @@ export function compare(kind: TextKind, before: string, after: string): DesignCh
   });
   return changes ?? null;
 }
+
+/** Whether a text has again, in any item, what the change from `before` to `after` replaced. */
+export async function takesBack(kind: TextKind, text: string, before: string, after: string): Promise<boolean> {
+  const args = [kind, text, before, after] as const;
+  return text.length > LARGE ? offThread(import.meta.url, isTakenBack, [...args]) : isTakenBack(...args);
+}
+
+/** A newer KiCad writes the rest of an item anew, so only what the change was about is looked at. */
+export function isTakenBack(kind: TextKind, text: string, before: string, after: string): boolean {
+  const later = new Map(compareTexts(kind, after, text)?.map((change) => [keyOf(change), change]));
+  return (compareTexts(kind, before, after) ?? []).some((change) => {
+    const since = later.get(keyOf(change));
+    if (change.type !== "changed" || since?.type !== "changed")
+      return since?.type === (change.type === "added" ? "removed" : "added");
+    const [was, made, is] = [wordsOf(change.before), wordsOf(change.after), wordsOf(since.after)];
+    return [...was.keys(), ...made.keys()].some(
+      (name) => was.get(name) !== made.get(name) && is.get(name) === was.get(name),
+    );
+  });
+}
+
+const keyOf = (change: ItemChange): string => (change.type === "removed" ? change.before : change.after).key;
+
+/** The words of an item's own lists, by their names; those of its fields by the fields' names. */
+const wordsOf = ({ form }: CompareItem): ReadonlyMap<string, string> =>
+  new Map(
+    form.items.filter(isList).map((list) => {
+      const words = atoms(list);
+      return [list.name === "property" ? `property ${words[0]}` : list.name, words.join(" ")];
+    }),
+  );
 
 /**
  * A board without what the change from `before` to `after` did to parts' fields and flags, or a project file without what

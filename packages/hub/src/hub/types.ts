@@ -239,6 +239,8 @@ export interface RestoreRequest {
   after?: string | undefined;
   /** An agent's own restore: recorded as a step of its chat. */
   step?: boolean | undefined;
+  /** Only answers what became of this very request, made when there were so many restores. */
+  known?: number | undefined;
 }
 
 export type OwnRestoreResult =

@@ -194,6 +194,15 @@ export class Writers {
     return files.filter((_, i) => left[i]);
   }
 
+  /** Who wrote a file last: a chat, or null for the person; undefined when nothing is known of it since the hub's start. */
+  async lastOf(root: string, path: string): Promise<string | null | undefined> {
+    const file = join(root, path);
+    const hand = this.#byHand.get(keyOf(file));
+    if (hand && isAs(hand.as, await found(file))) return hand.by;
+    const left = this.#left.get(keyOf(file));
+    return left && isAs(left.as, await found(file)) ? left.by : left && null;
+  }
+
   /** Null for a file that is no longer, or never was, as the hub left it. */
   async #asLeft(file: string): Promise<Left | null> {
     const left = this.#left.get(keyOf(file));

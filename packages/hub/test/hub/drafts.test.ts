@@ -10,6 +10,7 @@ import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { draftDir } from "@gavrovesk/hub/hub/drafts/meta";
 import { draftEdited } from "@gavrovesk/hub/hub/drafts/record";
 import { applyHeld, heldChats, waitsForKicad } from "@gavrovesk/hub/hub/held";
+import { followOverKicad } from "@gavrovesk/hub/hub/held/over";
 import { expect, it, vi } from "vitest";
 import { tool } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
@@ -209,6 +210,29 @@ it("holds an Agent chat's changes while KiCad has their file open, and writes th
   open = false;
   await applied();
   expect(text(scene, "amp.kicad_sch")).toBe("later");
+});
+
+it("tells when KiCad's save takes back what was applied though it had the file open", async () => {
+  const scene = await stage({ watch: false, heldPollMs: 0, kicadRunning: async () => true });
+  const { hub, projectId, root } = scene;
+  const sheet = (value: string, ...more: string[]) =>
+    `(kicad_sch (symbol (lib_id "R") (at 0 0 0) (uuid "r1") (property "Value" "${value}")${more.join("")})`;
+  // as a newer KiCad writes the symbol
+  const mine = '(dnp no)) (text "mine" (at 9 9 0) (uuid "t1"))';
+  save(scene, { "amp.kicad_sch": sheet("10k", ")") });
+  writeFileSync(join(root, "~amp.kicad_sch.lck"), "{}");
+  const threadId = hub.createThread(projectId);
+  await edit(scene, threadId, { "amp.kicad_sch": sheet("11k", ")") }, ["amp.kicad_sch"]);
+  expect(await hub.approveDraft(threadId, { force: true })).toMatchObject({ ok: true });
+
+  const told = async (saved: string) => {
+    save(scene, { "amp.kicad_sch": saved });
+    await followOverKicad(hub, projectId);
+    return hub.state.projects[projectId]!.overKicad!.map(({ open, lost }) => ({ open, lost }));
+  };
+  expect(await told(sheet("11k", ")"))).toEqual([{ open: ["amp.kicad_sch"], lost: [] }]);
+  expect(await told(sheet("10k", mine))).toEqual([{ open: [], lost: ["amp.kicad_sch"] }]);
+  expect(await told(sheet("11k", mine))).toEqual([]);
 });
 
 it("leaves held changes that no longer go in to the person", async () => {

@@ -10,6 +10,7 @@ import { Hub } from "@gavrovesk/hub/hub";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { draftEdited } from "@gavrovesk/hub/hub/drafts/record";
 import { EventStore } from "@gavrovesk/hub/store";
+import { messageOf } from "@gavrovesk/protocol/text";
 import { expect, it } from "vitest";
 import { rounds, scratch } from "../../../../testing/kicad.js";
 import { type Stage, stage } from "./stage.js";
@@ -157,7 +158,11 @@ it("tells a restore that it had written, and takes back one that was half writte
     const told = next.state.projects[projectId]!.restores;
     const made = told.length > 0;
     expect(design(root)).toEqual(made ? before : edited);
-    if (made) {
+    // As the page asks that had no answer.
+    const answer = await next.restore(projectId, commit, { known: 0 }).catch(messageOf);
+    if (!made) expect(answer).toBe("Not restored. The connection to the hub was lost meanwhile.");
+    else {
+      expect(answer).toMatchObject({ ok: true, files: { length: 3 } });
       expect(told).toMatchObject([{ to: commit, files: { length: 3 } }]);
       const { before: from, after } = told[0]!;
       await next.restore(projectId, from!, { undo: true, after: after! });

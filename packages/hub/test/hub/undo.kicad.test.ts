@@ -131,8 +131,8 @@ it.each([
   ["Two", "its own hand again"],
   ["Two by hand", "its own hand"],
   ["Two by hand", "a tool"],
-  ["somebody else", "a tool"],
-  ["somebody else", "a tool at work"],
+  ["you", "a tool"],
+  ["you", "a tool at work"],
 ])("refuses to take back a file that %s changed as well, after the chat did with %s", async (who, how) => {
   const scene = await demo();
   const { hub, projectId } = scene;
@@ -214,7 +214,7 @@ it("tells the person's save before an agent's hand edit from that edit", async (
   save(scene, AMP);
   await hub.toolHook(one.threadId, payload);
   const { to, after } = await one.stop();
-  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow("Also changed by somebody else");
+  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow("Also changed by you");
   const { steps } = scene.thread(one.threadId);
   expect(steps.slice(-2)).toMatchObject([{ others: [{ path: AMP, by: null }] }, { files: [{ path: AMP }] }]);
   expect(steps.at(-1)).not.toHaveProperty("others");
@@ -233,7 +233,7 @@ it("tells the person's save from the hand edit of a program that does not ask fi
   save(scene, AMP);
   expect(await snapshot(hub, threadId, "by-hand", true)).not.toHaveProperty("others");
   const { to, after } = await stop();
-  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow("Also changed by somebody else");
+  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow("Also changed by you");
 });
 
 it("takes settings back after the person has looked at the board in KiCad, which completes the project file", async () => {

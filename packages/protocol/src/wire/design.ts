@@ -21,6 +21,11 @@ export interface DesignMethods {
       threadId?: string | null;
       undo?: boolean;
       after?: string;
+      /**
+       * For a request whose answer was lost with the connection: how many restores were known when it was made. Nothing is
+       * restored again, only told.
+       */
+      known?: number;
     };
     result: RestoreResult;
   };

@@ -51,6 +51,18 @@ export class HubClient {
     });
   }
 
+  /** Waits for the next connection. */
+  reconnected(): Promise<void> {
+    const { hellos } = this.snapshot;
+    return new Promise((resolve) => {
+      const stop = this.subscribe(() => {
+        if (this.snapshot.hellos === hellos) return;
+        stop();
+        resolve();
+      });
+    });
+  }
+
   readonly subscribe = (listener: () => void): (() => void) => {
     this.#listeners.add(listener);
     return () => this.#listeners.delete(listener);

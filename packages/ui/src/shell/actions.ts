@@ -13,6 +13,7 @@ import type { DiagramSaver } from "../chat/diagram-saver.js";
 import { useCan, useClient } from "../client.js";
 import { useActions, useStable } from "../kit.js";
 import { baseName } from "../lib/os.js";
+import { REDO_LABEL } from "../lib/turns.js";
 import type { Shell } from "./state.js";
 
 export type ChatActions = ReturnType<typeof useChatActions>;
@@ -57,6 +58,10 @@ export function useChatActions(shell: Shell, chat: string | null) {
     revise(label: string) {
       const text = `Changes requested: ${label}\n\nThe pending changes are still in the draft. Revise them, then update draft_note.`;
       return send("turn.send", { threadId, text, label, context });
+    },
+    again(files: readonly string[]) {
+      const text = `KiCad still had ${files.join(", ")} as it was before your applied changes, and its save took them back there. Make the same changes there again; the other files still have them.`;
+      return send("turn.send", { threadId, text, label: REDO_LABEL, context });
     },
     compare: views.compare,
     route: () => navigate({ stage: "layout" }),

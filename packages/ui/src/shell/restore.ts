@@ -5,6 +5,8 @@ import { failureCode } from "@gavrovesk/protocol/failure";
 import type { ReloadOutcome } from "@gavrovesk/protocol/recorded";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
+import type { ParamsOf } from "@gavrovesk/protocol/wire";
+import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { useRef, useState } from "react";
 import { useClient } from "../client.js";
 import { useActions } from "../kit.js";
@@ -36,10 +38,24 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
   const [approvals, setApprovals] = useState(0);
   const underWay = useRef(false);
 
+  /** An answer that is lost with the connection is asked for once that is back. */
+  async function ask(asked: ParamsOf<"history.restore">): Promise<RestoreResult> {
+    const known = entryOf(client.snapshot.state.projects, asked.projectId)?.restores.length ?? 0;
+    for (let wish = asked; ; wish = { ...asked, known }) {
+      try {
+        return await client.request("history.restore", wish);
+      } catch (error) {
+        if (failureCode(error) !== "disconnected") throw error;
+        toasts.show({ text: messageOf(error), error: true });
+        await client.reconnected();
+      }
+    }
+  }
+
   async function restore(wish: Restore): Promise<void> {
     const { projectId, commit, threadId = null, undo = false, after, force = false, what } = wish;
     const asked = { projectId, commit, force, threadId, undo, ...(after && { after }) };
-    const answer = await client.request("history.restore", asked).catch((error) => {
+    const answer = await ask(asked).catch((error) => {
       if (!undo || failureCode(error) !== "changed-since") throw error;
       const title = "Replace your files with the version before this change: what came later goes, too";
       const run = () => actions.runRestore({ projectId, commit, threadId });

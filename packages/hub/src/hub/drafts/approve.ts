@@ -14,6 +14,7 @@ import type { Hub } from "../../hub.js";
 import { logFailure, requireProject, requireThread, runningChat } from "../core.js";
 import { followBoard } from "../edits/follow.js";
 import { kicadHolds } from "../held/files.js";
+import { tellOverKicad } from "../held/over.js";
 import { heldBeforeWriting } from "../held.js";
 import { filesOf } from "../restore.js";
 import { changeThroughKicad } from "../steps.js";
@@ -127,6 +128,7 @@ export async function approveNow(
   for (const { from, to } of plan.renames) await rename(inside(root, from), inside(root, to)).catch(() => {});
 
   const closed = await closeApproved(hub, threadId, { before, files: plan.files });
+  tellOverKicad(hub, projectId, closed, held);
   if (touched.some((path) => path.endsWith(".kicad_pcb")))
     await followBoard(hub, projectId).catch(logFailure("Following an approved board in its routing steps"));
   return { ...closed, replayed };

@@ -1,7 +1,13 @@
 // How a turn or a set of staged changes ended, with the way back; and the card that takes stopped work up again.
 
 import { filesOfTurn, type Redo, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
-import { entryOf, type ProjectState, type ThreadItemOf, type ThreadState } from "@gavrovesk/protocol/state";
+import {
+  entryOf,
+  type OverKicad,
+  type ProjectState,
+  type ThreadItemOf,
+  type ThreadState,
+} from "@gavrovesk/protocol/state";
 import { clipLine, plural } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { CardLine, Chevron, classes, Icon, type Tone } from "../../kit.js";
@@ -29,10 +35,13 @@ export function DraftEndItem({ item, project, actions }: EndProps<"draft">) {
   const { outcome, files, before, step, left, at } = item;
   const approved = outcome === "approved";
   const undone = before && step ? undoneBy(project, before, step, at) : null;
+  const lost = undone ? [] : (overKicad(project, step)?.lost ?? []);
+  const applied =
+    lost.length > 0 ? `${files.length - lost.length} of ${files.length} files` : plural(files.length, "file");
   return (
     <div className="turn-end">
-      <span className={classes("badge", approved && "ok")}>
-        {approved ? `Applied: ${plural(files.length, "file")}` : "Discarded"}
+      <span className={classes("badge", approved && lost.length === 0 && "ok")}>
+        {approved ? `Applied: ${applied}` : "Discarded"}
       </span>
       {left && (
         <span className="warn" title="An approval was cut off, and they were saved or open in KiCad since">
@@ -45,8 +54,14 @@ export function DraftEndItem({ item, project, actions }: EndProps<"draft">) {
           files={files.map(({ path }) => path)}
           undone={undone}
           redoTitle={`Reapply ${redoneWords(undone?.redo, "the approved changes")}`}
+          project={project}
           actions={actions}
         />
+      )}
+      {lost.length > 0 && (
+        <CardButton title="Have the agent make the same changes there again" onClick={() => actions.drafts.again(lost)}>
+          Apply again
+        </CardButton>
       )}
     </div>
   );
@@ -91,6 +106,7 @@ export function TurnEndItem({
             files={filesOfTurn(thread, item.turnId)}
             undone={place.place === "undone" ? place : null}
             redoTitle={`Reapply ${redoneWords(place.redo)}`}
+            project={project}
             actions={actions}
           />
         )}
@@ -105,26 +121,50 @@ interface WayBackProps {
   files: readonly string[];
   undone: { redo: Redo | null; part?: true } | null;
   redoTitle: string;
+  project: ProjectState;
   actions: ChatActions;
 }
 
 /** Undo and Redo are one button, and never `disabled`: a keyboard keeps its place. The shell runs one restore at a time. */
-function WayBack({ change, files, undone, redoTitle, actions }: WayBackProps) {
-  const next = undone ? undone.redo : change;
+function WayBack({ change, files, undone, redoTitle, project, actions }: WayBackProps) {
+  const over = overKicad(project, undone ? undone.redo?.after : change.after);
+  const redoes = undone && !over?.lost.length;
+  const next = redoes ? undone.redo : change;
   return (
     <>
       {undone && <span className="faint">{revertedWord(undone)}</span>}
+      {over && <OverKicadNotes over={over} />}
       {next && (
         <CardButton
           look="ghost"
-          title={undone ? redoTitle : files.join("\n")}
+          title={redoes ? redoTitle : files.join("\n")}
           aria-disabled={actions.restoring}
           data-disabled={actions.restoring || undefined}
-          onClick={() => actions.onRestore(next.commit, !undone, next.after)}
+          onClick={() => actions.onRestore(next.commit, !redoes, next.after)}
         >
-          <Icon c={undone ? "rotate" : "undo"} />
-          {undone ? "Redo" : "Undo"}
+          <Icon c={redoes ? "rotate" : "undo"} />
+          {redoes ? "Redo" : "Undo"}
         </CardButton>
+      )}
+    </>
+  );
+}
+
+const overKicad = ({ overKicad }: ProjectState, version: string | null | undefined): OverKicad | undefined =>
+  overKicad?.find(({ after }) => after === version);
+
+function OverKicadNotes({ over: { open, lost } }: { over: OverKicad }) {
+  return (
+    <>
+      {lost.length > 0 && (
+        <span className="warn" title="KiCad still had the file as it was before, and saved that">
+          Taken back by KiCad’s save: {lost.join(", ")}
+        </span>
+      )}
+      {open.length > 0 && (
+        <span className="warn" title="KiCad still has the file as it was before: its next save would take this back">
+          Reopen in KiCad without saving: {open.join(", ")}
+        </span>
       )}
     </>
   );

@@ -1,0 +1,65 @@
+// The person may have a change written though KiCad holds its files. KiCad then still has them as they were, and its next
+// save takes the change back there, while the other files keep it: that must not go on being told as done.
+
+import { join } from "node:path";
+import type { OverKicad } from "@gavrovesk/protocol/state";
+import { readTextOrNull } from "../../files.js";
+import type { Hub } from "../../hub.js";
+import { logFailure, requireProject } from "../core.js";
+import { takesBack } from "../texts.js";
+import { kicadHolds } from "./files.js";
+
+/** @param open the files of the change that KiCad has open */
+export function tellOverKicad(
+  hub: Hub,
+  projectId: string,
+  { before, after }: { before: string | null; after: string | null },
+  open: readonly string[],
+): void {
+  if (!before || !after || open.length === 0) return;
+  try {
+    hub.commit({ type: "WrittenOverKicad", projectId, before, after, open, lost: [] });
+  } catch (error) {
+    // the change itself is made
+    logFailure("Telling a change that was written over KiCad's open files")(error);
+  }
+}
+
+/** Looks whether KiCad has saved such files since. */
+export async function followOverKicad(hub: Hub, projectId: string): Promise<void> {
+  for (const change of requireProject(hub, projectId).overKicad ?? []) {
+    // Asked first: KiCad may save a file and close it at once.
+    const held = await kicadHolds(hub, projectId, change.open);
+    const open: string[] = [];
+    const lost: string[] = [];
+    for (const path of new Set([...change.open, ...change.lost])) {
+      const found = await holds(hub, projectId, path, change);
+      if (found === "nothing") lost.push(path);
+      else if (found === "as written" && held.includes(path)) open.push(path);
+    }
+    if (String([open, lost]) !== String([change.open, change.lost]))
+      hub.commit({ type: "WrittenOverKicad", projectId, ...change, open, lost });
+  }
+}
+
+/** Whether a file still holds a change; "nothing" also where it lacks only some of it. */
+async function holds(
+  hub: Hub,
+  projectId: string,
+  path: string,
+  { before, after }: OverKicad,
+): Promise<"as written" | "saved since" | "nothing"> {
+  const at = (version: string) =>
+    hub
+      .history(projectId)
+      .read(version, path)
+      .then(String, () => null);
+  const now = await readTextOrNull(join(requireProject(hub, projectId).root, path));
+  const made = await at(after);
+  if (now === made) return "as written";
+  const was = await at(before);
+  if (now === was) return "nothing";
+  const kind = /\.kicad_(sch|pcb)$/.exec(path)?.[1] as "sch" | "pcb" | undefined;
+  if (!kind || now === null || made === null || was === null) return "saved since";
+  return (await takesBack(kind, now, was, made)) ? "nothing" : "saved since";
+}
