@@ -2,6 +2,7 @@
 
 import { statSync } from "node:fs";
 import { realpath } from "node:fs/promises";
+import { homedir } from "node:os";
 import { basename, join, relative, resolve, sep } from "node:path";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { inside, recoverWrites } from "../design/write.js";
@@ -26,7 +27,8 @@ import { chatsOf } from "./writers.js";
 
 /** Opens a folder as a project. One that is open already keeps its id. */
 export async function addProject(hub: Hub, folder: string): Promise<string> {
-  const path = resolve(folder);
+  // Typed as the page shows it.
+  const path = resolve(folder.replace(/^~(?=$|[\\/])/, () => homedir()));
   if (!statSync(path, { throwIfNoEntry: false })?.isDirectory()) throw new Error(`Not a folder: ${path}`);
   const root = canonical(path);
   const [design] = await discoverDesigns(root);

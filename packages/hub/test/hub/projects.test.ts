@@ -1,4 +1,5 @@
 import { readFileSync, realpathSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { writeCheck } from "@gavrovesk/hub/design/write";
 import * as follow from "@gavrovesk/hub/hub/edits/follow";
@@ -25,6 +26,9 @@ describe("a project", () => {
     expect(one).toBe(two);
     expect(hub.state.projects[one]!.name).toBe(empty.split("/").at(-1));
     await expect(hub.addProject(join(root, "amp.kicad_pro"))).rejects.toThrow("Not a folder: ");
+    await expect(hub.addProject("~/no such folder")).rejects.toThrow(
+      `Not a folder: ${join(homedir(), "no such folder")}`,
+    );
 
     const person = scratch("person");
     symlinkSync(hub.opts.dataDir!, join(person, ".gavrovesk"));
