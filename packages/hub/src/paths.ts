@@ -2,7 +2,11 @@
 // regard to letter case where the disk ignores it.
 
 import { lstatSync, realpathSync, statSync } from "node:fs";
+import { homedir } from "node:os";
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+
+/** A path as a person or a shell writes it, with "~" for the home folder. */
+export const fromHome = (path: string): string => path.replace(/^~(?=[/\\]|$)/, () => homedir());
 
 /** The real path of the nearest existing folder, with the names below it as given. */
 export function canonical(path: string): string {

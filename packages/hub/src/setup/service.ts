@@ -11,6 +11,7 @@ import { emHome } from "../em/install.js";
 import { findCommand } from "../env.js";
 import { logFailure } from "../hub/core.js";
 import { keyOf, nameOf } from "../kicad/register.js";
+import { fromHome } from "../paths.js";
 import { keepEnd } from "../run.js";
 import { BUILD, VERSION } from "../shipped/version.js";
 import { readChoices, writeChoices } from "./choices.js";
@@ -179,10 +180,10 @@ export class SystemService {
       return this.status();
     }
     if (item === "kicad" && (action === "choose" || action === "path")) {
-      await this.#chooseKicad(value.trim());
+      await this.#chooseKicad(fromHome(value.trim()));
       await this.#lookAnew();
     } else if (item === "spice" && action === "path") {
-      this.#chooseNgspice(value.trim());
+      this.#chooseNgspice(fromHome(value.trim()));
       await this.#lookAnew();
     } else {
       if (this.#job) throw new Error("Another install is running. Wait for it, or cancel it.");

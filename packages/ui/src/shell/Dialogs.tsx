@@ -14,14 +14,14 @@ export function Dialogs({ shell }: { shell: Shell }) {
   const { dialog, place } = shell;
   const waiting = useSnapshot((snapshot) => (snapshot.device ? undefined : snapshot.devices?.pending[0]));
   const close = () => shell.openDialog(null);
-  const openPath = (root: string) => {
+  const openFolder = async (root: string) => {
+    await shell.folders.add(root);
     close();
-    void shell.folders.openPath(root);
   };
   return (
     <div className="dialogs">
       <Boundary key={dialog?.kind}>
-        {dialog?.kind === "folder" && <OpenFolderDialog onOpen={openPath} onClose={close} />}
+        {dialog?.kind === "folder" && <OpenFolderDialog onOpen={openFolder} onClose={close} />}
         {dialog?.kind === "feedback" && <FeedbackDialog onClose={close} />}
         {dialog?.kind === "connect" && gavroveskDesktop?.connectComputer && (
           <ConnectComputerDialog desktop={gavroveskDesktop} onClose={close} />

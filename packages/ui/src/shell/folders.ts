@@ -43,6 +43,7 @@ export function useFolders({ navigate }: Place, pane: Pane, toasts: Toasts, brow
       await toasts.runToasted(pick);
       setPicking(false);
     },
+    add,
     openPath: (root: string) => toasts.runToasted(() => add(root)),
   };
 }

@@ -50,6 +50,10 @@ test.each([
   await press(button(page.getByRole("main"), "Open folder…"));
   await button(page, "supply").waitFor();
   await shot("open-folder");
+  // A path that leads nowhere can be corrected.
+  await page.getByRole("textbox", { name: "Folder" }).fill("~/suply");
+  await press(button(page, "Open"));
+  await page.getByText(`Not a folder: ${join(home, "suply")}`).waitFor();
   await press(button(page, "supply"));
   await button(page, "Up").waitFor();
   await press(button(page, "Open"));

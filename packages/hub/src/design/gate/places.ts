@@ -2,6 +2,7 @@
 // be one of several things counts as each of them.
 import { homedir } from "node:os";
 import { posix, resolve } from "node:path";
+import { fromHome } from "../../paths.js";
 import { pathish, type ShellOptions } from "./command.js";
 import { holds } from "./paths.js";
 import { bounded, listed, type Search } from "./search.js";
@@ -94,10 +95,7 @@ export class Places {
   /** A word as the shell may read it: with its variables' texts, as far as they are known. */
   expanded(word: string): string[] {
     let readings = [
-      word
-        .replace(MAKES_TEMPORARY, TEMPORARY)
-        .replace(/^(?:\$\(pwd\)|`\s*pwd\s*`)(?=[/\\]|$)/, ".")
-        .replace(/^~(?=[/\\]|$)/, () => homedir()),
+      fromHome(word.replace(MAKES_TEMPORARY, TEMPORARY).replace(/^(?:\$\(pwd\)|`\s*pwd\s*`)(?=[/\\]|$)/, ".")),
     ];
     if (word.length > LONGEST_WORD) return readings;
     for (const [variable, plain, braced, other] of word.matchAll(

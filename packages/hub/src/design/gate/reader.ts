@@ -1,8 +1,8 @@
 // What the write gate reads of the disk: the scripts that a command runs, and which paths are folders.
 import { statSync } from "node:fs";
-import { homedir } from "node:os";
 import { resolve } from "node:path";
 import { readFileSync } from "../../files.js";
+import { fromHome } from "../../paths.js";
 import type { ShellOptions } from "./command.js";
 import { hostPath } from "./paths.js";
 
@@ -12,7 +12,7 @@ const MAX_SCRIPT = 1 << 20;
 /** @param root the project's root, from which relative paths count */
 export function projectFiles(root: string): ShellOptions & { root: string } {
   const places = (path: string): string[] => {
-    const named = path.replace(/^~(?=\/|$)/, () => homedir());
+    const named = fromHome(path);
     return [...new Set([hostPath(named), named])].map((place) => resolve(root, place));
   };
   const first = <T>(path: string, look: (place: string) => T | undefined): T | undefined => {

@@ -6,7 +6,13 @@ import { useAsk, useClient } from "../../client.js";
 import { Dialog, ErrorNotice, Icon, TextField, useAttempt, useOnChange } from "../../kit.js";
 import { RecentProjects } from "../Welcome.js";
 
-export function OpenFolderDialog({ onOpen, onClose }: { onOpen(path: string): void; onClose(): void }) {
+interface OpenFolderDialogProps {
+  /** Fails with the reason, which shows beside the path that was typed. */
+  onOpen(path: string): Promise<void>;
+  onClose(): void;
+}
+
+export function OpenFolderDialog({ onOpen, onClose }: OpenFolderDialogProps) {
   const client = useClient();
   const asked = useAsk("project.recent", {});
   const recent = asked.answer?.kicad ?? [];
@@ -21,7 +27,8 @@ export function OpenFolderDialog({ onOpen, onClose }: { onOpen(path: string): vo
   const onlyBrowse = !asked.loading && recent.length === 0;
   useOnChange(onlyBrowse, () => onlyBrowse && !listing && void list());
 
-  const open = () => listing && onOpen(typed?.trim() || listing.path);
+  const open = (path: string) => busy || run(() => onOpen(path));
+  const openShown = () => listing && open(typed?.trim() || listing.path);
   // The button that was pressed is gone with the old view.
   const rows = useRef<HTMLDivElement>(null);
   useOnChange(listing?.path, () => rows.current?.focus());
@@ -38,7 +45,7 @@ export function OpenFolderDialog({ onOpen, onClose }: { onOpen(path: string): vo
               title="One outside the home folder is opened by its path"
               value={typed ?? listing.path}
               onChange={setTyped}
-              onKeyDown={({ key, nativeEvent }) => key === "Enter" && !nativeEvent.isComposing && open()}
+              onKeyDown={({ key, nativeEvent }) => key === "Enter" && !nativeEvent.isComposing && openShown()}
             />
             <div key={listing.path} ref={rows} className="list scroll folders" tabIndex={-1}>
               {listing.parent !== null && (
@@ -58,7 +65,7 @@ export function OpenFolderDialog({ onOpen, onClose }: { onOpen(path: string): vo
             </div>
           </>
         ) : (
-          <RecentProjects recent={recent} onOpen={onOpen} />
+          <RecentProjects recent={recent} onOpen={open} />
         )}
       </div>
       <footer>
@@ -68,7 +75,7 @@ export function OpenFolderDialog({ onOpen, onClose }: { onOpen(path: string): vo
           </button>
         )}
         {listing && (
-          <button type="button" className="button primary end" onClick={open}>
+          <button type="button" className="button primary end" onClick={openShown}>
             Open
           </button>
         )}
