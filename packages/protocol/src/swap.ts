@@ -18,6 +18,8 @@ export const notOnBoard = (ref: string): string =>
 export const footprintKept = (ref: string, footprint: string, place: string): string =>
   `${ref}: ${footprint} kept at ${place}`;
 
+export const tellsKept = (line: string): boolean => line.includes(" kept at ");
+
 export const footprintChanged = (ref: string, old: string, now: string, place: string): string =>
   `${ref}: ${old} → ${now}, in place at ${place}`;
 
@@ -28,6 +30,9 @@ export function footprintNames(from: string, to: string): [string, string] {
 }
 
 export const netRenamed = (from: string, to: string): string => `Net ${from} renamed ${to} (tracks follow)`;
+
+/** Whether another pin map may mend an error. */
+export const isOfPins = (error: string): boolean => /^(?:New pin|Pin) /.test(error);
 
 const SHORT_FORMS: readonly [RegExp, string][] = [
   [/^KiCad has (.+?) open: .*$/s, "Open in KiCad: $1"],

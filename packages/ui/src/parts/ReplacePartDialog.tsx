@@ -1,7 +1,7 @@
 // Replacing a part, inside its inspector: find the new one, review the hub's plan, apply it.
 
 import type { SwapView } from "@gavrovesk/protocol/events";
-import { footprintNames, shortSwapMessage } from "@gavrovesk/protocol/swap";
+import { footprintNames, isOfPins, shortSwapMessage, tellsKept } from "@gavrovesk/protocol/swap";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { PartInspection } from "@gavrovesk/protocol/wire/library";
 import type { SwapOutcome } from "@gavrovesk/protocol/wire/parts";
@@ -138,8 +138,8 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
     });
   const planned = (name: string) => plan?.fields.find((field) => field.name === name)?.to;
   // What the pin map below can't mend comes first.
-  const ofPins = plan?.errors.filter((text) => text.startsWith("Pin ")) ?? [];
-  const unmendable = plan?.errors.filter((text) => !ofPins.includes(text)) ?? [];
+  const ofPins = plan?.errors.filter(isOfPins) ?? [];
+  const unmendable = plan?.errors.filter((text) => !isOfPins(text)) ?? [];
   const footprints = plan && footprintNames(plan.footprint.from ?? "", plan.footprint.to ?? "");
   const footprint = footprints && [...new Set(footprints)].join(" → ");
   return (
@@ -316,7 +316,7 @@ const shortened = (title: string): Line => ({ text: shortSwapMessage(title), tit
 
 const boardLines = ({ footprints, padNets, unconnected, notes }: NonNullable<SwapView["board"]>): Line[] => [
   ...footprints
-    .filter((line) => !line.includes(" kept at "))
+    .filter((line) => !tellsKept(line))
     .map((title) => ({ text: `Board · ${shortSwapMessage(title)}`, title })),
   ...padNets.map((text) => ({ text, mono: true })),
   ...(unconnected.length > 0 ? [{ text: `To route: ${plural(unconnected.length, "track end")}` }] : []),

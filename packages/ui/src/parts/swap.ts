@@ -70,18 +70,21 @@ export function swapRequest(part: Part, pick: SwapPick, changes: SwapChanges): P
   };
 }
 
+const TOLD_APART = ["Value", "Footprint", "Datasheet", "Description"];
+
 /** The part as its replacement left it, until the hub has read it again; its drawings are still the old ones. */
 export function replacedPart(info: PartInspection, { to, fields, footprint }: SwapView): PartInspection {
-  const now = new Map(fields.map(({ name, to }) => [name, to]));
+  const changed = new Map(fields.map(({ name, to }) => [name, to === "~" ? null : to]));
+  const now = (name: string, was: string | null) => (changed.has(name) ? changed.get(name) || null : was);
+  const all = new Map([...info.fields.map(({ name, value }) => [name, value] as const), ...changed]);
   return {
     ...info,
     libId: to,
-    value: now.get("Value") ?? info.value,
+    value: now("Value", info.value) ?? "",
     footprint: footprint.to ?? info.footprint,
-    fields: info.fields.flatMap(({ name, value: was }) => {
-      const value = now.has(name) ? now.get(name)! : was;
-      return value === null ? [] : [{ name, value }];
-    }),
+    datasheet: now("Datasheet", info.datasheet),
+    description: now("Description", info.description),
+    fields: [...all].flatMap(([name, value]) => (value && !TOLD_APART.includes(name) ? { name, value } : [])),
   };
 }
 

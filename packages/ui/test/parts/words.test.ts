@@ -1,11 +1,11 @@
 import type { SwapView } from "@gavrovesk/protocol/events";
 import { footprintNames, shortSwapMessage } from "@gavrovesk/protocol/swap";
 import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
-import type { UsedHit } from "@gavrovesk/protocol/wire/library";
+import type { PartInspection, UsedHit } from "@gavrovesk/protocol/wire/library";
 import { expect, test } from "vitest";
 import { designIndex } from "../../src/lib/design-index.js";
 import { candidateSeed, supplierUrl, usesText } from "../../src/parts/hits.js";
-import { changesFor, oldPart, swapRequest } from "../../src/parts/swap.js";
+import { changesFor, oldPart, replacedPart, swapRequest } from "../../src/parts/swap.js";
 import { filterNets, type NetFilter, netRows } from "../../src/stages/nets/netlist.js";
 import { withNet } from "../../src/stages/nets/plan.js";
 import { bomGroups, type Health, hasLibraryGap, worstHealth } from "../../src/stages/parts/lines.js";
@@ -70,6 +70,21 @@ test("a replacement takes the new part's numbers, then what the person typed", (
     symbol: "L:S",
     pins: { 1: null, 2: ["3"] },
     fields: { lcsc: "C5", MPN: "NEW", Mouser: null },
+  });
+});
+
+test("a replaced part has its new fields at once, and none of the old one that it lost", () => {
+  const info = { value: "1k", footprint: "A:B", datasheet: "https://a.test/old.pdf", description: "Old" };
+  const fields = [{ name: "LCSC", value: "C1" }];
+  const changes = { Value: "2k", Datasheet: "~", LCSC: null, MPN: "NEW" };
+  const swap = {
+    to: "L:R",
+    footprint: { from: "A:B", to: null },
+    fields: Object.entries(changes).map(([name, to]) => ({ name, from: null, to })),
+  };
+  expect(replacedPart({ ...info, fields } as PartInspection, swap as unknown as SwapView)).toEqual({
+    ...{ libId: "L:R", value: "2k", footprint: "A:B", datasheet: null, description: "Old" },
+    fields: [{ name: "MPN", value: "NEW" }],
   });
 });
 
