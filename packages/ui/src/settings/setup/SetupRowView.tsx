@@ -54,7 +54,7 @@ export function SetupRowView({ row, busy, onAct, children }: SetupRowProps) {
       <div className="end">
         {resting && choose && <Select quiet {...choose} onChange={(value) => onAct("choose", value)} />}
         {confirming && button ? (
-          <Confirm button={button} onAct={onAct} onClose={() => setConfirming(false)} />
+          <Confirm button={button} waits={waitsFor(busy, row)} onAct={onAct} onClose={() => setConfirming(false)} />
         ) : (
           <SetupRowButton row={row} busy={busy} onAct={onAct} onCopy={copy} onConfirm={() => setConfirming(true)} />
         )}
@@ -92,14 +92,24 @@ export function SetupRowButton({ row, busy, onAct, onCopy, onConfirm }: SetupRow
   const page = webAddress(url);
   if (page) return button(() => window.open(page, "_blank", "noopener,noreferrer"));
   if (copy) return button(() => (onCopy ?? own.copy)(copy));
-  const waits = busy !== null && busy !== row.id;
+  const waits = waitsFor(busy, row);
   if (confirm && onConfirm) return button(onConfirm, waits);
   // A sign-in shows on the hub's computer, and waits for no install.
   if (act === "sign-in") return device ? null : button(() => onAct(act));
   return act ? button(() => onAct(act), waits) : null;
 }
 
-function Confirm({ button, onAct, onClose }: { button: SetupButton; onAct(action: string): void; onClose(): void }) {
+/** Another row's install runs, and only one may. */
+const waitsFor = (busy: string | null, { id }: SetupRow) => busy !== null && busy !== id;
+
+interface ConfirmProps {
+  button: SetupButton;
+  waits: boolean;
+  onAct(action: string): void;
+  onClose(): void;
+}
+
+function Confirm({ button, waits, onAct, onClose }: ConfirmProps) {
   const client = useClient();
   // What blocks it, a running KiCad, ends without the hub telling.
   const { answer } = useAsk("system.status", {}, { everyMs: 2000 });
@@ -111,7 +121,7 @@ function Confirm({ button, onAct, onClose }: { button: SetupButton; onAct(action
   };
   return (
     <span className="end" {...onEscape(onClose)}>
-      <SmallButton className="primary" disabled={blocked !== undefined} title={blocked} onClick={confirm}>
+      <SmallButton className="primary" disabled={waits || blocked !== undefined} title={blocked} onClick={confirm}>
         {button.label}
       </SmallButton>
       <SmallButton className="ghost" autoFocus onClick={onClose}>
