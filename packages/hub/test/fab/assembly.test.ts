@@ -76,7 +76,7 @@ describe("the assembly files", () => {
     ]);
     expect(rotated).toEqual([{ footprint: "SOT-23", degrees: 180, from: "asked: /^sot/i", count: 1 }]);
     expect(findings.map(({ rule, text }) => `${rule}: ${text}`)).toEqual([
-      "F-lcsc: Not assembled, no LCSC part number: R3. Add an LCSC field to each, or put them on the leave-off list. A part’s “Replace…” › “Another value or part number” sets the field, on the board, too. 1 of them has an MPN: LCSC’s catalogue finds the number by it, and fabs that buy by MPN (Generic in the profile) need none.",
+      "F-lcsc: Not assembled, no LCSC part number: R3. Add an LCSC field to each, or put them on the leave-off list. A part’s “Replace…” › “Another value or part number” sets the field on the board, too. 1 of them has an MPN: LCSC’s catalogue finds the number by it, and fabs that buy by MPN (Generic in the profile) need none.",
       'F-lcsc: C1 is used with different values (1,5", 10k): R2, R10.',
       expect.stringMatching(/^F-rotation: No rotation correction for QFN-16: packages JLCPCB often turns\./),
       "F-sides: Parts on both sides (1 on the bottom: Q1): double-sided assembly; Economic PCBA places one side only. Check bottom rotations in JLCPCB's placement preview.",

@@ -61,7 +61,7 @@ function withoutNumber(refs: string[], withMpn: number, fab: Fab): FabFinding[] 
   return [veskFinding(numberRule(fab), "outputs", "error", text, `No ${label}: ${fewOf(refs)}`)];
 }
 
-const WAY = "A part’s “Replace…” › “Another value or part number” sets the field, on the board, too.";
+const WAY = "A part’s “Replace…” › “Another value or part number” sets the field on the board, too.";
 
 /** The ways out for parts that name their maker's number, but not the distributor's. */
 function byMpn(count: number, { sourcing }: Fab): string {
