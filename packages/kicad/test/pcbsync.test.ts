@@ -83,4 +83,12 @@ test("a change of fields and flags can be taken out of a board that went on, and
     [PART, via(0)],
   ])
     expect(without(made, made)).toBeNull();
+  // So it is in a sheet.
+  const symbol = (value: string, dnp: string) => `(symbol (dnp ${dnp}) (uuid "r1") (property "Value" "${value}"))`;
+  const sheet = (...items: string[]) => `(kicad_sch (lib_symbols (symbol "R")) ${items.join(" ")})`;
+  const mine = '(text "mine")';
+  const made = symbol("11k", "yes");
+  expect(withoutFieldChange(sheet(mine, made), sheet(symbol("10k", "no")), sheet(made))).toBe(
+    sheet(mine, symbol("10k", "no")),
+  );
 });

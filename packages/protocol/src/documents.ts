@@ -332,7 +332,7 @@ export function undoneBy(project: ProjectState, before: string, after: string, a
 }
 
 /** Boards and project files hold many changes, and one can be taken out of them alone. */
-export const HOLDS_MANY = /\.kicad_p(?:cb|ro)$/;
+const HOLDS_MANY = /\.kicad_p(?:cb|ro)$/;
 
 /** Whether the design no longer is as a restore left it: what that took out is back, or the other way round. */
 export function isTakenBack(project: ProjectState, threads: ById<ThreadState>, restore: RestoreRecord): boolean {

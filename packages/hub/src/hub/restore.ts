@@ -3,7 +3,6 @@
 import { existsSync } from "node:fs";
 import { cp, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { HOLDS_MANY } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
 import { CodedError } from "@gavrovesk/protocol/failure";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -262,11 +261,14 @@ export const filesOf = ({ files, writes }: RestorePlan, names: readonly string[]
 
 const refusalOf = ({ undo }: RestoreRequest): string => (undo ? "Not undone" : "Not redone");
 
+/** The files in which several changes can be told apart. */
+const TOLD_APART = /\.kicad_(?:pcb|pro|sch)$/;
+
 /** One change, taken out of the design. */
 interface TakenOut {
   /** The files that get back what they held before it. */
   files: ReadonlySet<string>;
-  /** The boards and project files that others changed as well, written without it. */
+  /** The files that others changed as well, written without it. */
   mixed: readonly FileWrite[];
   /** What others wrote meanwhile, which is left alone. */
   left: readonly string[];
@@ -307,7 +309,7 @@ async function changeOnly(
 
   const mixed: FileWrite[] = [];
   const apart = new Set<string>();
-  for (const path of step ? [] : own.filter((path) => HOLDS_MANY.test(path) && path !== unsaved)) {
+  for (const path of step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved)) {
     const theirs = others.filter((other) => other.path === path);
     if (theirs.some(({ too }) => too) || (theirs.length === 0 && !since.includes(path))) continue;
     const writes = await fileWithout(hub, projectId, path, steps);
@@ -358,7 +360,7 @@ const namesOf = (hub: Hub, by: readonly (string | null)[]): string =>
   unique(by.map((id) => (id === null ? "you" : `chat “${requireThread(hub, id).title}”`))).join(" and ");
 
 /**
- * The write that takes a change out of a board or a project file and leaves what others did to it; none when nothing of
+ * The write that takes a change out of a file and leaves what others did to it; none when nothing of
  * the change is left there. Schematic edits in several chats all carry values onto the one board, and KiCad completes the
  * project file of a board that is only looked at: none could ever be undone otherwise. Null when the change did more than
  * that.
@@ -389,7 +391,7 @@ async function fileWithout(
     data =
       before === null || after === null
         ? null
-        : await withoutChange(path.endsWith(".kicad_pro") ? "pro" : "pcb", data, before, after);
+        : await withoutChange(path.endsWith(".kicad_pro") ? "pro" : "design", data, before, after);
   }
   if (data === null) return null;
   return data === now!.text ? [] : [{ path, data, expect: now!.hash }];

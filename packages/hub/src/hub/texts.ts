@@ -63,11 +63,11 @@ const wordsOf = ({ form }: CompareItem): ReadonlyMap<string, string> =>
   );
 
 /**
- * A board without what the change from `before` to `after` did to parts' fields and flags, or a project file without what
+ * A board or a sheet without what the change from `before` to `after` did to parts' fields and flags, or a project file without what
  * it did to the settings; null when that can't be taken out alone.
  */
 export async function withoutChange(
-  kind: "pcb" | "pro",
+  kind: "design" | "pro",
   text: string,
   before: string,
   after: string,
@@ -86,9 +86,9 @@ function withoutSettings(text: string, before: string, after: string): string | 
   }
 }
 
-export function takenOut(board: string, before: string, after: string): string | null {
+export function takenOut(text: string, before: string, after: string): string | null {
   try {
-    return withoutFieldChange(board, before, after);
+    return withoutFieldChange(text, before, after);
   } catch (error) {
     if (error instanceof KicadSyntaxError) return null;
     throw error;

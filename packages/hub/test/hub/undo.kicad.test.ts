@@ -33,6 +33,10 @@ const text = ({ root }: Stage, file: string) => readFileSync(join(root, file), "
 /** What the person does in KiCad or an editor. */
 const save = (scene: Stage, file: string) => writeFileSync(join(scene.root, file), `${text(scene, file)}\n`);
 
+/** A change by hand that can't be told apart from others in its file. */
+const draw = (scene: Stage, file: string) =>
+  writeFileSync(join(scene.root, file), text(scene, file).replace(/\)\s*$/, '\t(text "Here")\n)\n'));
+
 /** Saves after the next change by a tool has begun, and before it reads the design. */
 const saveMeanwhile = (scene: Stage, file: string) =>
   vi.spyOn(scene.hub, "openInKicad").mockImplementationOnce(async () => {
@@ -95,7 +99,7 @@ it("takes back a chat's own edits and leaves those of another chat and of the pe
   expect(files(scene)).toEqual({ ...end, [ROOT]: `${end[ROOT]}\n` });
 });
 
-it("takes back the values that each chat carried onto the one board, whoever wrote it in between", async () => {
+it("takes back the values that each chat gave in one sheet and carried onto the board, whoever wrote them in between", async () => {
   const scene = await demo();
   const { hub, projectId } = scene;
   const chats = [await working(scene, "One"), await working(scene, "Two")] as const;
@@ -106,11 +110,13 @@ it("takes back the values that each chat carried onto the one board, whoever wro
     expect(await hub.editSchematic(projectId, edit)).toMatchObject({ ok: true, files: { length: 2 } });
   };
   await value(0, AMP, "R201", "1");
-  await value(1, null, "C101", "2");
+  await value(1, AMP, "R203", "2");
   await value(0, AMP, "R202", "3");
   save(scene, BOARD);
   const [one, two] = [await chats[0].stop(), await chats[1].stop()];
-  const end = files(scene);
+  const values = (was = text(scene, AMP)) =>
+    ["R201", "R202", "R203"].map((ref) => new RegExp(`"Reference" "${ref}".*?"Value" "([^"]*)"`, "s").exec(was)![1]);
+  const [first, second, third] = values(start[AMP]);
 
   const undo = async ({ to, after }: typeof one) => {
     const undone = await hub.restore(projectId, to, { after, undo: true });
@@ -118,11 +124,11 @@ it("takes back the values that each chat carried onto the one board, whoever wro
     return undone as Extract<typeof undone, { ok: true }>;
   };
   const undone = await undo(one);
-  expect(text(scene, AMP)).toBe(start[AMP]);
+  expect(values()).toEqual([first, second, "2"]);
   await undo(two);
   expect(files(scene)).toEqual({ ...start, [BOARD]: `${start[BOARD]}\n` });
   await hub.restore(projectId, undone.before!, { after: undone.after! });
-  expect(text(scene, AMP)).toBe(end[AMP]);
+  expect(values()).toEqual(["1", "3", third]);
 });
 
 it.each([
@@ -211,7 +217,7 @@ it("tells the person's save before an agent's hand edit from that edit", async (
   save(scene, AMP);
   const payload = { tool_name: "Write", tool_input: { file_path: AMP }, tool_use_id: "by-hand" };
   expect(await hub.beforeTool(one.threadId, payload)).toBeNull();
-  save(scene, AMP);
+  draw(scene, AMP);
   await hub.toolHook(one.threadId, payload);
   const { to, after } = await one.stop();
   await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow("Also changed by you");
@@ -230,7 +236,7 @@ it("tells the person's save from the hand edit of a program that does not ask fi
     await eventually(() => expect(scene.thread(threadId).steps.at(-1)?.others).toEqual([{ path, by: null }]), 20);
   }
   unaskedCall(hub, threadId, { callId: "by-hand", tool: "Edit", kind: "edit", input: {}, paths: [AMP] });
-  save(scene, AMP);
+  draw(scene, AMP);
   expect(await snapshot(hub, threadId, "by-hand", true)).not.toHaveProperty("others");
   const { to, after } = await stop();
   await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow("Also changed by you");

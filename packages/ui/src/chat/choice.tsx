@@ -12,8 +12,9 @@ import { approveVerb } from "../lib/turns.js";
 import type { AgentPaneProps, NewChat } from "./inputs.js";
 import { ModeSwitch, useQueuedModes } from "./modes.js";
 
-/** The agent that was chosen last for a new chat. */
 const HARNESS_KEY = "gavrovesk.harness";
+/** The agent that was chosen last for a new chat. A choice in another window must not turn over the one that shows here. */
+const lastAgent = readStored(HARNESS_KEY);
 
 const NOTHING_ASKED = {};
 
@@ -21,7 +22,7 @@ const NOTHING_ASKED = {};
 export function useStarts(mode: Mode, picked: string | null, agents: readonly HarnessInfo[]) {
   const settings = useSnapshot((snapshot) => snapshot.agents?.settings);
   const starts = useSnapshot((snapshot) => startsOf(snapshot.providers));
-  return { starts, start: chooseStart(starts, { mode, settings, agents, picked, last: readStored(HARNESS_KEY) }) };
+  return { starts, start: chooseStart(starts, { mode, settings, agents, picked, last: lastAgent }) };
 }
 
 export function useChatChoice({

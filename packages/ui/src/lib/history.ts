@@ -2,7 +2,6 @@
 
 import { type Author, type ById, type DocLogEntry, entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
-import { dateTimeText } from "./text.js";
 import { isRequest } from "./turns.js";
 
 export type HistoryGroup = "design" | "brief" | "layout";
@@ -80,10 +79,12 @@ export function revisionSourceText({ by, source }: DocLogEntry, threads: ById<Th
   return how && how !== author ? `${author} · ${how}` : author;
 }
 
-/** The time of day when it is today, else the month and day. */
+const HALF_DAY_MS = 12 * 3_600_000;
+
+/** The time of day when it is today or a few hours ago, else the month and day. */
 export function shortDate(at: number): string {
   const date = new Date(at);
-  if (date.toDateString() !== new Date().toDateString())
+  if (date.toDateString() !== new Date().toDateString() && Date.now() - at > HALF_DAY_MS)
     return date.toLocaleDateString(undefined, { month: "short", day: "numeric" });
-  return dateTimeText(at, false);
+  return date.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
 }
