@@ -1,7 +1,9 @@
-// The two refusals of a panel's save that the person may overrule. The hub words them, and the screens know them again by
-// these words.
+// What the hub and the screens both know of a panel: how many rows and columns it may have, and the two refusals of its save
+// that the person may overrule. The hub words those, and the screens know them again by these words.
 
 import { plural } from "./text.js";
+
+export const GRID_BOUNDS = { min: 1, max: 20 };
 
 const SAVE_ANYWAY = "Save anyway to keep it.";
 const NOT_OURS = " holds KiCad files Vesk did not write: ";

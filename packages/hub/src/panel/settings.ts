@@ -3,6 +3,7 @@
 
 import { basename } from "node:path";
 import { isRecord, listOf } from "@gavrovesk/protocol/json";
+import { GRID_BOUNDS } from "@gavrovesk/protocol/panel";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings, PanelSummary, SavedPanel } from "@gavrovesk/protocol/wire/panel";
 import { z } from "zod";
@@ -26,7 +27,7 @@ type BoardSize = Pick<PanelFacts, "width" | "height">;
 
 const mm = (min: number, max: number) => z.number().min(min).max(max);
 export const FARTHEST_APART = 50;
-const gridCount = z.int().min(1).max(20);
+const gridCount = z.int().min(GRID_BOUNDS.min).max(GRID_BOUNDS.max);
 const corners = z.literal([0, 3, 4]);
 const offsets = { hoffset: mm(0, 100), voffset: mm(0, 100) };
 

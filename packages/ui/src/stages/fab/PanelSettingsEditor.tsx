@@ -1,5 +1,6 @@
 // How the boards are laid out on the panel. Every change is saved as it is made, and the hub checks its bounds.
 
+import { GRID_BOUNDS } from "@gavrovesk/protocol/panel";
 import type { PanelPatch, PanelSettings } from "@gavrovesk/protocol/wire/panel";
 import { CommitTextField } from "../../desk.js";
 import { Select, SelectField } from "../../kit.js";
@@ -44,8 +45,8 @@ export function PanelSettingsEditor({ s, disabled, onPatch }: PanelSettingsEdito
   return (
     <fieldset className="side scroll panel-form" disabled={disabled}>
       <FabGroup title="Grid">
-        <MmField label="Rows" unit="" whole min={1} max={20} {...bind("layout", "rows")} />
-        <MmField label="Columns" unit="" whole min={1} max={20} {...bind("layout", "cols")} />
+        <MmField label="Rows" unit="" whole {...GRID_BOUNDS} {...bind("layout", "rows")} />
+        <MmField label="Columns" unit="" whole {...GRID_BOUNDS} {...bind("layout", "cols")} />
         <MmField label="Spacing" title="Gap between boards" {...bind("layout", "spacing")} />
         <SelectField label="Turned" options={TURNS} {...choice("layout", "rotation")} />
         <SelectField

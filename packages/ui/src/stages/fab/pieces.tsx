@@ -21,7 +21,7 @@ export function FabGroup({ title, children }: { title: string; children: ReactNo
   );
 }
 
-/** In millimetres unless it has another unit. The bounds are the hub's to check. */
+/** In millimetres unless it has another unit. Bounds that it isn't given are the hub's to check. */
 export const MmField = (props: NumberFieldProps) => <NumberField unit="mm" {...props} />;
 
 interface SwitchFieldProps<Value extends string> {
