@@ -69,8 +69,10 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
   let rejoined: RoutedConnection[] = [];
   let open: FailedConnection[] = [];
   const short = () => spec.nets.filter((net) => countOn(open, net) > countOn(all.failed, net));
-  let { nets } = spec;
-  for (let round = 1; round <= ROUNDS && nets.length > 0 && !tools.isSpent(); round++) {
+  let again = spec.nets;
+  for (let round = 1; round <= ROUNDS && !tools.isSpent(); round++) {
+    const nets = unique([...again, ...linkedElsewhere(now, spec, all.failed, blocked)]);
+    if (nets.length === 0) break;
     const avoided = [...spared];
     const found = await tools.route(now, {
       ...{ ...spec, nets, blocked },
@@ -80,11 +82,9 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     all.ripped += found.ripped;
     all.states += found.states;
     all.failed = [...all.failed.filter(({ net }) => !nets.includes(net)), ...found.failed];
-    if (found.routed.length === 0) {
-      // The same links would fail again.
-      nets = linkedElsewhere(now, spec, all.failed, blocked);
-      continue;
-    }
+    // Without new copper the same links would fail again.
+    again = [];
+    if (found.routed.length === 0) continue;
     const stay = all.routed.filter((_, i) => !found.moved?.includes(i));
     const whole = await withoutCuts(start, [...stay, ...found.routed], spec, tools);
     now = whole.board;
@@ -99,7 +99,7 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
       else spared.add(net);
     }
     open = openOn(now, { ...spec, blocked });
-    nets = unique([...short(), ...linkedElsewhere(now, spec, all.failed, blocked)]);
+    again = short();
   }
   const more = short();
   const left = open.filter(({ net }) => more.includes(net)).map((each) => all.failed.find(isSame(each)) ?? each);
