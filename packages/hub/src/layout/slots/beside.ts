@@ -142,10 +142,12 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
     let nearestClear = Number.POSITIVE_INFINITY;
     const reach = () => Math.min(slot ? slot.score + SLACK : Number.POSITIVE_INFINITY, nearestClear + GIVES_WAY);
     for (const { at, away } of placesRound(offset(turned(own.at), pin.at), ownBox, room, blockers, reach)) {
+      let score = away + cost.lines(at);
+      const isWorse = slot !== undefined && score >= slot.score - SLACK;
+      if (isWorse && nearestClear < Number.POSITIVE_INFINITY) continue;
       const here = movedBox(ownBox, at);
       if (!LIES[side](centreOf(here), pin.at) || !isOnBoard(here) || !pads.every((pad) => isClear(pad, at))) continue;
-      let score = away + cost.lines(at);
-      if (!slot || score < slot.score) score += cost.crossings(at);
+      if (!isWorse) score += cost.crossings(at);
       if (!slot || score < slot.score - SLACK) slot = { at, rotation, distance: round3(away), score };
       if (!within) break;
       nearestClear = Math.min(nearestClear, away);
