@@ -156,21 +156,20 @@ test("a net is linked, and led, round the return current of another's line", () 
   expect(route!.length).toBeGreaterThan(8);
 });
 
-test("a supply goes round the pins of other nets that still need a way out of their chip", () => {
+test("a track goes round the pins of other nets that still need a way out of their chip", () => {
   const pins = Array.from({ length: 8 }, (_, i): Pad => [i % 4 === 0 ? "A" : `S${i}`, 0, i / 2, `${i + 1}`, 0.8, 0.25]);
   const chip = part("U1", 0, 0, ...pins, ["GND", 1.5, 1.75, "9", 1.8, 4]);
   const others = part("J1", 20, 0, ...pins.flatMap(([net], i): Pad[] => (net === "A" ? [] : [[net, 0, i]])));
   // The way round the pins is long, too.
   const beside = part("C1", -2.6, 0.5, ["B", 0, 0, "1", 1, 2]);
-  const farthest = (decoupled: boolean) => {
-    const geometry = new Map([["A", { width: 0.2, via: { size: 0.6, drill: 0.3 }, decoupled }]]);
-    const { routed } = routeStep(board(EDGE, chip, others, beside), step(["A"], { geometry, viaBudget: 0 }), rules);
+  const farthest = (...more: string[]) => {
+    const { routed } = routeStep(board(EDGE, chip, beside, ...more), step(["A"], { viaBudget: 0 }), rules);
     return Math.min(
       ...routed.flatMap(({ path }) => path.flatMap((leg) => ("via" in leg ? [] : leg.points.map(([x]) => x)))),
     );
   };
-  expect(farthest(false)).toBeGreaterThan(-1);
-  expect(farthest(true)).toBeLessThan(-1.9);
+  expect(farthest()).toBeGreaterThan(-1);
+  expect(farthest(others)).toBeLessThan(-1.9);
 });
 
 test("pads off their plane drop to it by a via", () => {

@@ -1,5 +1,4 @@
-// The ways out that the pins of fine-pitch parts still need. A supply that runs past them from pin to pin would close them
-// in.
+// The ways out that the pins of fine-pitch parts still need. A track of another net that runs past them would close them in.
 
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
@@ -15,13 +14,13 @@ const FINE = 0.65;
 const LEAST_PINS = 8;
 /** How far out such a way is kept, in mm: there is room for a via then. */
 const REACH = 1.5;
-/** How many times its length a supply counts there: nothing gets out past it. */
+/** How many times its length a track of another net counts there: nothing gets out past it. */
 const COST = 8;
 /** How far a pin may stand out of its row, in mm. */
 const IN_ROW = 0.3;
 
-/** Those of pins whose net is none of these and has no track on them yet. */
-export function escapes(board: BoardFile, nets: readonly string[]): FilledArea[] {
+/** Those of pins that have no track on them yet. */
+export function escapes(board: BoardFile): FilledArea[] {
   const pads = padsOf(board);
   const fine = [...groupBy(pads, ({ ref }) => ref).values()].filter(isFine);
   if (fine.length === 0) return [];
@@ -34,7 +33,7 @@ export function escapes(board: BoardFile, nets: readonly string[]): FilledArea[]
     const rows = boxOf(pins.map(({ at }) => at));
     return pins.flatMap((pin) => {
       const { net } = pin;
-      const way = net === null || nets.includes(net) ? null : wayOut(pin, rows);
+      const way = net === null ? null : wayOut(pin, rows);
       if (!way || !isOpen(pin)) return [];
       return pin.layers.map((layer) => ({ net: net!, layer, polygon: boxCorners(way), box: way, cost: COST }));
     });

@@ -17,9 +17,7 @@ import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec
 
 export function routeStep(board: BoardFile, given: RouteStepSpec, rules: ClearanceRules): RouteStepResult {
   const outline = boardOutline(board).box;
-  // Signals have ways of their own out of a chip, and may as well run past its other pins.
-  const isSupply = given.nets.every((net) => sizeOf(given, net).decoupled);
-  const returns = [...(given.returns ?? []), ...(isSupply ? escapes(board, given.nets) : [])];
+  const returns = [...(given.returns ?? []), ...escapes(board)];
   const spec = { ...given, returns, areas: [...areasOn(board, outline, given.spared), ...returns] };
   const { routes: earlier, copper } = given.earlier ?? { routes: [], copper: [] };
   const movable = earlier.filter(({ connection }) => connection);
