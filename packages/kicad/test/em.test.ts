@@ -206,6 +206,19 @@ test("at a coplanar line's ports the ground beside is joined to the ground below
 });
 
 test.each([
+  ["no ground below", [], 5.5],
+  ["ground far below", [plane("In2.Cu")], 5.5],
+  ["a hole where it would be joined to that", [via("X", "20.5 9")], 5.2],
+])("a port with ground beside it on one side, and %s, stands on that beside", (_, below, x) => {
+  const { ports, notes } = feedOf([...line(), filled("GND", "F.Cu", "left", 0, 0, 40, 9.28), ...below]);
+  expect(ports).toMatchObject([
+    { at: [x, 0], bottom: -0.15, strap: { top: -0.1, from: -0.95, to: 0.5 } },
+    { at: [-5.5, 0], bottom: -0.15, strap: { top: -0.1, from: -0.5, to: 0.95 } },
+  ]);
+  expect(notes).toContain("U1.1's port stands on the ground beside it, 0.25 mm away");
+});
+
+test.each([
   ["between coplanar grounds the walls are near", 0.3, [0, 40, 0, 40], 7.7],
   ["a line with ground on one side only is open", 0.3, [0, 40, 0, 0], 5.9],
   ["so is one whose ground ends on the way", 0.3, [0, 16, 0, 16], 5.9],
@@ -268,7 +281,7 @@ test.each([
     {},
   ],
   [
-    "where the feed's port goes: X keeps the ground zone away there, at 20, 10. Lead it past the pad, or name another of the net's pads (ends).",
+    "where the feed's port goes: X keeps the ground zone away there, at 20, 10. Lead it past the pad, draw ground within 1 mm beside the pad, or name another of the net's pads (ends).",
     [
       ...[...line(), track("X", "20 5", "20 15", { layer: "In1.Cu" })],
       filled("GND", "In1.Cu", "plane", 0, 0, 15, 20).replace(corners(0, 0, 15, 20), corners(0, 0, 40, 20)),

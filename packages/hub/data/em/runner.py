@@ -58,6 +58,9 @@ TINY = 1e-12
 # In mm: how deep the copper under a port reaches into its pad
 FOOT = 0.05
 
+# In mm: the width of what joins a port's strap to the ground beside it
+STRAP = 0.15
+
 # In mm: the least distance between two corners of copper, and how close an edge may pass by one
 APART = 5e-3
 CLOSE = 0.7 * APART
@@ -409,19 +412,34 @@ def via_barrel(via):
 def port_plates(ports):
     plates = []
     for port in ports:
-        if "wall" in port:
-            upright({**port, "width": port["wall"]["width"]}, port["bottom"], port_foot(port)).set_material(em.lib.PEC)
-        plates.append(upright(port, port_foot(port), port["top"]))
+        half, foot = port["width"] / 2, port_foot(port)
+        for ground in ground_under(port):
+            upright(port, *ground).set_material(em.lib.PEC)
+        plates.append(upright(port, -half, half, foot, port["top"]))
     return plates
 
 
 def port_foot(port):
-    return port["wall"]["top"] if "wall" in port else port["bottom"]
+    return (port.get("wall") or port.get("strap") or {"top": port["bottom"]})["top"]
 
 
-def upright(port, low, high):
-    (ax, ay), (bx, by) = port_ends(port)
-    return plate((ax, ay, low), (bx - ax, by - ay, 0), (0, 0, high - low))
+def ground_under(port):
+    """The plates that a port stands on: from where to where along it, and in height."""
+    bottom, foot = port["bottom"], port_foot(port)
+    if "wall" in port:
+        half = port["wall"]["width"] / 2
+        return [(-half, half, bottom, foot)]
+    if "strap" in port:
+        start, end = port["strap"]["from"], port["strap"]["to"]
+        # It rises where it reaches past the port.
+        rises = [(x, x + way * STRAP) for x, way in ((start, 1), (end, -1)) if abs(x) > port["width"] / 2 + STRAP]
+        return [(start, end, bottom, foot), *((min(rise), max(rise), foot, port["top"]) for rise in rises)]
+    return []
+
+
+def upright(port, start, end, low, high):
+    (x, y), (dx, dy) = port["at"], port["along"]
+    return plate((x + start * dx, y + start * dy, low), ((end - start) * dx, (end - start) * dy, 0), (0, 0, high - low))
 
 
 def ply_prisms(plies, ring):

@@ -8,7 +8,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import { type BoardFile, type CopperShape, copperLayers } from "../board.js";
 import { glance } from "../cst.js";
 import { type NetPad, type NetPiece, type NetRoute, netRoute } from "../netpath.js";
-import { pointIn, type Ring, ringBox } from "../polyclip.js";
+import { pointIn, type Ring, ringBox, toSegment } from "../polyclip.js";
 import { type CopperItem, copperItems } from "../route/copper.js";
 import { boxOfShape, segmentShape, shapeGap } from "../route/distance.js";
 import { padsOf } from "../route/pads.js";
@@ -34,6 +34,7 @@ import {
   EM_MESH,
   EM_SCHEMA,
   type EmBand,
+  type EmBarrel,
   type EmFeedModel,
   type EmLayer,
   type EmMesh,
@@ -215,28 +216,58 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
       if (below === undefined) continue;
       const isGround = (point: Point) => isClear(point, 0) && isCovered(layer, point) && isCovered(below.name, point);
       const beside = groundBeside(edge, isGround);
+      if (gap !== null && beside.length < SIDES.length) {
+        const strapped = strappedPort(pad, places, below.z);
+        if (strapped) return strapped;
+      }
       for (const { at } of beside) {
         const joined = { at, radius: JOINT, net: null, source: `${pad.name} port`, span: [layer, below.name] };
         if (barrels.some((other) => distance(other.at, axes.point(at)) < other.radius + 2 * JOINT)) continue;
         barrels.push(barrel(joined, modelled, [zTop, zBottom], "ground", axes)!);
         withJoints.add(pad.name);
       }
-      if (inward > 0)
-        notes.push(
-          `${pad.name}'s port stands ${fmt(inward)} mm in from the pad's edge, where ground begins under it: the copper outside it is solved as a stub, not as part of the line`,
-        );
+      noteInward(pad, inward, "ground begins under it");
       const port = portAt(pad.name, edge, modelled[from]!.z, below.z, ohms, axes);
       const wall = wallUnder(port, beside);
       return { ...port, ...(wall && { wall }) };
     }
+    const strapped = strappedPort(pad, places);
+    if (strapped) return strapped;
     const others = inTheWay(items, pad, (other) => other !== net && !spec.ground(other));
     const place = pad.at.map(fmt).join(", ");
     let mend = `draw a filled ground zone under the pad and the track that leaves it, at ${place}`;
     if (unfilled.length > 0)
       mend = "the ground zones there have no fill: fill all zones in KiCad (B) and save the board";
     else if (others.length > 0 && ground.some((zone) => outlineHolds(zone, pad.at)))
-      mend = `${others.join(", ")} keep${others.length > 1 ? "" : "s"} the ground zone away there, at ${place}. Lead it past the pad, or name another of the net's pads (ends)`;
+      mend = `${others.join(", ")} keep${others.length > 1 ? "" : "s"} the ground zone away there, at ${place}. Lead it past the pad, draw ground within ${BESIDE} mm beside the pad, or name another of the net's pads (ends)`;
     throw new EmModelError(`No ground under ${pad.name} on any layer, where the feed's port goes: ${mend}.`);
+  };
+  /** A port on the ground beside it: where none lies under it, or only far below, and a coplanar line's is not joined to that. */
+  const strappedPort = (pad: NetPad, places: readonly PortPlace[], below?: number): EmPort | undefined => {
+    for (const { edge, inward, layer } of places) {
+      const from = modelled.findIndex(({ name }) => name === layer);
+      const next = modelled[from + 1] ?? modelled[from - 1];
+      const beside = groundBeside(edge, (point) => isClear(point, 0) && isCovered(layer, point));
+      if (beside.length === 0 || next === undefined) continue;
+      const top = modelled[from]!.z;
+      if (below !== undefined && !isFarBelow(top - below, beside)) continue;
+      const { bottom, strap } = strapUnder(edge.width, top, next.z, beside);
+      const ends = [strap.from, strap.to].map((along) => axes.point(alongEdge(edge, along / edge.width)));
+      const isHit = ({ at, radius, role }: EmBarrel) =>
+        role !== "ground" && toSegment(at, ends[0]!, ends[1]!) < radius + JOINT;
+      if (barrels.some(isHit)) continue;
+      const gaps = beside.map(({ gap }) => gap);
+      notes.push(`${pad.name}'s port stands on the ground beside it, ${fmt(Math.min(...gaps))} mm away`);
+      noteInward(pad, inward, "there is ground beside it");
+      return { ...portAt(pad.name, edge, top, bottom, ohms, axes), strap };
+    }
+    return undefined;
+  };
+  const noteInward = ({ name }: NetPad, inward: number, where: string) => {
+    if (inward > 0)
+      notes.push(
+        `${name}'s port stands ${fmt(inward)} mm in from the pad's edge, where ${where}: the copper outside it is solved as a stub, not as part of the line`,
+      );
   };
   const isSheet = (name: string) => sheets.some((sheet) => sheet.name === name);
   const ordered = inOrder(path, ends[0].at);
@@ -532,6 +563,13 @@ const PORT_STEP = 0.1;
 /** Where the ground under a port is looked for, in shares of its width. */
 const ALONG: readonly number[] = [-0.5, -0.25, 0, 0.25, 0.5];
 
+interface PortPlace {
+  edge: PadEdge;
+  /** How far in from the pad's outer edge. */
+  inward: number;
+  layer: string;
+}
+
 /**
  * Where a port can stand: at the pad's outer edge, or where no ground reaches that (at the board's edge, round a plated
  * hole), further in through the pad and its antipad. What is left outside stays as the short stub that it is: a longer
@@ -542,7 +580,7 @@ function* portPlaces(
   onPad: string,
   away: readonly NetPiece[],
   ground: readonly ZoneInfo[],
-): Generator<{ edge: PadEdge; inward: number; layer: string }> {
+): Generator<PortPlace> {
   const edge = farEdge(pad, farEnd(away[0]!, pad.at));
   const toCentre = distance(edge.at, pad.at);
   for (let inward = 0; inward < toCentre; inward = r6(inward + PORT_STEP))
@@ -584,6 +622,7 @@ export const JOINT = 0.1;
 const BESIDE = 1;
 
 interface GroundBeside {
+  side: -1 | 1;
   /** Where it is joined to the ground below. */
   at: Point;
   gap: number;
@@ -597,7 +636,7 @@ export function groundBeside(edge: PadEdge, isGround: (point: Point) => boolean)
   return SIDES.flatMap((side) => {
     const gap = groundGap(edge, side, BESIDE, isGround);
     if (gap === null || !isGround(besideEdge(edge, side, gap + 2 * JOINT))) return [];
-    return [{ at: besideEdge(edge, side, gap + 1.5 * JOINT), gap }];
+    return [{ side, at: besideEdge(edge, side, gap + 1.5 * JOINT), gap }];
   });
 }
 
@@ -609,13 +648,25 @@ const WALL_DEPTH = 1.5;
  * returns in, and read a line of 50 Ω as 46 to 49 Ω.
  */
 export function wallUnder({ top, bottom, width }: EmPort, beside: readonly GroundBeside[]): EmPort["wall"] {
-  const gaps = beside.map(({ gap }) => gap);
-  const depth = WALL_DEPTH * mean(gaps);
-  if (gaps.length < SIDES.length || Math.abs(top - bottom) < 1.5 * depth) return undefined;
+  if (beside.length < SIDES.length || !isFarBelow(top - bottom, beside)) return undefined;
   return {
-    top: r6(top + Math.sign(bottom - top) * depth),
-    width: r6(width + 2 * (Math.max(...gaps) + 1.5 * JOINT)),
+    top: r6(top + Math.sign(bottom - top) * depthUnder(beside)),
+    width: r6(width + 2 * (Math.max(...beside.map(({ gap }) => gap)) + 1.5 * JOINT)),
   };
+}
+
+const depthUnder = (beside: readonly GroundBeside[]): number => WALL_DEPTH * mean(beside.map(({ gap }) => gap));
+const isFarBelow = (height: number, beside: readonly GroundBeside[]) => Math.abs(height) >= 1.5 * depthUnder(beside);
+
+/** A strap of ground under a port, which rises to the ground beside it. It keeps clear of the next layer's copper. */
+function strapUnder(width: number, top: number, next: number, beside: readonly GroundBeside[]) {
+  const depth = Math.min(depthUnder(beside), Math.abs(next - top) / 2);
+  const at = (depth: number) => r6(top + Math.sign(next - top) * depth);
+  const [from, to] = SIDES.map((side) => {
+    const ground = beside.find((each) => each.side === side);
+    return r6(side * (width / 2 + (ground ? ground.gap + 2 * JOINT : 0)));
+  }) as [number, number];
+  return { bottom: at(1.5 * depth), strap: { top: at(depth), from, to } };
 }
 
 const SIDES = [-1, 1] as const;
