@@ -8,7 +8,7 @@ export {
   emAntennaModel,
   findPad,
 } from "./em/antenna.js";
-export { type EmFeedSpec, emFeedModel, emLeftCopper, farEdge, outerEdge, type PadEdge } from "./em/feed.js";
+export { type EmFeedSpec, emFeedModel, emLeftCopper } from "./em/feed.js";
 export type { StackPly } from "./em/frame.js";
 export {
   antennaFineMesh,
@@ -33,6 +33,7 @@ export {
   quarterWave,
   r6,
 } from "./em/model.js";
+export { farEdge, outerEdge, type PadEdge } from "./em/port.js";
 export {
   type CopperSource,
   coveredCells,

@@ -23,23 +23,13 @@ import { type BoardPad, copperOn, padsOf } from "../route/pads.js";
 import { boxHolds, fillHolds } from "../spatial.js";
 import { type ZoneInfo, zones } from "../zones.js";
 import { clearanceNote } from "./crossed.js";
-import {
-  ALWAYS_LEFT,
-  FAR_TOLERANCE,
-  groundBeside,
-  JOINT,
-  nearestFrom,
-  outerEdge,
-  type PadEdge,
-  portAt,
-  simplifiedNote,
-  wallUnder,
-} from "./feed.js";
+import { ALWAYS_LEFT, FAR_TOLERANCE, simplifiedNote } from "./feed.js";
 import {
   Axes,
   barrel,
   heightsOf,
   modelledBoard,
+  nearestFrom,
   regionRound,
   roundedBox,
   roundedLayer,
@@ -67,6 +57,7 @@ import {
   r6,
 } from "./model.js";
 import { plateBeyond } from "./plate.js";
+import { groundBeside, JOINT, outerEdge, type PadEdge, portAt, wallUnder } from "./port.js";
 import {
   type Barrel,
   type CopperSource,

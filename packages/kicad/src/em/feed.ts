@@ -8,12 +8,12 @@ import { plural } from "@gavrovesk/protocol/text";
 import { type BoardFile, type CopperShape, copperLayers } from "../board.js";
 import { glance } from "../cst.js";
 import { type NetPad, type NetPiece, type NetRoute, netRoute } from "../netpath.js";
-import { pointIn, type Ring, ringBox, toSegment } from "../polyclip.js";
-import { type CopperItem, copperItems } from "../route/copper.js";
-import { boxOfShape, segmentShape, shapeGap } from "../route/distance.js";
+import { pointIn, type Ring, ringBox } from "../polyclip.js";
+import { copperItems } from "../route/copper.js";
+import { boxOfShape, segmentShape } from "../route/distance.js";
 import { padsOf } from "../route/pads.js";
 import { fillHolds } from "../spatial.js";
-import { isUnfilled, outlineHolds, type ZoneInfo, zones } from "../zones.js";
+import { isUnfilled, type ZoneInfo, zones } from "../zones.js";
 import { corridorRound, ringShare, WORTH } from "./corridor.js";
 import {
   Axes,
@@ -21,6 +21,7 @@ import {
   cornersOf,
   heightsOf,
   modelledBoard,
+  nearestFrom,
   regionRound,
   roundedBox,
   roundedLayer,
@@ -34,7 +35,6 @@ import {
   EM_MESH,
   EM_SCHEMA,
   type EmBand,
-  type EmBarrel,
   type EmFeedModel,
   type EmLayer,
   type EmMesh,
@@ -49,6 +49,7 @@ import {
   leftText,
   r6,
 } from "./model.js";
+import { between, feedPorts, groundGap, JOINT, type PadEdge, type PortSite, SIDES, unit } from "./port.js";
 import { drawings, pointCount, regionCopper, ringGap } from "./region.js";
 
 export interface EmFeedSpec {
@@ -202,81 +203,25 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     return barrel(hole, modelled, [zTop, zBottom], role, axes) ?? [];
   });
 
-  const withJoints = new Set<string>();
-  const portOf = (pad: NetPad, away: readonly NetPiece[]): EmPort => {
-    const onPad = pad.layers.find((name) => isSheet(name) && pathLayers.includes(name)) ?? pad.layers.find(isSheet);
-    if (onPad === undefined) throw new EmModelError(`${pad.name} is on no modeled layer.`);
-    const places = [...portPlaces(pad, onPad, away, ground)].map((place) => ({ ...place, along: ALONG }));
-    // A port that is partly over an opening reads power that goes nowhere. At the pad's edge that is the last resort.
-    for (const { edge, inward, layer, along } of [...places, { ...places[0]!, along: [0] }]) {
-      const from = modelled.findIndex(({ name }) => name === layer);
-      const under = along.map((part) => alongEdge(edge, part));
-      const below =
-        floor ?? nearestFrom(modelled, from).find(({ name }) => under.every((point) => isCovered(name, point)));
-      if (below === undefined) continue;
-      const isGround = (point: Point) => isClear(point, 0) && isCovered(layer, point) && isCovered(below.name, point);
-      const beside = groundBeside(edge, isGround);
-      if (gap !== null && beside.length < SIDES.length) {
-        const strapped = strappedPort(pad, places, below.z);
-        if (strapped) return strapped;
-      }
-      for (const { at } of beside) {
-        const joined = { at, radius: JOINT, net: null, source: `${pad.name} port`, span: [layer, below.name] };
-        if (barrels.some((other) => distance(other.at, axes.point(at)) < other.radius + 2 * JOINT)) continue;
-        barrels.push(barrel(joined, modelled, [zTop, zBottom], "ground", axes)!);
-        withJoints.add(pad.name);
-      }
-      noteInward(pad, inward, "ground begins under it");
-      const port = portAt(pad.name, edge, modelled[from]!.z, below.z, ohms, axes);
-      const wall = wallUnder(port, beside);
-      return { ...port, ...(wall && { wall }) };
-    }
-    const strapped = strappedPort(pad, places);
-    if (strapped) return strapped;
-    const others = inTheWay(items, pad, (other) => other !== net && !spec.ground(other));
-    const place = pad.at.map(fmt).join(", ");
-    let mend = `draw a filled ground zone under the pad and the track that leaves it, at ${place}`;
-    if (unfilled.length > 0)
-      mend = "the ground zones there have no fill: fill all zones in KiCad (B) and save the board";
-    else if (others.length > 0 && ground.some((zone) => outlineHolds(zone, pad.at)))
-      mend = `${others.join(", ")} keep${others.length > 1 ? "" : "s"} the ground zone away there, at ${place}. Lead it past the pad, draw ground within ${BESIDE} mm beside the pad, or name another of the net's pads (ends)`;
-    throw new EmModelError(`No ground under ${pad.name} on any layer, where the feed's port goes: ${mend}.`);
-  };
-  /** A port on the ground beside it: where none lies under it, or only far below, and a coplanar line's is not joined to that. */
-  const strappedPort = (pad: NetPad, places: readonly PortPlace[], below?: number): EmPort | undefined => {
-    for (const { edge, inward, layer } of places) {
-      const from = modelled.findIndex(({ name }) => name === layer);
-      const next = modelled[from + 1] ?? modelled[from - 1];
-      const beside = groundBeside(edge, (point) => isClear(point, 0) && isCovered(layer, point));
-      if (beside.length === 0 || next === undefined) continue;
-      const top = modelled[from]!.z;
-      if (below !== undefined && !isFarBelow(top - below, beside)) continue;
-      const { bottom, strap } = strapUnder(edge.width, top, next.z, beside);
-      const ends = [strap.from, strap.to].map((along) => axes.point(alongEdge(edge, along / edge.width)));
-      const isHit = ({ at, radius, role }: EmBarrel) =>
-        role !== "ground" && toSegment(at, ends[0]!, ends[1]!) < radius + JOINT;
-      if (barrels.some(isHit)) continue;
-      const gaps = beside.map(({ gap }) => gap);
-      notes.push(`${pad.name}'s port stands on the ground beside it, ${fmt(Math.min(...gaps))} mm away`);
-      noteInward(pad, inward, "there is ground beside it");
-      return { ...portAt(pad.name, edge, top, bottom, ohms, axes), strap };
-    }
-    return undefined;
-  };
-  const noteInward = ({ name }: NetPad, inward: number, where: string) => {
-    if (inward > 0)
-      notes.push(
-        `${name}'s port stands ${fmt(inward)} mm in from the pad's edge, where ${where}: the copper outside it is solved as a stub, not as part of the line`,
-      );
-  };
-  const isSheet = (name: string) => sheets.some((sheet) => sheet.name === name);
   const ordered = inOrder(path, ends[0].at);
-  const backwards = inOrder(path.toReversed(), ends[1].at);
-  const ports: [EmPort, EmPort] = [portOf(ends[0], ordered), portOf(ends[1], backwards)];
-  if (withJoints.size > 0)
-    notes.push(
-      `The model joins the ground beside ${[...withJoints].join(" and ")} to the ground below: have vias there on the board`,
-    );
+  const site: PortSite = {
+    ...{ net, ohms, items, axes, ground, isCovered, isClear, floor },
+    layers: modelled,
+    trackLayers: pathLayers,
+    isCoplanar: gap !== null,
+    isGround: spec.ground,
+    isFilled: unfilled.length === 0,
+  };
+  const {
+    ports,
+    joints,
+    notes: portNotes,
+  } = feedPorts(site, barrels, [
+    { pad: ends[0], away: ordered },
+    { pad: ends[1], away: inOrder(path.toReversed(), ends[1].at) },
+  ]);
+  const vias = [...barrels, ...joints];
+  notes.push(...portNotes);
 
   const copper = cut.shapes.flatMap(axes.shapes);
   const vertices = copper.reduce((sum, shape) => sum + pointCount(shape), 0);
@@ -316,7 +261,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     floor: floor && roundedLayer(floor),
     air: { above: air, below: floor ? 0 : air },
     copper,
-    vias: barrels,
+    vias,
     ports,
     feed: ordered.map(({ layer, pts, width }) => ({ layer, pts: pts.map(axes.point), width })),
     pads: ends.map(({ name, at, size }) => ({ name, at: axes.point(at), size: Math.max(...size) })),
@@ -330,7 +275,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
       shapes: copper.length,
       vertices,
       verticesBefore: cut.before,
-      vias: barrels.length,
+      vias: vias.length,
       length: r6(length),
       width: r6(width),
     },
@@ -494,17 +439,7 @@ function feedPoints(board: BoardFile, { net, path, ends, vias }: NetRoute, footp
   return [...points, ...through.filter((at) => pointIn(at, footprint))];
 }
 
-/** The other layers: first the ones below, then the ones above, each from the nearest on. */
-export const nearestFrom = (layers: readonly EmLayer[], from: number): EmLayer[] => [
-  ...layers.slice(from + 1),
-  ...layers.slice(0, from).reverse(),
-];
-
 const lastOf = ({ pts }: NetPiece) => pts[pts.length - 1]!;
-
-/** The end of a piece that is farther from a point. */
-const farEnd = (piece: NetPiece, point: Point): Point =>
-  distance(piece.pts[0]!, point) > distance(lastOf(piece), point) ? piece.pts[0]! : lastOf(piece);
 
 /** The path's pieces, each turned to begin where the one before it ends. */
 function inOrder(path: readonly NetPiece[], start: Point): NetPiece[] {
@@ -515,238 +450,6 @@ function inOrder(path: readonly NetPiece[], start: Point): NetPiece[] {
     at = pts[pts.length - 1]!;
     return { ...piece, pts };
   });
-}
-
-// Ports
-
-/** An edge of a pad: its middle, its direction and its width. */
-export interface PadEdge {
-  at: Point;
-  along: Point;
-  width: number;
-}
-
-export function portAt(
-  name: string,
-  { at, along, width }: PadEdge,
-  top: number,
-  bottom: number,
-  ohms: number,
-  axes: Axes,
-): EmPort {
-  return {
-    name,
-    pad: name,
-    at: axes.point(at),
-    along: axes.direction(along),
-    width: r6(width),
-    top: r6(top),
-    bottom: r6(bottom),
-    ohms,
-  };
-}
-
-/** The nets whose tracks run under a pad, on other layers than its own. */
-function inTheWay(items: readonly CopperItem[], pad: NetPad, counts: (net: string) => boolean): string[] {
-  const nets = items.flatMap(({ kind, layers, net, points, width }) => {
-    if (kind === "via" || net === null || pad.layers.includes(layers[0]!) || !counts(net)) return [];
-    const line = { parts: [{ pts: points.length > 2 ? [points[0]!, points.at(-1)!] : points, radius: width / 2 }] };
-    return shapeGap(pad.shape, line) < PORT_PAST ? [net] : [];
-  });
-  return [...new Set(nets)];
-}
-
-/** In mm: how far in from its pad's edge a port may stand, and how far past a pad that no ground is drawn round. */
-const PORT_INWARD = 4;
-const PORT_PAST = 0.6;
-const PORT_STEP = 0.1;
-/** Where the ground under a port is looked for, in shares of its width. */
-const ALONG: readonly number[] = [-0.5, -0.25, 0, 0.25, 0.5];
-
-interface PortPlace {
-  edge: PadEdge;
-  /** How far in from the pad's outer edge. */
-  inward: number;
-  layer: string;
-}
-
-/**
- * Where a port can stand: at the pad's outer edge, or where no ground reaches that (at the board's edge, round a plated
- * hole), further in through the pad and its antipad. What is left outside stays as the short stub that it is: a longer
- * piece of track without ground would spoil the answer.
- */
-function* portPlaces(
-  pad: NetPad,
-  onPad: string,
-  away: readonly NetPiece[],
-  ground: readonly ZoneInfo[],
-): Generator<PortPlace> {
-  const edge = farEdge(pad, farEnd(away[0]!, pad.at));
-  const toCentre = distance(edge.at, pad.at);
-  for (let inward = 0; inward < toCentre; inward = r6(inward + PORT_STEP))
-    yield { edge: { ...edge, at: between(edge.at, pad.at, inward / toCentre) }, inward, layer: onPad };
-  // The ground's curves are drawn as short lines, so it may begin a little later.
-  const past = Math.max(PORT_PAST, antipad(pad, onPad, ground) + 2 * PORT_STEP);
-  let walked = toCentre;
-  for (const { pts, width, layer } of away) {
-    if (layer !== away[0]!.layer) return;
-    for (const [i, b] of pts.slice(1).entries()) {
-      const a = pts[i]!;
-      const length = distance(a, b);
-      const [x, y] = unit(a, b);
-      for (let d = PORT_STEP; d < length; d += PORT_STEP) {
-        const at = between(a, b, d / length);
-        if (walked + d > PORT_INWARD || segmentShape(at, at, pad.shape) > past) return;
-        yield { edge: { at, along: [-y, x], width }, inward: r3(walked + d), layer };
-      }
-      walked += length;
-    }
-  }
-}
-
-/**
- * What the ground on other layers keeps from a plated hole's pad, as KiCad has filled it; 0 where none is drawn round it.
- * Under a pad without a hole it is ground that the feed lacks.
- */
-function antipad({ at, shape, layers }: NetPad, onPad: string, ground: readonly ZoneInfo[]): number {
-  if (layers.length === 1) return 0;
-  const around = ground.filter((zone) => outlineHolds(zone, at)).flatMap(({ fills }) => [...fills]);
-  const gaps = around.flatMap(([layer, rings]) =>
-    layer === onPad ? [] : rings.map((pts) => shapeGap(shape, { parts: [{ pts, radius: 0 }] })),
-  );
-  return gaps.length > 0 ? Math.min(...gaps) : 0;
-}
-
-/** In mm: the radius of what joins the grounds at a port, and how far from the port it is looked for. */
-export const JOINT = 0.1;
-const BESIDE = 1;
-
-interface GroundBeside {
-  side: -1 | 1;
-  /** Where it is joined to the ground below. */
-  at: Point;
-  gap: number;
-}
-
-/**
- * Where the ground beside a port is joined to the ground below it, as the connector or the IC there does. A coplanar
- * line's current returns beside it, and without that the port would add half a nanohenry.
- */
-export function groundBeside(edge: PadEdge, isGround: (point: Point) => boolean): GroundBeside[] {
-  return SIDES.flatMap((side) => {
-    const gap = groundGap(edge, side, BESIDE, isGround);
-    if (gap === null || !isGround(besideEdge(edge, side, gap + 2 * JOINT))) return [];
-    return [{ side, at: besideEdge(edge, side, gap + 1.5 * JOINT), gap }];
-  });
-}
-
-/** How far under a coplanar line's pad its port's ground begins, in gaps to the ground beside. */
-const WALL_DEPTH = 1.5;
-
-/**
- * On a thick board a port that reached all the way down would take a coplanar line's current far from the ground that it
- * returns in, and read a line of 50 Ω as 46 to 49 Ω.
- */
-export function wallUnder({ top, bottom, width }: EmPort, beside: readonly GroundBeside[]): EmPort["wall"] {
-  if (beside.length < SIDES.length || !isFarBelow(top - bottom, beside)) return undefined;
-  return {
-    top: r6(top + Math.sign(bottom - top) * depthUnder(beside)),
-    width: r6(width + 2 * (Math.max(...beside.map(({ gap }) => gap)) + 1.5 * JOINT)),
-  };
-}
-
-const depthUnder = (beside: readonly GroundBeside[]): number => WALL_DEPTH * mean(beside.map(({ gap }) => gap));
-const isFarBelow = (height: number, beside: readonly GroundBeside[]) => Math.abs(height) >= 1.5 * depthUnder(beside);
-
-/** A strap of ground under a port, which rises to the ground beside it. It keeps clear of the next layer's copper. */
-function strapUnder(width: number, top: number, next: number, beside: readonly GroundBeside[]) {
-  const depth = Math.min(depthUnder(beside), Math.abs(next - top) / 2);
-  const at = (depth: number) => r6(top + Math.sign(next - top) * depth);
-  const [from, to] = SIDES.map((side) => {
-    const ground = beside.find((each) => each.side === side);
-    return r6(side * (width / 2 + (ground ? ground.gap + 2 * JOINT : 0)));
-  }) as [number, number];
-  return { bottom: at(1.5 * depth), strap: { top: at(depth), from, to } };
-}
-
-const SIDES = [-1, 1] as const;
-
-/** How far beside an edge ground begins; null where none does within a distance. */
-function groundGap(edge: PadEdge, side: number, within: number, isGround: (point: Point) => boolean): number | null {
-  for (let gap = PORT_STEP / 2; gap <= within; gap += PORT_STEP / 2)
-    if (isGround(besideEdge(edge, side, gap))) return gap;
-  return null;
-}
-
-const besideEdge = (edge: PadEdge, side: number, gap: number): Point =>
-  alongEdge(edge, side * (0.5 + gap / edge.width));
-
-const between = (a: Point, b: Point, part: number): Point => [a[0] + (b[0] - a[0]) * part, a[1] + (b[1] - a[1]) * part];
-
-const alongEdge = ({ at, along, width }: PadEdge, part: number): Point => [
-  at[0] + along[0] * width * part,
-  at[1] + along[1] * width * part,
-];
-
-interface Shaped {
-  shape: CopperShape;
-}
-
-/** The pad's edge whose middle is farthest from a point. */
-export const farEdge = (pad: Shaped, from: Point): PadEdge => edgeOf(pad, from, ({ at }) => distance(at, from), 0);
-
-/** The pad's edge that faces away from a point; a long pad's ends don't win for being farther away. */
-export function outerEdge(pad: Shaped, from: Point): PadEdge {
-  return edgeOf(
-    pad,
-    from,
-    ({ normal }, centre) => {
-      const away = unit(from, centre);
-      return normal[0] * away[0] + normal[1] * away[1];
-    },
-    1e-9,
-  );
-}
-
-/** A port as wide as a round pad's radius has its ends on the pad so far from its centre, in radii. */
-const CHORD = 0.85;
-
-type Score = (edge: PadEdge & { normal: Point }, centre: Point) => number;
-
-/** The pad's edge with the highest score; a later one must beat it by a margin. */
-function edgeOf({ shape: { parts } }: Shaped, from: Point, score: Score, margin: number): PadEdge {
-  const { pts, radius } = parts.find(({ pts }) => pts.length >= 4) ?? parts[0]!;
-  if (pts.length <= 2) {
-    const [a, b = a] = pts as [Point, Point?];
-    const centre = distance(a, from) > distance(b, from) ? a : b;
-    const [x, y] = unit(from, centre);
-    const out = CHORD * radius;
-    return { at: [centre[0] + x * out, centre[1] + y * out], along: [-y, x], width: Math.max(radius, 0.1) };
-  }
-  const centre: Point = [mean(pts.map(([x]) => x)), mean(pts.map(([, y]) => y))];
-  let best: { edge: PadEdge; score: number } | undefined;
-  for (const [i, a] of pts.entries()) {
-    const b = pts[(i + 1) % pts.length]!;
-    const width = distance(a, b);
-    if (width <= 1e-6) continue;
-    const along = unit(a, b);
-    const middle: Point = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
-    const outward = along[1] * (middle[0] - centre[0]) - along[0] * (middle[1] - centre[1]) < 0 ? -1 : 1;
-    const normal: Point = [outward * along[1], -outward * along[0]];
-    const at: Point = [middle[0] + normal[0] * radius, middle[1] + normal[1] * radius];
-    const scored = score({ at, along, width, normal }, centre);
-    if (!best || scored > best.score + margin) best = { edge: { at, along, width }, score: scored };
-  }
-  // Only a pad without size has no edge.
-  return best?.edge ?? { at: centre, along: [1, 0], width: 0.1 };
-}
-
-const mean = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0) / values.length;
-
-/** The direction from one point to another; nowhere when they are one. */
-function unit(from: Point, to: Point): Point {
-  const length = distance(from, to) || 1;
-  return [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
 }
 
 // Beside the model

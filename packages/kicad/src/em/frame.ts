@@ -57,6 +57,12 @@ export function heightsOf(board: BoardFile, stack: readonly StackPly[], turnedOv
   return heights;
 }
 
+/** The other layers: first the ones below, then the ones above, each from the nearest on. */
+export const nearestFrom = (layers: readonly EmLayer[], from: number): EmLayer[] => [
+  ...layers.slice(from + 1),
+  ...layers.slice(0, from).reverse(),
+];
+
 export const roundedPly = (ply: EmPly): EmPly => ({ ...ply, top: r6(ply.top), bottom: r6(ply.bottom) });
 export const roundedLayer = ({ name, z }: EmLayer): EmLayer => ({ name, z: r6(z) });
 
