@@ -57,7 +57,8 @@ test("takes a newcomer from the welcome screen to a chat with an own program", a
   await settings.getByRole("alert").getByText("/none is not a working kicad-cli.").waitFor();
   await pick(rowOf(settings, "Simulate"), "Other ngspice…");
   await button(rowOf(settings, "KiCad live link"), "Turn on").click();
-  await settings.getByText("Change the KiCad settings?").waitFor();
+  // Another test's KiCad may be open meanwhile.
+  await settings.getByText(/^(?:Change the KiCad settings\?|Close KiCad first)$/).waitFor();
   await look(page, "settings-setup-boxes");
   await page.keyboard.press("Escape");
   await field(settings, "Simulate path").press("Escape");
