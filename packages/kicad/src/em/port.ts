@@ -246,6 +246,8 @@ function antipad({ at, shape, layers }: NetPad, onPad: string, ground: readonly 
 /** In mm: the radius of what joins the grounds at a port, and how far from the port it is looked for. */
 export const JOINT = 0.1;
 const BESIDE = 1;
+/** In mm: how far ground must reach to both sides of such a joint. */
+const FIRM = 0.2;
 
 interface GroundBeside {
   side: -1 | 1;
@@ -259,10 +261,14 @@ interface GroundBeside {
  * line's current returns beside it, and without that the port would add half a nanohenry.
  */
 export function groundBeside(edge: PadEdge, isGround: (point: Point) => boolean): GroundBeside[] {
+  const [x, y] = edge.along;
   return SIDES.flatMap((side) => {
     const gap = groundGap(edge, side, BESIDE, isGround);
     if (gap === null || !isGround(besideEdge(edge, side, gap + 2 * JOINT))) return [];
-    return [{ side, at: besideEdge(edge, side, gap + 1.5 * JOINT), gap }];
+    const at = besideEdge(edge, side, gap + 1.5 * JOINT);
+    // The mesh loses the tip of a zone between two pads, and the port would stand on nothing.
+    const isFirm = SIDES.every((way) => isGround([at[0] - way * FIRM * y, at[1] + way * FIRM * x]));
+    return isFirm ? [{ side, at, gap }] : [];
   });
 }
 
