@@ -12,7 +12,7 @@ const FEED = { net: "/U2D+", sweep };
 const onStickhub = () =>
   withProject("stickhub", async (hub, projectId) => {
     const em = await hub.em();
-    const plan = () => em.planAntenna(projectId, { ...FEED, feed: "D4.2", band: sweep }, { quick: true });
+    const plan = () => em.planAntenna(projectId, { ...FEED, feed: "D4.2", band: sweep, margin: 1 }, { quick: true });
     const rows = [
       ...(await withLongestHold("the first quick antenna plan, with its thread's start", "stickhub", plan)),
       ...(await withLongestHold("a quick antenna plan", "stickhub", plan, 500)),
