@@ -1,7 +1,6 @@
 // How large a feed's mesh will be, by a formula: making it takes a minute and more, and a large one many.
 
 import { signedArea } from "@gavrovesk/kicad/polyclip";
-import { distance } from "@gavrovesk/protocol/point";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { type MemoryLine, maxTetsFor, tooLarge } from "../check.js";
 import type { RunnableFeed } from "../job.js";
@@ -12,24 +11,25 @@ export const FEED_GB: MemoryLine = { base: 0.95, perKtet: 0.11 };
 export const FINE_RATIO = 1.6;
 
 /**
- * Tetrahedra for each corner of the copper, each via, each step of the mesh along the signal's edges and each square of its
- * largest size on every layer. Of 31 real meshes, those of over 15,000 had 0.8 to 1.25 times what this gives.
+ * Tetrahedra for each corner of the copper, fewer over a floor; for each via in each ply; and for each
+ * square of the mesh's size on the signal's copper, and of its largest size on every layer. Of 55 real meshes 53 had
+ * 0.7 to 1.09 times what this gives, and the largest 1.16 times.
  */
-const TETS = { corner: 6.3, via: 130, edge: 12.6, square: 54 };
+const TETS = { cornerOnFloor: 3.9, corner: 6.8, via: 207, signal: 27, square: 21 };
 
-type Sized = Pick<RunnableFeed, "copper" | "footprint" | "layers" | "mesh" | "stats">;
+type Sized = Pick<RunnableFeed, "copper" | "floor" | "footprint" | "layers" | "mesh" | "plies" | "stats">;
 
 /** On the coarser mesh. */
 export const feedTets = (model: Sized): number => tetsOf(model, 1);
 
-function tetsOf({ copper, footprint, layers, mesh, stats }: Sized, times: number): number {
-  const edges = copper
+function tetsOf({ copper, floor, footprint, layers, mesh, plies, stats }: Sized, times: number): number {
+  const signal = copper
     .filter(({ role }) => role === "signal")
-    .flatMap(({ outer }) => outer.map((a, i) => distance(a, outer[(i + 1) % outer.length]!)));
-  const steps = edges.reduce((sum, edge) => sum + edge, 0) / (mesh.signal * times);
-  const squares = (Math.abs(signedArea(footprint)) * layers.length) / (mesh.max * times) ** 2;
-  const fixed = TETS.corner * stats.vertices + TETS.via * stats.vias;
-  return Math.round(fixed + TETS.edge * steps + TETS.square * squares);
+    .reduce((sum, { outer }) => sum + Math.abs(signedArea(outer)), 0);
+  const board = Math.abs(signedArea(footprint)) * layers.length;
+  const squares = TETS.signal * (signal / mesh.signal ** 2) + TETS.square * (board / mesh.max ** 2);
+  const corners = (floor ? TETS.cornerOnFloor : TETS.corner) * stats.vertices;
+  return Math.round(corners + TETS.via * stats.vias * plies.length + squares / times ** 2);
 }
 
 /** Up to here both meshes are solved in some minutes, and fit in the memory of a common machine. */
