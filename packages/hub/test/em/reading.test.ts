@@ -1,7 +1,7 @@
 // What is read from solved S-parameters, how a tuning searches, and how a check's time is told.
 
 import { antennaConvergence, bandwidthOf, resonanceOf, zOf } from "@gavrovesk/hub/em/antenna/read";
-import { lostPower, narrowDip } from "@gavrovesk/hub/em/feed/doubts";
+import { farGround, lostPower, narrowDip } from "@gavrovesk/hub/em/feed/doubts";
 import { at, bandResults, convergence } from "@gavrovesk/hub/em/feed/read";
 import { fieldDb } from "@gavrovesk/hub/em/field";
 import { meshPair, touchstone } from "@gavrovesk/hub/em/response";
@@ -47,6 +47,26 @@ test("power that nothing in the model takes, and a dip that no solved frequency 
   const points = answer(-20, -0.5);
   expect(narrowDip({ points, curve: answer(-20, -1) })).toEqual([]);
   expect(narrowDip({ points, curve: answer(-8, -4) })[0]!.text).toMatch(/^S21 dips to −4 dB at 2500 MHz/);
+});
+
+test("ports that add more than a line's own reflection are told, with the way to their ground", () => {
+  const port = {
+    name: "U1.4",
+    pad: "U1.4",
+    at: polar(0),
+    along: polar(0),
+    width: 0.15,
+    top: 0,
+    bottom: -1.51,
+    ohms: 50,
+  };
+  const strapped = { ...port, name: "R8.2", width: 0.42, strap: { top: -0.755, from: -1.36, to: 0.21 } };
+  const band = { start: 2e9, stop: 3e9, points: 5 };
+  expect(farGround({ ports: [port, strapped], band })[0]!.text).toMatch(
+    /^The ports add about 2\.7 nH, since the way to the ground is 1\.5 mm from U1\.4 and 2\.7 mm from R8\.2:/,
+  );
+  const near = { ...port, bottom: -0.2 };
+  expect(farGround({ ports: [near, near], band })).toEqual([]);
 });
 
 test("meshes without both curves are compared where both were solved", () => {

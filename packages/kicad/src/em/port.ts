@@ -109,12 +109,13 @@ function strappedPort(
     const beside = groundBeside(edge, (point) => isClear(point, 0) && isCovered(layer, point));
     if (beside.length === 0 || next === undefined) continue;
     const top = layers[from]!.z;
-    if (below !== undefined && !isFarBelow(top - below, beside)) continue;
     const { bottom, strap } = strapUnder(edge.width, top, next.z, beside);
+    const gap = Math.min(...beside.map(({ gap }) => gap));
+    const way = gap + 2 * Math.abs(top - strap.top);
+    if (below !== undefined && way >= Math.abs(top - below)) continue;
     const [a, b] = [strap.from, strap.to].map((along) => axes.point(alongEdge(edge, along / edge.width)));
     const isHit = ({ at, radius, role }: EmBarrel) => role !== "ground" && toSegment(at, a!, b!) < radius + JOINT;
     if (barrels.some(isHit)) continue;
-    const gap = Math.min(...beside.map(({ gap }) => gap));
     const notes = [
       `${pad.name}'s port stands on the ground beside it, ${fmt(gap)} mm away`,
       ...inwardNote(pad, inward, "there is ground beside it"),

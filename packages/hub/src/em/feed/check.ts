@@ -22,7 +22,7 @@ import { bandsOf, finer, notesOf, runnable } from "../models.js";
 import { dB, GB, gigabytes, secondsSince } from "../numbers.js";
 import { feedAnswer, meshPair } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
-import { lostPower, narrowDip } from "./doubts.js";
+import { farGround, lostPower, narrowDip } from "./doubts.js";
 import { type FeedContext, type Gathered, linesSeconds, solveLines } from "./lines.js";
 import { bandResults, convergence } from "./read.js";
 import { FEED_GB, FINE_RATIO, feedTets, refuseTooLarge, WAY_OUT } from "./size.js";
@@ -75,7 +75,7 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
     ...answer,
     coarse: fine && (coarser.curve ?? coarser.points),
     meshes: [meshRecord(model, coarse), ...(fine ? [meshRecord(finer(model), fine)] : [])],
-    findings: [...findings(read), ...lostPower(answer.points, model), ...narrowDip(answer)],
+    findings: [...findings(read), ...lostPower(answer.points, model), ...farGround(model), ...narrowDip(answer)],
     notes: [...gathered.notes],
     left: full.left,
     leftOut: full.leftOut,

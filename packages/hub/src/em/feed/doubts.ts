@@ -38,3 +38,21 @@ export function narrowDip({ points, curve }: Pick<FeedResult, "points" | "curve"
 
 /** In dB. */
 const NARROW = 1;
+
+/** A port whose ground is far is an inductance of its own, as a wire to there would be. */
+export function farGround({ ports, band }: Pick<RunnableFeed, "ports" | "band">): EmFinding[] {
+  const ways = ports.map(({ name, top, bottom, width, wall, strap }) => {
+    const height = Math.abs(top - (wall ?? strap ?? { top: bottom }).top);
+    const aside = strap ? [-strap.from, strap.to].map((end) => end - width / 2).filter((past) => past > 0) : [];
+    const long = strap ? 2 * height + Math.min(...aside) : height;
+    return { name, long, nanohenries: Math.max(0, 0.2 * long * (Math.log((2 * long) / width) + 0.5)) };
+  });
+  const total = ways.reduce((sum, { nanohenries }) => sum + nanohenries, 0);
+  if (2 * Math.PI * band.stop * total * 1e-9 < FAR_OHMS) return [];
+  const where = ways.map(({ name, long }) => `${rounded(long, 1)} mm from ${name}`).join(" and ");
+  const text = `The ports add about ${rounded(total, 1)} nH, since the way to the ground is ${where}: on the board the parts' own ground pins decide that, so read S11 as a worst case.`;
+  return [{ severity: "info", text }];
+}
+
+/** Alone it would reflect a tenth of the power. */
+const FAR_OHMS = 33;
