@@ -45,6 +45,7 @@ const board = boardOf(
   track("C", "0 10", "5 10"),
   track("C", "8 10", "12 10"),
   track("D", "20 10", "25 10"),
+  part("C1", "-2 0", ["VCC", "0 0"]),
   part("U4", "30 -15", ["G", "0 0", 3, THROUGH.replace("circle", "rect")]),
   track("/io/E", "-10 18", "-8 18"),
   via("/io/E", "-10 18"),
@@ -93,7 +94,7 @@ describe("Copper operations", () => {
     ],
     [
       { ...wire("VCC", [0, 0], [1.2, 0]), from: "U1.1", width: 0.3 },
-      "VCC is in a power class: its tracks are at least 0.5 mm wide; a neck of 1 mm or less, one leg into a pad of the net narrower than that (from or to the pad), may be as narrow as the pad.",
+      "VCC is in a power class: its tracks are at least 0.5 mm wide; a neck of 1 mm or less (3 mm from a chip’s pin to a capacitor), one leg into a pad of the net narrower than that (from or to the pad), may be as narrow as the pad.",
     ],
     [{ ...wire("A", [0, 3], [1, 3]), width: 0.05 }, "A: 0.05 mm is under the board's narrowest track (0.1 mm)."],
     [
@@ -165,6 +166,15 @@ describe("Copper operations", () => {
         "VCC necks to 0.3 mm over 0.8 mm into U1.1 (0.3 mm wide; the class is 0.5 mm)",
       ],
     ],
+    [
+      { ...wire("VCC", [0, 0], [-2, 0]), from: "U1.1", to: "C1.1", width: 0.3 },
+      [
+        "track VCC on F.Cu: 1 segment, 2 mm, W 0.3, 0 vias",
+        "VCC necks to 0.3 mm over 2 mm into U1.1 (0.3 mm wide; the class is 0.5 mm)",
+      ],
+    ],
+    // Into a large pad a track runs as it was given, not to its middle.
+    [{ ...wire("G", [30.8, -10], [30.8, -14]), to: "U4.1" }, ["track G on F.Cu: 1 segment, 4 mm, W 0.2, 0 vias"]],
     [{ op: "connect", net: "A", from: "U1.2", to: "U2.2" }, ["connect A on F.Cu: 1 segment, 10 mm, W 0.2, 0 vias"]],
     [
       { op: "connect", net: "/io/E", from: { via: [-10, 18] }, to: { via: [-5, 18] }, layer: "B.Cu" },

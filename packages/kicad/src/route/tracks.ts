@@ -60,6 +60,8 @@ export interface BuiltTrack {
 
 /** An end this near to a pad's centre or a via is meant to be there. */
 const SNAP = 0.25;
+/** A track may end anywhere on a pad that is at least so wide, in mm, such as a chip's exposed one. */
+const LARGE = 2;
 /** A segment this many degrees off a multiple of 45° is made exact. */
 const ALMOST = 0.5;
 
@@ -180,7 +182,7 @@ function snapEnd(board: BoardFile, spec: TrackSpec, which: "first" | "last", lay
         `start or end on the pad (within ${SNAP} mm of its center, or inside its copper).`,
     );
   }
-  return { at: toPoint(pad.at), pad: pad.shape };
+  return { at: off > SNAP && pad.narrow >= LARGE ? end : toPoint(pad.at), pad: pad.shape };
 }
 
 /** How far from a track's middle a rounded point of it may lie, in mm. */

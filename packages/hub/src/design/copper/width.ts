@@ -21,6 +21,8 @@ export interface Neck {
 
 /** The longest leg that counts as a neck, in mm. */
 const NECK = 1;
+/** The same from a chip's pin to a capacitor, where no other current runs. */
+const PIN_NECK = 3;
 const EPS = 1e-9;
 /** How far a controlled line may be off its class's geometry, in mm. */
 export const CONTROLLED = 0.0005;
@@ -48,7 +50,7 @@ export function widthFor(
   if (!WIDE.has(kind) || asked >= width - EPS || (neck && asked >= neck.narrow - 1e-6)) return asked;
   const why = neck
     ? `a neck into ${neck.pad} is no narrower than the pad (${neck.narrow} mm)`
-    : `a neck of ${NECK} mm or less, one leg into a pad of the net narrower than that (from or to the pad), may be as narrow as the pad`;
+    : `a neck of ${NECK} mm or less (${PIN_NECK} mm from a chip’s pin to a capacitor), one leg into a pad of the net narrower than that (from or to the pad), may be as narrow as the pad`;
   throw new EditError(`${net} is in a ${kind} class: its tracks are at least ${width} mm wide; ${why}.`);
 }
 
@@ -56,7 +58,8 @@ export function neckOf(board: BoardFile, { net, path, from, to }: TrackOp, { wid
   const [leg] = path;
   if (path.length !== 1 || !leg || "via" in leg) return null;
   const length = leg.points.slice(1).reduce((sum, b, i) => sum + distance(leg.points[i]!, b), 0);
-  if (length > NECK + EPS) return null;
+  const isPinToCapacitor = [/^U\d+\./, /^C\d+\./].every((part) => [from, to].some((end) => part.test(end ?? "")));
+  if (length > (isPinToCapacitor ? PIN_NECK : NECK) + EPS) return null;
   for (const pad of [from, to]) {
     if (pad === undefined || pad === "via" || pad === "zone") continue;
     const dot = pad.lastIndexOf(".");
