@@ -93,6 +93,9 @@ export function partsOf(op: PcbOp): readonly string[] {
   return "ref" in op && op.ref !== undefined ? [op.ref] : [];
 }
 
+/** What somebody draws by hand, each without the others. */
+const DRAWN: ReadonlySet<PcbOp["op"]> = new Set(["track", "pair", "via"]);
+
 export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal: AbortSignal): Promise<Edited> {
   const { design, layout } = job;
   const fixed = movesFixed(layout, job.ops);
@@ -122,14 +125,22 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
 
   const settings = copperSettings(layout, edited.project, job.kicadClasses);
   const run = new Operations(job, edited, hub, settings, signal);
+  // What else can't be drawn is told in the same answer.
+  const refused: string[] = [];
   for (const op of job.ops) {
+    if (refused.length > 0 && op.op === "connect") continue;
     try {
       edited.ops.push(await run.carryOut(op));
     } catch (error) {
+      const isDrawn = DRAWN.has(op.op);
+      // It may only follow from what was refused before.
+      if (refused.length > 0 && (!isDrawn || error instanceof Refusal)) break;
       if (error instanceof Refusal) throw error;
-      refuse(`Not done: ${(error as Error).message}`);
+      refused.push((error as Error).message);
+      if (!isDrawn) break;
     }
   }
+  if (refused.length > 0) refuse(`Not done: ${refused.join("\n")}`);
   edited.warnings.push(...strayHoles(edited), ...shorts(edited));
   return edited;
 }
@@ -209,7 +220,7 @@ class Operations {
     readonly job: EditJob,
     readonly edited: Edited,
     readonly hub: HubCalls,
-    readonly settings: ReturnType<typeof copperSettings>,
+    public settings: ReturnType<typeof copperSettings>,
     readonly signal: AbortSignal,
   ) {}
 
@@ -331,6 +342,7 @@ class Operations {
       );
     edited.summary.push(...summary.map((line) => `netclasses: ${line}`));
     edited.project = kept;
+    this.settings = copperSettings(layout, kept, job.kicadClasses);
     if (impedance !== null) edited.targets = { before, after: impedance };
     const all = !ids || (edited.classes && !edited.classes.ids);
     edited.classes = all ? {} : { ids: [...(edited.classes?.ids ?? []), ...ids] };

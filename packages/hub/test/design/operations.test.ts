@@ -1,0 +1,55 @@
+import type { EditJob, HubCalls } from "@gavrovesk/hub/design/pcbedit/job";
+import { carryOut } from "@gavrovesk/hub/design/pcbedit/operations";
+import type { PcbOp } from "@gavrovesk/hub/design/types";
+import { emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
+import { copperItems } from "@gavrovesk/kicad/route";
+import { expect, it } from "vitest";
+import { boardOf, part } from "../../../kicad/test/copper.js";
+
+const board = boardOf(
+  part("U1", "0 0", ["A", "0 0"], ["B", "0 3"], ["C", "0 6"]),
+  part("U2", "10 0", ["A", "0 0"], ["B", "0 3"], ["C", "0 6"]),
+  part("U3", "5 0", ["X", "0 0"], ["X", "0 3"]),
+);
+const track = (net: string, y: number): PcbOp => ({
+  op: "track",
+  net,
+  path: [
+    {
+      layer: "F.Cu",
+      points: [
+        [0, y],
+        [10, y],
+      ],
+    },
+  ],
+});
+
+function run(ops: PcbOp[], layout: LayoutRecord = emptyLayout()) {
+  const job = {
+    design: { pcb: board.file, pro: "amp.kicad_pro" },
+    layout,
+    ops,
+    root: "/nowhere",
+  } as unknown as EditJob;
+  const project = JSON.stringify({ net_settings: { classes: [{ name: "Default", track_width: 0.25 }] } });
+  const start = {
+    project: { text: project, hash: "" },
+    board: { text: board.text, hash: "" },
+    fromEditor: false,
+  };
+  return carryOut(job, start, {} as HubCalls, new AbortController().signal);
+}
+
+it("names what is in the way of all tracks of a call at once", async () => {
+  const refused = run([track("A", 0), track("B", 3), track("C", 6)]);
+  await expect(refused).rejects.toThrow(/^Not done: .*\n- segment 1 \(A on [^]*\n- segment 1 \(B on /);
+  await expect(refused).rejects.not.toThrow(/\(C on /);
+});
+
+it("draws tracks as the classes are that the same call has changed", async () => {
+  const row = { id: "all", kind: "signal", kicad: "Default", nets: ["A"], pairs: [], width: 0.4 };
+  const layout = { ...emptyLayout(), classes: [row] } as unknown as LayoutRecord;
+  const { board: after } = await run([{ op: "netclasses" }, track("C", 6)], layout);
+  expect(copperItems(after!).map(({ width }) => width)).toEqual([0.4]);
+});
