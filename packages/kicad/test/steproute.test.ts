@@ -87,6 +87,18 @@ test.each<[string, string[], Partial<RouteStepSpec>, object]>([
     { dear: new Map([["B.Cu", 3]]) },
     { routed: ["U1.1 U2.1 4"] },
   ],
+  [
+    "out of a slot that fits exactly, beside the lines through its other end",
+    [
+      EDGE,
+      TWO[0]!,
+      part("U2", 10.025, 0, ["A", 0, 0, "1", 0.2], ["B", 0, -0.6, "2", 1, 0.2]),
+      ...[9.625, 10.425].map((x) => wall(x, -0.6, 4)),
+    ],
+    { layers: ["F.Cu"] },
+    { routed: ["U2.1 U1.1 0"] },
+  ],
+  ["no time left", [EDGE, ...TWO], { until: 0 }, { routed: [], why: ["the step’s time was over before its turn"] }],
   ["no outline", TWO, {}, { why: ["U1.1 is not on the board yet"] }],
   ["no such layer", [EDGE, ...TWO], { layers: ["B.Cu"] }, { why: ["U1.1 has no copper on the step's layers (B.Cu)"] }],
   ["other parts", [EDGE, ...TWO], { refs: ["U3"] }, { routed: [], why: [] }],
@@ -419,6 +431,16 @@ test.each([
   const geometry = new Map([["A", { width, via: { size: 0.6, drill: 0.3 } }]]);
   const file = board(EDGE, part("J1", 0, 0, ...pads), part("J2", 6, aside, ...pads));
   expect(drawn(file, step(["A"], { geometry, budget: 100_000 }), rules).routed).toEqual(["J1.2 J2.2 0"]);
+});
+
+test.each<[string, [string, string[]][], string[]]>([
+  ["as it comes", [], ["L1.1 R1.1", "J1.1 R1.1"]],
+  ["not by a tap", [["R1.1", []]], ["J1.1 R1.1", "J1.1 L1.1"]],
+  ["a tap from the output", [["R1.1", ["L1.1"]]], ["L1.1 R1.1", "J1.1 L1.1"]],
+])("a supply is linked from part to part: %s", (_, taps, links) => {
+  const parts = [part("L1", 0, 0, ["A", 0, 0]), part("R1", 6, 0, ["A", 0, 0]), part("J1", 11, 0, ["A", 0, 0])];
+  const found = connections(board(EDGE, ...parts), step(["A"], { taps: new Map(taps) }), new Map());
+  expect(found.map(({ a, b }) => [a.name, b!.name].sort().join(" ")).sort()).toEqual(links.sort());
 });
 
 test("a connection leads to the nearest copper of its net, if that is as wide and free to end on", () => {

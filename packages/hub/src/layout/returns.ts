@@ -7,13 +7,18 @@ import { boxOf } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import type { FilledArea } from "@gavrovesk/kicad/steproute";
 import { boxCorners } from "@gavrovesk/protocol/box";
+import { unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
+import { feeds } from "./checks/routing/crossings.js";
 import { isCrystal } from "./checks/routing/nets.js";
-import { referenceLayers, referencesOf } from "./checks/routing/planes.js";
+import { isGround, referenceLayers, referencesOf } from "./checks/routing/planes.js";
 import { isIc } from "./classify/names.js";
 import { rule } from "./rules.js";
 import { padBox } from "./slots.js";
+
+/** How far the middle of a track keeps beside a switch node's, in mm. */
+const BESIDE = 0.3;
 
 /** Those on some layers. */
 export function returnPaths(
@@ -54,6 +59,31 @@ export function quietAreas(
     return [...(isQuiet ? [own] : []), ...referenceLayers(layers, own)]
       .filter((layer) => on.includes(layer))
       .map((layer) => ({ net, also, layer, polygon: boxCorners(box), box }));
+  });
+}
+
+/** What lies below the tracks of switch nodes, on some layers: only supplies of their converters have to pass there. */
+export function underSwitchNodes(
+  board: BoardFile,
+  { geometry }: Pick<CopperSettings, "geometry">,
+  on: readonly string[],
+): FilledArea[] {
+  const layers = copperLayers(board.layers.copper);
+  const tracks = copperItems(board).filter(
+    ({ kind, net }) => kind !== "via" && net !== null && geometry(net).kind === "switching",
+  );
+  const mayPass = (node: string) => (net: string) =>
+    isGround(net) ||
+    geometry(net).kind === "switching" ||
+    (["power", "high-current"].includes(geometry(net).kind ?? "") && feeds(board, net, node));
+  const also = new Map(
+    unique(tracks.map(({ net }) => net!)).map((node) => [node, board.netNames().filter(mayPass(node))]),
+  );
+  return tracks.flatMap(({ net, layers: [own], points, width }) => {
+    const polygon = strip(points[0]!, points.at(-1)!, width / 2 + BESIDE);
+    return referenceLayers(layers, own!)
+      .filter((layer) => on.includes(layer))
+      .map((layer) => ({ net: net!, also: also.get(net!)!, layer, polygon, box: boxOf(polygon) }));
   });
 }
 

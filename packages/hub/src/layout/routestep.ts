@@ -14,8 +14,9 @@ import type { CopperSettings } from "../design/copper/types.js";
 import type { PcbOp } from "../design/types.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
 import { padVias, viasFor } from "./padvias.js";
-import { quietAreas, returnPaths } from "./returns.js";
+import { quietAreas, returnPaths, underSwitchNodes } from "./returns.js";
 import { rule } from "./rules.js";
+import { tapsOn } from "./taps.js";
 
 /** In mm: what a bend and a via add to a way; and what running against a layer's direction multiplies it by. */
 const COST: RouteStepSpec["cost"] = {
@@ -99,9 +100,12 @@ export function stepSpec(
     const { width, clearance, pair: own } = settings.geometry(pair[0]);
     return { nets: pair, ...(own ?? { width, gap: clearance }) };
   });
-  const returns = board ? [returnPaths, quietAreas].flatMap((areas) => areas(board, settings, layers)) : [];
+  const returns = board
+    ? [returnPaths, quietAreas, underSwitchNodes].flatMap((areas) => areas(board, settings, layers))
+    : [];
   const planes = [...plannedPlanes(layout)].filter((layer) => layers.includes(layer));
   const carrying = board ? padVias(board, nets, settings) : new Map<string, number>();
+  const taps = board ? tapsOn(board, nets, settings) : new Map<string, string[]>();
   return {
     spec: {
       nets,
@@ -111,6 +115,7 @@ export function stepSpec(
       geometry: stepGeometry(nets, layout, settings),
       ...(returns.length > 0 && { returns }),
       ...(carrying.size > 0 && { padVias: carrying }),
+      ...(taps.size > 0 && { taps }),
       direction: new Map((layout.layers?.roles ?? []).map(({ layer, direction }) => [layer, direction])),
       ...(planes.length > 0 && { dear: new Map(planes.map((layer) => [layer, IN_PLANE])) }),
       cost: COST,
@@ -202,6 +207,10 @@ export function routeNotes(
   const vias = routed.reduce((sum, done) => sum + done.vias, 0);
   const drops = routed.filter(({ drop }) => drop).length;
   const pairs = routed.filter(({ pair }) => pair).length;
+  const [late, tried] = [true, false].map((isLate) => failed.filter((each) => Boolean(each.late) === isLate)) as [
+    typeof failed,
+    typeof failed,
+  ];
   const kinds = [
     drops > 0 && `${drops} to ${drops === 1 ? "its" : "their"} plane by a via`,
     pairs > 0 && `${plural(pairs, "pair")} coupled`,
@@ -214,12 +223,21 @@ export function routeNotes(
   ];
   return [
     `${summary.join("")}.`,
-    ...routed.flatMap(({ net, from, vias, more = [], wanted }) => {
+    ...routed.flatMap(({ net, from, to, vias, drop, more = [], wanted }) => {
       if (wanted === undefined) return [];
+      if (!drop) {
+        const why = viaBudget === null ? "there is no room for all" : "a step with a via budget sets one";
+        return `${net} ${from} → ${to}: its current asks for ${wanted} vias at each change of layer, and ${why}.`;
+      }
       const limit = viaBudget !== null && vias >= viaBudget ? "the step’s via budget allows" : "there is room for";
       return `${net} at ${from}: its current asks for ${wanted} vias to the plane, and ${limit} ${more.length + 1}.`;
     }),
-    ...failed.map(({ net, from, to, why, obstacles }) => {
+    ...(late.length > 0
+      ? [
+          `Not tried, as the step’s time was over (call route_step again for them): ${late.map(({ net, from, to }) => `${net} ${from} → ${to}`).join("; ")}.`,
+        ]
+      : []),
+    ...tried.map(({ net, from, to, why, obstacles }) => {
       const near = obstacles.length > 0 ? ` (near: ${obstacles.slice(0, SHOWN_OBSTACLES).join("; ")})` : "";
       return `Not drawn: ${net} ${from} → ${to}: ${why}${near}.`;
     }),

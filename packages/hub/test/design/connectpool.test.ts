@@ -277,6 +277,31 @@ it("leads all of a supply's current to the one IC that takes it, and little to o
   expect([taken(), taken(ic("U2", "18 0"))]).toEqual([["U1.1 2", "U1.2 2"], []]);
 });
 
+it("leaves no current to what only measures a supply, and leads nothing else below its switch node", () => {
+  const feedback = 'smd rect (layers "F.Cu") (pinfunction "FB")';
+  const board = boardOf(
+    part("U1", "0 0", ["SW", "0 0"], ["FB", "0 3", 1, feedback]),
+    part("L1", "5 0", ["SW", "0 0"], ["VOUT", "3 0"]),
+    part("C1", "8 3", ["VOUT", "0 0"], ["GND", "3 0"]),
+    part("R1", "3 6", ["VOUT", "0 0"], ["FB", "3 0"]),
+    part("R2", "20 0", ["VOUT", "0 0"], ["IO", "3 0"]),
+    track("SW", "0 0", "5 0"),
+  );
+  const kinds = new Map<string | null, ClassRow["kind"]>([
+    ["SW", "switching"],
+    ["VOUT", "power"],
+  ]);
+  const own = settings();
+  const geometry = (net: string | null) => ({ ...own.geometry(net), kind: kinds.get(net) ?? null });
+  const step = namedStep(["VOUT"], ["F.Cu", "In1.Cu"], null);
+  const { spec } = stepSpec(step, emptyLayout(), { ...own, geometry }, board);
+  expect([...spec.taps!]).toEqual([
+    ["R1.1", ["L1.2", "R1.1"]],
+    ["R2.1", []],
+  ]);
+  expect(spec.returns).toMatchObject([{ net: "SW", also: ["SW", "GND"], layer: "In1.Cu" }]);
+});
+
 it("names a via that a joined net has no use for", () => {
   const ends = [part("U1", "0 0", ["A", "0 0"]), part("U2", "9 0", ["A", "0 0"]), track("A", "0 0", "9 0")];
   const out = [track("A", "0 0", "0 4"), via("A", "0 4")];

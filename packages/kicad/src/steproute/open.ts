@@ -160,6 +160,22 @@ export const isBlocked = ({ blocked }: RouteStepSpec, net: string, a: Point, b: 
 const elsewhere = (spec: RouteStepSpec, net: string, apart: Apart = distance): Apart =>
   spec.blocked?.has(net) ? (a, b) => apart(a, b) + (isBlocked(spec, net, a, b) ? ELSEWHERE : 0) : apart;
 
+/** So much farther off count pads that no current is to run on by, and the wrong ones for them to leave from, in mm. */
+const LAST = 1000;
+
+/** Leaves the taps of a net to the last, so that each hangs on those pads that carry its current. */
+function tapsLast({ taps }: RouteStepSpec, pieces: readonly NetItem[][]): (apart: Apart) => Apart {
+  const pads = pieces.flatMap((items) => items.filter((item) => item.kind === "pad"));
+  if (!taps || !pads.some(({ id }) => taps.has(id))) return (apart) => apart;
+  const names = new Map(pads.map(({ at, id }) => [at, id]));
+  const isWrong = (from: readonly string[] = [], other: string) => from.length > 0 && !from.includes(other);
+  return (apart) => (a, b) => {
+    const [one, other] = [names.get(a)!, names.get(b)!];
+    if (!taps.has(one) && !taps.has(other)) return apart(a, b);
+    return apart(a, b) + (isWrong(taps.get(one), other) || isWrong(taps.get(other), one) ? 2 * LAST : LAST);
+  };
+}
+
 /** Where a link that found no way begins and ends, if its net's pieces may be linked elsewhere. */
 export const endsToAvoid = (spec: RouteStepSpec, { net, a, b }: StepConnection): Ends | undefined =>
   b && !b.onto && !sizeOf(spec, net).padsOnly ? [a.at, b.at] : undefined;
@@ -170,9 +186,10 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, islands: read
     islands.flatMap((items) => items.flatMap((item) => (item.kind === "pad" ? [[item.at, items]] : []))),
   );
   const joinedBy = ({ from, to }: UnroutedLink): Pieces => [pieceAt.get(from)!, pieceAt.get(to)!];
-  const apart = elsewhere(spec, net, roundReturns(spec, net));
+  const withTaps = tapsLast(spec, islands);
+  const apart = withTaps(elsewhere(spec, net, roundReturns(spec, net)));
   // Whichever copper brings two pieces near, their nearest pads tell which parts the link serves.
-  const missing = linksBetween(net, islands, byCopper(spec, net, pieceAt, apart)).flatMap((link) =>
+  const missing = linksBetween(net, islands, withTaps(byCopper(spec, net, pieceAt, apart))).flatMap((link) =>
     linksBetween(net, joinedBy(link), apart),
   );
   const taken = missing.filter((link) => takes(spec, link));

@@ -46,6 +46,8 @@ const SHORT_WAY = 20_000;
 /** Before a way goes far round, it may cross others. In a narrow corridor it would cross them before it goes round. */
 const NEAR = CORRIDORS.slice(0, -1);
 const FAR = CORRIDORS.slice(-1);
+/** The widest corridor's own grid is coarse, and misses gaps that just fit. */
+const FINE = FAR.map((corridor) => ({ ...corridor, coarse: 1 }));
 /**
  * How much longer a way counts where it crosses a route that was not taken up before. Where that costs little, it crosses
  * many, which then have to be drawn again across others.
@@ -61,19 +63,32 @@ const MOST_NAMED = 5;
 /** A step that has looked at so many states takes up nothing more: it would run out of its time, and draw nothing at all. */
 const ENOUGH = 60_000_000;
 
+/** Whether a step's time is over. */
+export const isOver = ({ until = Number.POSITIVE_INFINITY }: Pick<RouteStepSpec, "until">): boolean =>
+  Date.now() > until;
+
+export const notTried = (ends: Pick<FailedConnection, "net" | "from" | "to">): FailedConnection => ({
+  ...ends,
+  why: "the step’s time was over before its turn",
+  late: true,
+  obstacles: [],
+});
+
 /** Draws what is missing at a place, or says why not. */
 export function drawMissing(work: Work, i: number): FailedConnection | null {
+  const { net, a, b } = work.connections[i]!;
+  const ends = { net, from: a.name, to: b?.name ?? `the ${net} plane` };
+  if (isOver(work.spec)) return notTried(ends);
   if (draw(work, i, NEAR).ok || share(work, i) || takeUp(work, i)) return null;
   const found = draw(work, i, FAR);
-  if (found.ok) return null;
+  if (found.ok || drawBack(work, i)) return null;
   const connection = work.connections[i]!;
-  const { net, a, b } = connection;
   const closing = closedBy(work, connection);
   const near = closing.size > 0 ? [...closing.values()].slice(0, MOST_NAMED) : found.obstacles;
   const nets = [...closing.keys()].filter((net) => net !== null);
-  const failed = { net, from: a.name, to: b?.name ?? `the ${net} plane`, why: found.why, obstacles: near };
-  const ends = endsToAvoid(work.spec, connection);
-  return { ...failed, ...(nets.length > 0 && { closedBy: nets }), ...(ends && { ends }) };
+  const avoid = endsToAvoid(work.spec, connection);
+  const failed = { ...ends, why: found.why, obstacles: near };
+  return { ...failed, ...(nets.length > 0 && { closedBy: nets }), ...(avoid && { ends: avoid }) };
 }
 
 function search(
@@ -106,6 +121,16 @@ function draw(work: Work, i: number, corridors: readonly Corridor[]): SearchResu
   return found;
 }
 
+/** Draws a connection from its other end, through which the grid's lines run then: a fine pin may have no other way out. */
+function drawBack(work: Work, i: number): boolean {
+  const { b, ...rest } = work.connections[i]!;
+  if (!b || rest.orDrop || work.states >= ENOUGH) return false;
+  const connection = { ...rest, a: b, b: rest.a };
+  const found = search(work, connection, FINE);
+  if (found.ok) place(work, i, connection, found);
+  return found.ok;
+}
+
 /** What is left of a connection that leads to a capacitor, or else to the plane. */
 const dropOf = ({ net, a, vias = 1 }: StepConnection): StepConnection => ({ net, a, length: 0, vias });
 
@@ -124,6 +149,9 @@ function place(work: Work, i: number, connection: StepConnection, { path, length
   const beside = byCurrent ? viasBeside(net, path, sizeOf(spec, net), routes.around, rules) : [];
   if (beside.length > 0) done.beside = beside;
   done.vias += beside.length;
+  const { vias: each = 1 } = sizeOf(spec, net);
+  const isTap = [a, b].some((end) => end && spec.taps?.has(end.name));
+  if (!drop && !isTap && beside.length < vias * (each - 1)) done.wanted = each;
   routes.put(i, done);
   if (!drop) return;
   for (let more = 1; more < wanted; more++) {
@@ -168,6 +196,7 @@ function takeUp(work: Work, i: number): boolean {
   const enough = Math.min(ENOUGH, work.states + MOST_STATES);
   const isDrawn = routes.attempt(() => {
     for (let tries = 0; waiting.length > 0 && tries < MOST_TRIES && work.states < enough; tries++) {
+      if (isOver(spec)) return false;
       const j = waiting[0]!;
       const connection = connections[j]!.orDrop ? dropOf(connections[j]!) : connections[j]!;
       const others = routes.inOrder().filter(([, { net }]) => net !== connection.net);
@@ -207,7 +236,7 @@ function crosses(
 /** What the best way of a connection would run across if all tracks and vias gave way, by its net. */
 function closedBy(work: Work, connection: StepConnection): Map<string | null, string> {
   const { board, spec, rules, routes } = work;
-  if (work.states >= ENOUGH || spec.cutOff) return new Map();
+  if (work.states >= ENOUGH || spec.cutOff || isOver(spec)) return new Map();
   const { net } = connection;
   const own = new Set(spec.earlier?.copper);
   const standing = copperItems(board).filter((item) => item.net !== net && !own.has(item.uuid));

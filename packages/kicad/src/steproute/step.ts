@@ -12,7 +12,7 @@ import { areasOn, connections, type PairConnection, pairConnections, planes } fr
 import { routePair } from "./pair.js";
 import { add, over, Routes } from "./routes.js";
 import { sizeOf } from "./search.js";
-import { drawMissing, type Work } from "./single.js";
+import { drawMissing, isOver, notTried, type Work } from "./single.js";
 import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec, StepConnection } from "./types.js";
 
 export function routeStep(board: BoardFile, given: RouteStepSpec, rules: ClearanceRules): RouteStepResult {
@@ -69,6 +69,10 @@ function drawPairs(
   let around = fixed;
   let states = 0;
   for (const pair of pairs) {
+    if (isOver(spec)) {
+      failed.push(...pair.nets.map((net, i) => notTried({ net, from: pair.a[i]!, to: pair.b[i]! })));
+      continue;
+    }
     const result = routePair(board, over(around, movable, spec), pair, spec, rules, outline);
     states += result.states;
     if (result.ok) {

@@ -22,6 +22,8 @@ export interface RouteStepSpec {
   geometry: ReadonlyMap<string, NetSize>;
   /** How many vias to the plane the current through a pad fills: 2.4 takes three. Through others flows little. */
   padVias?: ReadonlyMap<string, number>;
+  /** Pads that take little more than a supply's voltage, with those that each is to leave from: any for none. */
+  taps?: ReadonlyMap<string, readonly string[]>;
   /** Which way each layer's tracks run: horizontally, vertically, or as they like. */
   direction: ReadonlyMap<string, "h" | "v" | null>;
   /** What a way's length counts times on some layers: those of planes, which long tracks would cut up. */
@@ -38,6 +40,8 @@ export interface RouteStepSpec {
   neck?: number;
   /** The most states that one search may look at. */
   budget?: number;
+  /** When to take up nothing more, as `Date.now` tells it. */
+  until?: number;
   /** By net, the ends of links that found no way: its pieces are linked elsewhere, if they can be. */
   blocked?: ReadonlyMap<string, readonly Ends[]>;
   /** Nets that an earlier try has cut apart: its ways go far round their fills, planes too. */
@@ -163,7 +167,7 @@ export interface RoutedConnection {
   more?: { path: RouteLeg[]; drop: Point }[];
   /** The ways over further vias beside those where it changes layer, for the current of its net. */
   beside?: RouteLeg[][];
-  /** How many vias a drop's current asks for, where there is no room for as many. */
+  /** How many vias the current asks for where it drops or changes layer, if there are fewer. */
   wanted?: number;
   /** What was searched, to draw it in another way; none for pairs. */
   connection?: StepConnection;
@@ -187,6 +191,8 @@ export interface FailedConnection {
   why: string;
   /** What lies in the way, five at most. */
   obstacles: string[];
+  /** The step's time was over before its turn. */
+  late?: true;
   /** The nets whose tracks close its way. */
   closedBy?: string[];
   /** Where it would begin and end, if its pieces may be linked elsewhere, too. */

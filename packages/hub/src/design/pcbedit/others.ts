@@ -3,7 +3,13 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
-import { type FailedConnection, planes, type RoutedConnection, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import {
+  type FailedConnection,
+  isOver,
+  planes,
+  type RoutedConnection,
+  type RouteStepSpec,
+} from "@gavrovesk/kicad/steproute";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";
@@ -41,7 +47,7 @@ export async function routeWithRoom(
 ): Promise<{ result: WholeStep; moved: string[] }> {
   const first = { result: await route(board, spec), moved: [] };
   const moved = makingRoom(board, first.result, spec, settings);
-  if (moved.length === 0) return first;
+  if (moved.length === 0 || isOver(spec)) return first;
   const geometry = new Map([...spec.geometry, ...geometryOf(moved)]);
   const more = { ...spec, nets: [...spec.nets, ...moved], geometry, moved };
   try {

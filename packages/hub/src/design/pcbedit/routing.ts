@@ -6,6 +6,7 @@ import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { type RoutedConnection, type RouteStepSpec, spokes } from "@gavrovesk/kicad/steproute";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
+import { isGround } from "../../layout/checks/routing/planes.js";
 import { heatNote, heatVias } from "../../layout/heatvias.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import {
@@ -45,11 +46,11 @@ export interface DrawnStep {
 export async function drawStep(job: RouteJob, hub: HubCalls, signal: AbortSignal): Promise<DrawnStep | Refused> {
   try {
     const start = await readStart(job, hub);
-    const { board } = await carryOut(job, start, hub, signal);
+    const { board, project } = await carryOut(job, start, hub, signal);
     if (!board) return refuse("Not done: route_step needs the board.");
     const fill = (board: BoardFile) => filled(job, board, hub);
     const starved = (board: BoardFile, nets: readonly string[]) => starvedPads(job, board, nets, hub);
-    return await draw(job, await fill(board), start.project?.text ?? null, { fill, starved }, signal);
+    return await draw(job, await fill(board), project, { fill, starved }, signal);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     return { ok: false, error: error.message };
@@ -62,6 +63,9 @@ interface Judge {
   starved(board: BoardFile, nets: readonly string[]): Promise<Starved>;
 }
 
+/** After so long the router takes up nothing more: an agent waits for the answer, and KiCad has to fill and check after it. */
+const ROUTE_MS = 3 * 60_000;
+
 async function draw(
   { call, layout, kicadClasses }: RouteJob,
   start: BoardFile,
@@ -72,13 +76,16 @@ async function draw(
   const step = stepOf(call, layout, start);
   if (step.kind === "planes") checkPlanes(step, start);
   const settings = copperSettings(layout, project, kicadClasses);
-  const { spec, rules } = stepSpec(step, layout, settings, start);
+  const made = stepSpec(step, layout, settings, start);
+  const { rules } = made;
+  const spec = { ...made.spec, until: Date.now() + ROUTE_MS };
   const geometryOf = (nets: readonly string[]) => stepGeometry(nets, layout, settings);
   const specOf = (nets: string[]) => stepSpec(namedStep(nets, spec.layers, null), layout, settings, start).spec;
   const draws = (start: BoardFile, ops: readonly PcbOp[]) =>
     copperOps(start, ops as CopperOp[], settings, project === null ? {} : { project }).board;
   // They join their pads, too, which a track could only reach from the side.
-  const heat = heatVias(start, spec, rules, step.id);
+  const own = heatVias(start, spec, rules, step.id);
+  const heat = [...own, ...heatVias(start, groundsBeside(start, step, specOf), rules, step.id)];
   const heatOps = heat.map(({ op }) => op);
   const board = heat.length > 0 ? await fill(draws(start, heatOps)) : start;
   const route = (start: BoardFile, spec: RouteStepSpec) =>
@@ -104,9 +111,19 @@ async function draw(
       `DRC did not run on the routed board (${unknown}): pads may have too few spokes into their pours.`,
   ].filter((note) => typeof note === "string");
   const notes = [...notesOn(step, result, moved, added), ...told];
-  if (routed.length + added.length + heat.length === 0) refuseEmpty(step, board, result, notes);
+  if (routed.length + added.length + own.length === 0) refuseEmpty(step, board, result, notes);
   const ops = [...heatOps, ...clearing(moved), ...routedOps({ routed: [...routed, ...rejoined, ...added] }, step.id)];
   return { ok: true, ops, notes };
+}
+
+/** A step of the other grounds of the chips that a step leads to: its tracks would take the room for the vias below them. */
+function groundsBeside(board: BoardFile, { nets }: RoutingStep, specOf: (nets: string[]) => RouteStepSpec) {
+  const parts = board
+    .footprints()
+    .filter(({ pads }) => pads.some(({ net }) => net !== undefined && nets.includes(net)));
+  const grounds = parts.flatMap(({ pads }) => pads.flatMap(({ net = "" }) => (isGround(net) ? net : [])));
+  const others = unique(grounds).filter((net) => !nets.includes(net));
+  return { ...specOf(others), refs: parts.map(({ reference }) => reference) };
 }
 
 /** What there is to say of a drawn step: its summary, then what else came of it. */

@@ -15,6 +15,7 @@ import {
   endsToAvoid,
   type FailedConnection,
   isBlocked,
+  isOver,
   planes,
   type RoutedConnection,
   type RouteStepResult,
@@ -49,18 +50,18 @@ interface Counted extends Tools {
   isSpent(): boolean;
 }
 
-function counted(tools: Tools): Counted {
+function counted(tools: Tools, spec: RouteStepSpec): Counted {
   let drawn = 0;
   const draw = (routes: RoutedConnection[]) => {
     drawn++;
     return tools.draw(routes);
   };
-  return { ...tools, draw, isSpent: () => drawn >= BOARDS };
+  return { ...tools, draw, isSpent: () => drawn >= BOARDS || isOver(spec) };
 }
 
 /** `start` is filled. */
 export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: Tools): Promise<WholeStep> {
-  const tools = counted(given);
+  const tools = counted(given, spec);
   const all: RouteStepResult = { routed: [], failed: [], ripped: 0, states: 0 };
   const reasons = new Map<string, string>();
   const spared = new Set<string>();
@@ -70,7 +71,7 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
   let open: FailedConnection[] = [];
   const short = () => spec.nets.filter((net) => countOn(open, net) > countOn(all.failed, net));
   let again = spec.nets;
-  for (let round = 1; round <= ROUNDS && !tools.isSpent(); round++) {
+  for (let round = 1; round <= ROUNDS && (round === 1 || !tools.isSpent()); round++) {
     const nets = unique([...again, ...linkedElsewhere(now, spec, all.failed, blocked)]);
     if (nets.length === 0) break;
     const avoided = [...spared];

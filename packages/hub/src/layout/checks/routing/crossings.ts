@@ -21,7 +21,7 @@ const STEP = 0.25;
 const extent = ({ a, b, width }: Seg) => grow(boxOf([a, b]), width / 2);
 
 /** Whether a net supplies the converter that switches a node, or is supplied by it: it can't but pass there. */
-function feeds(board: BoardFile, net: string, node: string): boolean {
+export function feeds(board: BoardFile, net: string, node: string): boolean {
   const padsOn = (name: string) => (padsByNet(board).get(name) ?? []).filter(({ part }) => isIc(part.reference));
   const converters = new Set(padsOn(node).map(({ part }) => part.reference));
   const own = padsOn(net).filter(({ part }) => converters.has(part.reference));

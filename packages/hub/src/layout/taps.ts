@@ -1,0 +1,58 @@
+// Which pads take little more than its voltage off a supply. No current is to run on by them, and what a converter measures
+// its output by is to leave from there: farther on, it would measure what its loads leave of it.
+
+import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
+import type { RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import type { CopperSettings } from "../design/copper/types.js";
+import { isGround } from "./checks/routing/planes.js";
+import { padsByNet } from "./checks/survey.js";
+import { isIc, pinFn, prefixOf } from "./classify/names.js";
+import { padCurrents } from "./padvias.js";
+import { isShunt } from "./roles/parts.js";
+import { FEEDBACK } from "./roles/passives.js";
+
+type Geometry = Pick<CopperSettings, "geometry">;
+
+/** Those of some nets, each with the pads that it leaves from: any for none. */
+export function tapsOn(
+  board: BoardFile,
+  nets: readonly string[],
+  { geometry }: Geometry,
+): NonNullable<RouteStepSpec["taps"]> {
+  const supplies = nets.filter((net) => ["power", "high-current"].includes(geometry(net).kind ?? ""));
+  if (supplies.length === 0) return new Map();
+  const carrying = new Set(padCurrents(board, (net) => geometry(net).row).map(({ pad }) => pad));
+  const isMeasured = (net = "") =>
+    !isGround(net) && (padsByNet(board).get(net) ?? []).some((pad) => isIc(pad.part.reference) && isFeedback(pad));
+  return new Map(
+    supplies.flatMap((net) => {
+      const pads = padsByNet(board).get(net) ?? [];
+      const taps = pads.filter((pad) => isTap(pad.part, pad) && !carrying.has(nameOf(pad)));
+      // A capacitor from an output to a signal adds its ripple to what is measured.
+      const isSense = ({ part, ...pad }: (typeof pads)[number]) =>
+        isIc(part.reference)
+          ? isFeedback(pad)
+          : prefixOf(part.reference) === "C" || part.pads.some((other) => other.net !== net && isMeasured(other.net));
+      const sense = taps.filter(isSense).map(nameOf);
+      const outputs = pads.filter(({ part }) => isOutput(part, { geometry })).map(nameOf);
+      const from = outputs.length > 0 ? [...outputs, ...sense] : [];
+      return taps.map((pad) => [nameOf(pad), sense.includes(nameOf(pad)) ? from : []] as const);
+    }),
+  );
+}
+
+const nameOf = ({ part, number }: { part: FootprintInfo; number: string }): string => `${part.reference}.${number}`;
+
+const isFeedback = ({ pinfunction: fn = "", number: pin }: Pick<PadInfo, "pinfunction" | "number">): boolean =>
+  FEEDBACK.test(pinFn({ fn, pin }));
+
+/** Dividers and pull-ups, capacitors that lead on to a signal, and inputs of chips. */
+function isTap({ reference: ref, value, libId: footprint, pads }: FootprintInfo, { pintype }: PadInfo): boolean {
+  if (isIc(ref)) return pintype === "input";
+  if (prefixOf(ref) === "R") return !isShunt({ ref, value, footprint });
+  return prefixOf(ref) === "C" && !pads.some(({ net }) => net !== undefined && isGround(net));
+}
+
+/** A converter's coil. */
+const isOutput = ({ reference, pads }: FootprintInfo, { geometry }: Geometry): boolean =>
+  prefixOf(reference) === "L" && pads.some(({ net }) => net !== undefined && geometry(net).kind === "switching");
