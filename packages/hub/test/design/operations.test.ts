@@ -43,7 +43,7 @@ function run(ops: PcbOp[], layout: LayoutRecord = emptyLayout()) {
 
 it("names what is in the way of all tracks of a call at once", async () => {
   const refused = run([track("A", 0), track("B", 3), track("C", 6)]);
-  await expect(refused).rejects.toThrow(/^Not done: .*\n- segment 1 \(A on [^]*\n- segment 1 \(B on /);
+  await expect(refused).rejects.toThrow(/^Not done: .*\n- segment 1 \(A on .*\n- segment 1 \(B on /s);
   await expect(refused).rejects.not.toThrow(/\(C on /);
 });
 
