@@ -145,8 +145,9 @@ it("stands what clamps a supply before the next part in its way", () => {
 it("takes along what waits at a connector in no region, and the places in an RF line that stay empty", () => {
   const nets = {
     LINE: "J1.1 D1.1 U1.1:A:bidirectional",
-    RF: "U1.2:ANT:bidirectional C1.1 L1.1",
-    FEED: "L1.2 AE1.1",
+    RF: "U1.2:ANT:bidirectional L1.1",
+    MATCH: "L1.2 C1.1 L2.1",
+    FEED: "L2.2 AE1.1",
     GND: "J1.2 D1.2 C1.2 U1.3:GND:power_in",
   };
   const netlist = netlistOf(nets, { D1: { value: "SM712" }, C1: { dnp: true }, AE1: { footprint: "RF_Antenna:A" } });
@@ -159,11 +160,56 @@ it("takes along what waits at a connector in no region, and the places in an RF 
     blockOps(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf({ regions }), [], "r"),
   );
   expect(ops.map(({ ref, anchor }) => `${ref} ${anchor ?? ""}`.trim())).toEqual([
+    "D1",
     "U1",
     "L1 U1.2",
-    "C1 U1.2",
-    "D1 J1.1",
+    "L2 L1.2",
+    "C1 L1.2",
   ]);
+});
+
+it("places a crystal behind what stands in its line, and then what each pin has for itself alone", () => {
+  const nets = {
+    XI: "U1.1:XI:input L1.1",
+    XTAL: "L1.2 Y1.1",
+    XO: "U1.2:XO:output Y1.2",
+    VDD: "U1.3:VDD:power_in C1.1",
+    DEC: "U1.4:DEC:passive C2.1",
+    IO: "U1.5:IO:bidirectional R1.1 J1.1",
+    GND: "U1.6:GND:power_in C1.2 C2.2 R1.2",
+  };
+  const netlist = netlistOf(nets, { C1: { value: "100n" }, C2: { value: "100n" } });
+  const parts = standing(
+    inARow(netlist, () => 0.8),
+    { J1: "50 20" },
+  );
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 45, 35], blocks: ["u1"] })];
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const { ops } = madeBy(blockOps(design, planOf({ regions }), [], "r"));
+  expect(ops.map(({ ref, anchor }) => `${ref} ${anchor ?? ""}`.trim())).toEqual([
+    "U1",
+    "L1 U1.1",
+    "Y1 U1.2",
+    "C1 U1.3",
+    "C2 U1.4",
+    "R1 U1.5",
+  ]);
+});
+
+it.each([0, 180])("turns what protects a pair as its connector at %i° has the lines", (angle) => {
+  const lines = { P: "J1.1 D1.1 U1.1:A:bidirectional", N: "J1.2 D1.2 U1.2:B:bidirectional" };
+  const netlist = netlistOf({ ...lines, GND: "D1.3 U1.3:GND:power_in" }, { D1: { value: "SM712" } });
+  const x = angle === 0 ? 1 : -1;
+  const parts = [
+    part("U1", "0 60", ["P", "-1 0", 0.5], ["N", "1 0", 0.5], ["GND", "0 1", 0.5]),
+    part("D1", "20 60", ["P", "0 -1", 0.5], ["N", "0 1", 0.5], ["GND", "2 0", 0.5]),
+    part("J1", "30 37", ["P", `${-x} 0`, 0.5], ["N", `${x} 0`, 0.5]),
+  ];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [15, 5, 45, 35], blocks: ["u1", "j1"] })];
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const plan = planOf({ regions, edges: [item<EdgeItem>({ id: "J1", edge: "bottom" })] });
+  const [first] = (blockOps(design, plan, [], "r") as Expanded).ops as SpotOp[];
+  expect(first).toMatchObject({ op: "place", ref: "D1", rotation: angle === 0 ? 90 : 270 });
 });
 
 /** A buck converter in an SO-8 with its parts, whose numbers begin with its own. */

@@ -10,6 +10,7 @@ import { type LayoutFacts, unfittedRefs } from "../context.js";
 import { type FloorInput, fits, fromBox, rectGap } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { regionsOfParts } from "../regions.js";
+import { guardsOf } from "../roles.js";
 import { rule } from "../rules.js";
 import { floorInputFrom, modelFrom, pinnedParts } from "./floor.js";
 import { placementFacts } from "./placed.js";
@@ -202,14 +203,17 @@ export function checkChannels(out: Verdicts, facts: LayoutFacts, layout: LayoutR
     [...yardsOf(board)].filter(([ref, box]) => !pinned.has(ref) && boxHolds(inside, centreOf(box))),
   );
   const told = new Set<string>();
+  const { t, roles } = placementFacts(facts, layout, proposal);
   for (const block of model.blocks) {
     const key = block.anchor;
     const own = key !== null && yards.get(key);
     if (!own) continue;
+    const guards = guardsOf(t, roles, key);
     const [worst] = [...yards]
       .flatMap(([ref, box]) => {
         const [other, gap] = [holders.get(ref), rectGap(own, box)];
-        return other && other !== block && gap < need - 1e-6 && (waits(key) || waits(ref)) ? { ref, other, gap } : [];
+        const isApart = other && other !== block && !guards.includes(ref);
+        return isApart && gap < need - 1e-6 && (waits(key) || waits(ref)) ? { ref, other, gap } : [];
       })
       .sort((a, b) => (Math.abs(a.gap - b.gap) > 1e-9 ? a.gap - b.gap : plainOrder(a.ref, b.ref)));
     const pair = worst && [key, worst.ref].sort().join("/");

@@ -10,12 +10,13 @@ import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { areaOf, type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import type { Point } from "@gavrovesk/protocol/point";
+import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
 import type { PlaceInOp, PlaceNearOp } from "../../design/pcbops/types.js";
 import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
 import { padAt } from "../checks/survey.js";
 import { modelFrom, type PlacementFacts, partsOf, pinnedParts, placementFacts } from "../checks.js";
+import { GROUND, ownName } from "../classify/names.js";
 import { isIc, type ProposedClass, prefixOf } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { type EdgeSide, marginFor, nearestSide } from "../floorplan/boxes.js";
@@ -26,7 +27,7 @@ import { regionsOfParts } from "../regions.js";
 import { matchParts } from "../roles/match.js";
 import { isLed } from "../roles/parts.js";
 import { isSupply, isSwitchPin, type NetTopology, pinsOfPart } from "../roles/topology.js";
-import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
+import { farads, guardsOf, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import {
   boxTaken,
@@ -36,8 +37,11 @@ import {
   type Pull,
   padAfter,
   padExtent,
+  placeNear,
+  ROTATIONS,
   type SpotOptions,
   spotFor,
+  turn,
 } from "../slots.js";
 import { type Bounds, type Core, coreOf, movedCore, type Small } from "./core.js";
 import { type Expanded, type Expansion, needsDesign } from "./expansion.js";
@@ -58,7 +62,7 @@ import { unfittedOps } from "./unfitted.js";
 
 /** A net with more pins than this is everywhere: it says little of where a part belongs. */
 const WIDE = 6;
-const LATER = ["esd", "series", "pull", "filter", "led"] as const;
+const LATER = ["esd", "series", "filter", "pull", "led"] as const;
 /** The room beside the key part's pins for a row of small parts, a crystal among them, and for another row behind it, in mm. */
 const BESIDE = 3;
 const BEHIND = 2;
@@ -140,9 +144,15 @@ function arranged(site: Site, members: readonly BoardBlock[]): Expanded {
   const refs = members.flatMap((block) => block.refs);
   const pinned = pinnedParts(site.board, layout);
   const recorded = recordedPlaces(site.board, layout, new Set(refs.filter((ref) => !pinned.has(ref))));
-  const board = recorded.length > 0 ? editItems(site.board, recorded, {}).board : site.board;
+  let board = recorded.length > 0 ? editItems(site.board, recorded, {}).board : site.board;
   const staying = new Set([...pinned, ...recorded.map(({ ref }) => ref)]);
-  const shared = { ...placementFacts(facts, layout, proposal), pad: padAt(board) };
+  const known = placementFacts(facts, layout, proposal);
+  const guards = guardOps(board, region, known, new Set(refs.filter((ref) => !staying.has(ref))));
+  for (const { ref, ...spot } of guards) {
+    staying.add(ref);
+    board = withPart(board, ref, spot);
+  }
+  const shared = { ...known, pad: padAt(board) };
   const hotLoops = sortedNames(refs.filter(isIc)).flatMap((ic) => hotLoopOf(shared, ic, refs) ?? []);
   const laid: LaidCores = new Map();
   const placing = () => new Placing({ ...site, board }, members, shared, staying, laid);
@@ -153,7 +163,7 @@ function arranged(site: Site, members: readonly BoardBlock[]): Expanded {
   const held = refs.filter((ref) => pinned.has(ref) && partsOf(board).has(ref));
   const planned = recorded.map(({ ref }) => ref);
   const answer = ({ ops, notes }: Placed): Expanded => ({
-    ops: [...recorded, ...ops],
+    ops: [...recorded, ...guards, ...ops],
     notes: [...notes, ...stayingNotes(held, planned)],
     ...(hotLoops.length > 0 && { hotLoops }),
   });
@@ -184,6 +194,51 @@ function arranged(site: Site, members: readonly BoardBlock[]): Expanded {
     const { ops, notes } = placing().run();
     return answer({ ops: [...ops, ...unfitted], notes });
   }
+}
+
+/** At a connector that stands, what protects its lines comes first; the others then find their places behind it. */
+function guardOps(
+  start: BoardFile,
+  { box: corners }: LayoutRegion,
+  { roles }: PlacementFacts,
+  ignore: ReadonlySet<string>,
+) {
+  const outline = boardOutline(start).box;
+  const left = new Set(ignore);
+  let board = start;
+  return roles.flatMap(({ ref, role, anchor }) => {
+    const at = anchor && !ignore.has(anchor.ref) && partsOf(start).get(anchor.ref)?.at;
+    if (role !== "esd" || !at || !left.has(ref) || !partsOf(start).has(ref) || !outline || !boxHolds(outline, at))
+      return [];
+    try {
+      const rotation = turnedAlong(partsOf(start).get(ref)!, partsOf(start).get(anchor.ref)!);
+      const options = { within: fromBox(corners), ignore: left, rotation };
+      const spot = placeNear(board, ref, `${anchor.ref}.${anchor.pin}`, options);
+      if (!boxHolds(options.within, spot.at)) return [];
+      left.delete(ref);
+      board = withPart(board, ref, spot);
+      return placeOp(ref, spot);
+    } catch {
+      return [];
+    }
+  });
+}
+
+/** The angle at which a part has two lines side by side as another one has them, so that a pair runs through without a twist. */
+function turnedAlong(part: FootprintInfo, other: FootprintInfo): number | undefined {
+  const lines = part.pads.flatMap(({ at, net }) => {
+    const there = other.pads.find((pad) => net !== undefined && pad.net === net && !GROUND.test(ownName(net)));
+    return there ? { net, at, there: there.at } : [];
+  });
+  const [first] = lines;
+  const second = lines.find(({ net }) => net !== first?.net);
+  if (!first || !second) return;
+  const [x, y] = offset(first.there, second.there);
+  const along = (rotation: number) => {
+    const [u, v] = turn(offset(first.at, second.at), rotation - part.angle);
+    return u * x + v * y;
+  };
+  return greatest(ROTATIONS, along);
 }
 
 /** What puts the parts that the plan has a place for there; a part without a recorded angle keeps its own. */
@@ -452,7 +507,6 @@ class Placing {
     for (const ref of this.#refs)
       if (!this.#footprints.has(ref)) notes.push(`${ref} is not on the board; sync brings it.`);
     for (const [i, block] of this.members.entries()) {
-      this.#placeClamps(block);
       if (block.anchor !== null && this.#waits(block.anchor)) this.#placeKey(block.anchor, block, i === 0);
       this.#placeServing(block);
       const tie = (ref: string) => this.model.ties.get(ref) ?? 0;
@@ -461,18 +515,12 @@ class Placing {
     return { ops: this.#ops, notes };
   }
 
-  /** At a connector that stands, nothing comes before the parts that protect its lines. */
-  #placeClamps({ anchor: key, refs }: BoardBlock): void {
-    if (key !== null && isIc(key)) return;
-    for (const { ref, role, anchor } of this.shared.roles)
-      if (role === "esd" && anchor && refs.includes(ref) && this.#stands(anchor.ref)) this.#emit(ref, anchor);
-  }
-
   #placeKey(ref: string, block: BoardBlock, first: boolean): void {
     const { name } = this.region;
     const box = this.#box;
     const gap = rule("LW-517").params.channel;
     const pulls = this.#pullsFor(ref);
+    const own = sortedNames([...block.refs, ...guardsOf(this.shared.t, this.shared.roles, ref)]);
     if (this.#keepsPlace(ref)) {
       this.#done.add(ref);
       this.#notes.push(`${ref} stays where it is, inside ${name}; move it out first to have it placed anew.`);
@@ -480,18 +528,27 @@ class Placing {
     }
     // Our board does not show what is placed before it, so its spot is searched for when its turn comes.
     if (!first || this.#ops.length > 0) {
-      this.#add({ op: "place_in", ref, pulls, channel: { gap, own: sortedNames(block.refs) } });
+      this.#add({ op: "place_in", ref, pulls, channel: { gap, own } });
       return;
     }
     const ignore = new Set(this.#waiting());
-    const channel = { gap, own: new Set(block.refs) };
-    const rooms = [...this.#roomBeside(ref), undefined];
-    const spotWith = (more: Pick<SpotOptions, "channel">) =>
-      rooms.reduce<PartSpot | null>(
-        (spot, company) =>
-          spot ?? spotFor(this.board, ref, box, pulls, { ignore, ...more, ...(company && { company }) }),
+    const channel = { gap, own: new Set(own) };
+    const rooms = this.#roomBeside(ref);
+    const spotWith = (more: Pick<SpotOptions, "channel">) => {
+      const spotIn = (rooms: readonly Box[], rotation?: number) =>
+        rooms.reduce<PartSpot | null>(
+          (spot, company) => spot ?? spotFor(this.board, ref, box, pulls, { ignore, ...more, company, rotation }),
+          null,
+        );
+      const tight = spotFor(this.board, ref, box, pulls, { ignore, ...more });
+      // Its lines turn it as they would without its small parts, unless there is less room for those then.
+      if (!tight) return null;
+      const roomy = rooms.reduce<PartSpot | null>(
+        (spot, each) => spot ?? spotIn(each, tight.rotation) ?? spotIn(each),
         null,
       );
+      return roomy ?? tight;
+    };
     const clear = spotWith({ channel });
     const spot = clear ?? spotWith({});
     if (!spot) {
@@ -506,8 +563,11 @@ class Placing {
     this.#put(ref, spot);
   }
 
-  /** The key part with room for its small parts: on all sides, else only where they must be close to their pins. */
-  #roomBeside(ref: string): Box[] {
+  /**
+   * The key part with room for its small parts: on all sides, else only where they must be close to their pins; first with
+   * a second row of them there, then without.
+   */
+  #roomBeside(ref: string): Box[][] {
     const { t, decoupling } = this.shared;
     const part = this.#footprints.get(ref)!;
     const taken = boxTaken(this.board, part);
@@ -529,15 +589,10 @@ class Placing {
     // Another IC needs what is left in one piece, but an antenna's feed begins with its match.
     if (this.members.some(({ anchor }) => anchor !== null && anchor !== ref && isIc(anchor))) {
       const fed = sidesOf((pin) => this.#isFeed(pin.net));
-      return fed.length > 0 ? [withRoom(fed, 0, deep), withRoom(fed, 0, BESIDE)] : [];
+      return fed.length > 0 ? [[withRoom(fed, 0, deep)], [withRoom(fed, 0, BESIDE)]] : [];
     }
     const sides = sidesOf((pin) => isServed(pin) || isClocked(pin) || this.#isFeed(pin.net));
-    return [
-      withRoom(sides, BESIDE, deep),
-      withRoom(sides, 0, deep),
-      withRoom(sides, BESIDE, BESIDE),
-      withRoom(sides, 0, BESIDE),
-    ];
+    return [deep, BESIDE].map((there) => [withRoom(sides, BESIDE, there), withRoom(sides, 0, there)]);
   }
 
   #isFeed(net: string): boolean {
@@ -583,14 +638,33 @@ class Placing {
     // An RF line's match stands in the line's way, before what serves the pins beside it.
     const inMatch = (role: PassiveRole["role"]) =>
       [...matchParts(t).keys()].flatMap((ref) => serving(role).find((each) => each.ref === ref) ?? []);
-    place([...inMatch("series"), ...inMatch("filter")]);
+    const isAtChip = ({ anchor }: PassiveRole) => anchor !== null && isIc(anchor.ref);
+    place([...inMatch("series"), ...inMatch("filter").filter(isAtChip)]);
+    // A crystal's lines must be short and go past nothing. What stands in them comes before it.
+    const isLine = ({ net }: NetPin) => !t.isGround(net) && !isSupply(t, net);
+    const isClock = (pin: NetPin) => isLine(pin) && t.on(pin.net).some(({ ref }) => isCrystal(ref));
+    for (const ref of lettered("L", "R"))
+      if (pinsOfPart(t, ref).some(isClock)) atIcPin(ref, (pin) => isLine(pin) && !isClock(pin));
+    // A crystal's case is on ground and an oscillator is on a rail, as every IC is.
+    for (const ref of lettered("Y", "X")) atIcPin(ref, isLine);
     const supplied = decoupling
       .filter(({ pin }) => own.has(pin.ref))
       .map(({ pin, net, caps }) => ({ pin, net, caps: sortedNames(caps).sort((a, b) => capacity(a) - capacity(b)) }));
-    for (const { pin, caps } of supplied) for (const ref of caps.slice(0, 1)) placeCapacitor(ref, pin);
+    for (const [i, { pin, net, caps }] of supplied.entries()) {
+      const sharer = supplied.slice(0, i).find((each) => each.caps[0] === caps[0]);
+      const [larger] =
+        sharer && this.#isFar(pin, sharer.pin)
+          ? serving("bulk").filter((each) => each.net === net && each.anchor?.ref === pin.ref && this.#waits(each.ref))
+          : [];
+      const first = larger?.ref ?? caps[0];
+      if (first) placeCapacitor(first, pin);
+    }
+    // A pin with nothing but capacitors is the output of its chip's own regulator.
+    const isOwn = ({ net, anchor }: PassiveRole) =>
+      net !== null && t.on(net).every(({ ref }) => ref === anchor?.ref || prefixOf(ref) === "C");
+    place(serving("filter").filter(isOwn));
+    place(inMatch("filter"));
     for (const { ref, anchor } of serving("feedback")) if (anchor) this.#emit(ref, anchor, this.#quietSide(anchor));
-    // A crystal's case is on ground and an oscillator is on a rail, as every IC is.
-    for (const ref of lettered("Y", "X")) atIcPin(ref, ({ net }) => !t.isGround(net) && !isSupply(t, net));
     atAnchors("crystal-load");
     // What filters a pin's own supply goes behind its capacitor, before other parts take that place.
     const isFiltered = (net: string) => t.on(net).length <= WIDE && supplied.some((each) => each.net === net);
@@ -604,6 +678,12 @@ class Placing {
     }
     for (const role of LATER) atAnchors(role);
     for (const [ref, anchor] of large) this.#emit(ref, anchor);
+  }
+
+  /** Whether two pins are too far from each other to share a capacitor. */
+  #isFar(pin: PinRef, other: PinRef): boolean {
+    const [a, b] = [this.#pointOf(pin), this.#pointOf(other)];
+    return a !== null && b !== null && distance(a, b) > rule("LW-503").params.pass;
   }
 
   /** The side of a feedback pin that faces away from its IC's switch node. */

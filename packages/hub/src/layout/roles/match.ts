@@ -26,7 +26,10 @@ export function matchedNets(t: NetTopology, ends: Iterable<string>): Map<string,
     for (const { ref } of t.on(net)) {
       if (!isMatching(t.parts.get(ref)!)) continue;
       for (const next of netsOf(t, ref)) {
-        if (ways.has(next) || t.isGround(next) || isSupply(t, next) || t.on(next).length > MOST_PINS) continue;
+        // The chip's own pin may be named as an end, too.
+        const isGoal = ways.get(next) === null && hasChip(next);
+        if ((ways.has(next) && !isGoal) || t.isGround(next) || isSupply(t, next) || t.on(next).length > MOST_PINS)
+          continue;
         ways.set(next, { from: net, ref });
         // A choke that brings a supply leads to no chip.
         let way = hasChip(next) ? ways.get(next) : null;

@@ -147,6 +147,14 @@ export const entriesOf = (t: NetTopology, ref: string): NetPin[] =>
     .flatMap(t.on)
     .filter((pin) => [isConnector, isSwitch].some((is) => is(t.parts.get(pin.ref)!)));
 
+/** What protects a part's lines stands in them, on the way in from outside. */
+export const guardsOf = (t: NetTopology, roles: readonly PassiveRole[], ref: string): string[] => {
+  const lines = netsOf(t, ref).filter((net) => !t.isGround(net) && !isSupply(t, net));
+  return roles.flatMap((each) =>
+    each.role === "esd" && netsOf(t, each.ref).some((net) => lines.includes(net)) ? each.ref : [],
+  );
+};
+
 function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role {
   const { t, ics, icPin, isSwitchNet, isRail, crystals } = circuit;
   const live = nets.filter((net) => !t.isGround(net));
@@ -177,9 +185,15 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
   }
   if (isInLine(t, nets)) return onNet("filter", other, "between two signals");
   if (!toGround) return onNet("other", other, "no rule fits");
-  const input = ics(other).find(({ node }) => node.type === "input");
+  const input = ics(other).find(({ node }) => node.type === "input") ?? onlyIcPin(t, other);
   const why = `from ${other} to ground`;
   return input ? serving("filter", input, why) : onNet("filter", other, why);
+}
+
+/** The IC's pin on a net that nothing else shares but capacitors and resistors: what is measured, or steadied, there. */
+function onlyIcPin(t: NetTopology, net: string): NetPin | undefined {
+  const [pin, ...others] = t.on(net).filter(({ ref }) => !["C", "R"].includes(prefixOf(ref)));
+  return pin && others.length === 0 && isIc(pin.ref) && pin.node.type !== "output" ? pin : undefined;
 }
 
 const isInLine = (t: NetTopology, nets: string[]) => nets.length >= 2 && !nets.slice(0, 2).some(t.isGround);

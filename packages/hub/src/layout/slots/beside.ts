@@ -42,6 +42,8 @@ const LIES: Readonly<Record<Compass | "auto", (place: Point, from: Point) => boo
 export interface SlotOptions extends Around {
   side?: Compass | "auto";
   within?: Box;
+  /** The only angle that will do. */
+  rotation?: number | undefined;
   /** Whether the part's pads keep off the copper of other nets, too. */
   offCopper?: boolean;
 }
@@ -133,7 +135,7 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
   const stands = (other: FootprintInfo) => !ignore?.has(other.reference) && isWithin(outline, other.at);
   const costsAt = lineCosts(parts, served, part, own, outline, within ? stands : null);
   let slot: (PartSpot & { score: number }) | undefined;
-  for (const rotation of ROTATIONS) {
+  for (const rotation of options.rotation === undefined ? ROTATIONS : [options.rotation]) {
     const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
     const ownBox = boxOf(boxCorners(box).map(turned));
     const blockers = [...beside, ...behind(ownBox, turned)];

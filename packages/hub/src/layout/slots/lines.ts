@@ -57,8 +57,9 @@ export function lineCosts(
   const cut = owner.pads.some(isLine) ? CUT_BY_PAIR : CUT;
   const links = stands ? [...linksOf(parts, part, stands), ...waysOutOf(parts, part, owner, stands)] : [];
   const near = links.filter(({ a }) => distance(a, pin.at) < RADIUS);
+  const beside = stands ? padsRound(parts, served, part, stands) : [];
   return (turned: (point: Point) => Point) => {
-    const drawn = [{ from: turned(own.at), to: pin.at, weight: TIE_WEIGHT }];
+    const drawn = [{ from: turned(own.at), to: pin.at, weight: TIE_WEIGHT, net: own.net }];
     const tied = ties.map((tie) => ({ ...tie, from: turned(tie.from) }));
     drawn.push(...tied.filter(({ weight }) => weight === TIE_WEIGHT));
     const pads = part.pads.map((pad) => boxOf(boxCorners(padExtent(pad)).map(turned)));
@@ -68,13 +69,33 @@ export function lineCosts(
         tied.reduce((sum, { from, to, weight }) => sum + weight * distance([x + from[0], y + from[1]], to), 0),
       crossings: (at: Point) => {
         if (!stands) return 0;
-        const lines = drawn.map(({ from, to }): Link => ({ a: to, b: [at[0] + from[0], at[1] + from[1]] }));
+        const lines = drawn.map(({ from, to, net }) => ({
+          a: to,
+          b: [at[0] + from[0], at[1] + from[1]] as Point,
+          net,
+        }));
         const barred = near.filter((link) => isBarred(link, lines[0]!, movedBox(all, at)));
         const over = lines.filter((line) => pads.some((pad) => leadsOver(line, movedBox(pad, at))));
-        return cut * barred.length + BEHIND * over.length;
+        const led = lines.filter((line) => beside.some(({ box, net }) => net !== line.net && cuts(line, box)));
+        const crossed = lines.filter((line, i) =>
+          lines.slice(0, i).some(({ a, b }) => segmentsCross(line.a, line.b, a, b)),
+        );
+        return cut * barred.length + BEHIND * over.length + CUT * (led.length + crossed.length);
       },
     };
   };
+}
+
+/** The pads of other parts round a pin, but for its chip's own. */
+function padsRound(
+  { footprints }: Parts,
+  { owner, pad: pin }: Served,
+  part: FootprintInfo,
+  stands: (other: FootprintInfo) => boolean,
+) {
+  const others = footprints.filter((other) => other !== part && other !== owner && stands(other));
+  const pads = others.flatMap((other) => other.pads).filter(({ at }) => distance(at, pin.at) < RADIUS);
+  return pads.map((pad) => ({ net: pad.net, box: padExtent(pad) }));
 }
 
 /** Whether a line passes one of its part's pads on its way to another one. */
@@ -105,6 +126,8 @@ export function linksOf({ footprints }: Parts, part: FootprintInfo, stands: (oth
   );
 }
 
+/** So many a bus has, or a chip's own filtered supply; a rail for the whole board has more. */
+const WAY_PADS = 8;
 /** How far a line needs the board in front of its chip, from the pin's middle, in mm. */
 const WAY_OUT = 2.5;
 /** A part with more pads is a chip or a connector, whose lines need their ways out. */
@@ -127,7 +150,7 @@ function waysOutOf(
   );
   const isLine = ({ net }: PadInfo) => {
     const count = onNet.get(net)!.length;
-    return net !== undefined && !own.has(net) && count >= 2 && count <= TIE_PADS;
+    return net !== undefined && !own.has(net) && count >= 2 && count <= WAY_PADS;
   };
   return footprints
     .filter((chip) => chip === served || (chip !== part && chip.pads.length > FEW_PADS && stands(chip)))
@@ -151,7 +174,7 @@ function tiesOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Po
       pin,
       others.map(({ at }) => at).filter((at) => isWithin(outline, at)),
     );
-    return to ? { from: pad.at, to, weight: TIE_WEIGHT } : [];
+    return to ? { from: pad.at, to, weight: TIE_WEIGHT, net: pad.net } : [];
   });
 }
 
@@ -165,7 +188,7 @@ function returnsOf({ footprints }: Parts, { owner, pad: pin }: Served, part: Foo
   const there = (of: FootprintInfo) => of.pads.flatMap(({ net, at }) => (net === other.net ? [at] : []));
   const isPull = /^R\d/.test(part.reference) && footprints.flatMap(there).length > TIE_PADS;
   const to = isPull ? outOf(owner, pin) : nearest(pin.at, there(owner));
-  return to ? [{ from: other.at, to, weight: RETURN_WEIGHT }] : [];
+  return to ? [{ from: other.at, to, weight: RETURN_WEIGHT, net: other.net }] : [];
 }
 
 /** A part with two pads that nothing else turns, such as a diode in a supply, faces with its other pad where that rail goes on. */
@@ -179,5 +202,5 @@ function railTieOf({ footprints }: Parts, part: FootprintInfo, own: object, pin:
     pin,
     there.map(({ at }) => at),
   );
-  return to ? [{ from: other.at, to, weight: RETURN_WEIGHT }] : [];
+  return to ? [{ from: other.at, to, weight: RETURN_WEIGHT, net: other.net }] : [];
 }

@@ -48,7 +48,9 @@ export interface SpotOptions extends Around {
   /** Keeps the part's pads out of the short lines between others. */
   offLines?: boolean;
   /** A box that is to be free together with the part's own, as the part lies now: others will stand there. */
-  company?: Box;
+  company?: Box | undefined;
+  /** The only angle that will do. */
+  rotation?: number | undefined;
   /** Takes the spot that leaves most of the region's length free, whatever pulls: from the corner that is farthest from this point. */
   pack?: Point | undefined;
 }
@@ -81,7 +83,7 @@ export function spotFor(
   const centre: Point = [(region.x1 + region.x2) / 2, (region.y1 + region.y2) / 2];
   const isOnBoard = options.onBoard ? boardTest(board, part) : () => true;
   let best: (PartSpot & { cost: number }) | undefined;
-  for (const rotation of ROTATIONS) {
+  for (const rotation of options.rotation === undefined ? ROTATIONS : [options.rotation]) {
     const angle = rotation - part.angle;
     const turned = (point: Point) => turn(offset(part.at, point), angle);
     const ownBox = boxOf(boxCorners(box).map(turned));
