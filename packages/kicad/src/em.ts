@@ -7,6 +7,7 @@ export {
   type EmArm,
   emAntennaModel,
   findPad,
+  sheetOf,
 } from "./em/antenna.js";
 export { type EmFeedSpec, emFeedModel, emLeftCopper } from "./em/feed.js";
 export type { StackPly } from "./em/frame.js";

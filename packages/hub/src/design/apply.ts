@@ -127,9 +127,13 @@ async function match(source: ApplySource, context: ApplyContext): Promise<ApplyS
     refuse(`No matching network for ${id}. Match it first.`);
   if (result.boardSha !== sha) refuse(`The board changed since ${id} was matched. Match it again.`);
   const { solutions } = result;
-  const { ops } =
+  const { ops, swaps = [] } =
     solutions[choice] ??
     refuse(`${id} has ${plural(solutions.length, "matching solution")}; there is no solution ${choice + 1}.`);
+  if (swaps.length > 0)
+    refuse(
+      `This solution needs parts of another kind: replace ${swaps.map(({ ref, symbol, value }) => `${ref} by ${symbol} ${value}`).join(" and ")}, then match again (the solve is kept) and apply the rest.`,
+    );
   if (ops.length === 0) refuse("The parts already hold these values: nothing to apply.");
 
   const refs = [...new Set(ops.map((op) => op.target))];

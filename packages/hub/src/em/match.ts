@@ -9,19 +9,30 @@ import type {
   MatchResult,
   MatchSolution,
 } from "@gavrovesk/protocol/wire/em";
-import { linspace, loadFromS11, searchRounded, smithTraces } from "@gavrovesk/tline/matching";
+import { linspace, loadFromS11, smithTraces } from "@gavrovesk/tline/matching";
 import { type Fab, inferFab } from "../fab/registry.js";
 import { named, offThread } from "../threads.js";
 import { impedanceAt } from "./antenna/read.js";
 import type { SavedBoard } from "./board.js";
-import { type PartSource, type Shelf, settle } from "./match/parts.js";
-import { type Bench, byPower, currentNetwork, fitToSlots, judge, labelOf, solutionsAt, Z0 } from "./match/solutions.js";
+import { kindNow, type PartSource, type Shelf, settle } from "./match/parts.js";
+import {
+  type Bench,
+  buyable,
+  byPower,
+  currentNetwork,
+  fitToSlots,
+  judge,
+  labelOf,
+  ONE_PART,
+  solutionsAt,
+  Z0,
+} from "./match/solutions.js";
 import { type readSchematics, sourcingFields } from "./match/sourcing.js";
 import { dB } from "./numbers.js";
 import { centreOf } from "./requests.js";
 
 export interface MatchServices {
-  solve(request: AntennaRequest): Promise<{ s11: EmResponse; ohms: number; id: string }>;
+  solve(request: AntennaRequest): Promise<{ s11: EmResponse; ohms: number; id: string; radiation: number | null }>;
   /** The texts of the design's sheets. */
   schematics: readonly string[];
   parts: PartSource | null;
@@ -39,11 +50,12 @@ export async function matchAnalysis(
   services: MatchServices,
 ): Promise<MatchResult> {
   const { band, sweep } = request;
-  const { label, network } = await board.ask("networkOf", request);
-  const [{ s11, ohms, id }, shelf] = await Promise.all([
-    services.solve(solveRequest(request, network)),
+  const { label, network: placed } = await board.ask("networkOf", request);
+  const [{ s11, ohms, id, radiation }, { shelf, drawnAs }] = await Promise.all([
+    services.solve(solveRequest(request, placed)),
     shelfOf(services),
   ]);
+  const network = { ...placed, slots: placed.slots.map((slot) => ({ ...slot, kind: kindNow(slot, drawnAs) })) };
   const centre = centreOf(band);
   const q = { ...MATCH_Q, ...request.q, at: centre };
   const bench: Bench = {
@@ -58,36 +70,37 @@ export async function matchAnalysis(
 
   const skipped = new Set<string>();
   const fitted = found.flatMap(({ type, elements: ideal }) => {
-    const at = fitToSlots(network.slots, ideal);
-    if (!at) skipped.add(labelOf(ideal));
-    return at
-      ? { type, ideal, at, ...searchRounded(ideal, { L: "E12", C: "E24" }, bench.load, bench.band, Z0, bench.loss) }
-      : [];
+    const fit = fitToSlots(network.slots, ideal);
+    if (!fit) skipped.add(labelOf(ideal));
+    return fit ? { type, ideal, ...fit, ...buyable(ideal, bench) } : [];
   });
   const f = linspace(sweep.start, sweep.stop, POINTS.smith);
-  const solutions = fitted
-    .sort(byPower)
-    .slice(0, SOLUTIONS_KEPT)
-    .map(({ type, ideal, at, elements }): MatchSolution => {
-      const { load: antenna, matched } = smithTraces(elements, bench.load, f, Z0, bench.loss);
-      const bySlot = network.slots.map((_, slot) => elements[at.indexOf(slot)]);
-      return {
-        topology: `${type}: ${labelOf(elements)}`,
-        ideal,
-        ...settle(network.slots, bySlot, shelf),
-        after: judge(elements, bench),
-        smith: { f, antenna, matched },
-      };
-    });
+  const ranked = fitted.sort(byPower);
+  const kept = ranked.slice(0, SOLUTIONS_KEPT);
+  // One that only changes values is always among them.
+  const plain = ranked.find(({ swaps }) => swaps === 0);
+  if (plain && !kept.includes(plain)) kept.splice(-1, 1, plain);
+  const solutions = kept.map(({ type, ideal, at, elements }): MatchSolution => {
+    const { load: antenna, matched } = smithTraces(elements, bench.load, f, Z0, bench.loss);
+    const bySlot = network.slots.map((_, slot) => elements[at.indexOf(slot)]);
+    return {
+      topology: `${type}: ${labelOf(elements)}`,
+      ideal,
+      ...settle(network.slots, bySlot, shelf),
+      after: judge(elements, bench),
+      smith: { f, antenna, matched },
+    };
+  });
 
   const notes: string[] = [];
   if (before.worst <= -10)
     notes.push(`The antenna alone is at ${dB(before.worst)} at worst in the band: it needs no matching network.`);
   else if (solutions[0] && solutions[0].after.delivered! <= before.delivered!)
     notes.push("No network brings the antenna more power than it gets alone: the parts lose what the match wins.");
-  if (found.length === 0)
-    notes.push(why.length > 0 ? `No L, π or T solution: ${why.join("; ")}.` : "No solution for this load.");
-  else if (solutions.length === 0) notes.push("No solution fits the parts the board has.");
+  if (why.length > 0 && found.every(({ type }) => type === ONE_PART))
+    notes.push(`No L, π or T solution: ${why.join("; ")}.`);
+  if (solutions.length === 0)
+    notes.push(`No network betters the antenna alone, which is at ${dB(before.worst)} at worst in the band.`);
   return {
     kind: "match",
     antenna: label,
@@ -100,6 +113,7 @@ export async function matchAnalysis(
     q,
     before,
     current: current && judge(current, bench),
+    radiation,
     solutions,
     skipped: [...skipped],
     fields: shelf.names,
@@ -114,8 +128,9 @@ export function solveRequest(request: MatchRequest, { port, slots }: MatchNetwor
   return { ...antenna, kind: "antenna", feed: port, omit: slots.map(({ ref }) => ref) };
 }
 
-async function shelfOf({ schematics, parts: source, fab }: MatchServices): Promise<Shelf> {
-  const { fields, parts } = await offThread(SOURCING, named<typeof readSchematics>("readSchematics"), [schematics]);
+async function shelfOf({ schematics, parts: source, fab }: MatchServices) {
+  const read = await offThread(SOURCING, named<typeof readSchematics>("readSchematics"), [schematics]);
+  const { fields, drawnAs, parts } = read;
   const symbols = [...fields.values()];
   const { sourcing } =
     fab ??
@@ -123,5 +138,6 @@ async function shelfOf({ schematics, parts: source, fab }: MatchServices): Promi
       null,
       symbols.map((own) => ({ fields: own })),
     ).fab;
-  return { project: parts, source, fields, names: sourcingFields(symbols, sourcing) };
+  const shelf: Shelf = { project: parts, source, fields, names: sourcingFields(symbols, sourcing) };
+  return { shelf, drawnAs };
 }

@@ -1,6 +1,7 @@
 // What a `SavedBoard` can be asked. This runs in its thread; every answer is plain data.
 
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { sheetOf } from "@gavrovesk/kicad/em";
 import type { AntennaRequest, AntennaResult, FeedRequest } from "@gavrovesk/protocol/wire/em";
 import { drawnSha } from "../design/drawn.js";
 import { antennaModelOverlay, rfOverlay } from "../sim/overlay.js";
@@ -28,10 +29,12 @@ const QUESTIONS = {
   /** The copper is most of a model, and only meshing needs it. */
   antennaDrawn(board: BoardFile, request: AntennaRequest, withCopper: boolean) {
     const model = solvableAntenna(board, request);
+    const part = request.footprint === undefined ? null : board.footprint(request.footprint);
     return {
       model: withCopper ? model : { ...model, copper: [] },
       overlay: antennaModelOverlay(board, model),
       keepout: antennaKeepout(board, model),
+      drawing: part ? sheetOf(part) : "",
     };
   },
 

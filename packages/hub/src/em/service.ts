@@ -187,8 +187,8 @@ export class EmService implements KeptResults {
     const solve = async (antenna: AntennaRequest) => {
       const solving = this.runAntenna(projectId, antenna, { setupId, analysis: "match", hold: kept });
       const unfollow = onStage && this.follow(projectId, onStage);
-      const { curve, points, ohms, id } = await solving.finally(unfollow);
-      return { s11: curve ?? points, ohms, id };
+      const { curve, points, ohms, id, farfield } = await solving.finally(unfollow);
+      return { s11: curve ?? points, ohms, id, radiation: farfield?.efficiency?.radiation ?? null };
     };
     const kept: Promise<MatchResult> = (async () => {
       const board = await this.board(projectId);

@@ -86,6 +86,16 @@ test.each([
     "C1, L1, L2 are on different sheets (rf.kicad_sch, amp.kicad_sch). Apply this solution from a chat with sch_edit, one sheet at a time.",
   ],
   [
+    match,
+    {
+      matchResult: async () => ({
+        ...matched,
+        solutions: [{ ops: values, swaps: [{ ref: "R2", symbol: "Device:C", value: "1pF" }] }],
+      }),
+    },
+    /replace R2 by Device:C 1pF, then match again/,
+  ],
+  [
     { kind: "keepout", id: "AE1" },
     { keepout: async () => ({ name: "KO_AE1", exists: true, op: area }) },
     "KO_AE1 is on the board already. Remove it in KiCad to draw it again.",

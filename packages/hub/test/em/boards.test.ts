@@ -191,13 +191,13 @@ test("the values that a board has are read, unless they make no network", () => 
 });
 
 test("networks are ranked by the power that they bring, and by their parts where that is the same", () => {
-  const network = (dB: number, parts: number) => ({
-    ...{ delivered: 10 ** (dB / 10), nearestDelivered: 0, tried: 1 },
+  const network = (dB: number, parts: number, swaps = 0) => ({
+    ...{ delivered: 10 ** (dB / 10), nearestDelivered: 0, tried: 1, swaps },
     elements: Array.from({ length: parts }, () => ({ kind: "L", topology: "series", value: 1e-9 }) as const),
   });
-  const ranked = [network(-1.14, 3), network(-0.76, 3), network(-0.78, 2)].sort(byPower);
+  const ranked = [network(-1.14, 3), network(-0.76, 3), network(-0.76, 2, 1), network(-0.78, 2)].sort(byPower);
   expect(ranked.map(({ elements, delivered }) => `${elements.length} ${delivered.toFixed(2)}`)).toEqual([
-    ...["2 0.84", "3 0.84", "3 0.77"],
+    ...["2 0.84", "2 0.84", "3 0.84", "3 0.77"],
   ]);
 });
 

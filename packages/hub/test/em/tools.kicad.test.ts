@@ -183,40 +183,44 @@ board.Add(zone)`;
   });
 });
 
-test("a π network is matched, and its values are written as they are proposed", async () => {
+test("the places of a π network get the parts that match best, of whatever kind, by the calls of the answer", async () => {
   const { stage, call, ask, status } = await bench();
   useStandIn();
-  const answer = await call("em_match", { ...ANTENNA, row: 2 });
+  const answer = await call("em_match", ANTENNA);
   const { matches, antennas } = await status();
-  const { topology, settings, after } = matches[0]!.solutions[1]!;
-  expect([antennas[0]!.antenna, topology]).toEqual([
-    "/ANT at L1.2",
-    expect.stringMatching(/^π, .*: shunt C – series L – shunt C$/),
-  ]);
+  const { settings, swaps, after } = matches[0]!.solutions[0]!;
+  expect(antennas[0]!.antenna).toBe("/ANT at L1.2");
 
-  // The ladder by hand, from the antenna to the source, as admittance and impedance in turn
+  // The ladder by hand, from the antenna to the source
   type Z = [number, number];
   const inverse = ([a, b]: Z): Z => [a / (a * a + b * b), -b / (a * a + b * b)];
-  const lossy = ([a, b]: Z, x: number, q: number): Z => [a + x / q, b + x];
-  const [c1, l1, c2] = settings.map(({ value }) => value) as [number, number, number];
   const { f, s11 } = antennas[0]!.curve!;
   const levels = f.flatMap((hertz, i) => {
     if (hertz < 2400e6 || hertz > 2483.5e6) return [];
-    const [[a, b], w] = [s11[i]!, 2 * Math.PI * hertz];
-    const load: Z = [(50 * (1 - a * a - b * b)) / ((1 - a) ** 2 + b * b), (100 * b) / ((1 - a) ** 2 + b * b)];
-    const [r, x] = inverse(lossy(inverse(lossy(inverse(lossy(inverse(load), w * c2, 60)), w * l1, 30)), w * c1, 60));
-    return 20 * Math.log10(Math.hypot(r - 50, x) / Math.hypot(r + 50, x));
+    const [a, b] = s11[i]!;
+    let z: Z = [(50 * (1 - a * a - b * b)) / ((1 - a) ** 2 + b * b), (100 * b) / ((1 - a) ** 2 + b * b)];
+    for (const { fit, kind, topology, value } of settings.toReversed()) {
+      if (fit !== "element") continue;
+      const x = 2 * Math.PI * hertz * value;
+      const own: Z = kind === "L" ? [x / 30, x] : inverse([x / 60, x]);
+      const add = ([a, b]: Z, [c, d]: Z): Z => [a + c, b + d];
+      z = topology === "series" ? add(z, own) : inverse(add(inverse(z), inverse(own)));
+    }
+    return 20 * Math.log10(Math.hypot(z[0] - 50, z[1]) / Math.hypot(z[0] + 50, z[1]));
   });
   expect(after.worst).toBeCloseTo(Math.max(...levels), 0);
   expect(after.worst).toBeLessThan(-10);
   expect(await ask("sim.judged")).toEqual([]);
 
-  expect(await call("sch_edit", JSON.parse(/^sch_edit (\{.*)$/m.exec(answer)![1]!))).toMatch(/^Saved/);
+  expect(swaps).not.toEqual([]);
+  for (const [, name, input] of answer.matchAll(/^(part_swap|sch_edit) (\{.*)$/gm))
+    expect(await call(name!, JSON.parse(input!))).toMatch(/^(?:Saved|\w+ replaced)/);
   const { parts } = await stage.hub.netlists().get(stage.root, "radio.kicad_sch");
-  expect(settings.map(({ ref }) => parts.find((part) => part.ref === ref)!.value)).toEqual(
-    settings.map(({ text }) => text),
-  );
+  for (const { ref, fit, kind, text } of settings)
+    if (fit === "element")
+      expect(parts.find((part) => part.ref === ref)).toMatchObject({ value: text, lib: `Device:${kind}` });
   expect(readFileSync(join(stage.root, "radio.kicad_sch"), "utf8")).not.toContain("OLD-0R");
+  expect(await call("em_match", ANTENNA)).toMatch(/\nSolution 1 .* The parts already hold these values/);
 });
 
 test("without the person's consent nothing is installed, and a check can be stopped", async ({ onTestFinished }) => {

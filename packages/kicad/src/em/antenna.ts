@@ -542,7 +542,7 @@ function hasArm(board: BoardFile, net: string, items: readonly CopperItem[], ban
 }
 
 /** Where a part's datasheet is; KiCad's footprints name it in their description. */
-const sheetOf = ({ node, properties }: FootprintInfo): string =>
+export const sheetOf = ({ node, properties }: FootprintInfo): string =>
   [properties.get("Datasheet"), firstOf(glance(node), "descr")].flatMap(
     (text) => /https?:\S+/.exec(text ?? "") ?? [],
   )[0] ?? "";

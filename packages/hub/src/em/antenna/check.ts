@@ -2,6 +2,7 @@
 // meshes, and how far its resonance moves between them is how far the answer can be trusted.
 
 import { type EmAntennaModel, emToBoard } from "@gavrovesk/kicad/em";
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { antennaStatus, BOARD_SPREAD } from "@gavrovesk/protocol/sim";
 import { messageOf, percent } from "@gavrovesk/protocol/text";
@@ -20,7 +21,7 @@ import {
 } from "../check.js";
 import { failedAs, type RunnableAntenna, type SweepResult } from "../job.js";
 import { armAlong, boardExtent } from "../keepout.js";
-import { antennaLabel, finer, notesOf, runnable } from "../models.js";
+import { type AntennaModel, antennaLabel, finer, notesOf, runnable } from "../models.js";
 import { dB, gigabytes, mhz, secondsSince, signed } from "../numbers.js";
 import { centreOf } from "../requests.js";
 import { antennaAnswer } from "../response.js";
@@ -76,6 +77,10 @@ export async function antennaCheck(
     convergence: pair && antennaConvergence(...pair, request.band),
   };
   const { arm } = model;
+  const minutes = Math.ceil((coarse.result.seconds + (fine?.result.seconds ?? 0)) / 60);
+  const matchTime = request.omit
+    ? "from this solve, within seconds"
+    : `after one more solve, without these parts, of about ${minutes} min`;
   return {
     kind: "antenna",
     ...job,
@@ -93,7 +98,7 @@ export async function antennaCheck(
     arm: arm?.changed ? { length: arm.length, changed: arm.changed } : null,
     meshes: [meshRecord(model, coarse), ...(fine ? [meshRecord(finer(model), fine)] : [])],
     keepout: model.keepout,
-    findings: [...findings(read, i === 0, model), ...nextStep(read, model)],
+    findings: [...findings(read, i === 0, model), ...nextStep(read, model, matchTime)],
     notes: [...notesOf(model), ...notes],
     left: model.left,
     leftOut: model.leftOut,
@@ -110,7 +115,7 @@ export async function antennaPlan(
   request: AntennaRequest,
   options: PlanOptions,
 ): Promise<AntennaPlan> {
-  const { model, overlay, keepout } = await board.ask("antennaDrawn", request, options.env !== null);
+  const { model, overlay, keepout, drawing } = await board.ask("antennaDrawn", request, options.env !== null);
   const { box, arm, layers } = model;
   const [port] = model.ports;
   const { shapes, vertices, vias, area } = model.stats;
@@ -134,12 +139,22 @@ export async function antennaPlan(
     arm: arm && { length: arm.length, end: emToBoard(model, arm.tip), reach: arm.reach, along: armAlong(arm) },
     estimate: await estimate(runnable(model), options),
     limitGb: gigabytes(options.limitBytes),
-    notes: notesOf(model),
+    notes: [...notesOf(model), ...wantedGround(model, drawing)],
     left: model.left,
     install: options.install,
     overlay,
     addKeepout: keepout,
   };
+}
+
+/** A shape from a library fits one board, and half of an antenna is its ground. */
+function wantedGround({ antenna, arm, footprint, plies, feed }: AntennaModel, drawing: string): string[] {
+  if (!("footprint" in antenna) || arm) return [];
+  const { x1, y1, x2, y2 } = boxOf(footprint);
+  const board = `${rounded(x2 - x1, 1)} × ${rounded(y2 - y1, 1)} mm and ${rounded(plies[0]!.top - plies.at(-1)!.bottom, 2)} mm thick`;
+  return [
+    `${antenna.footprint}'s shape was drawn for its maker's board${drawing && ` (${drawing})`}: it wants the ground to end where that drawing ends it, no copper beyond on any layer, and a ground and a thickness like those there. This board is ${board}; another size can move the resonance by over 10%, so keep places for a matching network (shunt, series, shunt) at ${feed}`,
+  ];
 }
 
 async function estimate(model: RunnableAntenna, options: PlanOptions): Promise<AntennaPlan["estimate"]> {
@@ -200,6 +215,7 @@ function farFieldOf({ farfield }: SweepResult): FarField | null {
 function nextStep(
   { band, resonance }: Pick<AntennaResult, "band" | "resonance">,
   { arm, feed }: Pick<EmAntennaModel, "arm" | "feed">,
+  matchTime: string,
 ): EmFinding[] {
   if (band.s11 <= -10) return [];
   const centre = centreOf(band);
@@ -209,7 +225,7 @@ function nextStep(
     ? `The resonance is further off than the ${share} by which a real board differs, so expect the board to miss the band too`
     : `The resonance is off by less than the ${share} by which a real board differs, so the board may be better or worse`;
   const isTuned = !resonance.edge && resonance.f >= band.start && resonance.f <= band.stop;
-  const matching = "em_match finds the matching network that corrects it";
+  const matching = `em_match names what to fit at the matching network's places, with the S11 that it gives (${matchTime})`;
   const cure = !arm
     ? `the footprint's shape stays as it is; ${matching}`
     : isTuned

@@ -11,6 +11,7 @@ import type {
   SlotSetting,
   SourcingFieldNames,
 } from "@gavrovesk/protocol/wire/em";
+import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import type { Fields } from "./sourcing.js";
 import { formatValue, parseValue, sizeCode } from "./values.js";
 
@@ -38,17 +39,25 @@ export interface Shelf {
   fields: ReadonlyMap<string, Fields>;
 }
 
-const SYMBOLS = { C: /^C(?:$|_|P)/i, L: /^(?:L(?:$|_)|FerriteBead)/i };
+const SYMBOLS = { C: /^C(?:$|_|P)/i, L: /^(?:L(?:$|_)|FerriteBead)/i, R: /^R(?:$|_)/i };
+
+/** What a part is by its symbol, which may have been replaced under the same reference. */
+export function kindNow({ ref, kind }: MatchSlot, drawnAs: ReadonlyMap<string, string>): MatchSlot["kind"] {
+  const symbol = itemName(drawnAs.get(ref) ?? "");
+  return (["C", "L", "R"] as const).find((each) => SYMBOLS[each].test(symbol)) ?? kind;
+}
 
 /** `elements` holds one entry for each slot. */
 export function settle(
   slots: readonly MatchSlot[],
   elements: readonly (MatchElement | undefined)[],
   shelf: Shelf,
-): Pick<MatchSolution, "settings" | "ops" | "notes"> {
+): Pick<MatchSolution, "settings" | "swaps" | "ops" | "notes"> {
   const settings = slots.map((slot, i) => settingOf(slot, elements[i], shelf));
+  const swaps = slots.flatMap((slot, i) => (slot.kind === settings[i]!.kind ? [] : swapOf(settings[i]!, shelf)));
   return {
     settings,
+    ...(swaps.length > 0 && { swaps }),
     ops: slots.flatMap((slot, i) => opsOf(slot, settings[i]!, shelf)),
     notes: slots.flatMap((slot, i) => noteOf(slot, settings[i]!) ?? []),
   };
@@ -109,7 +118,7 @@ function settingOf(
   return {
     ref,
     fit: "element",
-    kind,
+    kind: element.kind,
     topology,
     value: element.value,
     text,
@@ -117,16 +126,30 @@ function settingOf(
   };
 }
 
-function opsOf({ ref: target, dnp }: MatchSlot, setting: SlotSetting, shelf: Shelf): MatchOp[] {
+function opsOf({ ref: target, kind, dnp }: MatchSlot, setting: SlotSetting, shelf: Shelf): MatchOp[] {
   const isLeftOff = setting.fit === "dnp";
   const ops: MatchOp[] = Boolean(dnp) === isLeftOff ? [] : [{ op: "set_flags", target, dnp: isLeftOff }];
-  if (isLeftOff) return ops;
-  const own = shelf.fields.get(target) ?? new Map<string, string>();
-  const fields = [...wantedFields(setting, own, shelf.names)].filter(([name, text]) => text !== null || own.get(name));
+  if (isLeftOff || kind !== setting.kind) return ops;
+  const own = fieldsOf(target, shelf);
+  const fields = newFields(setting, own, shelf.names);
   if (fields.some(([name, text]) => own.get(name) !== text))
     ops.push({ op: "set_fields", target, fields: Object.fromEntries(fields) });
   return ops;
 }
+
+/** The place's pads stay as they are, since the antenna was solved with them. */
+function swapOf(setting: SlotSetting, shelf: Shelf): PartSwapRequest {
+  const { ref, kind, part } = setting;
+  const own = fieldsOf(ref, shelf);
+  const footprint = own.get("Footprint");
+  const { Value: value, ...fields } = Object.fromEntries(newFields(setting, own, shelf.names));
+  return { ref, symbol: part?.libId ?? `Device:${kind}`, ...(footprint && { footprint }), value: value!, fields };
+}
+
+const fieldsOf = (ref: string, { fields }: Shelf): Fields => fields.get(ref) ?? new Map<string, string>();
+
+const newFields = (setting: SlotSetting, own: Fields, names: SourcingFieldNames) =>
+  [...wantedFields(setting, own, names)].filter(([name, text]) => text !== null || own.get(name));
 
 /** Every part number that the symbol has names the old value, and would be bought: each is replaced or cleared. */
 function wantedFields({ text, part }: SlotSetting, own: Fields, { mpn, distributor }: SourcingFieldNames) {

@@ -9,15 +9,18 @@ import {
   type ElementLoss,
   type LoadModel,
   lNetworks,
+  neighbours,
   piNetworks,
   type RoundedNetwork,
   response,
+  searchRounded,
   tNetworks,
+  toNetwork,
 } from "@gavrovesk/tline/matching";
 import { parseValue } from "./values.js";
 
 export interface Candidate {
-  /** Such as "L, shunt at load" or "π, Q 2.5". */
+  /** Such as "L, shunt at load", "π, Q 2.5" or "One part". */
   type: string;
   elements: MatchElement[];
 }
@@ -32,8 +35,9 @@ export interface Bench {
 }
 
 export const Z0 = 50;
+export const ONE_PART = "One part";
 
-/** `why` are the reasons of the families that have none. */
+/** The last are single parts, which match no load exactly but most loads better. `why` are the reasons of the others. */
 export function solutionsAt(load: Complex, f: number): { found: Candidate[]; why: string[] } {
   const found = new Map<string, Candidate>();
   const why = new Set<string>();
@@ -56,8 +60,15 @@ export function solutionsAt(load: Complex, f: number): { found: Candidate[]; why
       if (atQ.ok) for (const { form, elements } of atQ.solutions) add(`${form}, Q ${q.toFixed(1)}`, elements);
     }
   }
+  if (load.re > 0) for (const elements of tuned(load, f)) add(ONE_PART, elements);
   return { found: [...found.values()], why: [...why] };
 }
+
+/** One part in series, or across the load, that takes its reactance away. */
+const tuned = ({ re, im }: Complex, f: number): MatchElement[][] => [
+  toNetwork([{ type: "series", v: -im }], f, Z0),
+  toNetwork([{ type: "shunt", v: im / (re * re + im * im) }], f, Z0),
+];
 
 export function judge(network: readonly MatchElement[], { load, band, sweep, loss }: Bench): MatchJudgement {
   const { mag, delivered } = response(network, load, band, Z0, loss);
@@ -72,21 +83,72 @@ export function judge(network: readonly MatchElement[], { load, band, sweep, los
 
 const powerDb = (share: number): number => 10 * Math.log10(Math.max(1e-12, share));
 
-/** Sorts the network first that brings the antenna most power. Under a tenth of a dB fewer parts count for more. */
-export function byPower(a: RoundedNetwork, b: RoundedNetwork): number {
-  const tenths = ({ delivered }: RoundedNetwork) => Math.round(10 * powerDb(delivered));
-  return tenths(b) - tenths(a) || a.elements.length - b.elements.length || b.delivered - a.delivered;
+const SERIES = { L: "E12", C: "E24" } as const;
+/** A step to other values must bring so much more power. */
+const WORTHWHILE = 1.002;
+
+/**
+ * Values that can be bought. Those that match the band's centre best are often not the best across the band: one or two
+ * parts go on from there in steps, together, as the one makes up for the other.
+ */
+export function buyable(ideal: readonly MatchElement[], { load, band, loss }: Bench): RoundedNetwork {
+  let best = searchRounded(ideal, SERIES, load, band, Z0, loss);
+  for (let from = null as RoundedNetwork | null; from !== best && ideal.length <= 2; ) {
+    from = best;
+    const [first = [], second = [[]]] = from.elements.map(stepsOf);
+    for (const a of first)
+      for (const b of second) {
+        const elements = [a, b].flat();
+        const delivered = Math.min(...response(elements, load, band, Z0, loss).delivered);
+        if (delivered > best.delivered * WORTHWHILE) best = { ...best, elements, delivered };
+      }
+  }
+  return best;
 }
 
-/** The slot of each element, the earliest that can be; null when they don't all find one in their order. */
-export function fitToSlots(slots: readonly MatchSlot[], elements: readonly MatchElement[]): number[] | null {
-  const at: number[] = [];
-  for (const { kind, topology } of elements) {
-    const after = at.at(-1) ?? -1;
-    at.push(slots.findIndex((slot, i) => i > after && slot.kind === kind && slot.topology === topology));
-    if (at.at(-1) === -1) return null;
+/** As it is, and with the next value on either side. */
+function stepsOf(element: MatchElement): MatchElement[][] {
+  const { kind, value } = element;
+  const { below } = neighbours(value / 1.01, SERIES[kind]);
+  const { above } = neighbours(value * 1.01, SERIES[kind]);
+  return [value, below, above].map((next) => [{ ...element, value: next }]);
+}
+
+export interface Fitted extends RoundedNetwork {
+  /** The slot of each element. */
+  at: number[];
+  /** How many of these slots hold a part of another kind now. */
+  swaps: number;
+}
+
+/**
+ * Sorts the network first that brings the antenna most power. Under a tenth of a dB fewer parts count for more, and then
+ * fewer parts of another kind.
+ */
+export function byPower(a: Omit<Fitted, "at">, b: Omit<Fitted, "at">): number {
+  const tenths = ({ delivered }: RoundedNetwork) => Math.round(10 * powerDb(delivered));
+  return (
+    tenths(b) - tenths(a) || a.elements.length - b.elements.length || a.swaps - b.swaps || b.delivered - a.delivered
+  );
+}
+
+/**
+ * The slot of each element; null when they don't all find one in their order. A slot is a place, which can take a part of
+ * any kind: of the ways that there are, the one that keeps most kinds.
+ */
+export function fitToSlots(
+  slots: readonly MatchSlot[],
+  elements: readonly MatchElement[],
+): Pick<Fitted, "at" | "swaps"> | null {
+  const [first, ...others] = elements;
+  if (!first) return { at: [], swaps: 0 };
+  let best: Pick<Fitted, "at" | "swaps"> | null = null;
+  for (const [i, slot] of slots.entries()) {
+    const rest = slot.topology === first.topology ? fitToSlots(slots.slice(i + 1), others) : null;
+    const swaps = rest && rest.swaps + Number(slot.kind !== first.kind);
+    if (rest && (!best || swaps! < best.swaps)) best = { at: [i, ...rest.at.map((at) => at + i + 1)], swaps: swaps! };
   }
-  return at;
+  return best;
 }
 
 export const labelOf = (elements: readonly MatchElement[]): string =>

@@ -8,13 +8,21 @@ import type { KnownPart } from "./parts.js";
 
 export type Fields = ReadonlyMap<string, string>;
 
-/** The fields by reference, and the parts that are placed. It parses every sheet: for a thread. */
-export function readSchematics(texts: readonly string[]): { fields: Map<string, Fields>; parts: KnownPart[] } {
+export interface SchematicParts {
+  /** The fields and the library symbol of each, by reference. */
+  fields: Map<string, Fields>;
+  drawnAs: Map<string, string>;
+  parts: KnownPart[];
+}
+
+/** It parses every sheet: for a thread. */
+export function readSchematics(texts: readonly string[]): SchematicParts {
   const symbols = texts.flatMap((text) => symbolsOf(text));
   const first = (fields: Fields, names: RegExp) =>
     [...fields].find(([name, value]) => names.test(name) && value)?.[1] ?? null;
   return {
     fields: new Map(symbols.map(({ fields }) => [fields.get("Reference")!, fields])),
+    drawnAs: new Map(symbols.map(({ libId, fields }) => [fields.get("Reference")!, libId])),
     parts: symbols.map(({ libId, fields }) => ({
       libId,
       value: fields.get("Value") ?? "",

@@ -1,6 +1,6 @@
 // What an agent reads of a tuning and of a matching network, with the very operations that would write them.
 
-import { bracketed, joined } from "@gavrovesk/protocol/text";
+import { bracketed, joined, percent } from "@gavrovesk/protocol/text";
 import type { MatchJudgement, MatchResult, SlotSetting, TuneProposal, TuneResult } from "@gavrovesk/protocol/wire/em";
 import { bandName, dB, mhz, mm, signedMm, spanText } from "../../em/numbers.js";
 import { targetText } from "../../em/tune/findings.js";
@@ -9,6 +9,9 @@ import { boardText, bwText, findingLines, NO_BANDWIDTH, noteLines, parts, resona
 
 const OPS_TIP =
   "sch_edit takes these ops as they are: it changes the schematic and the board follows, as a step with Undo.";
+
+const SWAPS_TIP =
+  "These calls write it as they are, each as a step with Undo; the board follows. part_swap makes a part one of another kind in its place.";
 
 const STATUS = {
   proposed: "a change proposed",
@@ -53,10 +56,11 @@ export function describeMatch(result: MatchResult, row: number): string {
   return parts([
     `# Matching ${result.antenna} (feed ${network.antennaNet}) for ${bandName(band)}: network ${slots.map(({ ref, topology, kind }) => `${ref} ${topology} ${kind}`).join(", ")}`,
     `The antenna as the network sees it (${slots.map(({ ref }) => ref).join(", ")} left out, port at ${network.port}): ${zText(zant)} at ${mhz(zant.f)}. Source side ${network.sourceNet}${bracketed(network.sourcePads.join(", "))}. Components Q: inductors ${q.inductor}, capacitors ${q.capacitor} at ${mhz(q.at)}; values rounded to E24 (capacitors) and E12 (inductors) for the most power to the antenna over the band.`,
+    bestText(result),
     networkTable(result),
     ...chosen(result, row),
     skipped.length > 0 &&
-      `Not usable on this board, whose parts are ${slots.map(({ ref, topology, kind }) => `${topology} ${kind} (${ref})`).join(" – ")}: ${skipped.join("; ")}. Another part kind there needs part_swap first.`,
+      `Networks without their places on this board (${slots.map(({ ref, topology }) => `${topology} ${ref}`).join(" – ")}): ${skipped.join("; ")}.`,
     ...result.notes,
     `Sourcing fields in this project: ${joined([fields.mpn, fields.distributor?.field], ", ")}. Nothing was changed.`,
   ]);
@@ -83,6 +87,17 @@ function proposalTable({ by, length, resonance, mesh, s11, bandwidth, band, edge
 function armText({ arm, reach: { longest, shortest }, slope }: TuneResult): string {
   const solved = joined([longest.solved && "longest solved", shortest.solved && "shortest solved"], ", ");
   return `The arm: its end segment ${arm.length} mm (${arm.width} mm wide), open end at ${arm.end.join(", ")}; it can be shortened by ${arm.reach.shorten} mm and lengthened by ${arm.reach.lengthen} mm (to 0.2 mm of other copper on its layer, 0.3 mm of the edge, off copper on other layers): ${mhz(longest.value)} at its longest, ${mhz(shortest.value)} at its shortest (${solved || "both along the slope"}${slope === null ? "" : `; ${mhz(Math.abs(slope))} per mm`}).`;
+}
+
+/** What to fit, and what that brings. */
+function bestText({ band, before, radiation, solutions: [best] }: MatchResult): string {
+  if (!best) return "";
+  const { worst, delivered } = best.after;
+  const share = (level = 0) => 10 ** (level / 10);
+  const radiated = radiation ? `, of which the antenna radiates ${percent(radiation)}` : "";
+  const power = `at least ${percent(share(delivered))} of the power reaches the antenna (${percent(share(before.delivered))} without a network)${radiated}`;
+  const short = worst > -10 ? " That is the best found for these places: no values bring −10 dB across the band." : "";
+  return `Fit ${best.settings.map(({ ref, text }) => `${ref} ${text}`).join(", ")}: S11 at worst ${dB(worst)} in ${bandName(band)}, and ${power}.${short} Settle the values by a measurement of the first board.`;
 }
 
 function networkTable({ band, network, before, current, solutions }: MatchResult): string {
@@ -118,12 +133,20 @@ function partText({ fit, part }: SlotSetting): string {
 function chosen({ solutions }: MatchResult, row: number): string[] {
   const solution = solutions[row - 1];
   if (!solution) return [];
-  const { topology, ops, notes } = solution;
-  const edit = ops.length > 0 ? [OPS_TIP, `sch_edit ${JSON.stringify({ ops })}`] : [];
-  const [how = "The parts already hold these values: nothing to change.", ...call] = edit;
+  const { topology, swaps = [], ops, notes } = solution;
+  const calls = [
+    ...swaps.map((swap) => `part_swap ${JSON.stringify({ ...swap, apply: true })}`),
+    ...(ops.length > 0 ? [`sch_edit ${JSON.stringify({ ops })}`] : []),
+  ];
+  const how =
+    calls.length === 0
+      ? "The parts already hold these values: nothing to change."
+      : swaps.length > 0
+        ? SWAPS_TIP
+        : OPS_TIP;
   return [
     `Solution ${row} (${topology}). ${how}`,
-    ...call,
+    ...calls,
     ...notes.map((note) => `Note: ${note}`),
     solutions.length > 1 ? "em_match with row: n gives another row’s ops." : "",
   ];

@@ -3,6 +3,7 @@
 
 import type { MatchElement } from "../../matching.js";
 import type { Point } from "../../point.js";
+import type { PartSwapRequest } from "../parts.js";
 import type { OfBoard } from "../runs.js";
 import type { ArmReach, BandResult, Bandwidth, EmFinding, EmResponse, ImpedanceAt } from "./checks.js";
 import type { FrequencySpan, NamedBand } from "./requests.js";
@@ -135,6 +136,8 @@ export interface MatchSolution {
   ideal: MatchElement[];
   settings: SlotSetting[];
   after: MatchJudgement;
+  /** The parts that become ones of another kind, which `ops` can't do: these go first. */
+  swaps?: PartSwapRequest[];
   ops: MatchOp[];
   notes: string[];
   /** Reflections against 50 Ω. */
@@ -161,9 +164,11 @@ export interface MatchResult extends OfBoard {
   /** The antenna alone, and behind the values that the board has. */
   before: MatchJudgement;
   current: MatchJudgement | null;
+  /** The share of the power that reaches the antenna which it radiates; null where the model has no loss. */
+  radiation?: number | null;
   /** The best first. */
   solutions: MatchSolution[];
-  /** Networks that the board's parts can't take. */
+  /** Networks that have no place on the board. */
   skipped: string[];
   fields: SourcingFieldNames;
   notes: string[];

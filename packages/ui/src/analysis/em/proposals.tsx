@@ -46,7 +46,8 @@ export function MatchSection(props: SectionProps) {
   const [cursor, setCursor] = useState<number | null>(null);
   const fresh = kept && !kept.stale ? kept.result : null;
   const chosen = choice === null ? undefined : fresh?.solutions[choice];
-  const source = fresh && choice !== null && chosen?.ops.length ? { id: fresh.antenna, choice } : null;
+  const source =
+    fresh && choice !== null && (chosen?.ops.length || chosen?.swaps) ? { id: fresh.antenna, choice } : null;
   return (
     <>
       <Proposal {...props} kind="match" rerun={!fresh} source={source}>
