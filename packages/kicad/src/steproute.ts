@@ -15,7 +15,7 @@ export {
 export { dirIndex, type PairResult, routePair } from "./steproute/pair.js";
 export { asObstacles, CORRIDORS, route, search } from "./steproute/search.js";
 export { isOver } from "./steproute/single.js";
-export { type StarvedPad, spokes } from "./steproute/spokes.js";
+export { type StarvedPad, spokes, spokesIn, spokesOn } from "./steproute/spokes.js";
 export { routeStep } from "./steproute/step.js";
 export type {
   ConnectionEnd,

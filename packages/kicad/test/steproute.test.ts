@@ -7,6 +7,8 @@ import {
   routeStep,
   type StarvedPad,
   spokes,
+  spokesIn,
+  spokesOn,
 } from "@gavrovesk/kicad/steproute";
 import { pulledTight } from "@gavrovesk/kicad/steproute/tight";
 import { boxCorners } from "@gavrovesk/protocol/box";
@@ -554,6 +556,23 @@ test("a way to an end that is walled in is not looked for everywhere", () => {
   const { failed, states } = routeStep(board(EDGE, ...TWO, ...ring), step(["A"], { viaBudget: 0 }), rules);
   expect(failed).toMatchObject([{ why: "no path in a 16 mm corridor" }]);
   expect(states).toBeLessThan(50_000);
+});
+
+test("a way takes the place of a piece of track that only leads a pad into its pour", () => {
+  const stub = '(segment (start 5 -1) (end 5 1.2) (width 0.2) (layer "F.Cu") (net "GND"))';
+  const pour = filled("GND", "F.Cu", "p", 2, 1, 8, 9);
+  const file = board(EDGE, ...TWO, part("C1", 5, -1, ["GND", 0, 0]), stub, pour);
+  const standing = spokesOn(file, ["A"]);
+  expect([standing.map(({ tip }) => tip), spokesOn(file, ["GND"])]).toEqual([[[5, 1.2]], []]);
+  const lengthOf = (yielding: string[]) => {
+    const spec = step(["A"], { layers: ["F.Cu"], yielding });
+    const { routed } = routeStep(file, spec, rules);
+    return [Math.round(routed[0]!.length), spokesIn(routed, standing, spec, rules).length];
+  };
+  expect([lengthOf([]), lengthOf(standing.map(({ item }) => item.uuid))]).toEqual([
+    [11, 0],
+    [10, 1],
+  ]);
 });
 
 test("a pad that lacks spokes gets a piece of track into its own pour, clear of another pad's", () => {

@@ -80,12 +80,7 @@ type Sizes = Pick<RouteStepSpec, "geometry">;
 type Copper = Drawn & Pick<RoutedConnection, "net">;
 
 /** The obstacles with some routes on top. Pairs have a width of their own. */
-export function over(
-  under: Obstacles,
-  routes: readonly RoutedConnection[],
-  spec: RouteStepSpec,
-  width?: number,
-): Obstacles {
+export function over(under: Obstacles, routes: readonly RoutedConnection[], spec: Sizes, width?: number): Obstacles {
   const all = new Obstacles(under);
   for (const route of routes) add(all, route, spec, width);
   return all;

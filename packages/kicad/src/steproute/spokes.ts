@@ -2,19 +2,19 @@
 // takes a pad with too few of them for an error. A piece of track finds room beside them, or runs at 45°.
 
 import type { Box } from "@gavrovesk/protocol/box";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
 import { child, firstOf } from "../cst.js";
-import { copperItems, toItem } from "../route/copper.js";
+import { copperItems, type OpenEnd, openEnds, toItem } from "../route/copper.js";
 import { type ClearanceRules, clearanceHits, Obstacles, obstacles } from "../route/obstacles.js";
 import { type BoardPad, padsOf } from "../route/pads.js";
 import { cellsIn, DIRS, roundPoint } from "../route/points.js";
 import { fillHolds } from "../spatial.js";
 import { numberOf } from "../util.js";
 import { type ZoneInfo, zones } from "../zones.js";
-import { add } from "./routes.js";
+import { add, over } from "./routes.js";
 import { sizeOf } from "./search.js";
 import type { RoutedConnection, RouteStepSpec } from "./types.js";
 
@@ -54,6 +54,36 @@ export function spokes(
     add(around, { net, path }, spec);
     const onto = { from: "zone", to: "zone" } as const;
     return { net, from: `${pad.ref}.${pad.number}`, to: "", onto, path, length: round3(distance(...way)), vias: 0 };
+  });
+}
+
+/** Such pieces of track on a board, of all nets but some: each leads from a pad into its pour, and meets nothing else there. */
+export function spokesOn(board: BoardFile, but: readonly string[]): OpenEnd[] {
+  const poured = groupBy(
+    zones(board).filter(({ net, keepout, teardrop }) => net !== null && !but.includes(net) && !keepout && !teardrop),
+    ({ net }) => net!,
+  );
+  return [...poured].flatMap(([net, own]) => {
+    const pads = padsOf(board).filter((pad) => pad.net === net);
+    return openEnds(board, net).filter(
+      ({ item: { layers }, tip, base }) =>
+        own.some(({ fills }) => fills.get(layers[0]!)?.some((polygon) => fillHolds(polygon, tip))) &&
+        pads.some((pad) => pad.layers.includes(layers[0]!) && shapeDistance(pad.shape, base) === 0),
+    );
+  });
+}
+
+/** Those of such pieces that stand in the way of some routes. */
+export function spokesIn(
+  routes: readonly RoutedConnection[],
+  standing: readonly OpenEnd[],
+  spec: Pick<RouteStepSpec, "geometry">,
+  rules: ClearanceRules,
+): OpenEnd[] {
+  const around = over(new Obstacles(), routes, spec);
+  return standing.filter(({ item: { net, layers, width }, base: from, tip: to }) => {
+    const piece = { kind: "segment", net: net!, layer: layers[0]!, from, to, width } as const;
+    return clearanceHits(around, [piece], rules).length > 0;
   });
 }
 

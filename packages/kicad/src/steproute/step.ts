@@ -23,7 +23,7 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
   const movable = earlier.filter(({ connection }) => connection);
   const planesOf = planes(board, unique([...spec.nets, ...movable.map(({ net }) => net)]));
   const pairs = pairConnections(board, spec, planesOf);
-  const fixed = new Obstacles(obstacles(board, new Set(copper)));
+  const fixed = new Obstacles(obstacles(board, new Set([...copper, ...(given.yielding ?? [])])));
   for (const route of earlier) if (!route.connection) add(fixed, route, spec, pairWidth(route, spec));
   const missing = connections(board, spec, planesOf)
     .filter((connection) => !pairs.some((pair) => covers(pair, connection)))

@@ -46,6 +46,8 @@ export interface RouteStepSpec {
   blocked?: ReadonlyMap<string, readonly Ends[]>;
   /** Nets that an earlier try has cut apart: its ways go far round their fills, planes too. */
   spared?: readonly string[];
+  /** Copper on the board that goes where a way needs its place, by its uuids. */
+  yielding?: readonly string[];
   /** What the step has on the board already, which may be drawn again in other ways. */
   earlier?: EarlierRoutes;
   /** What tracks go round, too: where the return currents of other nets flow, and what lies below their parts. */

@@ -3,7 +3,7 @@
 
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
-import { type RoutedConnection, type RouteStepSpec, spokes } from "@gavrovesk/kicad/steproute";
+import { type RoutedConnection, type RouteStepSpec, spokes, spokesIn, spokesOn } from "@gavrovesk/kicad/steproute";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { isGround } from "../../layout/checks/routing/planes.js";
@@ -21,6 +21,7 @@ import {
 import { boardMajor } from "../../layout/walk/project.js";
 import { planesDone, stepProgress } from "../connectpool/progress.js";
 import { activeStep, routeOffLoop } from "../connectpool.js";
+import { isRouted } from "../copper/routed.js";
 import { copperOps, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
@@ -66,6 +67,9 @@ interface Judge {
 /** After so long the router takes up nothing more: an agent waits for the answer, and KiCad has to fill and check after it. */
 const ROUTE_MS = 3 * 60_000;
 
+/** How near to the end of a piece of track its removal looks, in mm: nothing else ends there. */
+const AT_TIP = 0.001;
+
 async function draw(
   { call, layout, kicadClasses }: RouteJob,
   start: BoardFile,
@@ -78,7 +82,17 @@ async function draw(
   const settings = copperSettings(layout, project, kicadClasses);
   const made = stepSpec(step, layout, settings, start);
   const { rules } = made;
-  const spec = { ...made.spec, until: Date.now() + ROUTE_MS };
+  // The router's own pieces of track into pours give way: where a pad still lacks one, it gets another.
+  const standing = spokesOn(start, step.nets).filter(({ item }) => isRouted(item));
+  const spec: RouteStepSpec = {
+    ...made.spec,
+    until: Date.now() + ROUTE_MS,
+    ...(standing.length > 0 && { yielding: standing.map(({ item }) => item.uuid) }),
+  };
+  const giving = (routes: readonly RoutedConnection[]) =>
+    spokesIn(routes, standing, { geometry: geometryOf(unique(routes.map(({ net }) => net))) }, rules).map(
+      ({ item, tip }): PcbOp => ({ op: "remove_copper", net: item.net!, at: tip, r: AT_TIP }),
+    );
   const geometryOf = (nets: readonly string[]) => stepGeometry(nets, layout, settings);
   const specOf = (nets: string[]) => stepSpec(namedStep(nets, spec.layers, null), layout, settings, start).spec;
   const draws = (start: BoardFile, ops: readonly PcbOp[]) =>
@@ -91,7 +105,7 @@ async function draw(
   const route = (start: BoardFile, spec: RouteStepSpec) =>
     routeWhole(start, spec, {
       route: (board, spec) => routeOffLoop(board, spec, rules, undefined, signal),
-      draw: (routed) => fill(draws(start, routedOps({ routed }, step.id))),
+      draw: (routed) => fill(draws(start, [...giving(routed), ...routedOps({ routed }, step.id)])),
       specOf,
     }).catch((error: Error) => {
       throw error instanceof Refusal ? error : new Refusal(`Not done: ${error.message}`);
@@ -112,7 +126,11 @@ async function draw(
   ].filter((note) => typeof note === "string");
   const notes = [...notesOn(step, result, moved, added), ...told];
   if (routed.length + added.length + own.length === 0) refuseEmpty(step, board, result, notes);
-  const ops = [...heatOps, ...clearing(moved), ...routedOps({ routed: [...routed, ...rejoined, ...added] }, step.id)];
+  const drawn = [...routed, ...rejoined];
+  const ops = [
+    ...[...heatOps, ...clearing(moved), ...giving(drawn)],
+    ...routedOps({ routed: [...drawn, ...added] }, step.id),
+  ];
   return { ok: true, ops, notes };
 }
 
