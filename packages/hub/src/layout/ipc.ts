@@ -81,6 +81,13 @@ export function viaCurrent(drill: number): number {
   return VIA_CURRENT.findLast((row) => row.drill <= drill + 1e-9)?.amps ?? 0;
 }
 
+/** Up to this voltage any clearance that a fab can make will do. */
+const LOW_VOLTS = 30;
+
+/** What a class's exposed outer copper keeps from others at a voltage; 0 at a low one. */
+export const classSpacing = (voltage: number | null): number =>
+  voltage !== null && voltage > LOW_VOLTS ? ipcSpacing(voltage, "B2") : 0;
+
 /** The least spacing for a voltage, DC or peak. */
 export function ipcSpacing(voltage: number, column: SpacingColumn): number {
   const volts = Math.abs(voltage);

@@ -99,22 +99,31 @@ describe("what parts are for", () => {
   it("gives an input capacitor to the converter that it is drawn beside, whatever the input is called", () => {
     const { t } = modelsOf(
       netlistOf({
-        "+5V": "U1.1:V_{IN}_1:power_in U2.1:VI:input U3.1:VCC_IN U4.1:VDD:power_in C1.1 C2.1 C3.1 C4.1",
+        "+5V": "U1.1:V_{IN}_1:power_in U2.1:VI:input U3.1:VCC_IN U4.1:VDD:power_in C1.1 C2.1 C3.1 C4.1 C5.1 L5.2",
         SW1: "U1.2:SW L1.1",
         SW2: "U2.2:LX L2.1",
         SW3: "U3.2:SW L3.1",
-        GND: "C1.2 C2.2 C3.2 C4.2",
+        SW5: "U5.2:SW L5.1",
+        GND: "C1.2 C2.2 C3.2 C4.2 C5.2",
       }),
     );
+    const place = (x: number) => ({ sheet: "a#", at: [x, 0] as [number, number], pins: new Map() });
     const drawn = ["U1", "U2", "U3", "U4"].flatMap((ref, i): [string, SchematicPlace][] => {
-      const place = (x: number) => ({ sheet: "a#", at: [x, 0] as [number, number], pins: new Map() });
       return [
         [ref, place(50 * i)],
         [`C${i + 1}`, place(50 * i + 9)],
       ];
     });
+    // Beside the coil that makes the rail, though no converter's input is nearer than U3's.
+    drawn.push(["L5", place(130)], ["C5", place(124)]);
     const served = () => passiveRoles(t, undefined, new Map(drawn)).map(({ role, anchor }) => `${role} ${anchor?.ref}`);
-    expect(served()).toEqual(["hot-loop U1", "hot-loop U2", "hot-loop U3", "decoupling undefined"]);
+    expect(served()).toEqual([
+      "hot-loop U1",
+      "hot-loop U2",
+      "hot-loop U3",
+      "decoupling undefined",
+      "decoupling undefined",
+    ]);
     t.parts.get("C4")!.value = "4u7";
     expect(served()[3]).toBe("bulk U4");
   });
@@ -206,10 +215,13 @@ describe("blocks", () => {
       SENSE: "Q1.2:S R1.1 U1.1:+",
       GATE: "Q1.1:G R2.1 R3.1",
       DRIVE: "R2.2 U2.1:PA0:output",
-      GND: "J2.1 R1.2 R3.2 U1.2 U2.2",
+      VALVE: "J3.1 Q2.3:D",
+      OPEN: "Q2.1:G U2.3:PA1:output",
+      GND: "J2.1 R1.2 R3.2 U1.2 U2.2 Q2.2:S",
     };
     const { blocks } = modelsOf(netlistOf(nets, { R1: { value: "50m" } })).model;
     expect(blocks.find(({ id }) => id === "j1")!.refs).toEqual(["J1", "Q1", "R1", "R2", "R3"]);
+    expect(blocks.find(({ id }) => id === "j3")!.refs).toEqual(["J3", "Q2"]);
   });
 
   it("never share an id", () => {

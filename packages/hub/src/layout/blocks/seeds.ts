@@ -81,7 +81,10 @@ export function seedsOf(wiring: Wiring): Seed[] {
   for (const ref of [...free].filter(wiring.isConnector)) sowPart(ref, `${ref} and the parts at it`);
   // A transistor belongs to the terminal whose load it switches, not to the IC that measures the current.
   for (const ref of [...free].filter((each) => prefixOf(each) === "Q")) {
-    const switched = pinsOfPart(t, ref).flatMap((pin) => (isControl(pin) ? [] : wiring.partsOn(pin.net)));
+    const isFixed = (net: string) => t.isGround(net) || t.rails.has(net);
+    const switched = pinsOfPart(t, ref).flatMap((pin) =>
+      isControl(pin) || isFixed(pin.net) ? [] : wiring.partsOn(pin.net),
+    );
     const ends = switched.filter((other) => root.has(other) && wiring.isConnector(other));
     if (new Set(ends).size === 1) join(ref, seedOf.get(ends[0]!));
   }

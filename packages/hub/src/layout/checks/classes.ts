@@ -4,14 +4,11 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { bracketed, firstFew, plural } from "@gavrovesk/protocol/text";
 import type { ProposedClass } from "../classify.js";
 import { fittedRefs, type LayoutFacts } from "../context.js";
-import { ipcSpacing } from "../ipc.js";
+import { classSpacing } from "../ipc.js";
 import type { ClassRow, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
 import { NO_CLASSES } from "./words.js";
-
-/** Up to this voltage any clearance that a fab can make will do. */
-const LOW_VOLTS = 30;
 
 /** The rows that hold each net. */
 type Holders = ReadonlyMap<string, readonly { row: ClassRow }[]>;
@@ -80,8 +77,8 @@ function unsized(out: Verdicts, layout: LayoutRecord) {
 
 function sizing(out: Verdicts, row: ClassRow, usualClearance: number) {
   const { id, voltage } = row;
-  if (voltage !== null && voltage > LOW_VOLTS) {
-    const need = ipcSpacing(voltage, "B2");
+  const need = classSpacing(voltage);
+  if (need > 0) {
     const clearance = row.clearance ?? usualClearance;
     if (clearance < need - 1e-9)
       out.hit(

@@ -199,18 +199,24 @@ function onlyIcPin(t: NetTopology, net: string): NetPin | undefined {
 const isInLine = (t: NetTopology, nets: string[]) => nets.length >= 2 && !nets.slice(0, 2).some(t.isGround);
 
 /**
- * The input pin of the converter that a capacitor on its rail is for: the one that it is drawn beside. Undrawn, it is a
+ * The input pin of the converter that a capacitor on its rail is for: the one that it is drawn beside, if that is nearer than
+ * where another converter makes the rail. Undrawn, it is a
  * converter's whatever else is on the rail: of one on its sheet, then of the nearest on the board.
  */
 function converterInput(circuit: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
-  const { t, pad, places, supplyPins, ics, isSwitchNet } = circuit;
+  const { t, pad, places, supplyPins, ics, isSwitchNet, isOutlet } = circuit;
   const isNamed = ({ fn }: PinRef) => CONVERTER_INPUT.test(fn);
   // A converter without a pin of such a name takes its current at its supply pin.
   const takesIn = (pin: NetPin) =>
     isNamed(pin) || (pin.node.type === "power_in" && !pinsOfPart(t, pin.ref).some(isNamed));
   const inputs = ics(rail).filter((pin) => takesIn(pin) && netsOf(t, pin.ref).some(isSwitchNet));
   if (inputs.length > 0 && places.has(cap.ref)) {
-    const served = servedBy(t, places, pad, supplyPins.get(rail)!, cap.ref);
+    // A boost converter's own coil hangs at its input.
+    const own = inputs.flatMap(({ ref }) => netsOf(t, ref).filter(isSwitchNet));
+    const outlets = t.on(rail).filter(({ ref }) => {
+      return isOutlet(t.parts.get(ref)!) && !netsOf(t, ref).some((net) => own.includes(net));
+    });
+    const served = servedBy(t, places, pad, [...supplyPins.get(rail)!, ...outlets], cap.ref);
     return inputs.find(({ ref }) => ref === served?.ref);
   }
   const sheetOf = (part: NetlistPart) => part.sheetName ?? part.sheet;
