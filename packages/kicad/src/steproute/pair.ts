@@ -147,8 +147,8 @@ function drawPair(
   let built: BuiltPair;
   try {
     built = buildPair(board, { nets, layer, centre, from: a, to: b, width, gap, via: sizeOf(spec, nets[0]).via });
-  } catch (error) {
-    return fail((error as Error).message, [], states, true);
+  } catch {
+    return fail(`no room to bend both tracks between ${refOf(a[0])} and ${refOf(b[0])}`, [], states, true);
   }
   const tracks = [built.p, built.n];
   const hitsOf = (i: 0 | 1, around: Obstacles) =>
