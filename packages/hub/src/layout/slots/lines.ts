@@ -3,7 +3,7 @@
 import type { FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { GROUND, ownName } from "../classify/names.js";
 import { cuts, nearestSide, OUTWARDS } from "../floorplan/boxes.js";
@@ -35,6 +35,8 @@ export interface Served {
 interface Link {
   a: Point;
   b: Point;
+  /** How often it counts. */
+  weight?: number;
 }
 
 /**
@@ -66,7 +68,7 @@ export function lineCosts(
     const all = boxOf(pads.flatMap(boxCorners));
     return {
       lines: ([x, y]: Point) =>
-        tied.reduce((sum, { from, to, weight }) => sum + weight * distance([x + from[0], y + from[1]], to), 0),
+        tied.reduce((total, { from, to, weight }) => total + weight * distance([x + from[0], y + from[1]], to), 0),
       crossings: (at: Point) => {
         if (!stands) return 0;
         const lines = drawn.map(({ from, to, net }) => ({
@@ -80,7 +82,9 @@ export function lineCosts(
         const crossed = lines.filter((line, i) =>
           lines.slice(0, i).some(({ a, b }) => segmentsCross(line.a, line.b, a, b)),
         );
-        return cut * barred.length + BEHIND * over.length + CUT * (led.length + crossed.length);
+        return (
+          cut * sum(barred.map(({ weight = 1 }) => weight)) + BEHIND * over.length + CUT * (led.length + crossed.length)
+        );
       },
     };
   };
@@ -126,6 +130,8 @@ export function linksOf({ footprints }: Parts, part: FootprintInfo, stands: (oth
   );
 }
 
+/** A crystal's lines count so often: they can't go round, nor to the other side. */
+const CLOCK = 2;
 /** So many a bus has, or a chip's own filtered supply; a rail for the whole board has more. */
 const WAY_PADS = 8;
 /** How far a line needs the board in front of its chip, from the pin's middle, in mm. */
@@ -152,9 +158,16 @@ function waysOutOf(
     const count = onNet.get(net)!.length;
     return net !== undefined && !own.has(net) && count >= 2 && count <= WAY_PADS;
   };
+  const clocks = new Set(
+    footprints.flatMap(({ reference, pads }) => (/^[XY]\d/.test(reference) ? pads.map(({ net }) => net) : [])),
+  );
   return footprints
     .filter((chip) => chip === served || (chip !== part && chip.pads.length > FEW_PADS && stands(chip)))
-    .flatMap((chip) => chip.pads.filter(isLine).map((pad) => ({ a: pad.at, b: outOf(chip, pad) })));
+    .flatMap((chip) =>
+      chip.pads
+        .filter(isLine)
+        .map((pad) => ({ a: pad.at, b: outOf(chip, pad), weight: clocks.has(pad.net) ? CLOCK : 1 })),
+    );
 }
 
 /** The end of the straight way out of a chip from one of its pins. */
