@@ -9,18 +9,13 @@ export const emCard = (result: FeedResult | AntennaResult): RfCard =>
 
 export const s11Verdict = (s11: number): string => `S11 ${dB(s11, 1)}`;
 
+export const antennaVerdict = ({ band, matched }: Pick<AntennaResult, "band" | "matched">): string =>
+  matched === undefined ? s11Verdict(band.s11) : `with its match: ${s11Verdict(matched)}`;
+
 export const worstS11 = ({ bands }: FeedResult): number => Math.max(...bands.map(({ s11 }) => s11));
 
-function antennaCard({
-  antenna,
-  id,
-  status,
-  band,
-  resonance,
-  bandwidth,
-  farfield,
-  convergence,
-}: AntennaResult): RfCard {
+function antennaCard(result: AntennaResult): RfCard {
+  const { antenna, id, status, resonance, bandwidth, farfield, convergence } = result;
   const { value, unit } = scaleOf(resonance.f);
   const figures = [
     { label: "Resonance", value: `${value(resonance.f)} ${unit}${resonance.edge ? " · Edge" : ""}` },
@@ -28,7 +23,7 @@ function antennaCard({
     ...(farfield ? [{ label: "Peak gain", value: `${signed(farfield.peak.gain, 1)} dBi` }] : []),
     { label: "Meshes", value: !convergence ? "One" : convergence.converged ? "Converged" : "Not converged" },
   ];
-  return { kind: "antenna", subject: antenna, result: id, status, verdict: s11Verdict(band.s11), figures };
+  return { kind: "antenna", subject: antenna, result: id, status, verdict: antennaVerdict(result), figures };
 }
 
 function feedCard(result: FeedResult): RfCard {

@@ -1,19 +1,13 @@
 // What values the matching network on a board should hold. The antenna is solved as the network sees it, with the
 // network's parts left out; the networks themselves are arithmetic. It proposes schematic edits and writes nothing.
 
-import type {
-  AntennaRequest,
-  EmResponse,
-  MatchNetwork,
-  MatchRequest,
-  MatchResult,
-  MatchSolution,
-} from "@gavrovesk/protocol/wire/em";
+import type { AntennaRequest, EmResponse, MatchRequest, MatchResult, MatchSolution } from "@gavrovesk/protocol/wire/em";
 import { linspace, loadFromS11, smithTraces } from "@gavrovesk/tline/matching";
 import { type Fab, inferFab } from "../fab/registry.js";
 import { named, offThread } from "../threads.js";
 import { impedanceAt } from "./antenna/read.js";
 import type { SavedBoard } from "./board.js";
+import { solveRequest } from "./match/network.js";
 import { kindNow, type PartSource, type Shelf, settle } from "./match/parts.js";
 import {
   type Bench,
@@ -21,6 +15,7 @@ import {
   byPower,
   currentNetwork,
   fitToSlots,
+  isSold,
   judge,
   labelOf,
   ONE_PART,
@@ -72,7 +67,8 @@ export async function matchAnalysis(
   const fitted = found.flatMap(({ type, elements: ideal }) => {
     const fit = fitToSlots(network.slots, ideal);
     if (!fit) skipped.add(labelOf(ideal));
-    return fit ? { type, ideal, ...fit, ...buyable(ideal, bench) } : [];
+    const real = buyable(ideal, bench);
+    return fit && real.elements.every(isSold) ? { type, ideal, ...fit, ...real } : [];
   });
   const f = linspace(sweep.start, sweep.stop, POINTS.smith);
   const ranked = fitted.sort(byPower);
@@ -108,6 +104,7 @@ export async function matchAnalysis(
     band,
     sweep,
     solve: id,
+    solved: { request, copper: await board.ask("copperOf", request, placed) },
     zant: impedanceAt(s11, centre, ohms),
     network,
     q,
@@ -121,11 +118,6 @@ export async function matchAnalysis(
     ...(await board.stamp()),
     at: Date.now(),
   };
-}
-
-export function solveRequest(request: MatchRequest, { port, slots }: MatchNetwork): AntennaRequest {
-  const { parts: _parts, q: _q, ...antenna } = request;
-  return { ...antenna, kind: "antenna", feed: port, omit: slots.map(({ ref }) => ref) };
 }
 
 async function shelfOf({ schematics, parts: source, fab }: MatchServices) {

@@ -20,6 +20,7 @@ import type {
   FeedResult,
   FrequencySpan,
   KeepoutProposal,
+  MatchJudgement,
   MatchResult,
   Served,
   SetupResults,
@@ -35,7 +36,7 @@ import { type RfRequest, setupFor, setupsWithKey, subjectOf } from "../sim/rf.js
 import { antennaPlots } from "../sim/rfspec.js";
 import type { TellRun } from "../sim/runs.js";
 import { KeptThread } from "../threads.js";
-import { antennaCheck, antennaPlan } from "./antenna/check.js";
+import { antennaCheck, antennaPlan, withMatch } from "./antenna/check.js";
 import { SavedBoard } from "./board.js";
 import { type CheckContext, type PlanOptions, patienceMs } from "./check.js";
 import { feedCheck, feedPlan } from "./feed/check.js";
@@ -43,6 +44,7 @@ import type { FeedContext } from "./feed/lines.js";
 import { fieldPng, runUrl } from "./field.js";
 import { emLimitBytes, isJobKey, pruneRuns, type RunnableModel } from "./job.js";
 import { antennaAloneRequest } from "./keepout.js";
+import { isMatchOf, judgementOf } from "./match/fitted.js";
 import type { PartSource } from "./match/parts.js";
 import { matchAnalysis } from "./match.js";
 import { antennaLabel } from "./models.js";
@@ -90,6 +92,8 @@ export class EmService implements KeptResults {
   readonly #store: EmStore;
   readonly #queue: EmQueue;
   readonly #thread = new KeptThread();
+  /** By project and antenna: what its match says of the board that was asked last. */
+  readonly #judged = new Map<string, { of: string; judged: Promise<MatchJudgement | null> }>();
 
   constructor(host: EmServiceOptions) {
     this.#host = host;
@@ -158,7 +162,7 @@ export class EmService implements KeptResults {
     return this.#check(projectId, request, { ...how, key, label, kind: "antenna" }, async (board, context) => {
       const result = { ...(await antennaCheck(board, request, context)), key };
       await this.#store.keep(projectId, "antenna", label, result);
-      return served(projectId, result);
+      return served(projectId, await this.#asFitted(projectId, result, await this.matchResult(projectId, label)));
     });
   }
 
@@ -241,13 +245,18 @@ export class EmService implements KeptResults {
       boardNow(this.#boardFile(projectId)),
     ]);
     const asNow = <Result extends OfBoard>(kept: Result[]) => Promise.all(kept.map((one) => asOfNow(one, now)));
+    const matchesNow = await asNow(matches);
+    const fitted = (await asNow(antennas)).map((result) => {
+      const match = matchesNow.find(({ antenna }) => antenna === result.antenna);
+      return this.#asFitted(projectId, result, match ?? null, now?.sha);
+    });
     return {
       install,
       running: this.#queue.running(projectId),
       results: (await asNow(results)).map((result) => served(projectId, result)),
-      antennas: (await asNow(antennas)).map((result) => served(projectId, result)),
+      antennas: (await Promise.all(fitted)).map((result) => served(projectId, result)),
       tunes: await asNow(tunes),
-      matches: await asNow(matches),
+      matches: matchesNow,
       boardSha: now?.sha ?? null,
       limitGb: rounded(emLimitBytes() / GB, 1),
     };
@@ -257,8 +266,9 @@ export class EmService implements KeptResults {
     return this.#one(projectId, "feed", net);
   }
 
-  antennaResult(projectId: string, antenna: string): Promise<AntennaResult | null> {
-    return this.#one(projectId, "antenna", antenna);
+  async antennaResult(projectId: string, antenna: string): Promise<AntennaResult | null> {
+    const result = await this.#one(projectId, "antenna", antenna);
+    return result && this.#asFitted(projectId, result, await this.matchResult(projectId, antenna));
   }
 
   tuneResult(projectId: string, antenna: string): Promise<TuneResult | null> {
@@ -355,6 +365,35 @@ export class EmService implements KeptResults {
   async #one<Kind extends "feed" | "antenna" | "tune" | "match">(projectId: string, kind: Kind, name: string) {
     const kept = await this.#store.one(projectId, kind, name);
     return kept && asOfNow(kept, await boardNow(this.#boardFile(projectId)));
+  }
+
+  /** An antenna's analysis, with its match where the latest one judged what the board holds now. */
+  async #asFitted(
+    projectId: string,
+    result: AntennaResult,
+    match: MatchResult | null,
+    now?: string | null,
+  ): Promise<AntennaResult> {
+    if (!match || !isMatchOf(match, result)) return result;
+    const sha = now ?? (await this.boardSha(projectId));
+    if (sha === null) return result;
+    const key = JSON.stringify([projectId, match.antenna]);
+    const of = `${sha} ${match.at}`;
+    let last = this.#judged.get(key);
+    if (last?.of !== of) {
+      last = { of, judged: this.#judgedNow(projectId, match, sha) };
+      this.#judged.set(key, last);
+    }
+    const judged = await last.judged;
+    return judged ? withMatch(result, judged.worst) : result;
+  }
+
+  async #judgedNow(projectId: string, match: MatchResult, sha: string): Promise<MatchJudgement | null> {
+    if (match.boardSha === sha) return judgementOf(match.network.slots, match);
+    // The antenna or its network may be gone from the board: then the match says nothing of it.
+    return this.board(projectId)
+      .then((board) => board.ask("judgedNow", match))
+      .catch(() => null);
   }
 
   async #planned<Plan extends FeedPlan | AntennaPlan>(

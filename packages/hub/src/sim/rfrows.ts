@@ -15,7 +15,7 @@ import type {
 } from "@gavrovesk/protocol/wire/em";
 import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { JudgedAnalysis, SetupOutcome, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
-import { s11Verdict, worstS11 } from "../em/card.js";
+import { antennaVerdict, s11Verdict, worstS11 } from "../em/card.js";
 import { signedMm } from "../em/numbers.js";
 import { analysisKey, rfKey, rfOwnKey, unlessRefused } from "./rf.js";
 import { runningSince } from "./rows.js";
@@ -95,8 +95,11 @@ export function keptStale(
   return boardChanged(result, em) || key === null || key !== unlessRefused(() => analysisKey(kind, request));
 }
 
-const boardChanged = ({ boardSha }: { boardSha: string }, em: EmProjectStatus | null): boolean =>
-  Boolean(em?.boardSha) && em!.boardSha !== boardSha;
+/** What an antenna comes to with its match is of the board as it is. */
+const boardChanged = (
+  { boardSha, matched }: { boardSha: string; matched?: number },
+  em: EmProjectStatus | null,
+): boolean => matched === undefined && Boolean(em?.boardSha) && em!.boardSha !== boardSha;
 
 function subtitleOf({ kind, net, footprint, bands }: RfSetup): string {
   const subject = kind === "antenna" ? footprint || net || "No antenna" : net || "No net";
@@ -114,8 +117,10 @@ function ownOutcome(setup: RfSetup, em: EmProjectStatus | null, live: RunProgres
 }
 
 function resultOutcome(result: RfResult, stale: boolean): SetupOutcome {
-  const s11 = "kind" in result ? result.band.s11 : worstS11(result);
-  const judged = { status: TONES[result.status], verdict: Number.isFinite(s11) ? s11Verdict(s11) : null };
+  const isAntenna = "kind" in result;
+  const s11 = isAntenna ? result.band.s11 : worstS11(result);
+  const verdict = isAntenna ? antennaVerdict(result) : s11Verdict(s11);
+  const judged = { status: TONES[result.status], verdict: Number.isFinite(s11) ? verdict : null };
   return outcome(result.at, judged, stale);
 }
 

@@ -214,7 +214,10 @@ test("a solution takes known parts, and leaves no number of the old part behind"
     source: { used: () => [], library: (kind) => ({ libId: `Device:${kind}`, footprint: "Inductor_SMD:L_0402" }) },
     names: { mpn: "MPN", distributor: { id: "LCSC", field: "LCSC" } },
     fields: new Map([
-      ["L1", new Map(Object.entries({ Value: "1n", "Part Number": "OLD", Mouser: "81-OLD", LCSC: "" }))],
+      [
+        "L1",
+        new Map(Object.entries({ Value: "1n", "Part Number": "OLD", Manufacturer: "Old", Mouser: "81-OLD", LCSC: "" })),
+      ],
     ]),
   };
   const slots = [
@@ -235,7 +238,11 @@ test("a solution takes known parts, and leaves no number of the old part behind"
   expect(ops).toEqual([
     { op: "set_flags", target: "C1", dnp: false },
     { op: "set_fields", target: "C1", fields: { Value: "2.2pF", LCSC: "C2" } },
-    { op: "set_fields", target: "L1", fields: { Value: "3.3nH", "Part Number": null, Mouser: null } },
+    {
+      op: "set_fields",
+      target: "L1",
+      fields: { Value: "3.3nH", "Part Number": null, Manufacturer: null, Mouser: null },
+    },
     { op: "set_flags", target: "C2", dnp: true },
     { op: "set_fields", target: "C3", fields: { Value: "0R" } },
   ]);

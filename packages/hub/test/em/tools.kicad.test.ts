@@ -184,7 +184,7 @@ board.Add(zone)`;
 });
 
 test("the places of a π network get the parts that match best, of whatever kind, by the calls of the answer", async () => {
-  const { stage, call, ask, status } = await bench();
+  const { stage, call, ask, status, board } = await bench();
   useStandIn();
   const answer = await call("em_match", ANTENNA);
   const { matches, antennas } = await status();
@@ -220,7 +220,24 @@ test("the places of a π network get the parts that match best, of whatever kind
     if (fit === "element")
       expect(parts.find((part) => part.ref === ref)).toMatchObject({ value: text, lib: `Device:${kind}` });
   expect(readFileSync(join(stage.root, "radio.kicad_sch"), "utf8")).not.toContain("OLD-0R");
+  const analysis = { kind: "antenna", ...ANTENNA };
+  const met = `with its match: S11 −${Math.abs(after.worst).toFixed(1)} dB`;
+  const judged = async () => (await ask("sim.judged")) as object[];
+  expect(await call("em_run", analysis)).toMatch(
+    /: with its match, S11 at or under −10 dB across ISM\n(?!.*Next: ).*\nFinding: With its match: S11 at worst/s,
+  );
+  expect(await judged()).toMatchObject([{ name: "/ANT", failed: false, last: { status: "ok", verdict: met } }]);
   expect(await call("em_match", ANTENNA)).toMatch(/\nSolution 1 .* The parts already hold these values/);
+  expect(await judged()).toMatchObject([{ last: { status: "ok", verdict: met } }]);
+
+  // Another value, and then other copper
+  const saved = readFileSync(board, "utf8");
+  const fitted = settings.find(({ fit }) => fit === "element")!;
+  writeFileSync(board, saved.replace(`"Value" "${fitted.text}"`, '"Value" "33pF"'));
+  expect(await judged()).toMatchObject([{ last: { verdict: expect.stringMatching(/^S11/) } }]);
+  writeFileSync(board, saved.replace("(end 127 104)", "(end 126 104)"));
+  expect(await judged()).toMatchObject([{ last: { verdict: expect.stringMatching(/^S11/) } }]);
+  expect(await call("em_result", { kind: "antenna", net: "/ANT" })).toMatch(/\nFinding: Next: /);
 });
 
 test("without the person's consent nothing is installed, and a check can be stopped", async ({ onTestFinished }) => {

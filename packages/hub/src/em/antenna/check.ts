@@ -109,6 +109,23 @@ export async function antennaCheck(
   };
 }
 
+/** The analysis of an antenna that has its match, which brings the band to `matched` dB at worst. */
+export function withMatch(result: AntennaResult, matched: number): AntennaResult {
+  const status = antennaStatus(matched);
+  const { band, findings } = result;
+  const own = findings.filter(({ text }) => status !== "ok" || !text.startsWith(NEXT));
+  const text = `With its match: S11 at worst ${dB(matched)} in ${band.name}, by em_match on this copper with the parts that the board holds. All other figures are the antenna's alone.`;
+  return {
+    ...result,
+    status,
+    matched,
+    findings: [
+      { severity: status === "ok" ? "info" : "warning", text },
+      ...own.map((finding): EmFinding => (finding.band ? { ...finding, severity: "info" } : finding)),
+    ],
+  };
+}
+
 /** What the analysis would model, drawn, and about what it would cost. */
 export async function antennaPlan(
   board: SavedBoard,
@@ -211,6 +228,8 @@ function farFieldOf({ farfield }: SweepResult): FarField | null {
   };
 }
 
+const NEXT = "Next: ";
+
 /** What to do about a band that is missed. */
 function nextStep(
   { band, resonance }: Pick<AntennaResult, "band" | "resonance">,
@@ -225,7 +244,7 @@ function nextStep(
     ? `The resonance is further off than the ${share} by which a real board differs, so expect the board to miss the band too`
     : `The resonance is off by less than the ${share} by which a real board differs, so the board may be better or worse`;
   const isTuned = !resonance.edge && resonance.f >= band.start && resonance.f <= band.stop;
-  const matching = `em_match names what to fit at the matching network's places, with the S11 that it gives (${matchTime})`;
+  const matching = `em_match judges the parts at the matching network's places and names what to fit, with the S11 that it gives (${matchTime})`;
   const cure = !arm
     ? `the footprint's shape stays as it is; ${matching}`
     : isTuned
@@ -234,7 +253,7 @@ function nextStep(
   return [
     {
       severity: "info",
-      text: `Next: ${cure}. ${trust}: keep places for the network's three parts at ${feed}, and settle their values by a measurement of the first board.`,
+      text: `${NEXT}${cure}. ${trust}: keep places for the network's three parts at ${feed}, and settle their values by a measurement of the first board.`,
     },
   ];
 }

@@ -5,10 +5,10 @@ import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { findPad } from "@gavrovesk/kicad/em";
 import { fabAttributes } from "@gavrovesk/kicad/geometry";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
-import type { MatchNetwork, MatchRequest, MatchSlot } from "@gavrovesk/protocol/wire/em";
+import type { AntennaRequest, MatchNetwork, MatchRequest, MatchSlot } from "@gavrovesk/protocol/wire/em";
 import { NAME_THE_ANTENNA } from "../requests.js";
 import { isGround } from "../stack.js";
-import { sizeCode } from "./values.js";
+import { kindOfValue, sizeCode } from "./values.js";
 
 export class MatchError extends Error {}
 
@@ -31,6 +31,12 @@ const NAME_THEM = "name the network's footprints (parts).";
 export function networkOf(board: BoardFile, request: MatchRequest): { label: string; network: MatchNetwork } {
   const { antennaNet, antennaRef, label } = antennaOf(board, request);
   return { label, network: findNetwork(board, antennaNet, antennaRef, request.parts) };
+}
+
+/** The antenna as the network sees it. */
+export function solveRequest(request: MatchRequest, { port, slots }: MatchNetwork): AntennaRequest {
+  const { parts: _parts, q: _q, ...antenna } = request;
+  return { ...antenna, kind: "antenna", feed: port, omit: slots.map(({ ref }) => ref) };
 }
 
 export function antennaOf(
@@ -151,7 +157,8 @@ const slotOf = (
   b: PadInfo,
 ): MatchSlot => ({
   ref,
-  kind,
+  // A capacitor's place may hold an inductor.
+  kind: kindOfValue(footprint.value) ?? kind,
   topology,
   value: footprint.value,
   ...(fabAttributes(footprint).dnp && { dnp: true }),

@@ -1,6 +1,6 @@
 // Picks a real part for each value of a matching network, and writes the schematic edits that would fit it.
 
-import { distributorOf, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
+import { distributorOf, MANUFACTURER_FIELD_NAMES, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { MatchElement } from "@gavrovesk/protocol/matching";
 import type {
@@ -151,12 +151,18 @@ const fieldsOf = (ref: string, { fields }: Shelf): Fields => fields.get(ref) ?? 
 const newFields = (setting: SlotSetting, own: Fields, names: SourcingFieldNames) =>
   [...wantedFields(setting, own, names)].filter(([name, text]) => text !== null || own.get(name));
 
-/** Every part number that the symbol has names the old value, and would be bought: each is replaced or cleared. */
+/**
+ * Every part number that the symbol has names the old value, and would be bought: each is replaced or cleared. The maker
+ * goes with the old part.
+ */
 function wantedFields({ text, part }: SlotSetting, own: Fields, { mpn, distributor }: SourcingFieldNames) {
   const names = [...own.keys()];
   const wanted = new Map<string, string | null>([["Value", text]]);
   for (const name of names) if (MPN_FIELDS.test(name) || distributorOf(name)) wanted.set(name, null);
-  wanted.set(names.find((name) => MPN_FIELDS.test(name)) ?? mpn, part?.mpn ?? null);
+  const numberField = names.find((name) => MPN_FIELDS.test(name)) ?? mpn;
+  wanted.set(numberField, part?.mpn ?? null);
+  if (own.get("Value") !== text || (own.get(numberField) ?? "") !== (part?.mpn ?? ""))
+    for (const name of MANUFACTURER_FIELD_NAMES) wanted.set(name, null);
   if (distributor)
     wanted.set(
       names.find((name) => distributorOf(name)?.id === distributor.id) ?? distributor.field,

@@ -106,6 +106,11 @@ export function buyable(ideal: readonly MatchElement[], { load, band, loss }: Be
   return best;
 }
 
+/** Smaller ones are hardly made, and a part's own pads come to as much. */
+const LEAST = { L: 0.5e-9, C: 0.3e-12 } as const;
+
+export const isSold = ({ kind, value }: MatchElement): boolean => value >= LEAST[kind];
+
 /** As it is, and with the next value on either side. */
 function stepsOf(element: MatchElement): MatchElement[][] {
   const { kind, value } = element;

@@ -22,6 +22,12 @@ export function parseValue(text: string): number | null {
   return plain && Number(plain[1]) * SCALES[plain[2]!]!;
 }
 
+/** By its unit, where it has one. */
+export function kindOfValue(text: string): "L" | "C" | null {
+  const unit = /\d\s*[fpnuµm]?\d*\s*([FH])$/.exec(text.trim())?.[1];
+  return unit ? (unit === "H" ? "L" : "C") : null;
+}
+
 export function formatValue(value: number, kind: "L" | "C"): string {
   const prefix = kind === "C" ? (value < 1e-9 ? "p" : "n") : value < 1e-6 ? "n" : "u";
   return `${Number((value / SCALES[prefix]!).toPrecision(3))}${prefix}${kind === "C" ? "F" : "H"}`;

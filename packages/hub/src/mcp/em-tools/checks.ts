@@ -53,7 +53,7 @@ export function describeFeed(result: FeedResult, stale: boolean): string {
 export function describeAntenna(result: AntennaResult, how: { stale: boolean; details: boolean }): string {
   const { band, resonance, bandwidth, zin, farfield } = result;
   return parts([
-    `# ${result.antenna} (antenna, feed ${result.feed}), ${spanText(result.sweep)}, ${result.ohms} Ω port: ${ANTENNA_VERDICTS[result.status]} ${band.name}`,
+    `# ${result.antenna} (antenna, feed ${result.feed}), ${spanText(result.sweep)}, ${result.ohms} Ω port: ${result.matched === undefined ? "" : "with its match, "}${ANTENNA_VERDICTS[result.status]} ${band.name}`,
     how.stale && "The board has changed since this analysis: run em_run again for the board as it is.",
     table(
       ["Resonance", "S11 there", "−10 dB bandwidth", `Zin at ${mhz(zin.f)}`, `${band.name} worst S11`],

@@ -265,6 +265,8 @@ export interface AntennaResult extends CheckResult<EmResponse> {
   omit?: string[];
   feed: string;
   band: BandResult;
+  /** The band's worst S11 behind the parts that the board holds now, by the latest match; `status` is then of this. */
+  matched?: number;
   resonance: Resonance;
   bandwidth: Bandwidth | null;
   /** At the band's centre. */

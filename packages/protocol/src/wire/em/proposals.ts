@@ -6,7 +6,7 @@ import type { Point } from "../../point.js";
 import type { PartSwapRequest } from "../parts.js";
 import type { OfBoard } from "../runs.js";
 import type { ArmReach, BandResult, Bandwidth, EmFinding, EmResponse, ImpedanceAt } from "./checks.js";
-import type { FrequencySpan, NamedBand } from "./requests.js";
+import type { FrequencySpan, MatchRequest, NamedBand } from "./requests.js";
 
 // Tuning
 
@@ -158,6 +158,8 @@ export interface MatchResult extends OfBoard {
   sweep: FrequencySpan;
   /** The id of the antenna analysis that it stands on. */
   solve: string;
+  /** What was asked, and the hash of the copper that was solved. Older kept results lack it. */
+  solved?: { request: MatchRequest; copper: string };
   zant: ImpedanceAt;
   network: MatchNetwork;
   q: { inductor: number; capacitor: number; at: number };

@@ -11,7 +11,14 @@ import { useAsk, useClient } from "../../client.js";
 import { classes, Loading, NetChip, RefChip, Segmented, Spinner, StopButton, useDesign, useNow } from "../../kit.js";
 import { type Mark, resultMarks } from "../../lib/marks.js";
 import { secondsText } from "../../lib/numbers.js";
-import { antennaFigures, convergenceLabel, dbText, mhzRange, VERDICT_TONES } from "../../lib/rf/figures.js";
+import {
+  antennaFigures,
+  antennaLevel,
+  convergenceLabel,
+  dbText,
+  mhzRange,
+  VERDICT_TONES,
+} from "../../lib/rf/figures.js";
 import { armMarks, keepoutMarks } from "../../lib/rf/marks.js";
 import { armKey, findRfSetup, pickedSubject, type RfSubject, rfSubject } from "../../lib/rf/setups.js";
 import type { DesignViewState } from "../../lib/view-state.js";
@@ -178,7 +185,7 @@ function RfAnalysis({ status, name, s11, onSimulate }: RfAnalysisProps) {
   return (
     <>
       <RfBar end={end}>
-        <strong className={VERDICT_TONES[result.status]}>S11 {dbText(result.band.s11)}</strong>
+        <strong className={VERDICT_TONES[result.status]}>{antennaLevel(result, dbText)}</strong>
         <span className={classes("badge", meshes.tone)}>{meshes.text}</span>
         <BoardChanged status={status} result={result} />
       </RfBar>

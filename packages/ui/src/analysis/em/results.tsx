@@ -15,6 +15,7 @@ import { useKeyedState } from "../../kit.js";
 import { fixedOrDash, formatQuantity } from "../../lib/numbers.js";
 import {
   antennaFigures,
+  antennaLevel,
   feedVerdict,
   feedWarnings,
   levelText,
@@ -98,7 +99,7 @@ export function AntennaEmResult(props: CheckProps<AntennaResult> & { polar: Pola
   return (
     <>
       <Verdict tone={VERDICT_TONES[r.status]} stale={stale}>
-        {r.band.name} · S11 {levelText(r.band.s11)}
+        {r.band.name} · {antennaLevel(r, levelText)}
       </Verdict>
       {plot && <PlotOf spec={plot} height={PLOT_HEIGHT} {...cursor} />}
       <FiguresTable figures={antennaFigures(r)} />

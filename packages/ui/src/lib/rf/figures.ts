@@ -65,6 +65,10 @@ export function meshFigures({ convergence }: FeedResult): Figure[] {
 
 // Antennas
 
+/** By `level`, as the place writes dB. */
+export const antennaLevel = ({ band, matched }: AntennaResult, level: (db: number) => string): string =>
+  matched === undefined ? `S11 ${level(band.s11)}` : `With its match: S11 ${level(matched)}`;
+
 export function antennaFigures(result: AntennaResult): Figure[] {
   const { resonance, bandwidth, zin, farfield, convergence } = result;
   const efficiency = farfield?.efficiency;
