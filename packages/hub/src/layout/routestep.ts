@@ -197,6 +197,9 @@ export function hangingNote(board: BoardFile, nets: readonly string[]): string |
     : null;
 }
 
+const lateNote = (late: RouteStepResult["failed"]) =>
+  `Not tried, as the step’s time was over (call route_step again for them): ${late.map(({ net, from, to }) => `${net} ${from} → ${to}`).join("; ")}.`;
+
 const SHOWN_OBSTACLES = 3;
 
 /** What was drawn, then a line for each connection that was not. */
@@ -207,10 +210,8 @@ export function routeNotes(
   const vias = routed.reduce((sum, done) => sum + done.vias, 0);
   const drops = routed.filter(({ drop }) => drop).length;
   const pairs = routed.filter(({ pair }) => pair).length;
-  const [late, tried] = [true, false].map((isLate) => failed.filter((each) => Boolean(each.late) === isLate)) as [
-    typeof failed,
-    typeof failed,
-  ];
+  const late = failed.filter((each) => each.late);
+  const tried = failed.filter((each) => !each.late);
   const kinds = [
     drops > 0 && `${drops} to ${drops === 1 ? "its" : "their"} plane by a via`,
     pairs > 0 && `${plural(pairs, "pair")} coupled`,
@@ -232,11 +233,7 @@ export function routeNotes(
       const limit = viaBudget !== null && vias >= viaBudget ? "the step’s via budget allows" : "there is room for";
       return `${net} at ${from}: its current asks for ${wanted} vias to the plane, and ${limit} ${more.length + 1}.`;
     }),
-    ...(late.length > 0
-      ? [
-          `Not tried, as the step’s time was over (call route_step again for them): ${late.map(({ net, from, to }) => `${net} ${from} → ${to}`).join("; ")}.`,
-        ]
-      : []),
+    ...(late.length > 0 ? [lateNote(late)] : []),
     ...tried.map(({ net, from, to, why, obstacles }) => {
       const near = obstacles.length > 0 ? ` (near: ${obstacles.slice(0, SHOWN_OBSTACLES).join("; ")})` : "";
       return `Not drawn: ${net} ${from} → ${to}: ${why}${near}.`;

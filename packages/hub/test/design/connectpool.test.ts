@@ -362,7 +362,10 @@ it("tells and draws what the router found", () => {
       { ...line, net: "N", coupled: "P" },
       { ...line, to: "", vias: 2, drop: [1, 2] as Point, more: [{ path: [], drop: [3, 4] as Point }], wanted: 3 },
     ],
-    failed: [{ net: "X", from: "U1.9", to: "U2.9", why: "no path", obstacles: ["a", "b", "c", "d"] }],
+    failed: [
+      { net: "X", from: "U1.9", to: "U2.9", why: "no path", obstacles: ["a", "b", "c", "d"] },
+      ...["Y", "Z"].map((net) => ({ net, from: "U1.1", to: "U2.1", why: "", obstacles: [], late: true as const })),
+    ],
     ripped: 2,
     states: 9,
   };
@@ -373,8 +376,9 @@ it("tells and draws what the router found", () => {
     { op: "track", net: "S", path: [{ via: [3, 4] }], from: "U1.1", group: "RS-1", routed: true },
   ]);
   expect(routeNotes(namedStep(["S", "P", "N"], [], null), result)).toEqual([
-    "route_step nets (3 nets): 3 of 4 connections drawn (1 to its plane by a via; 1 pair coupled), 2 vias; 2 connections removed and drawn again.",
+    "route_step nets (3 nets): 3 of 6 connections drawn (1 to its plane by a via; 1 pair coupled), 2 vias; 2 connections removed and drawn again.",
     "S at U1.1: its current asks for 3 vias to the plane, and there is room for 2.",
+    "Not tried, as the step’s time was over (call route_step again for them): Y U1.1 → U2.1; Z U1.1 → U2.1.",
     "Not drawn: X U1.9 → U2.9: no path (near: a; b; c).",
   ]);
   const board = boardOf();
