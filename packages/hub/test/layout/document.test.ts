@@ -60,6 +60,13 @@ const FULL = apply(emptyLayout(), [
 ]);
 const { layout: PLAN } = FULL;
 
+it("names the clearance that a class needs for its voltage as soon as that is given", () => {
+  const notes = (more: object) =>
+    apply(emptyLayout(), [{ op: "class", id: "hv", kind: "power", kicad: "HV", nets: ["VIN"], ...more }]).notes;
+  expect(notes({ voltage: 42 })).toEqual(["hv: 42 V needs a clearance of 0.6 mm (IPC-2221); give it to the row."]);
+  expect([...notes({ voltage: 42, clearance: 0.6 }), ...notes({ voltage: 12 })]).toEqual([]);
+});
+
 describe("the file", () => {
   it("reads back as it was written, and fills in what it leaves out", () => {
     expect(FULL).toMatchObject({ errors: [], notes: ["rail: width 1 mm from 2 A (IPC-2221)."] });

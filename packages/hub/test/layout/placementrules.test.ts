@@ -310,6 +310,10 @@ describe("The floorplan", () => {
       expect.stringMatching(/^warning U\d: U\d \(.*\) is 1 mm from U\d \(.*\); blocks keep 2 mm between them/),
     ]);
     expect(check("placement", facts, { classes, regions }).said(517), "nothing is left to draw").toEqual([]);
+    const pair = { findings: [finding("unconnected", "unconnected_items", ["Pad 1 [/USB_D+] of U1"])], problems: [] };
+    const close = (ref: string) =>
+      check("placement", { ...gadget({ U1: "10 10", [ref]: "13 10" }), checks: pair }, { classes }).said(517).length;
+    expect([close("U2"), close("D2")], "what protects its lines may stand at a chip").toEqual([1, 0]);
   });
 
   it("wants a sheet's copies alike and in line", () => {

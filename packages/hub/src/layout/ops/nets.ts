@@ -39,7 +39,8 @@ export function classRow(draft: Draft, op: ClassOp): Touched {
   setNumbers(row, op, { current: [0, 500], voltage: [0, 10_000] });
   setLine(row, op);
   if (op.current !== undefined && op.width === undefined) widen(draft, row);
-  const spacing = op.voltage !== undefined || op.clearance !== undefined ? classSpacing(row.voltage) : 0;
+  const isTold = !known || op.voltage !== undefined || op.clearance !== undefined;
+  const spacing = isTold ? classSpacing(row.voltage) : 0;
   if ((row.clearance ?? 0) < spacing)
     draft.notes.push(`${row.id}: ${row.voltage} V needs a clearance of ${spacing} mm (IPC-2221); give it to the row.`);
   for (const [p, n] of row.pairs)
