@@ -17,37 +17,38 @@ export function asListed(schema: z.ZodType): { "~standard": Standard } {
     if (!isRecord(value)) return read;
     const strange = Object.keys(value).filter((key) => !Object.hasOwn(fields, key));
     if (!read.issues) {
-      if (strange.length > 0) ignored.set(read.value as object, { strange, fields: Object.keys(fields) });
+      const takes = Object.keys(fields).join(", ") || "no input";
+      if (strange.length > 0)
+        notes.set(read.value as object, `Ignored: ${strange.join(", ")}. This tool takes ${takes}.`);
       return read;
     }
-    const renamed = await standard.validate(withMissing(fields, value, strange));
-    if (!renamed.issues) return renamed;
+    const missing = missingIn(fields, value);
+    if (missing.length === 1 && strange.length === 1) {
+      // Agents call a bench, a case or a part as the neighbouring tools do.
+      const { [strange[0]!]: given, ...rest } = value;
+      const renamed = await standard.validate({ ...rest, [missing[0]!]: given });
+      if (!renamed.issues) {
+        notes.set(renamed.value as object, `Took ${strange[0]} as ${missing[0]}.`);
+        return renamed;
+      }
+    }
     const unknown = strange.map((key) => ({ path: [key], message: "not a field of this tool" }));
     return { issues: [...read.issues.map((issue) => namingMissing(issue as z.core.$ZodIssue, value)), ...unknown] };
   };
   return { "~standard": { ...standard, validate, jsonSchema: { ...standard.jsonSchema, input } } };
 }
 
-/** By the input that a tool gets: the fields that its agent gave in vain, and those that there are. */
-const ignored = new WeakMap<object, { strange: string[]; fields: string[] }>();
+/** By the input that a tool gets. */
+const notes = new WeakMap<object, string>();
 
-/** Says which fields of a call did nothing: their answer may be to another question than the one that was meant. */
-export function ignoredText(input: unknown): string | null {
-  const found = isRecord(input) && ignored.get(input);
-  if (!found) return null;
-  const { strange, fields } = found;
-  return `Ignored: ${strange.join(", ")}. This tool takes ${fields.join(", ") || "no input"}.`;
-}
+/**
+ * Says which fields of a call did nothing, or were taken for another: the answer may be to another question than the one
+ * that was meant.
+ */
+export const strangeText = (input: unknown): string | null => (isRecord(input) && notes.get(input)) || null;
 
-/** Agents call a bench, a case or a part as the neighbouring tools do: a lone strange field is then the missing one. */
-function withMissing(fields: z.core.$ZodShape, value: Record<string, unknown>, strange: readonly string[]) {
-  const missing = Object.keys(fields).filter(
-    (key) => value[key] === undefined && !z.safeParse(fields[key]!, undefined).success,
-  );
-  if (missing.length !== 1 || strange.length !== 1) return value;
-  const { [strange[0]!]: given, ...rest } = value;
-  return { ...rest, [missing[0]!]: given };
-}
+const missingIn = (fields: z.core.$ZodShape, value: Record<string, unknown>): string[] =>
+  Object.keys(fields).filter((key) => value[key] === undefined && !z.safeParse(fields[key]!, undefined).success);
 
 /** Of a field that was not given, zod says only what it should have been. */
 function namingMissing(issue: z.core.$ZodIssue, input: unknown): z.core.$ZodIssue {

@@ -6,7 +6,7 @@ import type { z } from "zod";
 import { refusalOf } from "../hub/core.js";
 import type { Hub } from "../hub.js";
 import { fail } from "./answers.js";
-import { asListed, ignoredText } from "./listed.js";
+import { asListed, strangeText } from "./listed.js";
 import { ON_DEMAND, TOOL_NAMES } from "./names.js";
 import { withPulse } from "./progress.js";
 
@@ -65,8 +65,8 @@ export function asChat(server: McpServer, { hub, threadId }: ToolContext): McpSe
       hub.usage().count(`tool.${name}`);
       try {
         const answer = await withPulse(request, () => hub.asChat(threadId, () => run(input, request)));
-        const ignored = ignoredText(input);
-        if (ignored) (answer as CallToolResult).content.push({ type: "text", text: ignored });
+        const strange = strangeText(input);
+        if (strange) (answer as CallToolResult).content.push({ type: "text", text: strange });
         return answer;
       } catch (error) {
         return fail(refusalOf(name, error));
