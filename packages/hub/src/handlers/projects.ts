@@ -7,7 +7,6 @@ import { requireFolder } from "../files.js";
 import { listFolders } from "../folders.js";
 import type { Hub } from "../hub.js";
 import { discoverDesigns, listSchematics } from "../kicad/designs.js";
-import { fromHome } from "../paths.js";
 import { pickFolder } from "../pick.js";
 import { asSent, type HandlersOf, words } from "./params.js";
 
@@ -19,7 +18,7 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
   };
   return {
     "project.add": async ({ root }) => {
-      const { projectId, designs } = await open(fromHome(words(root, "A folder")));
+      const { projectId, designs } = await open(words(root, "A folder"));
       return { projectId, designs };
     },
     "project.pick": async () => {

@@ -2,7 +2,6 @@
 
 import { statSync } from "node:fs";
 import { realpath } from "node:fs/promises";
-import { homedir } from "node:os";
 import { basename, join, relative, resolve, sep } from "node:path";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { inside, recoverWrites } from "../design/write.js";
@@ -11,7 +10,7 @@ import { listHistory } from "../history/repository.js";
 import { isCommitId, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { discoverDesigns } from "../kicad/designs.js";
-import { canonical, relativeIn, samePath } from "../paths.js";
+import { canonical, fromHome, relativeIn, samePath } from "../paths.js";
 import { type FileChange, ProjectWatcher } from "../watch.js";
 import { guardHistories, logFailure, projectName, push, requireProject, shortId, treeAsFound } from "./core.js";
 import { settleApproval } from "./drafts/interrupted.js";
@@ -28,7 +27,7 @@ import { chatsOf } from "./writers.js";
 /** Opens a folder as a project. One that is open already keeps its id. */
 export async function addProject(hub: Hub, folder: string): Promise<string> {
   // Typed as the page shows it.
-  const path = resolve(folder.replace(/^~(?=$|[\\/])/, () => homedir()));
+  const path = resolve(fromHome(folder));
   if (!statSync(path, { throwIfNoEntry: false })?.isDirectory()) throw new Error(`Not a folder: ${path}`);
   const root = canonical(path);
   const [design] = await discoverDesigns(root);

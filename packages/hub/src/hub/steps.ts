@@ -13,7 +13,7 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import { boardCounts } from "../design/counts.js";
 import { isDesignFile } from "../design/gate.js";
 import type { EditorBoard, HeldNow } from "../design/types.js";
-import { type FileWrite, writeCheck } from "../design/write.js";
+import type { FileWrite } from "../design/write.js";
 import { readFile } from "../files.js";
 import { projectChain, threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
@@ -26,7 +26,7 @@ import { AS_HELD, throughKicad } from "./held/editor.js";
 import { allHeld } from "./held/files.js";
 import { itemChanges } from "./texts.js";
 import type { DesignChanges, KicadOutcome, OwnStep, ThroughKicad } from "./types.js";
-import { dropNote } from "./underway.js";
+import { dropNote, notingWrites } from "./underway.js";
 
 // Recording
 
@@ -198,14 +198,11 @@ function withEditNoted<T>(
   run: () => Promise<T>,
 ): Promise<T> {
   if (threadId === null || !runningRecord(hub, threadId)) return run();
-  const check = writeCheck.getStore();
-  return writeCheck.run(async (root: string, paths: string[], writes: readonly FileWrite[]) => {
-    await check?.(root, paths, writes);
-    // The rest are scratch copies, and documents that follow the design.
-    if (root !== project || !paths.some(isDesignFile)) return;
-    const unsaved = open && paths.includes(open.pcb) && (await open.board.keep()) !== null;
+  const note = async (writes: readonly FileWrite[]) => {
+    const unsaved = open && writes.some(({ path }) => path === open.pcb) && (await open.board.keep()) !== null;
     await noteEdit(hub, threadId, writingCall(hub, threadId), writes, unsaved ? [open.pcb] : []);
-  }, run);
+  };
+  return notingWrites(project, note, run);
 }
 
 /** Records the design just before a write, and answers the version for the person, whose changes belong to no chat. */

@@ -4,9 +4,10 @@
 import { open, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { FileChange } from "@gavrovesk/protocol/state";
+import { isDesignFile } from "../design/gate.js";
 import { asRecorded, type RestorePlan } from "../design/restore.js";
 import { settledDisk } from "../design/write/disk.js";
-import { contentHash, type FileWrite, inside, writeFiles } from "../design/write.js";
+import { contentHash, type FileWrite, inside, writeCheck, writeFiles } from "../design/write.js";
 import { digest, readTextOrNull, replacePrivate } from "../files.js";
 import { isLfsPointer } from "../history.js";
 import type { Hub } from "../hub.js";
@@ -42,6 +43,20 @@ export async function underWay(
 /** Large boards are hashed in pieces. */
 async function hashOf(data: Uint8Array | string, link = false): Promise<string> {
   return link ? contentHash(data, link) : digest("sha256", typeof data === "string" ? Buffer.from(data) : data);
+}
+
+/** Runs a change of the design, and calls `note` just before it writes some of the project's design files. */
+export function notingWrites<T>(
+  project: string,
+  note: (writes: readonly FileWrite[]) => Promise<void>,
+  run: () => Promise<T>,
+): Promise<T> {
+  const check = writeCheck.getStore();
+  return writeCheck.run(async (root: string, paths: string[], writes: readonly FileWrite[]) => {
+    await check?.(root, paths, writes);
+    // The rest are scratch copies, and documents that follow the design.
+    if (root === project && paths.some(isDesignFile)) await note(writes);
+  }, run);
 }
 
 /** A restore's note goes by its project's id, an agent's edit by its chat's. */

@@ -2,13 +2,21 @@
 // files are written it gets its row in History, with an Undo; one that is half written is taken back.
 
 import type { EventBody } from "@gavrovesk/protocol/events";
-import { isDesignFile } from "../../design/gate.js";
-import { type FileWrite, writeCheck } from "../../design/write.js";
+import type { FileWrite } from "../../design/write.js";
 import { requireFolder } from "../../files.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject } from "../core.js";
-import { dropNote, hashesOf, readNote, takeBack, type UnderWay, underWay, writeNote } from "../underway.js";
+import {
+  dropNote,
+  hashesOf,
+  notingWrites,
+  readNote,
+  takeBack,
+  type UnderWay,
+  underWay,
+  writeNote,
+} from "../underway.js";
 import { recordForPerson } from "./record.js";
 
 type Result = "before" | "after" | "files";
@@ -29,17 +37,13 @@ export async function withChangeNoted<T>(hub: Hub, changing: Changing, run: () =
   // The note of one that is still untold would give way to this one's.
   await settleChange(hub, projectId).catch(logFailure("Telling an earlier change"));
   const project = requireProject(hub, projectId).root;
-  const check = writeCheck.getStore();
-  const noted = async (root: string, paths: string[], writes: readonly FileWrite[]) => {
-    await check?.(root, paths, writes);
-    // The rest are scratch copies, and documents that follow the design.
-    if (root !== project || !paths.some(isDesignFile)) return;
+  const noted = async (writes: readonly FileWrite[]) => {
     // The design has just been recorded there.
     const before = await hub.history(projectId).head(projectChain(projectId));
     const note: Note = { ...(await underWay(before, { files: [] }, writes)), changing };
     await writeNote(hub, noteId(projectId), note);
   };
-  const done = await writeCheck.run(noted, run);
+  const done = await notingWrites(project, noted, run);
   await dropNote(hub, noteId(projectId));
   return done;
 }
