@@ -2,6 +2,7 @@
 
 import { type Author, type ById, type DocLogEntry, entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
+import { timeOfDay } from "./time.js";
 import { isRequest } from "./turns.js";
 
 export type HistoryGroup = "design" | "brief" | "layout";
@@ -86,5 +87,5 @@ export function shortDate(at: number): string {
   const date = new Date(at);
   if (date.toDateString() !== new Date().toDateString() && Date.now() - at > HALF_DAY_MS)
     return date.toLocaleDateString(undefined, { month: "short", day: "numeric" });
-  return date.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
+  return timeOfDay(date);
 }

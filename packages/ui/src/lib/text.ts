@@ -3,6 +3,7 @@
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { type DraftBlock, type ReloadOutcome, readReload } from "@gavrovesk/protocol/recorded";
 import { capitalize, lastPart } from "@gavrovesk/protocol/text";
+import { timeOfDay } from "./time.js";
 
 export { messageOf as errorText } from "@gavrovesk/protocol/text";
 
@@ -23,13 +24,9 @@ export function relativeTime(at: number, now = Date.now()): string {
 }
 
 /** The time of day, after the date unless that is today. */
-export function dateTimeText(at: number, seconds = true): string {
+export function dateTimeText(at: number): string {
   const date = new Date(at);
-  const time = date.toLocaleTimeString(undefined, {
-    hour: "numeric",
-    minute: "2-digit",
-    ...(seconds && { second: "2-digit" }),
-  });
+  const time = timeOfDay(date);
   if (date.toDateString() === new Date().toDateString()) return time;
   return `${date.toLocaleDateString(undefined, { dateStyle: "medium" })} ${time}`;
 }

@@ -19,12 +19,15 @@ export function clockText(span: number): string {
   return `${minutes < 60 ? minutes : `${Math.floor(minutes / 60)}:${two(minutes)}`}:${two(seconds)}`;
 }
 
+export const timeOfDay = (date: Date): string =>
+  date.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
+
 const SIX_DAYS = 6 * 86_400_000;
 
 /** The time of day, after the weekday or the date unless that is today. */
 export function timeText(at: number, now: number): string {
   const date = new Date(at);
-  const time = date.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
+  const time = timeOfDay(date);
   if (date.toDateString() === new Date(now).toDateString()) return time;
   const near = Math.abs(now - at) < SIX_DAYS;
   return `${date.toLocaleDateString(undefined, near ? { weekday: "short" } : { month: "short", day: "numeric" })} ${time}`;

@@ -13,7 +13,7 @@ export function compareVersions(project: ProjectState, thread: ThreadState | nul
   const saved = new Set(checkpoints.map(({ commit }) => commit));
   const before = (kind: string, what: string, { before: commit, at }: { before?: string | null; at: number }) =>
     commit && !saved.has(commit)
-      ? [{ id: `${kind}-${at}`, name: `Before ${what} · ${dateTimeText(at, false)}`, commit, at, auto: true }]
+      ? [{ id: `${kind}-${at}`, name: `Before ${what} · ${dateTimeText(at)}`, commit, at, auto: true }]
       : [];
   const trees = new Set<string | null>();
   const restored = restores.toReversed().filter(({ before, beforeTree, files }) => {

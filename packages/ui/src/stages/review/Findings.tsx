@@ -128,7 +128,7 @@ function Group({ group, filter, showExcluded, busy, onOpen, onWaive, onRemoveWai
       <header className="row">
         <h2>{group.label}</h2>
         <GroupCount group={group} />
-        {group.ranAt && <span className="small faint">{dateTimeText(group.ranAt, false)}</span>}
+        {group.ranAt && <span className="small faint">{dateTimeText(group.ranAt)}</span>}
       </header>
       {rows.map(drawLine)}
       {more}

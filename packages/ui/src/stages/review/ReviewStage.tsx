@@ -50,7 +50,7 @@ export function ReviewStage(inputs: ReviewStageProps) {
   const openComments = project.comments.filter(({ resolved }) => !resolved).length;
 
   const runs = CHECKS.flatMap((id) => checks[id] ?? []);
-  const lastRun = runs.length > 0 && dateTimeText(Math.max(...runs.map(({ ranAt }) => ranAt)), false);
+  const lastRun = runs.length > 0 && dateTimeText(Math.max(...runs.map(({ ranAt }) => ranAt)));
   const notRun = runs.length === 0 && groups.every(({ rows }) => rows.length === 0);
 
   const body = () => {
@@ -159,7 +159,7 @@ function Outdated(props: { checks: ReviewState["checks"]; now: string; oldRuns: 
   if (old.length + oldRuns.length === 0) return null;
   const families = [...old, ...(oldRuns.length > 0 ? (["sim"] as const) : [])].map((id) => CHECK_FAMILY_LABELS[id]);
   const names = joined([families.slice(0, -1).join(", "), families.at(-1)], " and ");
-  const ranAt = dateTimeText(Math.min(...old.map((id) => checks[id]!.ranAt), ...oldRuns), false);
+  const ranAt = dateTimeText(Math.min(...old.map((id) => checks[id]!.ranAt), ...oldRuns));
   return <Notice tone="warn" text={`The design has changed since ${names} ran at ${ranAt}.`} />;
 }
 
