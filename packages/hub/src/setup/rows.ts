@@ -4,7 +4,7 @@
 import { homedir } from "node:os";
 import { sep } from "node:path";
 import { filled } from "@gavrovesk/protocol/json";
-import { KIKIT_ORIGIN, NOT_WORKING, setupCount, TOO_OLD } from "@gavrovesk/protocol/setup";
+import { KIKIT_ORIGIN, NOT_WORKING, TOO_OLD } from "@gavrovesk/protocol/setup";
 import { joined, labelled, type Piece, plural } from "@gavrovesk/protocol/text";
 import type { AgentConnection, AgentTemplate } from "@gavrovesk/protocol/wire/agents";
 import type { SetupButton, SetupChoice, SetupMenuItem, SetupRow, SetupState } from "@gavrovesk/protocol/wire/system";
@@ -65,8 +65,7 @@ export function setupState(
   { vesk, build, node }: { vesk: string; build: string; node: string },
   checkedAt: number,
 ): SetupState {
-  const rows = setupRows(facts, live);
-  return { rows, toInstall: setupCount(rows), vesk, ...(build && { build }), node, checkedAt, busy: live.busy };
+  return { rows: setupRows(facts, live), vesk, ...(build && { build }), node, checkedAt, busy: live.busy };
 }
 
 export function setupRows(facts: SetupFacts, live: SetupLive): SetupRow[] {

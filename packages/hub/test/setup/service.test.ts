@@ -8,6 +8,7 @@ import { type SetupInstallers, templateConnections } from "@gavrovesk/hub/setup/
 import { readInstalls, recordInstall } from "@gavrovesk/hub/setup/record";
 import type { SystemServiceOptions } from "@gavrovesk/hub/setup/service";
 import { platformKey } from "@gavrovesk/hub/uv";
+import { setupCount } from "@gavrovesk/protocol/setup";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { kicadAt } from "../../../../testing/kicads.js";
@@ -61,7 +62,7 @@ describe("an install", () => {
     git.there = true;
     git.end({ code: 0, output: "" });
     expect(await install).toEqual(seen.told.at(-1));
-    expect(await install).toMatchObject({ busy: null, toInstall: 2 });
+    expect([(await install).busy, setupCount((await install).rows)]).toEqual([null, 2]);
     expect(run).toHaveBeenCalledOnce();
     const entry = { id: "git", version: "2.39.5", source: "PackageKit git", licence: "GPL-2.0", host: "debian.org" };
     expect(await service.installs()).toMatchObject([entry]);
@@ -323,8 +324,8 @@ it("notices what was installed or upgraded by hand, and tells it", async () => {
 it.each([
   [process.execPath, "ready", 2],
   ["/none", "absent", 3],
-])("counts the person's own program %s as an agent that is %s", async (command, dot, toInstall) => {
+])("counts the person's own program %s as an agent that is %s", async (command, dot, count) => {
   const own = { id: "mine", template: null, label: "Mine", driver: "acp" as const, command, args: [] };
   const state = await machine({ agents: () => [own] }).service.status();
-  expect([rowIn(state, "own:mine").dot, state.toInstall]).toEqual([dot, toInstall]);
+  expect([rowIn(state, "own:mine").dot, setupCount(state.rows)]).toEqual([dot, count]);
 });

@@ -11,8 +11,6 @@ export interface SystemMethods {
 
 export interface SetupState {
   rows: SetupRow[];
-  /** How many things are missing before agents can design. */
-  toInstall: number;
   /** The product's version. */
   vesk: string;
   build?: string;
