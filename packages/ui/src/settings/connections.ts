@@ -2,7 +2,7 @@
 
 import type { AgentConnection } from "@gavrovesk/protocol/wire/agents";
 import { useState } from "react";
-import { useCan, useClient, useSnapshot } from "../client.js";
+import { useAsk, useCan, useClient, useSnapshot } from "../client.js";
 import { useOnChange } from "../kit.js";
 import { useRequests } from "./requests.js";
 
@@ -11,8 +11,8 @@ export interface Connections {
   checking: boolean;
   check(): void;
   signIn(agent: string): void;
-  /** Where to finish the sign-in that is awaited, by the agent's template. */
-  awaited(template: string | null): string | undefined;
+  /** Where to finish the sign-in that is awaited. */
+  awaited(agent: string): string | undefined;
 }
 
 /** How long after its start a sign-in in the browser is likely to be done. */
@@ -35,6 +35,7 @@ export function useConnections(): Connections {
   );
   useOnChange(known, () => checks.load(ask(false)));
   const rows = useSnapshot(({ system }) => system?.rows);
+  const { agents = [] } = useAsk("agents.list", {}, { version: known }).answer ?? {};
 
   return {
     of(agent) {
@@ -49,6 +50,11 @@ export function useConnections(): Connections {
         await client.request("agents.signIn", { harness });
         setTimeout(() => checks.load(ask(true)), SIGN_IN_MS);
       }),
-    awaited: (template) => rows?.find(({ id, signingIn }) => signingIn && id === `agent:${template}`)?.state,
+    awaited(agent) {
+      const added = agents.find(({ id }) => id === agent);
+      // An agent that is not added yet has its template's id.
+      const template = added ? added.template : agent;
+      return rows?.find(({ id, signingIn }) => signingIn && id === `agent:${template}`)?.state;
+    },
   };
 }

@@ -51,7 +51,7 @@ export function AgentsPane({ harnesses, settings, onSave, connections }: Setting
               template={list.templates.find((template) => template.id === agent.template)}
               available={harnesses.some((harness) => harness.id === id && harness.available)}
               connection={connections.of(id)}
-              awaited={connections.awaited(agent.template)}
+              awaited={connections.awaited(id)}
               hidden={agentHidden(settings, id)}
               lastShown={offered.length === 1 && offered[0]!.id === id}
               onHide={(hidden) => onSave(setAgentHidden(settings, id, hidden))}

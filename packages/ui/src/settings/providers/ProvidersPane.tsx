@@ -19,10 +19,9 @@ const SIGN_IN_MS = 5000;
 export function ProvidersPane(props: SettingsPaneProps) {
   const client = useClient();
   const state = useSnapshot((snapshot) => snapshot.providers);
-  const { agents: added = [], templates = [] } = useAsk("agents.list", {}).answer ?? {};
+  const { templates = [] } = useAsk("agents.list", {}).answer ?? {};
   /** An agent that is not added yet has its template's id. */
   const agents = [...props.harnesses, ...templates];
-  const awaited = (agent: string) => props.connections.awaited(added.find(({ id }) => id === agent)?.template ?? agent);
   const lists = useRequests();
   const { act } = useRequests();
   const [adding, setAdding] = useState(false);
@@ -88,7 +87,7 @@ export function ProvidersPane(props: SettingsPaneProps) {
               <ProviderRow
                 key={id}
                 provider={{ id, ...provider }}
-                awaited={provider.connect && awaited(provider.connect.agent)}
+                awaited={provider.connect && props.connections.awaited(provider.connect.agent)}
                 command={commands.get(id)}
                 onConnect={() => connect(id)}
                 onModels={(models) => change(client.request("providers.setModels", { id, models }))}
