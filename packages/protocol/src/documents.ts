@@ -14,7 +14,9 @@ import {
   noLayout,
   noSim,
   ownFiles,
+  type ProjectApply,
   type ProjectState,
+  type ProjectSwap,
   type RestoreRecord,
   type SimCard,
   type Step,
@@ -334,17 +336,46 @@ export function undoneBy(project: ProjectState, before: string, after: string, a
 /** Boards and project files hold many changes, and one can be taken out of them alone. */
 const HOLDS_MANY = /\.kicad_p(?:cb|ro)$/;
 
+/** What an Undo or a Redo is about. */
+interface Origin {
+  /** The earlier restore that it takes back. */
+  earlier: RestoreRecord | undefined;
+  /** What the first of such a row of restores took out of the design. */
+  made: Made | undefined;
+}
+
+interface Made {
+  at: number;
+  /** What was applied or replaced outside the chats. */
+  change?: ProjectApply | ProjectSwap;
+  isOut(): boolean;
+}
+
+type Origins = ReadonlyMap<RestoreRecord, Origin>;
+
+export function originsOf(project: ProjectState, threads: ById<ThreadState>): Origins {
+  const origins = new Map<RestoreRecord, Origin>();
+  const byVersions = new Map<string, RestoreRecord>();
+  for (const restore of project.restores) {
+    const { to, undid, before, after } = restore;
+    const earlier = undid === undefined ? undefined : byVersions.get(`${to} ${undid}`);
+    const made = earlier ? origins.get(earlier)!.made : madeFirst(project, threads, restore);
+    origins.set(restore, { earlier, made });
+    byVersions.set(`${before} ${after}`, restore);
+  }
+  return origins;
+}
+
 /** Whether the design no longer is as a restore left it: what that took out is back, or the other way round. */
-export function isTakenBack(project: ProjectState, threads: ById<ThreadState>, restore: RestoreRecord): boolean {
+export function isTakenBack(project: ProjectState, origins: Origins, restore: RestoreRecord): boolean {
   const { before, after, beforeTree, afterTree, to, undid, at } = restore;
   if (!before || !after) return false;
   if (project.tree !== null && project.tree === afterTree) return false;
   if (project.tree !== null && project.tree === beforeTree) return true;
-  if (!undid) return isWrittenBack(project, threads, restore);
+  if (!undid) return isWrittenBack(project, origins, restore);
   // Each Redo and the next Undo have versions of their own, but are about the one change that was made first.
-  const earlier = tookBack(project, restore);
-  if (earlier) return !isTakenBack(project, threads, earlier);
-  const made = madeFirst(project, threads, restore);
+  const { earlier, made } = origins.get(restore)!;
+  if (earlier) return !isTakenBack(project, origins, earlier);
   return made ? !made.isOut() : undoneBy(project, to, undid, at) === null;
 }
 
@@ -352,27 +383,25 @@ export function isTakenBack(project: ProjectState, threads: ById<ThreadState>, r
  * Whether the files of an older version of the whole design have all been changed back: by every restore since that wrote
  * one of them, but for those about what was made later still.
  */
-function isWrittenBack(project: ProjectState, threads: ById<ThreadState>, restore: RestoreRecord): boolean {
+function isWrittenBack({ restores }: ProjectState, origins: Origins, restore: RestoreRecord): boolean {
   const paths = restore.files.map(({ path }) => path);
   const own = paths.filter((path) => !HOLDS_MANY.test(path));
   const all = own.length > 0 ? own : paths;
   let left = new Set(all);
-  for (const later of project.restores.slice(project.restores.indexOf(restore) + 1)) {
-    let first = later;
-    for (let next = tookBack(project, later); next; next = tookBack(project, next)) first = next;
-    if ((madeFirst(project, threads, first)?.at ?? 0) > restore.at) continue;
+  for (const later of restores.slice(restores.indexOf(restore) + 1)) {
+    if ((origins.get(later)!.made?.at ?? 0) > restore.at) continue;
     const written = new Set(later.files.map(({ path }) => path));
     left = new Set(all.filter((path) => left.has(path) !== written.has(path)));
   }
   return left.size === 0;
 }
 
-/** The earlier restore that this one takes back. */
-const tookBack = ({ restores }: ProjectState, { to, undid }: RestoreRecord): RestoreRecord | undefined =>
-  undid === undefined ? undefined : restores.find(({ before, after }) => before === to && after === undid);
-
-/** What an Undo was the first to take out of the design: when it was made, and whether it is out now. */
-function madeFirst(project: ProjectState, threads: ById<ThreadState>, { to, undid, threadId }: RestoreRecord) {
+/** What an Undo was the first to take out of the design. */
+function madeFirst(
+  project: ProjectState,
+  threads: ById<ThreadState>,
+  { to, undid, threadId }: RestoreRecord,
+): Made | undefined {
   if (undid === undefined) return undefined;
   const chat = entryOf(threads, threadId ?? "");
   for (const item of chat?.items ?? []) {
@@ -381,8 +410,10 @@ function madeFirst(project: ProjectState, threads: ById<ThreadState>, { to, undi
       return { at: item.at, isOut: () => turnPlace(project, chat!, item.turnId, item.at)?.place === "undone" };
   }
   const approvals = chat?.items.filter((item) => item.kind === "draft") ?? [];
-  const made = [...(project.applies ?? []), ...(project.swaps ?? []), ...approvals].find(({ before }) => before === to);
-  return made && { at: made.at, isOut: () => undoneBy(project, to, undid, made.at) !== null };
+  const isIt = ({ before, after }: ProjectApply | ProjectSwap) => before === to && after === undid;
+  const change = project.applies?.find(isIt) ?? project.swaps?.find(isIt);
+  const made = change ?? approvals.find(({ before }) => before === to);
+  return made && { at: made.at, change, isOut: () => undoneBy(project, to, undid, made.at) !== null };
 }
 
 /** Only a restore changes it: whoever goes on with the design meanwhile does so with what it holds of the change. */

@@ -1,7 +1,7 @@
 // Replies, hand edits, saved versions and restores of every kind in a random order: a reply is told as in place just when
 // the design has what it did. Here a design is the set of the changes in it, each in a file of its own; a reply makes two.
 
-import { isTakenBack, turnPlace } from "@gavrovesk/protocol/documents";
+import { isTakenBack, originsOf, turnPlace } from "@gavrovesk/protocol/documents";
 import type { EventBody, HubEvent } from "@gavrovesk/protocol/events";
 import { foldAll } from "@gavrovesk/protocol/fold";
 import { expect, test } from "vitest";
@@ -106,12 +106,13 @@ class Story {
   restoresTold() {
     const { projects, threads } = foldAll(this.events);
     const project = projects.amp!;
+    const origins = originsOf(project, threads);
     return project.restores.flatMap((restore) => {
       const made = this.designOf(restore.after!);
       const changed = differing(this.designOf(restore.before!), made);
       const standing = changed.filter((file) => this.design.has(file) === made.has(file)).length;
       if (standing > 0 && standing < changed.length) return [];
-      return { isGone: standing === 0, isTold: isTakenBack(project, threads, restore) };
+      return { isGone: standing === 0, isTold: isTakenBack(project, origins, restore) };
     });
   }
 

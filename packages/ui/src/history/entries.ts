@@ -1,6 +1,6 @@
 // The rows of the History panel: everything that changed a project, worked out from the folded state alone.
 
-import { filesOfTurn, isTakenBack, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
+import { filesOfTurn, isTakenBack, originsOf, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { activityWords } from "@gavrovesk/protocol/progress";
 import {
@@ -233,15 +233,14 @@ function savedEntries({ checkpoints }: ProjectState): HistoryEntry[] {
 /** What was applied, replaced or restored outside a chat's reply. */
 function undoEntries(project: ProjectState, threads: ById<ThreadState>): HistoryEntry[] {
   const { applies = [], swaps = [], restores } = project;
+  const origins = originsOf(project, threads);
   type Change = { at: number; before: string | null; after?: string | null; undo?: boolean; threadId?: string | null };
   const swapTitle = ({ ref, to }: ProjectSwap) => `${ref} replaced with ${to}`;
   const applyTitle = ({ label }: ProjectApply) => `${capitalize(label)} applied`;
   /** What an Undo or a Redo was of; empty for a chat's work, whose name stands there, and for the whole design. */
-  const subject = ({ to, undid, at }: RestoreRecord): string => {
-    const isIt = (one: { before: string | null; after?: string | null; at: number }) =>
-      undid && one.before === to && one.after === undid && one.at < at;
-    const [swap, apply, restore] = [swaps.find(isIt), applies.find(isIt), restores.find(isIt)];
-    return swap ? swapTitle(swap) : apply ? applyTitle(apply) : restore ? subject(restore) : "";
+  const subject = (restore: RestoreRecord): string => {
+    const change = origins.get(restore)!.made?.change;
+    return change ? ("ref" in change ? swapTitle(change) : applyTitle(change)) : "";
   };
   const entry = (kind: string, title: string, change: Change, of = ""): HistoryEntry => {
     const { at, before: commit, after = null, undo: wasUndo = false, threadId = null } = change;
@@ -269,7 +268,7 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
   };
   /** One that was taken back itself has no way left: what it had restored offers that. */
   const asLeft = (restore: RestoreRecord): Change =>
-    isTakenBack(project, threads, restore) ? { ...restore, before: null } : restore;
+    isTakenBack(project, origins, restore) ? { ...restore, before: null } : restore;
   return [
     ...applies.map((apply) => entry("apply", applyTitle(apply), asStands(apply))),
     ...swaps.map((swap) => entry("swap", swapTitle(swap), asStands(swap))),

@@ -156,6 +156,10 @@ test("what was applied and undone since offers Redo", () => {
     "Undone · 1 file | Tune applied | Redo b8",
     "Tune applied |  | Redo b8",
   ]);
+  const redo = restore(9, { to: "b8", undid: "a8" });
+  expect(rows(project({ applies, restores: [...restores, redo] }))[0]).toBe(
+    "Restored · 1 file | Tune applied | Undo b9",
+  );
 });
 
 test("after a restore to an older version a reply and an approval offer Redo, whatever was edited since", () => {
