@@ -307,7 +307,7 @@ test("keeping the symbol changes fields alone", () => {
   expect(restored).toBe(before);
 
   const sourced = drawn([
-    { ...place("Device:R", "R1", 101.6, 101.6), value: "2K2", fields: { MPN: "RES-2K2" } } as SheetOp,
+    { ...place("Device:R", "R1", 101.6, 101.6), value: "2K2", fields: { MPN: "RES-2K2", LCSC: "" } } as SheetOp,
   ]);
   const warned = (request: object) =>
     planSwap(sourced.project, { ref: "R1", lib: "Device:R", ...request }, { library: new Map(), pinNets: new Map() })

@@ -1,6 +1,7 @@
 // The values of parts, and whether a part number may still stand once the value has changed.
 
 import { normMpn } from "./brief.js";
+import { type PartFields, partNumbers } from "./fabs.js";
 
 /** Micro has three spellings: u, the micro sign and the Greek letter. */
 export const PREFIXES: ReadonlyMap<string, number> = new Map(
@@ -42,6 +43,19 @@ export function isOutgrown(number: string, was: string, now: string): boolean {
   const [old, next] = [quantity(was), quantity(now)];
   if (names(number, now)) return false;
   return old !== null && next !== null ? !isClose(old, next) : names(number, was) && !sameValue(was, now);
+}
+
+interface Valued {
+  value: string;
+  fields: PartFields;
+}
+
+/** The numbers by which a changed part would still be bought with its old value. */
+export function outgrownNumbers(was: Valued, now: Valued): [name: string, number: string][] {
+  const old = new Map(partNumbers(was.fields));
+  return partNumbers(now.fields).filter(
+    ([name, number]) => old.get(name) === number && isOutgrown(number, was.value, now.value),
+  );
 }
 
 /** Behind it may stand a tolerance or a voltage: "100n 50V", "10k/1%". */

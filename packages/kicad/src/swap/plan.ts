@@ -1,8 +1,8 @@
 // Forecasts a part swap, and turns one placed unit over to its new symbol. A part is one reference with all its units,
 // on every sheet that draws it; only the design's own sheets count, since a folder can hold several designs.
 
-import { distributorOf, isMpnField, SOURCING_FIELD } from "@gavrovesk/protocol/fabs";
-import { isOutgrown } from "@gavrovesk/protocol/partvalue";
+import { SOURCING_FIELD } from "@gavrovesk/protocol/fabs";
+import { outgrownNumbers } from "@gavrovesk/protocol/partvalue";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
 import type { TextEdit } from "../edit.js";
@@ -237,7 +237,7 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
   }
   warnings.push(...pins.notes);
   const own = properties(first.symbol);
-  if (lib === from) warnings.push(...keptNumbers(own, fields, request));
+  if (lib === from) warnings.push(...keptNumbers(own, fields));
   else warnings.push(...keptFields(own, properties(newLib), fields, request));
 
   return {
@@ -284,13 +284,14 @@ function unitErrors(
 }
 
 /** Warnings about numbers that would still buy the part with its old value. */
-function keptNumbers(own: ReadonlyMap<string, string>, changes: FieldChange[], { fields = {} }: SwapRequest): string[] {
+function keptNumbers(own: ReadonlyMap<string, string>, changes: readonly FieldChange[]): string[] {
   const value = changes.find(({ name }) => name === "Value");
-  return [...own].flatMap(([name, number]) => {
-    if (!value || !(isMpnField(name) || distributorOf(name)) || Object.hasOwn(fields, name)) return [];
-    const isOld = isOutgrown(number, value.from ?? "", value.to ?? "");
-    return isOld ? `${name} kept as ${number}, the number of the ${value.from} part; set the new one's.` : [];
-  });
+  if (!value) return [];
+  const fields = new Map([...own, ...changes.map(({ name, to }) => [name, to ?? ""] as const)]);
+  const was = value.from ?? "";
+  return outgrownNumbers({ value: was, fields: own }, { value: value.to ?? "", fields }).map(
+    ([name, number]) => `${name} kept as ${number}, the number of the ${was} part; set the new one's.`,
+  );
 }
 
 /** Warnings about fields that still speak of the old part. */

@@ -2,10 +2,9 @@
 
 import type { EditExpectation } from "@gavrovesk/kicad/ops";
 import { isUnconnected, isUnnamed } from "@gavrovesk/kicad/ops/nets";
-import { partNumbers } from "@gavrovesk/protocol/fabs";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import { isOutgrown } from "@gavrovesk/protocol/partvalue";
+import { outgrownNumbers } from "@gavrovesk/protocol/partvalue";
 
 /** REF.PIN to the name of its net. */
 export const pinNets = ({ nets }: Netlist): Map<string, string> =>
@@ -147,14 +146,13 @@ export function partChanges(before: Netlist, after: Netlist): string[] {
 /** A line for each number that would still buy a part with its old value. */
 export function keptNumbers(before: Netlist, after: Netlist): string[] {
   const was = new Map(before.parts.map((part) => [part.ref, part]));
-  return after.parts.flatMap(({ ref, value, fields }) => {
+  return after.parts.flatMap((part) => {
+    const { ref, value } = part;
     const old = was.get(ref);
     if (!old || old.value === value) return [];
-    const numbers = new Map(partNumbers(old.fields));
-    return partNumbers(fields).flatMap(([name, number]) =>
-      numbers.get(name) === number && isOutgrown(number, old.value, value)
-        ? `${ref} is ${value} now, but its ${name} is still ${number}, the number of the ${old.value} part; set the new one's`
-        : [],
+    return outgrownNumbers(old, part).map(
+      ([name, number]) =>
+        `${ref} is ${value} now, but its ${name} is still ${number}, the number of the ${old.value} part; set the new one's`,
     );
   });
 }
