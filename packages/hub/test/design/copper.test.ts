@@ -46,6 +46,7 @@ const board = boardOf(
   track("C", "8 10", "12 10"),
   track("D", "20 10", "25 10"),
   part("C1", "-2 0", ["VCC", "0 0"]),
+  part("IC1", "-4 0", ["VCC", "0 0", 0.3]),
   part("U4", "30 -15", ["G", "0 0", 3, THROUGH.replace("circle", "rect")]),
   track("/io/E", "-10 18", "-8 18"),
   via("/io/E", "-10 18"),
@@ -171,6 +172,13 @@ describe("Copper operations", () => {
       [
         "track VCC on F.Cu: 1 segment, 2 mm, W 0.3, 0 vias",
         "VCC necks to 0.3 mm over 2 mm into U1.1 (0.3 mm wide; the class is 0.5 mm)",
+      ],
+    ],
+    [
+      { ...wire("VCC", [-4, 0], [-2, 0]), from: "IC1.1", to: "C1.1", width: 0.3 },
+      [
+        "track VCC on F.Cu: 1 segment, 2 mm, W 0.3, 0 vias",
+        "VCC necks to 0.3 mm over 2 mm into IC1.1 (0.3 mm wide; the class is 0.5 mm)",
       ],
     ],
     // Into a large pad a track runs as it was given, not to its middle.

@@ -8,6 +8,7 @@ import type { PlannedStep } from "@gavrovesk/protocol/layout/status";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { isIc } from "../../layout/classify/names.js";
 import type { ClassRow, LayoutRecord } from "../../layout/model.js";
 
 export type { PlannedStep };
@@ -26,7 +27,6 @@ const BUDGET: Readonly<Record<StepKind, number | null>> = {
   signals: 2,
 };
 
-const isIc = (ref: string) => /^U\d/.test(ref);
 const isCrystal = (ref: string) => /^[XY]\d/.test(ref);
 
 /** The copper layers that a kind of step is routed on. */

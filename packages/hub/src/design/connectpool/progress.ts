@@ -6,6 +6,7 @@ import { copperItems } from "@gavrovesk/kicad/route";
 import { zones } from "@gavrovesk/kicad/zones";
 import { activeStepId } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
+import { isIc } from "../../layout/classify/names.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 
 export interface StepProgress {
@@ -50,7 +51,7 @@ export function stepParts(board: BoardFile, layout: LayoutRecord, { nets, refs }
     if (pads.some(({ net }) => net !== undefined && own.has(net))) parts.add(reference);
 
   const supplied = footprints
-    .filter(({ reference }) => /^U\d/.test(reference))
+    .filter(({ reference }) => isIc(reference))
     .flatMap(({ reference, pads }) => pads.map(({ net, at }) => ({ reference, net, at })));
   for (const { reference, pads } of footprints) {
     if (parts.has(reference) || pads.length !== 2) continue;

@@ -6,6 +6,7 @@ import { EditError } from "@gavrovesk/kicad/errors";
 import { padByName, withNecks } from "@gavrovesk/kicad/route";
 import { distance } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { isIc, prefixOf } from "../../layout/classify/names.js";
 import type { TrackOp } from "../pcbops/types.js";
 import { type CopperRun, type NewTrack, standingOn } from "./run.js";
 import type { CopperSettings, NetGeometry } from "./types.js";
@@ -58,7 +59,8 @@ export function neckOf(board: BoardFile, { net, path, from, to }: TrackOp, { wid
   const [leg] = path;
   if (path.length !== 1 || !leg || "via" in leg) return null;
   const length = leg.points.slice(1).reduce((sum, b, i) => sum + distance(leg.points[i]!, b), 0);
-  const isPinToCapacitor = [/^U\d+\./, /^C\d+\./].every((part) => [from, to].some((end) => part.test(end ?? "")));
+  const ends = [from ?? "", to ?? ""];
+  const isPinToCapacitor = ends.some(isIc) && ends.some((end) => prefixOf(end) === "C");
   if (length > (isPinToCapacitor ? PIN_NECK : NECK) + EPS) return null;
   for (const pad of [from, to]) {
     if (pad === undefined || pad === "via" || pad === "zone") continue;
