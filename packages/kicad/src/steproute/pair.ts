@@ -4,6 +4,7 @@
 import type { Box } from "@gavrovesk/protocol/box";
 import { distance, dot, type Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
+import { EditError } from "../errors.js";
 import { boxOfShape } from "../route/distance.js";
 import { type ClearanceRules, clearanceHits, Obstacles } from "../route/obstacles.js";
 import { type PadRef, padByName } from "../route/pads.js";
@@ -147,7 +148,8 @@ function drawPair(
   let built: BuiltPair;
   try {
     built = buildPair(board, { nets, layer, centre, from: a, to: b, width, gap, via: sizeOf(spec, nets[0]).via });
-  } catch {
+  } catch (error) {
+    if (!(error instanceof EditError)) throw error;
     return fail(`no room to bend both tracks between ${refOf(a[0])} and ${refOf(b[0])}`, [], states, true);
   }
   const tracks = [built.p, built.n];
@@ -190,8 +192,9 @@ type PadPair = [p: PadRef, n: PadRef];
 function padsOfPair(board: BoardFile, { a, b }: PairConnection): PadRef[] | null {
   try {
     return [...a, ...b].map((name) => padByName(board, name));
-  } catch {
-    return null;
+  } catch (error) {
+    if (error instanceof EditError) return null;
+    throw error;
   }
 }
 
