@@ -381,7 +381,13 @@ export class EmService implements KeptResults {
     const of = `${sha} ${match.at}`;
     let last = this.#judged.get(key);
     if (last?.of !== of) {
-      last = { of, judged: this.#judgedNow(projectId, match, sha) };
+      const judged = this.#judgedNow(projectId, match, sha).catch((error) => {
+        console.error(`Judging ${match.antenna} with its match failed:`, error);
+        // It is asked again the next time.
+        if (this.#judged.get(key)?.of === of) this.#judged.delete(key);
+        return null;
+      });
+      last = { of, judged };
       this.#judged.set(key, last);
     }
     const judged = await last.judged;
@@ -390,10 +396,8 @@ export class EmService implements KeptResults {
 
   async #judgedNow(projectId: string, match: MatchResult, sha: string): Promise<MatchJudgement | null> {
     if (match.boardSha === sha) return judgementOf(match.network.slots, match);
-    // The antenna or its network may be gone from the board: then the match says nothing of it.
-    return this.board(projectId)
-      .then((board) => board.ask("judgedNow", match))
-      .catch(() => null);
+    const board = await this.board(projectId);
+    return board.ask("judgedNow", match);
   }
 
   async #planned<Plan extends FeedPlan | AntennaPlan>(

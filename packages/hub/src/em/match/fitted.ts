@@ -2,6 +2,7 @@
 // board as it is, and kept with no result.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { EmModelError } from "@gavrovesk/kicad/em";
 import type {
   AntennaResult,
   MatchJudgement,
@@ -13,20 +14,25 @@ import type {
 } from "@gavrovesk/protocol/wire/em";
 import { sha256 } from "../../files.js";
 import { antennaModel, runnable } from "../models.js";
-import { networkOf, solveRequest } from "./network.js";
+import { MatchError, networkOf, solveRequest } from "./network.js";
 import { currentNetwork } from "./solutions.js";
 
 /** The hash of what is solved for a match, which no part's value changes. */
 export const copperOf = (board: BoardFile, request: MatchRequest, network: MatchNetwork): string =>
   sha256(JSON.stringify(runnable(antennaModel(board, solveRequest(request, network)))));
 
-/** Null when the copper is another, or the match has not judged these parts. */
+/** Null when the antenna or its network is gone, the copper is another, or the match has not judged these parts. */
 export function judgedNow(board: BoardFile, match: MatchResult): MatchJudgement | null {
   if (!match.solved) return null;
   const { request, copper } = match.solved;
-  const { network } = networkOf(board, request);
-  const judged = judgementOf(network.slots, match);
-  return judged && copperOf(board, request, network) === copper ? judged : null;
+  try {
+    const { network } = networkOf(board, request);
+    const judged = judgementOf(network.slots, match);
+    return judged && copperOf(board, request, network) === copper ? judged : null;
+  } catch (error) {
+    if (error instanceof MatchError || error instanceof EmModelError) return null;
+    throw error;
+  }
 }
 
 /** Null also where nothing is fitted: then the antenna stands alone. */
