@@ -57,9 +57,8 @@ import {
   r6,
 } from "./model.js";
 import { plateBeyond } from "./plate.js";
-import { groundBeside, JOINT, outerEdge, type PadEdge, portAt, wallUnder } from "./port.js";
+import { groundBeside, outerEdge, type PadEdge, portAt, portJoints, wallUnder } from "./port.js";
 import {
-  type Barrel,
   type CopperSource,
   coveredCells,
   drawingRings,
@@ -218,10 +217,7 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   const [zTop, zBottom] = [Math.max(0, plies[0]?.top ?? 0), Math.min(0, plies[plies.length - 1]?.bottom ?? 0)];
   const axes = new Axes(region);
   const holes = [...viaBarrels(items), ...cut.holesAt];
-  const joints = beside
-    .filter(({ at }) => holes.every((hole) => distance(hole.at, at) > hole.radius + 2 * JOINT))
-    .map(({ at }) => ({ at, radius: JOINT, net: null, source: `${feed.name} port`, span: [feedLayer, below.name] }));
-  const added: Barrel[] = [...joints, ...seam];
+  const added = [...portJoints(feed.name, beside, [feedLayer, below.name], holes), ...seam];
   const barrels = [...holes, ...added].flatMap((hole) => {
     if (!pointIn(hole.at, modelled) || !boxHolds(detail, hole.at)) return [];
     const isGrounded = isGround(hole.net) || added.includes(hole);

@@ -6,8 +6,9 @@ import type { Point } from "@gavrovesk/protocol/point";
 import type { CopperShape } from "../board.js";
 import { type Ring, signedArea } from "../polyclip.js";
 import { segmentShape } from "../route/distance.js";
-import { OFF_GRID } from "./frame.js";
+import { largest, OFF_GRID } from "./frame.js";
 import { r6 } from "./model.js";
+import { ringsRound } from "./region.js";
 
 /** The corridor's steps, in margins. Smaller ones follow a track more closely, but each corner is one of the mesh too. */
 const STEP = 0.5;
@@ -22,10 +23,10 @@ export function corridorRound(copper: CopperShape, region: Box, margin: number):
   const step = STEP * margin;
   const [xs, ys] = [linesBetween(region.x1, region.x2, step), linesBetween(region.y1, region.y2, step)];
   const reach = margin + step * Math.SQRT1_2;
-  const kept = ys.slice(1).map((y2, row) =>
-    xs.slice(1).map((x2, column): boolean => {
+  const kept = xs.slice(1).map((x2, column) =>
+    Uint8Array.from(ys.slice(1), (y2, row) => {
       const centre: Point = [(xs[column]! + x2) / 2, (ys[row]! + y2) / 2];
-      return segmentShape(centre, centre, copper) < reach;
+      return segmentShape(centre, centre, copper) < reach ? 1 : 0;
     }),
   );
   partTouchingCorners(kept);
@@ -43,15 +44,15 @@ function linesBetween(from: number, to: number, step: number): number[] {
 }
 
 /** Fills cells until no two touch at a corner only, where the outline would touch itself. */
-function partTouchingCorners(kept: boolean[][]): void {
+function partTouchingCorners(kept: readonly Uint8Array[]): void {
   for (let changed = true; changed; ) {
     changed = false;
-    for (const [row, upper] of kept.slice(1).entries()) {
-      const lower = kept[row]!;
-      for (let column = 1; column < upper.length; column++) {
-        const [a, b, c, d] = [lower[column - 1], lower[column], upper[column - 1], upper[column]];
+    for (const [column, right] of kept.slice(1).entries()) {
+      const left = kept[column]!;
+      for (let row = 1; row < right.length; row++) {
+        const [a, b, c, d] = [left[row - 1], left[row], right[row - 1], right[row]];
         if (a !== d || b !== c || a === b) continue;
-        lower[column - 1] = lower[column] = true;
+        left[row - 1] = left[row] = 1;
         changed = true;
       }
     }
@@ -59,41 +60,11 @@ function partTouchingCorners(kept: boolean[][]): void {
 }
 
 /** The largest ring round the kept cells, with its corners only. */
-function outlineOf(kept: readonly boolean[][], xs: readonly number[], ys: readonly number[]): Ring {
-  const isKept = (column: number, row: number) => kept[row]?.[column] === true;
-  const next = new Map<string, Point>();
-  for (const [row, cells] of kept.entries())
-    for (const column of cells.keys()) {
-      if (!isKept(column, row)) continue;
-      const corners: Point[] = [
-        [column, row],
-        [column + 1, row],
-        [column + 1, row + 1],
-        [column, row + 1],
-      ];
-      const beside = [
-        isKept(column, row - 1),
-        isKept(column + 1, row),
-        isKept(column, row + 1),
-        isKept(column - 1, row),
-      ];
-      for (const [i, corner] of corners.entries()) if (!beside[i]) next.set(String(corner), corners[(i + 1) % 4]!);
-    }
-  let largest: Ring = [];
-  for (let [entry] = next; entry; [entry] = next) {
-    const ring: Ring = [];
-    let [from, at]: [string, Point | undefined] = entry;
-    while (at) {
-      ring.push(at);
-      next.delete(from);
-      from = String(at);
-      at = next.get(from);
-    }
-    if (Math.abs(signedArea(ring)) > Math.abs(signedArea(largest))) largest = ring;
-  }
+function outlineOf(kept: readonly Uint8Array[], xs: readonly number[], ys: readonly number[]): Ring {
+  const ring = largest(ringsRound(kept));
   const isCorner = ([x, y]: Point, i: number) => {
-    const [before, after] = [largest.at(i - 1)!, largest[(i + 1) % largest.length]!];
+    const [before, after] = [ring.at(i - 1)!, ring[(i + 1) % ring.length]!];
     return !(before[0] === x && after[0] === x) && !(before[1] === y && after[1] === y);
   };
-  return largest.filter(isCorner).map(([column, row]) => [xs[column]!, ys[row]!]);
+  return ring.filter(isCorner).map(([column, row]) => [xs[column]!, ys[row]!]);
 }

@@ -1,7 +1,7 @@
 // Cuts the model of an RF feed out of a board: the tracks between two pads, the copper round them, the stack down to the
 // ground plane next to them (or all of it), and a port at each pad.
 
-import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners, boxesMeet } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 as r3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
@@ -18,7 +18,6 @@ import { corridorRound, ringShare, WORTH } from "./corridor.js";
 import {
   Axes,
   barrel,
-  cornersOf,
   heightsOf,
   modelledBoard,
   nearestFrom,
@@ -134,7 +133,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   const own = isWhole ? (walls ?? region) : corridorRound(feed, region, CUT_OFF * margin);
   const { part: footprint, hasCutOuts } = modelledBoard(board, walls ?? region, path[path.length >> 1]!.pts[0]!);
   if (footprint === undefined) throw new EmModelError("The feed is outside the board outline.");
-  const sides = walls ?? cornersOf(region);
+  const sides = walls ?? boxCorners(region);
   /** No mesher takes a barrel that a wall cuts. */
   const isClear = (at: Point, radius: number) => pointIn(at, sides) && ringGap(at, sides) > radius + JOINT;
 

@@ -1,7 +1,7 @@
 // What a feed's and an antenna's model share: the heights of the board's layers, the modelled part of the board, the way
 // into model coordinates, and the barrels. Copper counts as sheets, so only dielectrics have a height.
 
-import { type Box, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { outlineRings } from "../outline.js";
@@ -82,18 +82,11 @@ export function modelledBoard(
 ): { part: Ring | undefined; outline: Ring | null; hasCutOuts: boolean } {
   const rings = outlineRings(board) ?? [];
   const outline = rings.length > 0 ? largest(rings) : null;
-  const parts = outline ? clipRing(outline, region) : [Array.isArray(region) ? region : cornersOf(region)];
+  const parts = outline ? clipRing(outline, region) : [Array.isArray(region) ? region : boxCorners(region)];
   return { part: parts.find((part) => pointIn(point, part)) ?? parts[0], outline, hasCutOuts: rings.length > 1 };
 }
 
-export const cornersOf = ({ x1, y1, x2, y2 }: Box): Ring => [
-  [x1, y1],
-  [x2, y1],
-  [x2, y2],
-  [x1, y2],
-];
-
-const largest = (rings: readonly Ring[]): Ring =>
+export const largest = (rings: readonly Ring[]): Ring =>
   rings.reduce((most, ring) => (Math.abs(signedArea(ring)) > Math.abs(signedArea(most)) ? ring : most), []);
 
 /** The least length that is drawn, in mm: the mesher takes no edge under 0.1 µm. What is closer to a side of the region is on it. */

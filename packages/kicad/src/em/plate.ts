@@ -3,10 +3,10 @@
 
 import { type Box, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
-import { type Ring, ringBox, ringInside, signedArea, simplifyRing } from "../polyclip.js";
+import { ringBox, ringInside, signedArea, simplifyRing } from "../polyclip.js";
 import { boxHolds } from "../spatial.js";
 import type { EmShape } from "./model.js";
-import { type Barrel, coveredCells, inShape } from "./region.js";
+import { type Barrel, coveredCells, inShape, ringsRound } from "./region.js";
 
 /** How exact the plate's outline is, in mm. */
 const CELL = 0.5;
@@ -113,33 +113,4 @@ function spread(cells: readonly Uint8Array[], value: number): Uint8Array[] {
   return upright.map((column, i) =>
     column.map((cell, j) => (upright[i - 1]?.[j] === value || upright[i + 1]?.[j] === value ? value : cell)),
   );
-}
-
-/** The outlines of the covered cells, in cells; those round a hole have a negative area. */
-function ringsRound(cells: readonly Uint8Array[]): Ring[] {
-  const ways = new Map<string, Point[]>();
-  const isBare = (i: number, j: number) => !cells[i]?.[j];
-  const go = (from: Point, to: Point) => {
-    const others = ways.get(String(from));
-    if (others) others.push(to);
-    else ways.set(String(from), [to]);
-  };
-  for (const [i, column] of cells.entries()) {
-    for (const [j, cell] of column.entries()) {
-      if (!cell) continue;
-      if (isBare(i, j - 1)) go([i, j], [i + 1, j]);
-      if (isBare(i + 1, j)) go([i + 1, j], [i + 1, j + 1]);
-      if (isBare(i, j + 1)) go([i + 1, j + 1], [i, j + 1]);
-      if (isBare(i - 1, j)) go([i, j + 1], [i, j]);
-    }
-  }
-  const rings: Ring[] = [];
-  for (const starts of ways.values()) {
-    while (starts.length > 0) {
-      const ring: Ring = [];
-      for (let at = starts.pop(); at; at = ways.get(String(at))!.pop()) ring.push(at);
-      rings.push(ring);
-    }
-  }
-  return rings;
 }

@@ -10,6 +10,7 @@ import { segmentShape, shapeGap } from "../route/distance.js";
 import { outlineHolds, type ZoneInfo } from "../zones.js";
 import { type Axes, barrel, nearestFrom } from "./frame.js";
 import { type EmBarrel, type EmLayer, EmModelError, type EmPort, fmt, r6 } from "./model.js";
+import type { Barrel } from "./region.js";
 
 /** What of a feed's model its ports must know. */
 export interface PortSite {
@@ -78,11 +79,10 @@ function placed(site: PortSite, barrels: readonly EmBarrel[], { pad, away }: Fee
       const strapped = strappedPort(site, barrels, pad, fartherOut, below.z);
       if (strapped) return strapped;
     }
-    const joints = beside.flatMap(({ at }) => {
-      const joint = { at, radius: JOINT, net: null, source: `${pad.name} port`, span: [layer, below.name] };
-      if (barrels.some((other) => distance(other.at, axes.point(at)) < other.radius + 2 * JOINT)) return [];
-      return barrel(joint, layers, [layers[0]!.z, layers.at(-1)!.z], "ground", axes) ?? [];
-    });
+    const heights = [layers[0]!.z, layers.at(-1)!.z] as const;
+    const joints = portJoints(pad.name, beside, [layer, below.name], barrels, axes.point).flatMap(
+      (joint) => barrel(joint, layers, heights, "ground", axes) ?? [],
+    );
     const port = portAt(pad.name, edge, layers[from]!.z, below.z, site.ohms, axes);
     const wall = wallUnder(port, beside);
     const notes = inwardNote(pad, inward, "ground begins under it");
@@ -272,6 +272,18 @@ export function groundBeside(edge: PadEdge, isGround: (point: Point) => boolean)
     return isFirm ? [{ side, at, gap }] : [];
   });
 }
+
+/** What joins the ground beside a port to that below it, where no other barrel is; `place` turns points into those of the others. */
+export const portJoints = (
+  pad: string,
+  beside: readonly GroundBeside[],
+  span: readonly string[],
+  others: readonly Pick<Barrel, "at" | "radius">[],
+  place = (at: Point): Point => at,
+): Barrel[] =>
+  beside
+    .filter(({ at }) => others.every((other) => distance(other.at, place(at)) >= other.radius + 2 * JOINT))
+    .map(({ at }) => ({ at, radius: JOINT, net: null, source: `${pad} port`, span }));
 
 /** How far under a coplanar line's pad its port's ground begins, in gaps to the ground beside. */
 const WALL_DEPTH = 1.5;

@@ -270,6 +270,35 @@ export function coveredCells({ x1, y1, x2, y2 }: Box, cell: number, shapes: read
   });
 }
 
+/** The outlines of the covered cells, given in columns, in cells; those round a hole have a negative area. */
+export function ringsRound(cells: readonly Uint8Array[]): Ring[] {
+  const ways = new Map<string, Point[]>();
+  const isBare = (i: number, j: number) => !cells[i]?.[j];
+  const go = (from: Point, to: Point) => {
+    const others = ways.get(String(from));
+    if (others) others.push(to);
+    else ways.set(String(from), [to]);
+  };
+  for (const [i, column] of cells.entries()) {
+    for (const [j, cell] of column.entries()) {
+      if (!cell) continue;
+      if (isBare(i, j - 1)) go([i, j], [i + 1, j]);
+      if (isBare(i + 1, j)) go([i + 1, j], [i + 1, j + 1]);
+      if (isBare(i, j + 1)) go([i + 1, j + 1], [i, j + 1]);
+      if (isBare(i - 1, j)) go([i, j + 1], [i, j]);
+    }
+  }
+  const rings: Ring[] = [];
+  for (const starts of ways.values()) {
+    while (starts.length > 0) {
+      const ring: Ring = [];
+      for (let at = starts.pop(); at; at = ways.get(String(at))!.pop()) ring.push(at);
+      rings.push(ring);
+    }
+  }
+  return rings;
+}
+
 /** Where a ring crosses a vertical line. */
 function crossingsAt(x: number, ring: Ring): number[] {
   const found: number[] = [];
