@@ -32,18 +32,18 @@ export const viasFor = (amps: number, drill: number): number =>
 
 /** How many vias the current through each pad of some nets fills, by REF.PIN: 2.4 takes three. */
 export const padVias = (
-  board: BoardFile,
+  currents: readonly PadCurrent[],
   nets: readonly string[],
   { geometry }: Pick<CopperSettings, "geometry">,
 ): Map<string, number> =>
   new Map(
-    padCurrents(board, (net) => geometry(net).row).flatMap(({ pad, net, amps }) => {
+    currents.flatMap(({ pad, net, amps }) => {
       const each = nets.includes(net) ? viaCurrent(geometry(net).via.drill) : 0;
       return each > 0 ? [[pad, amps / each] as const] : [];
     }),
   );
 
-interface PadCurrent {
+export interface PadCurrent {
   /** As REF.PIN. */
   pad: string;
   net: string;

@@ -10,10 +10,9 @@ import { boxCorners } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
-import { feeds } from "./checks/routing/crossings.js";
-import { isCrystal } from "./checks/routing/nets.js";
-import { isGround, referenceLayers, referencesOf } from "./checks/routing/planes.js";
-import { isIc } from "./classify/names.js";
+import { mayPass } from "./checks/routing/crossings.js";
+import { referenceLayers, referencesOf } from "./checks/routing/planes.js";
+import { isCrystal, isIc } from "./classify/names.js";
 import { rule } from "./rules.js";
 import { padBox } from "./slots.js";
 
@@ -72,12 +71,12 @@ export function underSwitchNodes(
   const tracks = copperItems(board).filter(
     ({ kind, net }) => kind !== "via" && net !== null && geometry(net).kind === "switching",
   );
-  const mayPass = (node: string) => (net: string) =>
-    isGround(net) ||
-    geometry(net).kind === "switching" ||
-    (["power", "high-current"].includes(geometry(net).kind ?? "") && feeds(board, net, node));
+  const kindOf = (net: string) => geometry(net).kind;
   const also = new Map(
-    unique(tracks.map(({ net }) => net!)).map((node) => [node, board.netNames().filter(mayPass(node))]),
+    unique(tracks.map(({ net }) => net!)).map((node) => [
+      node,
+      board.netNames().filter((net) => mayPass(board, kindOf, net, node)),
+    ]),
   );
   return tracks.flatMap(({ net, layers: [own], points, width }) => {
     const polygon = strip(points[0]!, points.at(-1)!, width / 2 + BESIDE);

@@ -13,7 +13,7 @@ import { stepParts } from "../design/connectpool/progress.js";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { PcbOp } from "../design/types.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
-import { padVias, viasFor } from "./padvias.js";
+import { padCurrents, padVias, viasFor } from "./padvias.js";
 import { quietAreas, returnPaths, underSwitchNodes } from "./returns.js";
 import { rule } from "./rules.js";
 import { tapsOn } from "./taps.js";
@@ -104,8 +104,9 @@ export function stepSpec(
     ? [returnPaths, quietAreas, underSwitchNodes].flatMap((areas) => areas(board, settings, layers))
     : [];
   const planes = [...plannedPlanes(layout)].filter((layer) => layers.includes(layer));
-  const carrying = board ? padVias(board, nets, settings) : new Map<string, number>();
-  const taps = board ? tapsOn(board, nets, settings) : new Map<string, string[]>();
+  const currents = board ? padCurrents(board, (net) => settings.geometry(net).row) : [];
+  const carrying = padVias(currents, nets, settings);
+  const taps = board ? tapsOn(board, nets, settings, currents) : new Map<string, string[]>();
   return {
     spec: {
       nets,

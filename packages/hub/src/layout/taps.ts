@@ -7,7 +7,7 @@ import type { CopperSettings } from "../design/copper/types.js";
 import { isGround } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
 import { isIc, pinFn, prefixOf } from "./classify/names.js";
-import { padCurrents } from "./padvias.js";
+import type { PadCurrent } from "./padvias.js";
 import { isShunt } from "./roles/parts.js";
 import { FEEDBACK } from "./roles/passives.js";
 
@@ -18,10 +18,11 @@ export function tapsOn(
   board: BoardFile,
   nets: readonly string[],
   { geometry }: Geometry,
+  currents: readonly PadCurrent[],
 ): NonNullable<RouteStepSpec["taps"]> {
   const supplies = nets.filter((net) => ["power", "high-current"].includes(geometry(net).kind ?? ""));
   if (supplies.length === 0) return new Map();
-  const carrying = new Set(padCurrents(board, (net) => geometry(net).row).map(({ pad }) => pad));
+  const carrying = new Set(currents.map(({ pad }) => pad));
   const isMeasured = (net = "") =>
     !isGround(net) && (padsByNet(board).get(net) ?? []).some((pad) => isIc(pad.part.reference) && isFeedback(pad));
   return new Map(

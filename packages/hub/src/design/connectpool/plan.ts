@@ -8,7 +8,7 @@ import type { PlannedStep } from "@gavrovesk/protocol/layout/status";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { isIc } from "../../layout/classify/names.js";
+import { isCrystal, isIc } from "../../layout/classify/names.js";
 import type { ClassRow, LayoutRecord } from "../../layout/model.js";
 
 export type { PlannedStep };
@@ -26,8 +26,6 @@ const BUDGET: Readonly<Record<StepKind, number | null>> = {
   analog: 2,
   signals: 2,
 };
-
-const isCrystal = (ref: string) => /^[XY]\d/.test(ref);
 
 /** The copper layers that a kind of step is routed on. */
 export function layersFor({ layers }: LayoutRecord, kind: StepKind, row: ClassRow | null): string[] {

@@ -25,6 +25,8 @@ const IC: ReadonlySet<string> = new Set(["U", "IC", "MOD", "M"]);
 
 export const isIc = (ref: string): boolean => IC.has(prefixOf(ref));
 
+export const isCrystal = (ref: string): boolean => ["X", "Y"].includes(prefixOf(ref));
+
 /** A pin's function, without the pin's number that KiCad 10 appends to it, and in plain letters: FB of FB_3, VIN of V_{IN}. */
 export function pinFn({ fn, pin }: Pick<NetlistNode, "fn" | "pin">): string {
   const named = fn?.endsWith(`_${pin}`) ? fn.slice(0, -pin.length - 1) : (fn ?? "");

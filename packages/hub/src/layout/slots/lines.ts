@@ -5,7 +5,7 @@ import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
-import { GROUND, ownName } from "../classify/names.js";
+import { GROUND, isCrystal, ownName } from "../classify/names.js";
 import { cuts, nearestSide, OUTWARDS } from "../floorplan/boxes.js";
 import { isWithin, movedBox, nearest, type Parts, padBox, padExtent } from "./taken.js";
 
@@ -159,7 +159,7 @@ function waysOutOf(
     return net !== undefined && !own.has(net) && count >= 2 && count <= WAY_PADS;
   };
   const clocks = new Set(
-    footprints.flatMap(({ reference, pads }) => (/^[XY]\d/.test(reference) ? pads.map(({ net }) => net) : [])),
+    footprints.flatMap(({ reference, pads }) => (isCrystal(reference) ? pads.map(({ net }) => net) : [])),
   );
   return footprints
     .filter((chip) => chip === served || (chip !== part && chip.pads.length > FEW_PADS && stands(chip)))

@@ -6,13 +6,13 @@ import { boxHolds, SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
-import { isIc, pinFn } from "../../classify/names.js";
-import type { BoardSide } from "../../model.js";
+import { isCrystal, isIc, pinFn } from "../../classify/names.js";
+import type { BoardSide, ClassRow } from "../../model.js";
 import { FEEDBACK } from "../../roles/passives.js";
 import { padBox } from "../../slots.js";
 import { padsByNet } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
-import { copperOf, isCrystal, type Routed, type Seg, samples } from "./nets.js";
+import { copperOf, type Routed, type Seg, samples } from "./nets.js";
 import { isGround, referenceLayers } from "./planes.js";
 
 /** In mm. */
@@ -21,11 +21,23 @@ const STEP = 0.25;
 const extent = ({ a, b, width }: Seg) => grow(boxOf([a, b]), width / 2);
 
 /** Whether a net supplies the converter that switches a node, or is supplied by it: it can't but pass there. */
-export function feeds(board: BoardFile, net: string, node: string): boolean {
+function feeds(board: BoardFile, net: string, node: string): boolean {
   const padsOn = (name: string) => (padsByNet(board).get(name) ?? []).filter(({ part }) => isIc(part.reference));
   const converters = new Set(padsOn(node).map(({ part }) => part.reference));
   const own = padsOn(net).filter(({ part }) => converters.has(part.reference));
   return own.length > 0 && !own.some(({ number, pinfunction: fn = "" }) => FEEDBACK.test(pinFn({ fn, pin: number })));
+}
+
+/** Whether a net may run under a switch node, or without one under a crystal. */
+export function mayPass(
+  board: BoardFile,
+  kindOf: (net: string) => ClassRow["kind"] | null | undefined,
+  net: string,
+  node?: string,
+): boolean {
+  const kind = kindOf(net);
+  if (isGround(net) || kind === "switching") return true;
+  return node !== undefined && (kind === "power" || kind === "high-current") && feeds(board, net, node);
 }
 
 export function underCrystals(out: Verdicts, { board, layout, nets, rows, layers }: Routed) {
@@ -41,7 +53,7 @@ export function underCrystals(out: Verdicts, { board, layout, nets, rows, layers
     for (const seg of copperOf(board, net).segs)
       hot.add({ ...seg, net }, extent(seg), [seg.layer, ...referenceLayers(layers, seg.layer)]);
 
-  const isSupply = (net: string) => ["power", "high-current"].includes(rows.get(net)?.kind ?? "");
+  const kindOf = (net: string) => rows.get(net)?.kind;
   const near = (side: BoardSide) => {
     const own = side === "back" ? "B.Cu" : "F.Cu";
     return [own, ...referenceLayers(layers, own)];
@@ -61,12 +73,12 @@ export function underCrystals(out: Verdicts, { board, layout, nets, rows, layers
       .find(
         ({ net, a, b, width }) =>
           samples(seg, STEP).some((point) => segmentDistance(point, a, b) < (width + seg.width) / 2) &&
-          !(isSupply(own) && feeds(board, own, net)),
+          !mayPass(board, kindOf, own, net),
       );
     return node && `switch node ${node.net}`;
   };
   const found = nets.flatMap(({ name, segs }) => {
-    const seg = isGround(name) || switching.has(name) ? undefined : segs.find((each) => above(each, name));
+    const seg = mayPass(board, kindOf, name) ? undefined : segs.find((each) => above(each, name));
     return seg ? { name, at: seg.a, layer: seg.layer, what: above(seg, name)! } : [];
   });
   for (const [what, under] of groupBy(found, (each) => each.what))

@@ -90,8 +90,6 @@ export function neckTest(board: BoardFile, { name, segs }: NetCopper): (seg: Seg
 
 export const lengthOf = (segs: readonly Seg[]): number => sum(segs.map(({ length }) => length));
 
-export const isCrystal = (ref: string): boolean => /^[YX]\d/.test(ref);
-
 /** Whether its return current keeps close under it. */
 export function isFast({ name, row }: RoutedNet): boolean {
   if (isOnlyReported([name])) return false;

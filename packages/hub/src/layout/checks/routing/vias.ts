@@ -16,10 +16,11 @@ import { grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
+import { isCrystal } from "../../classify/names.js";
 import { rule } from "../../rules.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { mm, spot } from "../words.js";
-import { groundVias, isCrystal, isFast, type Routed, type RoutedNet } from "./nets.js";
+import { groundVias, isFast, type Routed, type RoutedNet } from "./nets.js";
 
 export function viaBudgets(out: Verdicts, { nets }: Routed) {
   for (const net of nets) {
