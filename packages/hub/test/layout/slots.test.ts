@@ -216,9 +216,13 @@ describe("Places for one part", () => {
   it("in a region far from its pin, out of the line between others' pads", () => {
     const ends = [16, 24].map((y, i) => part(`P${i}`, `21 ${y}`, ["RF", "0 0", 0.2]));
     const crowded = boardOf(edge, part("U1", "5 20", ["VCC", "0 0"]), chip("C1", "50 30", "VCC", "GND"), ...ends);
-    const { at, rotation } = placeNear(crowded, "C1", "U1.1", { within: { x1: 20, y1: 5, x2: 55, y2: 35 } });
+    const within = { x1: 20, y1: 5, x2: 55, y2: 35 };
+    const { at, rotation } = placeNear(crowded, "C1", "U1.1", { within });
     const xs = ["1", "2"].map((pin) => padAfter(crowded.footprint("C1")!, at, rotation, pin)![0]);
     expect(Math.max(...xs) < 20.71 || Math.min(...xs) > 21.29).toBe(true);
+    const turns = [0, 90, 180, 270];
+    const only = turns.map((rotation) => placeNear(crowded, "C1", "U1.1", { within, rotation }).rotation);
+    expect(only).toEqual(turns);
   });
 
   it("in a region, else as near to it as the board allows", () => {

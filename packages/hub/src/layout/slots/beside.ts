@@ -65,7 +65,7 @@ const GIVES_WAY = 1.5;
  */
 export function placeNear(board: BoardFile, ref: string, anchor: string, options: SlotOptions = {}): PartSpot {
   const { gap, ...closer } = options;
-  const { within, ignore, side: wished } = options;
+  const { within, ignore, rotation, side: wished } = options;
   if (!within) return slotNear(board, ref, anchor, options);
   if (gap !== undefined) {
     const tight = placeNear(board, ref, anchor, closer);
@@ -79,7 +79,7 @@ export function placeNear(board: BoardFile, ref: string, anchor: string, options
     return nearest.distance <= FAR ? nearest : slot;
   } catch (failure) {
     const pull = pullTo(board, ref, anchor);
-    const kept = { ...(ignore && { ignore }) };
+    const kept = { ...(ignore && { ignore }), rotation };
     const spot = pull && spotFor(board, ref, within, [pull], { ...kept, offLines: true });
     if (spot) return spot;
     try {
