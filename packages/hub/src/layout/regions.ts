@@ -1,13 +1,33 @@
 // Which parts each region of the plan holds: those of its blocks, but for parts that the plan puts elsewhere by name, be it as
 // anchors or as members of a group. A part is in one region.
 
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { greatest, unique } from "@gavrovesk/protocol/lists";
 import type { BoardBlock } from "./blocks.js";
+import { partsOf } from "./checks/survey.js";
+import { fromBox } from "./floorplan/boxes.js";
 import type { LayoutRecord } from "./model.js";
+import { type NetTopology, pinsOfPart } from "./roles/topology.js";
 
-/** The ids of the parts' regions, by reference. */
+/** A net with more pins than this is everywhere: it says little of where a part belongs. */
+export const WIDE = 6;
+
+type Blocks = readonly Pick<BoardBlock, "id" | "refs" | "anchor">[];
+
+interface Placement {
+  board: BoardFile;
+  t: NetTopology;
+  /** The parts that stay where they are. */
+  pinned: ReadonlySet<string>;
+}
+
+/** The ids of the parts' regions, by reference; with a placement, those of the parts that no region names, too. */
 export function regionsOfParts(
   { regions, groups, anchors }: Pick<LayoutRecord, "regions" | "groups" | "anchors">,
-  blocks: readonly Pick<BoardBlock, "id" | "refs">[],
+  blocks: Blocks,
+  placement?: Placement,
 ): Map<string, string> {
   const regionOf = new Map<string, string>();
   const put = (refs: readonly string[], region: string) => {
@@ -19,5 +39,32 @@ export function regionsOfParts(
   for (const { id, groups: own } of regions.toReversed())
     for (const group of groups) if (group.kind === "function" && own.includes(group.id)) put(group.refs, id);
   for (const { ref, region } of anchors) if (regions.some(({ id }) => id === region)) put([ref], region!);
+  if (placement) for (const [ref, region] of strays(regions, blocks, placement, regionOf)) put([ref], region);
   return regionOf;
+}
+
+/**
+ * The parts of a connector that has its place, and whose block no region names: each goes to the region of the parts that it
+ * is joined to, unless it stands elsewhere on the board.
+ */
+function strays(
+  regions: LayoutRecord["regions"],
+  blocks: Blocks,
+  { board, t, pinned }: Placement,
+  regionOf: ReadonlyMap<string, string>,
+): [ref: string, region: string][] {
+  const outline = boardOutline(board).box;
+  if (!outline) return [];
+  const served = blocks.filter(({ anchor }) => anchor !== null && pinned.has(anchor) && !regionOf.has(anchor));
+  return served.flatMap(({ refs }) =>
+    refs.flatMap((ref): [string, string][] => {
+      const at = partsOf(board).get(ref)?.at;
+      if (!at || pinned.has(ref) || regionOf.has(ref)) return [];
+      const nets = pinsOfPart(t, ref).flatMap(({ net }) => (t.isGround(net) || t.on(net).length > WIDE ? [] : net));
+      const joined = nets.flatMap(t.on).flatMap((pin) => regionOf.get(pin.ref) ?? []);
+      const home = greatest(unique(joined), (id) => joined.filter((each) => each === id).length);
+      const region = regions.find(({ id }) => id === home);
+      return region && (!boxHolds(outline, at) || boxHolds(fromBox(region.box), at)) ? [[ref, region.id]] : [];
+    }),
+  );
 }

@@ -156,16 +156,14 @@ it("takes along what waits at a connector in no region, and the places in an RF 
     { J1: "2 20", AE1: "30 1.2" },
   );
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
-  const { ops } = madeBy(
-    blockOps(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf({ regions }), [], "r"),
-  );
-  expect(ops.map(({ ref, anchor }) => `${ref} ${anchor ?? ""}`.trim())).toEqual([
-    "D1",
-    "U1",
-    "L1 U1.2",
-    "L2 L1.2",
-    "C1 L1.2",
-  ]);
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const { ops } = blockOps(design, planOf({ regions }), [], "r") as Expanded;
+  const said = (ops as SpotOp[]).map((op) => ("anchor" in op ? `${op.ref} ${op.anchor}` : op.ref));
+  expect(said).toEqual(["D1", "U1", "L1 U1.2", "L2 L1.2", "C1 L1.2"]);
+
+  const { board } = tryOut(design.board!, ops as SpotOp[], fromBox([5, 5, 55, 35]), []);
+  const again = madeBy(blockOps({ ...design, board }, planOf({ regions }), [], "r"));
+  expect(again.ops.map(({ ref }) => ref)).toContain("D1");
 });
 
 it("places a crystal behind what stands in its line, and then what each pin has for itself alone", () => {
@@ -539,11 +537,14 @@ it("repeats a sheet's copper but for that to a connector that stayed at its edge
 });
 
 it("packs the large parts of a tight region first, and keeps what still finds no room out of the next region", () => {
-  const slab = (ref: string, i: number, y = 60) =>
-    part(ref, `${i * 20} ${y}`, ["N", "0 0"]).replace(/\)$/, '(fp_rect (start -5 -4) (end 5 4) (layer "F.CrtYd")))');
+  const slab = (ref: string, i: number, y = 60, [w, h] = [5, 4]) =>
+    part(ref, `${i * 20} ${y}`, ["N", "0 0"]).replace(
+      /\)$/,
+      `(fp_rect (start -${w} -${h}) (end ${w} ${h}) (layer "F.CrtYd")))`,
+    );
   const slabs = [slab("U1", 0), slab("K1", 1)];
-  const inRegion = (box: LayoutRegion["box"], ...standing: string[]) => {
-    const board = boardOf(OUTLINE, ...slabs, ...standing);
+  const inRegion = (box: LayoutRegion["box"], parts = slabs) => {
+    const board = boardOf(OUTLINE, ...parts);
     const design = factsOf({ netlist: netlistOf({ N: "U1.1 K1.1" }), board });
     const next = item<LayoutRegion>({ id: "next", box: [box[2], 0, 60, 40], blocks: [] });
     const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] }), next];
@@ -556,23 +557,30 @@ it("packs the large parts of a tight region first, and keeps what still finds no
     "K1 found no room in Here and lies outside it; give the region more room and place it again.",
   ]);
   const beside = expect.stringContaining("K1 found no room in Here beside D9 and lies outside");
-  expect(inRegion([5, 5, 26, 14], slab("D9", 1.05, 9.5))).toContainEqual(beside);
+  expect(inRegion([5, 5, 26, 14], [...slabs, slab("D9", 1.05, 9.5)])).toContainEqual(beside);
+  // Here the whole board has no room beside a key part in its middle.
+  const large = [slab("U1", 0, 80, [9, 17]), slab("K1", 5, 80, [18, 17])];
+  expect(inRegion([1, 1, 59, 39], large)).toEqual([
+    expect.any(Array),
+    "Here is tight: K1 went in first, packed from one end.",
+  ]);
 });
 
-it("places the others where one finds no room on the whole board", () => {
+it.each<[string, number, Parameters<typeof netlistOf>[1]]>([
+  ["a large one", 9, {}],
+  ["a large one that is not fitted", 9, { R9: { dnp: true } }],
+  ["a long one beside one that is not fitted", 1, { R1: { dnp: true } }],
+])("places the others where %s finds no room on the whole board", (_, half, given) => {
   const wide = part("R9", "80 80", ["N", "0 0"]).replace(
     /\)$/,
-    '(fp_rect (start -50 -9) (end 50 9) (layer "F.CrtYd")))',
+    `(fp_rect (start -50 -${half}) (end 50 ${half}) (layer "F.CrtYd")))`,
   );
   const parts = [part("U1", "0 60", ["N", "0 0"]), part("R1", "20 60", ["N", "0 0"]), wide];
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
-  for (const dnp of [false, true]) {
-    const netlist = netlistOf({ N: "U1.1 R1.1 R9.1" }, dnp ? { R9: { dnp } } : {});
-    const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
-    const { ops, notes } = madeBy(blockOps(design, planOf({ regions }), [], "r"));
-    expect(ops.map(({ ref }) => ref)).toEqual(["U1", "R1"]);
-    expect(notes).toEqual(["R9 found no room on the board and stays where it is."]);
-  }
+  const design = factsOf({ netlist: netlistOf({ N: "U1.1 R1.1 R9.1" }, given), board: boardOf(OUTLINE, ...parts) });
+  const { ops, notes } = madeBy(blockOps(design, planOf({ regions }), [], "r"));
+  expect(ops.map(({ ref }) => ref)).toEqual(["U1", "R1"]);
+  expect(notes).toEqual(["R9 found no room on the board and stays where it is."]);
 });
 
 it("says when the key part has no room, and refuses what the plan or the design lacks", () => {

@@ -56,7 +56,11 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
       id,
       `${name} (${refs.length} parts) has no region: adopt Vesk's (layout_edit region {id, adopt: true, reason}) or record one with blocks: ["${id}"].`,
     );
-  regionsFit(out, layout, input, unfittedRefs(facts));
+  const { t } = placementFacts(facts, layout, proposal);
+  const regionOfPart = regionsOfParts(layout, model.blocks, { board, t, pinned: input.pinned });
+  // What is not fitted is in no block, and stands where it would serve.
+  const unfitted = unfittedRefs(facts);
+  regionsFit(out, layout, input, (ref, region) => regionOfPart.get(ref) === region || unfitted.has(ref));
   regionsApart(out, model, regionOf);
   copiesAlike(out, model, regionOf);
 }
@@ -75,19 +79,21 @@ function overlapOf(a: Box, b: Box): [number, number] | null {
   return Math.min(across, down) > rule("LW-408").params.overlap ? [across, down] : null;
 }
 
-function regionsFit(out: Verdicts, layout: LayoutRecord, { model, chords, parts }: FloorInput, unfitted: Set<string>) {
+function regionsFit(
+  out: Verdicts,
+  layout: LayoutRecord,
+  { model, chords, parts }: FloorInput,
+  belongs: (ref: string, region: string) => boolean,
+) {
   const { regions } = layout;
   const holders = holdersOf(model);
-  const regionOfPart = regionsOfParts(layout, model.blocks);
   for (const [i, { id, name, box: recorded, blocks }] of regions.entries()) {
     const box = fromBox(recorded);
     if (!fits(box, chords, 0))
       out.hit("LW-408", id, `${name} is not on the board: ${recorded.join(", ")} crosses the outline.`, {
         at: centreOf(box),
       });
-    // What is not fitted is in no block, and stands where it would serve.
-    const isOwn = (ref: string) =>
-      blocks.includes(holders.get(ref)?.id ?? "") || regionOfPart.get(ref) === id || unfitted.has(ref);
+    const isOwn = (ref: string) => blocks.includes(holders.get(ref)?.id ?? "") || belongs(ref, id);
     const under = [...parts].flatMap(([ref, part]) =>
       part.onBoard && part.box && !isOwn(ref) && overlapOf(part.box, box) ? ref : [],
     );

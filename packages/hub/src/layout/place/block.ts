@@ -8,7 +8,7 @@ import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { areaOf, type Box, centreOf, grow } from "@gavrovesk/protocol/box";
-import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
+import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
@@ -16,17 +16,17 @@ import type { PlaceInOp, PlaceNearOp } from "../../design/pcbops/types.js";
 import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
 import { padAt } from "../checks/survey.js";
 import { modelFrom, type PlacementFacts, partsOf, pinnedParts, placementFacts } from "../checks.js";
-import { GROUND, ownName } from "../classify/names.js";
+import { GROUND, isCrystal, ownName } from "../classify/names.js";
 import { isIc, type ProposedClass, prefixOf } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { type EdgeSide, marginFor, nearestSide } from "../floorplan/boxes.js";
 import { fromBox, toBox } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { powerChain } from "../powerchain.js";
-import { regionsOfParts } from "../regions.js";
+import { regionsOfParts, WIDE } from "../regions.js";
 import { matchParts } from "../roles/match.js";
 import { isLed } from "../roles/parts.js";
-import { isSupply, isSwitchPin, type NetTopology, pinsOfPart } from "../roles/topology.js";
+import { isSupply, isSwitchPin, pinsOfPart } from "../roles/topology.js";
 import { farads, guardsOf, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import {
@@ -60,15 +60,12 @@ import {
 } from "./trial.js";
 import { unfittedOps } from "./unfitted.js";
 
-/** A net with more pins than this is everywhere: it says little of where a part belongs. */
-const WIDE = 6;
 const LATER = ["esd", "series", "filter", "pull", "led"] as const;
 /** The room beside the key part's pins for a row of small parts, a crystal among them, and for another row behind it, in mm. */
 const BESIDE = 3;
 const BEHIND = 2;
 /** What a crystal keeps free round it, in mm, for its capacitors and for its chip's other signals. */
 const ROUND_CRYSTAL = 1;
-const isCrystal = (ref: string) => ["Y", "X"].includes(prefixOf(ref));
 /** Parts are placed on a grid of this many mm, which a region's corner need not lie on. */
 const GRID_PLAY = 0.25;
 
@@ -84,9 +81,8 @@ export function blockOps(
   const region = layout.regions.find((each) => each.id === id);
   if (!region)
     return `Not done: no region ${id} in the layout; take Vesk's with layout_edit region {id: "${id}", adopt: true, reason}.`;
-  const regionOf = regionsOfParts(layout, model.blocks);
   const { t } = placementFacts(facts, layout, proposal);
-  for (const [ref, home] of strays(board, layout, model, t, regionOf)) regionOf.set(ref, home);
+  const regionOf = regionsOfParts(layout, model.blocks, { board, t, pinned: pinnedParts(board, layout) });
   const isHere = (ref: string) => regionOf.get(ref) === id;
   if (region.blocks.length === 0 && ![...regionOf.keys()].some(isHere))
     return `Not done: region ${id} names no blocks; give it its blocks (layout_edit region {id, blocks, reason}).`;
@@ -98,34 +94,6 @@ export function blockOps(
   const guests = model.blocks.flatMap((block) => (region.blocks.includes(block.id) ? [] : only(block, isHere)));
   members.push(...guests.filter(({ refs }) => refs.length > 0));
   return arranged({ facts, layout, proposal, board, model, region, regionOf }, members);
-}
-
-/**
- * The parts that wait at a connector which has its place, and whose block no region names: each goes to the region of the
- * parts that it is joined to.
- */
-function strays(
-  board: BoardFile,
-  layout: LayoutRecord,
-  { blocks }: BoardModel,
-  t: NetTopology,
-  regionOf: ReadonlyMap<string, string>,
-): [ref: string, region: string][] {
-  const outline = boardOutline(board).box;
-  const pinned = pinnedParts(board, layout);
-  const waits = (ref: string) => {
-    const at = partsOf(board).get(ref)?.at;
-    return outline !== null && at !== undefined && !pinned.has(ref) && !regionOf.has(ref) && !boxHolds(outline, at);
-  };
-  const served = blocks.filter(({ anchor }) => anchor !== null && pinned.has(anchor) && !regionOf.has(anchor));
-  return served.flatMap(({ refs }) =>
-    refs.filter(waits).flatMap((ref): [string, string][] => {
-      const nets = pinsOfPart(t, ref).flatMap(({ net }) => (t.isGround(net) || t.on(net).length > WIDE ? [] : net));
-      const regions = nets.flatMap(t.on).flatMap((pin) => regionOf.get(pin.ref) ?? []);
-      const home = greatest(unique(regions), (id) => regions.filter((each) => each === id).length);
-      return home === undefined ? [] : [[ref, home]];
-    }),
-  );
 }
 
 interface Site {
@@ -144,14 +112,12 @@ function arranged(site: Site, members: readonly BoardBlock[]): Expanded {
   const refs = members.flatMap((block) => block.refs);
   const pinned = pinnedParts(site.board, layout);
   const recorded = recordedPlaces(site.board, layout, new Set(refs.filter((ref) => !pinned.has(ref))));
-  let board = recorded.length > 0 ? editItems(site.board, recorded, {}).board : site.board;
+  const begun = recorded.length > 0 ? editItems(site.board, recorded, {}).board : site.board;
   const staying = new Set([...pinned, ...recorded.map(({ ref }) => ref)]);
   const known = placementFacts(facts, layout, proposal);
-  const guards = guardOps(board, region, known, new Set(refs.filter((ref) => !staying.has(ref))));
-  for (const { ref, ...spot } of guards) {
-    staying.add(ref);
-    board = withPart(board, ref, spot);
-  }
+  const waiting = new Set(refs.filter((ref) => !staying.has(ref)));
+  const { ops: guards, board } = guardOps(begun, region, known, waiting);
+  for (const { ref } of guards) staying.add(ref);
   const shared = { ...known, pad: padAt(board) };
   const hotLoops = sortedNames(refs.filter(isIc)).flatMap((ic) => hotLoopOf(shared, ic, refs) ?? []);
   const laid: LaidCores = new Map();
@@ -167,17 +133,17 @@ function arranged(site: Site, members: readonly BoardBlock[]): Expanded {
     notes: [...notes, ...stayingNotes(held, planned)],
     ...(hotLoops.length > 0 && { hotLoops }),
   });
+  const triesAll = unfitted.length > 0 && board.text.length < LARGE;
   /** What isn't fitted comes last, and must not keep the others from their places. */
   const whole = ({ ops, notes, board: tried }: Placed): Placed => {
-    const isTried = unfitted.length > 0 && board.text.length < LARGE;
-    if (!isTried) return { ops: [...ops, ...unfitted], notes };
-    const within = fromBox(region.box);
-    const last = tryOut(tried ?? tryOut(board, ops, within, avoid).board, unfitted, within, avoid);
+    if (!triesAll || !tried) return { ops: [...ops, ...unfitted], notes };
+    const last = tryOut(tried, unfitted, fromBox(region.box), avoid);
     return { ops: [...ops, ...last.ops], notes: [...notes, ...homelessNotes(last.homeless)] };
   };
   try {
     const lead = placing().lead();
-    const plan = (cores: Spots) => fitted(board, region, avoid, cores, lead, (settled) => placing().run(settled));
+    const plan = (cores: Spots) =>
+      fitted(board, region, { avoid, lead, triesAll }, cores, (settled) => placing().run(settled));
     const cores = placing().cores(hotLoops);
     let best = plan(cores);
     if (cores.size > 0 && best.spilt > 0 && board.text.length < LARGE) {
@@ -206,7 +172,7 @@ function guardOps(
   const outline = boardOutline(start).box;
   const left = new Set(ignore);
   let board = start;
-  return roles.flatMap(({ ref, role, anchor }) => {
+  const ops = roles.flatMap(({ ref, role, anchor }) => {
     const at = anchor && !ignore.has(anchor.ref) && partsOf(start).get(anchor.ref)?.at;
     if (role !== "esd" || !at || !left.has(ref) || !partsOf(start).has(ref) || !outline || !boxHolds(outline, at))
       return [];
@@ -222,6 +188,7 @@ function guardOps(
       return [];
     }
   });
+  return { ops, board };
 }
 
 /** The angle at which a part has two lines side by side as another one has them, so that a pair runs through without a twist. */
@@ -285,15 +252,14 @@ interface Placed {
 type Spots = ReadonlyMap<string, Spot>;
 
 /**
- * The designer's order as long as it fits the region; else the large parts first, if that leaves less outside. `spilt` is
- * the area of the parts that found no room, in mm².
+ * The designer's order as long as it fits the region; else the large parts first, if that leaves less outside. A roomy region
+ * is tried out only with `triesAll`. `spilt` is the area of the parts that found no room, in mm².
  */
 function fitted(
   board: BoardFile,
   { name, box: corners }: LayoutRegion,
-  avoid: readonly Box[],
+  { avoid, lead, triesAll }: { avoid: readonly Box[]; lead: Point; triesAll: boolean },
   cores: Spots,
-  lead: Point,
   after: (settled: Spots) => Placed,
 ): Placed & { spilt: number } {
   const box = fromBox(corners);
@@ -302,19 +268,20 @@ function fitted(
   const there = board
     .footprints()
     .flatMap(({ reference: ref, at }) => (boxHolds(box, at) && !refs.includes(ref) ? ref : []));
-  if (!isTight(board, [...refs, ...there], box)) return { ...plain, spilt: 0 };
+  if (!triesAll && !isTight(board, [...refs, ...there], box)) return { ...plain, spilt: 0 };
   const tried = ({ ops, notes }: Placed) => ({ ...tryOut(board, ops, box, avoid), notes });
-  const spilt = ({ outside, homeless }: Trial) => sum([...outside, ...homeless].map((ref) => areaOfPart(board, ref)));
+  const lost = ({ outside, homeless }: Trial) => [...outside, ...homeless];
+  const spilt = (trial: Trial) => sum(lost(trial).map((ref) => areaOfPart(board, ref)));
 
   let best = tried(plain);
   const isFree = (ref: string) => !cores.has(ref);
   // A crystal's place is at its chip, however large it is.
   const mayGo = (ref: string) => isFree(ref) && !isCrystal(ref);
-  const begun = best.outside.length > 0 && [...cores].reduce((made, [ref, spot]) => withPart(made, ref, spot), board);
+  const begun = lost(best).length > 0 && [...cores].reduce((made, [ref, spot]) => withPart(made, ref, spot), board);
   // The key part stays free to take the middle as long as it can: its small parts need room on all its sides.
-  for (const first of [best.outside, refs]) {
+  for (const first of [lost(best), refs]) {
     const packed =
-      begun && best.outside.length > 0 && packBulky(begun, first.filter(mayGo), refs.filter(isFree), box, lead);
+      begun && lost(best).length > 0 && packBulky(begun, first.filter(mayGo), refs.filter(isFree), box, lead);
     if (!packed || packed.size === 0) continue;
     const other = tried(after(new Map([...cores, ...packed])));
     other.notes.push(`${name} is tight: ${[...packed.keys()].join(", ")} went in first, packed from one end.`);
