@@ -333,8 +333,8 @@ export function undoneBy(project: ProjectState, before: string, after: string, a
   return out && { redo: redoOf(out, change) };
 }
 
-/** Boards and project files hold many changes, and one can be taken out of them alone. */
-const HOLDS_MANY = /\.kicad_p(?:cb|ro)$/;
+/** The files in which several changes can be told apart, and one be taken out alone. */
+export const TOLD_APART = /\.kicad_(?:pcb|pro|sch)$/;
 
 /** What an Undo or a Redo is about. */
 interface Origin {
@@ -383,10 +383,10 @@ export function isTakenBack(project: ProjectState, origins: Origins, restore: Re
  * Whether the files of an older version of the whole design have all been changed back: by every restore since that wrote
  * one of them, but for those about what was made later still.
  */
-function isWrittenBack({ restores }: ProjectState, origins: Origins, restore: RestoreRecord): boolean {
-  const paths = restore.files.map(({ path }) => path);
-  const own = paths.filter((path) => !HOLDS_MANY.test(path));
-  const all = own.length > 0 ? own : paths;
+function isWrittenBack(project: ProjectState, origins: Origins, restore: RestoreRecord): boolean {
+  const { restores } = project;
+  const all = restore.files.map(({ path }) => path).filter((path) => !TOLD_APART.test(path));
+  if (all.length === 0) return isLedBack(project, restore);
   let left = new Set(all);
   for (const later of restores.slice(restores.indexOf(restore) + 1)) {
     if ((origins.get(later)!.made?.at ?? 0) > restore.at) continue;
@@ -394,6 +394,14 @@ function isWrittenBack({ restores }: ProjectState, origins: Origins, restore: Re
     left = new Set(all.filter((path) => left.has(path) !== written.has(path)));
   }
   return left.size === 0;
+}
+
+/** The same where a later restore may have written each of the files for another change: what it took out is a change, too. */
+function isLedBack(project: ProjectState, { to, before, beforeTree, afterTree, at }: RestoreRecord): boolean {
+  const versions = new Map([[to, 0n]]);
+  if (afterTree) versions.set(afterTree, 0n);
+  for (const version of [before, beforeTree]) if (version) versions.set(version, 1n);
+  return standing(project, { before: to, after: before!, at, versions }).out === null;
 }
 
 /** What an Undo was the first to take out of the design. */

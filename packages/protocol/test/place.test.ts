@@ -22,7 +22,11 @@ class Story {
   design: ReadonlySet<string> = new Set();
   at = 1e6;
 
-  constructor(seed: number) {
+  /** @param sheet holds all changes, in place of files of their own */
+  constructor(
+    seed: number,
+    readonly sheet: string | null = null,
+  ) {
     this.next = random(seed);
     this.tell({ type: "ProjectAdded", ...inProject, name: "Amplifier", root: "/amp" });
     this.record();
@@ -70,7 +74,8 @@ class Story {
   put(design: ReadonlySet<string>, to: string, more: Partial<EventBody<"DesignRestored">>): void {
     const [before, beforeTree] = [this.record(), this.tree()];
     // Each change is on the board, too.
-    const files = ["amp.kicad_pcb", ...differing(this.design, design)].map((path) => ({ status: "M", path }) as const);
+    const own = this.sheet === null ? differing(this.design, design) : [this.sheet];
+    const files = ["amp.kicad_pcb", ...own].map((path) => ({ status: "M", path }) as const);
     this.design = design;
     const trees = { beforeTree, afterTree: this.tree() };
     if (trees.afterTree === beforeTree) return;
@@ -149,4 +154,21 @@ test("a reply is told as in place just when the design has what it did", () => {
     }
   }
   expect(Math.min(...Object.values(seen))).toBeGreaterThan(rounds(150) / 10);
+});
+
+test("an older version that was restored stands until it is taken back itself, also where all changes are in one sheet", () => {
+  const story = new Story(1, "amp.kicad_sch");
+  for (let n = 0; n < 3; n++) story.reply();
+  const [, kept] = story.replies;
+  const { design, at } = story.versions[Number(kept!.end)]!;
+  const isGone = () => story.restoresTold()[0]!.isTold;
+  story.put(design, kept!.end, { toAt: at });
+  story.takeOut(kept!.base, kept!.end, kept!.threadId);
+  expect(isGone()).toBe(false);
+  story.takeOut(...story.restores[0]!);
+  expect(isGone()).toBe(true);
+  story.edit();
+  expect(isGone()).toBe(true);
+  story.takeOut(...story.restores[2]!);
+  expect(isGone()).toBe(false);
 });

@@ -3,6 +3,7 @@
 import { existsSync } from "node:fs";
 import { cp, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { TOLD_APART } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
 import { CodedError } from "@gavrovesk/protocol/failure";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -260,9 +261,6 @@ export const filesOf = ({ files, writes }: RestorePlan, names: readonly string[]
   files.filter((_, i) => names.includes(writes[i]!.path));
 
 const refusalOf = ({ undo }: RestoreRequest): string => (undo ? "Not undone" : "Not redone");
-
-/** The files in which several changes can be told apart. */
-const TOLD_APART = /\.kicad_(?:pcb|pro|sch)$/;
 
 /** One change, taken out of the design. */
 interface TakenOut {
