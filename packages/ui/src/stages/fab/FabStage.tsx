@@ -25,7 +25,7 @@ import type { FabStageProps } from "../inputs.js";
 import { useChosen } from "./chosen.js";
 import { FabProfileEditor } from "./FabProfileEditor.js";
 import { KikitInstallNotice } from "./KikitInstallNotice.js";
-import { OrderFilesView, REFUSED_ORDER } from "./OrderFilesView.js";
+import { OrderFilesView } from "./OrderFilesView.js";
 import { PanelReport } from "./PanelReport.js";
 import { PanelSettingsEditor } from "./PanelSettingsEditor.js";
 import { BUILDING, WRITING } from "./pieces.js";
@@ -89,14 +89,17 @@ export function FabStage(props: FabStageProps) {
   };
 
   // Order files that were refused for the panel's sake are written once that is saved all the same.
-  const [refusedOrder, setRefusedOrder] = useKept<OrderFilesRequest | null>(REFUSED_ORDER, null);
+  const [refusedOrder, setRefusedOrder] = useKept<OrderFilesRequest | null>("refused order", null);
+  const write = async (request: OrderFilesRequest) => {
+    const went = await work.run(WRITING, () => client.request("fab.outputs", { projectId, request }));
+    setRefusedOrder(went ? null : request);
+  };
   const savePanel = () => {
     setRefusedOrder(null);
     void save();
   };
   const saveAnyway = async (overrule: "force" | "overwrite" | undefined) => {
-    if (!(await save(overrule)) || !refusedOrder) return;
-    void work.run(WRITING, () => client.request("fab.outputs", { projectId, request: refusedOrder }));
+    if ((await save(overrule)) && refusedOrder) void write(refusedOrder);
   };
 
   const body = () => {
@@ -162,6 +165,7 @@ export function FabStage(props: FabStageProps) {
               work={work}
               version={`${version} ${JSON.stringify(profile.answer?.profile)}`}
               chatRunning={props.chatRunning}
+              onWrite={write}
             />
           </FieldView>
         );

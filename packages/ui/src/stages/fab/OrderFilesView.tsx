@@ -19,10 +19,7 @@ import { leftOffByReason } from "../../lib/fab/order.js";
 import { parseNumber } from "../../lib/numbers.js";
 import { splitLinks } from "../../lib/text.js";
 import { OrderNotes } from "./OrderNotes.js";
-import { FabFindings, FabGroup, Ruled, TermList, WRITING } from "./pieces.js";
-
-/** The subject of the last order files that were not written. */
-export const REFUSED_ORDER = "refused order";
+import { FabFindings, FabGroup, Ruled, TermList } from "./pieces.js";
 
 interface OrderFilesViewProps {
   projectId: string;
@@ -31,13 +28,13 @@ interface OrderFilesViewProps {
   work: Work;
   version: string;
   chatRunning: boolean;
+  onWrite(request: OrderFilesRequest): void;
 }
 
-export function OrderFilesView({ projectId, st, rules, work, version, chatRunning }: OrderFilesViewProps) {
+export function OrderFilesView({ projectId, st, rules, work, version, chatRunning, onWrite }: OrderFilesViewProps) {
   const client = useClient();
   const settings = useAsk("fab.get", { projectId }, { version });
   const [target, setTarget] = useKept("order target", firstTarget(st));
-  const [, setRefused] = useKept<OrderFilesRequest | null>(REFUSED_ORDER, null);
   const { value: typedFolder, set: setTypedFolder } = useTyped<string | null>("order folder", null);
   const notes = useAsk("fab.notes", { projectId, target }, { version: `${version} ${chatRunning}` });
   const folderField = useRef<HTMLInputElement>(null);
@@ -77,14 +74,6 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
       else rotations.set(footprint, degrees);
       await set({ rotations: Object.fromEntries(rotations) });
     });
-  const write = async () => {
-    const request = { target, folder };
-    const went = await work.run(WRITING, async () => {
-      const written = await client.request("fab.outputs", { projectId, request });
-      if (notes.answer) notes.setAnswer({ ...notes.answer, written });
-    });
-    setRefused(went ? null : request);
-  };
   /** A folder that is being typed is then not left, and so not saved. */
   const stayInFolder = (event: MouseEvent) => document.activeElement === folderField.current && event.preventDefault();
 
@@ -141,7 +130,7 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
             title={target === "panel" ? noPanel : undefined}
             disabled={work.locked || (target === "panel" && !panelPossible)}
             onMouseDown={stayInFolder}
-            onClick={write}
+            onClick={() => onWrite({ target, folder })}
           >
             <Icon c="save" />
             Write
