@@ -273,6 +273,16 @@ describe("a swap that can't be made safely is refused", () => {
   });
 });
 
+test("errors of the pin map are told from those that no other map mends", () => {
+  const { project } = drawn([place("Made:OLD", "U1", 101.6, 101.6)]);
+  const request = { ref: "U1", lib: "Made:BARE", pins: { 1: "9" } };
+  const bare = { libId: "Made:BARE", text: '(symbol "BARE")' };
+  const context = { library: new Map([[bare.libId, bare]]), pinNets: new Map([["U1.2", "/B"]]) };
+  const { errors, pinErrors } = planSwap(project, request, context);
+  expect(pinErrors).toEqual(["The new part has no pin “9”.", "Pin 2 (B) is on /B; no new pin takes its connection."]);
+  expect(errors).toEqual([expect.stringMatching(/^Made:BARE has no pins/), ...pinErrors]);
+});
+
 test("a symbol of the same shape changes nothing around it", () => {
   const { project, root } = drawn([
     place("Made:OLD", "U1", 101.6, 101.6),

@@ -500,6 +500,8 @@ export interface SwapView {
     notes: readonly string[];
   } | null;
   errors: readonly string[];
+  /** Those of the errors that are about the pin map. */
+  pinErrors?: readonly string[];
   /** An error is about an old pin whose connection no new pin takes. */
   unmapped?: true;
   warnings: readonly string[];

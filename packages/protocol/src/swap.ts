@@ -31,9 +31,6 @@ export function footprintNames(from: string, to: string): [string, string] {
 
 export const netRenamed = (from: string, to: string): string => `Net ${from} renamed ${to} (tracks follow)`;
 
-/** Whether another pin map may mend an error. */
-export const isOfPins = (error: string): boolean => /^(?:New pin|Pin) /.test(error);
-
 const SHORT_FORMS: readonly [RegExp, string][] = [
   [/^KiCad has (.+?) open: .*$/s, "Open in KiCad: $1"],
   [/^Pins with no pad on .+?: (.+)\.$/, "No pad: $1"],

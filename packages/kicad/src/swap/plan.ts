@@ -77,6 +77,8 @@ export interface SwapPlan {
   fields: FieldChange[];
   /** Any of them refuses the swap. */
   errors: string[];
+  /** Those of them that are about the pin map. */
+  pinErrors: string[];
   /** Some of them are about an old pin whose connection no new pin takes. */
   unmapped: boolean;
   warnings: string[];
@@ -198,10 +200,12 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
   const sameNet = (a: string, b: string) =>
     refs.every((use) => isConnected(netOf(use, a)) && netOf(use, a) === netOf(use, b));
   const pins = planPins(oldPins, newPins, request.pins, sameNet);
-  errors.push(
+  const count = unitCount(newLib);
+  for (const { unit } of units) if (unit > count) errors.push(`${ref} uses unit ${unit}; ${lib} has ${count}.`);
+  const pinErrors = [
     ...pins.errors,
-    ...unitErrors(request, units, pins, { lib: oldLib, pins: oldPins }, { lib: newLib, pins: newPins }),
-  );
+    ...unitErrors(pins, { lib: oldLib, pins: oldPins }, { lib: newLib, pins: newPins }),
+  ];
   let unmapped = false;
   for (const use of refs) {
     const kept = new Set(pins.carry.map((carry) => netOf(use, carry.from)));
@@ -209,7 +213,7 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
       const net = netOf(use, pin.number);
       if (given || !isConnected(net) || kept.has(net)) continue;
       const where = use === ref ? "" : ` of ${use}`;
-      errors.push(`Pin ${pinLabel(pin)}${where} is on ${net}; no new pin takes its connection.`);
+      pinErrors.push(`Pin ${pinLabel(pin)}${where} is on ${net}; no new pin takes its connection.`);
       unmapped = true;
     }
   }
@@ -218,7 +222,7 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
     const unit = newPins.find((pin) => pin.number === to)?.unit;
     const net = netOf(ref, old);
     if (!unit || !isConnected(net) || units.some((placed) => placed.unit === unit)) continue;
-    errors.push(`Pin ${old} is on ${net}; ${lib} has pin ${to} in unit ${unit}, which ${ref} does not place.`);
+    pinErrors.push(`Pin ${old} is on ${net}; ${lib} has pin ${to} in unit ${unit}, which ${ref} does not place.`);
   }
 
   const fields = fieldChanges(first.symbol, oldLib, newLib, request);
@@ -250,7 +254,8 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
     newPins,
     pins,
     fields,
-    errors,
+    errors: [...errors, ...pinErrors],
+    pinErrors,
     unmapped,
     warnings,
   };
@@ -261,18 +266,9 @@ interface LibrarySymbol {
   pins: readonly LibraryPin[];
 }
 
-function unitErrors(
-  { ref, lib }: SwapRequest,
-  units: readonly Unit[],
-  plan: PinPlan,
-  old: LibrarySymbol,
-  now: LibrarySymbol,
-): string[] {
-  const count = unitCount(now.lib);
-  const errors = units
-    .filter(({ unit }) => unit > count)
-    .map(({ unit }) => `${ref} uses unit ${unit}; ${lib} has ${count}.`);
-  if (count === 1 && unitCount(old.lib) === 1) return errors;
+function unitErrors(plan: PinPlan, old: LibrarySymbol, now: LibrarySymbol): string[] {
+  if (unitCount(now.lib) === 1 && unitCount(old.lib) === 1) return [];
+  const errors: string[] = [];
   const unitOf = ({ pins }: LibrarySymbol, number: string) => pins.find((pin) => pin.number === number)?.unit;
   for (const { from, to } of plan.carry) {
     const [a, b] = [unitOf(old, from), unitOf(now, to)];

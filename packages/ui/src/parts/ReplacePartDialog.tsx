@@ -1,7 +1,7 @@
 // Replacing a part, inside its inspector: find the new one, review the hub's plan, apply it.
 
 import type { SwapView } from "@gavrovesk/protocol/events";
-import { footprintNames, isOfPins, shortSwapMessage, tellsKept } from "@gavrovesk/protocol/swap";
+import { footprintNames, shortSwapMessage, tellsKept } from "@gavrovesk/protocol/swap";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { PartInspection } from "@gavrovesk/protocol/wire/library";
 import type { SwapOutcome } from "@gavrovesk/protocol/wire/parts";
@@ -138,8 +138,8 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
     });
   const planned = (name: string) => plan?.fields.find((field) => field.name === name)?.to;
   // What the pin map below can't mend comes first.
-  const ofPins = plan?.errors.filter(isOfPins) ?? [];
-  const unmendable = plan?.errors.filter((text) => !isOfPins(text)) ?? [];
+  const { errors = [], pinErrors = [] } = plan ?? {};
+  const unmendable = errors.filter((text) => !pinErrors.includes(text));
   const footprints = plan && footprintNames(plan.footprint.from ?? "", plan.footprint.to ?? "");
   const footprint = footprints && [...new Set(footprints)].join(" → ");
   return (
@@ -188,7 +188,7 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
         <Lines tone="warn" lines={[{ text: `${info.ref} is another part now: your pin map is dropped` }]} />
       )}
       {plan?.board && <Lines lines={boardLines(plan.board)} />}
-      <Lines tone="error" lines={[planError ?? [], applying.error ?? [], ofPins].flat().map((text) => ({ text }))} />
+      <Lines tone="error" lines={[planError ?? [], applying.error ?? [], pinErrors].flat().map((text) => ({ text }))} />
       <Lines tone="warn" lines={plan?.warnings.map(shortened) ?? []} />
       <div className="wrap">
         <button

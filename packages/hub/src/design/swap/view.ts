@@ -13,7 +13,7 @@ export interface Problems {
 }
 
 export function swapView(
-  { ref, from, to, refs, oldPins, newPins, pins, fields, errors, unmapped, warnings }: SwapPlan,
+  { ref, from, to, refs, oldPins, newPins, pins, fields, errors, pinErrors, unmapped, warnings }: SwapPlan,
   footprint: SwapView["footprint"],
   more: Problems,
 ): SwapView {
@@ -56,6 +56,7 @@ export function swapView(
     footprint,
     board: null,
     errors: [...errors, ...more.errors],
+    ...(pinErrors.length > 0 && { pinErrors }),
     ...(unmapped && { unmapped }),
     warnings: [...warnings, ...more.warnings],
   };
