@@ -233,6 +233,14 @@ it("tells when KiCad's save takes back what was applied though it had the file o
   expect(await told(sheet("11k", ")"))).toEqual([{ open: ["amp.kicad_sch"], lost: [] }]);
   expect(await told(sheet("10k", mine))).toEqual([{ open: [], lost: ["amp.kicad_sch"] }]);
   expect(await told(sheet("11k", mine))).toEqual([]);
+
+  // An Undo is no save of KiCad's.
+  await edit(scene, threadId, { "amp.kicad_sch": sheet("12k", mine) }, ["amp.kicad_sch"]);
+  await hub.approveDraft(threadId, { force: true });
+  const { before, after } = hub.state.projects[projectId]!.overKicad![0]!;
+  expect(await hub.restore(projectId, before, { undo: true, after, force: true })).toMatchObject({ ok: true });
+  const isOpen = { open: ["amp.kicad_sch"], lost: [] };
+  expect(await told(sheet("11k", mine))).toEqual([isOpen, isOpen]);
 });
 
 it("leaves held changes that no longer go in to the person", async () => {

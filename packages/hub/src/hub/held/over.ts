@@ -2,11 +2,13 @@
 // save takes the change back there, while the other files keep it: that must not go on being told as done.
 
 import { join } from "node:path";
+import { undoneBy } from "@gavrovesk/protocol/documents";
 import type { OverKicad } from "@gavrovesk/protocol/state";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject } from "../core.js";
 import { takesBack } from "../texts.js";
+import { approvalsIn } from "../writers.js";
 import { kicadHolds } from "./files.js";
 
 /** @param open the files of the change that KiCad has open */
@@ -27,7 +29,14 @@ export function tellOverKicad(
 
 /** Looks whether KiCad has saved such files since. */
 export async function followOverKicad(hub: Hub, projectId: string): Promise<void> {
-  for (const change of requireProject(hub, projectId).overKicad ?? []) {
+  const project = requireProject(hub, projectId);
+  for (const change of project.overKicad ?? []) {
+    const { before, after } = change;
+    const made =
+      project.restores.find((restore) => restore.after === after) ??
+      approvalsIn(hub, projectId).find(({ step }) => step === after);
+    // Its Redo may write it over the same open file.
+    if (undoneBy(project, before, after, made && made.at + 1)) continue;
     // Asked first: KiCad may save a file and close it at once.
     const held = await kicadHolds(hub, projectId, change.open);
     const open: string[] = [];
