@@ -8,10 +8,11 @@ import { isDesignFile } from "../design/gate.js";
 import { asRecorded, type RestorePlan } from "../design/restore.js";
 import { settledDisk } from "../design/write/disk.js";
 import { contentHash, type FileWrite, inside, writeCheck, writeFiles } from "../design/write.js";
-import { digest, readTextOrNull, replacePrivate } from "../files.js";
+import { digest, readTextOrNull, replacePrivate, requireFolder } from "../files.js";
 import { isLfsPointer } from "../history.js";
 import type { Hub } from "../hub.js";
 import { logFailure, requireProject } from "./core.js";
+import { kicadHolds } from "./held/files.js";
 
 export interface Written {
   /** Its name on disk. */
@@ -112,4 +113,27 @@ export async function takeBack(
   }
   await hub.writers.noting(null, root, () => writeFiles(root, back));
   return back.map(({ path }) => path);
+}
+
+/**
+ * Settles a change that was cut off: one that is half written is taken back, and `tell` gets the files of one that was
+ * written, as far as they are still so. Answers those that may hold a part of the change all the same.
+ */
+export async function settleWrites(
+  hub: Hub,
+  projectId: string,
+  note: UnderWay,
+  tell: (made: readonly string[]) => Promise<void>,
+): Promise<Written[]> {
+  const { root } = requireProject(hub, projectId);
+  await requireFolder(root);
+  const { writes } = note;
+  const found = await hashesOf(root, writes);
+  const isHalf = writes.some(({ was, is }, i) => found[i] === was && was !== is);
+  const made = writes.filter(({ is }, i) => found[i] === is).map(({ path }) => path);
+  const settled = isHalf ? await takeBack(hub, projectId, note, found) : made;
+  if (!isHalf && made.length > 0) await tell(made);
+  // What KiCad has open of a half, it saves again.
+  const open = isHalf ? await kicadHolds(hub, projectId, settled) : [];
+  return writes.filter(({ path, was }, i) => open.includes(path) || (found[i] !== was && !settled.includes(path)));
 }

@@ -268,6 +268,7 @@ it("gives the person's own change that it had written its Undo, and takes back o
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
   const before = design(scene.root);
+  const threadId = hub.createThread(projectId);
   await hub.close();
   await sweep(async (step) => {
     const { code, root, hub: next } = await afterKill(scene, apply(projectId), "", step);
@@ -280,4 +281,11 @@ it("gives the person's own change that it had written its Undo, and takes back o
     await next.close();
     return { code, made: told !== undefined };
   });
+
+  // The person saves a file of the half before the next start.
+  const save = (root: string) => writeFileSync(join(root, "amp.kicad_sch"), "saved");
+  const { root, hub: next } = await afterKill(scene, apply(projectId), "", "amp.kicad_pro", save);
+  expect(design(root)).toEqual({ ...before, "amp.kicad_sch": "saved" });
+  expect(next.state.threads[threadId]!.items).toMatchObject([{ kind: "notice", files: ["amp.kicad_sch"] }]);
+  await next.close();
 });

@@ -4,21 +4,10 @@
 import type { OthersFile } from "@gavrovesk/protocol/events";
 import { entryOf, ownFiles, type ThreadState } from "@gavrovesk/protocol/state";
 import type { FileWrite } from "../../design/write.js";
-import { requireFolder } from "../../files.js";
 import { threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { requireProject, requireThread } from "../core.js";
-import { kicadHolds } from "../held/files.js";
-import {
-  dropNote,
-  hashesOf,
-  readNote,
-  takeBack,
-  type UnderWay,
-  underWay,
-  type Written,
-  writeNote,
-} from "../underway.js";
+import { requireThread } from "../core.js";
+import { dropNote, readNote, settleWrites, type UnderWay, underWay, type Written, writeNote } from "../underway.js";
 
 const LEFT_IN_DESIGN = "A change was cut off as Vesk ended. These files may hold a part of it:";
 
@@ -62,31 +51,18 @@ export async function settleEdit(hub: Hub, threadId: string): Promise<void> {
     if (isTold(thread, note)) return;
     // An earlier start may have failed before it came to this.
     if (hasGoneOn(thread, note)) tellLeft(hub, threadId, note.writes);
-    else await settle(hub, thread, note).catch(isLeft);
+    else {
+      const tell = (made: readonly string[]) => tellEdit(hub, thread, note, made);
+      tellLeft(hub, threadId, await settleWrites(hub, thread.projectId, note, tell).catch(isLeft));
+    }
   } finally {
     // Tried once: later, others may have gone on from what is there.
     await dropNote(hub, threadId);
   }
 }
 
-async function settle(hub: Hub, thread: ThreadState, note: Note): Promise<void> {
-  const { id: threadId, projectId } = thread;
-  const { root } = requireProject(hub, projectId);
-  await requireFolder(root);
-  const { writes } = note;
-  const found = await hashesOf(root, writes);
-  const isHalf = writes.some(({ was, is }, i) => found[i] === was && was !== is);
-  const made = writes.filter(({ is }, i) => found[i] === is).map(({ path }) => path);
-  const settled = isHalf ? await takeBack(hub, projectId, note, found) : made;
-  if (!isHalf && made.length > 0) await tellEdit(hub, thread, note, made);
-  // What KiCad has open of a half, it saves again.
-  const open = isHalf ? await kicadHolds(hub, projectId, settled) : [];
-  const isLeft = ({ path, was }: Written, i: number) =>
-    open.includes(path) || (found[i] !== was && !settled.includes(path));
-  tellLeft(hub, threadId, writes.filter(isLeft));
-}
-
-function tellLeft(hub: Hub, threadId: string, left: readonly Written[]): void {
+/** Tells in a chat which files may still hold a part of a change. */
+export function tellLeft(hub: Hub, threadId: string, left: readonly Written[]): void {
   const files = left.map(({ path }) => path);
   if (files.length > 0) hub.commit({ type: "GateNotice", threadId, kind: "outside", text: LEFT_IN_DESIGN, files });
 }

@@ -3,20 +3,12 @@
 
 import type { EventBody } from "@gavrovesk/protocol/events";
 import type { FileWrite } from "../../design/write.js";
-import { requireFolder } from "../../files.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject } from "../core.js";
-import {
-  dropNote,
-  hashesOf,
-  notingWrites,
-  readNote,
-  takeBack,
-  type UnderWay,
-  underWay,
-  writeNote,
-} from "../underway.js";
+import { tellLeft } from "../edits/interrupted.js";
+import { dropNote, notingWrites, readNote, settleWrites, type UnderWay, underWay, writeNote } from "../underway.js";
+import { chatsOf } from "../writers.js";
 import { recordForPerson } from "./record.js";
 
 type Result = "before" | "after" | "files";
@@ -48,21 +40,22 @@ export async function withChangeNoted<T>(hub: Hub, changing: Changing, run: () =
   return done;
 }
 
-/** For a caller that holds the project's section. What somebody has saved since stays. */
+/**
+ * For a caller that holds the project's section. What somebody has saved since stays, and the chat that was used last tells
+ * of it: the change itself belongs to none.
+ */
 export async function settleChange(hub: Hub, projectId: string): Promise<void> {
   const note = await readNote<Note>(hub, noteId(projectId));
   if (!note) return;
-  const { before, writes, changing } = note;
-  const { root, applies = [], swaps = [] } = requireProject(hub, projectId);
-  await requireFolder(root);
+  const { before, changing } = note;
+  const { applies = [], swaps = [] } = requireProject(hub, projectId);
   if (before !== null && ![...applies, ...swaps].some((told) => told.before === before)) {
-    const found = await hashesOf(root, writes);
-    const files = writes.filter(({ is }, i) => found[i] === is).map(({ path }) => path);
-    if (writes.some(({ was, is }, i) => found[i] === was && was !== is)) await takeBack(hub, projectId, note, found);
-    else if (files.length > 0) {
+    const left = await settleWrites(hub, projectId, note, async (files) => {
       const { after } = await recordForPerson(hub, projectId, "vesk edit");
       hub.commit({ ...changing, before, ...(after !== null && { after }), files });
-    }
+    });
+    const [chat] = chatsOf(hub, projectId).sort((a, b) => b.updatedAt - a.updatedAt);
+    if (chat) tellLeft(hub, chat.id, left);
   }
   await dropNote(hub, noteId(projectId));
 }
