@@ -52,7 +52,7 @@ function partTouchingCorners(kept: readonly Uint8Array[]): void {
       for (let row = 1; row < right.length; row++) {
         const [a, b, c, d] = [left[row - 1], left[row], right[row - 1], right[row]];
         if (a !== d || b !== c || a === b) continue;
-        left[row - 1] = left[row] = 1;
+        left[row - 1] = right[row - 1] = 1;
         changed = true;
       }
     }
