@@ -3,12 +3,17 @@
 import { mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { emLimitBytes, pruneRuns } from "@gavrovesk/hub/em/job";
+import { copperOf } from "@gavrovesk/hub/em/match/fitted";
+import { networkOf } from "@gavrovesk/hub/em/match/network";
 import { EmQueue, type QueuedCheck } from "@gavrovesk/hub/em/queue";
+import { EmService, type EmServiceOptions } from "@gavrovesk/hub/em/service";
 import { EmStore, fileOf } from "@gavrovesk/hub/em/store";
-import type { FeedResult, SetupResults } from "@gavrovesk/protocol/wire/em";
+import { KeptThread } from "@gavrovesk/hub/threads/kept";
+import type { AntennaResult, FeedResult, MatchResult, SetupResults } from "@gavrovesk/protocol/wire/em";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
+import { boardOf, filled, part, STACKUP, track } from "../../../kicad/test/copper.js";
 
 const DAY = 24 * 3_600_000;
 const key = (digit: number) => String(digit).repeat(24);
@@ -177,4 +182,40 @@ test("a solve may take 40% of the machine's memory, within 2 to 8 GB", () => {
   vi.stubEnv("GAVROVESK_EM_MAX_GB", "much");
   expect([4, 10, 64].map((gb) => emLimitBytes(gb * 2 ** 30) / 2 ** 30)).toEqual([2, 4, 8]);
   vi.unstubAllEnvs();
+});
+
+test("an antenna counts with its match until that is gone from the board, also after judging it has failed", async () => {
+  const root = scratch("judged");
+  const coil = part("L1", "10 10", ["SRC", "0 0"], ["ANT", "2 0"]).replace('"L1")', '"L1") (property "Value" "3n3")');
+  const bare = [
+    STACKUP,
+    '(gr_rect (start 0 0) (end 40 20) (layer "Edge.Cuts"))',
+    filled("GND", "In1.Cu", "plane", 0, 0, 20, 20),
+    track("ANT", "12 10", "30 10"),
+  ];
+  const board = boardOf(...bare, coil);
+  const save = ({ text }: typeof board) => writeFileSync(join(root, "amp.kicad_pcb"), text);
+  save(board);
+
+  const band = { name: "ISM", start: 2.4e9, stop: 2.5e9 };
+  const request = { kind: "match", net: "ANT", sweep: { start: 2e9, stop: 3e9 }, band } as const;
+  const { network } = networkOf(board, request);
+  const solved = { request, copper: copperOf(board, request, network) };
+  const store = new EmStore(join(root, "em"));
+  const kept = { antenna: "ANT", band, boardSha: "earlier", at: 1 };
+  await store.keep("P", "antenna", "ANT", { ...kept, findings: [] } as unknown as AntennaResult);
+  const match = { ...kept, solved, network, current: { worst: -15 }, solutions: [] };
+  await store.keep("P", "match", "ANT", match as unknown as MatchResult);
+
+  const design = async () => ({ root, design: { pcb: "amp.kicad_pcb" } });
+  const em = new EmService({ dataDir: root, design } as unknown as EmServiceOptions);
+  onTestFinished(() => em.close());
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  onTestFinished(() => log.mockRestore());
+  vi.spyOn(KeptThread.prototype, "call").mockRejectedValueOnce(new Error("The thread ended"));
+  const matched = async () => (await em.antennaResult("P", "ANT"))?.matched;
+  expect([await matched(), await matched()]).toEqual([undefined, -15]);
+  save(boardOf(...bare));
+  expect(await matched()).toBeUndefined();
+  expect(log).toHaveBeenCalledOnce();
 });
