@@ -24,7 +24,7 @@ export function inBenchScope(bench: { scope: BenchScope }, ref: string, sheet?: 
   return sheets.some((scoped) => scoped === sheet || sheetName(scoped) === name);
 }
 
-/** Bounds, in mm and inclusive, of how much board round a feed or an antenna goes into its model. */
+/** Bounds, in mm and inclusive, of how much board round a feed goes into its model, and how far round an antenna copper is drawn in detail. */
 export const RF_MARGIN = {
   feed: { min: 0.5, max: 5 },
   antenna: { min: 1, max: 200 },

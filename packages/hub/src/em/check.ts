@@ -36,7 +36,7 @@ export interface CheckContext extends Solver {
 }
 
 export interface PlanOptions extends Omit<Solver, "env"> {
-  /** Without a solver there is no estimate. */
+  /** Without a solver there is no estimate of an antenna. */
   env: EmEnv | null;
   install: EmStatus;
   /** Runs a quick mesh when the machine allows, or not at all. One of the same key that is under way is joined. */

@@ -8,23 +8,24 @@ import type { EmModelView } from "@gavrovesk/protocol/emmodel";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
-import type {
-  AntennaPlan,
-  AntennaPlots,
-  AntennaRequest,
-  AntennaResult,
-  EmProjectStatus,
-  EmStatus,
-  FeedPlan,
-  FeedRequest,
-  FeedResult,
-  FrequencySpan,
-  KeepoutProposal,
-  MatchJudgement,
-  MatchResult,
-  Served,
-  SetupResults,
-  TuneResult,
+import {
+  type AntennaPlan,
+  type AntennaPlots,
+  type AntennaRequest,
+  type AntennaResult,
+  type EmProjectStatus,
+  type EmStatus,
+  type FeedPlan,
+  type FeedRequest,
+  type FeedResult,
+  type FrequencySpan,
+  isOfOlderBoard,
+  type KeepoutProposal,
+  type MatchJudgement,
+  type MatchResult,
+  type Served,
+  type SetupResults,
+  type TuneResult,
 } from "@gavrovesk/protocol/wire/em";
 import type { OfBoard, RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { KeptResults } from "../design/apply.js";
@@ -294,8 +295,8 @@ export class EmService implements KeptResults {
   }
 
   /** Whether a result is of the board as it is saved now. */
-  async current(projectId: string, result: { boardSha: string }): Promise<boolean> {
-    return result.boardSha === (await this.boardSha(projectId));
+  async current(projectId: string, result: { boardSha: string; matched?: number }): Promise<boolean> {
+    return !isOfOlderBoard(result, await this.boardSha(projectId));
   }
 
   async plots(projectId: string, antenna: string, band: FrequencySpan | null): Promise<AntennaPlots> {

@@ -140,7 +140,7 @@ function checkedTarget(request: TuneRequest): number {
   const f = targetFrequency(request);
   if (footprint !== undefined)
     throw new EmModelError(
-      `em_tune changes an antenna drawn in tracks (its open arm). ${footprint} is a footprint: its shape changes in the footprint itself (the part pipeline, then part_swap), which tuning does not do yet.`,
+      `em_tune changes an antenna drawn in tracks (its open arm). ${footprint} is a footprint: its shape changes in the footprint itself, in KiCad's footprint editor.`,
     );
   if (dimension !== "arm")
     throw new EmModelError("The dimension em_tune changes is the arm: the open arm of an antenna drawn in tracks.");

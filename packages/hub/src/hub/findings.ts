@@ -1,5 +1,5 @@
 // What is known to be wrong with a project's design: the errors that each check found in it as it is now, and what its
-// analyses came to last. The order notes name them. Nothing is run for it.
+// analyses came to last. The order notes name them. KiCad is not run for it.
 
 import type { CheckRun, Design } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES } from "@gavrovesk/protocol/layout";

@@ -3,15 +3,16 @@
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { antennaStatus, type RfStatus } from "@gavrovesk/protocol/sim";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
-import type {
-  AntennaResult,
-  EmProjectStatus,
-  FeedResult,
-  MatchResult,
-  RfLatest,
-  Served,
-  SetupResults,
-  TuneResult,
+import {
+  type AntennaResult,
+  type EmProjectStatus,
+  type FeedResult,
+  isOfOlderBoard,
+  type MatchResult,
+  type RfLatest,
+  type Served,
+  type SetupResults,
+  type TuneResult,
 } from "@gavrovesk/protocol/wire/em";
 import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { JudgedAnalysis, SetupOutcome, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
@@ -55,7 +56,7 @@ export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): Judge
     setupId: setup?.id ?? null,
     name: setup?.name ?? ("kind" in result ? result.antenna : result.net),
     failed: TONES[result.status] === "fail",
-    last: resultOutcome(result, setup ? ownStale(setup, result, em) : boardChanged(result, em)),
+    last: resultOutcome(result, setup ? ownStale(setup, result, em) : isOfOlderBoard(result, em?.boardSha)),
   });
   const own = setups.map((setup) => ({ setup, result: rfResult(setup, em) }));
   const alone = [...em.results, ...em.antennas.filter((each) => !isBare(each))].filter(
@@ -83,7 +84,7 @@ export function rfBlocked(setup: RfSetup, em: EmProjectStatus | null): RfLatest[
 }
 
 export const ownStale = (setup: RfSetup, result: RfResult, em: EmProjectStatus | null): boolean =>
-  boardChanged(result, em) || rfOwnKey(setup) !== result.key;
+  isOfOlderBoard(result, em?.boardSha) || rfOwnKey(setup) !== result.key;
 
 export function keptStale(
   setup: RfSetup,
@@ -92,14 +93,10 @@ export function keptStale(
   em: EmProjectStatus | null,
 ): boolean {
   const key = rfKey(setup, kind);
-  return boardChanged(result, em) || key === null || key !== unlessRefused(() => analysisKey(kind, request));
+  return (
+    isOfOlderBoard(result, em?.boardSha) || key === null || key !== unlessRefused(() => analysisKey(kind, request))
+  );
 }
-
-/** What an antenna comes to with its match is of the board as it is. */
-const boardChanged = (
-  { boardSha, matched }: { boardSha: string; matched?: number },
-  em: EmProjectStatus | null,
-): boolean => matched === undefined && Boolean(em?.boardSha) && em!.boardSha !== boardSha;
 
 function subtitleOf({ kind, net, footprint, bands }: RfSetup): string {
   const subject = kind === "antenna" ? footprint || net || "No antenna" : net || "No net";

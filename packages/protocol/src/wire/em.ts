@@ -26,6 +26,12 @@ export interface EmProjectStatus {
   limitGb: number;
 }
 
+/** Whether an analysis was made of another board than the present one. What an antenna comes to with its match is of that. */
+export const isOfOlderBoard = (
+  { boardSha, matched }: { boardSha: string; matched?: number },
+  present: string | null | undefined,
+): boolean => matched === undefined && Boolean(present) && present !== boardSha;
+
 /** An antenna setup's latest Tune and Match, each with the request that it answered. */
 export interface SetupResults {
   tune: { request: TuneRequest; result: TuneResult } | null;

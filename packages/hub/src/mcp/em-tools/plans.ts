@@ -21,7 +21,7 @@ export function describePlan(plan: FeedPlan): string {
   return lines([
     `# ${net}: ${ends[0]} to ${ends[1]}, ${plan.length} mm of ${plan.width} mm track`,
     `Region ${sides(plan.region)}; ${copper.shapes} copper shapes, ${copper.vias} vias; stack: ${plan.stack}.`,
-    `Ports (50 Ω, down to the reference): ${ports.map(({ name, width }) => `${name} (${width} mm)`).join(", ")}.`,
+    `Ports (50 Ω, to ground): ${ports.map(({ name, width }) => `${name} (${width} mm)`).join(", ")}.`,
     rows.length > 0
       ? table(["From (mm)", "To", "Layer", "Structure", "W", "G"], rows)
       : "No cross-section between the launches.",

@@ -15,7 +15,7 @@ export const emPlan = tool(
   {
     title: "EM check: plan",
     description:
-      "What a 3D field solve would model, without solving, and with the solver installed the meshes' size, memory and time. For a feed: the region round it (its copper on every modeled layer, vias, the board edge), the stack (down to the reference plane when that covers the region), a 50 Ω port at each end pad, and the cross-sections between the launches. It is for RF feeds and launches (a module or IC pad to a connector or an antenna's feed); line impedance alone is impedance_calc's (2D, about a second). With kind \"antenna\": the antenna's copper (a footprint, or the tracks of a net), the board and ground round it, the port at its feed pad, the air box, and the other copper inside its extent (its keepout).",
+      "What a 3D field solve would model, without solving, and the meshes' size, memory and time (an antenna's only with the solver installed). For a feed: the region round it (its copper on every modeled layer, vias, the board edge), the stack (down to the reference plane when that covers the region), a 50 Ω port at each end pad, and the cross-sections between the launches. It is for RF feeds and launches (a module or IC pad to a connector or an antenna's feed); line impedance alone is impedance_calc's (2D, about a second). With kind \"antenna\": the antenna's copper (a footprint, or the tracks of a net), the board and ground round it, the port at its feed pad, the air box, and the other copper inside its extent (its keepout).",
     inputSchema: checkInput,
     annotations: READS,
   },

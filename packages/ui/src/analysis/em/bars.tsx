@@ -1,6 +1,6 @@
 // The one-line bars of the RF tool, and the feed check's under a controlled line.
 
-import type { EmProjectStatus } from "@gavrovesk/protocol/wire/em";
+import { type EmProjectStatus, isOfOlderBoard } from "@gavrovesk/protocol/wire/em";
 import type { ReactNode } from "react";
 import { Icon, NetChip } from "../../kit.js";
 import { feedVerdict } from "../../lib/rf/figures.js";
@@ -30,10 +30,9 @@ export function BoardChanged({
   result,
 }: {
   status: EmProjectStatus | null;
-  result: { boardSha: string } | undefined;
+  result: { boardSha: string; matched?: number } | undefined;
 }) {
-  const changed = result && status?.boardSha && status.boardSha !== result.boardSha;
-  return changed && <span className="badge warn">Board changed</span>;
+  return result && isOfOlderBoard(result, status?.boardSha) && <span className="badge warn">Board changed</span>;
 }
 
 export function FeedCheckBar(props: { projectId: string; rf: RfApi; net: string; boardVersion: string }) {
