@@ -45,7 +45,7 @@ test.each(demoBoards().map((file) => [basename(file), file]))(
     expect(boards.map(ourCount)).toEqual(counts);
 
     const nets = whole.netNames();
-    const step = { nets, refs: [] } as unknown as RouteStepSpec;
+    const step = { nets, refs: [], geometry: new Map() } as unknown as RouteStepSpec;
     if (counts[0] === 0) expect(connections(whole, step, planes(whole, nets))).toEqual([]);
   },
 );
