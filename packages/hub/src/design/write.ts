@@ -9,19 +9,8 @@ import { mkdir, realpath, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join, posix, relative, sep } from "node:path";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { codeOf, readFile } from "../files.js";
-import {
-  contentHash,
-  type Disk,
-  type Identity,
-  idAt,
-  idNow,
-  look,
-  plain,
-  SETTLE,
-  same,
-  settledDisk,
-} from "./write/disk.js";
-import { beside, keepAt, moveAcross, placeAt, renameIf, symlinkExplained, take, writeNew } from "./write/place.js";
+import { contentHash, type Disk, type Identity, idAt, look, plain, SETTLE, same, settledDisk } from "./write/disk.js";
+import { beside, keepAt, moveAcross, placeAt, renameOver, symlinkExplained, take, writeNew } from "./write/place.js";
 import { Trash, trashOf } from "./write/trash.js";
 import { UnwritableError, whyUnwritable } from "./write/unwritable.js";
 
@@ -298,7 +287,7 @@ async function replace(file: Planned, staged: string, seen: Identity, hooks: Wri
     // a copy, unlike a second name, doesn't tell afterwards what was written into the file meanwhile
     const byStatus = kept === "linked" || write.expect === undefined || trusted !== null;
     const now = byStatus ? seen : await look(path, found.hash, null);
-    done = now !== null && (await renameIf(staged, path, () => same(idNow(path), now)));
+    done = now !== null && (await renameOver(staged, path, now));
   } finally {
     if (!done) await rm(old, { force: true });
   }
@@ -339,7 +328,7 @@ async function undo(step: Step, trash: Trash, hooks: WriteHooks): Promise<void> 
   if (step.did === "replaced") {
     await hooks.beforePutBack?.(write.path);
     const now = await look(path, ours, null);
-    if (now && (await renameIf(step.old, path, () => same(idNow(path), now)))) return;
+    if (now && (await renameOver(step.old, path, now))) return;
     if (!(await placeAt(step.old, path))) await trash.keep(step.old, write.path);
     return;
   }

@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import {
+import fs, {
   chmodSync,
   existsSync,
   lstatSync,
@@ -8,6 +8,7 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  renameSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -21,6 +22,7 @@ import {
   PartialWriteError,
   recoverWrites,
   symlinkExplained,
+  type WriteOptions,
   writeCheck,
   writeFiles,
 } from "@gavrovesk/hub/design/write";
@@ -109,8 +111,10 @@ describe("a write", () => {
 
 describe.each([true, false])("saves by other programs meanwhile (hard links: %s)", (links) => {
   const { link } = fsp;
+  const { lstatSync: lastLook } = fs;
   afterEach(() => {
     fsp.link = link;
+    Object.assign(fs, { lstatSync: lastLook });
     syncBuiltinESMExports();
   });
   const setUp = () => {
@@ -123,9 +127,30 @@ describe.each([true, false])("saves by other programs meanwhile (hard links: %s)
     put(root, { "a.kicad_sch": "a", "b.kicad_sch": "b", "gone.kicad_sch": "gone" });
     return root;
   };
-  const save = (root: string, path: string, text: string) => (now: string) => {
-    if (now === path) writeFileSync(join(root, path), text);
+  const inPlace = (file: string) => writeFileSync(file, "saved");
+  const asKicad = (file: string) => {
+    writeFileSync(`${file}~`, "saved");
+    renameSync(`${file}~`, file);
   };
+  /** Options for a write in which one file is saved at this moment; after the last look, only the rename is left to do. */
+  const savedAt = (moment: string, file: string, save: (file: string) => void): WriteOptions => {
+    let saves = 0;
+    const saveOnce = (path: string) => {
+      if (file.endsWith(path) && saves++ === 0) save(file);
+    };
+    if (moment !== "lastLook") return { [moment]: saveOnce };
+    const lstatSync = (path: string, options: { bigint: true }) => {
+      const seen = lastLook(path, options);
+      saveOnce(path);
+      return seen;
+    };
+    Object.assign(fs, { lstatSync });
+    syncBuiltinESMExports();
+    return {};
+  };
+  const SAVES = ["beforeSwap", "afterAside", "lastLook"].flatMap((moment) =>
+    [inPlace, asKicad].map((save) => [moment, save] as const),
+  );
   const writes = (guarded: boolean): FileWrite[] => [
     { path: "gone.kicad_sch", data: null, ...(guarded && { expect: old("gone") }) },
     { path: "new.kicad_sch", data: "NEW", ...(guarded && { expect: null }) },
@@ -133,32 +158,24 @@ describe.each([true, false])("saves by other programs meanwhile (hard links: %s)
     { path: "b.kicad_sch", data: "B", ...(guarded && { expect: old("b") }) },
   ];
 
-  it("stop a guarded write and stay", async () => {
-    for (const hook of ["beforeSwap", "afterAside"] as const) {
-      const root = setUp();
-      const error = await writeFiles(root, writes(true), { [hook]: save(root, "b.kicad_sch", "saved") }).catch(
-        (e) => e,
-      );
-      expect(error).toBeInstanceOf(ConflictError);
-      expect(error.paths).toEqual(["b.kicad_sch"]);
-      const { files, trash } = all(root);
-      expect(files).toEqual({ "a.kicad_sch": "a", "b.kicad_sch": "saved", "gone.kicad_sch": "gone" });
-      expect(trash).toEqual({});
-    }
+  it.each(SAVES)("stop a guarded write and stay: %s, %o", async (moment, save) => {
+    const root = setUp();
+    const error = await writeFiles(root, writes(true), savedAt(moment, join(root, "b.kicad_sch"), save)).catch(
+      (e) => e,
+    );
+    expect(error).toBeInstanceOf(ConflictError);
+    expect(error.paths).toEqual(["b.kicad_sch"]);
+    const { files, trash } = all(root);
+    expect(files).toEqual({ "a.kicad_sch": "a", "b.kicad_sch": "saved", "gone.kicad_sch": "gone" });
+    expect(trash).toEqual({});
   });
 
-  it("go to the trash when a free write replaces them", async () => {
-    for (const hook of ["beforeSwap", "afterAside"] as const) {
-      const root = setUp();
-      let saves = 0;
-      const saveOnce = (path: string) => {
-        if (path === "b.kicad_sch" && saves++ === 0) writeFileSync(join(root, path), "saved");
-      };
-      await writeFiles(root, writes(false), { [hook]: saveOnce });
-      const { files, trash } = all(root);
-      expect(files).toEqual({ "a.kicad_sch": "A", "b.kicad_sch": "B", "new.kicad_sch": "NEW" });
-      expect(trash).toEqual({ "gone.kicad_sch": "gone", "replaced/b.kicad_sch": "saved" });
-    }
+  it.each(SAVES)("go to the trash when a free write replaces them: %s, %o", async (moment, save) => {
+    const root = setUp();
+    await writeFiles(root, writes(false), savedAt(moment, join(root, "b.kicad_sch"), save));
+    const { files, trash } = all(root);
+    expect(files).toEqual({ "a.kicad_sch": "A", "b.kicad_sch": "B", "new.kicad_sch": "NEW" });
+    expect(trash).toEqual({ "gone.kicad_sch": "gone", "replaced/b.kicad_sch": "saved" });
   });
 
   it("survive a rollback", async () => {
@@ -168,13 +185,12 @@ describe.each([true, false])("saves by other programs meanwhile (hard links: %s)
         if (path === "b.kicad_sch") throw new Error("no space");
       },
       beforePutBack: (path: string) => {
-        if (path === "a.kicad_sch") save(root, path, "saved")(path);
-        if (path === "gone.kicad_sch") save(root, path, "again")(path);
+        if (path === "a.kicad_sch" || path === "gone.kicad_sch") inPlace(join(root, path));
       },
     };
     await expect(writeFiles(root, writes(true), hooks)).rejects.toThrow(/^no space$/);
     const { files, trash } = all(root);
-    expect(files).toEqual({ "a.kicad_sch": "saved", "b.kicad_sch": "b", "gone.kicad_sch": "again" });
+    expect(files).toEqual({ "a.kicad_sch": "saved", "b.kicad_sch": "b", "gone.kicad_sch": "saved" });
     expect(trash).toEqual({ "gone.kicad_sch": "gone", "replaced/a.kicad_sch": "a" });
   });
 
@@ -183,8 +199,8 @@ describe.each([true, false])("saves by other programs meanwhile (hard links: %s)
     const beforePutBack = (path: string) => {
       if (path === "a.kicad_sch") throw new Error("disk is gone");
     };
-    const beforeSwap = save(root, "b.kicad_sch", "saved");
-    const error = await writeFiles(root, writes(true), { beforeSwap, beforePutBack }).catch((e) => e);
+    const options = { ...savedAt("beforeSwap", join(root, "b.kicad_sch"), inPlace), beforePutBack };
+    const error = await writeFiles(root, writes(true), options).catch((e) => e);
     expect(error).toBeInstanceOf(PartialWriteError);
     expect(error.message).toBe(
       "Write failed (Changed on disk since last read: b.kicad_sch), and these files could not be reverted: a.kicad_sch",

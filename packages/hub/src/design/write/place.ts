@@ -5,7 +5,8 @@ import { renameSync } from "node:fs";
 import { link, lstat, open, readlink, rm, symlink } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { codeOf, readFile, renameRetry, retryBusy } from "../../files.js";
-import { idNow } from "./disk.js";
+import { type Identity, idNow, same } from "./disk.js";
+import { loadExchange } from "./exchange.js";
 
 /**
  * What a hidden file beside a project file holds: "tmp" new bytes, "old" the file that was at the name, "off" a file
@@ -26,12 +27,24 @@ export function beside(path: string, tag: Tag): string {
 }
 
 /**
- * Renames, replacing what is there, only while the condition holds; it is asked again before every retry. Nothing may come
- * between the two: what another program saved there in that moment would be lost.
+ * Renames a file over the one that was seen at a name, or to a name where none was. Answers false when something else is
+ * there by now; that stays.
  */
-export function renameIf(from: string, to: string, condition: () => boolean): Promise<boolean> {
+export async function renameOver(from: string, to: string, seen: Identity | null): Promise<boolean> {
+  const asSeen = () => (seen ? same(idNow(to), seen) : idNow(to) === null);
+  const exchange = seen && (await loadExchange());
+  // The order counts: whoever watches the folder is told last that a file came to its name.
+  if (exchange && asSeen() && exchange(to, from)) {
+    if (same(idNow(from), seen)) {
+      await rm(from).catch(() => {});
+      return true;
+    }
+    exchange(to, from);
+    return false;
+  }
+  // Nothing may come between the two: what another program saved there in that moment would be lost.
   return retryBusy(async () => {
-    if (!condition()) return false;
+    if (!asSeen()) return false;
     renameSync(from, to);
     return true;
   });
@@ -89,7 +102,7 @@ export async function placeAt(from: string, to: string): Promise<boolean> {
     if (codeOf(error) === "EEXIST") return false;
     if (codeOf(error) === "EXDEV") return placeAcross(from, to);
     // no hard links here: FAT, exFAT, some network shares
-    return renameIf(from, to, () => idNow(to) === null);
+    return renameOver(from, to, null);
   }
   await rm(from).catch(() => {});
   return true;
