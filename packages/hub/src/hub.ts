@@ -530,7 +530,7 @@ export class Hub {
   noteDraft(threadId: string, note: string) {
     drafts.noteDraft(this, threadId, note);
   }
-  approveDraft(threadId: string, options?: { force?: boolean; head?: string }) {
+  approveDraft(threadId: string, options?: { force?: boolean; head?: string; known?: number }) {
     return drafts.approveDraft(this, threadId, options);
   }
   discardDraft(threadId: string) {

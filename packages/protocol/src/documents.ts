@@ -337,21 +337,21 @@ export function undoneBy(project: ProjectState, before: string, after: string, a
 export const TOLD_APART = /\.kicad_(?:pcb|pro|sch)$/;
 
 /** What an Undo or a Redo is about. */
-interface Origin {
+export interface Origin {
   /** The earlier restore that it takes back. */
   earlier: RestoreRecord | undefined;
   /** What the first of such a row of restores took out of the design. */
   made: Made | undefined;
 }
 
-interface Made {
+export interface Made {
   at: number;
   /** What was applied or replaced outside the chats. */
   change?: ProjectApply | ProjectSwap;
   isOut(): boolean;
 }
 
-type Origins = ReadonlyMap<RestoreRecord, Origin>;
+export type Origins = ReadonlyMap<RestoreRecord, Origin>;
 
 export function originsOf(project: ProjectState, threads: ById<ThreadState>): Origins {
   const origins = new Map<RestoreRecord, Origin>();

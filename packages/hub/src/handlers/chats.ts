@@ -75,8 +75,12 @@ export function chatHandlers(hub: Hub): HandlersOf<ChatMethods> {
     },
     "harness.list": async () => ({ harnesses: await hub.listHarnesses() }),
 
-    "draft.approve": ({ threadId, force, head }) =>
-      hub.approveDraft(asSent(threadId), { force: force === true, ...(Boolean(head) && { head: text(head) }) }),
+    "draft.approve": ({ threadId, force, head, known }) =>
+      hub.approveDraft(asSent(threadId), {
+        force: force === true,
+        ...(Boolean(head) && { head: text(head) }),
+        ...(typeof known === "number" && { known }),
+      }),
     "draft.discard": async ({ threadId }) => ({ left: await hub.discardDraft(asSent(threadId)) }),
 
     "comment.add": ({ projectId, anchor, text: comment }) => ({

@@ -49,6 +49,10 @@ export function refusalOf(what: string, error: unknown): string {
   return messageOf(error);
 }
 
+/** What a page is told that had no answer, where nothing came of its request. */
+export const lostMeanwhile = (refusal: string): Error =>
+  new Error(`${refusal}. The connection to the hub was lost meanwhile.`);
+
 /** Our own refusals are plain errors; these come from the language. */
 const isBug = (error: unknown): error is Error =>
   error instanceof TypeError || error instanceof RangeError || error instanceof ReferenceError;

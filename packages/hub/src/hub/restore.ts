@@ -17,7 +17,7 @@ import { ConflictError, type FileWrite, inside, PartialWriteError, writeFiles } 
 import { copyFile, nullIfMissing, readHashed, readOrNull } from "../files.js";
 import { briefChain, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
-import { logFailure, requireProject, requireThread, runningChat, shortId } from "./core.js";
+import { logFailure, lostMeanwhile, requireProject, requireThread, runningChat, shortId } from "./core.js";
 import { followBoard } from "./edits/follow.js";
 import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
@@ -87,8 +87,7 @@ async function madeSince(
     .restores.slice(known)
     .find((restore) => restore.to === to && restore.undo === undo);
   if (made) return { ok: true, files: made.files, before: made.before, after: made.after };
-  const refusal = undo || after !== undefined ? refusalOf({ undo }) : "Not restored";
-  throw new Error(`${refusal}. The connection to the hub was lost meanwhile.`);
+  throw lostMeanwhile(undo || after !== undefined ? refusalOf({ undo }) : "Not restored");
 }
 
 async function restoreThroughKicad(

@@ -134,6 +134,10 @@ it("finishes the approval or takes it back, and never makes a change twice", asy
     const { code, root, hub: next } = await afterKill(scene, "approveDraft(id)", threadId, step);
     const open = next.state.threads[threadId]!.draft !== null;
     expect(design(root)).toEqual(open ? before : after);
+    // As the page asks that had no answer.
+    const answer = await next.approveDraft(threadId, { known: 0 }).catch(messageOf);
+    if (open) expect(answer).toBe("Not approved. The connection to the hub was lost meanwhile.");
+    else expect(answer).toMatchObject({ ok: true, files: { length: 3 } });
     if (open) expect(await next.approveDraft(threadId)).toMatchObject({ ok: true });
     expect(design(root)).toEqual(after);
     const closed = next.events().filter(({ type }) => type === "DraftClosed");

@@ -42,8 +42,17 @@ export interface ChatMethods {
   "turn.interrupt": { params: { threadId: string }; result: null };
   "nextSteps.start": { params: { threadId: string; card: string }; result: { turnId: string } };
   "harness.list": { params: Empty; result: { harnesses: HarnessInfo[] } };
-  /** `head`: the version of the draft that the person reviewed. */
-  "draft.approve": { params: { threadId: string; force?: boolean; head?: string }; result: Approval };
+  "draft.approve": {
+    params: {
+      threadId: string;
+      force?: boolean;
+      /** The version of the draft that the person reviewed. */
+      head?: string;
+      /** As of "history.restore": how many drafts of the chat were known to be closed. */
+      known?: number;
+    };
+    result: Approval;
+  };
   /** `left` are the files that may hold a part of it all the same. */
   "draft.discard": { params: { threadId: string }; result: { left: readonly string[] } };
   "comment.add": { params: { projectId: string; anchor: CommentAnchor; text: string }; result: { commentId: string } };

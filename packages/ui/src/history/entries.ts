@@ -1,6 +1,14 @@
 // The rows of the History panel: everything that changed a project, worked out from the folded state alone.
 
-import { filesOfTurn, isTakenBack, originsOf, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
+import {
+  filesOfTurn,
+  isTakenBack,
+  type Origins,
+  originsOf,
+  type Redo,
+  turnPlace,
+  undoneBy,
+} from "@gavrovesk/protocol/documents";
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { activityWords } from "@gavrovesk/protocol/progress";
 import {
@@ -21,10 +29,13 @@ import { clipLine, plural } from "@gavrovesk/protocol/text";
 import {
   chatLabel,
   type HistoryGroup,
+  keptFiles,
+  overKicad,
   restoreToast,
   revisionLabel,
   revisionSourceText,
   turnRequests,
+  wayBack,
 } from "../lib/history.js";
 import { capitalize } from "../lib/text.js";
 import { toolTitle } from "../lib/tool-words.js";
@@ -162,10 +173,7 @@ function replyEntry(
     tip: paths.join("\n"),
     version: { id, name: clipLine(title, NAME_LENGTH), commit: last, at },
     steps: turn.steps.length > 1 ? steps.map((step, i) => stepEntry(step, i + 1, reply, title, at)) : undefined,
-    act:
-      whole && !undone?.redo
-        ? restore
-        : takeBack(chat, { commit: turn.base, after: last }, undone, redoneWords(undone?.redo)),
+    act: whole && !undone?.redo ? restore : takeBack(project, chat, { commit: turn.base, after: last }, undone),
   };
 }
 
@@ -186,33 +194,37 @@ function approvalEntry(project: ProjectState, chat: ThreadState, closed: ThreadI
   const { outcome, before, step, held, files, at } = closed;
   if (outcome !== "approved" || !before) return null;
   const id = `approved-${chat.id}-${at}`;
-  const title = `${held ? "Applied" : "Approved"} · ${plural(files.length, "file")}`;
   const undone = step ? undoneBy(project, before, step, at) : null;
+  const lost = undone ? [] : (overKicad(project, step)?.lost ?? []);
+  const title = `${held ? "Applied" : "Approved"} · ${keptFiles(files.length, lost)}`;
   return {
     id,
     at,
     group: "design",
     title,
     source: chatLabel(chat),
-    tip: pathsOf(files).join("\n"),
+    tip: [...pathsOf(files), ...lostLine(lost)].join("\n"),
     version: step ? { id, name: `${chatLabel(chat)} · ${title}`, commit: step, at } : undefined,
-    act: takeBack(chat, { commit: before, after: step }, undone, redoneWords(undone?.redo, "the approved changes")),
+    act: takeBack(project, chat, { commit: before, after: step }, undone, "the approved changes"),
   };
 }
 
-type Way = { commit: string; after: string | null };
+const lostLine = (lost: readonly string[] = []) =>
+  lost.length > 0 ? [`Taken back by KiCad’s save: ${lost.join(", ")}`] : [];
 
 /** None for a change that was taken out when the result was not recorded. */
 function takeBack(
+  project: ProjectState,
   { id: threadId }: ThreadState,
-  undo: Way,
-  undone: { redo: Way | null } | null,
-  what: string,
+  change: Redo,
+  undone: { redo: Redo | null } | null,
+  what?: string,
 ): HistoryAction | undefined {
-  if (!undone) return { on: "design", label: "Undo", ...undo, threadId, undo: true, tip: `Revert ${what}` };
-  if (!undone.redo) return undefined;
-  const { commit, after } = undone.redo;
-  return { on: "design", label: "Redo", commit, after, threadId, undo: false, tip: `Reapply ${what}` };
+  const { redoes, way } = wayBack(project, change, undone);
+  if (!way) return undefined;
+  const { commit, after } = way;
+  const tip = redoes ? `Reapply ${redoneWords(way, what)}` : `Revert ${redoneWords(null, what)}`;
+  return { on: "design", label: redoes ? "Redo" : "Undo", commit, after, threadId, undo: !redoes, tip };
 }
 
 function savedEntries({ checkpoints }: ProjectState): HistoryEntry[] {
@@ -230,21 +242,32 @@ function savedEntries({ checkpoints }: ProjectState): HistoryEntry[] {
   }));
 }
 
+const swapTitle = ({ ref, to }: ProjectSwap): string => `${ref} replaced with ${to}`;
+const applyTitle = ({ label }: ProjectApply): string => `${capitalize(label)} applied`;
+
+/** What a restore was of: a chat's work, what was applied or replaced outside one, or a saved version; else empty. */
+export function restoredWhat(
+  project: ProjectState,
+  threads: ById<ThreadState>,
+  restore: RestoreRecord,
+  origins: Origins = originsOf(project, threads),
+): string {
+  const chat = entryOf(threads, restore.threadId ?? "");
+  if (chat) return chatLabel(chat);
+  const { earlier, made } = origins.get(restore)!;
+  if (made?.change) return "ref" in made.change ? swapTitle(made.change) : applyTitle(made.change);
+  if (earlier) return restoredWhat(project, threads, earlier, origins);
+  const saved = project.checkpoints.find(({ commit }) => commit === restore.to);
+  return saved ? `“${saved.name}”` : "";
+}
+
 /** What was applied, replaced or restored outside a chat's reply. */
 function undoEntries(project: ProjectState, threads: ById<ThreadState>): HistoryEntry[] {
   const { applies = [], swaps = [], restores } = project;
   const origins = originsOf(project, threads);
   type Change = { at: number; before: string | null; after?: string | null; undo?: boolean; threadId?: string | null };
-  const swapTitle = ({ ref, to }: ProjectSwap) => `${ref} replaced with ${to}`;
-  const applyTitle = ({ label }: ProjectApply) => `${capitalize(label)} applied`;
-  /** What an Undo or a Redo was of; empty for a chat's work, whose name stands there, and for the whole design. */
-  const subject = (restore: RestoreRecord): string => {
-    const change = origins.get(restore)!.made?.change;
-    return change ? ("ref" in change ? swapTitle(change) : applyTitle(change)) : "";
-  };
-  const entry = (kind: string, title: string, change: Change, of = ""): HistoryEntry => {
+  const entry = (kind: string, title: string, change: Change, source = "", tip = ""): HistoryEntry => {
     const { at, before: commit, after = null, undo: wasUndo = false, threadId = null } = change;
-    const chat = entryOf(threads, threadId ?? "");
     // What an Undo left was not always recorded, and is then taken back like any other change.
     const undo = !wasUndo || !after;
     return {
@@ -252,8 +275,8 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
       at,
       group: "design",
       title,
-      source: chat ? chatLabel(chat) : of,
-      tip: "",
+      source,
+      tip,
       act: commit
         ? { on: "design", label: undo ? "Undo" : "Redo", commit, after: after || null, threadId, undo }
         : undefined,
@@ -262,21 +285,22 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
   /** One that was taken out of the design goes back in as what took it out is undone. */
   const asStands = (change: Change): Change => {
     const { at, before, after } = change;
-    const undone = before && after ? undoneBy(project, before, after, at) : null;
-    if (!undone) return change;
-    return { at, before: undone.redo?.commit ?? null, after: undone.redo?.after ?? null, undo: true };
+    if (!before || !after) return change;
+    const { redoes, way } = wayBack(project, { commit: before, after }, undoneBy(project, before, after, at));
+    return redoes ? { at, before: way?.commit ?? null, after: way?.after ?? null, undo: true } : change;
   };
-  /** One that was taken back itself has no way left: what it had restored offers that. */
-  const asLeft = (restore: RestoreRecord): Change =>
-    isTakenBack(project, origins, restore) ? { ...restore, before: null } : restore;
+  const restored = (restore: RestoreRecord): HistoryEntry => {
+    // One that was taken back itself has no way left: what it had restored offers that.
+    const isBack = isTakenBack(project, origins, restore);
+    const lost = isBack ? [] : overKicad(project, restore.after)?.lost;
+    const title = restoreToast(restore.undo, restore.files.length, lost);
+    const what = restoredWhat(project, threads, restore, origins);
+    return entry("restore", title, isBack ? { ...restore, before: null } : restore, what, lostLine(lost).join());
+  };
   return [
     ...applies.map((apply) => entry("apply", applyTitle(apply), asStands(apply))),
     ...swaps.map((swap) => entry("swap", swapTitle(swap), asStands(swap))),
-    ...restores
-      .filter(({ files }) => files.length > 0)
-      .map((restore) =>
-        entry("restore", restoreToast(restore.undo, restore.files.length), asLeft(restore), subject(restore)),
-      ),
+    ...restores.filter(({ files }) => files.length > 0).map(restored),
   ];
 }
 

@@ -1,6 +1,15 @@
 // The words of the design's history and its versions.
 
-import { type Author, type ById, type DocLogEntry, entryOf, type ThreadState } from "@gavrovesk/protocol/state";
+import type { Redo } from "@gavrovesk/protocol/documents";
+import {
+  type Author,
+  type ById,
+  type DocLogEntry,
+  entryOf,
+  type OverKicad,
+  type ProjectState,
+  type ThreadState,
+} from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { timeOfDay } from "./time.js";
 import { isRequest } from "./turns.js";
@@ -43,8 +52,27 @@ export function nextVersionName(name: string): string {
   return name.replace(/\d+(?=\D*$)/, (digits) => String(BigInt(digits) + 1n).padStart(digits.length, "0"));
 }
 
-export const restoreToast = (undo: boolean, files: number): string =>
-  `${undo ? "Undone" : "Restored"} · ${plural(files, "file")}`;
+/** The files of a change, and how many of them still have it where KiCad's save took it back in others. */
+export const keptFiles = (files: number, lost: readonly string[] = []): string =>
+  lost.length > 0 ? `${files - lost.length} of ${plural(files, "file")}` : plural(files, "file");
+
+export const restoreToast = (undo: boolean, files: number, lost?: readonly string[]): string =>
+  `${undo ? "Undone" : "Restored"} · ${keptFiles(files, lost)}`;
+
+/** What became of a change that was written though KiCad had files of it open; `after` is the version that it led to. */
+export const overKicad = ({ overKicad }: ProjectState, after: string | null | undefined): OverKicad | undefined =>
+  overKicad?.find((change) => change.after === after);
+
+/** What the one button of a change does: Undo, or Redo once that is done. After a save in which KiCad took the Undo back, Undo again. */
+export function wayBack(
+  project: ProjectState,
+  change: Redo,
+  undone: { redo: Redo | null } | null,
+): { redoes: boolean; way: Redo | null; over: OverKicad | undefined } {
+  const over = overKicad(project, undone ? undone.redo?.after : change.after);
+  const redoes = undone !== null && !over?.lost.length;
+  return { redoes, way: redoes ? undone.redo : change, over };
+}
 
 /** The files that an Undo leaves alone, as others changed them; `unsure` are those of them that it may have had to change. */
 export function leftText(files: readonly string[], unsure: readonly string[] = []): string {

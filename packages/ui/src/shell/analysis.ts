@@ -21,7 +21,7 @@ export function useRfApi({ selection, restores, toasts }: Shell, projectId: stri
         const added = answer.drc?.added.length;
         const text = added ? `Applied · DRC +${added}` : "Applied";
         const title = capitalize(answer.label);
-        toasts.show({ text, title, action: restores.undoAction(projectId, answer, title) });
+        toasts.show({ text, title, action: restores.undoAction(projectId, answer) });
       }
       return answer;
     },

@@ -5,10 +5,11 @@ import { failureCode } from "@gavrovesk/protocol/failure";
 import type { ReloadOutcome } from "@gavrovesk/protocol/recorded";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
-import type { ParamsOf } from "@gavrovesk/protocol/wire";
+import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { useRef, useState } from "react";
 import { useClient } from "../client.js";
+import { restoredWhat } from "../history/entries.js";
 import { useActions } from "../kit.js";
 import { leftText, restoreToast } from "../lib/history.js";
 import { BLOCK_LABELS, RELOAD_LABELS } from "../lib/text.js";
@@ -26,8 +27,6 @@ export interface Restore {
   after?: string | null;
   /** Writes also what KiCad holds open. */
   force?: boolean;
-  /** The change, in a word or two: its toast may stand for long. */
-  what?: string | undefined;
 }
 
 const GERUNDS = { Approve: "approving", Apply: "applying", Undo: "undoing", Redo: "redoing", Restore: "restoring" };
@@ -38,12 +37,18 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
   const [approvals, setApprovals] = useState(0);
   const underWay = useRef(false);
 
-  /** An answer that is lost with the connection is asked for once that is back. */
-  async function ask(asked: ParamsOf<"history.restore">): Promise<RestoreResult> {
-    const known = entryOf(client.snapshot.state.projects, asked.projectId)?.restores.length ?? 0;
+  /**
+   * An answer that is lost with the connection is asked for once that is back.
+   * @param known how many such changes the page knew before
+   */
+  async function ask<M extends "history.restore" | "draft.approve">(
+    method: M,
+    asked: ParamsOf<M>,
+    known = 0,
+  ): Promise<ResultOf<M>> {
     for (let wish = asked; ; wish = { ...asked, known }) {
       try {
-        return await client.request("history.restore", wish);
+        return await client.request(method, wish);
       } catch (error) {
         if (failureCode(error) !== "disconnected") throw error;
         toasts.show({ text: messageOf(error), error: true });
@@ -53,9 +58,10 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
   }
 
   async function restore(wish: Restore): Promise<void> {
-    const { projectId, commit, threadId = null, undo = false, after, force = false, what } = wish;
+    const { projectId, commit, threadId = null, undo = false, after, force = false } = wish;
     const asked = { projectId, commit, force, threadId, undo, ...(after && { after }) };
-    const answer = await ask(asked).catch((error) => {
+    const known = entryOf(client.snapshot.state.projects, projectId)?.restores.length;
+    const answer = await ask("history.restore", asked, known).catch((error) => {
       if (!undo || failureCode(error) !== "changed-since") throw error;
       const title = "Replace your files with the version before this change: what came later goes, too";
       const run = () => actions.runRestore({ projectId, commit, threadId });
@@ -71,28 +77,37 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     const { files, before, left = [], unsure } = answer;
     const text = [
       files.length > 0 ? restoreToast(undo, files.length) : "No changes",
-      ...(what ? [what] : []),
-      ...(left.length > 0 ? [leftText(left, unsure)] : []),
+      files.length > 0 && whatOf(projectId, answer),
+      left.length > 0 && leftText(left, unsure),
     ];
     const back = before &&
-      files.length > 0 && { projectId, commit: before, threadId, undo: !undo, after: answer.after, what };
+      files.length > 0 && { projectId, commit: before, threadId, undo: !undo, after: answer.after };
     toasts.show({
-      ...outcome(text.join(" · "), answer, left.length > 1 ? left.join("\n") : ""),
+      ...outcome(text.filter(Boolean).join(" · "), answer, left.length > 1 ? left.join("\n") : ""),
       action: back ? { label: undo ? "Redo" : "Undo", run: () => actions.runRestore(back) } : undefined,
     });
+  }
+
+  /** What was undone or restored, as History names it: the toast may stand for long. */
+  function whatOf(projectId: string, { before, after }: Extract<RestoreResult, { ok: true }>): string {
+    const { projects, threads } = client.snapshot.state;
+    const project = entryOf(projects, projectId);
+    const made = project?.restores.findLast((restore) => restore.before === before && restore.after === after);
+    return made ? restoredWhat(project!, threads, made) : "";
   }
 
   async function approve(threadId: string, force: boolean, head: string | undefined): Promise<void> {
     const thread = entryOf(state.threads, threadId);
     const verb = approveVerb(thread?.draft ?? {});
-    const answer = await client.request("draft.approve", { threadId, force, head });
+    const known = thread?.items.filter(({ kind }) => kind === "draft").length;
+    const answer = await ask("draft.approve", { threadId, force, head }, known);
     // A repeat names the same head: it approves what the person saw, not what the agent has staged since.
     const again = (force: boolean) => () => actions.runDraftApproval(threadId, force, head);
     if (answer.ok) {
       views.showNow();
       const text = `${verb === "Apply" ? "Applied" : "Approved"} · ${plural(answer.files.length, "file")}`;
       const replayed = answer.replayed ? "Edits were reapplied to the current design and re-verified." : "";
-      const action = thread && undoAction(thread.projectId, answer, thread.title, threadId);
+      const action = thread && undoAction(thread.projectId, answer, threadId);
       toasts.show({ ...outcome(text, answer, replayed), action });
     } else if ("openInKicad" in answer) toasts.show(heldInKicad(answer.openInKicad, verb, again(true)));
     else if ("again" in answer) {
@@ -121,12 +136,11 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
   function undoAction(
     projectId: string,
     change: { before?: string | null; after?: string | null },
-    what: string,
     threadId?: string,
   ): ToastNote["action"] {
     const { before: commit, after } = change;
     if (!commit) return undefined;
-    return { label: "Undo", run: () => actions.runRestore({ projectId, commit, threadId, undo: true, after, what }) };
+    return { label: "Undo", run: () => actions.runRestore({ projectId, commit, threadId, undo: true, after }) };
   }
 
   const actions = useActions({

@@ -102,7 +102,7 @@ test("an undone reply offers Redo, and Undo again once it is redone", () => {
   expect(rows(project({ restores: [unrecorded] }))[0]).toBe("Undone · 1 file |  | Undo b6");
   const redo = restore(7, { to: "b6", undid: "a6" });
   expect(rows(project({ restores: [undo, redo] }))).toEqual([
-    "Restored · 1 file |  | Undo b7",
+    "Restored · 1 file | Chat “Route” | Undo b7",
     "Undone · 1 file | Chat “Route” | undefined undefined",
     expect.anything(),
     "Move R1 | Chat “Route” | Undo c0",
@@ -110,7 +110,7 @@ test("an undone reply offers Redo, and Undo again once it is redone", () => {
   const again = restore(8, { to: "c0", undid: "c2", undo: true });
   expect(rows(project({ restores: [undo, redo, again] }))).toEqual([
     "Undone · 1 file |  | Redo b8",
-    "Restored · 1 file |  | undefined undefined",
+    "Restored · 1 file | Chat “Route” | undefined undefined",
     "Undone · 1 file | Chat “Route” | Redo b6",
     expect.anything(),
     "Move R1 | Chat “Route” | Redo b8",
@@ -160,6 +160,25 @@ test("what was applied and undone since offers Redo", () => {
   expect(rows(project({ applies, restores: [...restores, redo] }))[0]).toBe(
     "Restored · 1 file | Tune applied | Undo b9",
   );
+});
+
+test("a restore of a saved version, and its Undo, name that version", () => {
+  const checkpoints = [{ id: "k", name: "v1", commit: "c9", at: 1 }];
+  const restores = [restore(8, { to: "c9" }), restore(9, { to: "b8", undid: "a8", undo: true })];
+  expect(rows(project({ checkpoints, restores })).slice(0, 2)).toEqual([
+    "Undone · 1 file | “v1” | Redo b9",
+    "Restored · 1 file | “v1” | undefined undefined",
+  ]);
+});
+
+test("a change that KiCad's save took back is no longer told as done", () => {
+  const lost = (after: string) => ({ before: "x", after, open: [], lost: ["a.kicad_pcb"] });
+  expect(rows(project({ overKicad: [lost("c3")] }))[0]).toBe("Applied · 0 of 1 file | Chat “Route” | Undo c2");
+  const undo = restore(6, { to: "c2", undid: "c3", undo: true, threadId: "t" });
+  expect(rows(project({ restores: [undo], overKicad: [lost("a6")] })).slice(0, 2)).toEqual([
+    "Undone · 0 of 1 file | Chat “Route” | Redo b6",
+    "Applied · 1 file | Chat “Route” | Undo c2",
+  ]);
 });
 
 test("after a restore to an older version a reply and an approval offer Redo, whatever was edited since", () => {

@@ -11,7 +11,7 @@ import type { EditorBoard } from "../../design/types.js";
 import { inside, PartialWriteError, writeFiles } from "../../design/write.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { logFailure, requireProject, requireThread, runningChat } from "../core.js";
+import { logFailure, lostMeanwhile, requireProject, requireThread, runningChat } from "../core.js";
 import { followBoard } from "../edits/follow.js";
 import { kicadHolds } from "../held/files.js";
 import { tellOverKicad } from "../held/over.js";
@@ -30,6 +30,8 @@ export interface ApprovalOptions {
   force?: boolean;
   /** The draft that the person reviewed. */
   head?: string;
+  /** The answer was lost: approves nothing, but tells what was approved after so many drafts of the chat had been closed. */
+  known?: number;
 }
 
 type Refusal = Extract<Approval, { ok: false }>;
@@ -42,6 +44,7 @@ export async function approveDraft(hub: Hub, threadId: string, options: Approval
 async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Promise<Approval> {
   const done = await settleApproval(hub, threadId);
   if (done) return done;
+  if (options.known !== undefined) return approvedSince(hub, threadId, options.known);
   const { projectId, draft, runningTurn } = requireThread(hub, threadId);
   if (!draft) throw new Error("This chat has no staged changes.");
   if (runningTurn !== null) throw new Error("This chat is running. Stop it or wait for it to finish before approving.");
@@ -63,6 +66,15 @@ async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Pr
     (answer) => (answer.ok ? answer.files.map(({ path }) => path) : []),
   );
   return result.ok && kicad !== null ? { ...result, kicad, reload } : result;
+}
+
+function approvedSince(hub: Hub, threadId: string, known: number): Approval {
+  const { items, draft } = requireThread(hub, threadId);
+  const closed = items.filter((item) => item.kind === "draft").slice(known);
+  const approved = closed.find(({ outcome }) => outcome === "approved");
+  if (!approved) throw lostMeanwhile(draft?.held ? "Not applied" : "Not approved");
+  const { files, before, step: after } = approved;
+  return { ok: true, files, before, after, replayed: false };
 }
 
 /** The approval itself, for a caller that holds the project's section; `viaKicad` are files that KiCad reloads after. */

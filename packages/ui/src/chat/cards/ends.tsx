@@ -11,6 +11,7 @@ import {
 import { clipLine, plural } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { CardLine, Chevron, classes, Icon, type Tone } from "../../kit.js";
+import { keptFiles, overKicad, wayBack } from "../../lib/history.js";
 import { linesOf } from "../../lib/text.js";
 import { durationText, timeText } from "../../lib/time.js";
 import {
@@ -36,12 +37,10 @@ export function DraftEndItem({ item, project, actions }: EndProps<"draft">) {
   const approved = outcome === "approved";
   const undone = before && step ? undoneBy(project, before, step, at) : null;
   const lost = undone ? [] : (overKicad(project, step)?.lost ?? []);
-  const applied =
-    lost.length > 0 ? `${files.length - lost.length} of ${files.length} files` : plural(files.length, "file");
   return (
     <div className="turn-end">
       <span className={classes("badge", approved && lost.length === 0 && "ok")}>
-        {approved ? `Applied: ${applied}` : "Discarded"}
+        {approved ? `Applied: ${keptFiles(files.length, lost)}` : "Discarded"}
       </span>
       {left && (
         <span className="warn" title="An approval was cut off, and they were saved or open in KiCad since">
@@ -127,20 +126,18 @@ interface WayBackProps {
 
 /** Undo and Redo are one button, and never `disabled`: a keyboard keeps its place. The shell runs one restore at a time. */
 function WayBack({ change, files, undone, redoTitle, project, actions }: WayBackProps) {
-  const over = overKicad(project, undone ? undone.redo?.after : change.after);
-  const redoes = undone && !over?.lost.length;
-  const next = redoes ? undone.redo : change;
+  const { redoes, way, over } = wayBack(project, change, undone);
   return (
     <>
       {undone && <span className="faint">{revertedWord(undone)}</span>}
       {over && <OverKicadNotes over={over} />}
-      {next && (
+      {way && (
         <CardButton
           look="ghost"
           title={redoes ? redoTitle : files.join("\n")}
           aria-disabled={actions.restoring}
           data-disabled={actions.restoring || undefined}
-          onClick={() => actions.onRestore(next.commit, !redoes, next.after)}
+          onClick={() => actions.onRestore(way.commit, !redoes, way.after)}
         >
           <Icon c={redoes ? "rotate" : "undo"} />
           {redoes ? "Redo" : "Undo"}
@@ -149,9 +146,6 @@ function WayBack({ change, files, undone, redoTitle, project, actions }: WayBack
     </>
   );
 }
-
-const overKicad = ({ overKicad }: ProjectState, version: string | null | undefined): OverKicad | undefined =>
-  overKicad?.find(({ after }) => after === version);
 
 function OverKicadNotes({ over: { open, lost } }: { over: OverKicad }) {
   return (
