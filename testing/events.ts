@@ -210,6 +210,7 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
       before: id(),
       ...maybe({ after: id() }),
     }),
+    ChangeCutOff: () => ({ projectId: projectId(), before: id(), files: some(path) }),
     PartMade: () => ({
       projectId: projectId(),
       threadId: threadId(),

@@ -173,6 +173,8 @@ export interface EventFields {
     before: string;
     after?: string;
   };
+  /** Outside any chat, and these files may hold a part of it. */
+  ChangeCutOff: { projectId: string; before: string; files: readonly string[] };
   PartMade: {
     projectId: string;
     threadId: string;

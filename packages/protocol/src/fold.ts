@@ -338,6 +338,13 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         applies: copies.added(project.applies, { label, before, ...(after && { after }), files, at }),
       }));
     }
+    case "ChangeCutOff": {
+      const { before, files } = event;
+      return inProject(event.projectId, (project) => ({
+        ...project,
+        cutOff: copies.added(project.cutOff, { before, files, at }),
+      }));
+    }
     case "PartMade":
       return inThread(event.threadId, (thread) => {
         const { partId, name, footprint, checks, summary } = event;

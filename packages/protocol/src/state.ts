@@ -82,6 +82,7 @@ export interface ProjectState {
   /** Done outside any chat. */
   swaps?: readonly ProjectSwap[];
   applies?: readonly ProjectApply[];
+  cutOff?: readonly ProjectCutOff[];
   overKicad?: readonly OverKicad[];
 }
 
@@ -156,6 +157,13 @@ export interface ProjectApply {
   label: string;
   before: string;
   after?: string;
+  files: readonly string[];
+  at: number;
+}
+
+/** A change of which these files may hold a part. */
+export interface ProjectCutOff {
+  before: string;
   files: readonly string[];
   at: number;
 }

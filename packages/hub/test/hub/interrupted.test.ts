@@ -291,5 +291,9 @@ it("gives the person's own change that it had written its Undo, and takes back o
   const { root, hub: next } = await afterKill(scene, apply(projectId), "", "amp.kicad_pro", save);
   expect(design(root)).toEqual({ ...before, "amp.kicad_sch": "saved" });
   expect(next.state.threads[threadId]!.items).toMatchObject([{ kind: "notice", files: ["amp.kicad_sch"] }]);
+  const [cutOff] = next.state.projects[projectId]!.cutOff!;
+  expect(cutOff!.files).toEqual(["amp.kicad_sch"]);
+  await next.restore(projectId, cutOff!.before);
+  expect(design(root)).toEqual(before);
   await next.close();
 });

@@ -113,6 +113,7 @@ const LOG = [
   {"type":"TurnEnded","threadId":"t-late","turnId":"u1","status":"interrupted","error":"hub restarted","seq":117,"at":117000},
   {"type":"StepRecorded","threadId":"t-late","step":{"commit":"5555555555555555555555555555555555555555","parent":"3333333333333333333333333333333333333333","toolId":null,"files":[],"tree":"6666666666666666666666666666666666666666"},"turnId":"u1","seq":118,"at":118000},
   {"type":"WrittenOverKicad","projectId":"p-own","before":"3333333333333333333333333333333333333333","after":"5555555555555555555555555555555555555555","open":["amp.kicad_sch"],"lost":["sub.kicad_sch"],"seq":119,"at":119000},
+  {"type":"ChangeCutOff","projectId":"p-own","before":"5555555555555555555555555555555555555555","files":["amp.kicad_sch"],"seq":120,"at":120000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

@@ -97,6 +97,7 @@ export function projectHistoryEntries(project: ProjectState, threads: ById<Threa
   return [
     ...chats.flatMap((chat) => chatHistoryEntries(project, chat)),
     ...savedEntries(project),
+    ...cutOffEntries(project),
     ...undoEntries(project, threads),
     ...briefEntries(project.brief, threads),
     ...layoutEntries(project.layout, threads),
@@ -259,6 +260,19 @@ export function restoredWhat(
   if (earlier) return restoredWhat(project, threads, earlier, origins);
   const saved = project.checkpoints.find(({ commit }) => commit === restore.to);
   return saved ? `“${saved.name}”` : "";
+}
+
+function cutOffEntries({ cutOff = [] }: ProjectState): HistoryEntry[] {
+  const tip = "Replace your files with the version before this change";
+  return cutOff.map(({ before: commit, files, at }) => ({
+    id: `cut-off-${at}`,
+    at,
+    group: "design",
+    title: "A change was cut off as Vesk ended",
+    source: `Maybe half in ${files.join(", ")}`,
+    tip: `These files may hold a part of it:\n${files.join("\n")}`,
+    act: { on: "design", label: "Restore", commit, after: null, threadId: null, undo: false, tip },
+  }));
 }
 
 /** What was applied, replaced or restored outside a chat's reply. */

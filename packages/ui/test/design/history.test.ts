@@ -67,6 +67,7 @@ test("everything that changed the project has a row with its way back, the newes
     applies: [{ label: "tune", before: "c4", after: "c5", files: [], at: 7 }],
     swaps: [{ ref: "U1", to: "LM358", before: "", files: [], at: 8 }],
     restores: [restore(9, { files: [] })],
+    cutOff: [{ before: "c6", files: ["a.kicad_sch"], at: 10 }],
     brief: { ...noBrief(0), head: "r2", log: [revision(1, "edit", ["REQ-1"]), revision(2, "undo")] },
     layout: { ...noLayout(0), log: [revision(3, "edit", ["a", "b", "c", "d"]), revision(4, "board")] },
   });
@@ -74,6 +75,7 @@ test("everything that changed the project has a row with its way back, the newes
     "Layout: a, b, c, +1 | Person | Restore r3",
     "Rev 2 | Brief · Person · Undo | undefined undefined",
     "REQ-1 | Brief · Person | Restore r1",
+    "A change was cut off as Vesk ended | Maybe half in a.kicad_sch | Restore c6",
     "U1 replaced with LM358 |  | undefined undefined",
     "Tune applied |  | Undo c4",
     "“v1” | Saved version | Restore c9",

@@ -41,8 +41,8 @@ export async function withChangeNoted<T>(hub: Hub, changing: Changing, run: () =
 }
 
 /**
- * For a caller that holds the project's section. What somebody has saved since stays, and the chat that was used last tells
- * of it: the change itself belongs to none.
+ * For a caller that holds the project's section. What somebody has saved since stays, and both History and the chat that
+ * was used last tell of it: the change itself belongs to none.
  */
 export async function settleChange(hub: Hub, projectId: string): Promise<void> {
   const note = await readNote<Note>(hub, noteId(projectId));
@@ -54,6 +54,7 @@ export async function settleChange(hub: Hub, projectId: string): Promise<void> {
       const { after } = await recordForPerson(hub, projectId, "vesk edit");
       hub.commit({ ...changing, before, ...(after !== null && { after }), files });
     });
+    if (left.length > 0) hub.commit({ type: "ChangeCutOff", projectId, before, files: left.map(({ path }) => path) });
     const [chat] = chatsOf(hub, projectId).sort((a, b) => b.updatedAt - a.updatedAt);
     if (chat) tellLeft(hub, chat.id, left);
   }
