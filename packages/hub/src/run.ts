@@ -37,6 +37,8 @@ export interface RunResult {
   code: number;
   /** Present exactly when the run failed. */
   error?: Error;
+  /** Present when it failed by a fault of its own, such as a wrong access to memory: another run may succeed. */
+  crashed?: true;
   stdout: string;
   stderr: string;
 }
@@ -82,7 +84,7 @@ export async function run(
   const { maxBuffer = MB } = options;
   const program = typeof command === "string" ? command : commandText(command);
   const output = { stdout: { chunks: [] as Buffer[], bytes: 0 }, stderr: { chunks: [] as Buffer[], bytes: 0 } };
-  const { code, error } = await follow(command, args, options, (chunk, stream, stop) => {
+  const ending = await follow(command, args, options, (chunk, stream, stop) => {
     const collected = output[stream];
     const room = maxBuffer - collected.bytes;
     if (room > 0) collected.chunks.push(chunk.length > room ? chunk.subarray(0, room) : chunk);
@@ -90,13 +92,25 @@ export async function run(
     if (chunk.length > room)
       stop(`${program} wrote more than ${maxBuffer} bytes to its ${stream === "stderr" ? "error" : "output"}`);
   });
+  const { code, error } = ending;
   return {
     code: code ?? -1,
     ...(error && { error }),
+    ...(isCrash(ending) && { crashed: true }),
     stdout: textOf(output.stdout.chunks),
     stderr: textOf(output.stderr.chunks),
   };
 }
+
+/** The signals that end a program for what it did itself. */
+const FAULTS = ["SIGSEGV", "SIGABRT", "SIGBUS", "SIGILL", "SIGFPE"] as const;
+/** From here on the exit statuses of Windows stand for such faults. */
+const WINDOWS_FAULT = 0xc0000000;
+
+/** A program that started another tells its signal as a status, from 128 on. */
+const isCrash = ({ code, signal }: Ending): boolean =>
+  (code ?? 0) >= WINDOWS_FAULT ||
+  FAULTS.some((fault) => signal === fault || code === 128 + constants.signals[fault]);
 
 /**
  * Runs a program and hands on its output as it comes, keeping none. Never fails. What a program that ends by itself has

@@ -102,14 +102,27 @@ const REFILL_MS = 600_000;
 
 /** Runs KiCad: answers null once the file holds its fills, else a line that says why not. */
 export async function fillZones(job: FillJob): Promise<string | null> {
+  const first = await runFiller(job);
+  // Its filler crashes now and then on a board that it fills the next time.
+  const { fault } = first.crashed ? await runFiller(job) : first;
+  return fault;
+}
+
+interface Filled {
+  /** Null when the file holds its fills. */
+  fault: string | null;
+  crashed?: boolean | undefined;
+}
+
+async function runFiller(job: FillJob): Promise<Filled> {
   const { folder, pcb, major, kicad, pcbnew, configHome, parity = false } = job;
   if (major < 10) {
-    if (!pcbnew) return `no KiCad ${major} Python to refill zones with`;
+    if (!pcbnew) return { fault: `no KiCad ${major} Python to refill zones with` };
     const script = join(folder, "refill.py");
     await writeFile(script, REFILL_PY);
     await mkdir(configHome, { recursive: true });
-    const { code, err } = await runPcbnew(pcbnew, script, [join(folder, pcb)], configHome);
-    return code === 0 ? null : (lastLine(err.replace(/^.*Debug:.*$/gm, "")) ?? `exit ${code}`);
+    const { code, err, crashed } = await runPcbnew(pcbnew, script, [join(folder, pcb)], configHome);
+    return code === 0 ? DONE : { fault: lastLine(err.replace(/^.*Debug:.*$/gm, "")) ?? `exit ${code}`, crashed };
   }
 
   const report = job.report ?? join(folder, "drc.json");
@@ -119,11 +132,14 @@ export async function fillZones(job: FillJob): Promise<string | null> {
   if (job.report !== undefined) args.push("--severity-all", "--units", "mm");
   if (parity) args.push("--schematic-parity");
   const options = { cwd: folder, timeoutMs: REFILL_MS, maxBuffer: 64 * MB };
-  const { stderr } = await withLibrariesOf(kicad, [join(folder, pcb)], (env) =>
+  const { stderr, crashed } = await withLibrariesOf(kicad, [join(folder, pcb)], (env) =>
     run(kicad.cli, [...args, "-o", report, pcb], { ...options, env }),
   );
-  return (await stat(report).catch(() => null)) ? null : (lastLine(stderr) ?? "kicad-cli failed");
+  const isDone = await stat(report).catch(() => null);
+  return isDone ? DONE : { fault: lastLine(stderr) ?? "kicad-cli failed", crashed };
 }
+
+const DONE: Filled = { fault: null };
 
 const lastLine = (text: string): string | undefined => text.trim().split(/\r?\n/).at(-1)?.trim() || undefined;
 

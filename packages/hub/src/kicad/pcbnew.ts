@@ -14,6 +14,7 @@ export interface PythonResult {
   code: number;
   out: string;
   err: string;
+  crashed?: true;
 }
 
 /** A board of 70 MB takes minutes on a busy machine. */
@@ -34,7 +35,8 @@ export async function runPcbnew(
     timeoutMs: TIMEOUT_MS,
     maxBuffer: 64 * MB,
   });
-  return { code: result.code, out: result.stdout, err: result.stderr || (result.error?.message ?? "") };
+  const { code, stdout, stderr, error, crashed } = result;
+  return { code, out: stdout, err: stderr || (error?.message ?? ""), ...(crashed && { crashed }) };
 }
 
 /** Prints each net's name, a tab and its classes, with the patterns and assignments of the project file beside the board. */

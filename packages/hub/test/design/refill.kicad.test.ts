@@ -1,6 +1,6 @@
 // KiCad's zone fills, taken over into our own text. GAVROVESK_ROUNDS=4 takes the largest demo board, too.
 
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { fillZones, refill, spliceFills, zonesOf } from "@gavrovesk/hub/design/refill";
 import { boardMajor } from "@gavrovesk/hub/layout/walk";
@@ -56,6 +56,19 @@ test.each(boards.slice(0, rounds(2)))("fills the zones of %s as KiCad does", asy
   expect(areas(filled.text)).toEqual(areas(saved));
   expect(bare(filled.text) === bare(text), "every other byte as before").toBe(true);
   expect(spliceFills(filled.text, saved).text === filled.text).toBe(true);
+});
+
+test("has KiCad fill a board again when it crashed, and only then", async () => {
+  const folder = scratch("crash");
+  const runs = join(folder, "runs");
+  const endingBy = (how: string) => {
+    const python = { file: "/bin/sh", args: ["-c", `echo run >> ${runs}; [ $(wc -l < ${runs}) -gt 1 ] || ${how}`] };
+    const job = { folder, pcb: "a.kicad_pcb", major: 9, kicad: KICAD, pcbnew: { ...KICAD, python }, configHome: folder };
+    writeFileSync(runs, "");
+    return fillZones(job);
+  };
+  expect(await endingBy("kill -SEGV $$")).toBeNull();
+  expect(await endingBy("{ echo no board >&2; exit 1; }")).toBe("no board");
 });
 
 test.each([
