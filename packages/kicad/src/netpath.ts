@@ -3,6 +3,7 @@
 // of length 0, so lengths are those of the tracks' centre lines, and a via adds none.
 
 import { grow } from "@gavrovesk/protocol/box";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, padShape, segmentDistance, shapeDistance } from "./board.js";
@@ -128,7 +129,7 @@ export function netCopper(board: BoardFile, items: readonly CopperItem[], net: s
         size,
         across: acrossPad(lists[i]!, pad, boxOfShape(shape)),
         angle,
-        ic: /^(?:U|IC)\d/.test(ref),
+        ic: isIc(ref),
         connector: /^(?:J|P|CN|USB|ANT|AE)\d/.test(ref),
       });
     }

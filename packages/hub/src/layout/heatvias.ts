@@ -6,10 +6,10 @@ import { type ClearanceRules, copperItems, Obstacles, obstacles, SMD_VIA, stitch
 import { fillHolds } from "@gavrovesk/kicad/spatial";
 import { planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { boxCorners } from "@gavrovesk/protocol/box";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { StitchOp } from "../design/pcbops.js";
 import { isExposed } from "./checks/routing/vias.js";
-import { isIc } from "./classify/names.js";
 
 /** Makers ask for a grid of 1 to 1.2 mm. */
 const PITCH = 1.2;

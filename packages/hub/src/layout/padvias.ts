@@ -4,10 +4,11 @@
 import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
 import { isUnconnected } from "@gavrovesk/kicad/ops/nets";
 import { refOf } from "@gavrovesk/kicad/steproute";
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import type { CopperSettings } from "../design/copper/types.js";
 import { isGround } from "./checks/routing/planes.js";
-import { isIc, pinFn, prefixOf, SWITCH_PIN } from "./classify/names.js";
+import { pinFn, SWITCH_PIN } from "./classify/names.js";
 import { viaCurrent } from "./ipc.js";
 import type { ClassRow } from "./model.js";
 import {

@@ -1,5 +1,6 @@
 // The way that power takes through a design: entry, protection, regulator, its coil, and the first of its loads.
 
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { CONVERTER_INPUT } from "./classify/names.js";
 import { isSupply, type NetTopology, netsOf, pinsOfPart } from "./roles/topology.js";
@@ -31,13 +32,15 @@ export function powerChain(t: NetTopology): string[] {
   const parts = sortedNames(t.parts.keys());
   const regulators = parts.filter(
     (ref) =>
-      /^(?:U|IC|PS)\d/.test(ref) && netsAt(t, ref, CONVERTER_INPUT).length > 0 && netsAt(t, ref, PIN_OUT).length > 0,
+      (isIc(ref) || prefixOf(ref) === "PS") &&
+      netsAt(t, ref, CONVERTER_INPUT).length > 0 &&
+      netsAt(t, ref, PIN_OUT).length > 0,
   );
   const regulatorOn = new Map(
     regulators.toReversed().flatMap((ref) => netsAt(t, ref, CONVERTER_INPUT).map((net) => [net, ref] as const)),
   );
   const isInLine = (ref: string) =>
-    /^(?:F|D|FB|L|R|Q)\d/.test(ref) || (/^U\d/.test(ref) && !regulators.includes(ref) && liveNets(t, ref).length <= 4);
+    /^(?:F|D|FB|L|R|Q)\d/.test(ref) || (isIc(ref) && !regulators.includes(ref) && liveNets(t, ref).length <= 4);
   const inLine = new Set(parts.filter(isInLine));
 
   const onwards = (net: string) =>

@@ -1,15 +1,19 @@
 // Which parts each region of the plan holds: those of its blocks, but for parts that the plan puts elsewhere by name, be it as
 // anchors or as members of a group. A part is in one region.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
-import { boardOutline } from "@gavrovesk/kicad/geometry";
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
+import type { Box } from "@gavrovesk/protocol/box";
 import { greatest, unique } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
 import type { BoardBlock } from "./blocks.js";
 import { partsOf } from "./checks/survey.js";
-import { fromBox } from "./floorplan/boxes.js";
+import { fromBox, rectGap } from "./floorplan/boxes.js";
 import type { LayoutRecord } from "./model.js";
+import { besideRegion } from "./place/trial.js";
 import { type NetTopology, pinsOfPart } from "./roles/topology.js";
+import { boxTaken } from "./slots.js";
 
 /** A net with more pins than this is everywhere: it says little of where a part belongs. */
 export const WIDE = 6;
@@ -45,7 +49,7 @@ export function regionsOfParts(
 
 /**
  * The parts of a connector that has its place, and whose block no region names: each goes to the region of the parts that it
- * is joined to, unless it stands elsewhere on the board.
+ * is joined to, unless it stands elsewhere on the board. One that found no room there stands beside it.
  */
 function strays(
   regions: LayoutRecord["regions"],
@@ -56,15 +60,32 @@ function strays(
   const outline = boardOutline(board).box;
   if (!outline) return [];
   const served = blocks.filter(({ anchor }) => anchor !== null && pinned.has(anchor) && !regionOf.has(anchor));
-  return served.flatMap(({ refs }) =>
+  const isHeld = (at: Point) => regions.some(({ box }) => boxHolds(fromBox(box), at));
+  return served.flatMap(({ refs, anchor }) =>
     refs.flatMap((ref): [string, string][] => {
-      const at = partsOf(board).get(ref)?.at;
-      if (!at || pinned.has(ref) || regionOf.has(ref)) return [];
+      const part = partsOf(board).get(ref);
+      if (!part || pinned.has(ref) || regionOf.has(ref)) return [];
+      const { at } = part;
       const nets = pinsOfPart(t, ref).flatMap(({ net }) => (t.isGround(net) || t.on(net).length > WIDE ? [] : net));
       const joined = nets.flatMap(t.on).flatMap((pin) => regionOf.get(pin.ref) ?? []);
       const home = greatest(unique(joined), (id) => joined.filter((each) => each === id).length);
       const region = regions.find(({ id }) => id === home);
-      return region && (!boxHolds(outline, at) || boxHolds(fromBox(region.box), at)) ? [[ref, region.id]] : [];
+      if (!region) return [];
+      const box = fromBox(region.box);
+      const isLeft = () => !isHeld(at) && foundNoRoom(board, part, partsOf(board).get(anchor!), box);
+      return !boxHolds(outline, at) || boxHolds(box, at) || isLeft() ? [[ref, region.id]] : [];
     }),
   );
+}
+
+/** Whether a part lies where one goes that found no room in a region, and not at its connector. */
+function foundNoRoom(
+  board: BoardFile,
+  part: FootprintInfo,
+  connector: FootprintInfo | undefined,
+  region: Box,
+): boolean {
+  const [own, served] = [part, connector].map((each) => each && boxTaken(board, each));
+  const gapTo = (box: Box) => rectGap(boxOf([part.at]), box);
+  return Boolean(own && boxHolds(besideRegion(own, region), part.at) && !(served && gapTo(served) <= gapTo(region)));
 }

@@ -7,12 +7,13 @@ import { boxOf } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import type { FilledArea } from "@gavrovesk/kicad/steproute";
 import { boxCorners } from "@gavrovesk/protocol/box";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
 import { mayPass } from "./checks/routing/crossings.js";
 import { referenceLayers, referencesOf } from "./checks/routing/planes.js";
-import { isCrystal, isIc } from "./classify/names.js";
+import { isCrystal } from "./classify/names.js";
 import { rule } from "./rules.js";
 import { padBox } from "./slots.js";
 

@@ -3,10 +3,11 @@
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import type { RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { CopperSettings } from "../design/copper/types.js";
 import { isGround } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
-import { isIc, pinFn, prefixOf } from "./classify/names.js";
+import { pinFn } from "./classify/names.js";
 import type { PadCurrent } from "./padvias.js";
 import { isShunt } from "./roles/parts.js";
 import { FEEDBACK } from "./roles/passives.js";

@@ -6,8 +6,9 @@ import type { EdgeItem, LayoutAnchor, LayoutRegion, NetGroup, RoutingStep } from
 import { blockOps, replicateCopperOps, replicateOps } from "@gavrovesk/hub/layout/place";
 import type { Expanded } from "@gavrovesk/hub/layout/place/expansion";
 import { hotLoopNotes, hotLoopOf } from "@gavrovesk/hub/layout/place/hotloop";
-import { type SpotOp, tryOut } from "@gavrovesk/hub/layout/place/trial";
+import { type SpotOp, tryOut, withPart } from "@gavrovesk/hub/layout/place/trial";
 import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
@@ -162,8 +163,12 @@ it("takes along what waits at a connector in no region, and the places in an RF 
   expect(said).toEqual(["D1", "U1", "L1 U1.2", "L2 L1.2", "C1 L1.2"]);
 
   const { board } = tryOut(design.board!, ops as SpotOp[], fromBox([5, 5, 55, 35]), []);
-  const again = madeBy(blockOps({ ...design, board }, planOf({ regions }), [], "r"));
-  expect(again.ops.map(({ ref }) => ref)).toContain("D1");
+  const toPlace = (board: BoardFile) =>
+    madeBy(blockOps({ ...design, board }, planOf({ regions }), [], "r")).ops.map(({ ref }) => ref);
+  expect(toPlace(board)).toContain("D1");
+  // It found no room there; or somebody put it at its connector.
+  expect(toPlace(withPart(board, "D1", { at: [30, 37], rotation: 0 }))).toContain("D1");
+  expect(toPlace(withPart(board, "D1", { at: [3.2, 20], rotation: 0 }))).not.toContain("D1");
 });
 
 it("places a crystal behind what stands in its line, and then what each pin has for itself alone", () => {

@@ -1,5 +1,6 @@
 // What a routing step still has to draw: its open connections, and those of them that run as a pair.
 import { areaOf, type Box, boxesMeet } from "@gavrovesk/protocol/box";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
@@ -346,7 +347,7 @@ const nearestBeside = (pads: readonly PadItem[], own: readonly NetItem[], from: 
 /** The capacitor nearest to an IC's pin, which is to be joined to it. */
 function capacitorBeside(islands: readonly NetItem[][], own: readonly NetItem[], { id, at }: PadItem) {
   const isCapacitor = (item: NetItem): item is PadItem => item.kind === "pad" && /^C\d/.test(item.id);
-  if (!/^U\d/.test(id) || own.some(isCapacitor)) return undefined;
+  if (!isIc(refOf(id)) || own.some(isCapacitor)) return undefined;
   const near = islands.flatMap((items) => items.filter(isCapacitor)).filter((pad) => distance(pad.at, at) <= BESIDE);
   return greatest(near, (pad) => -distance(pad.at, at));
 }

@@ -3,12 +3,13 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { type ClassKind, type StepKind, TIER_OF } from "@gavrovesk/protocol/layout";
 import type { PlannedStep } from "@gavrovesk/protocol/layout/status";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { isCrystal, isIc } from "../../layout/classify/names.js";
+import { isCrystal } from "../../layout/classify/names.js";
 import type { ClassRow, LayoutRecord } from "../../layout/model.js";
 
 export type { PlannedStep };

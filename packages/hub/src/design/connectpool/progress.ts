@@ -4,9 +4,9 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type ConnectivityReport, connectivity, type UnroutedLink } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { zones } from "@gavrovesk/kicad/zones";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { activeStepId } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
-import { isIc } from "../../layout/classify/names.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 
 export interface StepProgress {

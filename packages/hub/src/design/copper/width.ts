@@ -4,9 +4,9 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { padByName, withNecks } from "@gavrovesk/kicad/route";
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { distance } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { isIc, prefixOf } from "../../layout/classify/names.js";
 import type { TrackOp } from "../pcbops/types.js";
 import { type CopperRun, type NewTrack, standingOn } from "./run.js";
 import type { CopperSettings, NetGeometry } from "./types.js";

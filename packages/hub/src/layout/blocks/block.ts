@@ -1,9 +1,10 @@
 // What there is to say about each block: its kind, its anchor, its size and its nets.
 
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import { isIc, railVolts } from "../classify/names.js";
+import { railVolts } from "../classify/names.js";
 import { powerChain } from "../powerchain.js";
 import { isSupply } from "../roles/topology.js";
 import { anchorCandidates, netsOf, type PassiveRole } from "../roles.js";

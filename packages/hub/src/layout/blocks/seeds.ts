@@ -1,8 +1,8 @@
 // Deals the wired parts out to blocks. A sub-sheet is one as it stands; the root sheet's parts gather round the Brief's
 // functions, the ICs and the connectors.
 
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sortedNames } from "@gavrovesk/protocol/lists";
-import { isIc, prefixOf } from "../classify/names.js";
 import { powerChain } from "../powerchain.js";
 import { isFuse } from "../roles/parts.js";
 import { isControl, isSupply, isSwitchPin, pinsOfPart } from "../roles/topology.js";

@@ -1,10 +1,10 @@
 // What every step of making blocks looks up about a design, indexed once.
 
 import type { Brief } from "@gavrovesk/protocol/brief/document";
+import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { sortedNames } from "@gavrovesk/protocol/lists";
-import { prefixOf } from "../classify/names.js";
 import type { ClassRow } from "../model.js";
 import type { DecouplingAssignment, NetTopology, PassiveRole } from "../roles.js";
 

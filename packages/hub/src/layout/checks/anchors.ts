@@ -6,12 +6,13 @@ import { boxOf } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { escapeRegExp, firstFew } from "@gavrovesk/protocol/text";
-import { isIc, type ProposedClass } from "../classify.js";
+import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import type { EdgeSide } from "../edges.js";
 import { fromBox } from "../floorplan/boxes.js";
@@ -117,7 +118,7 @@ function crystalsAtPins(out: Verdicts, { t, pad, crystals }: Scene) {
   for (const { ref, pin, net } of crystals.flatMap((crystal) => pinsOfPart(t, crystal))) {
     // An oscillator shares its supply with ICs that it does not clock.
     const at = pad(ref, pin);
-    const ics = t.isGround(net) || isSupply(t, net) ? [] : t.on(net).filter((other) => /^(?:U|IC)\d/.test(other.ref));
+    const ics = t.isGround(net) || isSupply(t, net) ? [] : t.on(net).filter((other) => isIc(other.ref));
     const ic = greatest(ics, (other) => -apart(at, pad(other.ref, other.pin)));
     const d = apart(at, ic && pad(ic.ref, ic.pin));
     if (!ic) continue;

@@ -3,8 +3,9 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { areaOf, centreOf } from "@gavrovesk/protocol/box";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { type BoardModel, boardModel } from "../blocks.js";
-import { isIc, type ProposedClass } from "../classify.js";
+import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { standsAtEdge } from "../edges.js";
 import { type FloorInput, type Floorplan, onBoard, proposeFloorplan } from "../floorplan.js";

@@ -1,6 +1,7 @@
 // Whether each passive stands at the pin that it serves (LW-503 to LW-510, LW-512). What is not on the board is passed over.
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
@@ -160,7 +161,7 @@ function hotLoop(out: Verdicts, scene: Scene) {
     const text = `${ref} (${what}) is ${tenths(near.d)} from ${pinText(anchor)} (${diode} mm at most).`;
     out.hit("LW-506", ref, text, { at: near.at, missed: [near.d, diode] });
   }
-  const ics = [...t.pinsOf.keys()].filter((ref) => /^(?:U|IC)/.test(ref));
+  const ics = [...t.pinsOf.keys()].filter(isIc);
   for (const { ref, pin, net } of ics.flatMap((ic) => pinsOfPart(t, ic)).filter((each) => isSwitchPin(t, each))) {
     for (const coil of new Set(t.on(net).flatMap((other) => (/^L\d/.test(other.ref) ? other.ref : [])))) {
       const near = nearest(scene, coil, pad(ref, pin));

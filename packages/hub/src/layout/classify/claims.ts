@@ -3,6 +3,7 @@
 // patterns are tested on a pin's whole function and some on each of its uses (`fnMatches`): VCC/NC is no supply, while
 // RF/GPIO is an RF pin.
 
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest } from "@gavrovesk/protocol/lists";
@@ -13,7 +14,6 @@ import { type InterfaceRow, interfaceOfNets } from "./interfaces.js";
 import {
   fnMatches,
   GROUND,
-  isIc,
   isRfPart,
   isRfPin,
   isUnnamed,
@@ -22,7 +22,6 @@ import {
   PLAIN_GROUND,
   pinFn,
   pinWord,
-  prefixOf,
   rowId,
   SWITCH_PIN,
 } from "./names.js";

@@ -1,12 +1,13 @@
 // Nets that carry power though no supply pin is on them: between a terminal and the converter that it feeds, and outputs
 // that a transistor switches to a terminal.
 
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { powerWays } from "../powerchain.js";
 import { isFerrite, isFuse, isInductor, isLed, isRes, isShunt, isTvs } from "../roles/parts.js";
 import type { Claim } from "./claims.js";
-import { CONVERTER_INPUT, isIc, pinFn, prefixOf } from "./names.js";
+import { CONVERTER_INPUT, pinFn } from "./names.js";
 
 export type Feed = Pick<Claim, "confidence" | "why">;
 

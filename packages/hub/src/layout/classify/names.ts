@@ -1,5 +1,6 @@
 // What the names of nets, parts and pins tell.
 
+import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 
 /** The grounds that are never taken for isolated ones, those of KiCad's own power symbols among them. */
@@ -17,13 +18,6 @@ export const ownName = (net: string): string => (isUnnamed(net) ? net : net.slic
 
 /** "/SENSORS/" of /SENSORS/SDA. */
 export const sheetOf = (net: string): string => (net.startsWith("/") ? net.slice(0, net.lastIndexOf("/") + 1) : "/");
-
-/** U of U12, #PWR of #PWR01. */
-export const prefixOf = (ref: string): string => /^[a-z#]*/i.exec(ref)![0].toUpperCase();
-
-const IC: ReadonlySet<string> = new Set(["U", "IC", "MOD", "M"]);
-
-export const isIc = (ref: string): boolean => IC.has(prefixOf(ref));
 
 export const isCrystal = (ref: string): boolean => ["X", "Y"].includes(prefixOf(ref));
 

@@ -1,10 +1,10 @@
 // How tight a converter's placement is: its hot loop, round which the switched current runs, and its switch node.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { distance } from "@gavrovesk/protocol/point";
 import type { PlacementFacts } from "../checks.js";
 import { CONVERTER_INPUT } from "../classify/names.js";
-import { isIc, prefixOf } from "../classify.js";
 import { isSwitchPin, type NetTopology, netsOf, pinsOfPart } from "../roles/topology.js";
 import { farads, type PassiveRole } from "../roles.js";
 

@@ -109,12 +109,14 @@ export const placeOp = (ref: string, { at, rotation }: Spot) => ({ op: "place" a
 /** The board with a part in another place. */
 export const withPart = (board: BoardFile, ref: string, spot: Spot) => editItems(board, [placeOp(ref, spot)], {}).board;
 
+/** Where a part of that size goes that found no room in its region. */
+export const besideRegion = ({ x1, y1, x2, y2 }: Box, region: Box): Box =>
+  grow(region, REACH + Math.max(x2 - x1, y2 - y1));
+
 function spotBeside(board: BoardFile, op: PlaceNearOp | PlaceInOp, region: Box, avoid: readonly Box[]) {
   const outline = boardOutline(board).box;
   if (!outline) return null;
-  const { x1, y1, x2, y2 } = boxOfPart(board, op.ref)!;
-  const round = grow(region, REACH + Math.max(x2 - x1, y2 - y1));
-  const room = commonBox(round, grow(outline, -rule("LW-502").params.min));
+  const room = commonBox(besideRegion(boxOfPart(board, op.ref)!, region), grow(outline, -rule("LW-502").params.min));
   const pulls = op.op === "place_near" ? [pullTo(board, op.ref, op.anchor) ?? []].flat() : op.pulls;
   return spotFor(board, op.ref, room, pulls, { ignore: new Set(op.ignore), avoid, onBoard: true });
 }

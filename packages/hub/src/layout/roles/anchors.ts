@@ -1,8 +1,8 @@
 // The parts that a floorplan can be built round.
 
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
-import { isIc } from "../classify/names.js";
 import { farads, isCap, isCrystal, isFuse, isInductor, isRelay, libraryText } from "./parts.js";
 import type { PassiveRole } from "./passives.js";
 import { isSwitchPin, type NetTopology, netsOf } from "./topology.js";

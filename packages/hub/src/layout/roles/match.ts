@@ -2,8 +2,9 @@
 // nets are one line, and they stand in a row from the chip on.
 
 import { once } from "@gavrovesk/kicad/util";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { isIc, isRfEnd } from "../classify/names.js";
+import { isRfEnd } from "../classify/names.js";
 import { isCap, isFerrite, isInductor, isRes } from "./parts.js";
 import { isSupply, type NetPin, type NetTopology, netsOf, pinsOfPart, topology } from "./topology.js";
 

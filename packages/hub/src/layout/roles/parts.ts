@@ -1,8 +1,8 @@
 // What a part is, told from its reference, its symbol, its footprint and its value.
 
+import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { PREFIXES } from "@gavrovesk/protocol/partvalue";
-import { prefixOf } from "../classify/names.js";
 
 /** What tells a part; a footprint on a board has it, too. */
 export type Told = Pick<NetlistPart, "ref" | "value" | "footprint" | "lib">;

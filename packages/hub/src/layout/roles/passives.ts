@@ -1,9 +1,10 @@
 // What each passive part is for, by the nets that it joins. The first rule that fits a part decides.
 
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { CONVERTER_INPUT, isIc, prefixOf } from "../classify/names.js";
+import { CONVERTER_INPUT } from "../classify/names.js";
 import type { PassiveOverride } from "../model.js";
 import { drawnApart, placedApart, type SchematicPlaces, servedBy } from "./drawn.js";
 import { matchParts } from "./match.js";

@@ -1,10 +1,11 @@
 // A netlist's fitted parts with their pins, indexed by part and by net, and its rails.
 
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { Netlist, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { CONVERTER_INPUT, GROUND, isIc, ownName, pinFn, prefixOf, SWITCH_PIN } from "../classify/names.js";
+import { CONVERTER_INPUT, GROUND, ownName, pinFn, SWITCH_PIN } from "../classify/names.js";
 import { isCap, isFerrite, isInductor, isLed, isTvs } from "./parts.js";
 
 export interface PinRef {

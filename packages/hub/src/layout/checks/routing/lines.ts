@@ -3,6 +3,7 @@
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { type NetPad, netCopper, netRoute } from "@gavrovesk/kicad/netpath";
+import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -11,7 +12,7 @@ import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { runsBy } from "../../../impedance/runs.js";
 import { isLong, misses, stretchesOf } from "../../../impedance/stretches.js";
-import { isOnlyReported, prefixOf } from "../../classify.js";
+import { isOnlyReported } from "../../classify.js";
 import type { ClassRow } from "../../model.js";
 import { rule } from "../../rules.js";
 import { solve, structureOf } from "../../solve.js";
