@@ -109,8 +109,7 @@ const WINDOWS_FAULT = 0xc0000000;
 
 /** A program that started another tells its signal as a status, from 128 on. */
 const isCrash = ({ code, signal }: Ending): boolean =>
-  (code ?? 0) >= WINDOWS_FAULT ||
-  FAULTS.some((fault) => signal === fault || code === 128 + constants.signals[fault]);
+  (code ?? 0) >= WINDOWS_FAULT || FAULTS.some((fault) => signal === fault || code === 128 + constants.signals[fault]);
 
 /**
  * Runs a program and hands on its output as it comes, keeping none. Never fails. What a program that ends by itself has

@@ -63,7 +63,14 @@ test("has KiCad fill a board again when it crashed, and only then", async () => 
   const runs = join(folder, "runs");
   const endingBy = (how: string) => {
     const python = { file: "/bin/sh", args: ["-c", `echo run >> ${runs}; [ $(wc -l < ${runs}) -gt 1 ] || ${how}`] };
-    const job = { folder, pcb: "a.kicad_pcb", major: 9, kicad: KICAD, pcbnew: { ...KICAD, python }, configHome: folder };
+    const job = {
+      folder,
+      pcb: "a.kicad_pcb",
+      major: 9,
+      kicad: KICAD,
+      pcbnew: { ...KICAD, python },
+      configHome: folder,
+    };
     writeFileSync(runs, "");
     return fillZones(job);
   };
