@@ -53,10 +53,13 @@ interface Valued {
 /** The numbers by which a changed part would still be bought with its old value. */
 export function outgrownNumbers(was: Valued, now: Valued): [name: string, number: string][] {
   const old = new Map(partNumbers(was.fields));
-  return partNumbers(now.fields).filter(
-    ([name, number]) => old.get(name) === number && isOutgrown(number, was.value, now.value),
-  );
+  const kept = partNumbers(now.fields).filter(([name, number]) => old.get(name) === number);
+  return outgrownOf(kept, was.value, now.value);
 }
+
+/** Of the numbers that a part kept. One that names the new value vouches for all: then the value was corrected. */
+export const outgrownOf = (kept: [name: string, number: string][], was: string, now: string) =>
+  kept.some(([, number]) => names(number, now)) ? [] : kept.filter(([, number]) => isOutgrown(number, was, now));
 
 /** Behind it may stand a tolerance or a voltage: "100n 50V", "10k/1%". */
 const quantity = (value: string) => valueNumber(value) ?? valueNumber(value.trim().split(/[\s/;]/)[0]!);

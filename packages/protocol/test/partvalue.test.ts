@@ -1,4 +1,4 @@
-import { isOutgrown } from "@gavrovesk/protocol/partvalue";
+import { isOutgrown, outgrownNumbers } from "@gavrovesk/protocol/partvalue";
 import { expect, it } from "vitest";
 
 it.each([
@@ -15,4 +15,12 @@ it.each([
   ["1935161", "Pump 1", "Pump 2", false],
 ])("whether %s outlives a change from %s to %s", (number, was, now, outgrown) => {
   expect(isOutgrown(number, was, now)).toBe(outgrown);
+});
+
+it("takes a kept number for right where another kept one names the new value", () => {
+  const kept = (old: string, now: string) => {
+    const fields = { LCSC: "C17414", MPN: "RC0603FR-0710KL" };
+    return outgrownNumbers({ value: old, fields }, { value: now, fields }).map(([name]) => name);
+  };
+  expect([kept("1k", "10k"), kept("10k", "1k")]).toEqual([[], ["MPN", "LCSC"]]);
 });

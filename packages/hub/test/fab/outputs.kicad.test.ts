@@ -237,6 +237,13 @@ test("a number that stayed behind as its part's value changed is an error of the
   expect(await outgrown()).toEqual([]);
   writeFileSync(sheet, readFileSync(sheet, "utf8").replace('"Value" "100K"', '"Value" "47K"'));
   expect(await outgrown()).toMatchObject([{ severity: "error", short: "MPN of the old value: R3" }]);
+  // Only the value had been wrong.
+  const setNumber = (from: string, to: string) =>
+    writeFileSync(sheet, readFileSync(sheet, "utf8").replace(`"MPN" "${from}"`, `"MPN" "${to}"`));
+  setNumber("RES-100K", "");
+  await write(made);
+  setNumber("", "RES-100K");
+  expect(await outgrown()).toEqual([]);
 });
 
 test("a panel is plotted as saved, else as built, and never when it is out of date", async () => {

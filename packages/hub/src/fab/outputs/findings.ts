@@ -1,10 +1,11 @@
 // What the person should know about order files that could be made all the same.
 
 import { posix } from "node:path";
+import { partNumbers } from "@gavrovesk/protocol/fabs";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { isOutgrown } from "@gavrovesk/protocol/partvalue";
+import { outgrownOf } from "@gavrovesk/protocol/partvalue";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { PIECES } from "../../panel/tabs.js";
@@ -197,16 +198,21 @@ export function outgrownNumbers(
   fab: Fab,
 ): FabFinding[] {
   const label = sourcingLabel(fab);
-  const kept = parts.flatMap(({ ref, value }) => {
+  const kept = parts.flatMap(({ ref, value, fields }) => {
     const [number = "", was = ""] = given.get(`${ref} ${label}`) ?? [];
-    return was && ordered.get(ref) === number && isOutgrown(number, was, value) ? { ref, value, number, was } : [];
+    if (!was || ordered.get(ref) !== number) return [];
+    const sinceThen = partNumbers(fields).filter(([name, now]) => {
+      const [same, when] = given.get(`${ref} ${name}`) ?? [];
+      return same === now && when === was;
+    });
+    return outgrownOf(sinceThen, was, value).some(([name]) => name === label) ? { ref, value, number, was } : [];
   });
   const alike = groupBy(kept, ({ value, number, was }) => JSON.stringify([value, number, was]));
   return [...alike.values()].map((same) => {
     const { value, number, was } = same[0]!;
     const refs = sortedNames(same.map(({ ref }) => ref));
     const text = `Ordered as ${number}, the number from when the value was ${was}, but ${value} in the schematic: ${firstOf(refs)}.`;
-    const advice = `Correct the ${label} in the schematic, update the board from it, and write these files again.`;
+    const advice = `Correct the ${label} in the schematic, update the board from it, and write these files again. If the number is right, and only the old value was wrong: remove the number, write the files, and enter it again.`;
     return veskFinding(
       "F-number",
       "outputs",
