@@ -6,6 +6,7 @@ import {
   placedRefs,
 } from "@gavrovesk/hub/brief/checks";
 import type { UsedRow } from "@gavrovesk/hub/brief/checks/env";
+import { isVariant } from "@gavrovesk/hub/brief/checks/mpn";
 import { checkNeed } from "@gavrovesk/hub/brief/units";
 import type { CandidateSpec, FunctionNeed } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
@@ -55,6 +56,21 @@ test.each([
   ["PDIP-8", 8, null, "tht"],
 ])("the package %s", (name, pins, pitch, mount) => {
   expect([packageSize(name), packageMount(name)]).toEqual([{ pins, pitch }, mount]);
+});
+
+test.each([
+  ["LM2596S-5", "LM2596S-ADJ", true],
+  ["STM32G0B1KBTxN", "STM32G0B1KBT6N", true],
+  ["ESP32-S3-WROOM-1", "ESP32-S3-WROOM-1-N8R2", true],
+  ["MCP2515-xST", "MCP2515T-I/ST", true],
+  ["STM32F103C8Tx", "STM32F407VGT6", false],
+  ["ESP32-C3-WROOM-02", "ESP32-S3-WROOM-1", false],
+  ["SN74HC00", "SN74HC595D", false],
+  ["TPS5430DDA", "TPS54302DDCR", false],
+  ["TPS5430", "TPS54302", false],
+  ["MSP430F5529", "MSP430G2553", false],
+])("the symbol %s and the part %s are variants of one chip: %s", (name, mpn, are) => {
+  expect(isVariant(name, mpn)).toBe(are);
 });
 
 test("the design's parts that are a candidate", () => {

@@ -1,6 +1,5 @@
 // Checks one part candidate. What is not there becomes a state and a note, never a failure.
 
-import { normMpn } from "@gavrovesk/protocol/brief";
 import type { Candidate, FunctionNeed } from "@gavrovesk/protocol/brief/document";
 import type { CandidateCheck, CheckNote } from "@gavrovesk/protocol/brief/status";
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
@@ -11,6 +10,7 @@ import { distributorCheck, earlierBoards, lcscCheck, usesOf } from "./boards.js"
 import { datasheetCheck } from "./datasheet.js";
 import { type CandidateCheckEnv, oncePerRead } from "./env.js";
 import { type FoundFootprint, type FoundSymbol, footprintOf, symbolOf } from "./find.js";
+import { isVariant } from "./mpn.js";
 import { misfitsOf, packageSize } from "./packages.js";
 import { suggestions } from "./suggest.js";
 
@@ -113,9 +113,6 @@ function packageCheck(
   return { state: "match", text: `${name} fits ${pads} pads${pitch === null ? "" : `, P${pitch} mm`}` };
 }
 
-/** The letters and digits that name a part's series: its variants share a datasheet, or the place to find theirs. */
-const seriesOf = (name: string) => /^\d*[A-Z]+\d+/.exec(normMpn(name))?.[0] ?? normMpn(name);
-
 function evidenceOf(
   { mpn, datasheet: link, found }: Candidate,
   { id, datasheet: ofSymbol }: FoundSymbol,
@@ -125,7 +122,7 @@ function evidenceOf(
   const isUsed = used.length > 0;
   if ((isUsed && !lcsc.seen.some(({ same }) => same === false)) || datasheet.mpnPage !== null) return "verified";
   if (link || found.url || datasheet.state === "cached") return "linked";
-  if (id && /^https?:/i.test(ofSymbol ?? "") && seriesOf(splitId(id)[1]) === seriesOf(mpn)) {
+  if (id && /^https?:/i.test(ofSymbol ?? "") && isVariant(splitId(id)[1], mpn)) {
     const text = `${id} names its datasheet: ${ofSymbol}. Give it as datasheet to have Vesk keep it.`;
     notes.push({ level: "info", text });
     return "linked";

@@ -66,6 +66,22 @@ export function namesMpn(text: string, norm: string, base: string): MatchGrade |
   return grades.includes("exact") ? "exact" : grades.includes("base") ? "base" : null;
 }
 
+/**
+ * Whether a symbol's name and a part number differ only behind what numbers the chip. Such variants share a datasheet, or the
+ * place to find theirs: LM2596S-5 and LM2596S-ADJ do, ESP32-S3 and ESP32-C3 or TPS5430 and TPS54302 don't.
+ */
+export function isVariant(symbolName: string, mpn: string): boolean {
+  // KiCad writes a small x for any letter or digit: STM32F103C8Tx.
+  const [name, number] = [normMpn(symbolName.replace(/x.*$/, "")), normMpn(mpn)];
+  let end = 0;
+  while (end < name.length && name[end] === number[end]) end++;
+  const shared = name.slice(0, end);
+  const rests = [name.slice(end), number.slice(end)];
+  if (/\d$/.test(shared) && rests.some((rest) => /^\d/.test(rest))) return false;
+  if (rests.includes("")) return /\d/.test(shared);
+  return /\d{3}/.test(shared) && !rests.some((rest) => /\d{3}/.test(rest));
+}
+
 const wordsOf = (text: string) => text.trim().split(/\s+/);
 
 /** Everything in a text that `namesMpn` compares. */
