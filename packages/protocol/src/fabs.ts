@@ -86,6 +86,9 @@ export const partNumbers = (fields: PartFields): [name: string, number: string][
 export const isMpnField = (field: string): boolean =>
   MPN_FIELD_NAMES.some((name) => sameName(name) === sameName(field));
 
+/** The most boards that one order may be for. */
+export const MOST_BOARDS = 1_000_000;
+
 export const FINISHES = [
   "hasl",
   "hasl-lead-free",

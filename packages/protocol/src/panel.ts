@@ -1,9 +1,24 @@
-// What the hub and the screens both know of a panel: how many rows and columns it may have, and the two refusals of its save
-// that the person may overrule. The hub words those, and the screens know them again by these words.
+// What the hub and the screens both know of a panel: the bounds of its settings, and the two refusals of its save that the
+// person may overrule. The hub words those, and the screens know them again by these words.
 
 import { plural } from "./text.js";
 
-export const GRID_BOUNDS = { min: 1, max: 20 };
+const from = (min: number, max: number) => ({ min, max });
+const offsets = { hoffset: from(0, 100), voffset: from(0, 100) };
+
+/** Lengths are mm. */
+export const PANEL_BOUNDS = {
+  layout: { rows: from(1, 20), cols: from(1, 20), spacing: from(0, 50) },
+  cuts: { drill: from(0.1, 3), pitch: from(0.2, 5), offset: from(-2, 2), prolong: from(0, 5), clearance: from(0, 5) },
+  tabs: { width: from(0.5, 50), count: from(0, 20), partClearance: from(0, 10) },
+  rails: { width: from(0, 50), gap: from(0, 50) },
+  tooling: { diameter: from(0.3, 10), ...offsets, maskMargin: from(0, 5) },
+  fiducials: { copper: from(0.2, 5), opening: from(0.2, 10), ...offsets },
+  millRadius: from(0, 5),
+  sourceTolerance: from(0, 50),
+};
+
+export const LONGEST_RAIL_TEXT = 200;
 
 const SAVE_ANYWAY = "Save anyway to keep it.";
 const NOT_OURS = " holds KiCad files Vesk did not write: ";

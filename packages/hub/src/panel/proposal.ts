@@ -1,11 +1,12 @@
 // The panel that is proposed while nobody has set one up. Its own plan judges it, so that what is proposed can be built.
 
+import { PANEL_BOUNDS } from "@gavrovesk/protocol/panel";
 import type { AssemblyType, FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
 import type { Fab } from "../fab/registry.js";
 import type { PanelFacts } from "./facts.js";
 import { neededSpacing, planPanel } from "./plan.js";
-import { defaultSettings, FARTHEST_APART } from "./settings.js";
+import { defaultSettings } from "./settings.js";
 
 /** Rails above and below, or else a frame, which holds boards at all their edges; apart enough for parts that hang over. */
 export function proposeSettings(facts: PanelFacts | null, fab: Fab, assembly: AssemblyType): PanelSettings {
@@ -23,7 +24,7 @@ export function proposeSettings(facts: PanelFacts | null, fab: Fab, assembly: As
 
 function withRoom(facts: PanelFacts, settings: PanelSettings): PanelSettings {
   const { layout } = settings;
-  const spacing = Math.min(FARTHEST_APART, Math.max(layout.spacing, neededSpacing(facts, settings)));
+  const spacing = Math.min(PANEL_BOUNDS.layout.spacing.max, Math.max(layout.spacing, neededSpacing(facts, settings)));
   return { ...settings, layout: { ...layout, spacing } };
 }
 

@@ -3,7 +3,7 @@
 
 import { basename } from "node:path";
 import { isRecord, listOf } from "@gavrovesk/protocol/json";
-import { GRID_BOUNDS } from "@gavrovesk/protocol/panel";
+import { LONGEST_RAIL_TEXT, PANEL_BOUNDS } from "@gavrovesk/protocol/panel";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings, PanelSummary, SavedPanel } from "@gavrovesk/protocol/wire/panel";
 import { z } from "zod";
@@ -25,46 +25,57 @@ export interface PanelFile {
 
 type BoardSize = Pick<PanelFacts, "width" | "height">;
 
-const mm = (min: number, max: number) => z.number().min(min).max(max);
-export const FARTHEST_APART = 50;
-const gridCount = z.int().min(GRID_BOUNDS.min).max(GRID_BOUNDS.max);
+const { layout, cuts, tabs, rails, tooling, fiducials, millRadius, sourceTolerance } = PANEL_BOUNDS;
+const mm = ({ min, max }: { min: number; max: number }) => z.number().min(min).max(max);
+const count = ({ min, max }: { min: number; max: number }) => z.int().min(min).max(max);
 const corners = z.literal([0, 3, 4]);
-const offsets = { hoffset: mm(0, 100), voffset: mm(0, 100) };
 
 export const settingsSchema = z.object({
   version: z.literal(1),
   assembly: assemblyType,
   layout: z.object({
-    rows: gridCount,
-    cols: gridCount,
-    spacing: mm(0, FARTHEST_APART),
+    rows: count(layout.rows),
+    cols: count(layout.cols),
+    spacing: mm(layout.spacing),
     rotation: z.literal([0, 90, 180, 270]),
     alternate: z.enum(["none", "rows", "cols", "both"]),
   }),
   cuts: z.object({
     type: z.enum(["mousebites", "vcut"]),
-    drill: mm(0.1, 3),
-    pitch: mm(0.2, 5),
-    offset: mm(-2, 2),
-    prolong: mm(0, 5),
-    clearance: mm(0, 5),
+    drill: mm(cuts.drill),
+    pitch: mm(cuts.pitch),
+    offset: mm(cuts.offset),
+    prolong: mm(cuts.prolong),
+    clearance: mm(cuts.clearance),
   }),
   tabs: z.object({
     type: z.enum(["clear-edge", "fixed", "full"]),
-    width: mm(0.5, 50),
-    count: z.int().min(0).max(20),
-    partClearance: mm(0, 10),
+    width: mm(tabs.width),
+    count: count(tabs.count),
+    partClearance: mm(tabs.partClearance),
   }),
   rails: z.object({
     type: z.enum(["top-bottom", "left-right", "frame", "none"]),
-    width: mm(0, 50),
-    gap: mm(0, 50).nullable(),
+    width: mm(rails.width),
+    gap: mm(rails.gap).nullable(),
   }),
-  tooling: z.object({ count: corners, diameter: mm(0.3, 10), ...offsets, maskMargin: mm(0, 5) }),
-  fiducials: z.object({ count: corners, copper: mm(0.2, 5), opening: mm(0.2, 10), ...offsets }),
-  text: z.string().max(200),
-  millRadius: mm(0, 5),
-  sourceTolerance: mm(0, 50).nullable(),
+  tooling: z.object({
+    count: corners,
+    diameter: mm(tooling.diameter),
+    hoffset: mm(tooling.hoffset),
+    voffset: mm(tooling.voffset),
+    maskMargin: mm(tooling.maskMargin),
+  }),
+  fiducials: z.object({
+    count: corners,
+    copper: mm(fiducials.copper),
+    opening: mm(fiducials.opening),
+    hoffset: mm(fiducials.hoffset),
+    voffset: mm(fiducials.voffset),
+  }),
+  text: z.string().max(LONGEST_RAIL_TEXT),
+  millRadius: mm(millRadius),
+  sourceTolerance: mm(sourceTolerance).nullable(),
   name: z
     .string()
     .regex(/^[\w.+-]+$/, "letters, digits and _ . + - only")

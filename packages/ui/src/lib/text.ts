@@ -13,6 +13,11 @@ export const GIT_STATUS_WORDS: Readonly<Record<FileChange["status"], string>> = 
   D: "Deleted",
 };
 
+/** How a document's refusal names the operation that it is about. The person has sent only one. */
+const OPERATION = /^Invalid operations: |\bops\[\d+\](?: \([^)]*\))?[.:] ?|^op \d+: (?:(?:patch|bench|rf|thermal)\.)?/g;
+
+export const withoutOperation = (reason: string): string => capitalize(reason.replace(OPERATION, ""));
+
 /** A short age: "now", "5m", "3h", "2d", and from a week on the date. Times are in milliseconds. */
 export function relativeTime(at: number, now = Date.now()): string {
   const seconds = (now - at) / 1000;

@@ -5,7 +5,14 @@ import { afterEach, expect, test, vi } from "vitest";
 import { draftState, readBriefDraft, writeBriefDraft } from "../../src/lib/brief-drafts.js";
 import { nextVersionName, revisionLabel, turnRequests } from "../../src/lib/history.js";
 import { changeMarks } from "../../src/lib/marks.js";
-import { BLOCK_LABELS, RELOAD_LABELS, relativeTime, reloadNote, svgDataUrl } from "../../src/lib/text.js";
+import {
+  BLOCK_LABELS,
+  RELOAD_LABELS,
+  relativeTime,
+  reloadNote,
+  svgDataUrl,
+  withoutOperation,
+} from "../../src/lib/text.js";
 import { activityText, toolRunning } from "../../src/lib/tool-words.js";
 
 afterEach(() => vi.unstubAllGlobals());
@@ -33,6 +40,19 @@ test("unsaved work in KiCad is named before any other conflict", () => {
     "Unsaved board in KiCad",
     "Changed since review",
     "Conflict",
+  ]);
+});
+
+test("a refusal names the field, not the operation that the page sent", () => {
+  const reasons = [
+    "Invalid operations: ops[0].title: at most 120 characters.",
+    "op 1: patch.name: at most 120 characters",
+    "op 1: No bench SB-2",
+  ];
+  expect(reasons.map(withoutOperation)).toEqual([
+    "Title: at most 120 characters.",
+    "Name: at most 120 characters",
+    "No bench SB-2",
   ]);
 });
 

@@ -1,7 +1,7 @@
 // What a profile may hold, and how it is changed. What hangs on the fab or the layer count follows them, unless the
 // same change says otherwise; what the fab does not offer is refused with what it does.
 
-import { FINISH_LABEL, FINISHES } from "@gavrovesk/protocol/fabs";
+import { FINISH_LABEL, FINISHES, MOST_BOARDS } from "@gavrovesk/protocol/fabs";
 import type { AssemblyType, FabProfile, ProfileOptions } from "@gavrovesk/protocol/wire/fab";
 import { z } from "zod";
 import { checked, fabId, sides } from "../entry.js";
@@ -22,7 +22,7 @@ export const profileSchema = z.object({
   finish: z.enum(FINISHES).nullable(),
   impedance: z.boolean(),
   assembly,
-  quantity: z.int().min(1).max(1_000_000).nullable(),
+  quantity: z.int().min(1).max(MOST_BOARDS).nullable(),
 }) satisfies z.ZodType<FabProfile>;
 
 export const profilePatchSchema = profileSchema.extend({ assembly: assembly.partial() }).partial();

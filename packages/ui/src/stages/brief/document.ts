@@ -8,6 +8,7 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
 import type { DocConflict } from "@gavrovesk/protocol/wire/documents";
 import type { HubClient } from "../../client.js";
+import { withoutOperation } from "../../lib/text.js";
 
 /** `theirs`: the person chose the other side of a conflict; `away`: the hub was not there. */
 export type BriefEditOutcome =
@@ -30,8 +31,6 @@ export interface BriefDocumentState {
 
 /** An agent's turn changes the Brief several times in a row. */
 const SETTLE_MS = 300;
-/** How a refusal names the operation that it is about. The person has sent only one. */
-const OPERATION = /^Invalid operations: |\bops\[\d+\](?: \([^)]*\))?[.:] ?/g;
 
 const isAway = (failure: unknown): boolean => failureCode(failure) === "disconnected";
 
@@ -101,7 +100,7 @@ export class BriefDocument {
     }
     if (answer.conflicts.length === 0) {
       const away = "away" in answer && answer.away;
-      const error = answer.errors.map((reason) => reason.replace(OPERATION, "")).join(" ");
+      const error = answer.errors.map(withoutOperation).join(" ");
       this.setError(error, away);
       if (!away) this.#tell(`The Brief was not saved: ${error}`);
       return { saved: false, theirs: false, away };

@@ -1,5 +1,6 @@
 // The manufacturing profile: what is ordered from which fab. Every change is saved as it is made.
 
+import { MOST_BOARDS } from "@gavrovesk/protocol/fabs";
 import { bracketed, plural } from "@gavrovesk/protocol/text";
 import type { FabRule, ProfilePatch, ProfileSource, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
 import type { ReactNode } from "react";
@@ -71,6 +72,8 @@ export function FabProfileEditor({ st, rules, disabled, stack, onPatch }: FabPro
             whole
             optional
             placeholder="not set"
+            min={1}
+            max={MOST_BOARDS}
             title={from("quantity")}
             value={profile.quantity}
             onChange={(quantity) => onPatch({ quantity })}

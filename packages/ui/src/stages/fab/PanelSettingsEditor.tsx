@@ -1,6 +1,6 @@
-// How the boards are laid out on the panel. Every change is saved as it is made, and the hub checks its bounds.
+// How the boards are laid out on the panel. Every change is saved as it is made.
 
-import { GRID_BOUNDS } from "@gavrovesk/protocol/panel";
+import { LONGEST_RAIL_TEXT, PANEL_BOUNDS } from "@gavrovesk/protocol/panel";
 import type { PanelPatch, PanelSettings } from "@gavrovesk/protocol/wire/panel";
 import { CommitTextField } from "../../desk.js";
 import { Select, SelectField } from "../../kit.js";
@@ -12,6 +12,7 @@ interface PanelSettingsEditorProps {
   onPatch(patch: PanelPatch): unknown;
 }
 
+type Bounds = { min: number; max: number };
 type Section = "layout" | "cuts" | "tabs" | "rails" | "tooling" | "fiducials";
 
 const TURNS = optionsOf({ "0": "0°", "90": "90°", "180": "180°", "270": "270°" });
@@ -33,6 +34,10 @@ export function PanelSettingsEditor({ s, disabled, onPatch }: PanelSettingsEdito
     value: s[section][key],
     onChange: (value: PanelSettings[Name][Key]) => onPatch({ [section]: { [key]: value } }),
   });
+  const number = <Name extends Section, Key extends keyof (typeof PANEL_BOUNDS)[Name] & keyof PanelSettings[Name]>(
+    section: Name,
+    key: Key,
+  ) => ({ ...(PANEL_BOUNDS[section][key] as Bounds), ...bind(section, key) });
   /** The same for a drop-down, whose values are texts. */
   const choice = <Name extends Section>(section: Name, key: keyof PanelSettings[Name]) => ({
     value: String(s[section][key]),
@@ -45,9 +50,9 @@ export function PanelSettingsEditor({ s, disabled, onPatch }: PanelSettingsEdito
   return (
     <fieldset className="side scroll panel-form" disabled={disabled}>
       <FabGroup title="Grid">
-        <MmField label="Rows" unit="" whole {...GRID_BOUNDS} {...bind("layout", "rows")} />
-        <MmField label="Columns" unit="" whole {...GRID_BOUNDS} {...bind("layout", "cols")} />
-        <MmField label="Spacing" title="Gap between boards" {...bind("layout", "spacing")} />
+        <MmField label="Rows" unit="" whole {...number("layout", "rows")} />
+        <MmField label="Columns" unit="" whole {...number("layout", "cols")} />
+        <MmField label="Spacing" title="Gap between boards" {...number("layout", "spacing")} />
         <SelectField label="Turned" options={TURNS} {...choice("layout", "rotation")} />
         <SelectField
           label="Alternate"
@@ -60,13 +65,15 @@ export function PanelSettingsEditor({ s, disabled, onPatch }: PanelSettingsEdito
         <SwitchField label="Separation" options={CUTS} {...bind("cuts", "type")} />
         {bites && (
           <>
-            <MmField label="Holes" {...bind("cuts", "drill")} />
-            <MmField label="Pitch" {...bind("cuts", "pitch")} />
-            <MmField label="Offset" title="Into the board" {...bind("cuts", "offset")} />
-            <MmField label="Run-on" title="Holes past each end of the tab" {...bind("cuts", "prolong")} />
+            <MmField label="Holes" {...number("cuts", "drill")} />
+            <MmField label="Pitch" {...number("cuts", "pitch")} />
+            <MmField label="Offset" title="Into the board" {...number("cuts", "offset")} />
+            <MmField label="Run-on" title="Holes past each end of the tab" {...number("cuts", "prolong")} />
           </>
         )}
-        {!bites && <MmField label="Copper back" title="Copper kept back from the cut" {...bind("cuts", "clearance")} />}
+        {!bites && (
+          <MmField label="Copper back" title="Copper kept back from the cut" {...number("cuts", "clearance")} />
+        )}
       </FabGroup>
       {bites && (
         <FabGroup title="Tabs">
@@ -76,13 +83,14 @@ export function PanelSettingsEditor({ s, disabled, onPatch }: PanelSettingsEdito
             options={s.tabs.type === "full" ? [...TABS, FULL_TABS] : TABS}
             {...choice("tabs", "type")}
           />
-          <MmField label="Width" {...bind("tabs", "width")} />
+          <MmField label="Width" {...number("tabs", "width")} />
           <MmField
             label={auto ? "At most" : "Per edge"}
             unit=""
             whole
             optional
             placeholder={auto ? "auto" : "2"}
+            {...PANEL_BOUNDS.tabs.count}
             value={s.tabs.count || null}
             onChange={(count) => onPatch({ tabs: { count: count ?? 0 } })}
           />
@@ -90,7 +98,7 @@ export function PanelSettingsEditor({ s, disabled, onPatch }: PanelSettingsEdito
             <MmField
               label="From parts"
               title="Fitted parts closer than this to the edge keep tabs away"
-              {...bind("tabs", "partClearance")}
+              {...number("tabs", "partClearance")}
             />
           )}
         </FabGroup>
@@ -101,8 +109,8 @@ export function PanelSettingsEditor({ s, disabled, onPatch }: PanelSettingsEdito
         </div>
         {s.rails.type !== "none" && (
           <>
-            <MmField label="Width" {...bind("rails", "width")} />
-            <MmField label="Gap" optional placeholder={`${s.layout.spacing}`} {...bind("rails", "gap")} />
+            <MmField label="Width" {...number("rails", "width")} />
+            <MmField label="Gap" optional placeholder={`${s.layout.spacing}`} {...number("rails", "gap")} />
           </>
         )}
       </FabGroup>
@@ -112,10 +120,10 @@ export function PanelSettingsEditor({ s, disabled, onPatch }: PanelSettingsEdito
         </div>
         {s.tooling.count > 0 && (
           <>
-            <MmField label="Diameter" {...bind("tooling", "diameter")} />
-            <MmField label="Mask" title="Mask margin, each side" {...bind("tooling", "maskMargin")} />
-            <MmField label="Across" {...bind("tooling", "hoffset")} />
-            <MmField label="In" {...bind("tooling", "voffset")} />
+            <MmField label="Diameter" {...number("tooling", "diameter")} />
+            <MmField label="Mask" title="Mask margin, each side" {...number("tooling", "maskMargin")} />
+            <MmField label="Across" {...number("tooling", "hoffset")} />
+            <MmField label="In" {...number("tooling", "voffset")} />
           </>
         )}
       </FabGroup>
@@ -125,10 +133,10 @@ export function PanelSettingsEditor({ s, disabled, onPatch }: PanelSettingsEdito
         </div>
         {s.fiducials.count > 0 && (
           <>
-            <MmField label="Copper" {...bind("fiducials", "copper")} />
-            <MmField label="Opening" {...bind("fiducials", "opening")} />
-            <MmField label="Across" {...bind("fiducials", "hoffset")} />
-            <MmField label="In" {...bind("fiducials", "voffset")} />
+            <MmField label="Copper" {...number("fiducials", "copper")} />
+            <MmField label="Opening" {...number("fiducials", "opening")} />
+            <MmField label="Across" {...number("fiducials", "hoffset")} />
+            <MmField label="In" {...number("fiducials", "voffset")} />
           </>
         )}
       </FabGroup>
@@ -137,15 +145,22 @@ export function PanelSettingsEditor({ s, disabled, onPatch }: PanelSettingsEdito
           wide
           label="Rail text"
           placeholder="none"
+          maxLength={LONGEST_RAIL_TEXT}
           value={s.text}
           onChange={(text) => onPatch({ text })}
         />
-        <MmField label="Mill radius" value={s.millRadius} onChange={(millRadius) => onPatch({ millRadius })} />
+        <MmField
+          label="Mill radius"
+          {...PANEL_BOUNDS.millRadius}
+          value={s.millRadius}
+          onChange={(millRadius) => onPatch({ millRadius })}
+        />
         <MmField
           label="Source tolerance"
           title="How far parts may stick out past the outline"
           optional
           placeholder="Board"
+          {...PANEL_BOUNDS.sourceTolerance}
           value={s.sourceTolerance}
           onChange={(sourceTolerance) => onPatch({ sourceTolerance })}
         />
