@@ -127,12 +127,12 @@ function badgesOf({ design: known, gaps, review }: Shell, project: ProjectState)
   });
 }
 
-function reviewFacts({ checks, groups, asking }: Shell["review"], now: string): BadgeFacts["review"] {
+function reviewFacts({ checks, groups, settled, asking }: Shell["review"], now: string): BadgeFacts["review"] {
   if (!checks.erc && !checks.drc) return asking ? "loading" : null;
   // A bench's first run may be awaited whenever the design changes; the others only once.
   if (groups.some(({ id, loading }) => id !== "sim" && loading)) return "loading";
   const changed = !asking && [checks.erc, checks.drc].some((run) => run && run.of !== now);
-  return { ...problemCounts(groups), checked: !groups.some(lacksRun), changed };
+  return { ...problemCounts(settled), checked: !groups.some(lacksRun), changed };
 }
 
 function kicadButtonFile({ pro, sch, pcb }: Design, stage: StageId): string {

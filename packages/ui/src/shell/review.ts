@@ -81,7 +81,12 @@ export function useReview(
     return reviewGroups({ checks, ...(design && { design }), layout, impedance, panel, runs, analyses, judging });
   }, [checks, design, layout, impedance, panel, simRuns, analyses, loading, error]);
 
-  return { checks, groups, analyses, isSettled, asking: known.loading };
+  // After a change each source answers in its own time: the sum of old and new ones was never true.
+  const answered = !known.loading && !plan.loading && !measured.loading;
+  const [settled, setSettled] = useKeyedState(projectId, groups);
+  if (answered && settled !== groups) setSettled(groups);
+
+  return { checks, groups, settled: answered ? groups : settled, analyses, isSettled, asking: known.loading };
 }
 
 /** The version as it was when `follows` last held; null until then. */
