@@ -241,6 +241,19 @@ it("tells when KiCad's save takes back what was applied though it had the file o
   expect(await hub.restore(projectId, before, { undo: true, after, force: true })).toMatchObject({ ok: true });
   const isOpen = { open: ["amp.kicad_sch"], lost: [] };
   expect(await told(sheet("11k", mine))).toEqual([isOpen, isOpen]);
+
+  // So is one that was written just before the hub failed.
+  await edit(scene, threadId, { "amp.kicad_sch": sheet("13k", mine) }, ["amp.kicad_sch"]);
+  const { store } = hub.opts;
+  const append = store.append.bind(store);
+  const full = vi.spyOn(store, "append").mockImplementation((event) => {
+    if (event.type === "DraftClosed") throw new Error("No room");
+    return append(event);
+  });
+  await expect(hub.approveDraft(threadId, { force: true })).rejects.toThrow("No room");
+  full.mockRestore();
+  expect(await hub.approveDraft(threadId, { known: 0 })).toMatchObject({ ok: true });
+  expect(hub.state.projects[projectId]!.overKicad).toMatchObject([isOpen, isOpen, isOpen]);
 });
 
 it("leaves held changes that no longer go in to the person", async () => {

@@ -9,6 +9,7 @@ import { threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject, requireThread } from "../core.js";
 import { kicadHolds } from "../held/files.js";
+import { tellCutOff } from "../held/over.js";
 import { snapshot } from "../steps.js";
 import { hashesOf, takeBack, type UnderWay, type Written } from "../underway.js";
 import { dropDraft, readDraftMeta, writeDraftMeta } from "./meta.js";
@@ -62,8 +63,11 @@ export async function settleApproval(hub: Hub, threadId: string): Promise<Approv
   const { root } = requireProject(hub, thread.projectId);
   const { writes } = approving;
   const found = await hashesOf(root, writes);
-  if (writes.every(({ is }, i) => found[i] === is))
-    return { ...(await closeApproved(hub, threadId, approving)), replayed: false };
+  if (writes.every(({ is }, i) => found[i] === is)) {
+    const closed = await closeApproved(hub, threadId, approving);
+    await tellCutOff(hub, thread.projectId, closed, writes);
+    return { ...closed, replayed: false };
+  }
 
   const back = await takeBack(hub, thread.projectId, approving, found);
   // What somebody saved since may hold the change already, as may what KiCad has open and saves later. Making it again

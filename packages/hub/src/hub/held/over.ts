@@ -7,6 +7,7 @@ import type { OverKicad } from "@gavrovesk/protocol/state";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject } from "../core.js";
+import { heldBeyondKicad } from "../held.js";
 import { takesBack } from "../texts.js";
 import { approvalsIn } from "../writers.js";
 import { kicadHolds } from "./files.js";
@@ -25,6 +26,22 @@ export function tellOverKicad(
     // the change itself is made
     logFailure("Telling a change that was written over KiCad's open files")(error);
   }
+}
+
+/** The same for a change that was cut off once it was written: what KiCad had open then, it still has as it was. */
+export async function tellCutOff(
+  hub: Hub,
+  projectId: string,
+  change: { before: string | null; after: string | null },
+  writes: readonly { path: string }[],
+): Promise<void> {
+  const open = await heldBeyondKicad(hub, projectId);
+  tellOverKicad(
+    hub,
+    projectId,
+    change,
+    open.filter((file) => writes.some(({ path }) => path === file)),
+  );
 }
 
 /** Looks whether KiCad has saved such files since. */

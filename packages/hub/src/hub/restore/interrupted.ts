@@ -7,6 +7,7 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
+import { tellCutOff } from "../held/over.js";
 import { dropNote, hashesOf, readNote, takeBack, type UnderWay, writeNote } from "../underway.js";
 
 /** What is known of a restore before it is written. */
@@ -84,7 +85,9 @@ export async function settleRestore(hub: Hub, projectId: string): Promise<void> 
     const history = hub.history(projectId);
     const chain = projectChain(projectId);
     await history.capture(chain, null, `restore to ${restoring.to}`);
-    await tellRestored(hub, restoring, await history.head(chain), note.files);
+    const after = await history.head(chain);
+    await tellRestored(hub, restoring, after, note.files);
+    await tellCutOff(hub, projectId, { before: restoring.before, after }, note.writes);
   }
   await dropNote(hub, projectId);
 }
