@@ -36,13 +36,14 @@ export function projectIn(scratch: string, from?: string): string {
   return root;
 }
 
-/** The best of some runs in milliseconds. */
+/** The best of some runs in milliseconds, of a job that is done when it returns. */
 export function time(job: () => unknown, runs = 3): number {
   let best = Number.POSITIVE_INFINITY;
   for (let i = 0; i < runs; i++) {
     const start = performance.now();
-    job();
+    const result = job();
     best = Math.min(best, performance.now() - start);
+    if (result instanceof Promise) throw new Error("What takes its time later is timed with `timed`.");
   }
   return best;
 }

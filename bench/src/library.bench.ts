@@ -6,7 +6,7 @@ import { DatasheetStore } from "@gavrovesk/hub/design/datasheets";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
 import { PartInspector } from "@gavrovesk/hub/kicad/inspect";
 import { LibraryService } from "@gavrovesk/hub/library/service";
-import { DEMOS, KICADS, type Row, time, withLongestHold } from "./bench.js";
+import { DEMOS, KICADS, type Row, withLongestHold } from "./bench.js";
 
 export async function rows(): Promise<Row[]> {
   const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
@@ -31,7 +31,7 @@ export async function rows(): Promise<Row[]> {
       under: 1,
     });
     for (const query of ["R", "con", "CP2102", "QFN-24 0.5", "buck"])
-      rows.push({ what: "library search", on: query, ours: time(() => library.search(query, null)), under: 100 });
+      await measure("library search", query, () => library.search(query, null), 100);
     const { lib, name } = library.index.searchSymbols("STM32H743").at(-1)!;
     await measure("one symbol", `${lib}:${name}`, () => library.index.symbol(lib, name), 10);
 
