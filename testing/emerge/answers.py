@@ -33,15 +33,19 @@ def sweep(frequencies, ports, absorbing, fault):
         return np.where(f == frequencies[0], -float(i == j), answer) if fault == "field" else answer
 
     def dense_f(count):
-        if fault == "fit":
-            raise ValueError("The fit did not converge.")
         return np.linspace(frequencies[0], frequencies[-1], count)
+
+    def model_S(i, j, f, maxpoles=30):
+        """With enough poles it runs through every solved point, whatever it does between them."""
+        if fault != "fit":
+            return S(i, j, f)
+        return S(i, j, f) * (np.isin(f, frequencies) if maxpoles > len(frequencies) / 2 else 0.9)
 
     def find(freq):
         nearest = frequencies[np.argmin(abs(frequencies - freq))]
         return Field(signal, 1 - abs(S(1, 1, nearest)) ** 2)
 
-    grid = Record(freq=frequencies, S=lambda i, j: S(i, j), dense_f=dense_f, model_S=S)
+    grid = Record(freq=frequencies, S=lambda i, j: S(i, j), dense_f=dense_f, model_S=model_S)
     return Record(scalar=Record(grid=grid), field=Record(find=find))
 
 

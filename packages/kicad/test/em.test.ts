@@ -242,15 +242,15 @@ test("a port without ground under its pad's edge stands where the ground begins"
   };
   expect(portOn(8)).toEqual([9.15, 1, -0.2, undefined]);
   expect(portOn(9.4)).toEqual([
-    9.45,
+    9.55,
     1,
     -0.2,
-    "J1.1's port stands 0.3 mm in from the pad's edge, where ground begins under it: the copper outside it is solved as a stub, not as part of the line",
+    "J1.1's port stands 0.4 mm in from the pad's edge, where ground begins under it: the copper outside it is solved as a stub, not as part of the line",
   ]);
   // Past a plated hole it stands on the track.
-  expect(portOn(11.3)).toEqual([11.3, 0.3, -0.2, expect.stringContaining("stands 2.15 mm in")]);
+  expect(portOn(11.3)).toEqual([11.4, 0.3, -0.2, expect.stringContaining("stands 2.25 mm in")]);
   // However far a ground that is drawn round the hole keeps from it
-  expect(portOn(11.85, 0)).toEqual([11.9, 0.3, -0.2, expect.stringContaining("stands 2.75 mm in")]);
+  expect(portOn(11.85, 0)).toEqual([12, 0.3, -0.2, expect.stringContaining("stands 2.85 mm in")]);
   // Under a pad without a hole nothing parts the ground but what the feed lacks.
   expect(() => portOn(11.85, 0, [part("J1", "10 10", ["RF", "0 0", 2]), ends[1]!])).toThrow("No ground under J1.1");
   // Farther out the track without ground would be most of the answer.
@@ -259,7 +259,7 @@ test("a port without ground under its pad's edge stands where the ground begins"
   );
   // A corner of the pad over an opening, as a via's beside it makes one
   const halves = [filled("GND", "In1.Cu", "a", 0, 0, 40, 10.3), filled("GND", "In1.Cu", "b", 0, 10.3, 20.25, 20)];
-  expect(emToBoard(feedOf([...line(), ...halves]), feedOf([...line(), ...halves]).ports[0].at)).toEqual([20.2, 10]);
+  expect(emToBoard(feedOf([...line(), ...halves]), feedOf([...line(), ...halves]).ports[0].at)).toEqual([20.1, 10]);
 });
 
 test.each([

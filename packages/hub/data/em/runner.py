@@ -51,6 +51,9 @@ FIELD_CELLS = 160000
 LOSS_CELLS = 40000
 LOSS_LEVELS = 6
 
+# How far off a fitted curve may be where it was solved
+FIT = 2e-3
+
 # The planes that a cut through the pattern snaps to: name, normal, and the direction of angle 0
 AXES = [("XY", (0, 0, 1), (1, 0, 0)), ("XZ", (0, 1, 0), (0, 0, 1)), ("YZ", (-1, 0, 0), (0, 0, 1))]
 TINY = 1e-12
@@ -160,7 +163,12 @@ def solve_feed(model, options, folder):
     copper.make_ports(job)
     data, response = job.sweep(model["ports"], options["dense"] or 201)
     f = response["freq"][nearest(response["freq"], field_f)]
-    return {**response, "mesh": mesh, "field": field_plane(model, options, data, f, folder)}
+    return {
+        **response,
+        "mesh": mesh,
+        "lost": lost_power(model, data, response),
+        "field": field_plane(model, options, data, f, folder),
+    }
 
 
 def solve_antenna(model, options, folder):
@@ -336,12 +344,24 @@ def check_size(counts, options):
 def fitted(grid, signs, points):
     try:
         f = grid.dense_f(points)
-        curve = {"f": floats(f), "S": matrix(signs, lambda i, j: grid.model_S(i, j, f))}
+        curve = {"f": floats(f), "S": matrix(signs, lambda i, j: settled(grid, i, j, f))}
         json.dumps(curve, allow_nan=False)
         return curve
     except Exception as error:  # Whatever keeps the fit from converging: the solved points stand without it.
         tell("note", message=f"No fitted curve: {error}")
         return None
+
+
+def settled(grid, i, j, f):
+    """The rational fit, where the solved frequencies decide it. One with more poles runs through them as well, and resonates
+    between them as it likes. Where none fits, EMerge gives the last one that it tried."""
+    pairs = (len(grid.freq) - 2) // 2
+    if pairs > 0:
+        curve = grid.model_S(i, j, np.append(f, grid.freq), maxpoles=pairs + 1)
+        off = abs(curve[len(f) :] - grid.S(i, j))
+        if off.max() < FIT and abs(curve).max() < 1 + FIT:
+            return curve[: len(f)]
+    raise ValueError("too few frequencies were solved for one")
 
 
 def frequencies(band, also, least):
@@ -885,6 +905,14 @@ def far_field(field, faces, s11, lost):
         "lossy": lost > 0,
         "efficiency": {"radiation": radiated / accepted, "total": radiated} if lost > 0 else None,
     }
+
+
+def lost_power(model, data, response):
+    """Of what port 1 offers, the most that comes out of no port, and how much of that the dielectrics take. The copper and
+    the walls take nothing, so more is missing only where the solve went wrong."""
+    out = np.sum(np.square([response["S"][port][0] for port in (0, 1)]), axis=(0, 2))
+    f = response["freq"][int(np.argmin(out))]
+    return {"f": f, "share": float(1 - out.min()), "inPlies": lost_in_plies(model, data.field.find(freq=f), f)}
 
 
 def lost_in_plies(model, field, f):

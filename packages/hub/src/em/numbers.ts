@@ -1,5 +1,6 @@
 // How EM results round their figures and write them for people.
 
+import { unique } from "@gavrovesk/protocol/lists";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { ComplexPair, FrequencySpan, NamedBand } from "@gavrovesk/protocol/wire/em";
 
@@ -21,6 +22,10 @@ export const mm = (length: number): string => `${rounded(length, 2)} mm`;
 
 /** With commas between the thousands. */
 export const count = (n: number): string => n.toLocaleString("en-US");
+
+/** The least and the most, or the one value that there is. */
+export const rangeText = (values: readonly number[], text: (value: number) => string = String): string =>
+  unique([Math.min(...values), Math.max(...values)].map(text)).join("–");
 
 /** With a true minus sign. */
 export function signed(value: number, decimals?: number): string {

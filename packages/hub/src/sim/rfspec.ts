@@ -25,7 +25,9 @@ type Curve = Omit<PlotCurve, "color">;
 
 export function feedPlot({ net, curve: fitted, points, coarse, bands }: FeedResult): PlotSpec {
   const { f, s11, s21, s22 } = fitted ?? points;
-  const curves = [curve("s11", "S11", f, s11), curve("s21", "S21", f, s21), dashed(curve("s22", "S22", f, s22))];
+  const drawn = [curve("s11", "S11", f, s11), curve("s21", "S21", f, s21), dashed(curve("s22", "S22", f, s22))];
+  // Without a fitted curve the lines only join what was solved.
+  const curves = drawn.map((each) => ({ ...each, points: fitted === null }));
   if (coarse) curves.push(dotted(curve("s11c", "S11, coarser mesh", coarse.f, coarse.s11)));
   return plot(`S-parameters of ${net}`, "S", curves, [...bands.map(shaded), levelAt(10), levelAt(15)]);
 }

@@ -185,7 +185,11 @@ test("an answer that is no number is not kept, and one without a fitted curve st
   await expect(solve()).rejects.toThrow("The solver found no field on this mesh.");
   useStandIn({ fault: "fit" });
   const { result, notes, dir } = await solve();
-  expect([result.freq.length, result.dense, notes]).toEqual([6, null, ["No fitted curve: The fit did not converge."]]);
+  expect([result.freq.length, result.dense, notes]).toEqual([
+    6,
+    null,
+    ["No fitted curve: too few frequencies were solved for one"],
+  ]);
   expect(existsSync(join(dir, "field.f32"))).toBe(true);
 });
 

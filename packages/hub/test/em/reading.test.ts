@@ -1,7 +1,8 @@
 // What is read from solved S-parameters, how a tuning searches, and how a check's time is told.
 
 import { antennaConvergence, bandwidthOf, resonanceOf, zOf } from "@gavrovesk/hub/em/antenna/read";
-import { farGround, lostPower, narrowDip } from "@gavrovesk/hub/em/feed/doubts";
+import { farGround, lostPower } from "@gavrovesk/hub/em/feed/doubts";
+import { lineFindings } from "@gavrovesk/hub/em/feed/lines";
 import { at, bandResults, convergence } from "@gavrovesk/hub/em/feed/read";
 import { fieldDb } from "@gavrovesk/hub/em/field";
 import { meshPair, touchstone } from "@gavrovesk/hub/em/response";
@@ -33,20 +34,33 @@ test("a feed is read in dB between its points, and its phase the short way round
   expect(convergence(feed(polar(-50)), feed(polar(-31)), [{ start: 1, stop: 1 }]).s11).toBe(0);
 });
 
-test("power that nothing in the model takes, and a dip that no solved frequency shows, are told", () => {
-  const ply = { name: "core", top: 0, bottom: -0.2, er: 4.4, tand: 0.02 };
-  const stats = { shapes: 1, vertices: 4, verticesBefore: 4, vias: 0, length: 10, width: 0.2 };
-  const answer = (s11: number, s21: number) => ({
-    f: [2.5e9],
-    s11: [polar(s11)],
-    s21: [polar(s21)],
-    s22: [polar(s11)],
+test.each([
+  [0.08, 0.07, undefined],
+  [0.2, 0.19, "20% of the power is neither reflected nor passed on at 2500 MHz: the board's dielectric takes it"],
+  [
+    0.2,
+    0.03,
+    "20% of the power is neither reflected nor passed on at 2500 MHz, and the board's dielectric takes only 3%",
+  ],
+])("of %d of the power that is lost, the dielectric takes %d", (share, inPlies, told) => {
+  expect(lostPower({ lost: { f: 2.5e9, share, inPlies } })[0]?.text.slice(0, told?.length)).toBe(told);
+});
+
+test("what a feed's cross-sections are off the board is told once for each width of track", () => {
+  const section = (w: number, g: number | null, z2d: number, z3d: number | null = null) => ({
+    ...{ from: 0, to: 1, layer: "F.Cu", structure: "cpwg" as const, w, g },
+    ...{ z2d, z2dModel: 52, eeff2dModel: 3, z3d, eeff3d: null },
   });
-  expect(lostPower(answer(-20, -0.2), { plies: [ply], stats })).toEqual([]);
-  expect(lostPower(answer(-7.8, -1.8), { plies: [ply], stats })[0]!.text).toMatch(/^17% of the power is neither/);
-  const points = answer(-20, -0.5);
-  expect(narrowDip({ points, curve: answer(-20, -1) })).toEqual([]);
-  expect(narrowDip({ points, curve: answer(-8, -4) })[0]!.text).toMatch(/^S21 dips to −4 dB at 2500 MHz/);
+  const sections = [
+    section(0.2, 0.25, 45.66),
+    section(0.2, 0.3, 46.2),
+    section(0.2, null, 51),
+    section(0.4, 0.2, 51, 40),
+  ];
+  expect(lineFindings(sections).map(({ text }) => text)).toEqual([
+    "The 0.2 mm track with 0.25–0.3 mm gaps is 45.66–46.2 Ω as built (2D, with copper thickness and solder mask) and 52 Ω as the model draws it (thin copper, no mask): the model's line is 5.8–6.34 Ω off the board's.",
+    "The 3D model's port mode (40 Ω) differs from the 2D solver (52 Ω) by more than 5% for the 0.4 mm track.",
+  ]);
 });
 
 test("ports that add more than a line's own reflection are told, with the way to their ground", () => {

@@ -68,7 +68,7 @@ function placed(site: PortSite, barrels: readonly EmBarrel[], { pad, away }: Fee
   // A port that is partly over an opening reads power that goes nowhere. At the pad's edge that is the last resort.
   for (const { edge, inward, layer, along } of [...places, { ...places[0]!, along: [0] }]) {
     const from = layers.findIndex(({ name }) => name === layer);
-    const under = along.map((part) => alongEdge(edge, part));
+    const under = along.flatMap((part) => aroundEdge(edge, part));
     const below = floor ?? nearestFrom(layers, from).find(({ name }) => under.every((point) => isCovered(name, point)));
     if (below === undefined) continue;
     const isGround = (point: Point) =>
@@ -181,7 +181,7 @@ function inTheWay(items: readonly CopperItem[], pad: NetPad, counts: (net: strin
 
 /** In mm: how far in from its pad's edge a port may stand, and how far past a pad that no ground is drawn round. */
 const PORT_INWARD = 4;
-const PORT_PAST = 0.6;
+const PORT_PAST = 0.7;
 const PORT_STEP = 0.1;
 /** Where the ground under a port is looked for, in shares of its width. */
 const ALONG: readonly number[] = [-0.5, -0.25, 0, 0.25, 0.5];
@@ -213,7 +213,7 @@ function* portPlaces(
   for (let inward = 0; inward < toCentre; inward = r6(inward + PORT_STEP))
     yield { edge: { ...edge, at: between(edge.at, pad.at, inward / toCentre) }, inward, layer: onPad };
   // The ground's curves are drawn as short lines, so it may begin a little later.
-  const past = Math.max(PORT_PAST, antipad(pad, onPad, ground) + 2 * PORT_STEP);
+  const past = Math.max(PORT_PAST, antipad(pad, onPad, ground) + 3 * PORT_STEP);
   let walked = toCentre;
   for (const { pts, width, layer } of away) {
     if (layer !== away[0]!.layer) return;
@@ -340,6 +340,13 @@ const alongEdge = ({ at, along, width }: PadEdge, part: number): Point => [
   at[0] + along[0] * width * part,
   at[1] + along[1] * width * part,
 ];
+
+/** A point of an edge and those beside it: outlines are simplified, and a port at the ground's very edge would stand on nothing. */
+function aroundEdge(edge: PadEdge, part: number): Point[] {
+  const [x, y] = alongEdge(edge, part);
+  const [dx, dy] = edge.along;
+  return [-PORT_STEP, 0, PORT_STEP].map((out) => [x - out * dy, y + out * dx]);
+}
 
 interface Shaped {
   shape: CopperShape;

@@ -20,10 +20,10 @@ import {
 import { type EmJobAnswer, failedAs, type RunnableFeed } from "../job.js";
 import { bandsOf, finer, notesOf, runnable } from "../models.js";
 import { dB, GB, gigabytes, secondsSince } from "../numbers.js";
-import { feedAnswer, meshPair } from "../response.js";
+import { feedAnswer } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
-import { farGround, lostPower, narrowDip } from "./doubts.js";
-import { type FeedContext, type Gathered, linesSeconds, solveLines } from "./lines.js";
+import { farGround, lostPower } from "./doubts.js";
+import { type FeedContext, type Gathered, lineFindings, linesSeconds, solveLines } from "./lines.js";
 import { bandResults, convergence } from "./read.js";
 import { FEED_GB, FINE_RATIO, feedTets, refuseTooLarge, WAY_OUT } from "./size.js";
 
@@ -61,9 +61,9 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
 
   const { net, ends } = model;
   const [answer, coarser] = [feedAnswer((fine ?? coarse).result), feedAnswer(coarse.result)];
-  const bands = bandResults(answer.curve ?? answer.points, bandsOf(request));
-  const pair = fine && meshPair(answer, coarser);
-  const read = { ends, bands, convergence: pair && convergence(...pair, bands), sections };
+  // Only what was solved is judged; the curve between is for the eye. Both meshes are solved at the same frequencies.
+  const bands = bandResults(answer.points, bandsOf(request));
+  const read = { ends, bands, convergence: fine && convergence(answer.points, coarser.points, bands), sections };
   const title = `Gavro Vesk EM feed check, ${net}: port 1 ${ends[0]}, port 2 ${ends[1]}`;
   const { emerge, ...job } = await reported(fine ?? coarse, context, { name: net, fallback: "feed", title });
   return {
@@ -75,7 +75,7 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
     ...answer,
     coarse: fine && (coarser.curve ?? coarser.points),
     meshes: [meshRecord(model, coarse), ...(fine ? [meshRecord(finer(model), fine)] : [])],
-    findings: [...findings(read), ...lostPower(answer.points, model), ...farGround(model), ...narrowDip(answer)],
+    findings: [...findings(read), ...lostPower((fine ?? coarse).result), ...farGround(model)],
     notes: [...gathered.notes],
     left: full.left,
     leftOut: full.leftOut,
@@ -172,19 +172,10 @@ function findings(read: Pick<FeedResult, "ends" | "bands" | "convergence" | "sec
       band: name,
     }),
   );
-  const info = (text: string) => found.push({ severity: "info", text });
   if (convergence && convergence.s11 > 1)
-    info(`The two meshes differ by up to ${convergence.s11} dB in S11: read S11 to about ±${convergence.s11} dB.`);
-  for (const { w, g, z2d, z2dModel, z3d } of sections) {
-    if (z2dModel === null) continue;
-    if (z2d !== null && Math.abs(z2dModel - z2d) > 2)
-      info(
-        `The ${w} mm track${g === null ? "" : ` with ${g} mm gaps`} is ${z2d} Ω as built (2D, with copper thickness and solder mask) and ${z2dModel} Ω as the model draws it (thin copper, no mask${z3d === null ? "" : `; ${z3d} Ω in 3D`}): the model's line is ${rounded(z2dModel - z2d, 2)} Ω off the board's.`,
-      );
-    if (z3d !== null && Math.abs(z3d - z2dModel) > 0.05 * z2dModel)
-      info(
-        `The 3D model's port mode (${z3d} Ω) differs from the 2D solver (${z2dModel} Ω) by more than 5% for the ${w} mm track.`,
-      );
-  }
-  return found;
+    found.push({
+      severity: "info",
+      text: `The two meshes differ by up to ${convergence.s11} dB in S11: read S11 to about ±${convergence.s11} dB.`,
+    });
+  return [...found, ...lineFindings(sections)];
 }

@@ -3,11 +3,13 @@
 
 import { EM_SCHEMA, type StackPly } from "@gavrovesk/kicad/em";
 import type { ImpedanceInput, LineValues } from "@gavrovesk/protocol/impedance";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { messageOf } from "@gavrovesk/protocol/text";
-import type { FeedSection, SectionLines } from "@gavrovesk/protocol/wire/em";
+import type { EmFinding, FeedSection, SectionLines } from "@gavrovesk/protocol/wire/em";
 import { type CheckContext, jobNotes, type MemoryLine, memoryOnly, solveWithin, told, withoutStop } from "../check.js";
 import { failedAs, type LineModel, type RunnableFeed, stopped } from "../job.js";
+import { rangeText } from "../numbers.js";
 import { type BoardMasks, tlStack } from "../stack.js";
 
 export interface FeedContext extends CheckContext {
@@ -55,13 +57,44 @@ export async function solveLines(
     solved.set(shapeOf(section), { ...flat, z3d: deep?.z3d ?? null, eeff3d: deep?.eeff3d ?? null });
   }
   const ohms = [...solved.values()].flatMap(({ z3d, z2dModel }) => z3d ?? z2dModel ?? []);
-  const span = new Set([Math.min(...ohms), Math.max(...ohms)].map((z) => z.toFixed(1)));
-  if (ohms.length > 0) track.keep("lines", `${[...span].join("–")} Ω`);
+  if (ohms.length > 0) track.keep("lines", `${rangeText(ohms, (z) => z.toFixed(1))} Ω`);
   return sections.map((section) => ({ ...section, ...solved.get(shapeOf(section))! }));
 }
 
 export const linesSeconds = ({ model, sections }: Pick<Feed, "model" | "sections">): number =>
   hasLineModel(model) ? LINE_SECONDS * longest(sections).length : 1;
+
+/** How far the model's lines are off the board's, told once for each width of track: a long feed has dozens of sections. */
+export function lineFindings(sections: readonly (FeedSection & SectionLines)[]): EmFinding[] {
+  return [...groupBy(sections, ({ w }) => w)].flatMap(([w, alike]) =>
+    [modelOffBoard(w, alike), modeOffModel(w, alike)].flatMap((text) => (text ? { severity: "info", text } : [])),
+  );
+}
+
+function modelOffBoard(w: number, sections: readonly (FeedSection & SectionLines)[]): string | null {
+  const off = sections.flatMap(({ g, z2d, z2dModel, z3d }) =>
+    z2d !== null && z2dModel !== null && Math.abs(z2dModel - z2d) > 2
+      ? { g, z2d, z2dModel, z3d, by: rounded(Math.abs(z2dModel - z2d), 2) }
+      : [],
+  );
+  if (off.length === 0) return null;
+  const gaps = off.flatMap(({ g }) => g ?? []);
+  const beside = gaps.length === off.length ? ` with ${rangeText(gaps)} mm gaps` : "";
+  const in3d = off.flatMap(({ z3d }) => z3d ?? []);
+  const built = `${rangeText(off.map(({ z2d }) => z2d))} Ω as built (2D, with copper thickness and solder mask)`;
+  const thin = `thin copper, no mask${in3d.length > 0 ? `; ${rangeText(in3d)} Ω in 3D` : ""}`;
+  const modelled = `${rangeText(off.map(({ z2dModel }) => z2dModel))} Ω as the model draws it (${thin})`;
+  return `The ${w} mm track${beside} is ${built} and ${modelled}: the model's line is ${rangeText(off.map(({ by }) => by))} Ω off the board's.`;
+}
+
+function modeOffModel(w: number, sections: readonly SectionLines[]): string | null {
+  const off = sections.flatMap(({ z3d, z2dModel }) =>
+    z3d !== null && z2dModel !== null && Math.abs(z3d - z2dModel) > 0.05 * z2dModel ? { z3d, z2dModel } : [],
+  );
+  if (off.length === 0) return null;
+  const [deep, flat] = [rangeText(off.map(({ z3d }) => z3d)), rangeText(off.map(({ z2dModel }) => z2dModel))];
+  return `The 3D model's port mode (${deep} Ω) differs from the 2D solver (${flat} Ω) by more than 5% for the ${w} mm track.`;
+}
 
 /** The cross-sections that are solved in 3D too. A line past other copper has a dozen, which would take minutes. */
 const IN_3D = 3;

@@ -56,6 +56,8 @@ export interface SweepResult extends EmResult {
   /** Along a curve that is fitted through the solved points. */
   dense: { f: number[]; S: SMatrix } | null;
   ohms: number[];
+  /** Of a feed: the largest share of its power that comes out of no port, and what the dielectrics take of that. */
+  lost?: { f: number; share: number; inPlies: number };
   /** Its file is named relative to the job's folder. */
   field: (EmFieldGrid & { seconds: number }) | null;
   farfield?: Omit<FarField, "cuts"> & { planes: PatternCut[] };

@@ -1,9 +1,10 @@
 // What an agent reads of a feed check and of an antenna analysis: the verdict, the figures, and how far to trust them.
 
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { percent } from "@gavrovesk/protocol/text";
 import type { AntennaResult, ComplexPair, FarField, FeedResult, PatternCut } from "@gavrovesk/protocol/wire/em";
 import { CONVERGED, zOf } from "../../em/antenna/read.js";
-import { count, dB, level, mhz, signed, spanText } from "../../em/numbers.js";
+import { count, dB, level, mhz, rangeText, signed, spanText } from "../../em/numbers.js";
 import { centreOf } from "../../em/requests.js";
 import { table } from "../design.js";
 import { boardText, bwText, copperText, findingLines, noteLines, parts, resonanceText, zText } from "./format.js";
@@ -28,7 +29,7 @@ const PLANE = {
 
 export function describeFeed(result: FeedResult, stale: boolean): string {
   const { net, ends, sweep, bands, convergence, sections } = result;
-  const { f, s11, s21, s22 } = result.curve ?? result.points;
+  const { f, s11, s21, s22 } = result.points;
   const samples = [sweep.start, centreOf(sweep), sweep.stop].map((wanted) => nearest(f, wanted));
   return parts([
     `# ${net}: ${ends[0]} (port 1) to ${ends[1]} (port 2), ${spanText(sweep)}, ${result.ohms} Ω ports: ${FEED_VERDICTS[result.status]}`,
@@ -76,17 +77,25 @@ export function describeAntenna(result: AntennaResult, how: { stale: boolean; de
   ]);
 }
 
+/** A long feed has dozens of sections, so those of one width share a row. */
 function sectionTable(sections: FeedResult["sections"]): string {
-  const ohm = (z: number | null) => (z === null ? "—" : `${z.toFixed(1)} Ω`);
-  return table(
-    ["Section (mm)", "W / G", "2D as built", "2D as modeled", "3D", "εeff 2D / 3D"],
-    sections.map(({ from, to, w, g, z2d, z2dModel, z3d, eeff2dModel, eeff3d }) => [
-      `${from}–${to}`,
-      `${w} / ${g ?? "—"} mm`,
-      ...[z2d, z2dModel, z3d].map(ohm),
-      `${eeff2dModel ?? "—"} / ${eeff3d ?? "—"}`,
-    ]),
-  );
+  const range = (values: (number | null)[], text?: (value: number) => string) => {
+    const known = values.flatMap((value) => value ?? []);
+    return known.length > 0 ? rangeText(known, text) : "—";
+  };
+  const ohms = (values: (number | null)[]) => range(values, (z) => `${z.toFixed(1)} Ω`);
+  const rows = [...groupBy(sections, ({ structure, w }) => `${structure} ${w}`).values()].map((alike) => {
+    const [{ from, w }, { to }] = [alike[0]!, alike.at(-1)!];
+    return [
+      alike.length > 1 ? `${alike.length} in ${from}–${to}` : `${from}–${to}`,
+      `${w} / ${range(alike.map(({ g }) => g))} mm`,
+      ohms(alike.map(({ z2d }) => z2d)),
+      ohms(alike.map(({ z2dModel }) => z2dModel)),
+      ohms(alike.map(({ z3d }) => z3d)),
+      `${range(alike.map(({ eeff2dModel }) => eeff2dModel))} / ${range(alike.map(({ eeff3d }) => eeff3d))}`,
+    ];
+  });
+  return table(["Section (mm)", "W / G", "2D as built", "2D as modeled", "3D", "εeff 2D / 3D"], rows);
 }
 
 function antennaMeshes(result: AntennaResult): string {
