@@ -174,7 +174,7 @@ export interface EventFields {
     after?: string;
   };
   /** Outside any chat, and these files may hold a part of it. */
-  ChangeCutOff: { projectId: string; before: string; files: readonly string[] };
+  ChangeCutOff: { projectId: string; before: string | null; files: readonly string[] };
   PartMade: {
     projectId: string;
     threadId: string;

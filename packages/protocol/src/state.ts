@@ -163,7 +163,7 @@ export interface ProjectApply {
 
 /** A change of which these files may hold a part. */
 export interface ProjectCutOff {
-  before: string;
+  before: string | null;
   files: readonly string[];
   at: number;
 }

@@ -157,8 +157,9 @@ it("tells a restore that it had written, and takes back one that was half writte
   const edited = design(scene.root);
   await hub.close();
 
-  await sweep(async (step) => {
-    const { code, root, hub: next } = await afterKill(scene, `restore("${projectId}", id)`, commit, step);
+  const change = `restore("${projectId}", id)`;
+  const calls = await sweep(async (step) => {
+    const { code, root, hub: next } = await afterKill(scene, change, commit, step);
     const told = next.state.projects[projectId]!.restores;
     const made = told.length > 0;
     expect(design(root)).toEqual(made ? before : edited);
@@ -175,6 +176,20 @@ it("tells a restore that it had written, and takes back one that was half writte
     await next.close();
     return { code, made };
   });
+
+  // The person saves a file of it before the next start.
+  const save = (root: string) => writeFileSync(join(root, "amp.kicad_pro"), "saved");
+  for (const [step, kept, files] of [
+    ["amp.kicad_sch", edited, []],
+    [calls, before, ["amp.kicad_sch", "new.kicad_sch"]],
+  ] as const) {
+    const { root, hub: next } = await afterKill(scene, change, commit, step, save);
+    expect(design(root)).toEqual({ ...kept, "amp.kicad_pro": "saved" });
+    const { restores, cutOff } = next.state.projects[projectId]!;
+    expect(restores.flatMap((told) => told.files.map(({ path }) => path))).toEqual(files);
+    expect(cutOff).toMatchObject([{ files: ["amp.kicad_pro"] }]);
+    await next.close();
+  }
 });
 
 /** Changes two files as the edits' pipelines do. */
@@ -293,7 +308,7 @@ it("gives the person's own change that it had written its Undo, and takes back o
   expect(next.state.threads[threadId]!.items).toMatchObject([{ kind: "notice", files: ["amp.kicad_sch"] }]);
   const [cutOff] = next.state.projects[projectId]!.cutOff!;
   expect(cutOff!.files).toEqual(["amp.kicad_sch"]);
-  await next.restore(projectId, cutOff!.before);
+  await next.restore(projectId, cutOff!.before!);
   expect(design(root)).toEqual(before);
   await next.close();
 });

@@ -271,7 +271,7 @@ function cutOffEntries({ cutOff = [] }: ProjectState): HistoryEntry[] {
     title: "A change was cut off as Vesk ended",
     source: `Maybe half in ${files.join(", ")}`,
     tip: `These files may hold a part of it:\n${files.join("\n")}`,
-    act: { on: "design", label: "Restore", commit, after: null, threadId: null, undo: false, tip },
+    act: commit ? { on: "design", label: "Restore", commit, after: null, threadId: null, undo: false, tip } : undefined,
   }));
 }
 

@@ -8,6 +8,7 @@ import { threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { requireThread } from "../core.js";
 import { dropNote, readNote, settleWrites, type UnderWay, underWay, type Written, writeNote } from "../underway.js";
+import { chatsOf } from "../writers.js";
 
 const LEFT_IN_DESIGN = "A change was cut off as Vesk ended. These files may hold a part of it:";
 
@@ -65,6 +66,14 @@ export async function settleEdit(hub: Hub, threadId: string): Promise<void> {
 export function tellLeft(hub: Hub, threadId: string, left: readonly Written[]): void {
   const files = left.map(({ path }) => path);
   if (files.length > 0) hub.commit({ type: "GateNotice", threadId, kind: "outside", text: LEFT_IN_DESIGN, files });
+}
+
+/** The same of a change outside any chat: in History, and in the chat that was used last. */
+export function tellParts(hub: Hub, projectId: string, before: string | null, left: readonly Written[]): void {
+  if (left.length === 0) return;
+  hub.commit({ type: "ChangeCutOff", projectId, before, files: left.map(({ path }) => path) });
+  const [chat] = chatsOf(hub, projectId).sort((a, b) => b.updatedAt - a.updatedAt);
+  if (chat) tellLeft(hub, chat.id, left);
 }
 
 /** Whether a later turn has begun to work; one that was just started waits for this. */

@@ -6,9 +6,8 @@ import type { FileWrite } from "../../design/write.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject } from "../core.js";
-import { tellLeft } from "../edits/interrupted.js";
+import { tellParts } from "../edits/interrupted.js";
 import { dropNote, notingWrites, readNote, settleWrites, type UnderWay, underWay, writeNote } from "../underway.js";
-import { chatsOf } from "../writers.js";
 import { recordForPerson } from "./record.js";
 
 type Result = "before" | "after" | "files";
@@ -41,8 +40,7 @@ export async function withChangeNoted<T>(hub: Hub, changing: Changing, run: () =
 }
 
 /**
- * For a caller that holds the project's section. What somebody has saved since stays, and both History and the chat that
- * was used last tell of it: the change itself belongs to none.
+ * For a caller that holds the project's section. What somebody has saved since stays, and is told.
  */
 export async function settleChange(hub: Hub, projectId: string): Promise<void> {
   const note = await readNote<Note>(hub, noteId(projectId));
@@ -54,9 +52,7 @@ export async function settleChange(hub: Hub, projectId: string): Promise<void> {
       const { after } = await recordForPerson(hub, projectId, "vesk edit");
       hub.commit({ ...changing, before, ...(after !== null && { after }), files });
     });
-    if (left.length > 0) hub.commit({ type: "ChangeCutOff", projectId, before, files: left.map(({ path }) => path) });
-    const [chat] = chatsOf(hub, projectId).sort((a, b) => b.updatedAt - a.updatedAt);
-    if (chat) tellLeft(hub, chat.id, left);
+    tellParts(hub, projectId, before, left);
   }
   await dropNote(hub, noteId(projectId));
 }

@@ -7,8 +7,9 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
+import { tellParts } from "../edits/interrupted.js";
 import { tellCutOff } from "../held/over.js";
-import { dropNote, hashesOf, readNote, takeBack, type UnderWay, writeNote } from "../underway.js";
+import { dropNote, readNote, settleWrites, type UnderWay, writeNote } from "../underway.js";
 
 /** What is known of a restore before it is written. */
 export type Restoring = Omit<EventBody<"DesignRestored">, "after" | "afterTree" | "files">;
@@ -71,23 +72,24 @@ export async function tellRestored(
 
 /**
  * For a caller that holds the project's section: tells a restore that was cut off once it was written, or takes back one
- * that is half written. One whose files somebody has edited since stays as it is.
+ * that is half written. What somebody has saved since stays, and is told.
  */
 export async function settleRestore(hub: Hub, projectId: string): Promise<void> {
   const noted = await readNote<Note>(hub, projectId);
   if (!noted) return;
   const { restoring, ...note } = noted;
-  const { root, restores } = requireProject(hub, projectId);
-  const found = await hashesOf(root, note.writes);
-  const isMade = note.writes.every(({ is }, i) => found[i] === is);
-  if (!isMade && note.writes.some(({ was }, i) => found[i] === was)) await takeBack(hub, projectId, note, found);
-  else if (isMade && restores.at(-1)?.before !== restoring.before) {
-    const history = hub.history(projectId);
-    const chain = projectChain(projectId);
-    await history.capture(chain, null, `restore to ${restoring.to}`);
-    const after = await history.head(chain);
-    await tellRestored(hub, restoring, after, note.files);
-    await tellCutOff(hub, projectId, { before: restoring.before, after }, note.writes);
+  const { before } = restoring;
+  if (requireProject(hub, projectId).restores.at(-1)?.before !== before) {
+    const left = await settleWrites(hub, projectId, note, async (made) => {
+      const history = hub.history(projectId);
+      const chain = projectChain(projectId);
+      await history.capture(chain, null, `restore to ${restoring.to}`);
+      const after = await history.head(chain);
+      const files = note.files.filter((_, i) => made.includes(note.writes[i]!.path));
+      await tellRestored(hub, restoring, after, files);
+      await tellCutOff(hub, projectId, { before, after }, note.writes);
+    });
+    tellParts(hub, projectId, before, left);
   }
   await dropNote(hub, projectId);
 }
