@@ -100,7 +100,7 @@ it("tells a version from just after an Undo from those before it, though git cou
 });
 
 it.each([false, true])(
-  "tells a restore that the log had no room for, unless it was edited since (%s)",
+  "tells a restore that the log had no room for, and what was edited since (%s)",
   async (edited) => {
     const scene = await stage({ watch: false });
     const { hub, projectId, root } = scene;
@@ -116,7 +116,10 @@ it.each([false, true])(
     observe(hub, projectId, 0);
     await expect.poll(() => readdirSync(hub.restoresRoot)).toEqual([]);
     expect(design(root)).toEqual({ ...before, ...later });
-    expect(scene.events("DesignRestored")).toMatchObject(edited ? [] : [{ to: first, before: second }]);
+    const written = ["amp.kicad_pcb", "b.kicad_sch", "c.kicad_sch"].filter((path) => !(path in later));
+    const files = written.map((path) => ({ path }));
+    expect(scene.events("DesignRestored")).toMatchObject([{ to: first, before: second, files }]);
+    expect(scene.events("ChangeCutOff")).toMatchObject(edited ? [{ before: second, files: ["amp.kicad_pcb"] }] : []);
   },
 );
 

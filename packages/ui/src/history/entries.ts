@@ -268,7 +268,7 @@ function cutOffEntries({ cutOff = [] }: ProjectState): HistoryEntry[] {
     id: `cut-off-${at}`,
     at,
     group: "design",
-    title: "A change was cut off as Vesk ended",
+    title: "A change was cut off",
     source: `Maybe half in ${files.join(", ")}`,
     tip: `These files may hold a part of it:\n${files.join("\n")}`,
     act: commit ? { on: "design", label: "Restore", commit, after: null, threadId: null, undo: false, tip } : undefined,

@@ -10,7 +10,7 @@ import { requireThread } from "../core.js";
 import { dropNote, readNote, settleWrites, type UnderWay, underWay, type Written, writeNote } from "../underway.js";
 import { chatsOf } from "../writers.js";
 
-const LEFT_IN_DESIGN = "A change was cut off as Vesk ended. These files may hold a part of it:";
+const LEFT_IN_DESIGN = "A change was cut off. These files may hold a part of it:";
 
 interface Note extends UnderWay {
   turnId: string;
