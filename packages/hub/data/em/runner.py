@@ -27,6 +27,7 @@ DEFAULTS = {
     "threads": 4,
     "gbBase": 0.35,
     "gbPerKtet": 0.1,
+    "leastTets": 0,
     "maxTets": None,
     "checkAvailable": True,
     "meshScale": 1.0,
@@ -96,6 +97,8 @@ def main(args):
     solve = {"feed": solve_feed, "antenna": solve_antenna, "line": solve_line}.get(kind)
     if solve is None:
         fail(f"Unknown model kind: {kind}")
+    # Drawing and meshing take minutes.
+    check_memory(options["leastTets"], options)
 
     result = solve(model, options, os.path.dirname(os.path.abspath(args[1])))
     result.update(kind=kind, meshScale=options["meshScale"], emerge=version, seconds=since(began), maxrss=max_rss())
@@ -330,15 +333,24 @@ class Job:
 
 def check_size(counts, options):
     tets, limit = counts["tets"], options["maxTets"]
-    need = int((options["gbBase"] + options["gbPerKtet"] * tets / 1000) * GB)
+    need = needed(tets, options)
     tell("mesh", need=need, **counts)
     if limit is not None and tets > limit:
         tell("too-large", tets=tets, limit=limit, need=need)
         sys.exit(4)
+    check_memory(tets, options)
+
+
+def check_memory(tets, options):
+    need = needed(tets, options)
     available = available_memory() if options["checkAvailable"] else None
     if available is not None and need > available:
         tell("low-memory", tets=tets, need=need, available=available)
         sys.exit(7)
+
+
+def needed(tets, options):
+    return int((options["gbBase"] + options["gbPerKtet"] * tets / 1000) * GB)
 
 
 def fitted(grid, signs, points):

@@ -71,14 +71,16 @@ export const tooLarge = (
     `The model of ${subject} is too large to solve: ${holds} would take ${how} ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. ${wayOut}`,
   );
 
-/** A job that stops after meshing when its solve would not fit in the memory limit. */
+/** A job that stops after meshing when its solve would not fit in the memory limit, or at once when not even the least of its mesh would fit in what is free. */
 export function solveWithin<Model extends JobModel>(
   model: Model,
   { env, runsDir, limitBytes, signal }: CheckContext,
   line: MemoryLine,
   onEvent: (event: EmEvent) => void,
+  leastTets = 0,
 ) {
-  const memory = { limitBytes, maxTets: maxTetsFor(limitBytes, line), gbBase: line.base, gbPerKtet: line.perKtet };
+  const tets = { maxTets: maxTetsFor(limitBytes, line), leastTets };
+  const memory = { limitBytes, ...tets, gbBase: line.base, gbPerKtet: line.perKtet };
   return runEmJob(env, runsDir, model, { ...memory, signal, onEvent });
 }
 

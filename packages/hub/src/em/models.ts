@@ -28,12 +28,17 @@ export type AntennaModel = EmAntennaModel & StackFacts;
 export function feedModel(board: BoardFile, request: FeedRequest): FeedModel {
   const { net, ends, margin, sweep } = request;
   const { stack, notes, assumed } = emStack(board);
-  // The third of five is the sweep's middle, where the field is taken as well.
-  const band = { ...sweep, points: isNarrow(sweep) ? 5 : 9 };
   const cut = { ...(ends && { ends }), ...(margin !== undefined && { margin }) };
-  const spec = { net, ...cut, stack, ground: isGround, band, field: feedCentre(request) };
-  return { ...withMeshThatFits(emFeedModel(board, spec)), stackNotes: notes, assumed };
+  const spec = { net, ...cut, stack, ground: isGround, band: sweep, field: feedCentre(request) };
+  const model = withMeshThatFits(emFeedModel(board, spec));
+  // The third of five is the sweep's middle, where the field is taken as well.
+  const isShort = (sweep.stop - sweep.start) * model.stats.length < BEAT;
+  const band = { ...model.band, points: isNarrow(sweep) && isShort ? 5 : 9 };
+  return { ...model, band, stackNotes: notes, assumed };
 }
+
+/** In Hz × mm: what both ends of a longer line reflect adds up and cancels again between five frequencies. */
+const BEAT = 7.5e10;
 
 /**
  * The fitted curve of a line is then the same from five solves as from nine, and that of one resonance from six as from

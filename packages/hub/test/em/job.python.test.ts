@@ -151,6 +151,12 @@ test("a line whose impedance the solver skipped is no 50 Ω line, and a solve ne
   await expect(run(env)).rejects.toMatchObject({ message: "No port mode found.", detail: { code: 3 } });
   useStandIn({ freeGb: 0.1 });
   await expect(run(env)).rejects.toThrow(/^The solve needs about 0\.\d GB of memory and 0\.1 GB is free now\./);
+  // Nothing is meshed where not even the least of the mesh would fit.
+  useStandIn({ freeGb: 1 });
+  const stages: unknown[] = [];
+  const onEvent = ({ stage }: EmEvent) => stages.push(stage);
+  await expect(run(env, { leastTets: 10_000, onEvent })).rejects.toThrow(/^The solve needs about 1\.\d GB/);
+  expect(stages).not.toContain("mesh");
 });
 
 test("a line's solve tells that the solver compiles itself, and then gives no time left", async () => {

@@ -11,16 +11,13 @@ import { maxTetsFor, tooLarge } from "../check.js";
 import { emLimitBytes, failedAs } from "../job.js";
 import { type AntennaModel, antennaLabel, antennaModel } from "../models.js";
 import { count } from "../numbers.js";
-import { ANTENNA_GB } from "./solve.js";
-
-/** The least tetrahedra that real meshes had: so many, and so many for each corner of the copper. */
-const TETS = { base: 5_000, corner: 12 };
+import { ANTENNA_GB, leastTets } from "./solve.js";
 
 /** Refuses before drawing and meshing, which takes many minutes. `arm` is by how much the open arm is longer, in mm. */
 export function solvableAntenna(board: BoardFile, request: AntennaRequest, arm?: number): AntennaModel {
   const model = antennaModel(board, request, arm);
   const { shapes, vertices } = model.stats;
-  const [least, most] = [tetsOf(vertices), mostTets()];
+  const [least, most] = [leastTets(vertices), mostTets()];
   if (least <= most) return model;
   const wayOut = smallerMargin(model, request, least, most);
   throw tooLarge(antennaLabel(request), `its ${count(shapes)} copper shapes`, { least, most, wayOut });
@@ -35,8 +32,6 @@ export function withWayOut(error: unknown, model: EmAntennaModel, request: Anten
 
 const mostTets = (): number => maxTetsFor(emLimitBytes(), ANTENNA_GB);
 
-const tetsOf = (corners: number): number => TETS.base + TETS.corner * corners;
-
 function cornersWithin({ copper, extent }: EmAntennaModel, margin: number): number {
   const box = grow(extent, margin);
   const corners = copper.flatMap(({ outer, holes }) => [outer, ...holes].flat());
@@ -50,7 +45,7 @@ function smallerMargin(
   tets: number,
   most: number,
 ): string {
-  const alone = (tets * tetsOf(cornersWithin(model, 0))) / tetsOf(model.stats.vertices);
+  const alone = (tets * leastTets(cornersWithin(model, 0))) / leastTets(model.stats.vertices);
   if (alone >= most) return "Most of that is the antenna's own copper, so a smaller margin won't make it fit.";
   const reach = Math.min(margin, boardReach(model));
   const fits = Math.max(1, Math.floor(0.9 * reach * Math.sqrt((most - alone) / (tets - alone))));

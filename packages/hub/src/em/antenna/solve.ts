@@ -6,6 +6,8 @@ import { GB } from "../numbers.js";
 
 /** A little over what solves of 16,000 to 55,000 tetrahedra took. */
 export const ANTENNA_GB: MemoryLine = { base: 0.95, perKtet: 0.095 };
+/** What real meshes had, for so many corners of the copper. */
+export const leastTets = (corners: number): number => 5_000 + 12 * corners;
 /** Until both are meshed, the finer mesh is taken to have so many times the coarser's tetrahedra. */
 export const FINE_RATIO = 1.25;
 const SECONDS = { perRun: 10, perFrequencyAndKtet: 0.35 };
@@ -26,4 +28,5 @@ export const solveAntenna = (
   context: CheckContext,
   onEvent: (event: EmEvent) => void,
   rate: number | null = null,
-): Promise<EmJobAnswer> => solveWithin(model, context, rate ? { base: 0, perKtet: rate } : ANTENNA_GB, onEvent);
+): Promise<EmJobAnswer> =>
+  solveWithin(model, context, rate ? { base: 0, perKtet: rate } : ANTENNA_GB, onEvent, leastTets(model.stats.vertices));

@@ -25,7 +25,7 @@ import { stackUsed, thicknessOf } from "../stack.js";
 import { farGround, lostPower } from "./doubts.js";
 import { type FeedContext, type Gathered, lineFindings, linesSeconds, solveLines } from "./lines.js";
 import { bandResults, convergence } from "./read.js";
-import { FEED_GB, FINE_RATIO, feedTets, refuseTooLarge, WAY_OUT } from "./size.js";
+import { FEED_GB, FINE_RATIO, feedTets, leastTets, refuseTooLarge, WAY_OUT } from "./size.js";
 
 export async function feedCheck(board: SavedBoard, request: FeedRequest, context: FeedContext): Promise<FeedResult> {
   const began = Date.now();
@@ -37,7 +37,7 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
   const feed = { model, ...cut };
   const gathered: Gathered = { notes: new Set(notesOf(full)), peak: 0 };
   const expect = (tets: number) => {
-    const { coarse, fine } = feedSeconds(tets, Math.round(tets * FINE_RATIO));
+    const { coarse, fine } = feedSeconds(model, tets, Math.round(tets * FINE_RATIO));
     track.expect([
       ["lines", linesSeconds(feed)],
       ["coarse", coarse],
@@ -50,11 +50,14 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
   context.onStage("Feed, coarser mesh");
   track.part("coarse");
   track.step("mesh");
-  const coarse = await solve(model, "Coarser mesh", track.events({ mesh: "mesh", solve: "solve" }, expect)).catch(
-    (error: unknown) => {
-      throw failedAs(error, "too-large") ? new Error(`${error.message} ${WAY_OUT}`) : error;
-    },
-  );
+  const coarse = await solve(
+    model,
+    "Coarser mesh",
+    leastTets(model),
+    track.events({ mesh: "mesh", solve: "solve" }, expect),
+  ).catch((error: unknown) => {
+    throw failedAs(error, "too-large") ? new Error(`${error.message} ${WAY_OUT}`) : error;
+  });
   const fine = await solveFiner(coarse.result.mesh.tets);
   track.part("done");
   track.step("done");
@@ -85,8 +88,8 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
     at: Date.now(),
   };
 
-  async function solve(mesh: RunnableFeed, label: string, follow: ReturnType<typeof track.events>) {
-    const job = await solveWithin(mesh, context, FEED_GB, told(label, context, follow));
+  async function solve(mesh: RunnableFeed, label: string, least: number, follow: ReturnType<typeof track.events>) {
+    const job = await solveWithin(mesh, context, FEED_GB, told(label, context, follow), least);
     gathered.peak = Math.max(gathered.peak, job.peak);
     for (const note of jobNotes(label, job.notes)) gathered.notes.add(note);
     return job;
@@ -104,7 +107,7 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
     context.onStage("Feed, finer mesh");
     track.part("fine");
     track.step("refine");
-    return solve(finer(model), "Finer mesh", track.events({ mesh: "refine" })).catch((error: unknown) => {
+    return solve(finer(model), "Finer mesh", coarserTets, track.events({ mesh: "refine" })).catch((error: unknown) => {
       if (failedAs(error, "cancelled", "timeout")) throw error;
       gathered.notes.add(`No second mesh: ${withoutStop(messageOf(error))}`);
       return null;
@@ -130,7 +133,7 @@ export async function feedPlan(board: SavedBoard, request: FeedRequest, options:
     length: rounded(length, 3),
     width: rounded(width, 3),
     sections,
-    estimate: estimate(feedTets(model), linesSeconds({ model, sections }), options.limitBytes),
+    estimate: estimate(model, linesSeconds({ model, sections }), options.limitBytes),
     limitGb: gigabytes(options.limitBytes),
     notes: notesOf(model),
     left: model.left,
@@ -138,15 +141,16 @@ export async function feedPlan(board: SavedBoard, request: FeedRequest, options:
   };
 }
 
-const feedSeconds = (coarser: number, finer: number) => ({
-  coarse: 10 + (0.55 * coarser) / 1000,
-  fine: 10 + (1.05 * finer) / 1000,
+const feedSeconds = ({ band }: RunnableFeed, coarser: number, finer: number) => ({
+  coarse: 10 + (0.11 * band.points * coarser) / 1000,
+  fine: 10 + (0.21 * band.points * finer) / 1000,
 });
 
 /** Without the finer mesh where that would not fit. */
-function estimate(coarser: number, lines: number, limitBytes: number): FeedPlan["estimate"] {
+function estimate(model: RunnableFeed, lines: number, limitBytes: number): FeedPlan["estimate"] {
+  const coarser = feedTets(model);
   const tets = Math.round(coarser * FINE_RATIO);
-  const { coarse, fine } = feedSeconds(coarser, tets);
+  const { coarse, fine } = feedSeconds(model, coarser, tets);
   const fits = neededGb(FEED_GB, tets) <= limitBytes / GB;
   return {
     byFormula: true,

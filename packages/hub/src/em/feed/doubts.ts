@@ -11,16 +11,18 @@ export function lostPower({ lost }: Pick<SweepResult, "lost">): EmFinding[] {
   if (!lost) return [];
   const { f, share, inPlies } = lost;
   const what = `${percent(share)} of the power is neither reflected nor passed on at ${mhz(f)}`;
-  if (share - inPlies > UNEXPLAINED) {
+  if (share - READS_LOW * inPlies > UNEXPLAINED) {
     const text = `${what}, and the board's dielectric takes only ${percent(inPlies)}: read these S-parameters as a rough guide only. Other end pads (ends) may stand on firmer ground.`;
     return [{ severity: "warning", text }];
   }
   if (share < WORTH_TELLING) return [];
-  const text = `${what}: the board's dielectric takes it, along a long track or where a branch or a track beside it resonates. The board loses it as well.`;
+  const text = `${what}: the board's dielectric takes it, along a long track or where a branch or a track beside it resonates. The model leaves such tracks' ends open; parts there shift that.`;
   return [{ severity: "info", text }];
 }
 
 const UNEXPLAINED = 0.05;
+/** The dielectric's share is summed over points, which miss up to a fifth of a resonance's field. */
+const READS_LOW = 1.25;
 const WORTH_TELLING = 0.1;
 
 /** A port whose ground is far is an inductance of its own, as a wire to there would be. */

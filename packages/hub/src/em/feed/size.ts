@@ -21,6 +21,7 @@ type Sized = Pick<RunnableFeed, "copper" | "floor" | "footprint" | "layers" | "m
 
 /** On the coarser mesh. */
 export const feedTets = (model: Sized): number => tetsOf(model, 1);
+export const leastTets = (model: Sized): number => Math.round(0.7 * feedTets(model));
 
 function tetsOf({ copper, floor, footprint, layers, mesh, plies, stats }: Sized, times: number): number {
   const signal = copper

@@ -26,6 +26,8 @@ import {
 export interface JobOptions {
   limitBytes: number;
   maxTets?: number;
+  /** What the mesh will have at least: with too little memory free for that, nothing is drawn. */
+  leastTets?: number;
   /** The memory that a solve needs: so many GB, and so many for each thousand tetrahedra. */
   gbBase?: number;
   gbPerKtet?: number;
@@ -70,14 +72,21 @@ async function kept(dir: string): Promise<EmJobAnswer<unknown> | null> {
 }
 
 async function solve(env: EmEnv, dir: string, model: JobModel, options: JobOptions): Promise<EmJobAnswer<unknown>> {
-  const { maxTets, gbBase = 0.35, gbPerKtet = 0.1, checkAvailable = true, timeoutMs = TIMEOUT_MS } = options;
+  const {
+    maxTets,
+    leastTets = 0,
+    gbBase = 0.35,
+    gbPerKtet = 0.1,
+    checkAvailable = true,
+    timeoutMs = TIMEOUT_MS,
+  } = options;
   const { threads = Math.min(Math.max(availableParallelism() - 2, 1), 4) } = options;
   const partial = join(dir, JOB_FILES.partial);
   await mkdir(dir, { recursive: true });
   await writeFile(join(dir, JOB_FILES.model), JSON.stringify(model));
   await rm(partial, { force: true });
   const attempt = async (more: { algorithm?: string }) => {
-    const told = { threads, maxTets, gbBase, gbPerKtet, checkAvailable, ...more };
+    const told = { threads, maxTets, leastTets, gbBase, gbPerKtet, checkAvailable, ...more };
     await writeFile(join(dir, JOB_FILES.options), JSON.stringify(told));
     return supervise(env, dir, { ...options, threads, timeoutMs });
   };
