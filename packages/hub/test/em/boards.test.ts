@@ -32,18 +32,23 @@ const LINE = [
 ];
 
 test("a feed is cut where ground begins beside it, and drawn with its sections and ports", () => {
-  const board = boardOf(...BOARD, ...LINE, filled("GND", "F.Cu", "beside", 15, 10.35, 25, 14));
+  // The gap varies a little, and a spoke comes nearer: neither makes a section of its own.
+  const ground = [
+    filled("GND", "F.Cu", "beside", 15, 10.35, 25, 14),
+    filled("GND", "F.Cu", "wider", 17, 10.34, 25, 14),
+  ];
+  const board = boardOf(...BOARD, ...LINE, ...ground, filled("GND", "F.Cu", "spoke", 16, 10.25, 16.3, 14));
   const model = feedModel(board, { net: "RF", sweep });
   expect(model.stackNotes).toEqual(["The stackup gives no loss tangent for some plies: FR-4's 0.02 is used"]);
   expect(feedSections(model)).toEqual([
     { from: 1.5, to: 5, layer: "F.Cu", structure: "microstrip", w: 0.3, g: null },
-    { from: 5, to: 8.5, layer: "F.Cu", structure: "cpwg", w: 0.3, g: 0.2 },
+    { from: 5, to: 8.5, layer: "F.Cu", structure: "cpwg", w: 0.3, g: 0.196 },
   ]);
   const setup = { kind: "feed", net: "RF", ends: null, margin: null, sweep: null, bands: [] } as unknown as RfSetup;
   const { marks, pads } = rfOverlay(board, setup)!;
   expect(marks.flatMap((mark) => (mark.kind === "label" ? [[mark.text, ...mark.at]] : []))).toEqual([
     ["0.3 mm", 13.25, 9.3],
-    ["0.3 / 0.2 mm", 16.75, 9.4],
+    ["0.3 / 0.196 mm", 16.75, 9.404],
     ["P1", 9.5, 10],
     ["P2", 20.5, 10],
   ]);

@@ -30,8 +30,9 @@ interface Sample {
 
 // In mm
 const SAMPLE_STEP = 0.25;
-const GAP_STEP = 0.005;
 const SECTION_BREAK = 0.6;
+/** The share by which a gap may change: that changes a line's impedance by 2% at most. */
+const SAME_GAP = 0.1;
 /** In sizes of the pad. */
 const LAUNCH = 1.5;
 /** From the centre line, in track widths. */
@@ -40,9 +41,9 @@ const GROUND_REACH = 3.5;
 /** From port 1 to port 2. */
 export function feedSections(model: Pick<RunnableFeed, "feed" | "pads" | "copper">): FeedSection[] {
   const runs: Sample[][] = [];
-  for (const sample of samples(model)) {
+  for (const sample of steadied([...samples(model)])) {
     const run = runs.at(-1);
-    const goesOn = run && signature(run[0]!) === signature(sample);
+    const goesOn = run && isAlike(run[0]!, sample);
     if (goesOn && sample.position - run.at(-1)!.position <= SECTION_BREAK) run.push(sample);
     else runs.push([sample]);
   }
@@ -112,5 +113,19 @@ function segments({ feed }: Pick<RunnableFeed, "feed">): Segment[] {
 
 const pointOn = ({ a, u }: Segment, t: number): Point => [a[0] + t * u[0], a[1] + t * u[1]];
 
-const signature = ({ layer, width, gap }: Sample): string =>
-  `${layer} ${rounded(width, 3)} ${gap === null ? "none" : Math.round(gap / GAP_STEP)}`;
+/** Each with the median gap of those round it: a via or a pad beside the line makes no line of its own. */
+const steadied = (samples: readonly Sample[]): Sample[] =>
+  samples.map((sample, i) => {
+    const near = samples.slice(Math.max(0, i - 2), i + 3).filter((other) => isOneTrack(sample, other));
+    const gaps = near.map(({ gap }) => gap ?? Infinity).sort((a, b) => a - b);
+    const gap = gaps[gaps.length >> 1]!;
+    return { ...sample, gap: Number.isFinite(gap) ? gap : null };
+  });
+
+const isOneTrack = (a: Sample, b: Sample): boolean =>
+  a.layer === b.layer && rounded(a.width, 3) === rounded(b.width, 3);
+
+function isAlike(a: Sample, b: Sample): boolean {
+  if (!isOneTrack(a, b)) return false;
+  return a.gap === null || b.gap === null ? a.gap === b.gap : Math.abs(a.gap - b.gap) <= SAME_GAP * a.gap;
+}
