@@ -119,7 +119,7 @@ test("order files are written with what was just typed, and never after it was r
   await page.getByRole("alert").waitFor();
   await tab(page, "Order files").click();
   await button(page, "Build panel").click();
-  await page.getByRole("alert").getByText("Spacing: “99” is not saved.").waitFor();
+  await page.getByRole("alert").getByText("Spacing: “99” is more than 50").waitFor();
   await idle(page);
   expect([await field(page, "Spacing").inputValue(), await button(page, "Install").count()]).toEqual(["99", 0]);
   await field(page, "Spacing").fill(spacing);
