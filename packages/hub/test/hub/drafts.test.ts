@@ -242,7 +242,7 @@ it("tells when KiCad's save takes back what was applied though it had the file o
   const isOpen = { open: ["amp.kicad_sch"], lost: [] };
   expect(await told(sheet("11k", mine))).toEqual([isOpen, isOpen]);
 
-  // So is one that was written just before the hub failed.
+  // One that was written just before the hub failed is told, too.
   await edit(scene, threadId, { "amp.kicad_sch": sheet("13k", mine) }, ["amp.kicad_sch"]);
   const { store } = hub.opts;
   const append = store.append.bind(store);
