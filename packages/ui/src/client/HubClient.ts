@@ -2,7 +2,8 @@
 // nothing is resumed after a close: the state is simply folded again.
 
 import type { Method } from "@gavrovesk/protocol/access";
-import { CodedError } from "@gavrovesk/protocol/failure";
+import { CodedError, failureCode } from "@gavrovesk/protocol/failure";
+import { messageOf } from "@gavrovesk/protocol/text";
 import type { HubHello, HubMessage, HubReply, HubRequest, ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import { Answers } from "./answers.js";
@@ -51,8 +52,27 @@ export class HubClient {
     });
   }
 
-  /** Waits for the next connection. */
-  reconnected(): Promise<void> {
+  /**
+   * Asks for a change of the design. When the answer is lost with the connection, what became of the change is asked for
+   * once that is back.
+   */
+  async change<Answer>(
+    ask: () => Promise<Answer>,
+    askAfter: () => Promise<Answer>,
+    onLost: (error: string) => void = () => {},
+  ): Promise<Answer> {
+    for (let next = ask; ; next = askAfter) {
+      try {
+        return await next();
+      } catch (error) {
+        if (failureCode(error) !== "disconnected") throw error;
+        onLost(messageOf(error));
+        await this.#reconnected();
+      }
+    }
+  }
+
+  #reconnected(): Promise<void> {
     const { hellos } = this.snapshot;
     return new Promise((resolve) => {
       const stop = this.subscribe(() => {

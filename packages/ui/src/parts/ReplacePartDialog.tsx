@@ -1,6 +1,7 @@
 // Replacing a part, inside its inspector: find the new one, review the hub's plan, apply it.
 
 import type { SwapView } from "@gavrovesk/protocol/events";
+import { entryOf } from "@gavrovesk/protocol/state";
 import { footprintNames, shortSwapMessage, tellsKept } from "@gavrovesk/protocol/swap";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { PartInspection } from "@gavrovesk/protocol/wire/library";
@@ -129,9 +130,24 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
 
   const busy = settled !== key || asked.loading || applying.busy !== null;
   const planError = asked.error ?? (asked.answer?.ok === false && !asked.answer.swap ? asked.answer.error : null);
+  const swaps = () => entryOf(client.snapshot.state.projects, projectId)?.swaps ?? [];
+  /** What became of a replacement whose answer was lost. Planning another waits until it has ended. */
+  const sinceLost = async (known: number): Promise<SwapOutcome> => {
+    await client.request("part.swap", { projectId, request, apply: false });
+    const made = swaps()
+      .slice(known)
+      .find(({ ref }) => ref === info.ref);
+    if (!made || !plan) throw new Error("Not replaced. The connection to the hub was lost meanwhile.");
+    const { files, before, after } = made;
+    return { ok: true, applied: true, swap: plan, files, summary: [], inDraft: false, before, after };
+  };
   const apply = () =>
     applying.run("Replacing", async () => {
-      const answer = await client.request("part.swap", { projectId, request, apply: true });
+      const known = swaps().length;
+      const answer = await client.change(
+        () => client.request("part.swap", { projectId, request, apply: true }),
+        () => sinceLost(known),
+      );
       if (answer.ok) return leave(() => onDone(answer));
       if (answer.swap) setPlan(answer.swap);
       throw new Error([answer.error, ...(answer.failed ?? [])].join(" "));

@@ -37,24 +37,17 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
   const [approvals, setApprovals] = useState(0);
   const underWay = useRef(false);
 
-  /**
-   * An answer that is lost with the connection is asked for once that is back.
-   * @param known how many such changes the page knew before
-   */
-  async function ask<M extends "history.restore" | "draft.approve">(
+  /** @param known how many such changes the page knew before */
+  function ask<M extends "history.restore" | "draft.approve">(
     method: M,
     asked: ParamsOf<M>,
     known = 0,
   ): Promise<ResultOf<M>> {
-    for (let wish = asked; ; wish = { ...asked, known }) {
-      try {
-        return await client.request(method, wish);
-      } catch (error) {
-        if (failureCode(error) !== "disconnected") throw error;
-        toasts.show({ text: messageOf(error), error: true });
-        await client.reconnected();
-      }
-    }
+    return client.change(
+      () => client.request(method, asked),
+      () => client.request(method, { ...asked, known }),
+      (text) => toasts.show({ text, error: true }),
+    );
   }
 
   async function restore(wish: Restore): Promise<void> {
