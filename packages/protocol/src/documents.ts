@@ -381,14 +381,15 @@ export function isTakenBack(project: ProjectState, origins: Origins, restore: Re
 
 /**
  * Whether the files of an older version of the whole design have all been changed back: by every restore since that wrote
- * one of them, but for those about what was made later still.
+ * one of them, but for those about what was made later still. The same version may have been put back again.
  */
 function isWrittenBack(project: ProjectState, origins: Origins, restore: RestoreRecord): boolean {
   const { restores } = project;
   const all = restore.files.map(({ path }) => path).filter((path) => !TOLD_APART.test(path));
   if (all.length === 0) return isLedBack(project, restore);
   let left = new Set(all);
-  for (const later of restores.slice(restores.indexOf(restore) + 1)) {
+  const last = restores.findLastIndex(({ to, undid }) => !undid && to === restore.to);
+  for (const later of restores.slice(last + 1)) {
     if ((origins.get(later)!.made?.at ?? 0) > restore.at) continue;
     const written = new Set(later.files.map(({ path }) => path));
     left = new Set(all.filter((path) => left.has(path) !== written.has(path)));

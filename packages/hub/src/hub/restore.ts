@@ -207,13 +207,19 @@ export async function restoreNow(
   return { ok: true, files: plan.files, before, after, ...left };
 }
 
-/** The history knows whole seconds: a version is no older than the last restore of its second that it came after. */
+/**
+ * The history knows whole seconds: a version is no older than the last restore of its second that it came after. A chat's
+ * own versions don't descend from a restore, but its first one after it is the same design.
+ */
 async function recordedAt(hub: Hub, projectId: string, version: string): Promise<number | undefined> {
   const history = hub.history(projectId);
   const second = (await history.commitInfo(version))?.at;
   if (second === undefined) return undefined;
-  for (const { after, at } of requireProject(hub, projectId).restores.toReversed())
-    if (after && at > second && at < second + 1000 && (await history.follows(version, after))) return at;
+  const tree = await history.treeOf(version).catch(() => null);
+  for (const { after, afterTree, at } of requireProject(hub, projectId).restores.toReversed()) {
+    if (!after || at <= second || at >= second + 1000) continue;
+    if ((tree !== null && tree === afterTree) || (await history.follows(version, after))) return at;
+  }
   return second;
 }
 

@@ -91,12 +91,15 @@ it("tells a version from just after an Undo from those before it, though git cou
   await hub.restore(projectId, first, { after: second, undo: true });
   const { at } = scene.events("DesignRestored")[0]!;
   vi.stubEnv("GIT_COMMITTER_DATE", `@${Math.floor(at / 1000)} +0000`);
+  const chats = await hub.history(projectId).capture(hub.createThread(projectId), null);
   put(scene, { "later.kicad_sch": "1" });
   const later = await hub.createCheckpoint(projectId, "later");
   vi.unstubAllEnvs();
-  put(scene, { "later.kicad_sch": "2" });
-  await hub.restore(projectId, later.commit);
-  expect(scene.events("DesignRestored")[1]).toMatchObject({ toAt: at });
+  for (const { commit } of [chats!, later]) {
+    put(scene, { "later.kicad_sch": "2" });
+    await hub.restore(projectId, commit);
+    expect(scene.events("DesignRestored").at(-1)).toMatchObject({ to: commit, toAt: at });
+  }
 });
 
 it.each([false, true])(

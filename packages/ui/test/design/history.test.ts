@@ -192,6 +192,15 @@ test("after a restore to an older version a reply and an approval offer Redo, wh
   ]);
 });
 
+test("an older version that was put back twice can be undone twice", () => {
+  const library = [{ path: "a.kicad_sym", status: "M" as const }];
+  const older = (at: number, to: string) => restore(at, { to, toAt: -1000, files: library });
+  const offered = (...restores: RestoreRecord[]) =>
+    rows(project({ restores, tree: "edited" })).map((row) => row.split(" | ").at(-1));
+  expect(offered(older(6, "v0"), older(7, "v0")).slice(0, 2)).toEqual(["Undo b7", "Undo b6"]);
+  expect(offered(older(6, "v0"), older(7, "v1")).slice(0, 2)).toEqual(["Undo b7", "undefined undefined"]);
+});
+
 test("a comparison starts from the chosen base, else the chat's start, else the newest version to go back to", () => {
   const state = project({
     checkpoints: [{ id: "k", name: "v1", commit: "b1", at: 50 }],
