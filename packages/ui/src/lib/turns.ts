@@ -8,6 +8,7 @@ import {
   entryOf,
   ownFiles,
   type ProjectState,
+  type ThreadItem,
   type ThreadItemOf,
   type ThreadMode,
   type ThreadState,
@@ -109,14 +110,19 @@ export function resumeState(thread: ThreadState, project?: ProjectState | null):
   if (!end) return null;
   const { turnId, at } = end;
 
-  const counts = todos && (todos.turnId === turnId || todos.items.some((todo) => todo.status !== "completed"));
+  const requestBefore = (item: ThreadItem) =>
+    items
+      .slice(0, items.lastIndexOf(item))
+      .filter((said) => said.kind === "message")
+      .findLast(isRequest);
+  const own = requestBefore(end);
+  // A list that is left from an earlier turn belongs to that turn's request, and not to a new one that was stopped.
+  const listEnd = todos && items.findLast((item) => item.kind === "turn-end" && item.turnId === todos.turnId);
+  const listRequest = requestBefore(listEnd ?? end);
+  const isLeft = todos?.items.some((todo) => todo.status !== "completed");
+  const counts = todos && (todos.turnId === turnId || (isLeft && (end.status === "completed" || listRequest === own)));
   const having = (status: string) => (counts ? todos.items.filter((todo) => todo.status === status) : []);
-  // A list that is left from an earlier turn belongs to that turn's request.
-  const listEnd = counts ? items.findLast((item) => item.kind === "turn-end" && item.turnId === todos.turnId) : null;
-  const request = items
-    .slice(0, items.lastIndexOf(listEnd ?? end))
-    .filter((item) => item.kind === "message")
-    .findLast(isRequest);
+  const request = counts ? listRequest : own;
 
   const undone = project ? undoneNow(project, thread, end) : null;
   return {

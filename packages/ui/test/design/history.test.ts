@@ -149,6 +149,18 @@ test("a turn that goes on with a request is resumed with that request", () => {
   const items = goingOn.map((said, i) => ({ kind: "message", id: `${i}`, role: "user", at: 5, ...said }) as const);
   const end = { kind: "turn-end", turnId: "two", status: "interrupted", at: 6 } as const;
   expect(resumeState({ ...CHAT, items: [...CHAT.items, ...items, end] })?.request).toBe("Move R1");
+
+  // An earlier request's tasks are taken up again after an answer, and not in place of a new request that was stopped.
+  const todos = { items: [{ id: "1", text: "Place", status: "in_progress" as const }], turnId: "one", at: 3 };
+  const asked = { kind: "message", id: "n", role: "user", text: "No: take D9 off", at: 5 } as const;
+  const resumed = (status: "completed" | "interrupted") => {
+    const state = resumeState({ ...CHAT, todos, items: [...CHAT.items, asked, { ...end, status }] });
+    return [state?.request, state?.open.length];
+  };
+  expect([resumed("completed"), resumed("interrupted")]).toEqual([
+    ["Move R1", 1],
+    ["No: take D9 off", 0],
+  ]);
 });
 
 test("what was applied and undone since offers Redo", () => {
