@@ -48,6 +48,18 @@ export async function waitsForKicad(hub: Hub, threadId: string | null, writes: R
 
 // Changes that wait
 
+/** The files for which the chat's changes wait, and whether KiCad still has one of them open; null when none wait. */
+export async function waitingFor(
+  hub: Hub,
+  { projectId, draft }: ThreadState,
+): Promise<{ files: readonly string[]; open: boolean } | null> {
+  const files = draft?.held?.files ?? [];
+  if (files.length === 0) return null;
+  // when that can't be told, as it was
+  const open = await hub.openInKicad(projectId).catch(() => files);
+  return { files, open: files.some((file) => open.includes(file)) };
+}
+
 /** The chats whose changes wait for KiCad. */
 export const heldChats = (hub: Hub): ThreadState[] =>
   Object.values(hub.state.threads).filter(({ mode, draft }) => mode === "direct" && draft?.held?.blocked === null);

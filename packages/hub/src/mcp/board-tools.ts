@@ -42,7 +42,7 @@ const tools: readonly Registration[] = [
       const done = await chat.hub.editPcb(projectId, { threadId: chat.threadId, ops: ops.map(named), apply: true });
       if (!done.ok) return fail(done.error);
       const { files, saved, did, facts, keep = [], summary, warnings } = done;
-      const head = saved === undefined ? editHead(chat, files) : `Saved v${saved}.`;
+      const head = saved === undefined ? await editHead(chat, files) : `Saved v${saved}.`;
       return text(
         lines([
           files.length === 0 ? "Nothing to change." : did ? `${head} ${did}` : head,

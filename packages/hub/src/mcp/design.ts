@@ -8,6 +8,7 @@ import type { Design, Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protoc
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { ChangeContext } from "../docstore/types.js";
+import { waitingFor } from "../hub/held.js";
 import type { ToolContext } from "./registry.js";
 
 const NO_DESIGN =
@@ -190,19 +191,23 @@ export function table(head: readonly string[], rows: readonly (readonly string[]
 }
 
 /** The first line of a design edit's answer: where the change is now, and what it did when that is given. */
-export function editHead(
+export async function editHead(
   { hub, threadId }: ToolContext,
   files: readonly string[],
   what?: string,
   version?: string,
-): string {
+): Promise<string> {
   const written = files.join(", ");
   const change = what ? `${what} in ${written}` : written;
   const thread = entryOf(hub.state.threads, threadId);
   if (thread?.mode === "review") return `Drafted${what ? ":" : ""} ${change} (waiting for the person to approve).`;
-  const held = thread?.draft?.held?.files ?? [];
-  if (held.length > 0)
-    return `Pending: ${change}. KiCad has ${held.join(", ")} open, so this waits with the chat's pending changes and goes into the design once KiCad closes ${held.length > 1 ? "them" : "it"}; carry on meanwhile.`;
+  const held = thread ? await waitingFor(hub, thread) : null;
+  if (held) {
+    const names = held.files.join(", ");
+    return held.open
+      ? `Pending: ${change}. KiCad has ${names} open, so this waits with the chat's pending changes and goes into the design once KiCad closes ${held.files.length > 1 ? "them" : "it"}; carry on meanwhile.`
+      : `Pending: ${change}. KiCad has closed ${names}, so this goes into the design with the chat's pending changes once the turn ends; carry on meanwhile.`;
+  }
   const saved = `${what ? `${what}: ${written} saved` : `Saved ${written}`}`;
   const failure = thread && hub.historyErrors.get(thread.id);
   if (failure !== undefined) return `${saved}, but Undo did not record it (${failure}).`;

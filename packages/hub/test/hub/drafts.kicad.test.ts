@@ -103,7 +103,9 @@ it("makes a staged board edit again on the board as saved, and clears the nets t
   const group = async (net: string, row: object) =>
     layout.edit(projectId, [{ op: "step", ...row, nets: [net], reason: "why" }], PERSON_CONTEXT);
   await group("Net-(P3-P1)", { title: "Output", kind: "signals" });
+  // The courtyards of P5 and P3 overlap then, as the person saw.
   const ops = [
+    { op: "move", ref: "P5", by: [0, 2] },
     { op: "lock", refs: ["C2"] },
     { op: "remove_copper", group: "RS-1" },
   ];

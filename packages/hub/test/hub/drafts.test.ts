@@ -11,6 +11,8 @@ import { draftDir } from "@gavrovesk/hub/hub/drafts/meta";
 import { draftEdited } from "@gavrovesk/hub/hub/drafts/record";
 import { applyHeld, heldChats, waitsForKicad } from "@gavrovesk/hub/hub/held";
 import { followOverKicad } from "@gavrovesk/hub/hub/held/over";
+import { editHead } from "@gavrovesk/hub/mcp/design";
+import type { ToolContext } from "@gavrovesk/hub/mcp/registry";
 import { expect, it, vi } from "vitest";
 import { tool } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
@@ -192,6 +194,7 @@ it("holds an Agent chat's changes while KiCad has their file open, and writes th
   await hub.discardDraft(first);
   hub.setMode(first, "plan");
   expect(scene.thread(threadId).draft?.held).toEqual({ files: waits, blocked: null });
+  expect(await editHead({ hub, threadId } as ToolContext, ["a"])).toContain("KiCad has amp.kicad_sch open");
   expect(() => hub.noteDraft(threadId, "Mine.")).toThrow("draft_note is for Staged chats");
   expect(await hub.approveDraft(threadId)).toEqual({ ok: false, openInKicad: ["amp.kicad_sch"] });
   await applyHeld(hub);
@@ -261,6 +264,7 @@ it("leaves held changes that no longer go in to the person", async () => {
   const { hub, projectId } = scene;
   const threadId = hub.createThread(projectId);
   await edit(scene, threadId, { "amp.kicad_sch": "held" }, ["amp.kicad_sch"]);
+  expect(await editHead({ hub, threadId } as ToolContext, ["a"])).toContain("KiCad has closed amp.kicad_sch");
   save(scene, { "amp.kicad_sch": "saved in KiCad" });
   const busy = hub.createThread(projectId);
   await hub.send(busy, "Go.");

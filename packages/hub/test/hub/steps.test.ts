@@ -101,9 +101,9 @@ it("tells the agent what changed since its last turn, with what KiCad's checks f
   writeFileSync(join(root, "amp.kicad_pcb"), board("R1"));
   const threadId = hub.createThread(projectId);
   await hub.send(threadId, "Go.");
-  expect(editHead({ hub, threadId } as ToolContext, ["a"])).toBe("Saved a (a step the person can undo).");
+  expect(await editHead({ hub, threadId } as ToolContext, ["a"])).toBe("Saved a (a step the person can undo).");
   hub.historyErrors.set(threadId, "The disk is full");
-  expect(editHead({ hub, threadId } as ToolContext, ["a"])).toBe(
+  expect(await editHead({ hub, threadId } as ToolContext, ["a"])).toBe(
     "Saved a, but Undo did not record it (The disk is full).",
   );
   hub.historyErrors.clear();

@@ -113,7 +113,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     } else {
       const redo = () => toasts.runToasted(() => discardAndRedo(threadId, answer.conflict));
       const action = { label: "Discard and redo", run: redo };
-      toasts.show({ text: BLOCK_LABELS.conflict, title: answer.conflict, error: true, action });
+      toasts.show({ text: `${BLOCK_LABELS.conflict}: ${answer.conflict}`, error: true, action });
     }
   }
 

@@ -2,8 +2,8 @@
 // moved, else its edits made again there by the same pipelines, and checked as strictly.
 
 import { tmpdir } from "node:os";
-import { type CheckReport, type Design, type Finding, problemTexts } from "@gavrovesk/protocol/kicad/reports";
-import type { Step } from "@gavrovesk/protocol/state";
+import { type CheckReport, type Design, problemTexts } from "@gavrovesk/protocol/kicad/reports";
+import type { DraftState, Step } from "@gavrovesk/protocol/state";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { asRecorded } from "../../design/restore.js";
@@ -11,10 +11,11 @@ import type { SheetOp } from "../../design/types.js";
 import { type FileWrite, writeFiles } from "../../design/write.js";
 import { type DesignHistory, draftChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { drcProblems, runChecks } from "../../kicad/checks.js";
+import { drcProblems } from "../../kicad/checks.js";
 import type { Kicad } from "../../kicad/register.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
 import { requireThread } from "../core.js";
+import { beyond, boardDrc, faultsOf } from "../edits/faults.js";
 import { boardInput, configHome } from "../edits.js";
 import * as pipelines from "../pipelines.js";
 import { libraryIndex, needKicad } from "../services.js";
@@ -88,7 +89,7 @@ export async function replayDraft(
   threadId: string,
   before: string | null,
 ): Promise<{ ok: true; head: string } | { ok: false; error: string }> {
-  const { projectId } = requireThread(hub, threadId);
+  const { projectId, draft } = requireThread(hub, threadId);
   const { edits, replayable } = await readDraftMeta(hub, threadId);
   const refused = (why: string) => ({
     ok: false as const,
@@ -100,7 +101,8 @@ export async function replayDraft(
 
   const history = hub.history(projectId);
   return onScratch(hub, history, "replay", threadId, before, async (root, record) => {
-    const why = await new Replay(hub, projectId, root, (await hub.design(projectId)).design).run(edits);
+    const { design } = await hub.design(projectId);
+    const why = await new Replay(hub, projectId, root, design, draft!).run(edits);
     if (why !== null) return refused(why);
     const step = await record("draft made again on the current design");
     if (!step || step.tree === (await history.treeOf(before)))
@@ -119,6 +121,7 @@ class Replay {
     readonly projectId: string,
     readonly root: string,
     readonly design: Design,
+    readonly staged: Pick<DraftState, "base" | "head">,
   ) {}
 
   async run(edits: readonly DraftEdit[]): Promise<string | null> {
@@ -195,20 +198,24 @@ class Replay {
     return { root, design, kicad: await needKicad(hub), index: await libraryIndex(hub), openInKicad: [] };
   }
 
-  /** Without the schematic, whose parity with the board may rightly change. */
   #drc(kicad: Kicad): Promise<CheckReport> {
-    return runChecks(this.root, { ...this.design, sch: null }, kicad);
+    return boardDrc(this.root, this.design, kicad);
   }
 
+  /** Those that the edits did not add when they were staged: these went into the draft that the person reviewed. */
   async #newFaults(): Promise<string | null> {
     if (!this.#checked) return null;
     const { kicad, report: before } = this.#checked;
     const after = await this.#drc(kicad);
     const problems = [...drcProblems(before), ...after.problems];
     if (problems.length > 0) return `, and DRC did not run on them made again (${problemTexts(problems)}).`;
-    const faults: readonly Finding[] = pipelines.newFaults(before.findings, after.findings);
+    const all = pipelines.newFaults(before.findings, after.findings);
+    const { base, head } = this.staged;
+    const faults = all.length > 0 ? beyond(all, await faultsOf(this.hub, this.projectId, base, head)) : all;
     if (faults.length === 0) return null;
-    const first = faults.slice(0, 3).map(({ description }) => description);
+    const first = faults
+      .slice(0, 3)
+      .map(({ description, items }) => `${description}: ${items.map((item) => item.description).join(", ")}`);
     return `, and made again they add ${plural(faults.length, "DRC fault")}: ${first.join("; ")}`;
   }
 }

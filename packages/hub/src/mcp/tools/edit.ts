@@ -78,7 +78,7 @@ annotate {}: numbers the parts still named like R?; every call does this after i
     const more = changes.length - MAX_CHANGES;
     return text(
       lines([
-        files.length > 0 ? editHead(chat, files, undefined, saved) : "Nothing changed.",
+        files.length > 0 ? await editHead(chat, files, undefined, saved) : "Nothing changed.",
         ...bullets(summary),
         parts.length > 0 ? `New parts: ${parts.join(", ")}` : "",
         changes.length > 0 ? "Netlist changes (from KiCad):" : "",
@@ -130,7 +130,7 @@ export const partSwap = tool(
       ? `Plan for replacing ${ref} (nothing written; call again with apply: true):`
       : files.length === 0
         ? `Nothing changed: ${ref} already has this symbol, footprint and fields.`
-        : editHead(chat, files, `${ref} replaced`, saved);
+        : await editHead(chat, files, `${ref} replaced`, saved);
     return text(`${head}\n${describeSwap(swap)}`);
   },
 );

@@ -32,7 +32,7 @@ export function StagedChangesCard({
   const status = running
     ? "Agent running"
     : held && (held.blocked ? BLOCK_LABELS[readDraftBlock(held.blocked)] : waits);
-  const why = held && (held.blocked ?? until);
+  const why = held && !held.blocked ? until : undefined;
   const what = (
     <>
       {plural(files.length, "file")}, not applied
@@ -70,6 +70,7 @@ export function StagedChangesCard({
           {approveVerb(draft)}
         </CardButton>
       </CardLine>
+      {held?.blocked && !running && <div className="card-body faint">{held.blocked}</div>}
       {request !== null && (
         <div className="card-body stack">
           <textarea

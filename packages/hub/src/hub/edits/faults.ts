@@ -1,0 +1,51 @@
+// The DRC faults of a board that is put together anew, from a staged change or without one that is undone: KiCad judges
+// it, and what the versions that it is made of had already is not held against it.
+
+import type { CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
+import type { FileWrite } from "../../design/write.js";
+import type { Hub } from "../../hub.js";
+import { drcProblems, runChecks } from "../../kicad/checks.js";
+import type { Kicad } from "../../kicad/register.js";
+import { inVersion } from "../drafts/effect.js";
+import * as pipelines from "../pipelines.js";
+import { needKicad } from "../services.js";
+
+/** Without the schematic, whose parity with the board may rightly change. */
+export const boardDrc = (root: string, design: Design, kicad: Kicad): Promise<CheckReport> =>
+  runChecks(root, { ...design, sch: null }, kicad);
+
+/** What KiCad finds on the board of a recorded version; null for the empty design. */
+export async function versionDrc(
+  hub: Hub,
+  projectId: string,
+  version: string | null,
+  writes: readonly FileWrite[] = [],
+): Promise<CheckReport> {
+  if (version === null) return { findings: [], problems: [] };
+  const kicad = await needKicad(hub);
+  const { design } = await hub.design(projectId);
+  return inVersion(hub, projectId, version, writes, (root) => boardDrc(root, design, kicad));
+}
+
+/** The faults that a change led to from one version to another; none where KiCad did not check both. */
+export async function faultsOf(
+  hub: Hub,
+  projectId: string,
+  from: string | null,
+  to: string,
+): Promise<readonly Finding[]> {
+  const [before, after] = await Promise.all([from, to].map((version) => versionDrc(hub, projectId, version)));
+  if ([before!, after!].some((report) => drcProblems(report).length > 0)) return [];
+  return pipelines.newFaults(before!.findings, after!.findings);
+}
+
+/** The faults beyond known ones. Made again, an item has another uuid, and its distances may differ a little. */
+export function beyond(faults: readonly Finding[], known: readonly Finding[]): Finding[] {
+  const keyOf = ({ type, items }: Finding) => [type, ...items.map(({ description }) => description).sort()].join("|");
+  const left = known.map(keyOf);
+  return faults.filter((fault) => {
+    const at = left.indexOf(keyOf(fault));
+    if (at >= 0) left.splice(at, 1);
+    return at < 0;
+  });
+}
