@@ -2,7 +2,10 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { buildTrack, type ClearanceRules, clearanceHits, obstacles } from "@gavrovesk/kicad/route";
 import {
   connections,
+  dropsIn,
+  dropsOn,
   planes,
+  type RoutedConnection,
   type RouteStepSpec,
   routeStep,
   type StarvedPad,
@@ -443,6 +446,41 @@ test.each<[string, [string, string[]][], string[]]>([
   const parts = [part("L1", 0, 0, ["A", 0, 0]), part("R1", 6, 0, ["A", 0, 0]), part("J1", 11, 0, ["A", 0, 0])];
   const found = connections(board(EDGE, ...parts), step(["A"], { taps: new Map(taps) }), new Map());
   expect(found.map(({ a, b }) => [a.name, b!.name].sort().join(" ")).sort()).toEqual(links.sort());
+});
+
+test("a tap gets a thin track, from which nothing else is fed", () => {
+  const geometry = new Map([["A", { width: 0.8, via: { size: 0.6, drill: 0.3 } }]]);
+  const more = { geometry, taps: new Map([["R1.1", []]]), thin: new Map([["R1.1", 0.2]]) };
+  const parts = [part("L1", 0, 0, ["A", 0, 0]), part("R1", 12, 0, ["A", 0, 0])];
+  const load = part("U1", 12, 5, ["A", 0, 0]);
+  const thin = '(segment (start 0 0) (end 12 0) (width 0.2) (layer "F.Cu") (net "A"))';
+  const links = (...items: string[]) =>
+    routeStep(board(EDGE, ...parts, ...items), step(["A"], more), rules).routed.map(({ from, to, width }) =>
+      [...[from, to].sort(), width].join(" ").trim(),
+    );
+  expect([links(), links(load), links(thin, load)]).toEqual([
+    ["L1.1 R1.1 0.2"],
+    ["R1.1 U1.1 0.2", "L1.1 U1.1"],
+    ["L1.1 U1.1"],
+  ]);
+});
+
+test("a pad's way to its plane is known, and whether a route runs into it", () => {
+  const way = [
+    '(segment (start 0 0) (end 1 0) (width 0.2) (layer "F.Cu") (net "G") (uuid "a"))',
+    '(via (at 1 0) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net "G") (uuid "b"))',
+  ];
+  const plane = filled("G", "B.Cu", "plane", -9, -9, 29, 9);
+  const found = (...items: string[]) => dropsOn(board(EDGE, part("C1", 0, 0, ["G", 0, 0]), ...items), ["A"]);
+  const second = way.map((item) => item.replaceAll("1 0)", "0 1)").replace(/uuid "/, 'uuid "2'));
+  const [drop] = found(plane, ...way);
+  expect(drop!.map(({ uuid }) => uuid)).toEqual(["a", "b"]);
+  expect([found(...way), found(plane, ...way, ...second)]).toEqual([[], []]);
+  const past = (x: number): RoutedConnection => {
+    const points: Point[] = [[x, -5], [x, 5]]; // biome-ignore format: a line's ends
+    return { net: "A", from: "", to: "", path: [{ layer: "F.Cu", points }], length: 10, vias: 0 };
+  };
+  expect([1.5, 3].map((x) => dropsIn([past(x)], [drop!], step(["A"]), rules).length)).toEqual([1, 0]);
 });
 
 test("a connection leads to the nearest copper of its net, if that is as wide and free to end on", () => {

@@ -62,7 +62,7 @@ export const outgrownOf = (kept: [name: string, number: string][], was: string, 
   kept.some(([, number]) => names(number, now)) ? [] : kept.filter(([, number]) => isOutgrown(number, was, now));
 
 /** Behind it may stand a tolerance or a voltage: "100n 50V", "10k/1%". */
-const quantity = (value: string) => valueNumber(value) ?? valueNumber(value.trim().split(/[\s/;]/)[0]!);
+export const quantity = (value: string) => valueNumber(value) ?? valueNumber(value.trim().split(/[\s/;]/)[0]!);
 
 function names(number: string, value: string): boolean {
   const [text, amount] = [normMpn(number), quantity(value)];

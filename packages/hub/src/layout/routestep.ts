@@ -16,7 +16,7 @@ import type { LayoutRecord, RoutingStep } from "./model.js";
 import { padCurrents, padVias, viasFor } from "./padvias.js";
 import { quietAreas, returnPaths, underSwitchNodes } from "./returns.js";
 import { rule } from "./rules.js";
-import { tapsOn } from "./taps.js";
+import { lightTaps, tapsOn } from "./taps.js";
 
 /** In mm: what a bend and a via add to a way; and what running against a layer's direction multiplies it by. */
 const COST: RouteStepSpec["cost"] = {
@@ -106,7 +106,11 @@ export function stepSpec(
   const planes = [...plannedPlanes(layout)].filter((layer) => layers.includes(layer));
   const currents = board ? padCurrents(board, (net) => settings.geometry(net).row) : [];
   const carrying = padVias(currents, nets, settings);
-  const taps = board ? tapsOn(board, nets, settings, currents) : new Map<string, string[]>();
+  const taps = board
+    ? tapsOn(board, nets, (net) => settings.geometry(net).kind, currents)
+    : new Map<string, string[]>();
+  const { width } = settings.geometry(null);
+  const light = board ? lightTaps(board, taps).filter(({ net }) => width < settings.geometry(net).width) : [];
   return {
     spec: {
       nets,
@@ -117,6 +121,7 @@ export function stepSpec(
       ...(returns.length > 0 && { returns }),
       ...(carrying.size > 0 && { padVias: carrying }),
       ...(taps.size > 0 && { taps }),
+      ...(light.length > 0 && { thin: new Map(light.map(({ pad }) => [pad, width])) }),
       direction: new Map((layout.layers?.roles ?? []).map(({ layer, direction }) => [layer, direction])),
       ...(planes.length > 0 && { dear: new Map(planes.map((layer) => [layer, IN_PLANE])) }),
       cost: COST,
@@ -161,21 +166,24 @@ export function stepGeometry(
 
 /** The board operations that draw what the router found. */
 export function routedOps({ routed }: Pick<RouteStepResult, "routed">, step: string): PcbOp[] {
-  return routed.flatMap(({ net, from, to, onto, path, drop, more = [], beside = [], pair, coupled }): PcbOp[] => {
-    if (coupled !== undefined) return [];
-    if (pair) {
-      const { nets, layer, centre: center, from, to } = pair;
-      return [{ op: "pair", nets, layer, center, from, to, group: step }];
-    }
-    const ends = { from: onto?.from ?? from, ...(!drop && { to: onto?.to ?? (to || "zone") }) };
-    // With its via the path ends there: without, its end would be pulled onto other copper of the net beside it.
-    return [
-      ...[{ path, drop }, ...more].map(({ path, drop }): PcbOp => {
-        return { op: "track", net, path: drop ? [...path, { via: drop }] : path, ...ends, group: step, routed: true };
-      }),
-      ...beside.map((path): PcbOp => ({ op: "track", net, path, from: "via", to: "via", group: step, routed: true })),
-    ];
-  });
+  return routed.flatMap(
+    ({ net, width, from, to, onto, path, drop, more = [], beside = [], pair, coupled }): PcbOp[] => {
+      if (coupled !== undefined) return [];
+      if (pair) {
+        const { nets, layer, centre: center, from, to } = pair;
+        return [{ op: "pair", nets, layer, center, from, to, group: step }];
+      }
+      const ends = { from: onto?.from ?? from, ...(!drop && { to: onto?.to ?? (to || "zone") }) };
+      const own = { net, ...(width !== undefined && { width }), group: step, routed: true };
+      // With its via the path ends there: without, its end would be pulled onto other copper of the net beside it.
+      return [
+        ...[{ path, drop }, ...more].map(({ path, drop }): PcbOp => {
+          return { op: "track", ...own, path: drop ? [...path, { via: drop }] : path, ...ends };
+        }),
+        ...beside.map((path): PcbOp => ({ op: "track", ...own, path, from: "via", to: "via" })),
+      ];
+    },
+  );
 }
 
 /** Which layers a step was not tried on, where it left something undrawn; null for none. */

@@ -2,9 +2,10 @@
 // its output by is to leave from there: farther on, it would measure what its loads leave of it.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
-import type { RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
-import type { CopperSettings } from "../design/copper/types.js";
+import type { ClassKind } from "@gavrovesk/protocol/layout";
+import { quantity } from "@gavrovesk/protocol/partvalue";
 import { isGround } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
 import { pinFn } from "./classify/names.js";
@@ -12,16 +13,16 @@ import type { PadCurrent } from "./padvias.js";
 import { isShunt } from "./roles/parts.js";
 import { FEEDBACK } from "./roles/passives.js";
 
-type Geometry = Pick<CopperSettings, "geometry">;
+type KindOf = (net: string) => ClassKind | null;
 
 /** Those of some nets, each with the pads that it leaves from: any for none. */
 export function tapsOn(
   board: BoardFile,
   nets: readonly string[],
-  { geometry }: Geometry,
+  kindOf: KindOf,
   currents: readonly PadCurrent[],
 ): NonNullable<RouteStepSpec["taps"]> {
-  const supplies = nets.filter((net) => ["power", "high-current"].includes(geometry(net).kind ?? ""));
+  const supplies = nets.filter((net) => ["power", "high-current"].includes(kindOf(net) ?? ""));
   if (supplies.length === 0) return new Map();
   const carrying = new Set(currents.map(({ pad }) => pad));
   const isMeasured = (net = "") =>
@@ -36,11 +37,23 @@ export function tapsOn(
           ? isFeedback(pad)
           : prefixOf(part.reference) === "C" || part.pads.some((other) => other.net !== net && isMeasured(other.net));
       const sense = taps.filter(isSense).map(nameOf);
-      const outputs = pads.filter(({ part }) => isOutput(part, { geometry })).map(nameOf);
+      const outputs = pads.filter(({ part }) => isOutput(part, kindOf)).map(nameOf);
       const from = outputs.length > 0 ? [...outputs, ...sense] : [];
       return taps.map((pad) => [nameOf(pad), sense.includes(nameOf(pad)) ? from : []] as const);
     }),
   );
+}
+
+/** From a supply of 24 V such a resistor takes a quarter of an ampere at most, in Ω. */
+const LEAST_OHMS = 100;
+
+/** Those of which it is sure that they take no more than a signal. */
+export function lightTaps(board: BoardFile, taps: ReadonlyMap<string, unknown>): { pad: string; net: string }[] {
+  const refs = new Set([...taps.keys()].map(refOf));
+  const isLight = ({ reference, value }: FootprintInfo) =>
+    refs.has(reference) && (prefixOf(reference) !== "R" || (quantity(value) ?? 0) >= LEAST_OHMS);
+  const pads = board.footprints().flatMap((part) => (isLight(part) ? part.pads.map((pad) => ({ ...pad, part })) : []));
+  return pads.flatMap((pad) => (taps.has(nameOf(pad)) ? { pad: nameOf(pad), net: pad.net! } : []));
 }
 
 const nameOf = ({ part, number }: { part: FootprintInfo; number: string }): string => `${part.reference}.${number}`;
@@ -56,5 +69,5 @@ function isTap({ reference: ref, value, libId: footprint, pads }: FootprintInfo,
 }
 
 /** A converter's coil. */
-const isOutput = ({ reference, pads }: FootprintInfo, { geometry }: Geometry): boolean =>
-  prefixOf(reference) === "L" && pads.some(({ net }) => net !== undefined && geometry(net).kind === "switching");
+const isOutput = ({ reference, pads }: FootprintInfo, kindOf: KindOf): boolean =>
+  prefixOf(reference) === "L" && pads.some(({ net }) => net !== undefined && kindOf(net) === "switching");

@@ -284,7 +284,7 @@ it("leaves no current to what only measures a supply, and leads nothing else bel
     part("L1", "5 0", ["SW", "0 0"], ["VOUT", "3 0"]),
     part("C1", "8 3", ["VOUT", "0 0"], ["GND", "3 0"]),
     part("R1", "3 6", ["VOUT", "0 0"], ["FB", "3 0"]),
-    part("R2", "20 0", ["VOUT", "0 0"], ["IO", "3 0"]),
+    part("R2", "20 0", ["VOUT", "0 0"], ["IO", "3 0"]).replace('"R2")', '"R2") (property "Value" "10k")'),
     track("SW", "0 0", "5 0"),
   );
   const kinds = new Map<string | null, ClassRow["kind"]>([
@@ -292,13 +292,15 @@ it("leaves no current to what only measures a supply, and leads nothing else bel
     ["VOUT", "power"],
   ]);
   const own = settings();
-  const geometry = (net: string | null) => ({ ...own.geometry(net), kind: kinds.get(net) ?? null });
+  const width = (net: string | null) => (net === "VOUT" ? 0.8 : 0.2);
+  const geometry = (net: string | null) => ({ ...own.geometry(net), kind: kinds.get(net) ?? null, width: width(net) });
   const step = namedStep(["VOUT"], ["F.Cu", "In1.Cu"], null);
   const { spec } = stepSpec(step, emptyLayout(), { ...own, geometry }, board);
   expect([...spec.taps!]).toEqual([
     ["R1.1", ["L1.2", "R1.1"]],
     ["R2.1", []],
   ]);
+  expect([...spec.thin!]).toEqual([["R2.1", 0.2]]);
   expect(spec.returns).toMatchObject([{ net: "SW", also: ["SW", "GND"], layer: "In1.Cu" }]);
 });
 

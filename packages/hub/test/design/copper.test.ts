@@ -295,6 +295,12 @@ describe("Copper operations", () => {
     expect([merged(true, true), merged(true, false), merged(false, true)]).toEqual([[true], [false], [false]]);
   });
 
+  it("know the router's tracks where they lie on each other", () => {
+    const pads = boardOf(part("R1", "0 0", ["C", "0 0"], ["C", "2 0"]));
+    const twice = [1, 2].map(() => ({ ...wire("C", [0, 0], [2, 0]), routed: true }));
+    expect(copperItems(copperOps(pads, twice, settings).board).map(isRouted)).toEqual([true, true]);
+  });
+
   it("name layers and nets for the pipeline", () => {
     expect(connectLayer(board, { op: "connect", net: "A", from: "U1.2", to: "U2.2" })).toBe("F.Cu");
     expect(["ground", "GND@B.Cu", "quiet", "none"].map((id) => zoneNet(board, id))).toEqual(["GND", "GND", null, null]);

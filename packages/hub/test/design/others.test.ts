@@ -1,11 +1,11 @@
 import { type CopperSettings, copperOps } from "@gavrovesk/hub/design/copper";
 import { type RoomTools, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/others";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
-import { namedStep, stepGeometry, stepSpec } from "@gavrovesk/hub/layout/routestep";
-import type { RoutedConnection } from "@gavrovesk/kicad/steproute";
+import { namedStep, stepSpec } from "@gavrovesk/hub/layout/routestep";
+import { dropsOn, type RoutedConnection } from "@gavrovesk/kicad/steproute";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { expect, test, vi } from "vitest";
-import { boardOf, part, THROUGH } from "../../../kicad/test/copper.js";
+import { boardOf, filled, part, THROUGH } from "../../../kicad/test/copper.js";
 
 const pads = boardOf(
   '(gr_rect (start -5 -10) (end 25 10) (layer "Edge.Cuts"))',
@@ -50,8 +50,9 @@ test.each<
         if (breaks) throw new Error("the router did not answer");
         return { ...drawn, routed: [{ ...below, vias }] };
       },
+      drops: [],
       without: async () => pads,
-      geometryOf: (nets) => stepGeometry(nets, layout, settings),
+      specOf: (nets) => stepSpec(namedStep(nets, spec.layers, null), layout, settings, board).spec,
     };
     const { signal } = new AbortController();
     const { result, moved } = await routeWithRoom(board, spec, settings, layout, tools, signal);
@@ -60,3 +61,23 @@ test.each<
     log.mockRestore();
   },
 );
+
+test("a pad's via to its plane makes room", async () => {
+  const ground = boardOf(part("C1", "0 0", ["GND", "0 0"]), filled("GND", "B.Cu", "plane", -5, -10, 25, 10));
+  const settings = drawnAt(0.2);
+  const path = [{ layer: "F.Cu", points: [[0, 0], [1, 0]] as [number, number][] }, { via: [1, 0] as [number, number] }]; // biome-ignore format: a line's ends
+  const { board } = copperOps(ground, [{ op: "track", net: "GND", path, from: "C1.1", routed: true }], settings);
+  const { spec } = stepSpec(namedStep(["B"], ["F.Cu"], null), emptyLayout(), settings, board);
+  const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board };
+  const drops = dropsOn(board, ["B"]);
+  const tools: RoomTools = {
+    route: async (_, { yielding = [] }) => ({
+      ...drawn,
+      failed: yielding.length > 0 ? [] : [{ ...failed[0]!, closedBy: ["GND"] }],
+    }),
+    ...{ drops, without: async () => board, specOf: () => spec },
+  };
+  const tried = (drops: RoomTools["drops"]) =>
+    routeWithRoom(board, spec, settings, emptyLayout(), { ...tools, drops }, new AbortController().signal);
+  expect([(await tried(drops)).result.failed.length, (await tried([])).result.failed.length]).toEqual([0, 1]);
+});

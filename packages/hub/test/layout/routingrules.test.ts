@@ -182,6 +182,10 @@ describe("The rules on routed copper", () => {
   const CRYSTAL = [part("Y1", "5 0", ["XI", "-2 0"], ["XO", "2 0"]), track("XI", "3 0", "3 5")];
   const SUPPLIED = [filled("A", "In1.Cu", "supply", -5, -5, 15, 5), track("A", "0 0", "5 0"), via("A", "2 0")];
   const typed = (type: string) => `smd rect (layers "F.Cu") (pintype "${type}")`;
+  const PULLED = [
+    part("U1", "0 0", ["A", "0 0"]),
+    part("R1", "9 0", ["A", "0 0"], ["IO", "2 0"]).replace('"R1")', '"R1") (property "Value" "10k")'),
+  ];
   const node = (layer: string) => [track("SW", "0 0", "10 0", { width: 1 }), track("A", "5 -3", "5 3", { layer })];
 
   /** The plane with a square hole round 5, 0, as KiCad writes it: one ring that runs to the hole and back. */
@@ -196,6 +200,8 @@ describe("The rules on routed copper", () => {
     [601, "a track as narrow as its pads, but long", [power(2)], [part("U1", "0 0", ["A", "0 0", 0.25], ["A", "5 0", 0.25]), track("A", "0 0", "5 0", { width: 0.25 }), track("A", "5 0", "9 0", { width: 0.8 })], "warning A: A: 0.25 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
     [601, "a neck before the far end of a drawn pad", [power(2)], [drawn("0 -0.1", "4 0.1"), track("A", "4 0", "5 0", { width: 0.25 }), track("A", "5 0", "9 0", { width: 0.8 })]],
     [601, "a thin track at a large drawn pad", [power(2)], [drawn("-1 -1", "1 1"), track("A", "0 0", "1 0", { width: 0.25 }), track("A", "1 0", "5 0", { width: 0.8 })], "warning A: A: 0.25 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
+    [601, "a thin track to a pull-up", [power(2)], [...PULLED, track("A", "0 0", "5 0"), via("A", "5 0"), track("A", "5 0", "9 0", { layer: "B.Cu" })]],
+    [601, "a thin track past a pull-up", [power(2)], [...PULLED, part("U2", "15 0", ["A", "0 0"]), track("A", "0 0", "9 0"), track("A", "9 0", "15 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
     [601, "a converter's", [power(2, "switching")], [track("A", "0 0", "5 0", { width: 0.6 })], "warning A: A: 0.6 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.76 mm at 20 °C (or 0.381 mm per ampere on a converter path)."],
     [603, "short pieces without a via", [feed], FEED, "warning RF: RF: ground vias 30 mm apart along it; λG/10 is 7.6 mm at 2400 MHz (λG/20 3.8 mm recommended)."],
     [603, "one side fenced, a piece drawn backwards", [feed], [...FEED.slice(1), track("RF", "6 0", "0 0"), track("RF", "12 0", "12 1"), ...fence(1)], expect.stringContaining("30 mm apart")],

@@ -13,6 +13,7 @@ import {
   filledArea,
   floatingPours,
   islandsByNet,
+  islandsOf,
   isPour,
   linksBetween,
   type NetItem,
@@ -199,15 +200,36 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, islands: read
   const farthest = greatest(taken, ({ length }) => length);
   return taken.map((link, i) => {
     const pads: [ConnectionEnd, ConnectionEnd] = [padEnd(board, link.a, link.from), padEnd(board, link.b, link.to)];
-    if (!endsOnCopper(spec, net)) return { net, a: pads[0], b: pads[1], length: link.length };
-    const [a, b] = nearestEnds(board, pads, joins[i]!, sizeOf(spec, net).width);
-    const nearest = { net, a, b, length: round3(distance(a.at, b.at)) };
+    const width = thinTo(spec, link);
+    const own = { net, ...(width !== undefined && { width }) };
+    if (!endsOnCopper(spec, net)) return { ...own, a: pads[0], b: pads[1], length: link.length };
+    const pieces = width === undefined ? joins[i]!.map((items) => carrying(spec, items)) : joins[i]!;
+    const [a, b] = nearestEnds(board, pads, pieces as Pieces, width ?? sizeOf(spec, net).width);
+    const nearest = { ...own, a, b, length: round3(distance(a.at, b.at)) };
     const meant = link === farthest ? fromWaysOut(nearest, joins, i) : undefined;
     return meant ? { ...nearest, meant } : nearest;
   });
 }
 
 type Pieces = [NetItem[], NetItem[]];
+
+/** The width of a track that leads to a tap for which a thin one will do. */
+function thinTo({ thin }: RouteStepSpec, { a, b }: UnroutedLink): number | undefined {
+  const widths = [thin?.get(a), thin?.get(b)].filter((width) => width !== undefined);
+  return widths.length > 0 ? Math.min(...widths) : undefined;
+}
+
+/** What of a net's piece may carry its current on: not what hangs on a thin track. */
+function carrying({ thin, geometry }: RouteStepSpec, items: NetItem[]): NetItem[] {
+  const isTap = (item: NetItem) => item.kind === "pad" && thin?.has(item.id) === true;
+  if (!items.some(isTap)) return items;
+  const usual = geometry.get(items[0]!.net!)?.width ?? 0;
+  const wide = items.filter((item) => item.kind !== "track" || item.width >= usual - 1e-6);
+  const parts = islandsOf(wide).filter((part) =>
+    part.some((item) => isPour(item) || (item.kind === "pad" && !isTap(item))),
+  );
+  return parts.length > 0 ? parts.flat() : items;
+}
 
 /** How much longer a connection may be for a via that somebody drew for it, in mm. */
 const WORTH_MEANT = 5;

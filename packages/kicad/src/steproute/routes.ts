@@ -77,7 +77,7 @@ export class Routes {
 }
 
 type Sizes = Pick<RouteStepSpec, "geometry">;
-type Copper = Drawn & Pick<RoutedConnection, "net">;
+type Copper = Drawn & Pick<RoutedConnection, "net" | "width">;
 
 /** The obstacles with some routes on top. Pairs have a width of their own. */
 export function over(under: Obstacles, routes: readonly RoutedConnection[], spec: Sizes, width?: number): Obstacles {
@@ -90,5 +90,5 @@ export function add(to: Obstacles, route: Copper, spec: Sizes, width?: number): 
   for (const { obstacle, layers } of copperOf(route, spec, width)) to.add(obstacle, layers);
 }
 
-export const copperOf = (route: Copper, spec: Sizes, width = sizeOf(spec, route.net).width): Placed[] =>
+export const copperOf = (route: Copper, spec: Sizes, width = route.width ?? sizeOf(spec, route.net).width): Placed[] =>
   asObstacles(route.net, legsOf(route), width, sizeOf(spec, route.net).via);

@@ -137,20 +137,20 @@ const dropOf = ({ net, a, vias = 1 }: StepConnection): StepConnection => ({ net,
 /** Draws a connection as it was found, with the further vias that its current asks for. */
 function place(work: Work, i: number, connection: StepConnection, { path, length, vias, drop }: Found): void {
   const { spec, rules, routes } = work;
-  const { net, a, b, vias: wanted = 1 } = connection;
+  const { net, a, b, width, vias: wanted = 1 } = connection;
   const onto = { ...(a.onto && { from: a.onto }), ...(b?.onto && { to: b.onto }) };
   const ends = { from: a.name, to: b?.name ?? "", ...((a.onto || b?.onto) && { onto }) };
   const done: RoutedConnection = {
-    ...{ net, ...ends, path, length, vias, ...(drop && { drop }) },
+    ...{ net, ...ends, path, length, vias, ...(drop && { drop }), ...(width !== undefined && { width }) },
     connection: work.connections[i]!,
   };
+  const isTap = [a, b].some((end) => end && spec.taps?.has(end.name));
   // A step with a via budget keeps to that.
-  const byCurrent = spec.viaBudget === null && !spec.cutOff;
+  const byCurrent = spec.viaBudget === null && !spec.cutOff && width === undefined;
   const beside = byCurrent ? viasBeside(net, path, sizeOf(spec, net), routes.around, rules) : [];
   if (beside.length > 0) done.beside = beside;
   done.vias += beside.length;
   const { vias: each = 1 } = sizeOf(spec, net);
-  const isTap = [a, b].some((end) => end && spec.taps?.has(end.name));
   if (!drop && !isTap && beside.length < vias * (each - 1)) done.wanted = each;
   routes.put(i, done);
   if (!drop) return;
@@ -206,7 +206,8 @@ function takeUp(work: Work, i: number): boolean {
       }));
       const found = search(work, { ...connection, crossing }, FAR, {}, routes.aroundOwn(connection.net));
       if (!found.ok) return false;
-      const crossed = others.flatMap(([k, route]) => (crosses(connection.net, found, route, spec, rules) ? k : []));
+      const copper = newCopper(connection, found, spec);
+      const crossed = others.flatMap(([k, route]) => (isMet(copper, route, spec, rules) ? k : []));
       for (const k of crossed) taken.set(k, (taken.get(k) ?? 0) + 1);
       waiting.shift();
       waiting.push(...crossed);
@@ -220,17 +221,16 @@ function takeUp(work: Work, i: number): boolean {
   return isDrawn;
 }
 
-/** Whether a way comes too close to a route. */
-function crosses(
-  net: string,
-  found: Found,
-  other: RoutedConnection,
+/** Whether new copper comes too close to a route. */
+function isMet(
+  copper: readonly NewCopper[],
+  route: RoutedConnection,
   spec: RouteStepSpec,
   rules: ClearanceRules,
 ): boolean {
   const alone = new Obstacles();
-  add(alone, other, spec);
-  return clearanceHits(alone, newCopper(net, found, spec), rules).length > 0;
+  add(alone, route, spec);
+  return clearanceHits(alone, copper, rules).length > 0;
 }
 
 /** What the best way of a connection would run across if all tracks and vias gave way, by its net. */
@@ -244,15 +244,15 @@ function closedBy(work: Work, connection: StepConnection): Map<string | null, st
   const bare = obstacles(board, new Set([...own, ...standing.map(({ uuid }) => uuid)]));
   const crossing = [{ copper: [...standing.flatMap(itemObstacles), ...drawn], price: PRICE }];
   const found = search(work, { ...connection, crossing }, FAR, {}, bare);
-  const hits = found.ok ? clearanceHits(routes.around, newCopper(net, found, spec), rules) : [];
+  const hits = found.ok ? clearanceHits(routes.around, newCopper(connection, found, spec), rules) : [];
   return new Map(hits.map((hit) => [hit.net, hit.net === null ? hit.obstacle : `${hit.obstacle} (${hit.net})`]));
 }
 
-function newCopper(net: string, found: Found, spec: RouteStepSpec): NewCopper[] {
-  const { width, via } = sizeOf(spec, net);
+function newCopper({ net, width }: StepConnection, found: Found, spec: RouteStepSpec): NewCopper[] {
+  const { width: usual, via } = sizeOf(spec, net);
   return legsOf(found).flatMap((leg): NewCopper[] =>
     "via" in leg
       ? [{ kind: "via", net, at: leg.via, ...via }]
-      : segmentsOf(leg, width).map((segment) => ({ kind: "segment", net, ...segment })),
+      : segmentsOf(leg, width ?? usual).map((segment) => ({ kind: "segment", net, ...segment })),
   );
 }

@@ -28,8 +28,7 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
   const missing = connections(board, spec, planesOf)
     .filter((connection) => !pairs.some((pair) => covers(pair, connection)))
     .map((connection): StepConnection => {
-      const { net, a, b } = connection;
-      const { width } = sizeOf(spec, net);
+      const { net, a, b, width = sizeOf(spec, net).width } = connection;
       const [from, to] = [a, b].map((end) => {
         const track = { net, width, rules, necks: neckRooms([end], width, spec.neck) };
         return end && onClearPart(end, fixed, track, spec.layers);

@@ -24,6 +24,8 @@ export interface RouteStepSpec {
   padVias?: ReadonlyMap<string, number>;
   /** Pads that take little more than a supply's voltage, with those that each is to leave from: any for none. */
   taps?: ReadonlyMap<string, readonly string[]>;
+  /** How wide the tracks to some of them are: these take no more than a signal does. */
+  thin?: ReadonlyMap<string, number>;
   /** Which way each layer's tracks run: horizontally, vertically, or as they like. */
   direction: ReadonlyMap<string, "h" | "v" | null>;
   /** What a way's length counts times on some layers: those of planes, which long tracks would cut up. */
@@ -154,6 +156,8 @@ export type SearchResult =
 
 export interface RoutedConnection {
   net: string;
+  /** Where it is not the net's. */
+  width?: number;
   from: string;
   /** Empty for a drop to the plane. */
   to: string;

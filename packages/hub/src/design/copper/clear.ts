@@ -6,7 +6,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import type { CleanupOp, RemoveCopperOp } from "../pcbops/types.js";
 import { shortNet } from "./names.js";
 import { isRouted } from "./routed.js";
-import { apply, type CopperRun, promise, remove, routedUuids, uuidsOn } from "./run.js";
+import { apply, type CopperRun, freshUuids, promise, remove, uuidsOn } from "./run.js";
 
 /** The nets that an operation clears; null when it names none. */
 const netsOf = ({ net, groupNets }: CleanupOp | RemoveCopperOp) => groupNets ?? (net === undefined ? null : [net]);
@@ -84,6 +84,6 @@ function keepRouted(run: CopperRun, stretched: CleanupPlan["extend"]): void {
     net: alone[i]!.item.net!,
     segments: [segment],
   }));
-  const uuids = routedUuids(uuidsOn(run.board), { segments, vias: [] });
+  const uuids = freshUuids(uuidsOn(run.board), { segments, vias: [] });
   apply(run, [{ op: "remove", uuids: alone.map(({ item }) => item.uuid) }, ...tracks], uuids);
 }

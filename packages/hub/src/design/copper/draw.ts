@@ -29,7 +29,7 @@ export function track(run: CopperRun, op: TrackOp): void {
   const { net, path, from, to } = op;
   const geometry = run.settings.geometry(net);
   const neck = neckOf(run.board, op, geometry);
-  const width = (op.repeated && op.width) || widthFor(net, op.width, geometry, run.settings, neck);
+  const width = ((op.repeated || op.routed) && op.width) || widthFor(net, op.width, geometry, run.settings, neck);
   const ends = { ...(from !== undefined && { from }), ...(to !== undefined && { to }) };
   const built = buildTrack(run.board, { net, path, ...ends, width, via: geometry.via, any: !!op.any });
   write(run, net, necked(run, net, built, width, [from, to], op.routed), "track", op.routed);

@@ -8,8 +8,16 @@ import type { CopperItem } from "@gavrovesk/kicad/route";
 
 type Copper = Pick<CopperItem, "kind" | "points" | "width" | "drill"> & { layer: string };
 
-export function routedUuid({ kind, layer, points, width, drill }: Copper): string {
-  const what = [kind, kind === "via" ? "" : layer, ...[...points.flat(), width, drill].map(toIU)].join(" ");
+/** So many tracks may lie on each other: two ways out of a pad begin alike. */
+const MOST_ALIKE = 4;
+
+/** What the router's copper may be called: one name for each of those that lie on each other. */
+export const routedUuids = (copper: Copper): string[] =>
+  Array.from({ length: MOST_ALIKE }, (_, nth) => uuidOf(copper, nth));
+
+function uuidOf({ kind, layer, points, width, drill }: Copper, nth: number): string {
+  const place = [kind, kind === "via" ? "" : layer, ...[...points.flat(), width, drill].map(toIU)];
+  const what = [...place, ...(nth > 0 ? [nth] : [])].join(" ");
   const hex = createHash("sha256").update(what).digest("hex");
   // Version 8 is for uuids with a meaning of their own.
   return [hex.slice(0, 8), hex.slice(8, 12), `8${hex.slice(13, 16)}`, `8${hex.slice(17, 20)}`, hex.slice(20, 32)].join(
@@ -19,4 +27,5 @@ export function routedUuid({ kind, layer, points, width, drill }: Copper): strin
 
 /** Whether the router drew it, and nobody has changed or locked it since. */
 export const isRouted = (item: CopperItem): boolean =>
-  item.uuid === routedUuid({ ...item, layer: item.layers[0]! }) && firstOf(glance(item.node), "locked") !== "yes";
+  routedUuids({ ...item, layer: item.layers[0]! }).includes(item.uuid) &&
+  firstOf(glance(item.node), "locked") !== "yes";

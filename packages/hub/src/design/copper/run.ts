@@ -22,7 +22,7 @@ import {
 } from "@gavrovesk/kicad/route";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
-import { routedUuid } from "./routed.js";
+import { routedUuids } from "./routed.js";
 import type { CopperExpectation, CopperPlan, CopperSettings } from "./types.js";
 
 export interface CopperRun extends Omit<CopperPlan, "text" | "expect"> {
@@ -108,7 +108,7 @@ export function write(run: CopperRun, net: string, built: NewTrack, word: string
     ],
     net,
     built,
-    taken ? routedUuids(taken, built) : undefined,
+    taken ? freshUuids(taken, built) : undefined,
   );
   if (taken) named.set(run.board, taken);
   promise(
@@ -138,15 +138,15 @@ export function uuidsOn(board: BoardFile): Set<string> {
 }
 
 /** Of the router's copper, each new among those that are taken, and taken then. */
-export function routedUuids(taken: Set<string>, { segments, vias }: Pick<NewTrack, "segments" | "vias">): string[] {
+export function freshUuids(taken: Set<string>, { segments, vias }: Pick<NewTrack, "segments" | "vias">): string[] {
   const made = [
     ...segments.map(({ layer, from, to, width }) =>
-      routedUuid({ kind: "segment", layer, points: [from, to], width, drill: 0 }),
+      routedUuids({ kind: "segment", layer, points: [from, to], width, drill: 0 }),
     ),
-    ...vias.map(({ at, size, drill }) => routedUuid({ kind: "via", layer: "", points: [at], width: size, drill })),
+    ...vias.map(({ at, size, drill }) => routedUuids({ kind: "via", layer: "", points: [at], width: size, drill })),
   ];
-  return made.map((uuid) => {
-    if (taken.has(uuid)) return randomUUID();
+  return made.map((names) => {
+    const uuid = names.find((name) => !taken.has(name)) ?? randomUUID();
     taken.add(uuid);
     return uuid;
   });

@@ -1,9 +1,11 @@
 // Lets a step move other steps' tracks: where they leave one of its connections no way, they are taken off and drawn again
-// together with it. That holds only if the step lacks less afterwards, and the other nets nothing.
+// together with it, and vias that lead pads to their planes are set elsewhere. That holds only if the step lacks less
+// afterwards, and the other nets nothing.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
 import {
+  type Drop,
   type FailedConnection,
   isOver,
   planes,
@@ -11,7 +13,7 @@ import {
   type RouteStepSpec,
 } from "@gavrovesk/kicad/steproute";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
-import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
+import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";
 import type { LayoutRecord } from "../../layout/model.js";
 import { isRouted } from "../copper/routed.js";
@@ -33,7 +35,10 @@ export interface RoomTools {
   route(start: BoardFile, spec: RouteStepSpec): Promise<WholeStep>;
   /** The board without all tracks and vias of some nets, filled by KiCad. */
   without(nets: string[]): Promise<BoardFile>;
-  geometryOf(nets: string[]): RouteStepSpec["geometry"];
+  /** A step of these nets. */
+  specOf(nets: string[]): RouteStepSpec;
+  /** The ways to their planes that the router drew for other nets' pads. Those that are cut off get another. */
+  drops: readonly Drop[];
 }
 
 /** The step as it is drawn best, and the nets that were drawn again with it. */
@@ -42,14 +47,17 @@ export async function routeWithRoom(
   spec: RouteStepSpec,
   settings: CopperSettings,
   layout: LayoutRecord,
-  { route, without, geometryOf }: RoomTools,
+  { route, without, specOf, drops }: RoomTools,
   signal: AbortSignal,
 ): Promise<{ result: WholeStep; moved: string[] }> {
   const first = { result: await route(board, spec), moved: [] };
-  const moved = makingRoom(board, first.result, spec, settings);
-  if (moved.length === 0 || isOver(spec)) return first;
-  const geometry = new Map([...spec.geometry, ...geometryOf(moved)]);
-  const more = { ...spec, nets: [...spec.nets, ...moved], geometry, moved };
+  const { failed, states } = first.result;
+  if (failed.length === 0 || states > ENOUGH || isOver(spec)) return first;
+  const closing = new Set(failed.flatMap(({ closedBy = [] }) => closedBy));
+  const moved = makingRoom(board, closing, spec, settings);
+  const yielding = drops.flat().flatMap(({ net, uuid }) => (closing.has(net!) ? uuid : []));
+  if (moved.length + yielding.length === 0) return first;
+  const more = { ...withNets(spec, specOf(moved)), moved, yielding: [...(spec.yielding ?? []), ...yielding] };
   try {
     const result = await route(await without(moved), more);
     return isBetter(board, first.result, result, moved, layout, settings) ? { result, moved } : first;
@@ -61,18 +69,30 @@ export async function routeWithRoom(
   }
 }
 
+/** A step of the nets of two, each drawn as in its own. */
+const withNets = (spec: RouteStepSpec, other: RouteStepSpec): RouteStepSpec => ({
+  ...spec,
+  nets: [...spec.nets, ...other.nets],
+  geometry: joined(spec.geometry, other.geometry),
+  padVias: joined(spec.padVias, other.padVias),
+  taps: joined(spec.taps, other.taps),
+  thin: joined(spec.thin, other.thin),
+});
+
+const joined = <Value>(one: ReadonlyMap<string, Value> = new Map(), other: ReadonlyMap<string, Value> = new Map()) =>
+  new Map([...one, ...other]);
+
 /** The nets that may make room for what a step could not draw: plain ones that only the router has drawn. */
 function makingRoom(
   board: BoardFile,
-  { failed, states }: Pick<WholeStep, "failed" | "states">,
+  closing: ReadonlySet<string>,
   { nets }: RouteStepSpec,
   { geometry }: CopperSettings,
 ): string[] {
-  const closing = unique(failed.flatMap(({ closedBy = [] }) => closedBy)).filter((net) => !nets.includes(net));
-  if (closing.length === 0 || states > ENOUGH) return [];
+  const others = [...closing].filter((net) => !nets.includes(net));
   const byNet = groupBy(copperItems(board), ({ net }) => net);
-  const poured = planes(board, closing);
-  return closing
+  const poured = planes(board, others);
+  return others
     .filter((net) => {
       const { controlled, kind, width } = geometry(net);
       const isAsNow = (item: CopperItem) => isRouted(item) && (item.kind === "via" || item.width <= width + SAME);

@@ -3,7 +3,16 @@
 
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
-import { type RoutedConnection, type RouteStepSpec, spokes, spokesIn, spokesOn } from "@gavrovesk/kicad/steproute";
+import {
+  dropsIn,
+  dropsOn,
+  middleOf,
+  type RoutedConnection,
+  type RouteStepSpec,
+  spokes,
+  spokesIn,
+  spokesOn,
+} from "@gavrovesk/kicad/steproute";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { isGround } from "../../layout/checks/routing/planes.js";
@@ -89,10 +98,15 @@ async function draw(
     until: Date.now() + ROUTE_MS,
     ...(standing.length > 0 && { yielding: standing.map(({ item }) => item.uuid) }),
   };
-  const giving = (routes: readonly RoutedConnection[]) =>
-    spokesIn(routes, standing, { geometry: geometryOf(unique(routes.map(({ net }) => net))) }, rules).map(
-      ({ item, tip }): PcbOp => ({ op: "remove_copper", net: item.net!, at: tip, r: AT_TIP }),
-    );
+  const drops = dropsOn(start, step.nets).filter((drop) => drop.every(isRouted));
+  const giving = (routes: readonly RoutedConnection[]) => {
+    const sizes = { geometry: geometryOf(unique(routes.map(({ net }) => net))) };
+    const places = [
+      ...spokesIn(routes, standing, sizes, rules).map(({ item, tip }) => ({ item, at: tip })),
+      ...dropsIn(routes, drops, sizes, rules).flatMap((drop) => drop.map((item) => ({ item, at: middleOf(item) }))),
+    ];
+    return places.map(({ item, at }): PcbOp => ({ op: "remove_copper", net: item.net!, at, r: AT_TIP }));
+  };
   const geometryOf = (nets: readonly string[]) => stepGeometry(nets, layout, settings);
   const specOf = (nets: string[]) => stepSpec(namedStep(nets, spec.layers, null), layout, settings, start).spec;
   const draws = (start: BoardFile, ops: readonly PcbOp[]) =>
@@ -112,7 +126,8 @@ async function draw(
     });
   const clearing = (nets: readonly string[]) => nets.map((net): PcbOp => ({ op: "remove_copper", net }));
   const without = (nets: string[]) => fill(draws(board, clearing(nets)));
-  const { result, moved } = await routeWithRoom(board, spec, settings, layout, { route, without, geometryOf }, signal);
+  const tools = { route, without, specOf, drops };
+  const { result, moved } = await routeWithRoom(board, spec, settings, layout, tools, signal);
   const { rejoined, routed } = result;
   const { pads, unknown } = await starved(result.board, step.nets);
   const added = spokes(result.board, pads, { geometry: geometryOf(unique(pads.map(({ net }) => net))) }, rules);

@@ -1,22 +1,24 @@
 // Whether tracks (LW-601) and vias (LW-608) carry their class's current.
 
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import { islandsOf, isPour, itemsByNet, type NetItem, touch } from "@gavrovesk/kicad/connectivity";
 import { throughPads } from "@gavrovesk/kicad/steproute/open";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
-import { distance } from "@gavrovesk/protocol/point";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { ipcWidth, viaCurrent } from "../../ipc.js";
 import { padCurrents } from "../../padvias.js";
 import { rule } from "../../rules.js";
 import { boardStack } from "../../stack.js";
+import { lightTaps, tapsOn } from "../../taps.js";
 import type { Verdicts } from "../verdicts.js";
 import { figure, mm, spot } from "../words.js";
-import { neckTest, type Routed, type Via } from "./nets.js";
+import { neckTest, type Routed, type Seg, type Via } from "./nets.js";
 
 const OUNCE_MM = 0.035;
 /** The cautious rise, in °C, whose width is noted. */
 const COOL = 10;
 
-export function widths(out: Verdicts, { board, nets, layers, deltaT }: Routed) {
+export function widths(out: Verdicts, { board, nets, rows, layers, deltaT }: Routed) {
   const plies = boardStack(board).plies.filter(({ type }) => type === "copper");
   const widthFor = (amps: number, rise: number, layer: string) => {
     const isOuter = layer === "F.Cu" || layer === "B.Cu";
@@ -32,9 +34,12 @@ export function widths(out: Verdicts, { board, nets, layers, deltaT }: Routed) {
     const segs = net.segs.filter((seg) => !isNeck(seg));
     const isConverter = row.kind === "switching";
     const need = (layer: string) => Math.max(widthFor(amps, deltaT, layer), isConverter ? amps * converter : 0);
-    const narrow = segs.filter(({ width, layer }) => width < need(layer) - 1e-6);
+    const isNarrow = ({ width, layer }: Pick<Seg, "width" | "layer">) => width < need(layer) - 1e-6;
+    const idle = segs.some(isNarrow) ? idleTracks(board, name, rows, isNarrow) : new Set();
+    const carrying = segs.filter(({ a, b, layer }) => !idle.has(placeOf(a, b, layer)));
+    const narrow = carrying.filter(isNarrow);
     const worst = greatest(narrow, ({ width, layer }) => need(layer) / width);
-    const seg = worst ?? segs.find(({ width, layer }) => width < widthFor(amps, COOL, layer) - 1e-6);
+    const seg = worst ?? carrying.find(({ width, layer }) => width < widthFor(amps, COOL, layer) - 1e-6);
     if (!seg) continue;
     const remark = isConverter ? ` (or ${converter} mm per ampere on a converter path)` : "";
     const reason = worst
@@ -47,6 +52,40 @@ export function widths(out: Verdicts, { board, nets, layers, deltaT }: Routed) {
       missed: [seg.width, need(seg.layer)],
     });
   }
+}
+
+const placeOf = (a: Point, b: Point, layer: string) => [...a, ...b, layer].join(" ");
+
+/** The narrow tracks of a supply that lead to nothing but what measures it, pulls up a line or tells a chip of it. */
+function idleTracks(
+  board: BoardFile,
+  net: string,
+  rows: Routed["rows"],
+  isNarrow: (seg: Pick<Seg, "width" | "layer">) => boolean,
+): Set<string> {
+  const currents = padCurrents(board, (each) => rows.get(each));
+  const taps = tapsOn(board, [net], (each) => rows.get(each)?.kind ?? null, currents);
+  const light = new Set(lightTaps(board, taps).map(({ pad }) => pad));
+  if (light.size === 0) return new Set();
+  const items = itemsByNet(board, new Set([net])).get(net) ?? [];
+  const isThin = (item: NetItem) =>
+    item.kind === "track" && isNarrow({ width: item.width, layer: [...item.layers][0]! });
+  const pieces = islandsOf(items.filter((item) => !isThin(item)));
+  const isLoad = (item: NetItem) => isPour(item) || (item.kind === "pad" && !light.has(item.id));
+  const loads = pieces.filter((piece) => piece.some(isLoad));
+  // A thin track goes on below from its via.
+  const vias = pieces.filter((piece) => piece.every(({ kind }) => kind === "via")).flat();
+  const ways = islandsOf([...items.filter(isThin), ...vias]);
+  const joins = (way: NetItem[]) => loads.filter((load) => load.some((item) => way.some((own) => touch(own, item))));
+  return new Set(
+    ways.flatMap((way) =>
+      joins(way).length > 1
+        ? []
+        : way.flatMap((item) =>
+            item.kind === "track" ? placeOf(item.points[0]!, item.points.at(-1)!, [...item.layers][0]!) : [],
+          ),
+    ),
+  );
 }
 
 export function viaCurrents(out: Verdicts, { board, nets, rows }: Routed) {
