@@ -176,6 +176,7 @@ function drawPair(
     to: b[i],
     ...drawn(tracks[i]!),
     vias: 0,
+    width,
   });
   return {
     ok: true,

@@ -79,16 +79,18 @@ export class Routes {
 type Sizes = Pick<RouteStepSpec, "geometry">;
 type Copper = Drawn & Pick<RoutedConnection, "net" | "width">;
 
-/** The obstacles with some routes on top. Pairs have a width of their own. */
-export function over(under: Obstacles, routes: readonly RoutedConnection[], spec: Sizes, width?: number): Obstacles {
+/** The obstacles with some routes on top. */
+export function over(under: Obstacles, routes: readonly RoutedConnection[], spec: Sizes): Obstacles {
   const all = new Obstacles(under);
-  for (const route of routes) add(all, route, spec, width);
+  for (const route of routes) add(all, route, spec);
   return all;
 }
 
-export function add(to: Obstacles, route: Copper, spec: Sizes, width?: number): void {
-  for (const { obstacle, layers } of copperOf(route, spec, width)) to.add(obstacle, layers);
+export function add(to: Obstacles, route: Copper, spec: Sizes): void {
+  for (const { obstacle, layers } of copperOf(route, spec)) to.add(obstacle, layers);
 }
 
-export const copperOf = (route: Copper, spec: Sizes, width = route.width ?? sizeOf(spec, route.net).width): Placed[] =>
-  asObstacles(route.net, legsOf(route), width, sizeOf(spec, route.net).via);
+export function copperOf(route: Copper, spec: Sizes): Placed[] {
+  const { width, via } = sizeOf(spec, route.net);
+  return asObstacles(route.net, legsOf(route), route.width ?? width, via);
+}

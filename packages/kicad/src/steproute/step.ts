@@ -24,7 +24,7 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
   const planesOf = planes(board, unique([...spec.nets, ...movable.map(({ net }) => net)]));
   const pairs = pairConnections(board, spec, planesOf);
   const fixed = new Obstacles(obstacles(board, new Set([...copper, ...(given.yielding ?? [])])));
-  for (const route of earlier) if (!route.connection) add(fixed, route, spec, pairWidth(route, spec));
+  for (const route of earlier) if (!route.connection) add(fixed, route, spec);
   const missing = connections(board, spec, planesOf)
     .filter((connection) => !pairs.some((pair) => covers(pair, connection)))
     .map((connection): StepConnection => {
@@ -76,7 +76,7 @@ function drawPairs(
     states += result.states;
     if (result.ok) {
       routed.push(...result.routed);
-      around = over(around, result.routed, spec, pair.width);
+      around = over(around, result.routed, spec);
       continue;
     }
     const why = `the pair ${pair.nets.join("/")}: ${result.why}`;
@@ -85,10 +85,6 @@ function drawPairs(
   }
   return { routed, failed, around, states };
 }
-
-/** The width of a pair's track, which has one of its own. */
-const pairWidth = ({ net, pair, coupled }: RoutedConnection, { pairs = [] }: RouteStepSpec) =>
-  pair || coupled !== undefined ? pairs.find(({ nets }) => nets.includes(net))?.width : undefined;
 
 /** Whether a pair's link is this connection. */
 const covers = ({ nets, a, b }: PairConnection, connection: StepConnection) =>
