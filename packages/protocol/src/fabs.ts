@@ -65,6 +65,10 @@ export function distributorPart(fields: PartFields, id: string): string {
   return "";
 }
 
+/** The distributor whose numbers the parts carry; null when they carry none. */
+export const usedDistributor = (parts: readonly PartFields[]): Distributor["id"] | null =>
+  DISTRIBUTORS.find(({ id }) => parts.some((fields) => distributorPart(fields, id) !== ""))?.id ?? null;
+
 /** The maker's part number; empty when the part has none. */
 export function mpnOf(fields: PartFields): string {
   const entries = [...(fields instanceof Map ? fields : Object.entries(fields))];

@@ -3,7 +3,7 @@
 
 import type { AntennaRequest, EmResponse, MatchRequest, MatchResult, MatchSolution } from "@gavrovesk/protocol/wire/em";
 import { linspace, loadFromS11, smithTraces } from "@gavrovesk/tline/matching";
-import { type Fab, inferFab } from "../fab/registry.js";
+import type { Fab } from "../fab/registry.js";
 import { named, offThread } from "../threads.js";
 import { impedanceAt } from "./antenna/read.js";
 import type { SavedBoard } from "./board.js";
@@ -124,12 +124,6 @@ async function shelfOf({ schematics, parts: source, fab }: MatchServices) {
   const read = await offThread(SOURCING, named<typeof readSchematics>("readSchematics"), [schematics]);
   const { fields, drawnAs, parts } = read;
   const symbols = [...fields.values()];
-  const { sourcing } =
-    fab ??
-    inferFab(
-      null,
-      symbols.map((own) => ({ fields: own })),
-    ).fab;
-  const shelf: Shelf = { project: parts, source, fields, names: sourcingFields(symbols, sourcing) };
+  const shelf: Shelf = { project: parts, source, fields, names: sourcingFields(symbols, fab?.sourcing) };
   return { shelf, drawnAs };
 }

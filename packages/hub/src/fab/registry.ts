@@ -1,9 +1,8 @@
 // The fabs that the hub knows, from data/fabs.json. A fault in the data fails the loading of this module; after that no
 // lookup fails, and an unknown fab is the generic one. Records are shared: never change one.
 
-import { DISTRIBUTORS, distributorPart, type PartFields } from "@gavrovesk/protocol/fabs";
+import { DISTRIBUTORS } from "@gavrovesk/protocol/fabs";
 import type { ImpedanceFab } from "@gavrovesk/protocol/impedance";
-import { plural } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabSummary } from "@gavrovesk/protocol/wire/fab";
 import { readFileSync } from "../files.js";
 import { dataPath } from "../shipped/data.js";
@@ -24,11 +23,6 @@ export interface Fab extends Omit<FabEntry, "capabilities" | "solderMask" | "pan
     Pick<StackupValues, "trace" | "thickness"> & { impedance: StackupValues["impedance"] | null };
   solderMask?: SolderMask;
   panel: Omit<FabEntry["panel"], "rules"> & { rules: PanelRules | null };
-}
-
-/** A part that a fab places. */
-export interface FittedPart {
-  fields: PartFields;
 }
 
 export const GENERIC = "generic";
@@ -81,18 +75,12 @@ export function impedanceFab(fab: Fab, template?: string): ImpedanceFab | undefi
   return { call: fab.call, mask: { onCopper, onLaminate, er }, rules: structuredClone(fab.capabilities.trace) };
 }
 
-/** The fab that a board clearly names, by its stackup or else by its part numbers. */
-export function inferFab(board: BoardFab | null, parts: readonly FittedPart[] = []): { fab: Fab; why: string | null } {
+/** The fab that a board clearly names by its stackup. A distributor's part numbers say who sells the parts, no more. */
+export function inferFab(board: BoardFab | null): { fab: Fab; why: string | null } {
   if (board?.match?.exact && !veskDefault(board)) {
     const { template } = board.match;
     const fab = fabs().find((one) => stackupTemplate(one, template));
     if (fab) return { fab, why: `The board’s dielectrics match ${template}` };
-  }
-  for (const fab of fabs()) {
-    const { sourcing, services } = fab;
-    if (sourcing.by !== "distributor" || services.assembly.length === 0) continue;
-    const count = parts.filter(({ fields }) => distributorPart(fields, sourcing.distributor) !== "").length;
-    if (count > 0) return { fab, why: `${sourcing.distributor} numbers on ${plural(count, "part")}` };
   }
   return { fab: fabOf(GENERIC), why: null };
 }

@@ -1,6 +1,7 @@
 // The fab's side of a project: its profile, the settings of its order files, the files themselves, and the notes for the
 // order form. It keeps nothing between calls. What clients and agents send is checked here.
 
+import { usedDistributor } from "@gavrovesk/protocol/fabs";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type {
   FabSettings,
@@ -61,10 +62,15 @@ export class FabOutputs {
     return this.#host.panels.fab(projectId);
   }
 
-  /** The distributor whose numbers the parts need; null where the fab buys by MPN or assembles nothing. */
+  /**
+   * The distributor whose numbers the parts need; null where the fab buys by MPN or assembles nothing. Before a fab is
+   * chosen, the one whose numbers they have.
+   */
   async sourcingDistributor(projectId: string): Promise<string | null> {
     const { root } = await this.#host.design(projectId);
-    const { fab, assembly } = (await readProfile(root)) ?? (await this.profile(projectId)).profile;
+    const saved = await readProfile(root);
+    if (!saved) return usedDistributor((await this.#host.panels.board(projectId)).parts.map(({ fields }) => fields));
+    const { fab, assembly } = saved;
     const { sourcing } = fabOf(fab);
     return sourcing.by === "distributor" && assembly.type !== "none" ? sourcing.distributor : null;
   }
@@ -170,7 +176,7 @@ export class FabOutputs {
     // Only a stored assembly type counts, so the fab that the defaults are for does not matter.
     const { defaults, settings } = await readPanelFile(root, null, fabOf());
     const panelAssembly = defaults ? null : settings.assembly;
-    const basis: SeedBasis = { board: reading?.fab ?? null, parts: reading?.parts ?? [], panelAssembly };
+    const basis: SeedBasis = { board: reading?.fab ?? null, panelAssembly };
     return { root, design, reading, boardError, basis };
   }
 

@@ -340,7 +340,6 @@ export class PanelService {
     const { settings, defaults, saved } = await readPanelFile(root, board?.facts ?? null, fab);
     const basis = {
       board: board?.fab ?? null,
-      parts: board?.parts ?? [],
       panelAssembly: defaults ? null : settings.assembly,
     };
     const { profile } = await currentProfile(root, basis);
@@ -363,6 +362,5 @@ export class PanelService {
 async function fabInUse(root: string, read: () => Promise<BoardReading | null>): Promise<Fab> {
   const saved = await readProfile(root);
   if (saved) return fabOf(saved.fab);
-  const board = await read();
-  return inferFab(board?.fab ?? null, board?.parts).fab;
+  return inferFab((await read())?.fab ?? null).fab;
 }

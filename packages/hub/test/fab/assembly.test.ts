@@ -224,7 +224,7 @@ it("names a file that stands in the order folder’s way", () => {
 });
 
 describe("the order notes", () => {
-  const seed = seedProfile({ board: null, parts: [], panelAssembly: "standard" }, JLC).profile;
+  const seed = seedProfile({ board: null, panelAssembly: "standard" }, JLC).profile;
   const input: NotesInput = {
     target: "board",
     profile: { profile: { ...seed, quantity: 20, impedance: true }, board: null, findings: [] },

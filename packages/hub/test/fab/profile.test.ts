@@ -76,19 +76,12 @@ describe("the registry", () => {
     expect(finding(JLC, id, "plan", "Text.", "error")).toEqual({ severity, stage: "plan", text: "Text.", rule });
   });
 
-  const lcsc = (number: string) => [{ fields: { "LCSC Part #": number } }];
   it.each([
-    ["a template", stackup("JLC04161H-3313"), [], "The board’s dielectrics match JLC04161H-3313"],
-    ["our own default", stackup("JLC04161H-7628"), lcsc(" "), null],
-    [
-      "the default, changed",
-      stackup("JLC04161H-7628", { er: 4.5 }),
-      [],
-      "The board’s dielectrics match JLC04161H-7628",
-    ],
-    ["a part number", stackup("JLC0212"), lcsc("C1"), "LCSC numbers on 1 part"],
-  ])("tells the fab from %s", (_, made, parts, why) => {
-    expect(inferFab(boardOf(made), parts)).toEqual({ fab: why ? JLC : GENERIC, why });
+    ["a template", stackup("JLC04161H-3313"), "The board’s dielectrics match JLC04161H-3313"],
+    ["our own default", stackup("JLC04161H-7628"), null],
+    ["the default, changed", stackup("JLC04161H-7628", { er: 4.5 }), "The board’s dielectrics match JLC04161H-7628"],
+  ])("tells the fab from %s", (_, made, why) => {
+    expect(inferFab(boardOf(made))).toEqual({ fab: why ? JLC : GENERIC, why });
   });
 });
 
@@ -111,7 +104,7 @@ it("matches a stackup within 5 µm, and says what differs", () => {
 
 describe("the profile", () => {
   const board = boardOf({ ...stackup("JLC04161H-3313"), finish: "Immersion gold", impedance: true });
-  const { profile, sources } = seedProfile({ board, parts: [], panelAssembly: "economic" });
+  const { profile, sources } = seedProfile({ board, panelAssembly: "economic" });
 
   it("is seeded from the board, with its reasons", () => {
     expect(profile).toEqual({
@@ -132,7 +125,7 @@ describe("the profile", () => {
       innerOz: "15.2 µm inner copper on the board",
       "assembly.type": "Vesk’s panel settings (.gavrovesk/panel.json): economic PCBA",
     });
-    const bare = seedProfile({ board: null, parts: [], panelAssembly: null }).profile;
+    const bare = seedProfile({ board: null, panelAssembly: null }).profile;
     expect(bare).toMatchObject({ fab: "generic", layers: 2, stackup: null, innerOz: null, assembly: { type: "none" } });
   });
 

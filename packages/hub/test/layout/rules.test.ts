@@ -473,8 +473,8 @@ describe("The review", () => {
       copperEdge: 0,
     };
     expect([check("review", facts).said(706), check("edges", facts).said(303)].flat()).toEqual([
-      "warning minimums: The narrowest track is 0.1 mm; 1 via under 0.6 mm, drilled under 0.3 mm or with a ring under 0.15 mm. No fab chosen; typical is 0.15 mm, 0.6/0.3 mm.",
-      "warning board: The copper-to-edge rule is 0 mm. No fab chosen; typical is 0.3 mm to a routed edge (0.5 mm to a V-cut). Set it in Board Setup › Constraints.",
+      "warning minimums: The narrowest track is 0.1 mm; 1 via under 0.6 mm, drilled under 0.3 mm or with a ring under 0.15 mm. No particular fab is chosen; typical is 0.15 mm, 0.6/0.3 mm.",
+      "warning board: The copper-to-edge rule is 0 mm. No particular fab is chosen; typical is 0.3 mm to a routed edge (0.5 mm to a V-cut). Set it in Board Setup › Constraints.",
     ]);
   });
 

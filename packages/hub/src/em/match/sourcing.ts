@@ -1,6 +1,6 @@
 // What a project's schematics say about buying parts: the fields of each symbol, and the parts that are placed.
 
-import { distributorOf, LCSC_FIELDS, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
+import { distributorOf, LCSC_FIELDS, MPN_FIELDS, usedDistributor } from "@gavrovesk/protocol/fabs";
 import { atoms, child, children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
 import type { SourcingFieldNames } from "@gavrovesk/protocol/wire/em";
 import type { Fab } from "../../fab/registry.js";
@@ -33,13 +33,14 @@ export function readSchematics(texts: readonly string[]): SchematicParts {
   };
 }
 
-export function sourcingFields(symbols: Iterable<Fields>, sourcing: Fab["sourcing"]): SourcingFieldNames {
+/** A fab that buys by MPN, or none yet, leaves it to the parts which distributor's numbers they carry. */
+export function sourcingFields(symbols: readonly Fields[], sourcing?: Fab["sourcing"]): SourcingFieldNames {
   const uses = new Map<string, number>();
   for (const fields of symbols) for (const name of fields.keys()) uses.set(name, (uses.get(name) ?? 0) + 1);
   const byUse = [...uses].sort((a, b) => b[1] - a[1]).map(([name]) => name);
   const mpn = byUse.find((name) => MPN_FIELDS.test(name)) ?? "MPN";
-  if (sourcing.by !== "distributor") return { mpn, distributor: null };
-  const id = sourcing.distributor;
+  const id = sourcing?.by === "distributor" ? sourcing.distributor : usedDistributor(symbols);
+  if (id === null) return { mpn, distributor: null };
   return { mpn, distributor: { id, field: byUse.find((name) => distributorOf(name)?.id === id) ?? id } };
 }
 

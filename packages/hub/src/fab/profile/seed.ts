@@ -6,7 +6,7 @@ import { lowerFirst } from "@gavrovesk/protocol/text";
 import type { AssemblyType, BoardFab, FabProfile, ProfileSource, TemplateMatch } from "@gavrovesk/protocol/wire/fab";
 import type { StackupTemplate } from "@gavrovesk/tline/fab/template";
 import { matchFabTemplate } from "../matching.js";
-import { type Fab, type FittedPart, inferFab, tierLabel } from "../registry.js";
+import { type Fab, inferFab, tierLabel } from "../registry.js";
 import { stackupTemplate, USUAL_THICKNESS } from "../stackups.js";
 import { offeredAssembly, offeredThickness } from "./patch.js";
 
@@ -14,7 +14,6 @@ import { offeredAssembly, offeredThickness } from "./patch.js";
 export interface SeedBasis {
   /** Null when it can't be read. */
   board: BoardFab | null;
-  parts: readonly FittedPart[];
   /** That of the panel settings, once somebody has set any. */
   panelAssembly: AssemblyType | null;
 }
@@ -36,8 +35,8 @@ const KICAD_FINISHES: ReadonlyMap<string, Finish> = new Map([
 
 /** For the given fab, else for the one that the board names. */
 export function seedProfile(basis: SeedBasis, given?: Fab): { profile: FabProfile; sources: ProfileSource[] } {
-  const { board, parts } = basis;
-  const { fab, why } = given ? { fab: given, why: given.name } : inferFab(board, parts);
+  const { board } = basis;
+  const { fab, why } = given ? { fab: given, why: given.name } : inferFab(board);
   const layers = board?.copperLayers ?? 2;
   const match =
     board?.match && stackupTemplate(fab, board.match.template)

@@ -25,7 +25,7 @@ export const some = (entries: readonly string[], most: number, between = ", ", m
 /** What misses a fab's figure, given as the fab's words and as the bare figure: while no fab is chosen, nobody refuses it. */
 export function againstFab(fab: Fab, found: string, words: string, typical: string) {
   return fab.id === GENERIC
-    ? { text: `${found}. No fab chosen; typical is ${typical}.`, severity: "warning" as const }
+    ? { text: `${found}. No particular fab is chosen; typical is ${typical}.`, severity: "warning" as const }
     : { text: `${found}${words}`, severity: "error" as const };
 }
 
