@@ -89,13 +89,13 @@ async function needPrograms() {
 /** The person's part; the journey's test does the same by clicks. @param {string} projectId */
 async function design(projectId) {
   const { person } = JSON.parse(readFileSync(SCRIPT, "utf8"));
-  const { threadId } = await ask("thread.create", { projectId, harness: await standIn(), mode: "plan" });
-  const turnId = await wholeTurn(threadId, "turn.send", { text: person.idea });
-
-  await ask("brief.accept", { threadId, turnId });
-  const card = state.threads[threadId]?.items.find(({ kind }) => kind === "next-steps");
-  await wholeTurn(threadId, "nextSteps.start", { card: card && "id" in card && card.id });
-  await wholeTurn(threadId, "turn.send", { text: person.layout });
+  const harness = await standIn();
+  try {
+    await converse(projectId, harness, person);
+  } finally {
+    // Or it would be offered, and even be chosen, in the person's own projects.
+    await ask("agents.remove", { id: harness });
+  }
 
   const patch = { fab: "jlcpcb", finish: "hasl-lead-free", assembly: { type: "none" }, quantity: 5 };
   await ask("fab.setProfile", { projectId, patch });
@@ -103,14 +103,27 @@ async function design(projectId) {
   console.log(`The order files are in ${join(root, folder)}.`);
 }
 
-/** Its id among the hub's agents, to which it is added once. */
+/**
+ * The chat, from the idea to the routed board.
+ * @param {string} projectId
+ * @param {string} harness
+ * @param {{ idea: string, layout: string }} person
+ */
+async function converse(projectId, harness, person) {
+  const { threadId } = await ask("thread.create", { projectId, harness, mode: "plan" });
+  const turnId = await wholeTurn(threadId, "turn.send", { text: person.idea });
+
+  await ask("brief.accept", { threadId, turnId });
+  const card = state.threads[threadId]?.items.find(({ kind }) => kind === "next-steps");
+  await wholeTurn(threadId, "nextSteps.start", { card: card && "id" in card && card.id });
+  await wholeTurn(threadId, "turn.send", { text: person.layout });
+}
+
+/** Adds it to the hub's agents, and answers its id there. */
 async function standIn() {
-  const args = [inAgents("acp.mjs"), "--script", SCRIPT, "--sessions", join(home, "stand-in")];
-  const custom = { label: "Stand-in", command: "node", args };
-  /** @param {{ agents: { id: string, command: string, args: string[] }[] }} list */
-  const idIn = (list) =>
-    list.agents.find(({ command, args }) => command === custom.command && args.join() === custom.args.join())?.id;
-  return idIn(await ask("agents.list")) ?? idIn(await ask("agents.add", { custom }));
+  const args = [inAgents("acp.mjs"), "--script", SCRIPT, "--sessions", join(home, "stand-in"), "--only", root];
+  const { agents } = await ask("agents.add", { custom: { label: "Stand-in", command: "node", args } });
+  return agents.at(-1).id;
 }
 
 /**

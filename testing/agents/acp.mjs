@@ -6,7 +6,12 @@ import { parseArgs } from "node:util";
 import { Conversation, listen, outcomeOf, play, print, readScript } from "./script.mjs";
 
 const { values: given } = parseArgs({
-  options: { version: { type: "boolean" }, script: { type: "string" }, sessions: { type: "string" } },
+  options: {
+    version: { type: "boolean" },
+    script: { type: "string" },
+    sessions: { type: "string" },
+    only: { type: "string" },
+  },
 });
 if (given.version) {
   console.log("1.0.0 (stand-in)");
@@ -15,6 +20,8 @@ if (given.version) {
 
 const script = readScript(given.script);
 let conversation = new Conversation(given.sessions);
+/** The project's folder. @type {string | undefined} */
+let folder;
 /** @type {import("./mcp.mjs").Server | undefined} */
 let designTools;
 /** The running turn. @type {AbortController | undefined} */
@@ -94,14 +101,16 @@ const methods = {
       authMethods: [],
     };
   },
-  async "session/new"({ mcpServers }) {
+  async "session/new"({ cwd, mcpServers }) {
     await prepare(script.open);
+    folder = cwd;
     conversation = new Conversation(given.sessions);
     connect(mcpServers);
     return { sessionId: conversation.id, configOptions: choices };
   },
-  async "session/load"({ sessionId, mcpServers }) {
+  async "session/load"({ sessionId, cwd, mcpServers }) {
     await prepare(script.load);
+    folder = cwd;
     const earlier = Conversation.load(given.sessions, sessionId);
     if (!earlier) throw new Error(`There is no session ${sessionId}.`);
     conversation = earlier;
@@ -117,7 +126,8 @@ const methods = {
   async "session/prompt"({ prompt }) {
     const running = new AbortController();
     turn = running;
-    const steps = conversation.next(script, prompt[0].text);
+    const elsewhere = given.only !== undefined && folder !== given.only;
+    const steps = elsewhere ? [{ say: notHere(given.only) }] : conversation.next(script, prompt[0].text);
     const end = await play(steps, agent, running.signal, script);
     turn = undefined;
     if (end.status === "failed") throw new Error(end.words);
@@ -138,6 +148,10 @@ const methods = {
     return { stopReason, ...(input !== undefined && { usage }) };
   },
 };
+
+/** @param {string | undefined} place */
+const notHere = (place) =>
+  `I only stand in for an agent, and play my script in ${place} alone. I have done nothing here: choose another agent.`;
 
 /**
  * Plays what comes before an answer.

@@ -215,6 +215,17 @@ test("the standing instructions come until a first message was answered", async 
   expect(toldTo(sessions)).toEqual(["Be exact.\n\nOne", "Be exact.\n\nTwo", "Three"]);
 });
 
+test("a stand-in for one project does nothing in another", async () => {
+  const standIn = fileURLToPath(new URL("../../../../testing/agents/acp.mjs", import.meta.url));
+  const args = (only: string) => [standIn, "--script", "script.json", "--only", only];
+  const script: Script = { turns: [[{ write: "made", text: "" }]] };
+  const { driver, events, folder, turn } = chat("acp", { script, harness: { command: "node", args: args("/else") } });
+  expect(await turn()).toEqual({ type: "turn.end", status: "completed" });
+  await driver.stop();
+  expect(textsOf(events)).toEqual([expect.stringContaining("play my script in /else alone")]);
+  expect(existsSync(join(folder, "made"))).toBe(false);
+});
+
 test("what a program says after its turn's end is a message of its own", async () => {
   const standIn = fileURLToPath(new URL("../../../../testing/agents/acp.mjs", import.meta.url));
   const args = ["-c", `(until [ -s late ]; do sleep 0.1; done; cat late) & exec "$0" --script script.json`, standIn];
