@@ -10,8 +10,12 @@ test("net names are unescaped and cut", () => {
 
 test("nets are told by their pins and names", () => {
   const kind = (name: string, type?: string) => netKind({ name, nodes: [{ type }] });
-  const power = ["/power/+3V3", "/sig/VIN_SENSE", "/sig/DATA_BUS", "-12V", "1.8V", "agnd", "Net-(BATT1-+)"];
+  const power = ["/power/+3V3", "/DC_IN", "/VIN_F", "-12V", "1.8V", "agnd", "Net-(BATT1-+)"];
   expect(power.filter((name) => kind(name) !== "power")).toEqual([]);
+  const signals = ["/amp/PIEZO_IN", "/sig/DATA_BUS", "/sig/VIN_SENSE", "3V3_EN", "/nLED_PWR", "HT"];
+  expect(signals.filter((name) => kind(name) !== "signal")).toEqual([]);
+  const ht = { name: "HT", nodes: [{ type: "passive" }] };
+  expect([netKind({ ...ht, supply: true }), netKind({ ...ht, netClass: "power" })]).toEqual(["power", "power"]);
   expect(kind("unconnected-(U1-GND)", "power_in")).toBe("unconnected");
   expect([kind("Net-(U1-FB)"), kind("Net-(U1-FB)", "power_out"), kind("/SDA")]).toEqual(["unnamed", "power", "signal"]);
 });

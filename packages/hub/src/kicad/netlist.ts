@@ -43,7 +43,10 @@ export class NetlistCache {
     if (last?.settled && (await stampOf(root, last.files)).text === last.stamp) return last.netlist;
 
     const started = Date.now();
-    const sheets = await sheetFiles(root, sch);
+    const supplies = new Set<string>();
+    const sheets = await sheetFiles(root, sch, (_, data) => {
+      for (const [, name] of data.toString().matchAll(POWER_SYMBOL)) supplies.add(name!);
+    });
     const files = [...new Set([...sheets.values(), sch.replace(/\.kicad_sch$/, ".kicad_pro")])];
     const { text, newest } = await stampOf(root, files);
     const settled = newest < started - CLOCK_MS;
@@ -52,7 +55,7 @@ export class NetlistCache {
       same.settled = settled;
       return same.netlist;
     }
-    const kept: Kept = { files, stamp: text, settled, netlist: exportNetlist(kicad, root, sch, sheets) };
+    const kept: Kept = { files, stamp: text, settled, netlist: exportNetlist(kicad, root, sch, { sheets, supplies }) };
     this.#last.set(design, kept);
     kept.netlist.then(
       (netlist) => this.#onRead(root, netlist),
@@ -64,8 +67,18 @@ export class NetlistCache {
   }
 }
 
-/** `sheets` tells the file drawn at each sheet path. */
-function exportNetlist(kicad: Kicad, root: string, sch: string, sheets: ReadonlyMap<string, string>): Promise<Netlist> {
+/** What the sheets tell and KiCad's netlist doesn't. */
+interface SheetFacts {
+  /** The file drawn at each sheet path. */
+  sheets: ReadonlyMap<string, string>;
+  /** The values of the power symbols, which name their nets. */
+  supplies: ReadonlySet<string>;
+}
+
+/** A power symbol, or its library's copy in the sheet; PWR_FLAG names no net. */
+const POWER_SYMBOL = /\(property "Reference" "#(?!FLG)[^"]*"[^"]*?\(property "Value" "([^"]+)"/g;
+
+async function exportNetlist(kicad: Kicad, root: string, sch: string, facts: SheetFacts): Promise<Netlist> {
   const asked: Export = {
     kicad,
     what: "Netlist export",
@@ -74,7 +87,10 @@ function exportNetlist(kicad: Kicad, root: string, sch: string, sheets: Readonly
     file: join(root, sch),
     options: { timeoutMs: 120_000, maxBuffer: 16 * MB },
   };
-  return withExport(asked, async (file) => nameLibraries(root, await readExported(file, sheets)));
+  const read = (file: string) => readExported(file, facts.sheets);
+  const netlist = await withExport(asked, async (file) => nameLibraries(root, await read(file)));
+  for (const net of netlist.nets) if (facts.supplies.has(net.name)) net.supply = true;
+  return netlist;
 }
 
 /** KiCad names no library for a symbol whose copy on the sheet differs from another's; the sheet tells where it is from. */

@@ -87,8 +87,12 @@ export async function readHierarchy(
 }
 
 /** The file drawn at each sheet path: "/", "/Power/", "/Power/Buck/". */
-export async function sheetFiles(root: string, sch: string): Promise<Map<string, string>> {
-  const { uses } = await readHierarchy(root, sch);
+export async function sheetFiles(
+  root: string,
+  sch: string,
+  each?: (file: string, data: Buffer) => void,
+): Promise<Map<string, string>> {
+  const { uses } = await readHierarchy(root, sch, each);
   return new Map(uses.flatMap(({ path, file }) => (file === "" ? [] : [[path, file]])));
 }
 

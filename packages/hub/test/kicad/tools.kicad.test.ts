@@ -196,6 +196,13 @@ it("knows the library of a symbol whose copy on the sheet has a name of its own"
   expect(parts.find(({ ref }) => ref === "U1")!.lib).toMatch(/^sonde_xilinx:74LS125_/);
 });
 
+it("tells supplies by their power symbols", async () => {
+  const cache = new NetlistCache(async () => kicad);
+  const { nets } = await cache.get(join(DEMOS, "complex_hierarchy"), "complex_hierarchy.kicad_sch");
+  const supplies = nets.flatMap(({ name, supply }) => (supply ? name : []));
+  expect(supplies.sort()).toEqual(["+12V", "-VAA", "GND", "HT", "VCC"]);
+});
+
 /** The box of each item of a sheet by its uuid; a pin has its symbol's. */
 function boxesOn(text: string) {
   const uuid = (form: Parameters<typeof atoms>[0]) => atoms(form && sexprChild(form, "uuid"))[0] ?? "";

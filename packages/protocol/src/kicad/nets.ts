@@ -1,5 +1,7 @@
 // Net names as KiCad writes them ("/usb/D{slash}N", "Net-(U1-FB)") and as people and agents do ("D/N").
 
+import type { NetlistNet } from "./reports.js";
+
 const NET_ESCAPES: Readonly<Record<string, string>> = {
   slash: "/",
   backslash: "\\",
@@ -25,16 +27,32 @@ export function lastSegment(name: string): string {
 }
 
 const POWER_NAME =
-  /^(?:[ADP]?GND|V(?:CC|DD|SS|EE|BUS|IN|BAT|REF)|[+-]?[0-9]+(?:\.[0-9]+)?V|\+)|_(?:IN|BUS)$|PWR|POWER|BATT|VBUS/i;
+  /^(?:[ADP]?GND|V(?:CC|DD|SS|EE|BUS|IN|BAT|REF)|[+-]?[0-9]+(?:\.[0-9]+)?V|\+)|(?:^|_)(?:DC|HV)_?(?:IN|BUS)$|PWR|POWER|BATT|VBUS/i;
+/** What measures, tells or switches a supply is named after it, and is none. */
+const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:^|_)(?:PG|MON|DET|BTN|BUT(?:TON)?)(?:_|$)/i;
+/** The "n" of nLED_PWR: no supply is active low. */
+const ACTIVE_LOW = /(?:^|_)n[A-Z]/;
+
+export const POWER_CLASS = /^(?:PWR|POWER|SUPPLY)(?:$|[^a-z])/i;
+
+/** Whether a net's own name says that it is no supply, whatever else it holds: 3V3_EN, nLED_PWR. */
+export const namesNoSupply = (own: string): boolean => NOT_POWER_NAME.test(own) || ACTIVE_LOW.test(own);
 
 export type NetKind = "unconnected" | "power" | "unnamed" | "signal";
 
-/** @param net of a netlist; a node's `type` is its pin's electrical type */
-export function netKind(net: { name: string; nodes: readonly { type?: string | null | undefined }[] }): NetKind {
-  if (net.name.startsWith("unconnected-")) return "unconnected";
-  const powered = net.nodes.some((node) => node.type === "power_in" || node.type === "power_out");
-  if (powered || POWER_NAME.test(lastSegment(net.name))) return "power";
-  return net.name.startsWith("Net-(") ? "unnamed" : "signal";
+/** As far as the kind of a net depends on them. A node's `type` is its pin's electrical type. */
+interface KindFacts extends Partial<Pick<NetlistNet, "netClass" | "supply">> {
+  name: string;
+  nodes: readonly { type?: string | null | undefined }[];
+}
+
+export function netKind({ name, nodes, netClass, supply }: KindFacts): NetKind {
+  if (name.startsWith("unconnected-")) return "unconnected";
+  const own = lastSegment(name);
+  const powered = nodes.some(({ type }) => type === "power_in" || type === "power_out");
+  const called = POWER_CLASS.test(netClass ?? "") || (POWER_NAME.test(own) && !namesNoSupply(own));
+  if (powered || supply || called) return "power";
+  return name.startsWith("Net-(") ? "unnamed" : "signal";
 }
 
 /** Every way in which somebody may write a net, with the full names of the nets that it can mean. */

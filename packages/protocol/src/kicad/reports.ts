@@ -113,6 +113,8 @@ export interface NetlistNode {
 export interface NetlistNet {
   name: string;
   netClass: string | null;
+  /** A power symbol on a sheet has the net's name. */
+  supply?: true;
   nodes: NetlistNode[];
 }
 

@@ -3,6 +3,7 @@
 // patterns are tested on a pin's whole function and some on each of its uses (`fnMatches`): VCC/NC is no supply, while
 // RF/GPIO is an RF pin.
 
+import { namesNoSupply, POWER_CLASS } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
@@ -40,10 +41,6 @@ export interface Claim {
 type Parts = ReadonlyMap<string, NetlistPart>;
 
 const RF_CLASS = /50ohm|(?<![a-z])RF/i;
-const POWER_CLASS = /^(?:PWR|POWER|SUPPLY)(?:$|[^a-z])/i;
-const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:^|_)(?:PG|MON|DET|BTN|BUT(?:TON)?)(?:_|$)/i;
-/** The "n" of nLED_PWR: no supply is active low. */
-const ACTIVE_LOW = /(?:^|_)n[A-Z]/;
 const RAIL_NAME = /^\+?\d+V|^(?:VCC|VDD|VIN|VBAT)|VBUS|_BUS$|PWR|POWER|BATT/i;
 const SUPPLY_FN = /^(?:VBUS|VIN?|VCC|VDD|V?BAT|V?SYS|V\+)\d*$/i;
 /** What asks for a clock, as CLKREQ and CLK_EN do, is none. */
@@ -210,7 +207,7 @@ function power(net: string, why: string, confidence: Claim["confidence"] = "high
   return { kind: "power", row: rowId("pwr_", key), kicad: `PWR_${kicadName(key)}`, confidence, why };
 }
 
-function asPower({ name, nodes }: NetlistNet): Claim | null {
+function asPower({ name, nodes, supply }: NetlistNet): Claim | null {
   const source = nodes.find(({ type }) => type === "power_out");
   if (source) return power(name, `${pinWord(source)} power out`);
   const loads = nodes.filter(({ type }) => type === "power_in");
@@ -222,7 +219,9 @@ function asPower({ name, nodes }: NetlistNet): Claim | null {
   const named = nodes.find((node) => SUPPLY_FN.test(pinFn(node)));
   if (named) return power(name, `${pinWord(named)} (a supply pin by its name)`);
   const own = ownName(name);
-  if (isUnnamed(name) || NOT_POWER_NAME.test(own) || ACTIVE_LOW.test(own) || !RAIL_NAME.test(own)) return null;
+  if (isUnnamed(name) || namesNoSupply(own)) return null;
+  if (supply) return power(name, "drawn with a power symbol", "medium");
+  if (!RAIL_NAME.test(own)) return null;
   return power(name, `named like a rail (${own}); confirm from the datasheets`, "low");
 }
 
