@@ -4,7 +4,7 @@
 import { failureCode } from "@gavrovesk/protocol/failure";
 import type { ReloadOutcome } from "@gavrovesk/protocol/recorded";
 import { entryOf } from "@gavrovesk/protocol/state";
-import { messageOf, plural } from "@gavrovesk/protocol/text";
+import { clipLine, messageOf, plural } from "@gavrovesk/protocol/text";
 import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { useRef, useState } from "react";
@@ -28,6 +28,8 @@ export interface Restore {
   /** Writes also what KiCad holds open. */
   force?: boolean;
 }
+
+const WHAT_LENGTH = 36;
 
 const GERUNDS = { Approve: "approving", Apply: "applying", Undo: "undoing", Redo: "redoing", Restore: "restoring" };
 
@@ -81,12 +83,12 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     });
   }
 
-  /** What was undone or restored, as History names it: the toast may stand for long. */
+  /** What was undone or restored, much as History names it: the toast may stand for long. */
   function whatOf(projectId: string, { before, after }: Extract<RestoreResult, { ok: true }>): string {
     const { projects, threads } = client.snapshot.state;
     const project = entryOf(projects, projectId);
     const made = project?.restores.findLast((restore) => restore.before === before && restore.after === after);
-    return made ? restoredWhat(project!, threads, made) : "";
+    return made ? clipLine(restoredWhat(project!, threads, made), WHAT_LENGTH) : "";
   }
 
   async function approve(threadId: string, force: boolean, head: string | undefined): Promise<void> {

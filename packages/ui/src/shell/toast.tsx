@@ -70,6 +70,8 @@ const stays = ({ error, action }: ToastNote): boolean => Boolean(error || action
 const SHOWN_MS = 5000;
 const MEASURE_MS = 200;
 const ABOVE_EDGE_PX = 56;
+/** To either side, so that it lies on nothing beside a canvas. */
+const ASIDE_PX = 8;
 /** Within the stage's foot (shell.css). */
 const IN_FOOT_PX = 7;
 
@@ -82,6 +84,7 @@ export function Toast({ note, onDismiss }: { note: ToastNote; onDismiss(): void 
   const lasts = stays(note);
   const [left, setLeft] = useState<number>();
   const [bottom, setBottom] = useState<number>();
+  const [room, setRoom] = useState<number>();
 
   useOnChange(note, () => {
     if (lasts) return;
@@ -94,6 +97,7 @@ export function Toast({ note, onDismiss }: { note: ToastNote; onDismiss(): void 
     const measure = () => {
       const { box, onCanvas } = toastAnchor();
       setLeft(box && box.left + box.width / 2);
+      setRoom(box && box.width - 2 * ASIDE_PX);
       setBottom(box && innerHeight - box.bottom + (lasts && !onCanvas ? IN_FOOT_PX : ABOVE_EDGE_PX));
     };
     measure();
@@ -106,7 +110,7 @@ export function Toast({ note, onDismiss }: { note: ToastNote; onDismiss(): void 
     action?.run();
   };
   return (
-    <div className={classes("toast-place", lasts && "stays")} style={{ left, bottom }}>
+    <div className={classes("toast-place", lasts && "stays")} style={{ left, bottom, width: room }}>
       <div className="toast" role={error ? "alert" : "status"}>
         {error && <Icon c="error" size={14} className="error" />}
         {text && <span title={title}>{text}</span>}
