@@ -210,7 +210,7 @@ function approvalEntry(project: ProjectState, chat: ThreadState, closed: ThreadI
   };
 }
 
-const lostLine = (lost: readonly string[] = []) =>
+const lostLine = (lost: readonly string[]) =>
   lost.length > 0 ? [`Taken back by KiCad’s save: ${lost.join(", ")}`] : [];
 
 /** None for a change that was taken out when the result was not recorded. */
@@ -304,12 +304,13 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
     return redoes ? { at, before: way?.commit ?? null, after: way?.after ?? null, undo: true } : change;
   };
   const restored = (restore: RestoreRecord): HistoryEntry => {
-    // One that was taken back itself has no way left: what it had restored offers that.
     const isBack = isTakenBack(project, origins, restore);
-    const lost = isBack ? [] : overKicad(project, restore.after)?.lost;
+    const lost = (isBack ? undefined : overKicad(project, restore.after)?.lost) ?? [];
+    // One that was taken back itself has no way left: what it had restored offers that.
+    const isOver = isBack || lost.length === restore.files.length;
     const title = restoreToast(restore.undo, restore.files.length, lost);
     const what = restoredWhat(project, threads, restore, origins);
-    return entry("restore", title, isBack ? { ...restore, before: null } : restore, what, lostLine(lost).join());
+    return entry("restore", title, isOver ? { ...restore, before: null } : restore, what, lostLine(lost).join());
   };
   return [
     ...applies.map((apply) => entry("apply", applyTitle(apply), asStands(apply))),

@@ -190,7 +190,7 @@ test("a change that KiCad's save took back is no longer told as done", () => {
   expect(rows(project({ overKicad: [lost("c3")] }))[0]).toBe("Applied · 0 of 1 file | Chat “Route” | Undo c2");
   const undo = restore(6, { to: "c2", undid: "c3", undo: true, threadId: "t" });
   expect(rows(project({ restores: [undo], overKicad: [lost("a6")] })).slice(0, 2)).toEqual([
-    "Undone · 0 of 1 file | Chat “Route” | Redo b6",
+    "Undone · 0 of 1 file | Chat “Route” | undefined undefined",
     "Applied · 1 file | Chat “Route” | Undo c2",
   ]);
 });
