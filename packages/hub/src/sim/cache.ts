@@ -26,8 +26,8 @@ const READER = new URL("./cache/read.js", import.meta.url).href;
  */
 export function runId({ lib, codemodels, behavior, deck, vectors, all, noise }: SimJob, wanted: Wanted): string {
   const job = { lib, codemodels: codemodels.length, behavior, deck, vectors, all, noise };
-  const { probes, names, input, supplies } = wanted;
-  return shortHash(JSON.stringify({ job, probes, names: [...names], input, supplies }));
+  const { probes, names, input, supplies, undriven } = wanted;
+  return shortHash(JSON.stringify({ job, probes, names: [...names], input, supplies, undriven }));
 }
 
 export const shortHash = (text: string): string => sha256(text).slice(0, 24);

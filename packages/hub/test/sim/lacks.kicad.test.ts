@@ -100,6 +100,16 @@ const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields,
         { ...TRAN, exclude: ["V1"], elements: [source("sin(0 1 1k)")], sweep: { target: "VIN", values: ["2"] } },
         /Sweep VIN: in a transient its sin\(…\) counts, not its DC value; .* such as “sin\(0 2 1k\)”/,
       ],
+      // ngspice has 0 V there, which would pass.
+      [
+        {
+          ...OP,
+          exclude: ["V1"],
+          measures: [{ id: "bias", fn: "final", of: "V(Net-(U1-+))" }],
+          checks: [{ id: "low", measure: "bias", max: "1" }],
+        },
+        /: ran .*\| low \| — \| bias: nothing in this bench drives V\(Net-\(U1-\+\)\) \|/s,
+      ],
       [AC, /: ran · (?!.*Warning)/s],
       [{ ...OP, elements: [load("1M")] }, /: ran .*\nWarning: RLOAD: “1M” is 1 mΩ here; write 1Meg/s],
       [

@@ -151,7 +151,15 @@ export interface CheckResult {
 export interface RunVectors {
   run: string;
   x: { name: string; unit: string; log: boolean; values: number[] };
-  series: { name: string; unit: string; complex: boolean; values: number[]; imag?: number[] }[];
+  series: {
+    name: string;
+    unit: string;
+    complex: boolean;
+    values: number[];
+    imag?: number[];
+    /** Nothing in the bench drives the net: the simulator's 0 V there is no voltage. */
+    undriven?: true;
+  }[];
   decimated: boolean;
 }
 

@@ -247,9 +247,14 @@ test.each<[unknown, unknown]>([
   [thermalNotes(["Power: SB-2", "Not in SB-2: U3"]).map(({ short }) => short), ["No power: U3"]],
   [
     opPointRows({
-      series: [0, 5, 3e-15].map((value, i) => ({ name: `V(${i})`, unit: "V", values: [value] })),
+      series: [0, 0, 5, 3e-15].map((value, i) => ({
+        name: `V(${i})`,
+        unit: "V",
+        values: [value],
+        ...(i === 1 && { undriven: true }),
+      })),
     } as never).map(({ text }) => text),
-    ["5 V", "0 V"],
+    ["5 V", "0 V", "Not driven"],
   ],
   [
     [frequencyRange(2.38e9, 2.52e9), signedMm(0.001), signedMm(-2.7)],

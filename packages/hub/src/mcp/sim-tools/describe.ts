@@ -26,13 +26,13 @@ export function describeRun(run: SimRunSummary, bench: Bench): string {
       `# ${bench.id} ${bench.name}: ${outcome} · ${engine} · ${(ms / 1000).toFixed(1)} s`,
       labelled("Error: ", run.error),
       `Analysis: ${analysisLine(bench)}.`,
+      withoutModels(partsWithoutModel(run)),
       x &&
         vectors.length > 0 &&
         `Kept: ${vectors.map(({ name }) => name).join(", ")} over ${x.length} points of ${x.name}${bracketed(x.unit)}. Read values with sim_vectors {run: "${kept}"}.`,
       ok && bench.analysis.kind === "op" && `Read the nodes’ voltages with sim_vectors {run: "${kept}"}.`,
       ...(sweep ? sweepTable(sweep, reservations(run)) : judgedTables(run)),
       generic.length > 0 && `Generic default models (not the parts’ own): ${generic.join(", ")}.`,
-      withoutModels(partsWithoutModel(run)),
       listed("Left out: ", others, "; "),
       outside > 0 && `${plural(outside, "part")} outside the bench’s scope.`,
       ...run.warnings.slice(0, WARNINGS).map((warning) => `Warning: ${warning}`),

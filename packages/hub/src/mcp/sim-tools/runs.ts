@@ -134,8 +134,9 @@ async function valuesTable({ x, series }: RunSamples, xs: readonly number[]): Pr
   ];
   const columns = [[x.name, ...xs.map((at) => formatSi(at, x.unit))]];
   const decimals = (value: number) => fixed(value, 2);
-  for (const { name, unit, values, imag } of series) {
-    if (!imag) columns.push(column(`${name} (${unit})`, values, (value) => formatSi(value, unit)));
+  for (const { name, unit, values, imag, undriven } of series) {
+    if (undriven) columns.push([name, ...xs.map(() => "not driven")]);
+    else if (!imag) columns.push(column(`${name} (${unit})`, values, (value) => formatSi(value, unit)));
     else {
       columns.push(
         column(`${name} dB`, gains(values, imag), decimals),

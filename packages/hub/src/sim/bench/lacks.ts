@@ -99,7 +99,8 @@ function askedBy({ probes, measures }: Bench, probe: string): string {
   return measure ? `Measure ${measure.id} of` : "Probe";
 }
 
-const inBench = ({ elements, loose }: BenchCircuit): (DeckElement | LooseElement)[] => [
+/** What the deck holds of the design and of the bench. */
+export const inBench = ({ elements, loose }: BenchCircuit): (DeckElement | LooseElement)[] => [
   ...elements.filter(isInDeck),
   ...loose.filter(({ out }) => out === null),
 ];

@@ -14,6 +14,7 @@ import { explained, unsolved } from "./lacks.js";
 import { type BenchCircuit, exclusions, isInDeck, noiseSource, OUT_OF_SCOPE, probesOf } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
 import { suppliesOf, unpowered } from "./supply.js";
+import { undriven } from "./undriven.js";
 
 export type RunOptions = Omit<EngineOptions, "timeoutMs">;
 
@@ -116,12 +117,14 @@ async function solve(rig: Rig, bench: Bench, value: string | null, options: RunO
   const input = noiseSource(circuit)?.letter === "I" ? "A" : undefined;
   const { kind } = bench.analysis;
   const supplies = ownVoltages(kind) ? suppliesOf(circuit) : [];
+  const dead = undriven(circuit, rig.netlist);
   const wanted: Wanted = {
     probes: probesOf(circuit),
     analysis: kind,
     names,
     input,
     ...(supplies.length > 0 && { supplies }),
+    ...(dead.length > 0 && { undriven: dead }),
   };
   const run = runId(job, wanted);
   const index = await rig.cache.cachedOrRun(run, job, wanted, { ...options, timeoutMs: timeoutMsOf(bench) });

@@ -39,6 +39,8 @@ export interface RunSeries {
   length: number;
   offset: number;
   imag: number | null;
+  /** Nothing drives its net, so its values are none. */
+  undriven?: true;
 }
 
 /** What is to be kept of a run. */
@@ -50,6 +52,8 @@ export interface Wanted {
   /** Of a noise analysis whose input is a current source: what its input noise is in. */
   input?: "V" | "A" | undefined;
   supplies?: readonly Supply[];
+  /** The deck's nodes that nothing drives. */
+  undriven?: readonly string[];
 }
 
 /** A series' values are `plus` less `minus`; what is absent is the ground. */
@@ -58,6 +62,7 @@ interface Difference {
   unit: string;
   plus?: EngineVector | undefined;
   minus?: EngineVector | undefined;
+  undriven?: true;
 }
 
 const OUTPUT_LINES = 200;
@@ -77,14 +82,14 @@ export async function keep(folder: string, reply: EngineReply, wanted: Wanted): 
   const log = wanted.analysis === "ac" || wanted.analysis === "noise";
   index.x = scale && { name: scale.name, unit: scaleUnit(scale.name), length, offset: 0, log };
   const columns: Column[] = scale ? [[scale.re, null]] : [];
-  for (const { probe, unit, plus, minus } of seriesOf(reply, wanted, length, index.missing)) {
+  for (const { probe, unit, plus, minus, ...about } of seriesOf(reply, wanted, length, index.missing)) {
     if (wanted.analysis === "ac" && [plus, minus].some((vector) => Number.isNaN(vector?.re[0])))
       index.unsolved = [...(index.unsolved ?? []), probe];
     const complex = Boolean(plus?.im ?? minus?.im) || wanted.analysis === "ac";
     const offset = columns.length * length;
     columns.push([plus?.re, minus?.re]);
     if (complex) columns.push([plus?.im, minus?.im]);
-    index.series.push({ probe, unit, complex, length, offset, imag: complex ? offset + length : null });
+    index.series.push({ probe, unit, complex, length, offset, imag: complex ? offset + length : null, ...about });
   }
   try {
     await mkdir(folder, { recursive: true });
@@ -117,7 +122,7 @@ function scaleUnit(name: string): string {
 
 function seriesOf(
   reply: EngineReply,
-  { probes, analysis, names, input = "V" }: Wanted,
+  { probes, analysis, names, input = "V", undriven = [] }: Wanted,
   length: number,
   missing: string[],
 ) {
@@ -131,17 +136,21 @@ function seriesOf(
     return series;
   }
   const find = vectorFinder({ vectors });
+  const dead = new Set(undriven.map((node) => `v(${node})`));
+  const toldOf = (read: readonly string[]) =>
+    read.some((name) => dead.has(name)) ? ({ undriven: true } as const) : {};
   for (const { probe, unit, vectors: needed } of probes) {
     const [plus, minus] = needed.map((name) => (name === GROUND_VECTOR ? undefined : find(name)));
     if (needed.some((name) => name !== GROUND_VECTOR && !find(name))) missing.push(probe);
-    else series.push({ probe, unit, plus, minus });
+    else series.push({ probe, unit, plus, minus, ...toldOf(needed) });
   }
   const keys = new Set(series.map(({ probe }) => probeKey(probe)));
   for (const plus of analysis === "op" ? vectors : []) {
     const label = labelOf(plus.name.toLowerCase(), names);
     if (label === null || keys.has(probeKey(label))) continue;
     keys.add(probeKey(label));
-    series.push({ probe: label, unit: label.startsWith("I(") ? "A" : "V", plus });
+    const unit = label.startsWith("I(") ? "A" : "V";
+    series.push({ probe: label, unit, plus, ...toldOf([`v(${plus.name.toLowerCase()})`]) });
   }
   return series;
 }

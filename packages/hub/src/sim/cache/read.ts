@@ -8,7 +8,7 @@ import { probeKey } from "../bench/probes.js";
 import { readDoubles } from "../doubles.js";
 import { check, measure } from "../measures.js";
 import { countWhile } from "../traces.js";
-import { type RunIndex, VECTORS_FILE } from "./keep.js";
+import { type RunIndex, type RunSeries, VECTORS_FILE } from "./keep.js";
 
 /** More values than this are gone through in a thread. */
 export const MANY_VALUES = 200_000;
@@ -23,7 +23,11 @@ export interface KeptRun {
 export interface RunSamples {
   run: string;
   x: { name: string; unit: string; log: boolean; values: Float64Array };
-  series: { name: string; unit: string; complex: boolean; values: Float64Array; imag: Float64Array | null }[];
+  series: (Pick<RunSeries, "unit" | "complex" | "undriven"> & {
+    name: string;
+    values: Float64Array;
+    imag: Float64Array | null;
+  })[];
 }
 
 /** Of the named probes, or of all when none is named. */
@@ -31,10 +35,10 @@ export async function samplesOf({ id, folder, index }: KeptRun, probes: readonly
   const read = (offset: number, length: number) => readDoubles(join(folder, VECTORS_FILE), offset, length);
   const keys = new Set(probes.map(probeKey));
   const series: RunSamples["series"] = [];
-  for (const { probe, unit, complex, offset, length, imag } of index.series) {
+  for (const { probe, offset, length, imag, ...about } of index.series) {
     if (keys.size > 0 && !keys.has(probeKey(probe))) continue;
     const values = await read(offset, length);
-    series.push({ name: probe, unit, complex, values, imag: imag === null ? null : await read(imag, length) });
+    series.push({ ...about, name: probe, values, imag: imag === null ? null : await read(imag, length) });
   }
   const { name = "point", unit = "", log = false } = index.x ?? {};
   const values = index.x ? await read(index.x.offset, index.x.length) : new Float64Array(1);
@@ -53,8 +57,8 @@ export async function measureRun(
     // Two nets may differ in nothing but their case.
     const named = series.filter(({ name }) => probeKey(name) === probeKey(of));
     const kept = named.find(({ name }) => name.replace(/\s/g, "") === of.replace(/\s/g, "")) ?? named[0];
-    const error = `${of} was not kept by the run`;
-    if (!kept) return { id, of, fn, value: null, unit: "", text: error, error };
+    const error = kept ? `nothing in this bench drives ${of}` : `${of} was not kept by the run`;
+    if (!kept || kept.undriven) return { id, of, fn, value: null, unit: "", text: error, error };
     const trace = { x: x.values, y: kept.values, im: kept.imag, unit: kept.unit, xUnit: x.unit };
     return measure(asked, trace, bench.analysis.kind);
   });

@@ -49,13 +49,15 @@ export function measuresTable(run: SimRunSummary) {
   };
 }
 
-/** What is numerical noise beside the largest value of its unit reads as 0. */
+/** What is numerical noise beside the largest value of its unit reads as 0. Nets without a voltage come last. */
 export function opPointRows({ series }: RunVectors): { name: string; text: string }[] {
   const shown = series.filter(({ name }) => name !== "V(0)");
   const largest = new Map<string, number>();
   for (const { unit, values } of shown)
     if (Number.isFinite(values[0])) largest.set(unit, Math.max(largest.get(unit) ?? 0, Math.abs(values[0]!)));
-  return shown.map(({ name, unit, values }) => {
+  const driven = shown.toSorted((a, b) => Number(a.undriven ?? false) - Number(b.undriven ?? false));
+  return driven.map(({ name, unit, values, undriven }) => {
+    if (undriven) return { name, text: "Not driven" };
     const value = values[0] ?? Number.NaN;
     return { name, text: formatQuantity(Math.abs(value) < 1e-12 * (largest.get(unit) ?? 0) ? 0 : value, unit) };
   });

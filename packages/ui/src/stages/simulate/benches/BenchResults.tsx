@@ -75,6 +75,7 @@ export function BenchResults(props: BenchResultsProps) {
       {run.doubts?.map((doubt) => (
         <Notice key={doubt} tone="warn" text={doubt} />
       ))}
+      {hasResults && <Parts label="No model" refs={partsWithoutModel(run)} />}
       {plot.answer && <PlotOf spec={plot.answer} height={300} />}
       {vectors.answer && (
         <NumberTable
@@ -84,7 +85,6 @@ export function BenchResults(props: BenchResultsProps) {
       )}
       <Measures run={run} />
       <Checks run={run} />
-      {hasResults && <Parts label="No model" refs={partsWithoutModel(run)} />}
       {hasResults && <Parts label="Generic" refs={run.generic} />}
     </>
   );

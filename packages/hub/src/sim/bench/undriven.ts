@@ -1,0 +1,64 @@
+// Which of a bench's nets nothing in it drives: ngspice gives them 0 V, which is no result. A net that a resistor alone
+// holds at the ground has 0 V indeed, unless a part that the bench leaves out could drive it.
+
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { inBench } from "./lacks.js";
+import { type BenchCircuit, exclusions, NOT_POPULATED } from "./resolve.js";
+
+/** The letters of what only joins its nets. A switch has its control behind them. */
+const JOINING = "RLDQMJZSW";
+/** Those of sources, which may have their control behind their own two nodes. */
+const SOURCES = "VIBEFGH";
+const ONLY_TAKES: ReadonlySet<string | null> = new Set(["power_in", "input", "no_connect"]);
+
+type Element = ReturnType<typeof inBench>[number];
+
+/** The deck's names of those nets. */
+export function undriven(circuit: BenchCircuit, { nets }: Pick<Netlist, "nets">): string[] {
+  const { analysis } = circuit.bench;
+  const all = inBench(circuit).filter(({ letter }) => letter !== "K");
+  if (analysis.kind === "noise" || all.some(isUnclear)) return [];
+  const still = analysis.kind === "op" || analysis.kind === "dc";
+  const beside = new Map<string, string[]>();
+  const grounded: string[] = [];
+  for (const element of all) {
+    const joined = joinedBy(element, still);
+    const others = joined.filter((node) => node !== "0");
+    if (others.length < joined.length) grounded.push(...others);
+    for (const node of others) beside.set(node, [...(beside.get(node) ?? []), ...others]);
+  }
+  const reachedFrom = (nodes: Iterable<string>) => {
+    const reached = new Set(nodes);
+    // a set gives what is added to it while it is walked
+    for (const node of reached) for (const next of beside.get(node) ?? []) reached.add(next);
+    return reached;
+  };
+  const left = new Set(exclusions(circuit).flatMap(({ ref, why }) => (why === NOT_POPULATED ? [] : ref)));
+  const driven = reachedFrom(all.flatMap(drivenBy));
+  const held = reachedFrom(grounded);
+  const open = reachedFrom(
+    nets
+      .filter(({ nodes }) => nodes.some(({ ref, type }) => left.has(ref) && !ONLY_TAKES.has(type)))
+      .flatMap(({ name }) => circuit.nodes.get(name) ?? []),
+  );
+  return [...circuit.nodes.values()].filter((node) => !driven.has(node) && (open.has(node) || !held.has(node)));
+}
+
+/** What has an initial voltage drives a transient, and of some SPICE text the nodes can't be told. */
+const isUnclear = ({ nodes, tail }: Element): boolean => nodes === null || /\bic\b/i.test([tail].flat().join(" "));
+
+function joinedBy({ letter, nodes }: Element, still: boolean): readonly string[] {
+  if (letter === "C") return still ? [] : nodes!;
+  if ("SW".includes(letter)) return nodes!.slice(0, 2);
+  // no current flows into a gate
+  if (letter === "M" && still) return nodes!.filter((_, i) => i !== 1);
+  return JOINING.includes(letter) ? nodes! : [];
+}
+
+function drivenBy(element: Element): readonly string[] {
+  const { letter, nodes } = element;
+  if (letter === "C" || JOINING.includes(letter)) return [];
+  if (SOURCES.includes(letter)) return nodes!.slice(0, 2);
+  const takes = "takes" in element ? element.takes : undefined;
+  return nodes!.filter((_, i) => !takes?.[i]);
+}
