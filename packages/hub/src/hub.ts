@@ -584,8 +584,8 @@ export class Hub {
   swapPart(projectId: string, threadId: string | null, request: PartSwapRequest, apply: boolean) {
     return parts.swapPart(this, projectId, threadId, request, apply);
   }
-  applyDesign(projectId: string, source: unknown) {
-    return parts.applyDesign(this, projectId, source);
+  applyDesign(projectId: string, source: unknown, known?: number) {
+    return parts.applyDesign(this, projectId, source, known);
   }
   datasheet(projectId: string, query: { source?: string; mpn?: string; part?: string }) {
     return parts.datasheet(this, projectId, query);

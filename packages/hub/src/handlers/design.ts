@@ -49,7 +49,8 @@ export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
       return hub.plots().info(await hub.kicad(), root, design, kind === "board" ? "board" : "schematic");
     },
     "design.netlist": ({ projectId }) => designNetlist(hub, asSent(projectId)),
-    "design.apply": ({ projectId, source }) => hub.applyDesign(asSent(projectId), source),
+    "design.apply": ({ projectId, source, known }) =>
+      hub.applyDesign(asSent(projectId), source, typeof known === "number" ? known : undefined),
     "history.restore": ({ projectId, commit, force, threadId, undo, after, known }) =>
       hub.restore(asSent(projectId), asSent(commit), {
         force: force === true,

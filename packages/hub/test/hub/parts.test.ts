@@ -188,6 +188,15 @@ it("writes what an analysis result proposed, on the board as it was saved", asyn
     { source, label: "matching AE1", before: done.before, after: done.after, files: ["amp.kicad_sch"] },
   ]);
   expect(await changeFrom(hub, projectId, done.before!)).toBe(done.after);
+  // As the page asks that had no answer.
+  expect(await hub.applyDesign(projectId, source, 0)).toMatchObject({
+    ok: true,
+    before: done.before,
+    after: done.after,
+  });
+  await expect(hub.applyDesign(projectId, source, 1)).rejects.toThrow(
+    "Not applied. The connection to the hub was lost",
+  );
   editSchematic.mockResolvedValue({ ok: false, error: "Not kept.", failed: ["C1.1", "C1.2"] });
   expect(await apply()).toEqual({ ok: false, error: "Not kept. C1.1 C1.2" });
 });

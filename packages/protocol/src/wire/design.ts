@@ -11,7 +11,8 @@ export interface DesignMethods {
   "review.bom": { params: { projectId: string; commit?: string | null }; result: { rows: SourcedBomRow[] } };
   "design.plot": { params: { projectId: string; kind: "board" | "schematic" }; result: PlotInfo | null };
   "design.netlist": { params: { projectId: string }; result: Netlist };
-  "design.apply": { params: { projectId: string; source: ApplySource }; result: ApplyOutcome };
+  /** `known`: as of "history.restore", how many results were known to be applied. */
+  "design.apply": { params: { projectId: string; source: ApplySource; known?: number }; result: ApplyOutcome };
   /** With `after`, only the change that led from `commit` to it is taken out. */
   "history.restore": {
     params: {

@@ -130,7 +130,8 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
 
   const busy = settled !== key || asked.loading || applying.busy !== null;
   const planError = asked.error ?? (asked.answer?.ok === false && !asked.answer.swap ? asked.answer.error : null);
-  const swaps = () => entryOf(client.snapshot.state.projects, projectId)?.swaps ?? [];
+  const project = () => entryOf(client.snapshot.state.projects, projectId);
+  const swaps = () => project()?.swaps ?? [];
   /** What became of a replacement whose answer was lost. Planning another waits until it has ended. */
   const sinceLost = async (known: number): Promise<SwapOutcome> => {
     await client.request("part.swap", { projectId, request, apply: false });
@@ -139,7 +140,17 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
       .find(({ ref }) => ref === info.ref);
     if (!made || !plan) throw new Error("Not replaced. The connection to the hub was lost meanwhile.");
     const { files, before, after } = made;
-    return { ok: true, applied: true, swap: plan, files, summary: [], inDraft: false, before, after };
+    return {
+      ok: true,
+      applied: true,
+      swap: plan,
+      files,
+      summary: [],
+      inDraft: false,
+      before,
+      after,
+      afterTree: project()?.tree ?? null,
+    };
   };
   const apply = () =>
     applying.run("Replacing", async () => {

@@ -1,5 +1,6 @@
 // The ways from the design views and the inspectors to the analyses, as far as they need the shell.
 
+import { entryOf } from "@gavrovesk/protocol/state";
 import type { ParamsOf } from "@gavrovesk/protocol/wire";
 import { type HubClient, useClient } from "../client.js";
 import { useActions } from "../kit.js";
@@ -16,7 +17,11 @@ export function useRfApi({ selection, restores, toasts }: Shell, projectId: stri
   return useActions({
     /** Writes a kept result into the design. Failures go to the caller, which shows them. */
     async apply(source: ParamsOf<"design.apply">["source"]) {
-      const answer = await client.request("design.apply", { projectId, source });
+      const known = entryOf(client.snapshot.state.projects, projectId)?.applies?.length ?? 0;
+      const answer = await client.change(
+        () => client.request("design.apply", { projectId, source }),
+        () => client.request("design.apply", { projectId, source, known }),
+      );
       if (answer.ok && answer.files.length > 0) {
         const added = answer.drc?.added.length;
         const text = added ? `Applied · DRC +${added}` : "Applied";

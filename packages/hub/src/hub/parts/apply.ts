@@ -10,17 +10,20 @@ import { hashFile } from "../../files.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { NO_KICAD_CLI } from "../../kicad/register.js";
-import { requireProject, runningChat } from "../core.js";
+import { lostMeanwhile, requireProject, runningChat } from "../core.js";
 import { pcbStep, schStep, unwritable } from "../edits.js";
 import { kicadBoard } from "../held.js";
 import * as pipelines from "../pipelines.js";
 import { fabOf } from "../services.js";
 import type { PcbOutcome, SchOutcome } from "../types.js";
-import { withChangeNoted } from "./interrupted.js";
+import { settleChange, withChangeNoted } from "./interrupted.js";
 import { recordForPerson } from "./record.js";
 
-export async function applyDesign(hub: Hub, projectId: string, raw: unknown): Promise<ApplyOutcome> {
+/** @param known the answer was lost: applies nothing, but tells what was applied after so many others */
+export async function applyDesign(hub: Hub, projectId: string, raw: unknown, known?: number): Promise<ApplyOutcome> {
   requireProject(hub, projectId);
+  if (known !== undefined)
+    return hub.exclusive(projectId, () => appliedSince(hub, projectId, known), "a question about an analysis result");
   try {
     const source = pipelines.parseApplySource(raw);
     return await hub.exclusive(projectId, () => apply(hub, projectId, source), "the applying of an analysis result");
@@ -28,6 +31,14 @@ export async function applyDesign(hub: Hub, projectId: string, raw: unknown): Pr
     if (error instanceof pipelines.ApplyRefused) return refused(error.message);
     throw error;
   }
+}
+
+async function appliedSince(hub: Hub, projectId: string, known: number): Promise<ApplyOutcome> {
+  await settleChange(hub, projectId);
+  const made = requireProject(hub, projectId).applies?.[known];
+  if (!made) throw lostMeanwhile("Not applied");
+  const { label, files, before, after = null } = made;
+  return { ok: true, label, files, summary: [], drc: null, before, after, afterTree: null };
 }
 
 async function apply(hub: Hub, projectId: string, source: ApplySource): Promise<ApplyOutcome> {
