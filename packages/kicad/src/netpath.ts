@@ -1,6 +1,6 @@
 // Finds the main path of a net: the tracks, vias and pads that lead from one of its end pads to the other, and what
 // branches off. Places on the copper are nodes of a graph; copper that touches without sharing a place is joined by links
-// of length 0, so lengths are those of the tracks' centre lines, and a via adds none.
+// that are no tracks, so lengths are those of the tracks' centre lines, and a via adds none.
 
 import { grow } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
@@ -77,6 +77,8 @@ const TOUCH = 0.001;
 const EQUAL = 1e-9;
 /** Shorter stubs are nothing but a track's end inside other copper. */
 const LEAST_STUB = 0.05;
+/** Over copper that overlaps, a way is so much longer than it is: where a wide track bends, the way is along the track. */
+const OVERLAP = 2;
 /** What an end pair gains in length when one is an IC's pad and the other a connector's, and with an IC alone. */
 const IC_TO_CONNECTOR = 1_000_000;
 const IC_TO_ANY = 100_000;
@@ -168,21 +170,19 @@ export function splitAtTees(pieces: readonly NetPiece[]): NetPiece[] {
         if (other === piece || distance(at, a) <= TOUCH || distance(at, b) <= TOUCH) return false;
         return segmentDistance(at, a, b) <= reach;
       })
-      .map(({ at }) => along(at));
+      .map(({ at }) => along(at))
+      // what lies in its round ends meets the ends themselves
+      .filter((along) => along > 0 && along < length)
+      .sort((one, other) => one - other);
     if (cuts.length === 0) return piece;
 
-    // An end in the track's round end lies beyond its last point: a short piece leads on to it.
-    const places = [
-      { at: a, along: 0 },
-      { at: b, along: length },
-      ...cuts.map((along) => {
-        const share = along / length;
-        return { at: [a[0] + share * (b[0] - a[0]), a[1] + share * (b[1] - a[1])] as Point, along };
-      }),
-    ].sort((one, other) => one.along - other.along);
+    const places = cuts.map((along): Point => {
+      const share = along / length;
+      return [a[0] + share * (b[0] - a[0]), a[1] + share * (b[1] - a[1])];
+    });
     const parts: NetPiece[] = [];
-    let from = places[0]!.at;
-    for (const { at } of places.slice(1)) {
+    let from = a;
+    for (const at of [...places, b]) {
       const step = distance(from, at);
       if (step < 1e-6) continue;
       parts.push({ ...piece, pts: [from, at], length: step });
@@ -238,9 +238,10 @@ function graphOf({ pieces, vias, pads }: NetCopper): Graph {
   };
 
   const ends = indexOfEnds(pieces);
-  const isNear = (a: Point, b: Point, reach: number) => {
+  const widest = pieces.reduce((widest, { width }) => Math.max(widest, width), 0);
+  const joinNear = (layer: string, a: Point, b: Point, reach: number) => {
     const gap = distance(a, b);
-    return gap > EQUAL && gap <= reach;
+    if (gap > EQUAL && gap <= reach) join(place(layer, a), place(layer, b), OVERLAP * gap);
   };
   for (const piece of pieces) {
     const [a, b] = endsOf(piece);
@@ -248,21 +249,17 @@ function graphOf({ pieces, vias, pads }: NetCopper): Graph {
   }
   for (const [i, piece] of pieces.entries()) {
     for (const end of endsOf(piece)) {
-      for (const other of ends.near(end, piece.width / 2, piece.layer)) {
-        if (other.index > i && isNear(end, other.at, Math.min(piece.width, other.piece.width) / 2))
-          join(place(piece.layer, end), place(piece.layer, other.at));
-      }
+      for (const other of ends.near(end, widest / 2, piece.layer))
+        if (other.index > i) joinNear(piece.layer, end, other.at, Math.max(piece.width, other.piece.width) / 2);
     }
   }
   for (const { points, width, layers } of vias) {
     const at = points[0]!;
     const reach = width / 2 + TOUCH;
-    for (const { piece, at: end } of ends.near(at, reach, null)) {
-      if (layers.includes(piece.layer) && isNear(at, end, reach)) join(place(piece.layer, end), place(piece.layer, at));
-    }
+    for (const { piece, at: end } of ends.near(at, reach, null))
+      if (layers.includes(piece.layer)) joinNear(piece.layer, end, at, reach);
     for (const [i, layer] of layers.slice(1).entries()) join(place(layers[i]!, at), place(layer, at));
   }
-  const widest = pieces.reduce((widest, { width }) => Math.max(widest, width), 0);
   for (const pad of pads) {
     const box = grow(boxOfShape(pad.shape), widest / 2 + 2 * TOUCH);
     const reaching = ends
@@ -373,10 +370,17 @@ function preference(a: NetPad, b: NetPad): number {
 
 // Stubs
 
-/** What is off the path and not covered by its end pads, in groups that touch on one layer. */
+/** What is off the path and not covered by its end pads or tracks, in groups that touch on one layer. */
 function stubs({ pieces, pads }: NetCopper, path: ReadonlySet<NetPiece>, ends: readonly NetPad[]): NetStub[] {
-  const isCovered = ({ pts, layer }: NetPiece) =>
-    ends.some(({ layers, shape }) => layers.includes(layer) && pts.every((at) => shapeDistance(shape, at) <= TOUCH));
+  const isCovered = ({ pts, layer }: NetPiece) => {
+    const lands = ends.filter(({ layers }) => layers.includes(layer));
+    const tracks = [...path].filter((piece) => piece.layer === layer);
+    return pts.every(
+      (at) =>
+        lands.some(({ shape }) => shapeDistance(shape, at) <= TOUCH) ||
+        tracks.some(({ pts: line, width }) => shapeDistance({ parts: [{ pts: line, radius: width / 2 }] }, at) <= 0),
+    );
+  };
   let groups: NetPiece[][] = [];
   for (const piece of pieces) {
     if (path.has(piece) || isCovered(piece)) continue;

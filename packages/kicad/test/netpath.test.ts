@@ -74,7 +74,16 @@ test.each([
   [
     "a track that goes on in the round end of a wider one",
     [pad("R1", "0 0"), track("A", "0 0", "5 0", { width: 1 }), track("A", "5.3 0", "9 0"), pad("R2", "9 0")],
-    ...[undefined, "R1.1 R2.1", 8.7, ["0.3"]],
+    ...[undefined, "R1.1 R2.1", 8.7, []],
+  ],
+  [
+    "a wide track is followed along its short pieces, also past a pad that it bends to",
+    [
+      ...[pad("R1", "0 0", 0.6), track("A", "0 0", "0.4 0", { width: 0.9 }), pad("R2", "1 0.5", 0.6)],
+      ...[track("A", "0.4 0", "1 0.5", { width: 0.9 }), track("A", "1 0.5", "1.6 0", { width: 0.9 })],
+      ...[track("A", "1.6 0", "2 0", { width: 0.9 }), track("A", "2 0", "4 0", { width: 0.9 }), pad("R3", "4 0")],
+    ],
+    ...[undefined, "R1.1 R3.1", 4.362, []],
   ],
 ] as [string, string[], [string, string] | undefined, string, number, string[]][])(
   "%s",

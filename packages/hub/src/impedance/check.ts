@@ -83,9 +83,9 @@ async function solved({ report, ends }: TracedLine, solve: Solve): Promise<LineR
   }
 
   const launches: LineReport["launches"] = [];
-  for (const { name, layer, ref, width } of ends) {
-    const found =
-      ref && !report.line.pair ? await solve({ structure: "microstrip", layer, refs: [ref], w: width }) : null;
+  for (const { name, layer, ref, width, g } of ends) {
+    const ground = g === null ? ({ structure: "microstrip" } as const) : ({ structure: "cpwg", g } as const);
+    const found = ref && !report.line.pair ? await solve({ ...ground, layer, refs: [ref], w: width }) : null;
     launches.push({ pad: name, z: ohms(found?.z0) });
   }
 

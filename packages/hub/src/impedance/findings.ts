@@ -97,10 +97,12 @@ const partnerFinding = (
 });
 
 const launchFindings = ({ report: { line, launches }, ends }: TracedLine) =>
-  ends.map(({ name, at, width, ref }, i) => {
+  ends.map(({ name, at, width, covered, g, ref }, i) => {
     const { z } = launches[i]!;
     if (z === null || !misses(z, line)) return null;
-    return note(`${line.label}: launch at ${name} about ${round1(z)} Ω (a ${width} mm pad over ${ref}).`, at);
+    const what = `a ${width} mm ${covered ? "track on the pad" : "pad"} over ${ref}`;
+    const beside = g === null ? "" : `, ground ${round2(g)} mm beside`;
+    return note(`${line.label}: launch at ${name} about ${round1(z)} Ω (${what}${beside}).`, at);
   });
 
 const stubNote = ({ label }: ControlledLine, { length, to }: NetStub, net?: string) =>

@@ -107,11 +107,12 @@ function* cuts({ path, ends }: NetRoute): Generator<Cut & { step: number }> {
       if (length < 1e-6) continue;
       const count = Math.max(1, Math.round(length / Math.min(LONGEST_STEP, length / LEAST_STEPS)));
       const step = length / count;
-      const [ux, uy] = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
+      const normal = normalOf([a, b]);
+      const [ux, uy] = [normal[1], -normal[0]];
       for (let k = 0.5; k < count; k++)
         yield {
           at: [a[0] + ux * k * step, a[1] + uy * k * step],
-          normal: [-uy, ux],
+          normal,
           layer: piece.layer,
           w: piece.width,
           step,
@@ -123,7 +124,12 @@ function* cuts({ path, ends }: NetRoute): Generator<Cut & { step: number }> {
 const walked = ({ pts }: NetPiece, from: Point) =>
   distance(pts.at(-1)!, from) < distance(pts[0]!, from) ? pts.toReversed() : pts;
 
-const chords = (pts: readonly Point[]) => pts.slice(1).map((b, i): [Point, Point] => [pts[i]!, b]);
+export const chords = (pts: readonly Point[]) => pts.slice(1).map((b, i): [Point, Point] => [pts[i]!, b]);
+
+export function normalOf([a, b]: readonly [Point, Point]): Point {
+  const length = distance(a, b);
+  return [(a[1] - b[1]) / length, (b[0] - a[0]) / length];
+}
 
 const bothSides = ({ at: [x, y], normal: [nx, ny] }: Cut, by: number): Point[] => [
   [x + nx * by, y + ny * by],
@@ -169,7 +175,7 @@ function references({ copper, layers, planes }: Surroundings, cut: Cut, launch: 
 }
 
 /** A side is 1 along the normal and -1 against it. */
-function groundGap({ planes }: Surroundings, { at, normal: [nx, ny], layer, w }: Cut, sides: readonly number[]) {
+export function groundGap({ planes }: Surroundings, { at, normal: [nx, ny], layer, w }: Cut, sides: readonly number[]) {
   const ground = planes.grounds(layer);
   if (!ground) return null;
   const gap = Math.min(...sides.map((side) => ground.edgeAlong(at, [nx * side, ny * side], (NEAR + 0.5) * w))) - w / 2;

@@ -1,11 +1,11 @@
 // The first half of the board's check, which runs in a thread: each line is followed along its copper and cut into
 // sections of one cross-section. Nothing is solved here, so the thread is soon free again.
 
-import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
-import { type NetPad, type NetRoute, type NetStub, netRoute } from "@gavrovesk/kicad/netpath";
+import { type BoardFile, copperLayers, segmentDistance } from "@gavrovesk/kicad/board";
+import { type NetPad, type NetPiece, type NetRoute, type NetStub, netRoute } from "@gavrovesk/kicad/netpath";
 import { readStackup } from "@gavrovesk/kicad/stackup";
-import { unique } from "@gavrovesk/protocol/lists";
-import type { Point } from "@gavrovesk/protocol/point";
+import { greatest, unique } from "@gavrovesk/protocol/lists";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardStackup, calcLayers } from "@gavrovesk/protocol/stackup";
 import type { ControlledLine, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
@@ -14,7 +14,16 @@ import type { LayoutRecord } from "../layout/model.js";
 import { controlledLines, type LineClass, linesOfNets } from "./lines.js";
 import { planesRound } from "./planes.js";
 import { inSteps, runsBy } from "./runs.js";
-import { type LineSample, NEAR, partnerFaults, type Surroundings, samplesOf } from "./samples.js";
+import {
+  chords,
+  groundGap,
+  type LineSample,
+  NEAR,
+  normalOf,
+  partnerFaults,
+  type Surroundings,
+  samplesOf,
+} from "./samples.js";
 
 export interface TracedBoard {
   stackup: BoardStackup;
@@ -39,8 +48,12 @@ export interface EndPad {
   name: string;
   at: Point;
   layer: string;
-  /** Its narrower side. */
+  /** Of the copper there: its narrower side, or a track over it that is wider. */
   width: number;
+  /** Whether that is a track's. */
+  covered: boolean;
+  /** The gap to coplanar ground beside it. */
+  g: number | null;
   /** The layer under a pad on the front or the back. */
   ref: string | null;
 }
@@ -106,7 +119,7 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
       status: routed ? "measured" : "unrouted",
     },
     hasTracks: route.pieces.length > 0,
-    ends: (route.ends ?? []).map((pad) => endPad(pad, around.copper)),
+    ends: (route.ends ?? []).map((pad) => endPad(pad, route, around)),
     narrow: narrow[0] ? { length: stepsOf(narrow), at: narrow[0].at } : null,
     supplies: unique(samples.flatMap((sample) => (sample.launch ? [] : sample.supplies))),
     partnerStubs: partner?.stubs ?? [],
@@ -168,8 +181,17 @@ function sectionOf(run: readonly LineSample[], isPair: boolean, gap: number | nu
   };
 }
 
-function endPad({ name, at, layers, size }: NetPad, copper: readonly string[]): EndPad {
+function endPad({ name, at, layers, size }: NetPad, { pieces, path }: NetRoute, around: Surroundings): EndPad {
+  const { copper } = around;
   const layer = layers.find((one) => one === "F.Cu" || one === "B.Cu") ?? layers[0]!;
   const ref = layer === "F.Cu" ? copper[1] : layer === "B.Cu" ? copper.at(-2) : undefined;
-  return { name, at, layer, width: round3(Math.min(...size)), ref: ref ?? null };
+  const own = Math.min(...size);
+  const isOver = ({ pts, width }: NetPiece) =>
+    chords(pts).some((ends) => segmentDistance(at, ...ends) <= (width - own) / 2);
+  const over = pieces.filter((piece) => piece.layer === layer && isOver(piece));
+  const w = Math.max(own, ...over.map(({ width }) => width));
+  const run = path.flatMap(({ pts }) => chords(pts)).filter(([a, b]) => distance(a, b) > 0);
+  const nearest = greatest(run, (ends) => -segmentDistance(at, ...ends));
+  const g = nearest ? groundGap(around, { at, normal: normalOf(nearest), layer, w }, [1, -1]) : null;
+  return { name, at, layer, width: round3(w), covered: w > own, g: g === null ? null : round3(g), ref: ref ?? null };
 }

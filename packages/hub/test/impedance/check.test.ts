@@ -60,6 +60,15 @@ describe("the check of routed lines", () => {
     expect(lines).toMatchObject([{ z: [50, 50], status: "ok" }]);
   });
 
+  it("takes a launch as a wider track over its pad makes it, with the ground beside", async () => {
+    const solver = async ({ w, g }: ImpedanceInput) => ({ z0: w === 0.3 && g === 0.2 ? 50 : 90, zdiff: null, delay: 6 });
+    const ground = filled("GND", "F.Cu", "", -5, 0.35, 25, 5);
+    const traced = traceLines(boardOf(STACKUP, ...ENDS, LINE, plane("In1.Cu"), ground), [RF]);
+    const { lines, findings } = await impedanceCheck(traced, solver, fabOf());
+    expect(lines[0]!.launches).toEqual(["U1.1", "J1.1"].map((pad) => ({ pad, z: 50 })));
+    expect(findings).toEqual([]);
+  });
+
   it.each<[string, string[], string[], string[]]>([
     ["an unbroken plane", [LINE, plane("In1.Cu")], ["microstrip In1.Cu"], []],
     [
