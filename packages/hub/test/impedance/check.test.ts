@@ -61,7 +61,11 @@ describe("the check of routed lines", () => {
   });
 
   it("takes a launch as a wider track over its pad makes it, with the ground beside", async () => {
-    const solver = async ({ w, g }: ImpedanceInput) => ({ z0: w === 0.3 && g === 0.2 ? 50 : 90, zdiff: null, delay: 6 });
+    const solver = async ({ w, g }: ImpedanceInput) => ({
+      z0: w === 0.3 && g === 0.2 ? 50 : 90,
+      zdiff: null,
+      delay: 6,
+    });
     const ground = filled("GND", "F.Cu", "", -5, 0.35, 25, 5);
     const traced = traceLines(boardOf(STACKUP, ...ENDS, LINE, plane("In1.Cu"), ground), [RF]);
     const { lines, findings } = await impedanceCheck(traced, solver, fabOf());
