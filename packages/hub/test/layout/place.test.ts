@@ -2,12 +2,14 @@
 
 import { modelFrom } from "@gavrovesk/hub/layout/checks";
 import { fromBox } from "@gavrovesk/hub/layout/floorplan";
+import { cuts } from "@gavrovesk/hub/layout/floorplan/boxes";
 import type { EdgeItem, LayoutAnchor, LayoutRegion, NetGroup, RoutingStep } from "@gavrovesk/hub/layout/model";
 import { blockOps, replicateCopperOps, replicateOps } from "@gavrovesk/hub/layout/place";
 import type { Expanded } from "@gavrovesk/hub/layout/place/expansion";
 import { hotLoopNotes, hotLoopOf } from "@gavrovesk/hub/layout/place/hotloop";
 import { type SpotOp, tryOut, withPart } from "@gavrovesk/hub/layout/place/trial";
 import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
+import { padExtent } from "@gavrovesk/hub/layout/slots";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
@@ -402,6 +404,11 @@ it.each([
     ] as const;
     for (const [ref, net] of away) expect(distance(pad(ref, net), pad("U1", net))).toBeLessThan(4);
     expect(distance(pad("C15", "VOUT1"), pad("L11", "VOUT1"))).toBeLessThan(4);
+    // Copper reaches the large input capacitor past no other pin.
+    const [from, small, pin] = [pad("C12", "VIN1"), pad("C11", "VIN1"), pad("U1", "VIN1")];
+    const way = { a: from, b: distance(from, small) < distance(from, pin) ? small : pin };
+    const others = board.footprint("U1")!.pads.filter(({ net }) => net !== "VIN1");
+    expect(others.filter((each) => cuts(way, padExtent(each)))).toEqual([]);
   },
 );
 

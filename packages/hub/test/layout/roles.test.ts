@@ -150,8 +150,22 @@ describe("what parts are for", () => {
     expect(served({ U1: at(0), U3: at(50), C4: at(6), C5: at(-1) })).toEqual(["C5", "C4", ""]);
     expect(served({ U1: at(0), U3: at(50), C4: at(6), C5: at(50, "b#") })).toEqual(["C4", "C4", ""]);
     // U3 needs only one of the two that are drawn beside it.
-    expect(served({ U1: at(0), U3: at(50), C4: at(49), C5: at(60) })).toEqual(["C5", "", "C4"]);
+    expect(served({ U1: at(0), U3: at(50), C4: at(49), C5: at(60) })).toEqual(["", "C5", "C4"]);
     expect(served({}, { U3: 20, C4: 19 })).toEqual(["C5", "C5", "C4"]);
+  });
+
+  it("gives a pin that has a capacitor of its own no other", () => {
+    const nets = {
+      "+3V3": "U1.1:VDD:power_in U2.1:VDD:power_in U2.2:VDD:power_in C1.1 C2.1 C3.1",
+      GND: "C1.2 C2.2 C3.2",
+    };
+    const { t } = modelsOf(netlistOf(nets, { C1: { value: "100n" }, C2: { value: "100n" }, C3: { value: "100n" } }));
+    const at = (x: number): SchematicPlace => ({ sheet: "a#", at: [x, 0], pins: new Map() });
+    const places = new Map(Object.entries({ U1: at(0), C1: at(1), C2: at(2), C3: at(3), U2: at(50) }));
+    const roles = passiveRoles(t, undefined, places).map((role) =>
+      role.ref === "C1" ? { ...role, anchor: { ref: "U1", pin: "1", fn: "VDD" } } : role,
+    );
+    expect(assignDecoupling(t, roles, places, () => null).map(({ caps }) => caps)).toEqual([["C1"], ["C3"], ["C2"]]);
   });
 
   it("leaves a regulator the capacitor that keeps its output stable, and no capacitor without a pin", () => {

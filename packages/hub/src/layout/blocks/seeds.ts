@@ -100,25 +100,25 @@ export function seedsOf(wiring: Wiring): Seed[] {
   // A part goes where the one that it serves goes, and that may be known only after a few rounds.
   const served = new Map(roles.flatMap(({ ref, anchor }) => (anchor ? [[ref, anchor.ref] as const] : [])));
   const waits = (ref: string) => free.has(served.get(ref) ?? "");
-  const gather = () => {
-    for (const patient of [true, false])
-      for (let before = Number.POSITIVE_INFINITY; free.size < before; ) {
-        before = free.size;
-        for (const ref of free)
-          if (!patient || !waits(ref)) join(ref, seedOf.get(served.get(ref) ?? "") ?? mostSharedWith(ref));
-      }
+  const gather = (patient: boolean) => {
+    for (let before = Number.POSITIVE_INFINITY; free.size < before; ) {
+      before = free.size;
+      for (const ref of free)
+        if (!patient || !waits(ref)) join(ref, seedOf.get(served.get(ref) ?? "") ?? mostSharedWith(ref));
+    }
   };
-  gather();
+  gather(true);
   // What hangs on a rail alone, as a clamp or a lamp does, stands where that comes in.
   const chain = powerChain(t);
   for (const ref of free) {
+    if (waits(ref)) continue;
     const rail = netsOf(t, ref).find((net) => isSupply(t, net) && !t.isGround(net));
     if (rail === undefined) continue;
     const on = t.on(rail).map((pin) => pin.ref);
     const source = chain.find((each) => on.includes(each)) ?? on.find((each) => isFuse(t.parts.get(each)!));
     join(ref, seedOf.get(source ?? regulatorOn(t, rail) ?? ""));
   }
-  gather();
+  for (const patient of [true, false]) gather(patient);
   sow([...free], "other", "other", "root-sheet parts that share no net with a block");
   return seeds.map((seed) => ({ ...seed, refs: sortedNames(seed.refs) }));
 }

@@ -1,6 +1,8 @@
 // What the checks of anchors, placement and floorplan share: the circuit with each passive's role, as the plan has
 // corrected them, and how strongly its parts belong together.
 
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, sortedNames } from "@gavrovesk/protocol/lists";
@@ -23,7 +25,7 @@ import {
   passiveRoles,
   schematicPlaces,
 } from "../roles.js";
-import { padAt } from "./survey.js";
+import { outlineOf, padAt, partsOf } from "./survey.js";
 
 /** A row of the plan, or a proposed one, which has no geometry but its width. */
 export type Row = Pick<ClassRow, keyof ClassRow & keyof ProposedClass> & Partial<ClassRow>;
@@ -88,8 +90,10 @@ export function placementFacts(
   );
   const pad = board ? padAt(board) : () => null;
   const places = schematicPlaces(facts.schematic);
-  const roles = withOverrides(passiveRoles(t, pad, places), overrides, t);
-  const decoupling = assignDecoupling(t, roles, places, pad);
+  // What drawn parts are for must not change as others get their places, so where they wait for theirs counts for nothing.
+  const standing: PadLookup = (ref, pin) => (!board || !places.has(ref) || stands(board, ref) ? pad(ref, pin) : null);
+  const roles = withOverrides(passiveRoles(t, standing, places), overrides, t);
+  const decoupling = assignDecoupling(t, roles, places, standing);
   for (const { ref, anchor } of overrides) {
     const role = roles.find((each) => each.ref === ref);
     if (anchor && role) reassign(decoupling, role);
@@ -97,6 +101,13 @@ export function placementFacts(
   const placed = { rows, t, roles, pad, decoupling };
   kept.set(facts, { key, placed });
   return placed;
+}
+
+/** Whether a part lies within the outline; on a board without one, every part does. */
+function stands(board: BoardFile, ref: string): boolean {
+  const { box } = outlineOf(board);
+  const part = partsOf(board).get(ref);
+  return part !== undefined && (box === null || boxHolds(box, part.at));
 }
 
 function withOverrides(inferred: readonly PassiveRole[], overrides: readonly PassiveOverride[], t: NetTopology) {

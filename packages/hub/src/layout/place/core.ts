@@ -76,7 +76,7 @@ export function coreOf(
   for (const { ref } of loop.smoothing) add(ref, false);
 
   const tied = (weight: number, ...links: Link[]) =>
-    links.map(({ from, to, net }): Tie => ({ from, to: [to], weight, net }));
+    links.map(({ from, to, or, net }): Tie => ({ from, to: or ? [to, or] : [to], weight, net }));
   const within = (most: number, weight: number, link: Link) => tied(weight, link).map((tie) => ({ ...tie, most }));
   const { diode, inductor } = rule("LW-506").params;
   const isAtNode = ({ net }: Link) => net !== null && net === loop.coil.net;

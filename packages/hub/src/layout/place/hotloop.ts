@@ -12,6 +12,8 @@ import { farads, type PassiveRole } from "../roles.js";
 export interface Link {
   from: { ref: string; pads: string[] };
   to: { ref: string; pads: string[] };
+  /** What would do as well as `to`. */
+  or?: { ref: string; pads: string[] };
   /** Where a diode stands beside the capacitor, one can bar the other's track; null else, and on ground, which a plane joins. */
   net: string | null;
 }
@@ -100,6 +102,8 @@ export function hotLoopOf(
   const isFeed = (net: string) => net === beyond(coil.ref);
   const tied = (ref: string, ...rail: Link[]): Tied => ({ ref, rail, ground: link(ic, ref, t.isGround) });
   const source = isBoost ? (diode ?? ic) : coil.ref;
+  // Copper leads from the supply past the larger capacitors and the smallest one to the pin, and past no other pin.
+  const fed = (ref: string): Link => ({ ...link(ref, ic, isRail), or: padsOf(cap, isRail), net: rail ?? null });
   return {
     ic,
     // A buck converter's coil can stand behind the diode.
@@ -110,7 +114,7 @@ export function hotLoopOf(
     smoothing: [
       ...(isBoost
         ? inputs.map(({ ref }) => tied(ref, link(ic, ref, isFeed), link(coil.ref, ref, isFeed)))
-        : larger.map((ref) => tied(ref, link(ic, ref, isRail)))),
+        : larger.map((ref) => tied(ref, fed(ref)))),
       ...smooths.map((ref) => tied(ref, link(source, ref, isOut))),
     ].sort((a, b) => size(a.ref) - size(b.ref)),
     fed: placed.filter((ref) => isRegulatorOn(t, ref, out)).map((ref) => tied(ref, link(source, ref, isOut))),

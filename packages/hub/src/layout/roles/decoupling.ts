@@ -32,11 +32,15 @@ export function assignDecoupling(
     const pins = pinsByNet.get(net)!;
     const fitting = capsByNet.get(net) ?? [];
     const free = fitting.filter(({ anchor }) => !anchor);
+    const isAt = (pin: PinRef) => (cap: PassiveRole) => cap.anchor?.ref === pin.ref && cap.anchor.pin === pin.pin;
     const caps = sortedNames((free.length > 0 ? free : fitting).map(({ ref }) => ref));
     if (caps.length === 0) return [];
     const owned = groupBy(caps, (cap) => servedBy(t, places, pad, pins, cap)?.ref);
     const given = new Set<string>();
     const assigned = pins.map((pin) => {
+      // A pin with a capacitor of its own takes nobody else's.
+      const settled = free.length > 0 ? fitting.filter(isAt(pin)).map(({ ref }) => ref) : [];
+      if (settled.length > 0) return { pin, net, caps: settled };
       const ranked = (owned.get(pin.ref) ?? [])
         .map((cap) => ({ cap, drawn: onSheet(pin, cap), placed: onBoard(pin, cap) }))
         .sort((a, b) => nearerFirst(a.drawn, b.drawn) || nearerFirst(a.placed, b.placed) || naturalOrder(a.cap, b.cap));
@@ -45,9 +49,10 @@ export function assignDecoupling(
       return { pin, net, caps: best ? [best.cap] : [] };
     });
     const spare = caps.filter((cap) => !given.has(cap));
-    const all = withSpares(assigned, spare, (pin, cap) =>
-      Number.isFinite(onSheet(pin, cap)) ? onBoard(pin, cap) : null,
-    );
+    const all = withSpares(assigned, spare, (pin, cap) => {
+      const drawn = onSheet(pin, cap);
+      return Number.isFinite(drawn) ? { placed: onBoard(pin, cap), drawn } : null;
+    });
     // What no pin needs stays with the pin that it is drawn beside.
     const needed = new Set(all.flatMap((each) => each.caps));
     for (const cap of caps.filter((each) => !needed.has(each))) {
@@ -60,23 +65,27 @@ export function assignDecoupling(
 
 /**
  * A bank of capacitors is often drawn nearer to a small IC than to the large one that it is for. Pins that share a
- * capacitor or have none take those that no pin was given, the nearest on the board first. `away` is null for a
- * capacitor on another sheet.
+ * capacitor or have none take those that no pin was given, the nearest on the board first, or on the sheet while they have
+ * no places. `away` is null for a capacitor on another sheet.
  */
 function withSpares(
   assigned: DecouplingAssignment[],
   spare: readonly string[],
-  away: (pin: PinRef, cap: string) => number | null,
+  away: (pin: PinRef, cap: string) => { placed: number; drawn: number } | null,
 ): DecouplingAssignment[] {
   const sharers = groupBy(assigned, ({ caps }) => caps[0]);
   const short = assigned.filter(({ caps: [cap] }) => cap === undefined || sharers.get(cap)!.length > 1);
   const offers = short.flatMap((one) => {
     if (spare.every((cap) => away(one.pin, cap) === null)) return [];
-    return [...one.caps, ...spare].map((cap) => ({ one, cap, far: away(one.pin, cap) }));
+    return [...one.caps, ...spare].flatMap((cap) => {
+      const far = away(one.pin, cap);
+      return far ? { one, cap, ...far } : [];
+    });
   });
   const served = new Map<DecouplingAssignment, string>();
   const taken = new Set<string>();
-  for (const { one, cap } of offers.filter(({ far }) => far !== null).sort((a, b) => nearerFirst(a.far!, b.far!))) {
+  const inOrder = offers.sort((a, b) => nearerFirst(a.placed, b.placed) || nearerFirst(a.drawn, b.drawn));
+  for (const { one, cap } of inOrder) {
     if (served.has(one) || taken.has(cap)) continue;
     served.set(one, cap);
     taken.add(cap);
