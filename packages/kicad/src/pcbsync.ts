@@ -34,6 +34,7 @@ export {
   unusedNets,
   zoneOnPads,
 } from "./pcbsync/nets.js";
+export { withoutObjectChange } from "./pcbsync/objects.js";
 export { withoutFieldChange } from "./pcbsync/takeback.js";
 export * from "./pcbsync/types.js";
 

@@ -5,6 +5,7 @@ import {
   touchingEnds,
   unusedNets,
   withoutFieldChange,
+  withoutObjectChange,
   zoneOnPads,
 } from "@gavrovesk/kicad/pcbsync";
 import { expect, test } from "vitest";
@@ -91,4 +92,43 @@ test("a change of fields and flags can be taken out of a board that went on, and
   expect(withoutFieldChange(sheet(mine, made), sheet(symbol("10k", "no")), sheet(made))).toBe(
     sheet(mine, symbol("10k", "no")),
   );
+});
+
+test("a change of some objects can be taken out of a board on which others worked", () => {
+  const moved = (part: string) => part.replace("(at 10 10)", "(at 11 10)");
+  const valued = (part: string) => part.replace('"R1")', '"R1") (property "Value" "4k7")');
+  const other = via(5).replace('"v"', '"w"');
+  const pour = zone(3, "(fill yes)");
+  const bare = (text: string | null) => text?.replace(/\s+/g, "");
+  const without = (now: string[], before: string[], after: string[]) =>
+    bare(withoutObjectChange(board(...now).text, board(...before).text, board(...after).text));
+  const rows: [now: string[], before: string[], after: string[], left: string[] | null][] = [
+    // tracks drawn, taken off and led otherwise, beside another's
+    [[valued(PART), via(0), other], [PART], [PART, via(0)], [valued(PART), other]],
+    [[valued(PART), other], [PART, via(0)], [PART], [valued(PART), via(0), other]],
+    [
+      [PART, via(1), other],
+      [PART, via(0)],
+      [PART, via(1)],
+      [PART, via(0), other],
+    ],
+    [[PART, via(2)], [PART, via(0)], [PART, via(1)], null],
+    // one moves a part, another gives it a value
+    [[moved(valued(PART))], [PART], [moved(PART)], [valued(PART)]],
+    [[moved(valued(PART))], [moved(PART)], [moved(valued(PART))], [moved(PART)]],
+    [[moved(PART)], [PART], [PART.replace("(at 10 10)", "(at 12 10)")], null],
+    // fills follow from the rest
+    [[other, zone(3, "(fill yes)", 7)], [zone(3, "(fill)", 8)], [pour], [other, zone(3, "(fill yes)", 7)]],
+    [[other], [pour], [], [other, pour]],
+  ];
+  for (const [now, before, after, left] of rows)
+    expect(without(now, before, after)).toBe(left ? bare(board(...left).text) : undefined);
+
+  // The change brought a net that nothing else uses, and another has numbered the nets anew since.
+  const named = (text: string, ...nets: string[]) =>
+    text.replace(/\(net 0.*"GND"\)/s, ["", ...nets].map((net, i) => `(net ${i} "${net}")`).join("\n\t"));
+  const before = named(board(via(0, 1)).text, "GND");
+  const after = named(board(via(0, 1), via(5, 2).replace('"v"', '"w"')).text, "GND", "NEW");
+  const now = named(board(via(0, 2), via(5, 1).replace('"v"', '"w"')).text, "NEW", "GND");
+  expect(withoutObjectChange(now, before, after)).toBe(before);
 });

@@ -23,6 +23,7 @@ import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting } from "./held.js";
+import { finishBoard } from "./restore/board.js";
 import { faultAfter } from "./restore/fault.js";
 import {
   type Restoring,
@@ -34,7 +35,7 @@ import {
 } from "./restore/interrupted.js";
 import { namedFiles } from "./restore/named.js";
 import { changeThroughKicad, rememberOwn, someFiles, versionIn, writtenStep } from "./steps.js";
-import { withoutChange } from "./texts.js";
+import { type Left, withoutChange } from "./texts.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
 import { underWay } from "./underway.js";
 import { afterRestore, approvalsIn, changeBetween, chatsOf, type Extent } from "./writers.js";
@@ -176,6 +177,9 @@ export async function restoreNow(
   if (held.length > 0 && !request.force) return { ok: false, openInKicad: held };
   const fault = change && before && !request.step ? await faultAfter(hub, projectId, before, to, plan.writes) : null;
   if (fault !== null) throw new Error(`${refusalOf(request)}. ${fault}`);
+  const made = change?.made;
+  const flaw = made && before ? await finishBoard(hub, projectId, { version: before, to }, plan.writes, made) : null;
+  if (flaw !== null) throw new Error(`${refusalOf(request)}. ${flaw}`);
   const open = board && plan.files.find(({ path }) => viaKicad.includes(path))?.path;
   if (open) before = (await board.keep()) ?? before;
 
@@ -273,6 +277,8 @@ interface TakenOut {
   files: ReadonlySet<string>;
   /** The files that others changed as well, written without it. */
   mixed: readonly FileWrite[];
+  /** Of these, the board that KiCad has yet to fill and check. */
+  made: FileWrite | null;
   /** What others wrote meanwhile, which is left alone. */
   left: readonly string[];
   /** Of that, what the change may have written, too. */
@@ -311,14 +317,16 @@ async function changeOnly(
   if (unsaved !== null && !since.includes(unsaved)) since.push(unsaved);
 
   const mixed: FileWrite[] = [];
+  let made: FileWrite | null = null;
   const apart = new Set<string>();
   for (const path of step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved)) {
     const theirs = others.filter((other) => other.path === path);
     if (theirs.some(({ too }) => too) || (theirs.length === 0 && !since.includes(path))) continue;
-    const writes = await fileWithout(hub, projectId, path, steps);
-    if (!writes) continue;
+    const left = await fileWithout(hub, projectId, path, steps);
+    if (!left || (left.isNew && !(await hub.kicad()))) continue;
     apart.add(path);
-    mixed.push(...writes);
+    if (left.write) mixed.push(left.write);
+    if (left.isNew) made = left.write;
   }
   const files = own.filter((path) => !apart.has(path));
 
@@ -355,7 +363,7 @@ async function changeOnly(
   }
   const left = differing.filter((path) => !own.includes(path));
   const unsure = left.filter((path) => others.some((other) => other.path === path && other.too === "maybe"));
-  return { files: new Set(files), mixed, left, unsure };
+  return { files: new Set(files), mixed, made, left, unsure };
 }
 
 /** Chats by their titles, and the person, whose saves in KiCad belong to no chat. */
@@ -363,17 +371,16 @@ const namesOf = (hub: Hub, by: readonly (string | null)[]): string =>
   unique(by.map((id) => (id === null ? "you" : `chat “${requireThread(hub, id).title}”`))).join(" and ");
 
 /**
- * The write that takes a change out of a file and leaves what others did to it; none when nothing of
- * the change is left there. Schematic edits in several chats all carry values onto the one board, and KiCad completes the
- * project file of a board that is only looked at: none could ever be undone otherwise. Null when the change did more than
- * that.
+ * The write that takes a change out of a file and leaves what others did to it; none when nothing of the change is left
+ * there. Several chats work on the one board, and KiCad completes the project file of a board that is only looked at:
+ * none of them could ever be undone otherwise. Null when others changed the same as the change did.
  */
 async function fileWithout(
   hub: Hub,
   projectId: string,
   path: string,
   steps: Extent["steps"],
-): Promise<FileWrite[] | null> {
+): Promise<{ write: FileWrite | null; isNew: boolean } | null> {
   const spans: { from: string | null; to: string }[] = [];
   for (const { from, to, files } of steps) {
     const last = spans.at(-1);
@@ -381,23 +388,25 @@ async function fileWithout(
     else if (files.includes(path)) spans.push({ from, to });
   }
   const now = await readHashed(inside(requireProject(hub, projectId).root, path)).catch(nullIfMissing);
-  let data = now?.text ?? null;
+  if (!now) return null;
+  const kind = /(?:pcb|pro)$/.exec(path)?.[0] ?? "sch";
+  let left: Left = { text: now.text, isNew: false };
   // One by one, as a board may have 70 MB.
   for (const { from, to } of spans.toReversed()) {
-    if (data === null || from === null) return null;
+    if (from === null) return null;
     const at = (version: string) =>
       hub
         .history(projectId)
         .read(version, path)
         .then(String, () => null);
     const [before, after] = await Promise.all([at(from), at(to)]);
-    data =
-      before === null || after === null
-        ? null
-        : await withoutChange(path.endsWith(".kicad_pro") ? "pro" : "design", data, before, after);
+    if (before === null || after === null) return null;
+    const without = await withoutChange(kind as "pcb" | "pro" | "sch", left.text, before, after);
+    if (!without) return null;
+    left = { text: without.text, isNew: left.isNew || without.isNew };
   }
-  if (data === null) return null;
-  return data === now!.text ? [] : [{ path, data, expect: now!.hash }];
+  if (left.text === now.text) return { write: null, isNew: false };
+  return { write: { path, data: left.text, expect: now.hash }, isNew: left.isNew };
 }
 
 // By an agent

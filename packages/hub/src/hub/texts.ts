@@ -2,9 +2,9 @@
 
 import { stat } from "node:fs/promises";
 import { parseCst } from "@gavrovesk/kicad/cst";
-import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
+import { EditError, KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import { withoutJsonChange } from "@gavrovesk/kicad/jsontakeback";
-import { withoutFieldChange } from "@gavrovesk/kicad/pcbsync";
+import { withoutFieldChange, withoutObjectChange } from "@gavrovesk/kicad/pcbsync";
 import { type CompareItem, compareTexts, type ItemChange, type TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { atoms, isList } from "@gavrovesk/protocol/kicad/sexpr";
 import { messageOf } from "@gavrovesk/protocol/text";
@@ -62,20 +62,29 @@ const wordsOf = ({ form }: CompareItem): ReadonlyMap<string, string> =>
     }),
   );
 
+/** What a change was taken out of. */
+export interface Left {
+  text: string;
+  /** It is a board that KiCad has yet to fill and check. */
+  isNew: boolean;
+}
+
 /**
- * A board or a sheet without what the change from `before` to `after` did to parts' fields and flags, or a project file without what
- * it did to the settings; null when that can't be taken out alone.
+ * A board, a sheet or a project file without the change from `before` to `after`: on a sheet without what it did to
+ * parts' fields and flags, on a board to any objects. Null when that can't be taken out alone.
  */
 export async function withoutChange(
-  kind: "design" | "pro",
+  kind: "pcb" | "sch" | "pro",
   text: string,
   before: string,
   after: string,
-): Promise<string | null> {
-  if (kind === "pro") return withoutSettings(text, before, after);
-  return text.length > LARGE
-    ? offThread(import.meta.url, takenOut, [text, before, after])
-    : takenOut(text, before, after);
+): Promise<Left | null> {
+  if (kind === "pro") {
+    const left = withoutSettings(text, before, after);
+    return left === null ? null : { text: left, isNew: false };
+  }
+  const args = [kind, text, before, after] as const;
+  return text.length > LARGE ? offThread(import.meta.url, takenOut, [...args]) : takenOut(...args);
 }
 
 function withoutSettings(text: string, before: string, after: string): string | null {
@@ -86,11 +95,14 @@ function withoutSettings(text: string, before: string, after: string): string | 
   }
 }
 
-export function takenOut(text: string, before: string, after: string): string | null {
+export function takenOut(kind: TextKind, text: string, before: string, after: string): Left | null {
   try {
-    return withoutFieldChange(text, before, after);
+    const fields = withoutFieldChange(text, before, after);
+    if (fields !== null) return { text: fields, isNew: false };
+    const objects = kind === "pcb" ? withoutObjectChange(text, before, after) : null;
+    return objects === null ? null : { text: objects, isNew: true };
   } catch (error) {
-    if (error instanceof KicadSyntaxError) return null;
+    if (error instanceof KicadSyntaxError || error instanceof EditError) return null;
     throw error;
   }
 }

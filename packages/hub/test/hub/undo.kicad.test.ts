@@ -131,6 +131,40 @@ it("takes back the values that each chat gave in one sheet and carried onto the 
   expect(values()).toEqual(["1", "3", third]);
 });
 
+it("takes back what each chat did to the objects of one board, unless KiCad finds that a fault", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  // KiCad makes the fills anew.
+  const drawn = () => text(scene, BOARD).replace(/\n\t\t\(filled_polygon[\s\S]*?\n\t\t\)/g, "");
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  const start = drawn();
+  const draw = async (threadId: string | null, op: object) =>
+    expect(await hub.editPcb(projectId, { threadId, ops: [op], apply: true })).toMatchObject({ ok: true });
+  await draw(one.threadId, { op: "move", ref: "C201", by: [0, 1], tracks: "remove" });
+  await draw(two.threadId, { op: "lock", refs: ["C201", "C202"] });
+  await draw(one.threadId, { op: "remove_copper", net: "/12Vext" });
+  const ops: SheetOp[] = [{ op: "set_fields", target: "C201", fields: { Value: "1" } }];
+  expect(await hub.editSchematic(projectId, { threadId: two.threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
+  const [first, second] = [await one.stop(), await two.stop()];
+  const undo = ({ to, after }: typeof first) => hub.restore(projectId, to, { after, undo: true });
+
+  const undone = await undo(first);
+  if (!undone.ok) throw new Error();
+  const byTwo = /"1"|"15nF"|\n\t\t\(locked yes\)/g;
+  expect(drawn().replace(byTwo, "")).toBe(start.replace(byTwo, ""));
+  expect(await undo(second)).toMatchObject({ ok: true, files: [{ path: AMP }, { path: BOARD }] });
+  expect(drawn()).toBe(start);
+
+  expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });
+  // The person gives C202 a part of the room that C201 left.
+  writeFileSync(join(scene.root, BOARD), text(scene, BOARD).replace("(at 113.665 106.045)", "(at 113.665 107)"));
+  const end = files(scene);
+  await expect(undo(first)).rejects.toThrow(
+    `Not undone. ${BOARD} would have 1 DRC fault: Courtyards overlap: Footprint C202, Footprint C201`,
+  );
+  expect(files(scene)).toEqual(end);
+});
+
 it.each([
   ["Two", "a tool"],
   ["Two", "its own hand"],

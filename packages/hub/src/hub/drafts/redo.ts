@@ -4,7 +4,7 @@
 import { tmpdir } from "node:os";
 import { type CheckReport, type Design, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import type { DraftState, Step } from "@gavrovesk/protocol/state";
-import { messageOf, plural } from "@gavrovesk/protocol/text";
+import { messageOf } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { asRecorded } from "../../design/restore.js";
 import type { SheetOp } from "../../design/types.js";
@@ -15,7 +15,7 @@ import { drcProblems } from "../../kicad/checks.js";
 import type { Kicad } from "../../kicad/register.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
 import { requireThread } from "../core.js";
-import { beyond, boardDrc, faultsOf } from "../edits/faults.js";
+import { beyond, boardDrc, faultsOf, faultsText } from "../edits/faults.js";
 import { boardInput, configHome } from "../edits.js";
 import * as pipelines from "../pipelines.js";
 import { libraryIndex, needKicad } from "../services.js";
@@ -213,10 +213,7 @@ class Replay {
     const { base, head } = this.staged;
     const faults = all.length > 0 ? beyond(all, await faultsOf(this.hub, this.projectId, base, head)) : all;
     if (faults.length === 0) return null;
-    const first = faults
-      .slice(0, 3)
-      .map(({ description, items }) => `${description}: ${items.map((item) => item.description).join(", ")}`);
-    return `, and made again they add ${plural(faults.length, "DRC fault")}: ${first.join("; ")}`;
+    return `, and made again they add ${faultsText(faults)}`;
   }
 }
 

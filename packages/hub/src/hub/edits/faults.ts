@@ -2,7 +2,7 @@
 // it, and what the versions that it is made of had already is not held against it.
 
 import type { CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
-import type { FileWrite } from "../../design/write.js";
+import { plural } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
 import { drcProblems, runChecks } from "../../kicad/checks.js";
 import type { Kicad } from "../../kicad/register.js";
@@ -10,21 +10,20 @@ import { inVersion } from "../drafts/effect.js";
 import * as pipelines from "../pipelines.js";
 import { needKicad } from "../services.js";
 
+/** The KiCad whose checks the person sees. */
+export const checksKicad = async (hub: Hub, projectId: string): Promise<Kicad> =>
+  (await hub.walk().kicadOf(projectId)) ?? needKicad(hub);
+
 /** Without the schematic, whose parity with the board may rightly change. */
 export const boardDrc = (root: string, design: Design, kicad: Kicad): Promise<CheckReport> =>
   runChecks(root, { ...design, sch: null }, kicad);
 
 /** What KiCad finds on the board of a recorded version; null for the empty design. */
-export async function versionDrc(
-  hub: Hub,
-  projectId: string,
-  version: string | null,
-  writes: readonly FileWrite[] = [],
-): Promise<CheckReport> {
+export async function versionDrc(hub: Hub, projectId: string, version: string | null): Promise<CheckReport> {
   if (version === null) return { findings: [], problems: [] };
-  const kicad = await needKicad(hub);
+  const kicad = await checksKicad(hub, projectId);
   const { design } = await hub.design(projectId);
-  return inVersion(hub, projectId, version, writes, (root) => boardDrc(root, design, kicad));
+  return inVersion(hub, projectId, version, [], (root) => boardDrc(root, design, kicad));
 }
 
 /** The faults that a change led to from one version to another; none where KiCad did not check both. */
@@ -48,4 +47,12 @@ export function beyond(faults: readonly Finding[], known: readonly Finding[]): F
     if (at >= 0) left.splice(at, 1);
     return at < 0;
   });
+}
+
+/** How many faults, and the first of them. */
+export function faultsText(faults: readonly Finding[]): string {
+  const first = faults
+    .slice(0, 3)
+    .map(({ description, items }) => `${description}: ${items.map((item) => item.description).join(", ")}`);
+  return `${plural(faults.length, "DRC fault")}: ${first.join("; ")}`;
 }

@@ -1,0 +1,64 @@
+// The board that is left when a change is taken out of one on which others have worked since. Nobody has seen it yet, so
+// KiCad fills its zones and checks it before it is written.
+
+import type { endBoard } from "../../design/boardend.js";
+import { fillZones } from "../../design/refill.js";
+import type { FileWrite } from "../../design/write.js";
+import type { Hub } from "../../hub.js";
+import { drcProblems, keepDrcReport } from "../../kicad/checks.js";
+import { majorOf } from "../../kicad/register.js";
+import { askHub, named, offThread } from "../../threads.js";
+import { inVersion } from "../drafts/effect.js";
+import { beyond, boardDrc, checksKicad, faultsText, versionDrc } from "../edits/faults.js";
+import { configHome } from "../edits.js";
+import * as pipelines from "../pipelines.js";
+
+const END = new URL("../../design/boardend.js", import.meta.url).href;
+
+/**
+ * Gives one of the writes, a board, its fills. Answers what speaks against the result as a sentence, or null.
+ * @param version the design that the writes go into
+ * @param to the version before the change, whose own faults may come back
+ */
+export async function finishBoard(
+  hub: Hub,
+  projectId: string,
+  { version, to }: { version: string; to: string },
+  writes: readonly FileWrite[],
+  board: FileWrite,
+): Promise<string | null> {
+  const { path: pcb } = board;
+  const kicad = await checksKicad(hub, projectId);
+  const found = await hub.design(projectId);
+  const design = { ...found.design, sch: null };
+  const major = Number((await hub.walk().format(projectId)).kicad ?? majorOf(kicad));
+  const made = await inVersion(hub, projectId, version, writes, async (folder) => {
+    const end = await offThread(END, named<typeof endBoard>("endBoard"), [
+      {
+        folder,
+        pcb,
+        text: String(board.data),
+        major,
+        kicad,
+        pcbnew: await hub.kicadFor(major),
+        configHome: configHome(hub),
+        parity: false,
+        refill: true,
+      },
+      askHub({
+        fillZones,
+        keepReport: (folder: string, report: string) => keepDrcReport(folder, design, kicad, report),
+      }),
+    ]);
+    return { ...end, report: await boardDrc(folder, design, kicad) };
+  });
+  if (made.fault !== undefined) return `KiCad could not fill the zones of ${pcb}: ${made.fault}`;
+  if (drcProblems(made.report).length > 0) return `KiCad could not check ${pcb}`;
+  board.data = made.bytes;
+  const now = await versionDrc(hub, projectId, version);
+  const faults = pipelines.newFaults(now.findings, made.report.findings);
+  if (faults.length === 0) return null;
+  const known = await versionDrc(hub, projectId, to);
+  const added = beyond(faults, pipelines.newFaults([], known.findings));
+  return added.length > 0 ? `${pcb} would have ${faultsText(added)}` : null;
+}

@@ -1,0 +1,170 @@
+// Takes a change out of a board that others have worked on since, object by object: footprints, tracks, zones and
+// drawings keep their uuids. What is left is no board that anybody has seen, so KiCad has to fill its zones and check it.
+import { BoardFile } from "../board.js";
+import { atomsOf, type CstList, type CstNode, firstOf, glance, listsNamed, textOf } from "../cst.js";
+import { TextEdit } from "../edit.js";
+import { kw, L, str, toForm } from "../format.js";
+import { categoryOf, insertAll, keyOf, netCodes } from "../pcbops/order.js";
+import { takeOff } from "../pcbops/run.js";
+import { numberOf } from "../util.js";
+import { unusedNets } from "./nets.js";
+
+/** One object of a board, or a piece of one. */
+interface Piece {
+  text: string;
+  node: CstNode;
+  /** The whole board's text. */
+  board: string;
+}
+
+type Pieces = ReadonlyMap<string, Piece>;
+
+/**
+ * The board `text` without the change that led from `before` to `after`; null when others have changed the same of one of
+ * its objects since. What others have removed stays away.
+ */
+export function withoutObjectChange(text: string, before: string, after: string): string | null {
+  const boards = [text, before, after].map((each) => new BoardFile("the board", each));
+  if (new Set(boards.map(({ version }) => version)).size > 1) return null;
+  const codes = sharedCodes(boards);
+  const [now, old, made] = boards.map((board) => numbered(board, codes)) as [BoardFile, BoardFile, BoardFile];
+  const [here, was, is] = [now, old, made].map(objectsOf) as [Pieces, Pieces, Pieces];
+
+  const edit = new TextEdit(now.text);
+  const gone = new Set<string>();
+  const back: CstList[] = [];
+  for (const key of new Set([...was.keys(), ...is.keys()])) {
+    const [left, first, second] = [here.get(key), was.get(key), is.get(key)];
+    if (same(first, second) || same(left, first) || (!left && second)) continue;
+    const node = (first ?? second)!.node as CstList;
+    if (FRAME.has(node.name)) return null;
+    if (first && left) {
+      if (same(left, second)) edit.replace(left.node, first.text);
+      else if (!second || !takeInside(edit, left, first, second)) return null;
+    } else if (!categoryOf(node.name) || !same(left, second)) return null;
+    else if (left) gone.add(key);
+    else back.push(node);
+  }
+
+  let board = new BoardFile(now.file, edit.apply());
+  const commit = (change: (edit: TextEdit) => void) => {
+    const next = new TextEdit(board.text);
+    change(next);
+    if (next.changed) board = new BoardFile(board.file, next.apply());
+  };
+  if (gone.size > 0) {
+    const left = objectsOf(board);
+    const items = [...gone].flatMap((key) => (left.get(key)?.node as CstList | undefined) ?? []);
+    commit((edit) => takeOff(edit, board, items));
+  }
+  const isRenamed = String(old.netNames()) !== String(made.netNames());
+  if (isRenamed) commit((edit) => addNets(edit, board, old, codes));
+  for (const category of new Set(back.map(({ name }) => categoryOf(name)!))) {
+    const items = back
+      .filter(({ name }) => categoryOf(name) === category)
+      .map((node) => ({ key: keyOf(old, node, () => codes), form: toForm(old.text, node) }));
+    commit((edit) => insertAll(edit, board, category, items));
+  }
+  return (isRenamed && board.syntax === 9 && unusedNets(board)?.text) || board.text;
+}
+
+/** What all other objects rest on. */
+const FRAME = new Set(["version", "layers"]);
+
+/** In these each piece stands for itself: one moves a part while another gives it a value. */
+const OPEN = new Set(["footprint", "property", "pad"]);
+
+/** The same inside one object; false where others changed the same piece of it. */
+function takeInside(edit: TextEdit, left: Piece, first: Piece, second: Piece): boolean {
+  if (left.node.kind === "atom" || !OPEN.has(left.node.name)) return false;
+  const [here, was, is] = [left, first, second].map(insideOf) as [Pieces, Pieces, Pieces];
+  for (const key of new Set([...was.keys(), ...is.keys()])) {
+    const [left, first, second] = [here.get(key), was.get(key), is.get(key)];
+    if (same(first, second) || same(left, first)) continue;
+    if (!same(left, second)) {
+      if (!left || !first || !second || !takeInside(edit, left, first, second)) return false;
+    } else if (left && first) edit.replace(left.node, first.text);
+    else if (left) edit.remove(left.node);
+    else if (first?.node.kind !== "list") return false;
+    else {
+      const { name } = first.node;
+      const lists = [...here.values()].map(({ node }) => node).filter((node) => node.kind === "list");
+      const beside = lists.findLast((node) => node.name === name) ?? lists.at(-1);
+      if (!beside) return false;
+      edit.insertAfter(beside, toForm(first.board, first.node));
+    }
+  }
+  return true;
+}
+
+// Nets
+
+/** One numbering for all boards' nets, the first board's as far as that goes. */
+function sharedCodes(boards: readonly BoardFile[]): ReadonlyMap<string, number> {
+  const codes = new Map(netCodes(boards[0]!));
+  let last = Math.max(0, ...codes.values());
+  for (const board of boards) for (const name of board.netNames()) if (!codes.has(name)) codes.set(name, ++last);
+  return codes;
+}
+
+/** A board with its nets numbered so, that its items read like another's. KiCad 10 names them instead. */
+function numbered(board: BoardFile, codes: ReadonlyMap<string, number>): BoardFile {
+  const names = board.netTable();
+  const codeOf = (code: number) => codes.get(names.get(code) ?? "") ?? code;
+  if ([...names.keys()].every((code) => codeOf(code) === code)) return board;
+  const edit = new TextEdit(board.text);
+  for (const { items } of listsNamed(board.root, "net")) {
+    const [first] = items;
+    const code = first?.kind === "atom" ? numberOf(first.value) : 0;
+    if (codeOf(code) !== code) edit.replace(first!, String(codeOf(code)));
+  }
+  return new BoardFile(board.file, edit.apply());
+}
+
+/** Adds the nets of another board that a KiCad 9 board's table lacks. */
+function addNets(edit: TextEdit, board: BoardFile, other: BoardFile, codes: ReadonlyMap<string, number>): void {
+  const last = board.root.items.findLast((item): item is CstList => item.kind === "list" && item.name === "net");
+  const known = new Set(board.netNames());
+  if (board.syntax === 9 && last)
+    for (const name of other.netNames())
+      if (!known.has(name)) edit.insertAfter(last, L("net", kw(String(codes.get(name))), str(name)));
+}
+
+// Objects
+
+/** A board's objects by their uuids, and the rest by name. The net table is no object. */
+const objectsOf = ({ root, text }: BoardFile): Pieces =>
+  piecesOf(
+    text,
+    root.items.filter((item) => item.kind === "atom" || item.name !== "net"),
+  );
+
+const insideOf = ({ board, node }: Piece): Pieces => piecesOf(board, node.kind === "list" ? glance(node).items : []);
+
+function piecesOf(board: string, nodes: readonly CstNode[]): Pieces {
+  const pieces = new Map<string, Piece>();
+  const counts = new Map<string, number>();
+  for (const node of nodes) {
+    const id = idOf(node);
+    const count = counts.get(id) ?? 0;
+    counts.set(id, count + 1);
+    pieces.set(`${id} ${count}`, { text: textOf(board, node), node, board });
+  }
+  return pieces;
+}
+
+function idOf(node: CstNode): string {
+  if (node.kind === "atom") return "atom";
+  const list = glance(node);
+  return (node.name === "property" ? atomsOf(list)[0] : firstOf(list, "uuid")) ?? node.name;
+}
+
+const same = (a: Piece | undefined, b: Piece | undefined): boolean =>
+  a === b || (!!a && !!b && (a.text === b.text || unfilled(a) === unfilled(b)));
+
+/** A zone's text without its fills, which follow from all the rest. */
+function unfilled({ node, text, board }: Piece): string {
+  if (node.kind === "atom" || node.name !== "zone") return text;
+  const items = glance(node).items.filter((item) => item.kind === "atom" || item.name !== "filled_polygon");
+  return items.map((item) => textOf(board, item).replace(/^\(fill\s+yes\b/, "(fill")).join("\n");
+}
