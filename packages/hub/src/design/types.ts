@@ -8,6 +8,7 @@ import type { BoardCheckCounts, PartCheck, PcbStep, RoutingStepFacts, SwapView }
 import type { Design, Finding, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
+import type { Fab } from "../fab/registry.js";
 import type { Kicad } from "../kicad/register.js";
 import type { LayoutRecord } from "../layout/model.js";
 import type { HotLoop } from "../layout/place/hotloop.js";
@@ -87,6 +88,8 @@ export interface PcbEditInput extends EditBase, Partial<Omit<KicadHolds, "openIn
   netlist: Netlist | null;
   /** Each net's classes as KiCad resolves them; without them only the project's plain assignments count. */
   kicadClasses?: ReadonlyMap<string, readonly string[]> | null;
+  /** Its solder mask lies over controlled lines. */
+  fab?: Fab | undefined;
   /** The design's findings before, when the caller has them. */
   before: readonly Finding[] | null;
   /** Whose Python reads the board: it fills a KiCad 9 board's zones, and tells the net classes. */

@@ -246,7 +246,7 @@ export const configHome = (hub: Hub): string => join(hub.opts.dataDir ?? hub.pri
 export async function boardInput(
   hub: Hub,
   projectId: string,
-  { root, design, kicad, major, netlist, checks, kicadClasses }: LayoutFacts,
+  { root, design, kicad, major, netlist, checks, kicadClasses, fab }: LayoutFacts,
 ): Promise<Omit<PcbEditInput, "ops" | "apply">> {
   const used = kicad ?? (await needKicad(hub));
   return {
@@ -257,6 +257,7 @@ export async function boardInput(
     layout: await layoutRecord(hub, projectId),
     netlist,
     kicadClasses,
+    fab,
     // after a check that did not run, everything would seem new
     before: checks && drcProblems(checks).length === 0 ? checks.findings : null,
     configHome: configHome(hub),

@@ -4,8 +4,9 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { SchematicProject } from "@gavrovesk/kicad/schematic";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
+import type { MaskCoat } from "@gavrovesk/protocol/impedance";
 import type { CheckReport, Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { type Fab, fabOf, LEGACY_FAB } from "../fab/registry.js";
+import { type Fab, fabOf, impedanceFab, LEGACY_FAB } from "../fab/registry.js";
 import type { Kicad } from "../kicad/register.js";
 import { type ProposedClass, proposeClasses } from "./classify.js";
 import type { LayoutRecord } from "./model.js";
@@ -61,6 +62,9 @@ export const classWidths = (classes: LayoutFacts["classes"]): Map<string, number
 
 /** The fab to check against: the project's, else that of a record that names none. */
 export const fabOfFacts = ({ fab }: Pick<LayoutFacts, "fab">): Fab => fab ?? fabOf(LEGACY_FAB);
+
+/** The solder mask that its lines are solved under. */
+export const maskOfFacts = (facts: Pick<LayoutFacts, "fab">): MaskCoat => impedanceFab(fabOfFacts(facts))!.mask;
 
 /** The parts that are not marked "do not populate". */
 export const fittedRefs = ({ netlist }: Pick<LayoutFacts, "netlist">): Set<string> =>

@@ -88,6 +88,15 @@ const LOW_VOLTS = 30;
 export const classSpacing = (voltage: number | null): number =>
   voltage !== null && voltage > LOW_VOLTS ? ipcSpacing(voltage, "B2") : 0;
 
+/** Above this, people must be kept from it, in V DC. */
+const TOUCHED_VOLTS = 60;
+
+/** What that spacing is not for; empty at a voltage that may be touched. */
+export const spacingLimits = (voltage: number | null): string =>
+  voltage !== null && voltage > TOUCHED_VOLTS
+    ? "IPC-2221’s figure is for DC or an AC voltage’s peak (1.41 times its RMS value), between conductors that nobody touches. From circuits that people can touch (USB, data lines, a metal case), the product’s safety standard asks for more: usually 5 mm and up for mains."
+    : "";
+
 /** The least spacing for a voltage, DC or peak. */
 export function ipcSpacing(voltage: number, column: SpacingColumn): number {
   const volts = Math.abs(voltage);

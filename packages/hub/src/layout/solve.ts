@@ -1,6 +1,6 @@
 // The field solves of the layout rules. One takes about half a second of the calling thread, so none is made twice.
 
-import type { LineStructure } from "@gavrovesk/protocol/impedance";
+import type { LineStructure, MaskCoat } from "@gavrovesk/protocol/impedance";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import { calc } from "@gavrovesk/tline/calc";
 
@@ -14,6 +14,8 @@ export interface LineSection {
   s?: number;
   /** The gap to coplanar ground. */
   g?: number;
+  /** Over an outer layer. */
+  mask?: MaskCoat | undefined;
 }
 
 export type Solved = [section: string, ohms: number | null];
@@ -25,8 +27,8 @@ const KEPT = 200;
 
 /** In Ω, a pair's differential impedance; null for a section that the calculator refuses. */
 export function solve(section: LineSection): number | null {
-  const { structure, stackup, layer, w, s, g } = section;
-  const key = JSON.stringify([structure, stackup.layers, layer, w, s, g]);
+  const { structure, stackup, layer, w, s, g, mask } = section;
+  const key = JSON.stringify([structure, stackup.layers, layer, w, s, g, mask]);
   if (!SOLVED.has(key)) takeSolved([[key, impedanceOf(section)]]);
   return SOLVED.get(key) ?? null;
 }

@@ -8,6 +8,7 @@ import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import { plural } from "@gavrovesk/protocol/text";
 import { type CheckReport, drcProblems } from "../../kicad/checks.js";
+import { maskOfFacts } from "../../layout/context.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { endBoard } from "../boardend.js";
 import { boardCounts } from "../counts.js";
@@ -195,6 +196,7 @@ function judgeRouting({ job, edited, step }: Checking, board: BoardFile, delta: 
   } = routingFacts(
     {
       layout: job.layout,
+      mask: maskOfFacts(job),
       start: edited.start,
       board,
       before: wholeOpens(delta?.before ?? job.before, edited.project),
@@ -214,5 +216,5 @@ function judgeRouting({ job, edited, step }: Checking, board: BoardFile, delta: 
 function moveSteps({ job, edited, step }: Checking, board: BoardFile, after: readonly Finding[] | null): void {
   const told = new Set([step.routing ?? [], step.also ?? []].flat().map(({ id }) => id));
   const found = wholeOpens(after, edited.project);
-  step.moves = stepsOnBoard(job.layout, board, found).filter(({ id }) => !told.has(id));
+  step.moves = stepsOnBoard(job.layout, board, found, maskOfFacts(job)).filter(({ id }) => !told.has(id));
 }

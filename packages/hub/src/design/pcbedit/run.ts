@@ -5,6 +5,7 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { plural } from "@gavrovesk/protocol/text";
 import { inScratchFolder } from "../../kicad/scratch.js";
+import { maskOfFacts } from "../../layout/context.js";
 import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
 import { hotLoopNotes } from "../../layout/place/hotloop.js";
 import { boardMajor } from "../../layout/walk/project.js";
@@ -100,7 +101,7 @@ async function tryRouting(job: EditJob, edited: Edited, board: BoardFile, step: 
     }
   }
   const routing = routingFacts(
-    { layout, start: null, board: checked, before: null, after: null, written: edited },
+    { layout, mask: maskOfFacts(job), start: null, board: checked, before: null, after: null, written: edited },
     nets,
   );
   if (routing.refuse !== null) refuse(routing.refuse);

@@ -4,6 +4,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type ConnectivityReport, connectivity, type FloatingPour, floatingOn } from "@gavrovesk/kicad/connectivity";
 import type { RoutingStepFacts } from "@gavrovesk/protocol/events";
+import type { MaskCoat } from "@gavrovesk/protocol/impedance";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
@@ -43,6 +44,8 @@ const VIA_BUDGET = "LW-604";
 /** A board that an edit changed. */
 export interface EditedBoard {
   layout: LayoutRecord;
+  /** Over the outer layers. */
+  mask?: MaskCoat;
   /** As the edit began; null when nobody asks for the earlier counts. */
   start: BoardFile | null;
   board: BoardFile;
@@ -70,7 +73,7 @@ export function routingFacts(edit: EditedBoard, targets: ReadonlySet<string>): S
 
 /** @param told what was said of earlier steps' nets: steps may share some, and each thing is said once */
 function stepFacts(
-  { layout, start, board, before, after, written }: EditedBoard,
+  { layout, mask, start, board, before, after, written }: EditedBoard,
   step: RoutingStep,
   told: Set<string>,
 ): StepVerdict<RoutingStepFacts> {
@@ -78,7 +81,7 @@ function stepFacts(
   const had = before && openCounter(layout, start ?? board, step.nets)(step, before);
   const has = openCounter(layout, board, step.nets)(step, after);
 
-  const { done, hits, measured, missing, short } = judge(layout, board, step, has);
+  const { done, hits, measured, missing, short } = judge(layout, board, step, has, mask);
   const blocking = hits.filter(isLostImpedance);
   const impedance = measured.map(({ line, value }) => `${line}: ${value}`);
   const broken = hits
@@ -151,9 +154,9 @@ function openCounter(layout: LayoutRecord, board: BoardFile, nets: Iterable<stri
 }
 
 /** Whether a step that has so many open connections is done, and what the rules say of its copper. */
-function judge(layout: LayoutRecord, board: BoardFile, step: RoutingStep, open: number) {
+function judge(layout: LayoutRecord, board: BoardFile, step: RoutingStep, open: number, mask?: MaskCoat) {
   const { kind, nets } = step;
-  const { hits, facts } = copperRules(layout, board, new Set(nets));
+  const { hits, facts } = copperRules(layout, board, new Set(nets), mask);
   const measured = facts.flatMap(({ line, value }) => (line === undefined ? [] : { line, value }));
   const unmeasured = nets.filter(
     (net) =>
@@ -170,8 +173,8 @@ function judge(layout: LayoutRecord, board: BoardFile, step: RoutingStep, open: 
   return { done: kind === "planes" ? planesDone(board, step) : isClean, hits, measured, missing, short };
 }
 
-const copperRules = (layout: LayoutRecord, board: BoardFile, nets: ReadonlySet<string>) =>
-  checkRouting({ board, layout, nets, deltaT: layout.settings.deltaT });
+const copperRules = (layout: LayoutRecord, board: BoardFile, nets: ReadonlySet<string>, mask?: MaskCoat) =>
+  checkRouting({ board, layout, nets, deltaT: layout.settings.deltaT, mask });
 
 /** The errors that nobody has waived. */
 function errorsOf(layout: LayoutRecord, hits: readonly RuleHit[]): RuleHit[] {
@@ -197,13 +200,14 @@ export function stepsOnBoard(
   layout: LayoutRecord,
   board: BoardFile,
   found: readonly Finding[] | null = null,
+  mask?: MaskCoat,
 ): StepMove[] {
   const steps = layout.steps.filter(({ state }) => state !== "deferred").sort((a, b) => a.order - b.order);
   const routed = steps.filter(({ kind }) => kind !== "planes");
   if (steps.length === 0) return [];
   const openIn = openCounter(layout, board, new Set(routed.flatMap(({ nets }) => nets)));
   const drawn = new Set(routed.flatMap(({ state, nets }) => (state === "done" ? nets : [])));
-  const broken = drawn.size === 0 ? [] : errorsOf(layout, copperRules(layout, board, drawn).hits);
+  const broken = drawn.size === 0 ? [] : errorsOf(layout, copperRules(layout, board, drawn, mask).hits);
   const there = namesOn(board);
   return steps.flatMap((step): StepMove | [] => {
     const { id, state, kind, nets, refs } = step;
@@ -211,7 +215,7 @@ export function stepsOnBoard(
     if (state !== "done") {
       // Nothing is open either on a board that lacks the step's parts.
       const isThere = nets.every((net) => there.nets.has(net)) && refs.every((ref) => there.refs.has(ref));
-      return isThere && open === 0 && judge(layout, board, step, open).done ? { id, state: "done" } : [];
+      return isThere && open === 0 && judge(layout, board, step, open, mask).done ? { id, state: "done" } : [];
     }
     const holds =
       kind === "planes"

@@ -4,7 +4,7 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { bracketed, firstFew, plural } from "@gavrovesk/protocol/text";
 import type { ProposedClass } from "../classify.js";
 import { fittedRefs, type LayoutFacts } from "../context.js";
-import { classSpacing } from "../ipc.js";
+import { classSpacing, spacingLimits } from "../ipc.js";
 import type { ClassRow, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
@@ -86,6 +86,8 @@ function sizing(out: Verdicts, row: ClassRow, usualClearance: number) {
         id,
         `${id} at ${voltage} V needs ${need} mm (IPC-2221 Table 6-1, B2, exposed outer copper); its clearance is ${clearance} mm.`,
       );
+    const limits = spacingLimits(voltage);
+    if (limits) out.hit("LW-103", id, `${id} at ${voltage} V: ${limits}`, { severity: "info" });
   }
 }
 

@@ -12,7 +12,7 @@ import { presetOf, type StackupPreset } from "../../fab/matching.js";
 import type { Fab } from "../../fab/registry.js";
 import { templatesOf } from "../../fab/stackups.js";
 import { isOnlyReported, type ProposedClass } from "../classify.js";
-import { fabOfFacts, type LayoutFacts } from "../context.js";
+import { fabOfFacts, type LayoutFacts, maskOfFacts } from "../context.js";
 import type { LayerPlan, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { solve, structureOf } from "../solve.js";
@@ -247,7 +247,7 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
   }
 
   const structure = structureOf({ inner, coplanar, pair });
-  const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g });
+  const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g, mask: maskOfFacts(facts) });
   if (z === null) {
     out.hit("LW-207", id, `${id}: the field solver could not solve its line.`, { severity: "warning" });
     return false;

@@ -1,7 +1,7 @@
 // The routing phase: the rules on copper over every classed net, and whether the plan's steps are done (LW-614).
 
 import { joined, plural } from "@gavrovesk/protocol/text";
-import type { LayoutFacts } from "../context.js";
+import { type LayoutFacts, maskOfFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { drcOf } from "./reports.js";
 import { judgeCopper } from "./routing.js";
@@ -14,7 +14,7 @@ export function routingCheck(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
   const { steps } = layout;
   const [done, deferred] = ["done", "deferred"].map((wanted) => steps.filter(({ state }) => state === wanted).length);
   out.fact("Steps", joined([`${done} of ${steps.length} done`, !!deferred && `${deferred} deferred`], ", "));
-  judgeCopper(out, { board, layout, nets: null, deltaT: layout.settings.deltaT });
+  judgeCopper(out, { board, layout, nets: null, deltaT: layout.settings.deltaT, mask: maskOfFacts(facts) });
 
   const note = (target: string, text: string) => out.hit("LW-614", target, text, { severity: "info" });
   const left = steps.flatMap(({ id, title, state }) =>

@@ -11,12 +11,12 @@ import type { ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/imped
 import { itemNet } from "../../design/pcbedit/findings.js";
 import { GENERIC } from "../../fab/registry.js";
 import { isOnlyReported } from "../classify.js";
-import { fabOfFacts, type LayoutFacts, possessive } from "../context.js";
+import { fabOfFacts, type LayoutFacts, maskOfFacts, possessive } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { netsOfKind } from "./placed.js";
 import { drcOf, parityOf } from "./reports.js";
 import { impedances } from "./routing/lines.js";
-import { routedOf } from "./routing/nets.js";
+import { type RoutingInput, routedOf } from "./routing/nets.js";
 import { padsByNet } from "./survey.js";
 import { judged, RANK, ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
 import { againstFab, figure, mm, NO_BOARD, targetText } from "./words.js";
@@ -28,7 +28,7 @@ export function checkReview(out: Verdicts, facts: LayoutFacts, layout: LayoutRec
   if (!layout.classes.some(({ target }) => target)) out.skip("LW-704", "No controlled classes.");
   else if (!lines) out.skip("LW-704", "The impedance check did not run.");
   else {
-    controlledLines(out, board, layout, lines);
+    controlledLines(out, { board, mask: maskOfFacts(facts) }, layout, lines);
     for (const measured of lines.lines) {
       const { label } = measured.line;
       out.fact(`Impedance ${label}`, lineText(measured));
@@ -40,8 +40,13 @@ export function checkReview(out: Verdicts, facts: LayoutFacts, layout: LayoutRec
 }
 
 /** A line's faults are told once, and not at all where LW-602 has told of it; its notes all differ. */
-function controlledLines(out: Verdicts, board: BoardFile, layout: LayoutRecord, { lines, findings }: ImpedanceReport) {
-  const routed = routedOf({ board, layout, nets: null, deltaT: layout.settings.deltaT });
+function controlledLines(
+  out: Verdicts,
+  on: Pick<RoutingInput, "board" | "mask">,
+  layout: LayoutRecord,
+  { lines, findings }: ImpedanceReport,
+) {
+  const routed = routedOf({ ...on, layout, nets: null, deltaT: layout.settings.deltaT });
   const { hits } = judged((quick) => impedances(quick, routed));
   for (const [line, found] of groupBy(findings, (each) => each.line)) {
     const notes = found.filter(({ severity }) => severity === "info");

@@ -37,7 +37,7 @@ const FIELDS = {
       nets: nets.describe("Full net names"),
       pairs: list(exactly<[string, string]>(2, net), 100).describe("[P, N] for differential pairs"),
       current: maybeNumber.describe("A, continuous"),
-      voltage: maybeNumber.describe("V, highest to ground"),
+      voltage: maybeNumber.describe("V, highest to ground; of AC its peak (250 V AC: 354)"),
       target: z
         .strictObject({ mode: WORDS.mode, ohms: number, tolerance: number.describe("A fraction: 0.1 for ±10%") })
         .nullable(),

@@ -4,7 +4,7 @@ import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { pick } from "../../docstore/format.js";
 import { clean, refuse, setGiven, type Touched } from "../../docstore/ops.js";
-import { classSpacing, widthBasis } from "../ipc.js";
+import { classSpacing, spacingLimits, widthBasis } from "../ipc.js";
 import { type ClassRow, type LayoutRecord, LIMITS } from "../model.js";
 import {
   add,
@@ -43,6 +43,8 @@ export function classRow(draft: Draft, op: ClassOp): Touched {
   const spacing = isTold ? classSpacing(row.voltage) : 0;
   if ((row.clearance ?? 0) < spacing)
     draft.notes.push(`${row.id}: ${row.voltage} V needs a clearance of ${spacing} mm (IPC-2221); give it to the row.`);
+  const limits = isTold ? spacingLimits(row.voltage) : "";
+  if (limits) draft.notes.push(`${row.id}: ${limits}`);
   for (const [p, n] of row.pairs)
     if (!row.nets.includes(p) || !row.nets.includes(n)) refuse(`pair ${p}/${n}: both nets must be in the row's nets.`);
   return { id: op.id, existed: known !== undefined };

@@ -66,7 +66,7 @@ interface Section extends Seg {
 type Planes = (layer: string) => Plane | null;
 
 export function impedances(out: Verdicts, routed: Routed) {
-  const { board, layers } = routed;
+  const { board, layers, mask } = routed;
   const controlled = routed.nets.filter(({ row, segs }) => row?.target && segs.length > 0);
   if (controlled.length === 0) return out.skip("LW-602", "No controlled tracks.");
   const stack = tlineStack(board);
@@ -97,7 +97,7 @@ export function impedances(out: Verdicts, routed: Routed) {
       out.hit("LW-602", label, `${label} is in no pair of ${id}, whose target is differential; it is not measured.`, {
         severity: "warning",
       });
-    else if (!found && stack) found = measure(net, partner, cut, target!, { stack, layers, grounds });
+    else if (!found && stack) found = measure(net, partner, cut, target!, { stack, layers, grounds, mask });
 
     const most = isOnlyReported(pair ?? []) ? { severity: "info" as const } : {};
     if (Array.isArray(found)) tellImpedance(out, label, found, target!, most);
@@ -176,7 +176,7 @@ interface Measured extends SectionReport {
 
 type Target = NonNullable<ClassRow["target"]>;
 
-interface Around extends Pick<Routed, "layers"> {
+interface Around extends Pick<Routed, "layers" | "mask"> {
   stack: CalcLayer[];
   grounds: Planes;
 }
@@ -211,7 +211,7 @@ function measure(
 function measureSection(
   { layer, width, length, points }: Section,
   gap: number | undefined,
-  { stack, layers, grounds }: Around,
+  { stack, layers, grounds, mask }: Around,
 ): Measured | Fault {
   const at = points[(points.length - 1) >> 1]!;
   const refs = referenceLayers(layers, layer);
@@ -221,7 +221,7 @@ function measureSection(
   const coplanar = beside < COPLANAR_WIDTHS * width;
   const structure = structureOf({ inner, coplanar, pair: gap !== undefined });
   const [w, s, g] = [round3(width), gap && round3(gap), coplanar ? round3(beside) : undefined];
-  const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g });
+  const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g, mask });
   if (z === null) {
     const size = `${w} mm${s === undefined ? "" : `, gap ${s} mm`}`;
     return { text: `could not be solved as ${structure} on ${layer} at ${spot(at)} (${size})`, at };

@@ -2,6 +2,7 @@
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { type CopperItem, isInNeck } from "@gavrovesk/kicad/route";
+import type { MaskCoat } from "@gavrovesk/protocol/impedance";
 import { greatest, groupBy, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { isOnlyReported } from "../../classify.js";
@@ -17,6 +18,8 @@ export interface RoutingInput {
   nets: ReadonlySet<string> | null;
   /** The rise that tracks are sized for, in °C. */
   deltaT: number;
+  /** Over the outer layers. */
+  mask?: MaskCoat | undefined;
 }
 
 export interface Seg {
@@ -56,12 +59,13 @@ export interface Routed extends Omit<RoutingInput, "nets"> {
   astray: Set<string>;
 }
 
-export function routedOf({ board, layout, nets: only, deltaT }: RoutingInput): Routed {
+export function routedOf({ board, layout, nets: only, deltaT, mask }: RoutingInput): Routed {
   const rows = new Map(layout.classes.flatMap((row) => row.nets.map((net) => [net, row] as const)));
   const nets = sortedNames(only ?? rows.keys())
     .filter((name) => name !== "" && copperByNet(board).has(name))
     .map((name) => ({ ...copperOf(board, name), row: rows.get(name) }));
-  return { board, layout, deltaT, nets, only, rows, layers: copperLayers(board.layers.copper), astray: new Set() };
+  const layers = copperLayers(board.layers.copper);
+  return { board, layout, deltaT, mask, nets, only, rows, layers, astray: new Set() };
 }
 
 export function copperOf(board: BoardFile, name: string): NetCopper {
