@@ -76,6 +76,19 @@ print(json.dumps({"net": via.GetNetname(), "layers": layers}))
   expect(via.net).toBe(expected.net);
 });
 
+test("another symbol is named, with what came along", () => {
+  const sheet = (lib: string, more = "") =>
+    `(kicad_sch (symbol (lib_id "${lib}") (at 1 1 0) (uuid "u") (property "Reference" "U1") (property "Value" "7805")${more}))`;
+  const changes = compareTexts(
+    "sch",
+    sheet("Old:7805"),
+    sheet("Regulator_Linear:L78L05", ' (property "MPN" "L78L05ACZ")'),
+  );
+  expect(changes!.map(words)).toEqual([
+    "changed U1 (7805): symbol Old:7805 → Regulator_Linear:L78L05, MPN — → L78L05ACZ",
+  ]);
+});
+
 test("pads lie where pcbnew has them", () => {
   const board = join(DEMOS, "kit-dev-coldfire-xilinx_5213/kit-dev-coldfire-xilinx_5213.kicad_pcb");
   const printed = pcbnew(

@@ -86,16 +86,25 @@ export function describe(before: SexprList, after: SexprList): string {
     const [old, now] = sides(name);
     if (old !== now) details.push(`${name} ${old || "?"} → ${now || "?"}`);
   }
-  for (const name of ["Value", "Footprint"]) {
+  // A board's footprint is told by its own name.
+  for (const name of after.name === "footprint" ? ["Value"] : ["Value", "Footprint"]) {
     const old = propertyValue(before, name);
     const now = propertyValue(after, name);
     if (old !== now) details.push(`${name.toLowerCase()} ${old ?? "—"} → ${now ?? "—"}`);
   }
-  return details.join(", ") || fieldChanges(before, after) || "edited";
+  const [old, now] = [before, after].map(drawnAs);
+  if (old === now) return details.join(", ") || fieldChanges(before, after) || "edited";
+  // Another part was put there: all that came with it counts.
+  const fields = fieldChanges(before, after, ["Value", "Footprint"]);
+  return [`${after.name} ${old || "?"} → ${now || "?"}`, ...details, ...(fields ? [fields] : [])].join(", ");
 }
 
+/** The library item of a symbol or footprint. */
+const drawnAs = (form: SexprList): string | undefined =>
+  form.name === "footprint" ? atoms(form)[0] : atoms(child(form, "lib_id"))[0];
+
 /** What is not seen in a drawing, such as a part number that came, or a part that is not to be placed any more. */
-function fieldChanges(before: SexprList, after: SexprList): string {
+function fieldChanges(before: SexprList, after: SexprList, told: readonly string[] = []): string {
   const known = (form: SexprList) =>
     new Map([
       ...["dnp", "in_bom", "attr"].map((name) => [name, atoms(child(form, name)).join(" ")] as const),
@@ -103,7 +112,7 @@ function fieldChanges(before: SexprList, after: SexprList): string {
     ]);
   const [old, now] = [known(before), known(after)];
   const changed = [...new Set([...old.keys(), ...now.keys()])].filter(
-    (name) => (old.get(name) ?? "") !== (now.get(name) ?? ""),
+    (name) => !told.includes(name) && (old.get(name) ?? "") !== (now.get(name) ?? ""),
   );
   return changed.map((name) => `${name} ${old.get(name) || "—"} → ${now.get(name) || "—"}`).join(", ");
 }

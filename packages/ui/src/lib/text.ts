@@ -29,9 +29,9 @@ export function relativeTime(at: number, now = Date.now()): string {
 }
 
 /** The time of day, after the date unless that is today. */
-export function dateTimeText(at: number): string {
+export function dateTimeText(at: number, seconds = false): string {
   const date = new Date(at);
-  const time = timeOfDay(date);
+  const time = seconds ? date.toLocaleTimeString() : timeOfDay(date);
   if (date.toDateString() === new Date().toDateString()) return time;
   return `${date.toLocaleDateString(undefined, { dateStyle: "medium" })} ${time}`;
 }

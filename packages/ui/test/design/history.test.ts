@@ -238,4 +238,6 @@ test("a comparison starts from the chosen base, else the chat's start, else the 
     "b1",
   ]);
   expect(compareBases(compareVersions(project(), null), null)).toEqual([]);
+  const twice = project({ restores: [restore(1000, {}), restore(2000, {})] });
+  expect(new Set(compareVersions(twice, null).map(({ name }) => name)).size).toBe(2);
 });

@@ -52,13 +52,16 @@ function Stage(props: DesignStageProps & { file: string }) {
   const compare = comparing && {
     commit: base && base.commit !== commit ? base.commit : null,
     head: (
-      <Select
-        quiet
-        label="Compare with"
-        value={base?.value ?? "start"}
-        options={bases}
-        onChange={(base) => change({ base })}
-      />
+      <>
+        <Select
+          quiet
+          label="Compare with"
+          value={base?.value ?? "start"}
+          options={bases}
+          onChange={(base) => change({ base })}
+        />
+        {!board && props.info.schematics.length > 1 && <span className="small muted">This sheet only</span>}
+      </>
     ),
   };
   const toggleCompare = () =>

@@ -12,27 +12,36 @@ export function compareVersions(project: ProjectState, thread: ThreadState | nul
   const { checkpoints, restores, swaps = [], applies = [] } = project;
   const saved = new Set(checkpoints.map(({ commit }) => commit));
   const before = (kind: string, what: string, { before: commit, at }: { before?: string | null; at: number }) =>
-    commit && !saved.has(commit)
-      ? [{ id: `${kind}-${at}`, name: `Before ${what} · ${dateTimeText(at)}`, commit, at, auto: true }]
-      : [];
+    commit && !saved.has(commit) ? [{ id: `${kind}-${at}`, name: `Before ${what}`, commit, at, auto: true }] : [];
   const trees = new Set<string | null>();
   const restored = restores.toReversed().filter(({ before, beforeTree, files }) => {
     const tree = beforeTree ?? before;
     return before && files.length > 0 && !saved.has(before) && !trees.has(tree) && trees.add(tree);
   });
-  return [
-    ...checkpoints.map(({ id, name, commit, at }) => ({ id, name, commit, at })),
+  const own = [
     ...restored
       .slice(0, RECENT)
-      .reverse()
       .flatMap((restore) => before("before", restore.undo ? "Undo" : restore.undid ? "Redo" : "restore", restore)),
     ...swaps.slice(-RECENT).flatMap((swap) => before("swap", `replacing ${swap.ref}`, swap)),
     ...(thread?.items ?? []).flatMap((item) =>
       item.kind === "swap" ? before("swap", `replacing ${item.swap.ref}`, item) : [],
     ),
     ...applies.slice(-RECENT).flatMap((apply) => before("apply", apply.label, apply)),
+  ].sort((a, b) => a.at - b.at);
+  return [
+    ...checkpoints.map(({ id, name, commit, at }) => ({ id, name, commit, at })),
+    ...own.map((version) => ({ ...version, name: `${version.name} · ${timeAmong(own, version)}` })),
     ...(thread ? stagedVersions(thread) : []),
   ];
+}
+
+type Timed = Pick<DesignVersion, "name" | "at">;
+
+/** With its seconds where another of the name has the same minute. */
+function timeAmong(versions: readonly Timed[], { name, at }: Timed): string {
+  const text = dateTimeText(at);
+  const alike = versions.filter((other) => other.name === name && dateTimeText(other.at) === text);
+  return alike.length > 1 ? dateTimeText(at, true) : text;
 }
 
 function stagedVersions({ id, draft }: ThreadState): DesignVersion[] {
