@@ -212,6 +212,8 @@ export interface OrderNotesResult {
   missing: NoteAction[];
   /** What the last write into the project answered, while its files are still those. */
   written: OrderFilesResult | null;
+  /** Why those are not the files to order with now. */
+  outdated: string | null;
 }
 
 export interface NoteLine {

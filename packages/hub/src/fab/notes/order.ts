@@ -73,6 +73,7 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
     text: notesText(input, form, confirm, build && buildName(build)),
     missing,
     written: input.filesChanged.length + input.filesMissing.length > 0 ? null : input.written,
+    outdated: input.filesFault,
   };
 }
 

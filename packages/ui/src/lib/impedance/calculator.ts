@@ -154,8 +154,11 @@ const delayText = ({ delay, delayEven }: ImpedanceResult) =>
     ? `${fixedOrDash(delay)} ps/mm`
     : `${fixedOrDash(delay)} odd / ${fixedOrDash(delayEven)} even ps/mm`;
 
+/** A stackup's own mask is as thick everywhere. Without a permittivity there, a fab's is taken. */
 const maskText = ({ onCopper, onLaminate, er }: MaskCoat) =>
-  `${microns(onCopper)} on copper, ${microns(onLaminate)} on laminate, εr ${er.toFixed(1)}`;
+  onCopper === onLaminate
+    ? `${microns(onCopper)}, εr ${er.toFixed(1)}`
+    : `${microns(onCopper)} on copper, ${microns(onLaminate)} on laminate, εr ${er.toFixed(1)} (a fab’s, not the stackup’s)`;
 
 const dielectricText = (plies: readonly Ply[]) =>
   plies

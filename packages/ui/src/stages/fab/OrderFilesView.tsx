@@ -19,7 +19,7 @@ import { leftOffByReason } from "../../lib/fab/order.js";
 import { parseNumber } from "../../lib/numbers.js";
 import { splitLinks } from "../../lib/text.js";
 import { OrderNotes } from "./OrderNotes.js";
-import { FabFindings, FabGroup, Ruled, TermList } from "./pieces.js";
+import { FabFindings, FabGroup, Point, Ruled, TermList, WRITING } from "./pieces.js";
 
 interface OrderFilesViewProps {
   projectId: string;
@@ -49,7 +49,9 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
   const { outputs } = settings.answer;
   const folder = typedFolder?.trim() || outputs.folder[target];
   const panelPossible = Boolean((st.saved && !st.stale) || (st.lastBuild?.ok && st.buildCurrent));
-  const noPanel = panelPossible ? undefined : "Build the panel (and save it) first";
+  const isOld = st.saved !== null || st.lastBuild?.ok;
+  const noPanel = isOld ? "The panel is out of date: build it again first" : "Build the panel first";
+  const whyNoPanel = panelPossible ? undefined : noPanel;
 
   const set = async (patch: OutputsPatch) => {
     settings.setAnswer(await client.request("fab.set", { projectId, patch }));
@@ -86,7 +88,7 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
               label="Files for"
               options={[
                 { value: "board", label: "The board" },
-                { value: "panel", label: "Its panel", disabled: !panelPossible, title: noPanel },
+                { value: "panel", label: "Its panel", disabled: !panelPossible, title: whyNoPanel },
               ]}
               value={target}
               onChange={(next) => {
@@ -127,7 +129,7 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
           <button
             type="button"
             className="button primary"
-            title={target === "panel" ? noPanel : undefined}
+            title={target === "panel" ? whyNoPanel : undefined}
             disabled={work.locked || (target === "panel" && !panelPossible)}
             onMouseDown={stayInFolder}
             onClick={() => onWrite({ target, folder })}
@@ -137,7 +139,9 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
           </button>
           {chatRunning && <span className="small faint">Chat running: board in progress</span>}
         </div>
-        {notes.answer?.written && <Written result={notes.answer.written} rules={rules} />}
+        {notes.answer?.written && work.busy?.label !== WRITING && (
+          <Written result={notes.answer.written} outdated={notes.answer.outdated} rules={rules} />
+        )}
         <OrderNotes notes={notes} />
       </div>
     </>
@@ -171,7 +175,13 @@ function RotationAddRow({ onAdd }: { onAdd(footprint: string, degrees: number): 
   );
 }
 
-function Written({ result, rules }: { result: OrderFilesResult; rules: readonly FabRule[] }) {
+interface WrittenProps {
+  result: OrderFilesResult;
+  outdated: string | null;
+  rules: readonly FabRule[];
+}
+
+function Written({ result, outdated, rules }: WrittenProps) {
   const { folder, bomLines, placements, boards, files, leftOff, rotated } = result;
   const reasons = leftOffByReason(leftOff).map(([why, refs]) => (
     <p key={why} className="left-off" title={refs.join(", ")}>
@@ -184,6 +194,7 @@ function Written({ result, rules }: { result: OrderFilesResult; rules: readonly 
   return (
     <>
       <Ruled label="Written">
+        {outdated && <Point severity="warning">Out of date: {outdated}</Point>}
         <TermList
           terms={{
             Folder: <span className="mono">{folder}</span>,
