@@ -2,9 +2,11 @@ import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { checkPhase, fixedHits, hit, phaseCheck } from "@gavrovesk/hub/layout/checks";
 import { proposeClasses } from "@gavrovesk/hub/layout/classify";
 import type { ClassRow, EdgeItem, LayerPlan, LayoutDecision, RoutingStep } from "@gavrovesk/hub/layout/model";
+import { checkForPerson } from "@gavrovesk/hub/layout/spoken";
 import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { PHASES } from "@gavrovesk/protocol/layout";
+import type { PhaseCheck } from "@gavrovesk/protocol/layout/status";
 import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { describe, expect, it } from "vitest";
 import { boardOf, corners, filled, part, STACKUP, track, via } from "../../../kicad/test/copper.js";
@@ -191,7 +193,7 @@ describe("The class table", () => {
     const kicadClasses = new Map(Object.entries({ GND: ["IO", "Default"], HV: ["HV", "IO"] }));
     const plan = { classes: [row("io", "signal", ["GND", "HV"])] };
     expect(check("classes", { kicadClasses, classSource: "pcbnew" }, plan).said(106)).toEqual([
-      "error IO: KiCad reads 1 of 2 nets of IO otherwise: HV (HV,IO). pcb_edit netclasses writes the table.",
+      "error IO: KiCad reads 1 of 2 nets of IO otherwise: HV (HV,IO). Write the table into the project (pcb_edit netclasses).",
     ]);
     expect(check("classes", { kicadClasses, classSource: "netlist" }, plan).said(106)[0]).toMatch(/^skipped/);
   });
@@ -491,4 +493,16 @@ describe("The review", () => {
       ]);
     },
   );
+});
+
+it("tells a person what to do without the names of an agent's tools", () => {
+  const texts = [
+    "It needs r 3.5 mm (pcb_edit keepout circle).",
+    'Radio has no region: adopt Vesk\'s, or record one (layout_edit region {id, adopt: true}, or with blocks: ["u1"]).',
+  ];
+  const hits = texts.map((text) => ({ text }));
+  expect(checkForPerson({ hits, skipped: [] } as unknown as PhaseCheck).hits.map(({ text }) => text)).toEqual([
+    "It needs r 3.5 mm.",
+    "Radio has no region: adopt Vesk's, or record one.",
+  ]);
 });

@@ -54,7 +54,7 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
     out.hit(
       "LW-407",
       id,
-      `${name} (${refs.length} parts) has no region: adopt Vesk's (layout_edit region {id, adopt: true, reason}) or record one with blocks: ["${id}"].`,
+      `${name} (${refs.length} parts) has no region: adopt Vesk's, or record one (layout_edit region {id, adopt: true, reason}, or with blocks: ["${id}"]).`,
     );
   const { t } = placementFacts(facts, layout, proposal);
   const regionOfPart = regionsOfParts(layout, model.blocks, { board, t, pinned: input.pinned });
@@ -89,7 +89,8 @@ function regionsFit(
   const holders = holdersOf(model);
   for (const [i, { id, name, box: recorded, blocks }] of regions.entries()) {
     const box = fromBox(recorded);
-    if (!fits(box, chords, 0))
+    // That there is no outline is said by its own rule.
+    if (chords.length > 0 && !fits(box, chords, 0))
       out.hit("LW-408", id, `${name} is not on the board: ${recorded.join(", ")} crosses the outline.`, {
         at: centreOf(box),
       });

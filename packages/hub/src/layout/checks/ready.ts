@@ -109,7 +109,7 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   if (pcb === null)
     return out.skip(
       "LW-003",
-      "No board yet: create it in KiCad (Update PCB from Schematic), or pcb_edit sync on a new board.",
+      "No board yet: create it in KiCad (Update PCB from Schematic), or have an agent make it (pcb_edit sync).",
     );
   const compared = sch === null ? "No schematic." : parityOf(facts, "Parity");
   if (typeof compared === "string") return out.skip("LW-003", compared);
@@ -177,7 +177,7 @@ function boardFormat(out: Verdicts, { board, major }: LayoutFacts) {
     out.hit(
       "LW-004",
       "board",
-      `KiCad ${major} board: pcb_edit writes KiCad ${major} boards once Vesk's KiCad ${major} format check passes; reads and checks work now.`,
+      `KiCad ${major} board: Vesk writes KiCad ${major} boards once its KiCad ${major} format check passes; reads and checks work now.`,
     );
 }
 
