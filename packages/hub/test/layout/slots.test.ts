@@ -61,6 +61,20 @@ describe("Places for one part", () => {
     expect(away(behind(drilled(under)), waiting)).toEqual([true, true]);
   });
 
+  it("clear of the board's own copper that belongs to no net and that a pad could touch", () => {
+    const region = { x1: 10, y1: 10, x2: 30, y2: 30 };
+    const xs = (layer: string, kind: string) => {
+      const bar = `(gr_line (start 20 0) (end 20 40) (stroke (width 1)) (layer "${layer}"))`;
+      const waiting = chip("R1", "50 30", "A", "C").replaceAll(" smd ", ` ${kind} `);
+      const both = boardOf(edge, bar, part("U1", "21 20", ["A", "0 0", 0.1]), waiting);
+      return [placeNear(both, "R1", "U1.1"), spotFor(both, "R1", region, [])!].map(({ at: [x] }) => Math.abs(x - 20));
+    };
+    const clear = 0.5 + 0.5;
+    expect(Math.min(...xs("F.Cu", "smd"))).toBeGreaterThanOrEqual(clear);
+    expect(xs("B.Cu", "smd")[1]).toBeLessThan(clear);
+    expect(Math.min(...xs("B.Cu", "thru_hole"))).toBeGreaterThanOrEqual(clear);
+  });
+
   it("beside the pin that it serves, turned to where its other pad goes", () => {
     const slot = placeNear(board, "R1", "U1.2");
     expect(slot.distance).toBeLessThan(2.5);

@@ -5,6 +5,7 @@ import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { boardOutline, boxOf, courtyards, footprintChords, ruleAreas } from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { boxOfShape } from "@gavrovesk/kicad/route";
+import { boardDrawings } from "@gavrovesk/kicad/route/drawings";
 import { once } from "@gavrovesk/kicad/util";
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
@@ -159,7 +160,7 @@ export const partsOf = once((board: BoardFile): Parts => {
   return { footprints, extents: extents(board, footprints) };
 });
 
-/** The part, the boxes of its own and of the others, and the keepouts that it must stay out of. */
+/** The part, the boxes of its own and of the others, and the areas that it must stay out of. */
 export function roomFor(board: BoardFile, ref: string, noRoom: string) {
   const { footprints, extents } = partsOf(board);
   const part = footprints.find(({ reference }) => reference === ref);
@@ -171,7 +172,7 @@ export function roomFor(board: BoardFile, ref: string, noRoom: string) {
     part,
     box,
     others: extents.filter(({ footprint }) => footprint !== part),
-    keepouts: keepoutsFor(board, footprints, ref),
+    keepouts: [...keepoutsFor(board, footprints, ref), ...strayCopper(board, part)],
   };
 }
 
@@ -191,6 +192,16 @@ function keepoutsFor(board: BoardFile, footprints: FootprintInfo[], own: string)
   return ruleAreas(board, footprints)
     .filter(({ ref, no }) => ref !== own && (no.footprints || no.pads || (no.tracks && no.vias)))
     .map(({ box }) => box);
+}
+
+/** The board's own texts and drawings on copper that a part's pads could touch: without a net, they short what they join. */
+function strayCopper(board: BoardFile, { side, pads }: FootprintInfo): Box[] {
+  const own = side === "front" ? "F.Cu" : "B.Cu";
+  const isThrough = pads.some(isDrilled);
+  return boardDrawings(board).flatMap(({ kind, net, layer, shape, box }) => {
+    if (net !== null || (layer !== own && !isThrough)) return [];
+    return kind === "text" ? box : shape.parts.map((part) => boxOfShape({ parts: [part] }));
+  });
 }
 
 /** A box that a part keeps off by a gap. */
