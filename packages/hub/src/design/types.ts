@@ -111,7 +111,7 @@ export interface PcbEditInput extends EditBase, Partial<Omit<KicadHolds, "openIn
 
 export interface StepMove {
   id: string;
-  state: "active" | "done";
+  state: "planned" | "active" | "done";
 }
 
 export interface PcbEditStep extends Pick<PcbStep, "ops" | "readback" | "drc"> {

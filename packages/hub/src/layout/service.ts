@@ -172,7 +172,7 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
         for (const { id, state } of moves) {
           const [step, before] = [doc, judged].map(({ steps }) => steps.find((each) => each.id === id));
           if (!step || step.state === "deferred") continue;
-          if (state === "active" || (before && sameContent("step", before, step))) step.state = state;
+          if (state !== "done" || (before && sameContent("step", before, step))) step.state = state;
         }
         const changes = this.store.restamp(current.doc, doc, { rev, at, by: context.by });
         return { ok: true, doc, changes, result: (saved) => (changes.length > 0 ? { rev: saved } : null) };

@@ -243,6 +243,7 @@ describe("Steps of the routing plan", () => {
       step("RS-7", ["A"], { state: "deferred" }),
       step("RS-8", ["NEW"], { state: "planned" }),
       step("RS-9", ["A"], { state: "planned", refs: ["U9"] }),
+      step("RS-10", ["GONE"], { state: "done" }),
     );
     const moves = [
       { id: "RS-1", state: "done" },
@@ -250,9 +251,10 @@ describe("Steps of the routing plan", () => {
       { id: "RS-3", state: "done" },
       { id: "RS-5", state: "done" },
       { id: "RS-6", state: "done" },
+      { id: "RS-10", state: "planned" },
     ];
     expect(stepsOnBoard(layout, board)).toEqual(moves);
     const found = [open("Pad 1 [B] of U1 on F.Cu"), open("Pad 1 [A] of U1 on F.Cu")];
-    expect(stepsOnBoard(layout, board, found), "by KiCad's word").toEqual([moves[1], moves[2], moves[4]]);
+    expect(stepsOnBoard(layout, board, found), "by KiCad's word").toEqual([moves[1], moves[2], moves[4], moves[5]]);
   });
 });

@@ -209,6 +209,7 @@ export function stepsOnBoard(
   const drawn = new Set(routed.flatMap(({ state, nets }) => (state === "done" ? nets : [])));
   const broken = drawn.size === 0 ? [] : errorsOf(layout, copperRules(layout, board, drawn, mask).hits);
   const there = namesOn(board);
+  const known = new Set(board.netNames());
   return steps.flatMap((step): StepMove | [] => {
     const { id, state, kind, nets, refs } = step;
     const open = kind === "planes" ? 0 : openIn(step, found);
@@ -217,6 +218,8 @@ export function stepsOnBoard(
       const isThere = nets.every((net) => there.nets.has(net)) && refs.every((ref) => there.refs.has(ref));
       return isThere && open === 0 && judge(layout, board, step, open, mask).done ? { id, state: "done" } : [];
     }
+    // Such as after an Undo of all that was placed.
+    if (nets.length > 0 && !nets.some((net) => known.has(net))) return { id, state: "planned" };
     const holds =
       kind === "planes"
         ? planesDone(board, step)
