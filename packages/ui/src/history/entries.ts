@@ -130,7 +130,10 @@ interface Reply {
 }
 
 /** What others did while an agent was at work. */
-const MEANWHILE = "Changed meanwhile";
+function byOthers(steps: readonly Step[]): string {
+  const by = steps.flatMap(({ others = [] }) => others.map((other) => (other.by === null ? "you" : "another chat")));
+  return ["Changed meanwhile", [...new Set(by)].sort().reverse().join(" and ")].filter(Boolean).join(" by ");
+}
 const BEFORE = "Replace your files with the version before this reply";
 
 const pathsOf = (files: readonly FileChange[]): string[] => [...new Set(files.map(({ path }) => path))];
@@ -153,7 +156,8 @@ function replyEntry(
   const whole =
     own.length === 0 || steps.some(({ others }) => others?.some(({ path, unsure }) => unsure && own.includes(path)));
   const id = `turn-${chat.id}-${turnId}`;
-  const title = reply.request ? clipLine(reply.request, TITLE_LENGTH) : plural(paths.length, "file");
+  const asked = reply.request ? clipLine(reply.request, TITLE_LENGTH) : plural(paths.length, "file");
+  const title = own.length > 0 ? asked : byOthers(steps);
   const place = turnPlace(project, chat, turnId, at);
   const undone = place?.place === "undone" ? place : null;
   const restore: HistoryAction = {
@@ -170,7 +174,7 @@ function replyEntry(
     at,
     group: "design",
     title,
-    source: own.length > 0 ? chatLabel(chat) : `${MEANWHILE} · ${chatLabel(chat)}`,
+    source: own.length > 0 ? chatLabel(chat) : "While an agent worked",
     tip: paths.join("\n"),
     version: { id, name: clipLine(title, NAME_LENGTH), commit: last, at },
     steps: turn.steps.length > 1 ? steps.map((step, i) => stepEntry(step, i + 1, reply, title, at)) : undefined,
@@ -182,7 +186,7 @@ function stepEntry(step: Step, number: number, { calls }: Reply, reply: string, 
   const { commit, toolId, files } = step;
   const call = calls.get(toolId ?? "");
   const id = `step-${commit}`;
-  const uncalled = ownFiles([step]).length > 0 ? "End of reply" : MEANWHILE;
+  const uncalled = ownFiles([step]).length > 0 ? "End of reply" : byOthers([step]);
   return {
     id,
     title: `${number} · ${call ? toolTitle(call.name, call.input) : uncalled}`,

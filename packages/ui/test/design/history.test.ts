@@ -126,18 +126,22 @@ test("a reply in which others changed the design offers the version before it", 
     const [made] = projectHistoryEntries(project(), {
       t: { ...CHAT, steps: [step], turns, items: CHAT.items.slice(0, 3) },
     });
-    return `${made?.source} | ${made?.act?.label}`;
+    return `${made?.title} | ${made?.source} | ${made?.act?.label}`;
   };
   expect([
     row(others("b.kicad_sch")),
     row(others("a.kicad_pcb")),
     row(others("a.kicad_pcb", { too: true, unsure: true })),
-  ]).toEqual(["Chat “Route” | Undo", "Changed meanwhile · Chat “Route” | Restore", "Chat “Route” | Restore"]);
+  ]).toEqual([
+    "Move R1 | Chat “Route” | Undo",
+    "Changed meanwhile by you | While an agent worked | Restore",
+    "Move R1 | Chat “Route” | Restore",
+  ]);
 
   const saved = { ...CHAT, steps: [CHAT.steps[0]!, others("a.kicad_pcb", { toolId: null }), CHAT.steps[2]!] };
   const steps = [{ ...saved.steps[1]!, toolId: null }, saved.steps[2]!];
   const [made] = projectHistoryEntries(project(), { t: { ...saved, steps, items: CHAT.items.slice(0, 3) } });
-  expect(made?.steps?.map(({ title }) => title)).toEqual(["1 · Changed meanwhile", "2 · End of reply"]);
+  expect(made?.steps?.map(({ title }) => title)).toEqual(["1 · Changed meanwhile by you", "2 · End of reply"]);
   expect(resumeState({ ...saved, steps, items: CHAT.items.slice(0, 3) })?.steps).toBe(1);
 });
 
