@@ -116,7 +116,7 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
       threadId: threadId(),
       toolId: id(),
       ok: chance(0.7),
-      ...maybe({ reason: "It is read-only." }),
+      ...maybe({ reason: "It is read-only.", idle: true as const }),
     }),
     UsageRecorded: () => ({
       threadId: threadId(),

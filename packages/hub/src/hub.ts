@@ -150,6 +150,8 @@ export class Hub {
   /** By chat: the versions that the design tools made in the running turn, by commit; the last history failure told. */
   readonly ownSteps = new Map<string, Map<string, OwnStep>>();
   readonly historyErrors = new Map<string, string>();
+  /** The chats' running calls that found nothing to change, as the chat's id and the call's. */
+  readonly idleCalls = new Set<string>();
   /** By chat: stops the routing search of its edit. By project: the last check of what can be routed. */
   readonly searches = new Map<string, AbortController>();
   readonly routableChecks = new Map<string, RoutableCheck>();

@@ -94,7 +94,15 @@ export interface EventFields {
     /** What the call does, for the person. */
     doing: string | null;
   };
-  ToolEnded: { threadId: string; toolId: string; ok: boolean /** Why it was not done. */; reason?: string };
+  ToolEnded: {
+    threadId: string;
+    toolId: string;
+    ok: boolean;
+    /** Why it was not done. */
+    reason?: string;
+    /** An edit that found nothing to change. */
+    idle?: true;
+  };
   UsageRecorded: { threadId: string; turnId: string; usage: TurnUsage };
   TodosUpdated: { threadId: string; turnId: string | null; items: readonly TodoItem[] };
   AgentPointed: { threadId: string; targets: readonly PointTarget[]; caption: string | null };

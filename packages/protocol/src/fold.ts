@@ -176,7 +176,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
     case "ToolEnded":
       return inThread(event.threadId, (thread) => {
         const timeline = copies.timeline(thread.items);
-        timeline.endTools(event.toolId, event.ok, event.reason);
+        timeline.endTools(event.toolId, event.ok, event);
         return { ...thread, items: timeline.items };
       });
     case "UsageRecorded":
@@ -223,9 +223,9 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         const steps = turn && copies.added(turn.steps, step.commit);
         const timeline = event.turnId && step.toolId !== null ? copies.timeline(thread.items) : null;
         // The turn's end took it for a call that did nothing.
-        timeline?.endTools(step.toolId!, true, undefined);
+        timeline?.endTools(step.toolId!, true);
         return {
-          ...countChecks(thread, counts, copies),
+          ...countChecks(thread, counts, copies, false),
           ...(timeline && { items: timeline.items }),
           steps: copies.added(thread.steps, step),
           turns: steps ? copies.with(turns, turnId, { ...turn, steps }) : turns,
@@ -305,17 +305,17 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
     case "DesignEdited":
       return inThread(event.threadId, (thread) => {
         const board = event.files.some(isBoard);
-        const edited = countDesign(thread, copies, (turn) => ({
+        const edited = countDesign(thread, copies, false, (turn) => ({
           ...turn,
           changes: turn.changes + 1,
           board: turn.board || board,
           stale: turn.stale || (board && event.checked !== true),
         }));
-        return countChecks(edited, event.counts, copies);
+        return countChecks(edited, event.counts, copies, false);
       });
     case "PcbEdited":
       return inThread(event.threadId, (thread) =>
-        withItem(countChecks(thread, event.counts, copies), {
+        withItem(countChecks(thread, event.counts, copies, event.inDraft), {
           kind: "pcb-step",
           id: `pcb-${seq}`,
           turnId: event.turnId,
@@ -366,7 +366,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           // A swap that was written has just been recorded as the chat's step.
           const before = !inDraft && thread.steps.at(-1)?.parent;
           const item = { kind: "swap" as const, swap, files, inDraft, ...(before && { before }), at };
-          return withItem(countChecks(thread, event.counts, copies), item);
+          return withItem(countChecks(thread, event.counts, copies, inDraft), item);
         });
       if (!before) return state;
       return inProject(event.projectId, (project) => ({
@@ -386,7 +386,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       return inThread(event.threadId, (thread) => {
         const { base, head, files, summary, held } = event;
         const board = files.some((file) => isBoard(file.path));
-        const counted = countDesign(thread, copies, (turn) => ({
+        const counted = countDesign(thread, copies, true, (turn) => ({
           ...turn,
           changes: turn.changes + 1,
           board: turn.board || board,
@@ -432,7 +432,8 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           ...(left && { left }),
           at,
         });
-        return { ...thread, draft: null, items: timeline.items };
+        const designTurns = thread.designTurns && closeStaged(thread.designTurns, outcome === "approved");
+        return { ...thread, draft: null, items: timeline.items, ...(designTurns && { designTurns }) };
       });
       return updateProject(
         next,
@@ -555,18 +556,36 @@ function withoutHeld({ held: _, ...draft }: DraftState): DraftState {
 function countDesign(
   thread: ThreadState,
   copies: Copies,
+  isStaged: boolean,
   change: (turn: DesignTurnCounts) => DesignTurnCounts,
 ): ThreadState {
   const { runningTurn, designTurns } = thread;
   if (!runningTurn) return thread;
-  const turn = entryOf(designTurns, runningTurn) ?? { changes: 0, board: false, drc: null, open: null, stale: false };
-  return { ...thread, designTurns: copies.with(designTurns, runningTurn, change(turn)) };
+  const was = entryOf(designTurns, runningTurn);
+  const turn = was ?? { changes: 0, board: false, drc: null, open: null, stale: false };
+  const unstaged = isStaged && turn.unstaged === undefined && { unstaged: was ?? null };
+  return { ...thread, designTurns: copies.with(designTurns, runningTurn, { ...change(turn), ...unstaged }) };
 }
 
-function countChecks(thread: ThreadState, counts: BoardCheckCounts | undefined, copies: Copies): ThreadState {
+/** What was counted of staged changes stays once they are approved, and goes with them. */
+function closeStaged(turns: ById<DesignTurnCounts>, isApproved: boolean): ById<DesignTurnCounts> {
+  const left = Object.entries(turns).flatMap(([turnId, turn]): [string, DesignTurnCounts][] => {
+    const { unstaged, ...all } = turn;
+    if (unstaged === undefined || isApproved) return [[turnId, unstaged === undefined ? turn : all]];
+    return unstaged ? [[turnId, unstaged]] : [];
+  });
+  return Object.fromEntries(left);
+}
+
+function countChecks(
+  thread: ThreadState,
+  counts: BoardCheckCounts | undefined,
+  copies: Copies,
+  isStaged: boolean,
+): ThreadState {
   if (!counts) return thread;
   const since = (first: BeforeAfter | null, now: BeforeAfter): BeforeAfter => [first ? first[0] : now[0], now[1]];
-  return countDesign(thread, copies, (turn) => ({
+  return countDesign(thread, copies, isStaged, (turn) => ({
     ...turn,
     drc: since(turn.drc, counts.drc),
     open: since(turn.open, counts.open),

@@ -324,6 +324,8 @@ export interface DesignTurnCounts {
   open: BeforeAfter | null;
   /** The board changed after the last check. */
   stale: boolean;
+  /** While some of the changes are staged: what there was before them, null for nothing. */
+  unstaged?: DesignTurnCounts | null;
 }
 
 export interface DocTurn {
@@ -370,6 +372,8 @@ export type ThreadItem =
       doing?: string;
       /** Why it failed. */
       reason?: string;
+      /** An edit that found nothing to change. */
+      idle?: true;
       at: number;
     }
   | { kind: "turn-end"; turnId: string; status: TurnStatus; error?: string; limit?: UsageLimitHit; at: number }

@@ -25,10 +25,9 @@ export class Timeline {
     this.#replace(kind, this.#places?.ofKind(kind), change);
   }
 
-  endTools(toolId: string, ok: boolean, reason: string | undefined): void {
-    this.#replace("tool", this.#places?.ofTool(toolId), (tool) =>
-      tool.id === toolId ? { ...tool, state: ok ? "ok" : "error", ...(reason && { reason }) } : tool,
-    );
+  endTools(toolId: string, ok: boolean, { reason, idle }: { reason?: string; idle?: true } = {}): void {
+    const end = { state: ok ? ("ok" as const) : ("error" as const), ...(reason && { reason }), ...(idle && { idle }) };
+    this.#replace("tool", this.#places?.ofTool(toolId), (tool) => (tool.id === toolId ? { ...tool, ...end } : tool));
   }
 
   /** @param done the calls whose work is in the design, though nobody heard of their end */

@@ -180,6 +180,16 @@ describe("a chat", () => {
     expect(turn(first, edited())).toMatchObject({ drc: [3, 1], stale: true });
     expect(turn(edited(undefined, true))).toMatchObject({ drc: null, stale: false });
     expect(after(edited()).thread.designTurns).toBeUndefined();
+
+    // What was staged counts for as long as it is.
+    const draft: EventBody = { type: "DraftChanged", ...chat, base: null, head: "h", files: [], summary: [] };
+    const closed = (outcome: "approved" | "discarded"): EventBody => {
+      return { type: "DraftClosed", ...chat, outcome, files: [], before: null, step: null };
+    };
+    expect(turn(first, draft)).toMatchObject({ changes: 2, unstaged: turn(first) });
+    expect(turn(first, draft, draft, closed("discarded"))).toEqual(turn(first));
+    expect(turn(draft, closed("discarded"))).toBeUndefined();
+    expect(turn(first, draft, closed("approved"))).toEqual({ ...turn(first), changes: 2 });
   });
 
   test("comments on pending changes share their fate", () => {

@@ -332,7 +332,8 @@ export async function boardChecks(hub: Hub, projectId: string): Promise<BoardChe
 /** The counts with which the chat's latest design change left the board, if they still tell of the design. */
 function lastSeen(project: ProjectState, thread: ThreadState): BoardCheckCounts | null {
   for (const item of thread.items.toReversed()) {
-    const row = item.kind === "turn-end" ? entryOf(thread.designTurns ?? {}, item.turnId) : undefined;
+    const all = item.kind === "turn-end" ? entryOf(thread.designTurns ?? {}, item.turnId) : undefined;
+    const row = all?.unstaged === undefined ? all : all.unstaged;
     if (item.kind !== "turn-end" || !row || row.changes === 0) continue;
     const undone = turnPlace(project, thread, item.turnId, item.at)?.place === "undone";
     return undone || row.stale || !row.drc || !row.open ? null : { drc: row.drc, open: row.open };

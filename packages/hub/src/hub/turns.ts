@@ -475,8 +475,16 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
     case "tool.end": {
       const { toolId, ok, reason } = event;
       const hooked = live.hooked.delete(toolId);
+      const idle = hub.idleCalls.delete(`${threadId} ${toolId}`) && { idle: true as const };
       try {
-        commitOrKeep(hub, { type: "ToolEnded", threadId, toolId, ok, ...(reason !== undefined && { reason }) });
+        commitOrKeep(hub, {
+          type: "ToolEnded",
+          threadId,
+          toolId,
+          ok,
+          ...(reason !== undefined && { reason }),
+          ...idle,
+        });
         if (!hooked) await snapshot(hub, threadId, toolId, true);
       } finally {
         if (!hooked) hub.writers.ended(threadId, toolId);

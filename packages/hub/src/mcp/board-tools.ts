@@ -7,7 +7,7 @@ import { PCB_OPS } from "../design/pcbops/table.js";
 import { fail, lines, text } from "./answers.js";
 import { BOARD_GET, boardGet, boardGetInput } from "./board-tools/get.js";
 import { PCB_EDIT } from "./board-tools/words.js";
-import { editHead, projectOf } from "./design.js";
+import { editHead, projectOf, unchanged } from "./design.js";
 import { capped } from "./layout-tools/format.js";
 import { DESTROYS, READS, type Registration, type ToolContext, tool } from "./registry.js";
 
@@ -45,7 +45,7 @@ const tools: readonly Registration[] = [
       const head = saved === undefined ? await editHead(chat, files) : `Saved v${saved}.`;
       return text(
         lines([
-          files.length === 0 ? "Nothing to change." : did ? `${head} ${did}` : head,
+          files.length === 0 ? unchanged(chat, "Nothing to change.") : did ? `${head} ${did}` : head,
           ...(facts?.length ? [...facts, ...keep] : summary.map((line) => `- ${line}`)),
           capped(warnings.map((warning) => `Warning: ${warning}`).join("\n"), "board_get findings"),
         ]),

@@ -9,6 +9,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { ChangeContext } from "../docstore/types.js";
 import { waitingFor } from "../hub/held.js";
+import { writingCall } from "../hub/steps.js";
 import type { ToolContext } from "./registry.js";
 
 const NO_DESIGN =
@@ -188,6 +189,13 @@ export function table(head: readonly string[], rows: readonly (readonly string[]
   const line = (cells: readonly string[]) => `| ${cells.join(" | ")} |`;
   const clean = (cell: string) => cell.replaceAll("|", "/").replace(/\s*[\r\n]\s*/g, " ");
   return [line(head), line(head.map(() => "---")), ...rows.map((row) => line(row.map(clean)))].join("\n");
+}
+
+/** What an edit answers that found nothing to change: the chat must not count it among the changes. */
+export function unchanged({ hub, threadId }: ToolContext, answer: string): string {
+  const call = writingCall(hub, threadId);
+  if (call !== null) hub.idleCalls.add(`${threadId} ${call}`);
+  return answer;
 }
 
 /** The first line of a design edit's answer: where the change is now, and what it did when that is given. */

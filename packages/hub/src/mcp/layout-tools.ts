@@ -13,7 +13,7 @@ import { layoutEditInput } from "../layout/model/opshapes.js";
 import { findItem, itemsOf, type LayoutRecord } from "../layout/model.js";
 import { within } from "../within.js";
 import { bullets, fail, lines, text, warningLines } from "./answers.js";
-import { byAgent, projectOf } from "./design.js";
+import { byAgent, projectOf, unchanged } from "./design.js";
 import { checksView, groupCheck } from "./layout-tools/checks.js";
 import type { View } from "./layout-tools/format.js";
 import { classesView, decisionsView, groupsView, itemView, overview } from "./layout-tools/record.js";
@@ -119,7 +119,9 @@ const layoutEdit = tool(
     const { rev, changes, notes, warnings } = outcome;
     const held = changes.length > 0 ? await stepsHeld(chat, projectId) : [];
     const head =
-      changes.length > 0 ? `Layout rev ${rev}: ${changesText(changes)}.` : `Nothing changed (layout rev ${rev}).`;
+      changes.length > 0
+        ? `Layout rev ${rev}: ${changesText(changes)}.`
+        : unchanged(chat, `Nothing changed (layout rev ${rev}).`);
     const done = listed("Done already, by the board: ", held);
     return text(lines([head, done && `${done}.`, ...bullets(notes), ...warningLines(warnings)]));
   },

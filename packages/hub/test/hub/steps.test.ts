@@ -4,7 +4,7 @@ import { writeFiles } from "@gavrovesk/hub/design/write";
 import { changedOutside, firstStep, keptStep, ownStep, snapshot, turnStartsAt } from "@gavrovesk/hub/hub/steps";
 import { onDriverEvent } from "@gavrovesk/hub/hub/turns";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
-import { editHead } from "@gavrovesk/hub/mcp/design";
+import { editHead, unchanged } from "@gavrovesk/hub/mcp/design";
 import type { ToolContext } from "@gavrovesk/hub/mcp/registry";
 import type { CheckProblem, Finding } from "@gavrovesk/protocol/kicad/reports";
 import { expect, it, vi } from "vitest";
@@ -107,6 +107,11 @@ it("tells the agent what changed since its last turn, with what KiCad's checks f
     "Saved a, but Undo did not record it (The disk is full).",
   );
   hub.historyErrors.clear();
+  const call = { name: "mcp__vesk__pcb_edit", toolId: "call" };
+  hub.commit({ type: "ToolStarted", threadId, ...call, input: {}, doing: null });
+  expect(unchanged({ hub, threadId } as ToolContext, "Nothing.")).toBe("Nothing.");
+  await onDriverEvent(hub, threadId, hub.live.get(threadId)!, { type: "tool.end", toolId: "call", ok: true });
+  expect(scene.thread(threadId).items.find(({ kind }) => kind === "tool")).toMatchObject({ state: "ok", idle: true });
   hub.commit({
     type: "DesignEdited",
     projectId,

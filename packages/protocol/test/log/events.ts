@@ -114,6 +114,9 @@ const LOG = [
   {"type":"StepRecorded","threadId":"t-late","step":{"commit":"5555555555555555555555555555555555555555","parent":"3333333333333333333333333333333333333333","toolId":null,"files":[],"tree":"6666666666666666666666666666666666666666"},"turnId":"u1","seq":118,"at":118000},
   {"type":"WrittenOverKicad","projectId":"p-own","before":"3333333333333333333333333333333333333333","after":"5555555555555555555555555555555555555555","open":["amp.kicad_sch"],"lost":["sub.kicad_sch"],"seq":119,"at":119000},
   {"type":"ChangeCutOff","projectId":"p-own","before":"5555555555555555555555555555555555555555","files":["amp.kicad_sch"],"seq":120,"at":120000},
+  {"type":"ThreadCreated","threadId":"t-idle","projectId":"p-own","title":"New chat","harness":"claude","mode":"direct","seq":121,"at":121000},
+  {"type":"ToolStarted","threadId":"t-idle","toolId":"call-1","name":"mcp__vesk__pcb_edit","input":{"ops":[]},"doing":null,"seq":122,"at":122000},
+  {"type":"ToolEnded","threadId":"t-idle","toolId":"call-1","ok":true,"idle":true,"seq":123,"at":123000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

@@ -8,6 +8,7 @@ import { baseName } from "./os.js";
 interface Call {
   name: string;
   input: unknown;
+  idle?: true;
 }
 
 /** For one call and for several; "%" stands for their number. */
@@ -61,14 +62,14 @@ const BY_NAME: readonly [ToolVerb, RegExp][] = [
   ["todo", /todo/],
 ];
 
-export function toolKind({ name, input }: Call): ToolVerb {
+export function toolKind({ name, input, idle }: Call): ToolVerb {
   const own = veskToolName(name, input);
   // Some programs name a command's call by the command, or by what the model says of it.
   if (!own && typeof recordOf(input).command === "string") return "command";
   if (!own)
     return isTodoTool(name) ? "todo" : (BY_NAME.find(([, pattern]) => pattern.test(name.toLowerCase()))?.[0] ?? "tool");
   const dryRun = (own === "part_swap" || own === "pcb_edit") && recordOf(input).apply === false;
-  return (!dryRun && OWN_WRITES.get(own)) || "vesk";
+  return (!dryRun && !idle && OWN_WRITES.get(own)) || "vesk";
 }
 
 /** "2 design changes, Read 1 file". */

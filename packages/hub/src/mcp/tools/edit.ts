@@ -3,7 +3,7 @@
 import type { SwapView } from "@gavrovesk/protocol/events";
 import { z } from "zod";
 import { bullets, fail, lines, text } from "../answers.js";
-import { designOf, editHead, projectOf, table } from "../design.js";
+import { designOf, editHead, projectOf, table, unchanged } from "../design.js";
 import { DESTROYS, tool, WRITES } from "../registry.js";
 import { opSchema } from "../schemas.js";
 
@@ -78,7 +78,7 @@ annotate {}: numbers the parts still named like R?; every call does this after i
     const more = changes.length - MAX_CHANGES;
     return text(
       lines([
-        files.length > 0 ? await editHead(chat, files, undefined, saved) : "Nothing changed.",
+        files.length > 0 ? await editHead(chat, files, undefined, saved) : unchanged(chat, "Nothing changed."),
         ...bullets(summary),
         parts.length > 0 ? `New parts: ${parts.join(", ")}` : "",
         changes.length > 0 ? "Netlist changes (from KiCad):" : "",
@@ -129,7 +129,7 @@ export const partSwap = tool(
     const head = !applied
       ? `Plan for replacing ${ref} (nothing written; call again with apply: true):`
       : files.length === 0
-        ? `Nothing changed: ${ref} already has this symbol, footprint and fields.`
+        ? unchanged(chat, `Nothing changed: ${ref} already has this symbol, footprint and fields.`)
         : await editHead(chat, files, `${ref} replaced`, saved);
     return text(`${head}\n${describeSwap(swap)}`);
   },

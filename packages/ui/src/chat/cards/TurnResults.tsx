@@ -41,12 +41,15 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
   const place = endedAt === null ? null : turnPlace(project, thread, turnId, endedAt);
   const undone = place?.place === "undone";
   const checked = endedAt !== null && !undone && !counts.stale;
+  const staged = counts.unstaged === undefined ? 0 : counts.changes - (counts.unstaged?.changes ?? 0);
+  const name = (what: string) => (staged > 0 ? `staged ${what}` : what);
   const what = (
     <>
       {plural(counts.changes, "change")}
+      {staged > 0 && `, ${staged} staged`}
       {undone && `, ${revertedWord(place)}`}
-      {checked && <Counter name="DRC errors" counts={counts.drc} />}
-      {checked && <Counter name="Unconnected" counts={counts.open} />}
+      {checked && <Counter name={name("DRC errors")} counts={counts.drc} />}
+      {checked && <Counter name={name("Unconnected")} counts={counts.open} />}
     </>
   );
   const unrouted = checked && counts.board && (counts.open?.[1] ?? 0) > 0;
