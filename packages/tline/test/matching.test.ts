@@ -68,6 +68,13 @@ it("rounds to preferred values, and finds a better set than the nearest", () => 
   expect(neighbours(5e-9, "E12")).toEqual({ below: 4.7e-9, above: 5.6e-9, nearest: 4.7e-9 });
   expect(neighbours(9.9e-12, "E96")).toEqual({ below: 9.76e-12, above: 1e-11, nearest: 1e-11 });
   expect(neighbours(4.7e-9, "E24")).toEqual({ below: 4.7e-9, above: 4.7e-9, nearest: 4.7e-9 });
+  const sold = { series: "E24", under: 1e-12, step: 0.1e-12 } as const;
+  expect([0.47e-12, 0.3e-12, 0.04e-12, 1.04e-12].map((value) => neighbours(value, sold))).toEqual([
+    { below: 0.4e-12, above: 0.5e-12, nearest: 0.5e-12 },
+    { below: 0.3e-12, above: 0.3e-12, nearest: 0.3e-12 },
+    { below: 0.1e-12, above: 0.1e-12, nearest: 0.1e-12 },
+    { below: 1e-12, above: 1.1e-12, nearest: 1e-12 },
+  ]);
   const load = { re: 12, im: -30 };
   const found = piNetworks(load, F, 50, 5);
   const rounded = (found.ok ? found.solutions : []).map(({ elements }) =>

@@ -2,6 +2,7 @@
 // network's parts left out; the networks themselves are arithmetic. It proposes schematic edits and writes nothing.
 
 import type { AntennaRequest, EmResponse, MatchRequest, MatchResult, MatchSolution } from "@gavrovesk/protocol/wire/em";
+import type { OfBoard } from "@gavrovesk/protocol/wire/runs";
 import { linspace, loadFromS11, smithTraces } from "@gavrovesk/tline/matching";
 import type { Fab } from "../fab/registry.js";
 import { named, offThread } from "../threads.js";
@@ -26,8 +27,17 @@ import { type readSchematics, sourcingFields } from "./match/sourcing.js";
 import { dB } from "./numbers.js";
 import { centreOf } from "./requests.js";
 
+interface SolvedAntenna {
+  s11: EmResponse;
+  ohms: number;
+  id: string;
+  radiation: number | null;
+  of: OfBoard;
+}
+
 export interface MatchServices {
-  solve(request: AntennaRequest): Promise<{ s11: EmResponse; ohms: number; id: string; radiation: number | null }>;
+  /** It may join a solve that began before the board changed. */
+  solve(request: AntennaRequest): Promise<SolvedAntenna>;
   /** The texts of the design's sheets. */
   schematics: readonly string[];
   parts: PartSource | null;
@@ -46,7 +56,7 @@ export async function matchAnalysis(
 ): Promise<MatchResult> {
   const { band, sweep } = request;
   const { label, network: placed } = await board.ask("networkOf", request);
-  const [{ s11, ohms, id, radiation }, { shelf, drawnAs }] = await Promise.all([
+  const [{ s11, ohms, id, radiation, of }, { shelf, drawnAs }] = await Promise.all([
     services.solve(solveRequest(request, placed)),
     shelfOf(services),
   ]);
@@ -97,6 +107,8 @@ export async function matchAnalysis(
     notes.push(`No L, π or T solution: ${why.join("; ")}.`);
   if (solutions.length === 0)
     notes.push(`No network betters the antenna alone, which is at ${dB(before.worst)} at worst in the band.`);
+  const stamp = await board.stamp();
+  const isOfThis = of.boardSha === stamp.boardSha || (of.drawnSha !== undefined && of.drawnSha === stamp.drawnSha);
   return {
     kind: "match",
     antenna: label,
@@ -104,7 +116,7 @@ export async function matchAnalysis(
     band,
     sweep,
     solve: id,
-    solved: { request, copper: await board.ask("copperOf", request, placed) },
+    solved: { request, copper: isOfThis ? await board.ask("copperOf", request, placed) : null },
     zant: impedanceAt(s11, centre, ohms),
     network,
     q,
@@ -115,7 +127,7 @@ export async function matchAnalysis(
     skipped: [...skipped],
     fields: shelf.names,
     notes,
-    ...(await board.stamp()),
+    ...(isOfThis ? stamp : of),
     at: Date.now(),
   };
 }

@@ -192,8 +192,9 @@ export class EmService implements KeptResults {
     const solve = async (antenna: AntennaRequest) => {
       const solving = this.runAntenna(projectId, antenna, { setupId, analysis: "match", hold: kept });
       const unfollow = onStage && this.follow(projectId, onStage);
-      const { curve, points, ohms, id, farfield } = await solving.finally(unfollow);
-      return { s11: curve ?? points, ohms, id, radiation: farfield?.efficiency?.radiation ?? null };
+      const { curve, points, ohms, id, farfield, boardSha, drawnSha } = await solving.finally(unfollow);
+      const radiation = farfield?.efficiency?.radiation ?? null;
+      return { s11: curve ?? points, ohms, id, radiation, of: { boardSha, drawnSha } };
     };
     const kept: Promise<MatchResult> = (async () => {
       const board = await this.board(projectId);
@@ -295,8 +296,9 @@ export class EmService implements KeptResults {
   }
 
   /** Whether a result is of the board as it is saved now. */
-  async current(projectId: string, result: { boardSha: string; matched?: number }): Promise<boolean> {
-    return !isOfOlderBoard(result, await this.boardSha(projectId));
+  async current(projectId: string, result: OfBoard & { matched?: number }): Promise<boolean> {
+    const now = await boardNow(this.#boardFile(projectId));
+    return !isOfOlderBoard(await asOfNow(result, now), now?.sha);
   }
 
   async plots(projectId: string, antenna: string, band: FrequencySpan | null): Promise<AntennaPlots> {

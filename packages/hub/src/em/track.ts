@@ -153,10 +153,16 @@ export class EmTrack {
     this.#handle?.meter(this.reading(), now);
   }
 
-  /** How much slower than expected this machine is. Short parts, and those answered from kept results, say nothing. */
+  /**
+   * How much slower than expected this machine is, by the parts that ended and the sweep under way. Short parts, and those
+   * answered from kept results, say nothing.
+   */
   #pace(): number {
     let [took, expectedInAll] = [0, 0];
-    for (const { expected, start = 0, end } of this.#parts.values()) {
+    const sweepLeft = this.#leftOfSweep();
+    for (const part of this.#parts.values()) {
+      const { expected, start = 0 } = part;
+      const end = part.end ?? (part === this.#part && sweepLeft !== null ? this.#now() + sweepLeft : undefined);
       if (end === undefined || expected === null || expected < 5 || end - start < expected / 5) continue;
       took += end - start;
       expectedInAll += expected;
@@ -165,9 +171,12 @@ export class EmTrack {
   }
 
   #leftOfPart(expected: number, start: number): number {
+    return this.#leftOfSweep() ?? Math.max(expected - (this.#now() - start), expected / 10);
+  }
+
+  #leftOfSweep(): number | null {
     const sweep = this.#sweep;
-    if (sweep && sweep.done > 0 && sweep.done < sweep.of)
-      return ((this.#now() - sweep.start) / sweep.done) * (sweep.of - sweep.done);
-    return Math.max(expected - (this.#now() - start), expected / 10);
+    if (!sweep || sweep.done === 0 || sweep.done >= sweep.of) return null;
+    return ((this.#now() - sweep.start) / sweep.done) * (sweep.of - sweep.done);
   }
 }

@@ -183,6 +183,12 @@ test("the time left follows the machine's pace, and then the sweep's", () => {
   expect(track.eta()).toBeNull();
   track.expect([["fine", 100]]);
   track.part("coarse");
+  const sweep = track.events({ mesh: "mesh", solve: "solve" });
+  seconds = 10;
+  sweep({ event: "stage", stage: "solve", points: 10 });
+  seconds = 30;
+  sweep({ event: "progress", stage: "solve", done: 2, of: 10 });
+  expect(track.eta()).toBe(80 + 183);
   seconds = 90;
   track.part("fine");
   expect(track.eta()).toBe(150);

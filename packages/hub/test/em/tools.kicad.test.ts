@@ -240,6 +240,25 @@ test("the places of a π network get the parts that match best, of whatever kind
   expect(await call("em_result", { kind: "antenna", net: "/ANT" })).toMatch(/\nFinding: Next: /);
 });
 
+test("a match whose board has changed since its solve began says so, and gives no calls that would write it", async () => {
+  const { call, status, board } = await bench();
+  const hold = join(scratch("solver"), "hold");
+  writeFileSync(hold, "");
+  useStandIn({ hold });
+  vi.stubEnv("GAVROVESK_EM_WAIT_MS", "1");
+  expect(await call("em_match", ANTENNA)).toContain("Call em_match again");
+  await expect.poll(async () => (await status()).running?.stage).toMatch(/^Coarser mesh/);
+  writeFileSync(board, readFileSync(board, "utf8").replace("(end 127 104)", "(end 126 104)"));
+  rmSync(hold);
+  vi.stubEnv("GAVROVESK_EM_WAIT_MS", "800000");
+  const older = await call("em_match", ANTENNA);
+  expect(older).toMatch(/^# Matching .*\n+The board has changed since this solve: ask again for the board as it is/);
+  expect(older).not.toMatch(/^(?:Solution 1|part_swap|sch_edit) /m);
+  const now = await call("em_match", ANTENNA);
+  expect(now).toMatch(/^(?:part_swap|sch_edit) \{/m);
+  expect(now).not.toContain("has changed since");
+});
+
 test("without the person's consent nothing is installed, and a check can be stopped", async ({ onTestFinished }) => {
   const { stage, call, ask, status } = await bench();
   const shipped = { ...EM_LOCK };

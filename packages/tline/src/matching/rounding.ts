@@ -9,6 +9,15 @@ const MOST_ELEMENTS = 14;
 
 export type ESeries = "E12" | "E24" | "E96";
 
+/** What parts are sold in: a series' values, and below `under` the multiples of `step`. */
+export interface Steps {
+  series: ESeries;
+  under: number;
+  step: number;
+}
+
+type Values = ESeries | Steps;
+
 const E24 = [10, 11, 12, 13, 15, 16, 18, 20, 22, 24, 27, 30, 33, 36, 39, 43, 47, 51, 56, 62, 68, 75, 82, 91];
 
 const MANTISSAS: Record<ESeries, readonly number[]> = {
@@ -37,7 +46,7 @@ export interface RoundedNetwork {
 /** `series` is one for all elements, or one for each kind, by default E24. */
 export function searchRounded(
   network: readonly MatchElement[],
-  series: ESeries | Partial<Record<MatchElement["kind"], ESeries>>,
+  series: ESeries | Partial<Record<MatchElement["kind"], Values>>,
   load: LoadModel,
   frequencies: readonly number[],
   z0 = Z0,
@@ -61,16 +70,30 @@ export function searchRounded(
   return { ...best, nearestDelivered: nearest.delivered, tried: sets.length + 1 };
 }
 
-export function neighbours(value: number, series: ESeries): PreferredNeighbours {
+export function neighbours(value: number, values: Values): PreferredNeighbours {
   if (!(Number.isFinite(value) && value > 0)) throw new Error(`cannot round ${value}`);
+  const candidates =
+    typeof values === "string"
+      ? decadesRound(value, values)
+      : value < values.under
+        ? stepsRound(value, values.step)
+        : decadesRound(value, values.series);
+  const same = candidates.find((candidate) => Math.abs(candidate / value - 1) < 1e-6);
+  const above = same ?? candidates.find((candidate) => candidate > value)!;
+  const below = same ?? candidates.findLast((candidate) => candidate < value) ?? above;
+  return { below, above, nearest: value / below <= above / value ? below : above };
+}
+
+function decadesRound(value: number, series: ESeries): number[] {
   const decade = 10 ** Math.floor(Math.log10(value) + 1e-9);
-  const candidates = [0.1, 1, 10].flatMap((factor) =>
+  return [0.1, 1, 10].flatMap((factor) =>
     eSeriesValues(series).map((mantissa) => Number((mantissa * decade * factor).toPrecision(6))),
   );
-  const same = candidates.find((candidate) => Math.abs(candidate / value - 1) < 1e-6);
-  const below = same ?? candidates.findLast((candidate) => candidate < value)!;
-  const above = same ?? candidates.find((candidate) => candidate > value)!;
-  return { below, above, nearest: value / below <= above / value ? below : above };
+}
+
+function stepsRound(value: number, step: number): number[] {
+  const first = Math.floor(value / step + 1e-6);
+  return [first, first + 1].filter((n) => n > 0).map((n) => Number((n * step).toPrecision(6)));
 }
 
 /** Ascending, from 1 to below 10. */

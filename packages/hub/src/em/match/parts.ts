@@ -174,7 +174,11 @@ function wantedFields({ text, part }: SlotSetting, own: Fields, { mpn, distribut
 function noteOf({ ref, kind, value }: MatchSlot, { fit, part, text }: SlotSetting): string | null {
   if (fit === "dnp")
     return `${ref} is not fitted: sch_edit sets its do-not-populate flag (Value ${value || "empty"} stays); the BOM and placement files leave it off.`;
-  if (fit === "element") return part?.source === "none" ? `${ref}: no part found for ${text}; Value only.` : null;
+  if (fit === "element") {
+    if (part?.mpn || part?.number) return null;
+    const found = part?.source === "none" ? "no part found" : "no part number on file";
+    return `${ref}: ${found} for ${text}: choose a part before you order.`;
+  }
   const what =
     kind === "R"
       ? "a resistor"

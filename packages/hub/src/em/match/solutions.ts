@@ -83,7 +83,8 @@ export function judge(network: readonly MatchElement[], { load, band, sweep, los
 
 const powerDb = (share: number): number => 10 * Math.log10(Math.max(1e-12, share));
 
-const SERIES = { L: "E12", C: "E24" } as const;
+/** Capacitors under 1 pF are made in tenths of one, not in a series. */
+const SOLD = { L: "E12", C: { series: "E24", under: 1e-12, step: 0.1e-12 } } as const;
 /** A step to other values must bring so much more power. */
 const WORTHWHILE = 1.002;
 
@@ -92,7 +93,7 @@ const WORTHWHILE = 1.002;
  * parts go on from there in steps, together, as the one makes up for the other.
  */
 export function buyable(ideal: readonly MatchElement[], { load, band, loss }: Bench): RoundedNetwork {
-  let best = searchRounded(ideal, SERIES, load, band, Z0, loss);
+  let best = searchRounded(ideal, SOLD, load, band, Z0, loss);
   for (let from = null as RoundedNetwork | null; from !== best && ideal.length <= 2; ) {
     from = best;
     const [first = [], second = [[]]] = from.elements.map(stepsOf);
@@ -114,8 +115,8 @@ export const isSold = ({ kind, value }: MatchElement): boolean => value >= LEAST
 /** As it is, and with the next value on either side. */
 function stepsOf(element: MatchElement): MatchElement[][] {
   const { kind, value } = element;
-  const { below } = neighbours(value / 1.01, SERIES[kind]);
-  const { above } = neighbours(value * 1.01, SERIES[kind]);
+  const { below } = neighbours(value / 1.01, SOLD[kind]);
+  const { above } = neighbours(value * 1.01, SOLD[kind]);
   return [value, below, above].map((next) => [{ ...element, value: next }]);
 }
 

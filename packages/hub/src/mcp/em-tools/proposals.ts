@@ -11,7 +11,7 @@ const OPS_TIP =
   "sch_edit takes these ops as they are: it changes the schematic and the board follows, as a step with Undo.";
 
 const SWAPS_TIP =
-  "These calls write it as they are, each as a step with Undo; the board follows. part_swap makes a part one of another kind in its place.";
+  "These calls write it as they are, each as a step with Undo; the board follows. part_swap makes a part one of another kind under its reference and on its pads, which the antenna was solved with.";
 
 const STATUS = {
   proposed: "a change proposed",
@@ -22,7 +22,8 @@ const STATUS = {
 
 const SOURCES = { project: "this project", used: "used before", library: "library", none: "no part found" };
 
-export function describeTune(result: TuneResult): string {
+/** What was worked out for a board that has changed since comes without the calls that would write it. */
+export function describeTune(result: TuneResult, stale: boolean): string {
   const { target, proposal, op, stats } = result;
   const forBand = target.kind === "band";
   const solves = result.solves.map((solve, i) => [
@@ -37,10 +38,12 @@ export function describeTune(result: TuneResult): string {
   const last = forBand ? "−10 dB window" : "Band worst S11";
   return parts([
     `# ${result.antenna} (antenna, feed ${result.feed}): its arm tuned for ${targetText(target)} (±${mhz(result.tolerance)}): ${STATUS[result.status]}`,
+    stale && "The board has changed since this tuning: run em_tune again for the board as it is.",
     table(["Solve", "Mesh", "Arm change", "Arm length", "Resonance", "S11 minimum", last], solves),
     proposal && proposalTable(proposal),
     proposal && boardText(proposal.resonance),
-    op &&
+    !stale &&
+      op &&
       `To write it: pcb_edit {ops: [{op: "extend", net: ${JSON.stringify(op.net)}, end: [${op.end.join(", ")}], by: ${op.by}}]}, a step the person can undo; then em_run to check the board as written.`,
     armText(result),
     ...findingLines(result.findings),
@@ -50,15 +53,17 @@ export function describeTune(result: TuneResult): string {
 }
 
 /** `row` counts the solutions from 1. */
-export function describeMatch(result: MatchResult, row: number): string {
+export function describeMatch(result: MatchResult, { row, stale }: { row: number; stale: boolean }): string {
   const { band, network, zant, q, skipped, fields } = result;
   const { slots } = network;
   return parts([
     `# Matching ${result.antenna} (feed ${network.antennaNet}) for ${bandName(band)}: network ${slots.map(({ ref, topology, kind }) => `${ref} ${topology} ${kind}`).join(", ")}`,
-    `The antenna as the network sees it (${slots.map(({ ref }) => ref).join(", ")} left out, port at ${network.port}): ${zText(zant)} at ${mhz(zant.f)}. Source side ${network.sourceNet}${bracketed(network.sourcePads.join(", "))}. Components Q: inductors ${q.inductor}, capacitors ${q.capacitor} at ${mhz(q.at)}; values rounded to E24 (capacitors) and E12 (inductors) for the most power to the antenna over the band.`,
+    stale &&
+      "The board has changed since this solve: ask again for the board as it is (seconds where the copper round the antenna is the same).",
+    `The antenna as the network sees it (${slots.map(({ ref }) => ref).join(", ")} left out, port at ${network.port}): ${zText(zant)} at ${mhz(zant.f)}. Source side ${network.sourceNet}${bracketed(network.sourcePads.join(", "))}. Components Q: inductors ${q.inductor}, capacitors ${q.capacitor} at ${mhz(q.at)}; values rounded to E24 (capacitors; under 1 pF to tenths of a pF, as they are sold) and E12 (inductors) for the most power to the antenna over the band.`,
     bestText(result),
     networkTable(result),
-    ...chosen(result, row),
+    ...(stale ? [] : chosen(result, row)),
     skipped.length > 0 &&
       `Networks without their places on this board (${slots.map(({ ref, topology }) => `${topology} ${ref}`).join(" – ")}): ${skipped.join("; ")}.`,
     ...result.notes,

@@ -53,11 +53,9 @@ export const emRun = tool(
       const request = isAntenna(input) ? antennaRequest(input) : feedRequest(input);
       const job = "kind" in request ? em.runAntenna(projectId, request) : em.run(projectId, request);
       call.follow();
-      return call.answer<Awaited<typeof job>>(job, async (result) => {
+      return call.answer<Awaited<typeof job>>(job, async (result, stale) => {
         await emRan(chat.hub, projectId, chat.threadId, request, result);
-        return "kind" in result
-          ? describeAntenna(result, { stale: false, details: false })
-          : describeFeed(result, false);
+        return "kind" in result ? describeAntenna(result, { stale, details: false }) : describeFeed(result, stale);
       });
     }),
 );

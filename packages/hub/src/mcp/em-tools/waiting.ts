@@ -3,6 +3,7 @@
 
 import type { DesignTool } from "@gavrovesk/protocol/progress";
 import { lowerFirst } from "@gavrovesk/protocol/text";
+import type { OfBoard } from "@gavrovesk/protocol/wire/runs";
 import type { CallToolResult, ServerContext } from "@modelcontextprotocol/server";
 import { patienceMs } from "../../em/check.js";
 import type { EmService } from "../../em/service.js";
@@ -29,10 +30,10 @@ export interface LongCall {
   tell(stage: string): void;
   /** Tells the stages of the project's check from now on. */
   follow(): void;
-  /** The job's result in words, or that it goes on. */
-  answer<Result extends object>(
+  /** The job's result in words, or that it goes on. `stale`: it is of the board as it was before a change. */
+  answer<Result extends OfBoard>(
     job: Promise<Result>,
-    describe: (result: Result) => string | Promise<string>,
+    describe: (result: Result, stale: boolean) => string | Promise<string>,
   ): Promise<CallToolResult>;
 }
 
@@ -57,7 +58,7 @@ export async function longCall(
     },
     async answer(job, describe) {
       const done = await within(job, patienceMs());
-      return text(done ? await describe(done) : goesOn(tool, em, projectId));
+      return text(done ? await describe(done, !(await em.current(projectId, done))) : goesOn(tool, em, projectId));
     },
   };
   try {

@@ -158,8 +158,11 @@ export interface MatchResult extends OfBoard {
   sweep: FrequencySpan;
   /** The id of the antenna analysis that it stands on. */
   solve: string;
-  /** What was asked, and the hash of the copper that was solved. Older kept results lack it. */
-  solved?: { request: MatchRequest; copper: string };
+  /**
+   * What was asked, and the hash of the copper that was solved: null for a solve that had begun before the board changed.
+   * Older kept results lack it.
+   */
+  solved?: { request: MatchRequest; copper: string | null };
   zant: ImpedanceAt;
   network: MatchNetwork;
   q: { inductor: number; capacitor: number; at: number };
