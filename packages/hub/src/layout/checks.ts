@@ -1,7 +1,7 @@
 // The checks of the layout rules, phase by phase. All are pure: what KiCad had to tell arrives in the facts. A rule that
 // has neither a hit nor a skip counts as passed, so one that could not look must say so with a skip.
 
-export { fixedHits } from "./checks/edges.js";
+export { fixedHits, waitingForEdge } from "./checks/edges.js";
 export { floorplanFor, modelFrom, pinnedParts, plannedPins } from "./checks/floor.js";
 export { limitOf, overlays } from "./checks/overlays.js";
 export { checkPhase, phaseCheck } from "./checks/phases.js";

@@ -36,7 +36,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import { EDGE_SIDES, type EdgeSide, insetsOf, onBoard as isWithin, nearestSide } from "./floorplan/boxes.js";
 import type { BoardSide } from "./model.js";
 import { rule } from "./rules.js";
-import { padBox, padExtent, turn } from "./slots.js";
+import { isDrilled, padBox, padExtent, turn } from "./slots.js";
 
 export { EDGE_SIDES, type EdgeSide };
 
@@ -293,9 +293,10 @@ function endsOfBody(board: BoardFile, footprint: FootprintInfo): Record<EdgeSide
 function angleFor(board: BoardFile, footprint: FootprintInfo, box: Box, edge: EdgeSide): number {
   const { angle, libId } = footprint;
   if (angle % 90 !== 0) return angle;
-  // Wires come into KiCad's terminal blocks from below, and from above once they are flipped.
+  // Wires come into KiCad's terminal blocks from below, and from above once they are flipped; a card is plugged in downwards.
   const wired = footprint.side === "back" ? 0 : 2;
-  if (libId.startsWith("TerminalBlock")) return ((TURNING.indexOf(edge) - wired) * 90 + 360) % 360;
+  if (libId.startsWith("TerminalBlock") || hasFingers(footprint))
+    return ((TURNING.indexOf(edge) - wired) * 90 + 360) % 360;
   const [face, ...others] = facesOf(board, footprint, box, padBox(footprint));
   if (!face || others.length > 0) return angle;
   return (angle + (TURNING.indexOf(edge) - TURNING.indexOf(face)) * 90 + 720) % 360;
@@ -336,7 +337,9 @@ export function edgeFacts(board: BoardFile): EdgeFacts {
     const areas = own.get(ref) ?? 0;
     const { start, end } = footprint.node;
     const part =
-      edgeKind(footprint, areas, areas > 0 ? board.text.slice(start, end) : "") ?? shaftAtEdge(board, footprint);
+      edgeKind(footprint, areas, areas > 0 ? board.text.slice(start, end) : "") ??
+      shaftAtEdge(board, footprint) ??
+      (hasFingers(footprint) ? { kind: "connector", why: "gold fingers" } : null);
     if (!part) return [];
     const pads = padBox(footprint);
     const box = courtyardOf(board, footprint) ?? pads;
@@ -470,7 +473,51 @@ const shaftAtEdge = (board: BoardFile, footprint: FootprintInfo): EdgePart | nul
 
 /** Whether its footprint says that a part is made to stand at the board's edge, whatever it is. */
 export const isForEdge = (board: BoardFile, footprint: FootprintInfo): boolean =>
-  /right_?angle|edge/i.test(footprint.libId) || edgeMark(board, footprint) !== null;
+  /right_?angle|edge/i.test(footprint.libId) || hasFingers(footprint) || edgeMark(board, footprint) !== null;
+
+/** So few pads of the kind may as well be a shield's or a mounting hole's. */
+const FINGERS = 4;
+
+/** Whether a part is the gold fingers of a card's edge, for which KiCad has a kind of pad. */
+export const hasFingers = ({ pads }: Pick<FootprintInfo, "pads">): boolean =>
+  !pads.some(isDrilled) &&
+  new Set(pads.flatMap(({ type, number }) => (type === "connect" ? number : []))).size >= FINGERS;
+
+export interface Tab extends SidePosition {
+  /** The room on it that the fingers take. */
+  box: Box;
+}
+
+/** The tab of the outline that a card's gold fingers go on: of those that are long enough the shortest. */
+export function tabFor(board: BoardFile, footprint: FootprintInfo): Tab | null {
+  if (!hasFingers(footprint)) return null;
+  const others = board.footprints().filter(({ reference }) => reference !== footprint.reference);
+  const { box, chords } = boardOutline(board, others);
+  if (!box) return null;
+  const taken = courtyardOf(board, footprint) ?? padBox(footprint);
+  const [deep, long] = [taken.x2 - taken.x1, taken.y2 - taken.y1].sort((a, b) => a - b) as [number, number];
+  const tabs = EDGE_SIDES.flatMap((edge) => {
+    const isAt = (point: Point) => Math.abs(insetsOf(boxOf([point]), box)[edge]) < STRAIGHT;
+    const ends = chords.flatMap(({ a, b }) => (isAt(a) && isAt(b) ? [a, b] : []));
+    if (ends.length === 0) return [];
+    const axis = isUpright(edge) ? 1 : 0;
+    const [from, to] = [Math.min(...ends.map((end) => end[axis])), Math.max(...ends.map((end) => end[axis]))];
+    const [start, end] = axis === 1 ? [box.y1, box.y2] : [box.x1, box.x2];
+    const isTab = from > start + deep / 2 || to < end - deep / 2;
+    return isTab && to - from > long - deep / 2 ? { edge, from, to, start } : [];
+  });
+  const tab = greatest(tabs, ({ from, to }) => from - to);
+  if (!tab) return null;
+  const { edge, from, to, start } = tab;
+  const across = isUpright(edge) ? { y1: from, y2: to } : { x1: from, x2: to };
+  const inwards = {
+    top: { y2: box.y1 + deep },
+    bottom: { y1: box.y2 - deep },
+    left: { x2: box.x1 + deep },
+    right: { x1: box.x2 - deep },
+  }[edge];
+  return { edge, inset: 0, along: round3((from + to) / 2 - start), box: { ...box, ...across, ...inwards } };
+}
 
 /** How a part's mark lies to a side at an angle, and how many of the part's pads are then off the board. */
 function markAt({ at, angle, pads }: FootprintInfo, { a, b, cut }: Mark, edge: EdgeSide, turned: number) {

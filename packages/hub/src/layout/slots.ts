@@ -13,6 +13,7 @@ export {
   extents,
   holds,
   inTheWay,
+  isDrilled,
   movedBox,
   padAfter,
   padBox,

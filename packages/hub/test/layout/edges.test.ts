@@ -1,4 +1,12 @@
-import { edgeFacts, edgeKind, edgePlacement, outlineLoops, overhangs, standsAtEdge } from "@gavrovesk/hub/layout/edges";
+import {
+  edgeFacts,
+  edgeKind,
+  edgePlacement,
+  outlineLoops,
+  overhangs,
+  standsAtEdge,
+  tabFor,
+} from "@gavrovesk/hub/layout/edges";
 import { describe, expect, it } from "vitest";
 import { boardOf, corners, part, THROUGH } from "../../../kicad/test/copper.js";
 
@@ -59,6 +67,25 @@ describe("Edge parts", () => {
     const line = '(fp_line (start -4 3) (end 4 3) (layer "Edge.Cuts"))';
     const { candidates } = edgeFacts(boardOf(edge, jack, shaft("RV1", line), shaft("RV2", "")));
     expect(candidates.filter(standsAtEdge).map(({ ref }) => ref)).toEqual(["J1", "RV1"]);
+  });
+
+  it("are a card's gold fingers, which go on the outline's tab", () => {
+    const fingers = Array.from({ length: 5 }, (_, i): [string, string, number, string] => [
+      `N${i}`,
+      `${i * 3 - 6} 0`,
+      2,
+      'connect rect (layers "F.Cu")',
+    ]);
+    const courtyard = '(fp_rect (start -7.5 -2) (end 7.5 2) (layer "F.CrtYd")))';
+    const card = part("BUS1", "30 20", ...fingers).replace(/\)$/, courtyard);
+    const [tabbed, plain] = ["(xy 35 36) (xy 35 40) (xy 18 40) (xy 18 36)", ""].map((tab) =>
+      boardOf(`(gr_poly (pts (xy 0 0) (xy 60 0) (xy 60 36) ${tab} (xy 0 36)) (layer "Edge.Cuts"))`, card),
+    );
+    expect(edgeFacts(tabbed!).candidates).toMatchObject([{ ref: "BUS1", kind: "connector", why: "gold fingers" }]);
+    const tab = tabFor(tabbed!, tabbed!.footprint("BUS1")!)!;
+    expect(tab).toEqual({ edge: "bottom", along: 26.5, inset: 0, box: { x1: 18, y1: 36, x2: 35, y2: 40 } });
+    expect(edgePlacement(tabbed!, { ref: "BUS1", ...tab })).toEqual({ at: [26.5, 38], rotation: 0 });
+    expect(tabFor(plain!, plain!.footprint("BUS1")!)).toBeNull();
   });
 
   it("tell the screws of mounting holes, and what keeps copper off them", () => {

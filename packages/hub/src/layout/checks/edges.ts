@@ -13,7 +13,7 @@ import { OUTWARDS } from "../floorplan/boxes.js";
 import type { EdgeItem, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { antennaKeepouts } from "./antennas.js";
-import { edgePartsOf } from "./floor.js";
+import { edgePartsOf, pinnedParts } from "./floor.js";
 import { mountingHoles } from "./holes.js";
 import { drcOf, drcOfType, findingAt, isRouted, refIn, tellOverlaps } from "./reports.js";
 import { nearestToEdge } from "./rim.js";
@@ -180,6 +180,16 @@ function isUsedFromSide(board: BoardFile, ref: string): boolean {
   if (FLAT.test(part.libId) || isForEdge(board, part)) return true;
   // A socket reaches far beyond its pads, so without a courtyard nobody knows where it ends.
   return SIDEWAYS.test(part.libId) && yardsOf(board).has(ref);
+}
+
+/** The parts that are used from beside the board and don't stand at its edge yet. */
+export function waitingForEdge(board: BoardFile, layout: LayoutRecord): EdgeCandidate[] {
+  const pinned = pinnedParts(board, layout);
+  const inner = layout.edges.flatMap(({ id, edge, fixed }) => (edge === null && !fixed ? id : []));
+  return edgesOf(board).candidates.filter(({ ref, kind, libId, padsInside }) => {
+    if (kind === "excluded" || kind === "mount" || inner.includes(ref) || (padsInside && pinned.has(ref))) return false;
+    return kind === "antenna" || TERMINAL.test(libId) || isUsedFromSide(board, ref);
+  });
 }
 
 function copperToEdge(out: Verdicts, facts: LayoutFacts, board: BoardFile) {

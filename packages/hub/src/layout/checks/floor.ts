@@ -7,7 +7,7 @@ import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { type BoardModel, boardModel } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
-import { standsAtEdge } from "../edges.js";
+import { standsAtEdge, tabFor } from "../edges.js";
 import { type FloorInput, type Floorplan, onBoard, proposeFloorplan } from "../floorplan.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
@@ -64,9 +64,10 @@ export function floorInputFrom(board: BoardFile, model: BoardModel, layout: Layo
     model,
     outline,
     chords,
-    keepouts: edgesOf(board).areas.flatMap(({ no, box }) =>
-      no.footprints || no.pads || (no.tracks && no.vias) ? box : [],
-    ),
+    keepouts: [
+      ...edgesOf(board).areas.flatMap(({ no, box }) => (no.footprints || no.pads || (no.tracks && no.vias) ? box : [])),
+      ...[...partsOf(board)].flatMap(([ref, part]) => (pinned.has(ref) ? [] : (tabFor(board, part)?.box ?? []))),
+    ],
     parts: new Map(parts),
     pinned,
     edgeParts: edgePartsOf(board, layout),

@@ -20,6 +20,7 @@ import { modelFrom, type PlacementFacts, partsOf, pinnedParts, placementFacts } 
 import { GROUND, isCrystal, ownName } from "../classify/names.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
+import { edgePlacement, tabFor } from "../edges.js";
 import { type EdgeSide, marginFor, nearestSide } from "../floorplan/boxes.js";
 import { fromBox, toBox } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
@@ -112,7 +113,13 @@ function arranged(site: Site, members: readonly BoardBlock[]): Expanded {
   const { facts, layout, proposal, region } = site;
   const refs = members.flatMap((block) => block.refs);
   const pinned = pinnedParts(site.board, layout);
-  const recorded = recordedPlaces(site.board, layout, new Set(refs.filter((ref) => !pinned.has(ref))));
+  const planned = recordedPlaces(site.board, layout, new Set(refs.filter((ref) => !pinned.has(ref))));
+  const isSettled = (ref: string) => pinned.has(ref) || planned.some((each) => each.ref === ref);
+  const cards = cardPlaces(
+    site.board,
+    refs.filter((ref) => !isSettled(ref)),
+  );
+  const recorded = [...planned, ...cards];
   const begun = recorded.length > 0 ? editItems(site.board, recorded, {}).board : site.board;
   const staying = new Set([...pinned, ...recorded.map(({ ref }) => ref)]);
   const known = placementFacts(facts, layout, proposal);
@@ -128,10 +135,9 @@ function arranged(site: Site, members: readonly BoardBlock[]): Expanded {
   const avoid = layout.regions.filter((other) => isCopy || other !== region).map(({ box }) => fromBox(box));
   const unfitted = unfittedOps(facts, layout, proposal, { refs, staying, within: fromBox(region.box) });
   const held = refs.filter((ref) => pinned.has(ref) && partsOf(board).has(ref));
-  const planned = recorded.map(({ ref }) => ref);
   const answer = ({ ops, notes }: Placed): Expanded => ({
     ops: [...recorded, ...guards, ...ops],
-    notes: [...notes, ...stayingNotes(held, planned)],
+    notes: [...notes, ...stayingNotes(held, refsOf(planned), refsOf(cards))],
     ...(hotLoops.length > 0 && { hotLoops }),
   });
   const triesAll = unfitted.length > 0 && board.text.length < LARGE;
@@ -218,16 +224,27 @@ function recordedPlaces(board: BoardFile, { anchors }: LayoutRecord, refs: Reado
   });
 }
 
+/** What puts a card's gold fingers on the outline's tab. */
+const cardPlaces = (board: BoardFile, refs: readonly string[]) =>
+  refs.flatMap((ref) => {
+    const part = partsOf(board).get(ref);
+    const tab = part && tabFor(board, part);
+    return tab ? { ...placeOp(ref, edgePlacement(board, { ref, ...tab })), side: part.side } : [];
+  });
+
+const refsOf = (ops: readonly { ref: string }[]) => ops.map(({ ref }) => ref);
+
 const stay = (refs: readonly string[]) => (refs.length === 1 ? "stays where it is" : "stay where they are");
 
 const homelessNotes = (refs: readonly string[]): string[] =>
   refs.length > 0 ? [`${refs.join(", ")} found no room on the board and ${stay(refs)}.`] : [];
 
 /** What there is to say of the parts that no place is searched for. */
-function stayingNotes(held: readonly string[], planned: readonly string[]): string[] {
+function stayingNotes(held: readonly string[], planned: readonly string[], cards: readonly string[]): string[] {
   return [
     ...(held.length > 0 ? [`${held.join(", ")} ${stay(held)} (fixed or at an edge).`] : []),
     ...(planned.length > 0 ? [`${planned.join(", ")}: placed as the layout plan records.`] : []),
+    ...cards.map((ref) => `${ref}: on the outline’s tab that its gold fingers fit.`),
   ];
 }
 

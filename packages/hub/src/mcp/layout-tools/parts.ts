@@ -1,10 +1,10 @@
 // Where the board's parts are and belong, as an agent reads it: at its edges, in the floorplan, and by the pins they serve.
 
-import type { FootprintInfo } from "@gavrovesk/kicad/board";
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { distance } from "@gavrovesk/protocol/point";
 import { joined, listed, plural } from "@gavrovesk/protocol/text";
-import { edgesOf, floorplanFor, partsOf, placementFacts } from "../../layout/checks.js";
-import type { OutlineLoops } from "../../layout/edges.js";
+import { edgesOf, floorplanFor, partsOf, placementFacts, waitingForEdge } from "../../layout/checks.js";
+import { type OutlineLoops, tabFor } from "../../layout/edges.js";
 import type { Floorplan } from "../../layout/floorplan.js";
 import { listCell, n } from "../../layout/markdown.js";
 import type { LayoutRecord } from "../../layout/model.js";
@@ -47,7 +47,7 @@ export const anchors: Reading = (facts, layout, proposal) => {
   const { t, roles } = placementFacts(facts, layout, proposal);
   const footprints = partsOf(facts.board);
   return [
-    ...(plan ? floorplanLines(plan, layout) : []),
+    ...(plan ? floorplanLines(plan, layout, edgesFirst(facts.board, layout)) : []),
     "",
     "## Vesk's anchor candidates",
     table(
@@ -61,7 +61,18 @@ export const anchors: Reading = (facts, layout, proposal) => {
 const placeCell = (part: FootprintInfo | undefined): string =>
   part ? joined([listCell(part.at), part.angle !== 0 && `${part.angle}°`, part.side === "back" && "back"], ", ") : "—";
 
-function floorplanLines({ regions, placed, unplaced }: Floorplan, layout: LayoutRecord): Line[] {
+/** A region follows a part only once that stands at its edge. */
+function edgesFirst(board: BoardFile, layout: LayoutRecord): string | null {
+  const waiting = waitingForEdge(board, layout);
+  if (waiting.length === 0) return null;
+  const refs = waiting.map(({ ref }) => {
+    const tab = tabFor(board, partsOf(board).get(ref)!);
+    return tab ? `${ref} (its gold fingers fit the tab: edge "${tab.edge}", along ${tab.along}, inset 0)` : ref;
+  });
+  return `Not at the board’s edge yet, where they are used from: ${refs.join(", ")}. Put them there first (pcb_edit edge {ref, edge, along, inset}), or say which may stand inside (layout_edit edge {id, edge: null, reason}), and ask again: the regions below don’t know their places.`;
+}
+
+function floorplanLines({ regions, placed, unplaced }: Floorplan, layout: LayoutRecord, first: string | null): Line[] {
   const rows = regions.map(({ id, name, blocks, box, why }) => [
     id,
     name,
@@ -76,6 +87,7 @@ function floorplanLines({ regions, placed, unplaced }: Floorplan, layout: Layout
   return [
     "",
     "## Vesk's floorplan",
+    proposed && first,
     tableOf(["Region", "Name", "Blocks", "Box", "Size", "Recorded", "Why"], rows) ??
       (placed.length > 0 ? "The board is placed: its placement stands as the floorplan." : "No region to propose."),
     proposed && placed.length > 0 && `Placed as they stand (no region): ${placed.map(({ id }) => id).join(", ")}.`,
