@@ -274,7 +274,7 @@ describe("The floorplan", () => {
   it("asks for a region for each big block, and takes those that are proposed", () => {
     const facts = gadget(Object.fromEntries(GADGET.parts.map(({ ref }, i) => [ref, `${70 + 3 * i} 0`])));
     expect(check("anchors", facts, { classes }).said(407)).toContainEqual(
-      expect.stringContaining(`["${blockOf("U2")}"].`),
+      expect.stringContaining(`["${blockOf("U2")}"]`),
     );
     const regions = floorplanFor(factsOf(facts), planOf({ classes }), [])!.regions.map((each) =>
       item<LayoutRegion>(each),
