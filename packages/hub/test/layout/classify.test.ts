@@ -58,7 +58,7 @@ describe("proposed classes", () => {
     expect(rowsOf({ netlist: wires(...names) })).toEqual(rows);
   });
 
-  it("take a plain output with a coil and a catch diode for a switch node, and a port that a chip listens to for no analog pin", () => {
+  it("take a plain output with a coil and a catch diode for a switch node, and a port for an analog pin only with a voltage to read", () => {
     const netlist = netlistOf({
       BUCK: "U1.2:OUT:output L1.1 D1.1",
       LINEAR: "U2.2:OUT:output L2.1 D2.1 C1.1",
@@ -66,15 +66,21 @@ describe("proposed classes", () => {
       "I2C.SCL": "U3.3:SCLK U4.2",
       VBUS_MON_UP: "U3.4 U4.3",
       MEASURED: "U3.2:PA6/ADC6:bidirectional U5.1:OUT:output",
-      GND: "D1.2 D2.2 C1.2",
+      MISO: "U3.5:PA3/AIN1:bidirectional U6.1:DOUT:output",
+      VALVE: "U3.6:PA2/AIN0:bidirectional Q1.1:G R1.1",
+      DIVIDED: "U3.7:PA31/AIN7:bidirectional R2.1 R3.1",
+      SWITCHED: "K1.11 J1.1",
+      GND: "D1.2 D2.2 C1.2 R1.2 R2.2",
     });
     const { classes } = proposeClasses({ netlist });
     expect(classes.map(({ id, nets }) => [id, ...nets].join(" "))).toEqual([
       "gnd GND",
       "sw_u1 BUCK",
-      "analog MEASURED",
-      "signal I2C.SCL LINEAR LISTENED VBUS_MON_UP",
+      "analog DIVIDED MEASURED",
+      "relay SWITCHED",
+      "signal I2C.SCL LINEAR LISTENED MISO VALVE VBUS_MON_UP",
     ]);
+    expect(classes.find(({ id }) => id === "relay")?.confidence).toBe("low");
   });
 
   it("keep the design's own KiCad classes", () => {

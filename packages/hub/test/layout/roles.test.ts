@@ -7,6 +7,7 @@ import {
   passiveRoles,
   type SchematicPlace,
 } from "@gavrovesk/hub/layout/roles";
+import { matchedTopology, matchParts } from "@gavrovesk/hub/layout/roles/match";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { describe, expect, it } from "vitest";
 import { GADGET, modelsOf, netlistOf } from "./circuit.js";
@@ -83,6 +84,23 @@ describe("what parts are for", () => {
       anchor ? `${ref} ${role} ${anchor.ref}.${anchor.pin}` : [],
     );
     expect(anchored).toEqual(["C15 filter U1.2", "C16 filter L2.2", "L2 series U1.2"]);
+  });
+
+  it("stands an RF line's match in a row from the balun on, also what isn't fitted yet", () => {
+    const netlist = netlistOf(
+      { CHIP: "U1.2:P2 T1.3", LINE: "T1.1 C1.1 R1.1", ANT: "R1.2 C2.1 AE1.1", GND: "C1.2 C2.2 T1.2 U1.3 AE1.2" },
+      {
+        ...{ T1: { footprint: "RF_Converter:Balun_X" }, AE1: { footprint: "RF_Antenna:Chip" }, R1: { value: "0R" } },
+        ...{ C1: { value: "DNP", dnp: true }, C2: { value: "DNP", dnp: true } },
+      },
+    );
+    const t = matchedTopology(netlist, new Set(), new Set());
+    expect([...matchParts(t)].map(([ref, pin]) => `${ref} ${pin.ref}.${pin.pin}`)).toEqual([
+      "C1 T1.1",
+      "R1 T1.1",
+      "C2 R1.2",
+    ]);
+    expect(modelsOf(netlist).rows.find(({ kind }) => kind === "rf")?.nets).toEqual(["ANT", "LINE"]);
   });
 
   it("finds the power chain and the anchors", () => {

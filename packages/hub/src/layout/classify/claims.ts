@@ -9,7 +9,8 @@ import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/k
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { matchedNets } from "../roles/match.js";
-import { isSwitchPin, type NetTopology, netsOf, topology } from "../roles/topology.js";
+import { isLed, isRelay, isSwitch } from "../roles/parts.js";
+import { isControl, isSwitchPin, type NetTopology, netsOf, topology } from "../roles/topology.js";
 import { feeds } from "./feeds.js";
 import { type InterfaceRow, interfaceOfNets } from "./interfaces.js";
 import {
@@ -51,7 +52,10 @@ const DEBUG_CLOCK = /SWD?CLK|SWCK|TCK/i;
 const ANALOG_PIN = /^(?:FB|COMP|V?REF|AIN\d*|ADC\d*|I?SENSE|ILIM|SS|RT|NTC|TS)$/i;
 /** One of the two inputs that take a difference: AINP1, VIN+, +, INA-. */
 const DIFFERENCE_PIN = /^(?:[+-]|[+-]IN\d*|AIN\d*|(?:A|V|L|R|RTD)?IN[ABLR]?\d*[PN+-]\d*)$/i;
-const LISTENS: ReadonlySet<string> = new Set(["input", "bidirectional", "tri_state"]);
+/** What a sensor or an amplifier tells a voltage at; a converter's DOUT and a memory's SO give levels. */
+const ANALOG_OUTPUT = /^(?:[VI]?OUT[\dA-D]?|~?)$/i;
+/** A thermistor or a potentiometer. */
+const VARIES: ReadonlySet<string> = new Set(["TH", "RT", "NTC", "RV"]);
 /** A controller's port, which can read a voltage but need not: P0.31/AIN7, PA3/ADC3. */
 const PORT_PIN = /^(?:P[A-Z]?\d|R[A-G]\d|(?:GP)?IO\d)/i;
 const ANALOG_NAME = /_(?:SENSE|FB)$/i;
@@ -85,7 +89,7 @@ export function claimNets(
   const pairs = claimPairs(nets, claims, t);
   for (const net of nets) {
     if (claims.has(net.name)) continue;
-    const claim = asCrystal(net, parts) ?? asPower(net) ?? asClock(net) ?? asAnalog(net);
+    const claim = asCrystal(net, parts) ?? asPower(net) ?? asClock(net) ?? asAnalog(net, t) ?? asContact(net, t);
     claims.set(net.name, claim ?? plain("signal", "high", "no other evidence"));
   }
   const lines = nets.flatMap(({ name }) => (claims.get(name)!.kind === "rf" ? name : []));
@@ -235,14 +239,30 @@ function asClock({ name, nodes }: NetlistNet): Claim | null {
   return isDebug ? plain("clock", "medium", `${why} (debug clock)`, "clock_debug") : plain("clock", "medium", why);
 }
 
-function asAnalog(net: NetlistNet): Claim | null {
+function asAnalog(net: NetlistNet, t: NetTopology): Claim | null {
   const pin = icPin(net, ANALOG_PIN);
-  // Another chip that listens there takes levels.
-  const isDigital =
-    pin &&
-    fnMatches(pin, PORT_PIN) &&
-    net.nodes.some(({ ref, type }) => isIc(ref) && ref !== pin.ref && LISTENS.has(type ?? ""));
-  if (pin && !isDigital) return plain("analog", "medium", pinWord(pin));
+  if (pin && (!fnMatches(pin, PORT_PIN) || hasVoltage(net, pin.ref, t))) return plain("analog", "medium", pinWord(pin));
   const own = ownName(net.name);
   return !isUnnamed(own) && ANALOG_NAME.test(own) ? plain("analog", "medium", `named ${own}`) : null;
+}
+
+/** Whether there is a voltage to read for a chip's port: a sensor's, an amplifier's or that of a divider. */
+function hasVoltage({ name }: NetlistNet, chip: string, t: NetTopology): boolean {
+  const others = t.on(name).filter(({ ref }) => ref !== chip);
+  const chips = others.filter(({ ref }) => isIc(ref));
+  if (chips.length > 0) return chips.some(({ fn, node }) => node.type === "output" && ANALOG_OUTPUT.test(fn));
+  const parts = others.map(({ ref }) => t.parts.get(ref)!);
+  if (others.some(isControl) || parts.some((part) => isSwitch(part) || isLed(part))) return false;
+  const isGrounded = ({ ref }: NetlistPart) => netsOf(t, ref).some(t.isGround);
+  return parts.some(({ ref }) => VARIES.has(prefixOf(ref))) || (parts.length > 1 && parts.some(isGrounded));
+}
+
+/** What a relay switches may be the mains, or a few milliamperes. */
+function asContact({ name }: NetlistNet, t: NetTopology): Claim | null {
+  const pins = t.on(name);
+  const contact = pins.find(({ ref }) => isRelay(t.parts.get(ref)!));
+  // A coil has what drives it and its diode on it.
+  if (!contact || pins.some(({ ref }) => isIc(ref) || ["Q", "D"].includes(prefixOf(ref)))) return null;
+  const why = `${pinWord(contact.node)}, a relay’s contact; confirm its voltage and current`;
+  return { kind: "signal", row: "relay", kicad: "RELAY", confidence: "low", why };
 }

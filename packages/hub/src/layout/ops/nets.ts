@@ -106,7 +106,7 @@ function setLine(row: ClassRow, op: ClassOp): void {
 
 /** Makes a row as wide as its current needs. */
 function widen({ context, notes }: Draft, row: ClassRow): void {
-  if (row.current === null || !["power", "switching", "high-current"].includes(row.kind)) return;
+  if (row.current === null || !["power", "switching", "high-current", "high-voltage"].includes(row.kind)) return;
   const width = context.widthFor(row.current, row.kind);
   if (row.width !== null && row.width >= width) return;
   const own = context.classWidths?.get(row.kicad) ?? 0;

@@ -1,11 +1,11 @@
-// The matching networks of RF lines: coils, capacitors and 0 Ω links between an antenna or a socket and the chip. All their
-// nets are one line, and they stand in a row from the chip on.
+// The matching networks of RF lines: coils, capacitors and 0 Ω links between an antenna or a socket and the chip, or the balun
+// before it. All their nets are one line, and they stand in a row from the chip on.
 
 import { once } from "@gavrovesk/kicad/util";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { isRfEnd } from "../classify/names.js";
-import { isCap, isFerrite, isInductor, isRes } from "./parts.js";
+import { isBalun, isCap, isFerrite, isInductor, isRes } from "./parts.js";
 import { isSupply, type NetPin, type NetTopology, netsOf, pinsOfPart, topology } from "./topology.js";
 
 /** A net of more pins leads elsewhere. */
@@ -16,10 +16,12 @@ const ZERO_OHMS = /^0(?:[.,R]0*)?\s*(?:R|\u03a9|\u2126|ohms?)?$/i;
 const isMatching = (part: NetlistPart): boolean =>
   isCap(part) || (isInductor(part) && !isFerrite(part)) || (isRes(part) && ZERO_OHMS.test(part.value));
 
+const isAtChip = (t: NetTopology, { ref }: NetPin): boolean => isIc(ref) || isBalun(t.parts.get(ref)!);
+
 /** The nets between the ends of RF lines and their chips, each with the part that it lies behind. */
 export function matchedNets(t: NetTopology, ends: Iterable<string>): Map<string, string> {
   const ways = new Map<string, { from: string; ref: string } | null>([...ends].map((net) => [net, null]));
-  const hasChip = (net: string) => t.on(net).some(({ ref }) => isIc(ref));
+  const hasChip = (net: string) => t.on(net).some((pin) => isAtChip(t, pin));
   const found = new Map<string, string>();
   // Nets that are met on the way are walked too.
   for (const net of ways.keys()) {
@@ -68,7 +70,7 @@ export const matchParts = once((t: NetTopology): ReadonlyMap<string, NetPin> => 
   const ends = pins.filter(isLine).map(({ net }) => net);
   const lines = new Set([...ends, ...matchedNets(t, ends).keys()]);
   const anchors = new Map<string, NetPin>();
-  const row = [...lines].flatMap((net) => t.on(net).find(({ ref }) => isIc(ref)) ?? []);
+  const row = [...lines].flatMap((net) => t.on(net).find((pin) => isAtChip(t, pin)) ?? []);
   for (const pin of row)
     for (const { ref } of t.on(pin.net)) {
       const beyond = pinsOfPart(t, ref).find(({ net }) => net !== pin.net);

@@ -28,6 +28,9 @@ export const isFuse = told(["F"], /Fuse|Polyfuse/);
 export const isFerrite = (part: Told): boolean =>
   prefixOf(part.ref) === "FB" || /Ferrite_?Bead|\bBLM\d|\bBead\b/i.test(described(part));
 
+/** Also a filter in an RF line, which ends its match just so. */
+export const isBalun = (part: Told): boolean => /balun|\bRF_(?:Converter|Filter):/i.test(described(part));
+
 export const isLed = (part: Told): boolean =>
   prefixOf(part.ref).startsWith("LED") || (prefixOf(part.ref) === "D" && /\bLED\b|LED_|:LED/i.test(described(part)));
 

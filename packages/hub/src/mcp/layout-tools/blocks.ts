@@ -4,6 +4,7 @@ import { sum } from "@gavrovesk/protocol/lists";
 import { bracketed, firstFew, plural } from "@gavrovesk/protocol/text";
 import type { BoardBlock, BoardModel, SheetCopies } from "../../layout/blocks.js";
 import { modelFrom } from "../../layout/checks.js";
+import { unfittedRefs } from "../../layout/context.js";
 import { listCell, n } from "../../layout/markdown.js";
 import type { Study } from "../../layout/walk/thread.js";
 import { table } from "../design.js";
@@ -19,7 +20,7 @@ export const blocks: Study<[], Line[] | null> = (facts, layout, proposal) => {
   const { links, apart } = model;
   const heaviest = links.slice(0, MOST_LINKS);
   return [
-    counts(model),
+    counts(model, [...unfittedRefs(facts)]),
     table(
       ["Block", "Name", "Kind", "Parts", "Anchor", "Area", "Current", "Rails", "Noisy", "Sensitive", "Copies"],
       model.blocks.map(blockRow),
@@ -43,11 +44,13 @@ export const blocks: Study<[], Line[] | null> = (facts, layout, proposal) => {
   ];
 };
 
-function counts({ blocks, copies, loose }: BoardModel): string {
+function counts({ blocks, copies, loose }: BoardModel, unfitted: readonly string[]): string {
   const sheets = copies.length === 1 ? "one sheet" : `${copies.length} sheets`;
   const parts = plural(sum(blocks.map(({ refs }) => refs.length)), "part");
   const unwired = bracketed(loose.length > 0 && `${loose.length} with no net: ${few(loose, 6)}`);
-  return `${plural(blocks.length, "block")}${copies.length > 0 ? `, ${sheets} drawn more than once` : ""}; ${parts}${unwired}.`;
+  const left = unfitted.filter((ref) => !blocks.some(({ refs }) => refs.includes(ref)));
+  const bare = left.length > 0 ? `; not fitted, and placed with what they would serve: ${few(left, 12)}` : "";
+  return `${plural(blocks.length, "block")}${copies.length > 0 ? `, ${sheets} drawn more than once` : ""}; ${parts}${unwired}${bare}.`;
 }
 
 const blockRow = (block: BoardBlock): string[] => [
