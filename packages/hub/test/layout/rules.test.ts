@@ -378,8 +378,11 @@ describe("Edges", () => {
       const fill = corners(0.5, top, 59, 39);
       return `(zone (net "GND") (net_name "GND") (layer "B.Cu") (polygon ${fill}) (filled_polygon (layer "B.Cu") ${fill}))`;
     };
-    const op = 'draw one (pcb_edit keepout {id: "ae1_keepout", rect: {at: [10, 2], size: [5.5, 3.5]}}).';
-    const bar = `(zone (net "") (layers "*.Cu") (keepout (copperpour not_allowed)) (polygon ${corners(9, 1, 16, 5.5)}))`;
+    const op =
+      'draw one (pcb_edit keepout {id: "ae1_keepout", rect: {at: [10, 2], size: [5.5, 3.5]}, no: {vias: true, pour: true}} and keepout {id: "ae1_tracks", rect: {at: [10, 2], size: [5.5, 2.5]}, no: {tracks: true}}).';
+    const barred = (bottom: number) =>
+      `(zone (net "") (layers "*.Cu") (keepout (copperpour not_allowed)) (polygon ${corners(9, 1, 16, bottom)}))`;
+    const bar = barred(5.5);
     const said = (...items: string[]) => on(OUTLINE, antenna, ...items).said(305);
     expect(said()).toEqual([`warning AE1: AE1's footprint draws no keepout for its copper; ${op}`]);
     expect(said(pour(1), track("RF", "15 6", "15 3"), track("A", "5 3", "25 3"))).toEqual([
@@ -388,6 +391,10 @@ describe("Edges", () => {
     expect(said(bar, pour(5.5))).toEqual([]);
     expect(said(bar, pour(8))).toEqual([
       "warning AE1: AE1 has no ground within 1 mm of its pads along most of its length; pour ground up to them.",
+    ]);
+    expect(said(barred(8), pour(8))).toEqual([]);
+    expect(said(barred(4.5), pour(4.5))).toEqual([
+      "warning AE1: AE1's copper has GND's pour on B.Cu in it, past the rule area round it; extend that to rect: {at: [10, 2], size: [5.5, 3.5]}.",
     ]);
   });
 

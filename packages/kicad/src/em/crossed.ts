@@ -12,7 +12,8 @@ import { drawings, ringGap, shapeGap } from "./region.js";
 const DRAWN_ON = new Set(["Dwgs.User"]);
 /** In mm. */
 const SAME = 1e-3;
-const TOO_CLOSE = 0.05;
+/** The share of the distance wanted from which on a smaller one counts. */
+const TOO_CLOSE = 0.9;
 
 /** Whether other copper keeps as far from the antenna's as the drawing wants; null when nothing is crossed out. */
 export function clearanceNote(
@@ -28,13 +29,13 @@ export function clearanceNote(
     .filter((at) => pointIn(at, area))
     .map((at) => {
       const wanted = ringGap(at, area);
-      const close = others.filter((shape) => shapeGap(at, shape) < wanted - TOO_CLOSE);
+      const close = others.filter((shape) => shapeGap(at, shape) < wanted * TOO_CLOSE);
       return { at, wanted, close, gap: Math.min(...close.map((shape) => shapeGap(at, shape))) };
     })
     .filter(({ close }) => close.length > 0);
   const ref = footprint.reference;
   if (found.length === 0) return `Other copper keeps as far from ${ref}'s as its footprint's drawing wants`;
-  const { at, wanted, close, gap } = found.reduce((a, b) => (b.wanted - b.gap > a.wanted - a.gap ? b : a));
+  const { at, wanted, close, gap } = found.reduce((a, b) => (b.gap / b.wanted < a.gap / a.wanted ? b : a));
   const layers = [...new Set(close.map(({ layer }) => layer))].join(" and ");
   return `Copper on ${layers} comes within ${fmt(gap)} mm of ${ref}'s at ${at.map(fmt).join(", ")}, where its footprint's drawing wants ${fmt(wanted)} mm: that detunes the antenna`;
 }

@@ -19,9 +19,11 @@ import { figure } from "./words.js";
 
 /** In mm: how closely pours are looked for in an antenna, and how far one may reach in at its rim. */
 const STEP = 0.25;
-const RIM = 0.1;
+const RIM = 0.15;
 /** How far from a printed antenna's pads its ground may begin, in mm: it resonates together with that. */
 const GROUND_GAP = 1;
+/** How far past its pads' inner ends the line that feeds an antenna may reach, in mm: its end is round, and wider than a pad. */
+const LINE_END = 1;
 const POINT = boxOf([[0, 0]]);
 
 export function antennaKeepouts(
@@ -34,7 +36,7 @@ export function antennaKeepouts(
   const keepouts = areas.filter((area) => area.ref === ref && (area.no.tracks || area.no.vias));
   const printed = keepouts.length === 0 && printedRoom(board, partsOf(board).get(ref)!);
   if (printed) {
-    antennaGround(out, board, ref, printed);
+    antennaGround(out, board, ref, printed, areas);
     return printedAntenna(out, facts, board, { ref, ...printed }, areas);
   }
   if (keepouts.length === 0) out.skip("LW-305", `${ref}'s footprint draws no keepout.`);
@@ -88,8 +90,14 @@ function printedRoom(board: BoardFile, part: FootprintInfo): Printed | null {
   return { room: roomIn(copper), keepout: roomIn(yard ? boxOf([copper, yard].flatMap(boxCorners)) : copper), fed };
 }
 
-/** Whether ground, where it is poured, begins along the side that an antenna is fed from. */
-function antennaGround(out: Verdicts, board: BoardFile, ref: string, { room, fed }: Printed) {
+/** Whether ground, where it is poured, begins along the side that an antenna is fed from, unless somebody keeps it away. */
+function antennaGround(
+  out: Verdicts,
+  board: BoardFile,
+  ref: string,
+  { room, fed }: Printed,
+  areas: readonly RuleArea[],
+) {
   const planeOn = planesOf(board, isGround);
   const planes = copperLayers(board.layers.copper).flatMap((layer) => planeOn(layer) ?? []);
   const [side, ...others] = fed;
@@ -97,7 +105,7 @@ function antennaGround(out: Verdicts, board: BoardFile, ref: string, { room, fed
   const [x, y] = OUTWARDS[side];
   const beyond = movedBox(room, [x * GROUND_GAP, y * GROUND_GAP]);
   const along = [...clearPlaces(POINT, beyond, STEP, [])].filter(
-    (spot) => insetsOf(boxOf([spot]), room)[side] < STEP - GROUND_GAP,
+    (spot) => insetsOf(boxOf([spot]), room)[side] < STEP - GROUND_GAP && !isBarred(areas, spot),
   );
   const grounded = along.filter((spot) => planes.some((plane) => plane.holds(spot)));
   if (grounded.length >= along.length / 2) return;
@@ -110,7 +118,7 @@ function printedAntenna(
   out: Verdicts,
   facts: LayoutFacts,
   board: BoardFile,
-  { ref, room, keepout }: Printed & { ref: string },
+  { ref, room, keepout, fed }: Printed & { ref: string },
   areas: readonly RuleArea[],
 ) {
   const spots = [...clearPlaces(POINT, grow(room, -RIM), STEP, [])];
@@ -120,22 +128,44 @@ function printedAntenna(
     const at = spots.find((spot) => plane?.holds(spot));
     return at ? { at, text: `${plane!.netAt(at)}'s pour on ${layer}` } : [];
   });
-  const fed = partsOf(board)
+  const own = partsOf(board)
     .get(ref)!
     .pads.flatMap(({ net }) => (net && !isGround(net) ? net : []));
   const crossing = copperItems(board)
-    .filter(({ net }) => !fed.includes(net ?? ""))
+    .filter(({ net }) => !own.includes(net ?? ""))
     .filter((item) => enters(item, boxCorners(grow(room, -RIM))));
   const found = [...pours.map(({ text }) => text), ...(crossing.length > 0 ? [counted(crossing)] : [])];
-  const isBarred = (spot: Point) => areas.some(({ no, points }) => no.pour && pointInPolygon(spot, points));
-  if (found.length === 0 && (isRouted(facts, board) || spots.every(isBarred))) return;
+  const barred = spots.filter((spot) => isBarred(areas, spot));
+  if (found.length === 0 && (isRouted(facts, board) || barred.length === spots.length)) return;
 
-  const { x1, y1, x2, y2 } = keepout;
-  const size = [x2 - x1, y2 - y1].map((side) => figure(side)).join(", ");
-  const op = `pcb_edit keepout {id: "${ref.toLowerCase()}_keepout", rect: {at: [${figure(x1)}, ${figure(y1)}], size: [${size}]}}`;
-  const what = found.length > 0 ? `, and its copper has ${firstFew(found, 4, ", ")} in it` : " for its copper";
-  out.hit("LW-305", ref, `${ref}'s footprint draws no keepout${what}; draw one (${op}).`, {
+  const inside = found.length > 0 && `copper has ${firstFew(found, 4, ", ")} in it`;
+  const text =
+    barred.length > spots.length / 2
+      ? `${ref}'s ${inside || "copper lies partly open"}, past the rule area round it; extend that to ${rectOf(keepout)}.`
+      : `${ref}'s footprint draws no keepout${inside ? `, and its ${inside}` : " for its copper"}; draw one (${keepoutOps(ref, keepout, fed)}).`;
+  out.hit("LW-305", ref, text, {
     severity: "warning",
     at: pours[0]?.at ?? crossing[0]?.points[0] ?? centreOf(room),
   });
 }
+
+const isBarred = (areas: readonly RuleArea[], spot: Point): boolean =>
+  areas.some(({ no, points }) => no.pour && pointInPolygon(spot, points));
+
+const rectOf = ({ x1, y1, x2, y2 }: Box): string =>
+  `rect: {at: [${figure(x1)}, ${figure(y1)}], size: [${figure(x2 - x1)}, ${figure(y2 - y1)}]}`;
+
+/** No pour up to the pads' inner ends; no tracks but where the line that feeds the antenna ends. */
+function keepoutOps(ref: string, keepout: Box, fed: readonly EdgeSide[]): string {
+  const id = ref.toLowerCase();
+  const pours = `pcb_edit keepout {id: "${id}_keepout", ${rectOf(keepout)}, no: {vias: true, pour: true}}`;
+  const [side, ...others] = fed;
+  if (!side || others.length > 0) return pours;
+  const beyondLine = {
+    ...keepout,
+    [SIDES[side]]: keepout[SIDES[side]] - (OUTWARDS[side][0] + OUTWARDS[side][1]) * LINE_END,
+  };
+  return `${pours} and keepout {id: "${id}_tracks", ${rectOf(beyondLine)}, no: {tracks: true}}`;
+}
+
+const SIDES = { left: "x1", top: "y1", right: "x2", bottom: "y2" } as const;
