@@ -9,7 +9,7 @@ import { dataPath } from "../shipped/data.js";
 import { checked, entrySchema, type FabEntry, type PanelRules, rulesSchema } from "./entry.js";
 import { writtenAs } from "./matching.js";
 import {
-  defaultFabTemplate,
+  fallbackTemplate,
   heldTemplates,
   type SolderMask,
   type StackupValues,
@@ -90,7 +90,7 @@ export function veskDefault({ match, stackup }: BoardFab): boolean {
   const template = match?.exact ? heldTemplates().find(({ name }) => name === match.template) : undefined;
   const generic = fabOf(GENERIC);
   if (!template || stackupTemplate(generic, template.name)) return false;
-  return defaultFabTemplate(generic, template.layers, template.thickness) === template && writtenAs(stackup, template);
+  return fallbackTemplate(template.layers, template.thickness) === template && writtenAs(stackup, template);
 }
 
 export function fabFromEntry(raw: unknown): Fab {

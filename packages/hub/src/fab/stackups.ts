@@ -8,6 +8,8 @@ import { type StackupTemplate, sameTemplate, type TemplatePly } from "@gavrovesk
 
 /** Of a board that states none. */
 export const USUAL_THICKNESS = 1.6;
+const OUNCE = 0.035;
+const MASK = 0.01;
 
 /** A fab, by the id of its stackup data. */
 export interface StackupOwner {
@@ -56,9 +58,18 @@ export const templatesOf = (fab?: StackupOwner | null): readonly StackupTemplate
 export const stackupTemplate = (fab: StackupOwner, name: string): StackupTemplate | undefined =>
   templatesOf(fab).find((template) => sameTemplate(template, name));
 
-/** The template that is written into a board for this fab: its own, else any fab's. */
+/** The template that is written into a board for this fab: its own, else for two layers a plain one, else any fab's. */
 export const defaultFabTemplate = (fab: StackupOwner | undefined, layers: number, thickness?: number) =>
-  defaultTemplate(withPlies(templatesOf(fab)), layers, thickness) ?? fallbackTemplate(layers, thickness);
+  defaultTemplate(withPlies(templatesOf(fab)), layers, thickness) ??
+  (layers === 2 ? plainTemplate(thickness) : fallbackTemplate(layers, thickness));
+
+/** Two layers of 1 oz on one core, as any fab makes them and KiCad assumes them: with its masks as thick as it is sold. */
+const plainTemplate = (thickness = USUAL_THICKNESS): StackupTemplate => ({
+  name: `Two layers, ${thickness} mm`,
+  layers: 2,
+  thickness,
+  plies: [{ copper: OUNCE }, { core: round3(thickness - 2 * (OUNCE + MASK)), er: 4.5 }, { copper: OUNCE }],
+});
 
 export const fallbackTemplate = (layers: number, thickness?: number): StackupTemplate | undefined =>
   defaultTemplate(withPlies(heldTemplates()), layers, thickness);

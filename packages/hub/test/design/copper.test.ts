@@ -188,7 +188,7 @@ describe("Copper operations", () => {
       { op: "connect", net: "/io/E", from: { via: [-10, 18] }, to: { via: [-5, 18] }, layer: "B.Cu" },
       ["connect /io/E on B.Cu: 1 segment, 5 mm, W 0.2, 0 vias"],
     ],
-    [{ op: "via", net: "C", at: [20, 0], stub: true }, ["via C: 0 segments, 0 mm, W —, 1 via"]],
+    [{ op: "via", net: "C", at: [20, 0], stub: true }, ["via C at 20, 0"]],
     [
       {
         op: "pair",

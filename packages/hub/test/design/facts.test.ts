@@ -91,8 +91,17 @@ describe("What an agent reads of its edit", () => {
     expect(lines.at(-1)).toBe('More: board_get {what: "findings"}.');
     expect(lines.join("\n").length).toBeLessThan(FACTS_MAX + 40);
     const vias = [1, 2, 3].map((x) => `via GND at ${x}, 2`);
-    const did = ["moved R1 by 1, 0 mm", ...vias, "moved R2 by 1, 0 mm", "z".repeat(400), "track A: 1 segment"];
-    expect(didLine(did)).toBe("moved R1, R2; 3 vias on GND; and 2 more steps");
+    const did = [
+      "moved R1 by 1, 0 mm",
+      ...vias,
+      "moved R2 by 1, 0 mm",
+      "z".repeat(400),
+      "track A: 1 segment",
+      "track A: 1 segment",
+    ];
+    expect(didLine(did)).toBe(
+      "moved R1, R2; 3 vias on GND (1, 2; 2, 2; 3, 2); track A: 1 segment (2 times); and 1 more step",
+    );
     const added = Array.from({ length: 55 }, (_, i) => `sync: added C${i + 1} below the outline`);
     expect(didLine(["stackup: 4 copper layers", ...added, "sync: added nets A, B"])).toMatch(
       /; sync: added C1, C2, .* C20 and 35 more; sync: added nets A, B$/,

@@ -523,6 +523,8 @@ test("pcb_edit writes the fab's stackups, which KiCad loads and the hub knows ag
     const layers = pcbnew("print(pcbnew.LoadBoard(sys.argv[1]).GetCopperLayerCount())", await boardOf(made));
     return [Number(layers), ((await ask(made, "design.stackup")) as { preset: string | null }).preset];
   };
+  expect(await written({ count: 2 })).toEqual([2, null]);
+  expect(await ask(made, "design.stackup")).toMatchObject({ stackup: { thickness: 1.6 } });
   expect(await written({ count: 4 })).toEqual([4, null]);
   // It has no outline yet, and its layers count all the same.
   expect(await call("fab_profile_set", { fab: "jlcpcb" })).toContain("| Copper layers | 4 |");

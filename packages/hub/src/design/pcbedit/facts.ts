@@ -4,7 +4,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { zones } from "@gavrovesk/kicad/zones";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
 import { type Finding, type FindingItem, findingKinds } from "@gavrovesk/protocol/kicad/reports";
-import { clipLine, plural } from "@gavrovesk/protocol/text";
+import { clipLine, firstFew, plural } from "@gavrovesk/protocol/text";
 import { firstOf } from "../../fab/rules.js";
 import { findingNet, freshFindings, openCounts, openFindings } from "./findings.js";
 
@@ -126,33 +126,35 @@ function planesLine(before: BoardFile, after: BoardFile): string[] {
 /** How long the line of what was done may get. */
 const DID_MAX = 300;
 const SHOWN_PARTS = 20;
+const SHOWN_VIAS = 8;
 
 /** What the operations did, in one line; what there is no room for is counted. */
 export function didLine(summary: readonly string[]): string {
   const told = summedUp(summary);
-  let shown = 1;
-  for (let size = told[0]?.length ?? 0; shown < told.length; shown++) {
-    size += 2 + told[shown]!.length;
-    if (size > DID_MAX) break;
-  }
-  const left = told.length - shown;
-  return [...told.slice(0, shown), ...(left > 0 ? [`and ${plural(left, "more step")}`] : [])].join("; ");
+  let room = DID_MAX;
+  const shown = told.filter((line, i) => {
+    const fits = i === 0 || line.length + 2 <= room;
+    if (fits) room -= line.length + 2;
+    return fits;
+  });
+  const left = told.length - shown.length;
+  return [...shown, ...(left > 0 ? [`and ${plural(left, "more step")}`] : [])].join("; ");
 }
 
-/** Like operations are told in one: "33 vias on GND", "moved R1, R2, R3". */
+/** Like operations are told in one: "2 vias on GND (4, 5; 6, 5)", "moved R1, R2, R3". */
 function summedUp(summary: readonly string[]): string[] {
   const groups = new Map<string, { line: string; items: string[] }>();
   for (const line of summary) {
-    const [, net] = /^via (\S+) at /.exec(line) ?? [];
+    const [, net, place] = /^via (\S+) at (.*)$/.exec(line) ?? [];
     const [, done, ref] = /^((?:sync: )?(?:moved|turned|flipped|placed|added)) (?!nets? )(\S+) /.exec(line) ?? [];
     const key = net === undefined ? (done ?? line) : `vias on ${net}`;
     const group = groups.get(key) ?? { line, items: [] };
     groups.set(key, group);
-    group.items.push(ref ?? "");
+    group.items.push(ref ?? place ?? "");
   }
   return [...groups].map(([key, { line, items }]) => {
     if (items.length === 1) return line;
-    if (key.startsWith("vias on ")) return `${items.length} ${key}`;
-    return `${key} ${firstOf(items.filter(Boolean), SHOWN_PARTS)}`.trim();
+    if (key.startsWith("vias on ")) return `${items.length} ${key} (${firstFew(items, SHOWN_VIAS, "; ")})`;
+    return items[0] ? `${key} ${firstOf(items, SHOWN_PARTS)}` : `${key} (${items.length} times)`;
   });
 }

@@ -7,7 +7,7 @@ import { type BoardStackup, calcLayers } from "@gavrovesk/protocol/stackup";
 import { bracketed, capitalize, listed } from "@gavrovesk/protocol/text";
 import { nominalThickness, presetOf } from "../../fab/matching.js";
 import { type Fab, impedanceFab } from "../../fab/registry.js";
-import { defaultFabTemplate, templatesOf } from "../../fab/stackups.js";
+import { defaultFabTemplate, templateStackup, templatesOf } from "../../fab/stackups.js";
 import type { ProposedClass } from "../../layout/classify.js";
 import { fabOfFacts, type LayoutFacts } from "../../layout/context.js";
 import { listCell, n } from "../../layout/markdown.js";
@@ -114,7 +114,10 @@ export function geometryStackup(
   const thickness = nominalThickness(stackup);
   const usual = defaultFabTemplate(fab, plan?.count ?? recommended, thickness) ?? defaultFabTemplate(fab, 2, thickness);
   if (!usual) return null;
-  return named(usual.name, fab.stackups ? usual.name : `${usual.name} (Vesk’s default; the fab publishes no stackups)`);
+  const label = fab.stackups ? usual.name : `${usual.name} (Vesk’s default; the fab publishes no stackups)`;
+  if (templatesOf().includes(usual)) return named(usual.name, label);
+  const layers = calcLayers(templateStackup(usual)!);
+  return layers ? { label, stackup: { layers } } : null;
 }
 
 function lineOf(row: Row, facts: LayoutFacts, { stackup }: StackupChoice, coplanar: boolean) {
