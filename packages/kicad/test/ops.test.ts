@@ -479,6 +479,12 @@ describe("connect by a name that others share", () => {
   });
 });
 
+test("deletes a power symbol by its place, as it does a label", () => {
+  const ground: SheetOp[] = [{ op: "place", lib: "T:GND", at: [20, 10] }];
+  const { sheet, summary } = run("root.kicad_sch", [ground, [{ op: "delete", at: [20, 10] }]]);
+  expect([sheet.symbols(), summary]).toEqual([[], [expect.stringMatching(/^deleted #PWR/)]]);
+});
+
 test.each<[string, SheetOp[], string]>([
   ["an unknown symbol", [place({ lib: "T:X" })], "The symbol T:X was not found in the installed libraries."],
   ["a unit that the symbol lacks", [place({ unit: 2 })], "T:R has no unit 2."],
@@ -492,6 +498,11 @@ test.each<[string, SheetOp[], string]>([
   ["no such pin", [place({ as: "r" }), { op: "no_connect", pin: "r.3" }], "r has no pin “3”."],
   ["no flag", [place({ as: "r" }), { op: "set_flags", target: "r" }], "set_flags needs dnp, in_bom or on_board."],
   ["nothing to delete", [{ op: "delete", at: [1, 2.5] }], "Nothing drawn at (1, 2.5) on root.kicad_sch."],
+  [
+    "a part by its place",
+    [place({ ref: "R1" }), { op: "delete", at: [100, 50] }],
+    "R1 stands at (100, 50): delete a part by its reference, as target.",
+  ],
   [
     "an ambiguous label",
     [1, 2].map((x) => ({ op: "label", name: "A", at: [x, 0] }) as SheetOp).concat({ op: "delete", target: "A" }),

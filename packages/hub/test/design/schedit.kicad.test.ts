@@ -58,11 +58,10 @@ describe.concurrent("one edit", () => {
       `${ref} is not on the board yet; bring it there with pcb_edit sync, or update the PCB from the schematic in KiCad.`,
     );
     expect(result.summary.filter((line) => line.startsWith("board: "))).toEqual([
-      "board: set Value, Note on R1",
+      "board: set Value, Sim.Type, Note on R1",
       "board: set do not populate on R2",
     ]);
     expect(read(pcb!)).toMatch(/\(property "Value" "4k7"/);
-    expect(read(pcb!)).not.toContain("Sim.Type");
 
     const setFields = (fields: Record<string, string>) => edit(null, [{ op: "set_fields", target: "R1", fields }]);
     expect(await setFields({ Value: "4k7" })).toMatchObject({ ok: true, files: [], changes: [] });

@@ -44,6 +44,13 @@ function removeAt(call: Call, at: Readonly<Point>, only: DeleteOp["only"]): void
   const hits = itemsAt(call.sheet, at, only);
   if (hits.length === 0) {
     const before = itemsAt(call.project.sheet(call.sheet.file), at, only);
+    const there = only ? undefined : call.sheet.symbols().find((sym) => key(pointAt(sym)) === key(pointOf(at)));
+    if (there && before.length === 0) {
+      const [ref = uuidOf(there)] = ownRefs(there, call.paths);
+      // It names a net, as a label does.
+      if (isPower(call.sheet, there)) return removePart(call, ref, there);
+      throw new EditError(`${ref} stands at ${spot(at)}: delete a part by its reference, as target.`);
+    }
     if (before.length === 0) throw new EditError(`Nothing drawn at ${spot(at)} on ${call.sheet.file}.`);
     const [moved] = before.flatMap((item) => placeNow(call, item) ?? []);
     if (moved)

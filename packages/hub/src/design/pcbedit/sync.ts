@@ -62,7 +62,8 @@ export async function syncOps(
     const placed = matched.get(part);
     if (renames.dropped.has(part)) continue;
     if (placed) {
-      ops.push(...updates(part, placed, pins, nets, isOpen, notes));
+      // as its check of the board against the schematic does since KiCad 10
+      ops.push(...updates(part, placed, pins, nets, isOpen, notes, board.syntax === 10));
       continue;
     }
     const { ref, footprint: id, value, path } = part;
@@ -232,6 +233,7 @@ function updates(
   nets: ReadonlyMap<string, string>,
   isOpen: (net: string | undefined) => boolean,
   notes: string[],
+  comparesFields: boolean,
 ): BoardOp[] {
   const { ref, footprint, value } = part;
   if (itemName(placed.libId) !== itemName(footprint))
@@ -250,7 +252,9 @@ function updates(
     if (number !== "" && (isJoined || now !== netFor(request, now))) padNets.set(number, request ?? null);
   }
   if (padNets.size > 0) ops.push({ op: "set_pad_nets", ref, padNets });
-  if (placed.value !== value) ops.push({ op: "set_fields", ref, fields: new Map([["Value", value]]) });
+  const fields = new Map(comparesFields ? Object.entries(part.fields).filter(isMissed(placed)) : []);
+  if (placed.value !== value) fields.set("Value", value);
+  if (fields.size > 0) ops.push({ op: "set_fields", ref, fields });
 
   const attributes = atomsOf(child(glance(placed.node), "attr"));
   const { dnp, excludeFromBom } = flagsOf(part);
@@ -261,6 +265,14 @@ function updates(
   if (Object.keys(flags).length > 0) ops.push({ op: "set_flags", ref, ...flags });
   return ops;
 }
+
+/** Of these KiCad only remarks that they differ. */
+const REMARKS = new Set(["Datasheet", "Description"]);
+
+const isMissed =
+  ({ properties }: FootprintInfo) =>
+  ([name, text]: [string, string]): boolean =>
+    !REMARKS.has(name) && properties.get(name) !== text;
 
 const flagsOf = ({ dnp, excludeFromBom }: NetlistPart) => ({
   dnp: Boolean(dnp),

@@ -50,8 +50,8 @@ export function boardFollows(before: Netlist, after: Netlist, board: BoardFile):
   return { ops, footprints, notes };
 }
 
-/** Fields that the board doesn't hold as the schematic does. */
-const OWN_WAY = /^(?:Reference|Footprint|Value)$|^Sim\./;
+/** Fields that the board doesn't hold as the schematic does. Those of a SPICE model it does: KiCad 10 misses them there. */
+const OWN_WAY = /^(?:Reference|Footprint|Value)$/;
 
 /** KiCad keeps these fields on every footprint. */
 const ALWAYS = new Set(["Datasheet", "Description"]);
