@@ -122,6 +122,7 @@ it("writes the stackups that a fab publishes", async () => {
   expect(await write(template.plies.slice(0, 4))).toEqual([
     {
       op: "stackup",
+      known: "FOUR, sold as 1.6 mm",
       count: 4,
       plies: [
         { kind: "copper", thickness: 0.035 },

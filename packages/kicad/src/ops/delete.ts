@@ -48,8 +48,10 @@ function removeAt(call: Call, at: Readonly<Point>, only: DeleteOp["only"]): void
     if (there && before.length === 0) {
       const [ref = uuidOf(there)] = ownRefs(there, call.paths);
       // It names a net, as a label does.
-      if (isPower(call.sheet, there)) return removePart(call, ref, there);
-      throw new EditError(`${ref} stands at ${spot(at)}: delete a part by its reference, as target.`);
+      if (!isPower(call.sheet, there))
+        throw new EditError(`${ref} stands at ${spot(at)}: delete a part by its reference, as target.`);
+      removePart(call, ref, there);
+      return;
     }
     if (before.length === 0) throw new EditError(`Nothing drawn at ${spot(at)} on ${call.sheet.file}.`);
     const [moved] = before.flatMap((item) => placeNow(call, item) ?? []);

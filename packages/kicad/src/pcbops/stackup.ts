@@ -1,7 +1,7 @@
 // Gives a board another number of copper layers and the plies to match: its layer table, its physical stackup, its
 // thickness, and what becomes of the items on layers that go.
 
-import { plural } from "@gavrovesk/protocol/text";
+import { bracketed, plural } from "@gavrovesk/protocol/text";
 import { BoardFile, copperLayers, layerId, mentions, mmText, toIU, writtenLayers } from "../board.js";
 import { atomsOf, type CstList, child, childrenOf, glance, listsNamed, walk } from "../cst.js";
 import { depthAt, TextEdit } from "../edit.js";
@@ -28,7 +28,7 @@ const LOSS_TANGENT = 0.02;
 /** The number of an inner copper layer in the layer table. */
 const innerId = (k: number): number => 2 * k + 2;
 
-export function restack(board: BoardFile, { count, plies, onRemoved }: Omit<StackupOp, "op">): Restacked {
+export function restack(board: BoardFile, { count, plies, known, onRemoved }: Omit<StackupOp, "op">): Restacked {
   if (![2, 4, 6, 8].includes(count)) throw new EditError(`stackup: ${count} copper layers; Vesk writes 2, 4, 6 or 8.`);
   if (!alternates(plies, count)) {
     throw new EditError(
@@ -60,7 +60,7 @@ export function restack(board: BoardFile, { count, plies, onRemoved }: Omit<Stac
   else if (general) edit.appendChild(general, L("thickness", kw(total)));
 
   const [moved, deleted] = target === undefined ? [0, items.length] : [items.length, 0];
-  let summary = `stackup: ${count} copper layers, ${total} mm`;
+  let summary = `stackup: ${count} copper layers, ${total} mm${bracketed(known)}`;
   if (removed.size > 0) summary += `; ${[...removed].join(" and ")} taken away`;
   if (moved > 0) summary += `, ${plural(moved, "item")} moved to ${target}`;
   if (deleted > 0) summary += `, ${plural(deleted, "item")} deleted`;

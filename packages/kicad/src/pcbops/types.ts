@@ -150,6 +150,8 @@ export interface StackupOp {
   count: number;
   /** From the top copper to the bottom copper. */
   plies: readonly StackupPly[];
+  /** What the plies are, in brackets behind their sum: "JLC0216, sold as 1.6 mm". */
+  known?: string;
   /** What becomes of items on copper layers that go. */
   onRemoved?: "delete" | { move: string };
 }

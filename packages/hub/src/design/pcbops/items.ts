@@ -88,8 +88,11 @@ function searched<T>(search: () => T): T {
 
 async function stackupChange(board: BoardFile, op: StackupOp, stackups: FabStackups): Promise<BoardItemOp> {
   const { count, onRemoved } = op;
-  const plies = templatePlies(await stackupFor(board, op, stackups), stackups);
-  return { op: "stackup", count, plies, ...(onRemoved !== undefined && { onRemoved }) };
+  const template = await stackupFor(board, op, stackups);
+  const plies = templatePlies(template, stackups);
+  // What a fab sells as 1.6 mm has plies of 1.5 mm.
+  const known = `${template.name}, sold as ${template.thickness} mm`;
+  return { op: "stackup", count, plies, known, ...(onRemoved !== undefined && { onRemoved }) };
 }
 
 /** What moves a part. */
