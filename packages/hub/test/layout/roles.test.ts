@@ -86,6 +86,22 @@ describe("what parts are for", () => {
     expect(anchored).toEqual(["C15 filter U1.2", "C16 filter L2.2", "L2 series U1.2"]);
   });
 
+  it("gives a pull to the chip that it holds, and a resistor between two rails to what the smaller one feeds", () => {
+    const { roles } = modelsOf(
+      netlistOf({
+        "+3V3": "J1.1 J2.1 U1.1:VDD:power_in U2.1:DVDD:power_in R1.1 R2.1 R3.1",
+        AVDD: "R1.2 U2.2:AVDD:power_in",
+        SELECT: "U1.3:PB12:bidirectional U2.3:~{CS}:input R2.2",
+        SCL: "U1.4:PB6:bidirectional U2.4:SCL:input R3.2",
+      }),
+    );
+    expect(roles.map(({ ref, role, anchor }) => `${ref} ${role} ${anchor?.ref}.${anchor?.pin}`)).toEqual([
+      "R1 series U2.2",
+      "R2 pull U2.3",
+      "R3 pull U1.4",
+    ]);
+  });
+
   it("stands an RF line's match in a row from the balun on, also what isn't fitted yet", () => {
     const netlist = netlistOf(
       { CHIP: "U1.2:P2 T1.3", LINE: "T1.1 C1.1 R1.1", ANT: "R1.2 C2.1 AE1.1", GND: "C1.2 C2.2 T1.2 U1.3 AE1.2" },

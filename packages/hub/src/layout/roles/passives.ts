@@ -51,6 +51,8 @@ const BULK_ABOVE = 1e-6 + 1e-12;
 /** The least that a linear regulator asks for at its output. */
 const STABLE_FROM = 4.7e-7 - 1e-12;
 export const FEEDBACK = /^(?:V?FB\d*|ADJ|VSENSE|VSNS)$/i;
+/** What selects, enables or resets a chip: a pull holds it until the controller has started. */
+const HELD = /^(?:~\{)?(?:CSN?|SS|CE|EN|DE|RE|OE|RST|RESET|SHDN|STBY)\d*\}?$/i;
 const FEEDBACK_OR_COMP = new RegExp(`${FEEDBACK.source}|^COMP$`, "i");
 
 /** In reference order. Where a capacitor is drawn, else where it lies, tells whether it is a converter's, and which one's. */
@@ -266,13 +268,17 @@ function resistorRole({ t, ics, icPin, connectors, leds }: Circuit, part: Netlis
   if (signal !== undefined && fixed !== undefined) {
     const switched = isShunt(part) && transistors.find((pin) => !isControl(pin));
     if (switched) return serving("other", switched, `carries ${switched.ref}'s current`);
-    const pin = ics(signal).find(isOthers) ?? connectors(signal)[0] ?? gate;
+    const pins = ics(signal).filter(isOthers);
+    const pin =
+      pins.find(({ fn, node }) => node.type === "input" && HELD.test(fn)) ?? pins[0] ?? connectors(signal)[0] ?? gate;
     const why = `between ${signal} and ${t.isGround(fixed) ? "ground" : fixed}`;
     return pin ? serving("pull", pin, why) : onNet("pull", signal, why);
   }
   const other = nets.find((net) => !t.isGround(net));
   if (!isInLine(t, nets)) return onNet("other", other, "no rule fits");
   if (gate) return serving("series", gate, `drives ${gate.ref}`);
+  const fed = signals.length === 0 && suppliedThrough(t, nets);
+  if (fed) return serving("series", fed, `filters the supply of ${named(fed)}`);
   const ends = nets
     .slice(0, 2)
     .flatMap(t.on)
@@ -285,4 +291,10 @@ function resistorRole({ t, ics, icPin, connectors, leds }: Circuit, part: Netlis
     driving[0] ??
     ends[0];
   return driver ? serving("series", driver, "between two signals") : onNet("series", undefined, "between two signals");
+}
+
+/** Of the two rails that a part joins, the supply pin on the one that is for fewer. */
+function suppliedThrough(t: NetTopology, nets: readonly string[]): NetPin | undefined {
+  const own = greatest(unique(nets), (net) => -t.on(net).length);
+  return own === undefined ? undefined : t.on(own).find(({ ref, node }) => isIc(ref) && node.type === "power_in");
 }
