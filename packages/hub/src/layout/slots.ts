@@ -8,6 +8,7 @@ export { type PartSpot, type Pull, type SpotOptions, spotFor } from "./slots/reg
 export { alignMoves, distributeMoves, type Move } from "./slots/rows.js";
 export {
   type Blocker,
+  boardTest,
   boxTaken,
   clearPlaces,
   extents,

@@ -7,8 +7,10 @@ import type { EdgeItem, LayoutAnchor, LayoutRegion, NetGroup, RoutingStep } from
 import { blockOps, replicateCopperOps, replicateOps } from "@gavrovesk/hub/layout/place";
 import type { Expanded } from "@gavrovesk/hub/layout/place/expansion";
 import { hotLoopNotes, hotLoopOf } from "@gavrovesk/hub/layout/place/hotloop";
+import { lineRow } from "@gavrovesk/hub/layout/place/line";
 import { type SpotOp, tryOut, withPart } from "@gavrovesk/hub/layout/place/trial";
 import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
+import { matchedTopology } from "@gavrovesk/hub/layout/roles/match";
 import { padExtent } from "@gavrovesk/hub/layout/slots";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
@@ -162,7 +164,7 @@ it("takes along what waits at a connector in no region, and the places in an RF 
   const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
   const { ops } = blockOps(design, planOf({ regions }), [], "r") as Expanded;
   const said = (ops as SpotOp[]).map((op) => ("anchor" in op ? `${op.ref} ${op.anchor}` : op.ref));
-  expect(said).toEqual(["D1", "U1", "L1 U1.2", "L2 L1.2", "C1 L1.2"]);
+  expect(said).toEqual(["D1", "U1", "L1", "C1", "L2"]);
 
   const { board } = tryOut(design.board!, ops as SpotOp[], fromBox([5, 5, 55, 35]), []);
   const toPlace = (board: BoardFile) =>
@@ -171,6 +173,54 @@ it("takes along what waits at a connector in no region, and the places in an RF 
   // It found no room there; or somebody put it at its connector.
   expect(toPlace(withPart(board, "D1", { at: [30, 37], rotation: 0 }))).toContain("D1");
   expect(toPlace(withPart(board, "D1", { at: [3.2, 20], rotation: 0 }))).not.toContain("D1");
+});
+
+it("stands a radio's balun and match in a row in front of the chip, and beside it what has no way round", () => {
+  const nets = {
+    RFP: "U1.1:RFP C1.1",
+    RFN: "U1.2:RFN C2.1",
+    DEC: "U1.3:DEC C3.1",
+    XI: "U1.4:XI Y1.1",
+    BALP: "C1.2 T1.1",
+    BALN: "C2.2 T1.2",
+    RF: "T1.3 C4.1 L1.1",
+    FEED: "L1.2 AE1.1",
+    GND: "U1.6:GND:power_in C3.2 C4.2 T1.4 Y1.2",
+  };
+  const netlist = netlistOf(nets, { T1: { footprint: "RF_Converter:Balun" }, AE1: { footprint: "RF_Antenna:A" } });
+  const twoPads = ["C1", "C2", "C3", "C4", "L1"].map((ref, i) => {
+    const own = Object.entries(nets).flatMap(([net, pins]) =>
+      pins.split(" ").flatMap((pin) => (pin.startsWith(`${ref}.`) ? net : [])),
+    );
+    return part(ref, `${10 * i} 60`, [own[0]!, "-0.5 0", 0.5], [own[1]!, "0.5 0", 0.5]);
+  });
+  const board = boardOf(
+    OUTLINE,
+    part("U1", "20 20", ...["RFP", "RFN", "DEC", "XI", "", "GND"].map((net, i): Pad => [net, `3 ${i / 2}`, 0.3]), [
+      "",
+      "-3 -3",
+      0.3,
+    ]),
+    part(
+      "T1",
+      "0 70",
+      ["BALP", "-0.8 -0.6", 0.4],
+      ["BALN", "-0.8 0.6", 0.4],
+      ["RF", "0.8 0.6", 0.4],
+      ["GND", "0.8 -0.6", 0.4],
+    ),
+    ...twoPads,
+  );
+  const { parts, pins } = lineRow(board, matchedTopology(netlist, new Set(["GND"]), new Set()), "U1", () => true)!;
+  expect(pins.toSorted()).toEqual(["1", "2"]);
+  expect([...parts.keys()].slice(2)).toEqual(["T1", "C4", "L1", "C3"]);
+  const pad = (ref: string, net: string) => parts.get(ref)!.pads.find((each) => each.net === net)!.at;
+  for (const at of [pad("C4", "RF"), pad("L1", "RF"), pad("L1", "FEED")]) expect(at[1]).toBeCloseTo(pad("T1", "RF")[1]);
+  expect(pad("L1", "FEED")[0]).toBeGreaterThan(pad("T1", "RF")[0]);
+  // The pair runs into the balun without a twist.
+  expect(Math.sign(pad("T1", "BALN")[1] - pad("T1", "BALP")[1])).toBe(
+    Math.sign(pad("C2", "RFN")[1] - pad("C1", "RFP")[1]),
+  );
 });
 
 it("places a crystal behind what stands in its line, and then what each pin has for itself alone", () => {

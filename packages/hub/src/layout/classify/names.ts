@@ -36,10 +36,10 @@ export const fnMatches = (node: NetlistNode, pattern: RegExp): boolean =>
 const RF_PIN = /^(?:RF|RFIO|RF_?IN|RF_?OUT|ANT\d?|LNA_?IN)$/i;
 const RF_FOOTPRINT = /^(?:Connector_Coaxial|RF_Antenna):/;
 
-/** Whether a pin is an end of an RF line by its function, or its part by its footprint. */
+/** Whether a pin is an end of an RF line by its function, or its part by its footprint or symbol. */
 export const isRfPin = (node: NetlistNode): boolean => fnMatches(node, RF_PIN);
-export const isRfPart = (part: Pick<NetlistPart, "footprint"> | undefined): boolean =>
-  RF_FOOTPRINT.test(part?.footprint ?? "");
+export const isRfPart = (part: Pick<NetlistPart, "footprint" | "lib"> | undefined): boolean =>
+  RF_FOOTPRINT.test(part?.footprint ?? "") || /:Antenna/.test(part?.lib ?? "");
 export const isRfEnd = (node: NetlistNode, part: NetlistPart): boolean => isRfPin(node) || isRfPart(part);
 
 /** "U3.5 SW". */

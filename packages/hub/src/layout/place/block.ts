@@ -4,10 +4,10 @@
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
-import { boardOutline } from "@gavrovesk/kicad/geometry";
+import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
-import { areaOf, type Box, centreOf, grow } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -21,7 +21,7 @@ import { GROUND, isCrystal, ownName } from "../classify/names.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { edgePlacement, tabFor } from "../edges.js";
-import { type EdgeSide, marginFor, nearestSide } from "../floorplan/boxes.js";
+import { type EdgeSide, marginFor, nearestSide, overlaps } from "../floorplan/boxes.js";
 import { fromBox, toBox } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { powerChain } from "../powerchain.js";
@@ -32,6 +32,7 @@ import { isSupply, isSwitchPin, pinsOfPart } from "../roles/topology.js";
 import { farads, guardsOf, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import {
+  boardTest,
   boxTaken,
   type Compass,
   inTheWay,
@@ -49,6 +50,7 @@ import { type Bounds, type Core, coreOf, movedCore, type Small } from "./core.js
 import { type Expanded, type Expansion, needsDesign } from "./expansion.js";
 import { type HotLoop, hotLoopOf } from "./hotloop.js";
 import { CORE_GAP } from "./laying.js";
+import { type LineRow, lineRow } from "./line.js";
 import {
   areaOfPart,
   isTight,
@@ -493,6 +495,7 @@ class Placing {
       if (!this.#footprints.has(ref)) notes.push(`${ref} is not on the board; sync brings it.`);
     for (const [i, block] of this.members.entries()) {
       if (block.anchor !== null && this.#waits(block.anchor)) this.#placeKey(block.anchor, block, i === 0);
+      if (block.anchor !== null) this.#placeLine(block.anchor);
       this.#placeServing(block);
       const tie = (ref: string) => this.model.ties.get(ref) ?? 0;
       for (const ref of sortedNames(block.refs).sort((a, b) => tie(b) - tie(a))) this.#emit(ref);
@@ -504,7 +507,8 @@ class Placing {
     const { name } = this.region;
     const box = this.#box;
     const gap = rule("LW-517").params.channel;
-    const pulls = this.#pullsFor(ref);
+    const row = lineRow(this.board, this.shared.t, ref, (each) => this.#waits(each));
+    const pulls = row ? this.#pullsPast(row, ref) : this.#pullsFor(ref);
     const own = sortedNames([...block.refs, ...guardsOf(this.shared.t, this.shared.roles, ref)]);
     if (this.#keepsPlace(ref)) {
       this.#done.add(ref);
@@ -518,14 +522,17 @@ class Placing {
     }
     const ignore = new Set(this.#waiting());
     const channel = { gap, own: new Set(own) };
-    const rooms = this.#roomBeside(ref);
+    const withRow = (room: Box) => (row ? boxOf([room, row.box].flatMap(boxCorners)) : room);
+    const rooms = this.#roomBeside(ref).map((boxes) => boxes.map(withRow));
     const spotWith = (more: Pick<SpotOptions, "channel">) => {
       const spotIn = (rooms: readonly Box[], rotation?: number) =>
         rooms.reduce<PartSpot | null>(
           (spot, company) => spot ?? spotFor(this.board, ref, box, pulls, { ignore, ...more, company, rotation }),
           null,
         );
-      const tight = spotFor(this.board, ref, box, pulls, { ignore, ...more });
+      const tight =
+        (row && spotFor(this.board, ref, box, pulls, { ignore, ...more, company: row.box })) ??
+        spotFor(this.board, ref, box, pulls, { ignore, ...more });
       // Its lines turn it as they would without its small parts, unless there is less room for those then.
       if (!tight) return null;
       const roomy = rooms.reduce<PartSpot | null>(
@@ -546,6 +553,35 @@ class Placing {
         `${ref} has no room in ${name} ${gap} mm clear of the other blocks' parts (LW-517); placed closer.`,
       );
     this.#put(ref, spot);
+  }
+
+  /** Stands the match of a radio's line in front of its chip, as far as there is room. */
+  #placeLine(ref: string): void {
+    if (this.#waits(ref) || !(this.#planned.has(ref) || this.#stands(ref))) return;
+    const { t } = this.shared;
+    if (!lineRow(this.board, t, ref, (each) => this.#waits(each))) return;
+    const board = [...this.#planned].reduce((made, [each, spot]) => withPart(made, each, spot), this.board);
+    const isFree = boardTest(board, partsOf(board).get(ref)!);
+    const blockers = inTheWay(board, ref, new Set(this.#waiting()), CORE_GAP);
+    const clear = [false, true].map((other) => {
+      const parts = [...(lineRow(board, t, ref, (each) => this.#waits(each), other)?.parts ?? [])];
+      const barred = parts.findIndex(
+        ([, { box }]) => !isFree(box) || blockers.some((each) => overlaps(box, each.box, each.gap)),
+      );
+      return barred < 0 ? parts : parts.slice(0, barred);
+    });
+    for (const [each, { spot }] of greatest(clear, ({ length }) => length)!) this.#put(each, spot);
+  }
+
+  /** The chip's pulls, with its radio line drawn to the antenna where the row of its parts ends. */
+  #pullsPast({ pins, end }: LineRow, ref: string): Pull[] {
+    const pulls = this.#pullsFor(ref);
+    const ends = this.shared.t.on(end.net).filter((pin) => !this.#waits(pin.ref));
+    const points = ends.map((pin) => (this.#stands(pin.ref) ? this.#pointOf(pin) : this.#otherRegionOf(pin.ref)));
+    const to = points.find((point) => point !== null);
+    if (!to) return pulls;
+    const others = pulls.filter(({ pin }) => !pins.includes(pin));
+    return [...others, { pin: pins[0]!, from: end.at, to, w: WEIGHT.rf + sum(others.map(({ w }) => w)) }];
   }
 
   /**
@@ -632,6 +668,7 @@ class Placing {
       if (pinsOfPart(t, ref).some(isClock)) atIcPin(ref, (pin) => isLine(pin) && !isClock(pin));
     // A crystal's case is on ground and an oscillator is on a rail, as every IC is.
     for (const ref of lettered("Y", "X")) atIcPin(ref, isLine);
+    atAnchors("crystal-load");
     const supplied = decoupling
       .filter(({ pin }) => own.has(pin.ref))
       .map(({ pin, net, caps }) => ({ pin, net, caps: sortedNames(caps).sort((a, b) => capacity(a) - capacity(b)) }));
@@ -650,7 +687,6 @@ class Placing {
     place(serving("filter").filter(isOwn));
     place(inMatch("filter"));
     for (const { ref, anchor } of serving("feedback")) if (anchor) this.#emit(ref, anchor, this.#quietSide(anchor));
-    atAnchors("crystal-load");
     // What filters a pin's own supply goes behind its capacitor, before other parts take that place.
     const isFiltered = (net: string) => t.on(net).length <= WIDE && supplied.some((each) => each.net === net);
     for (const ref of lettered("L", "FB")) if (pinsOfPart(t, ref).some(({ net }) => isFiltered(net))) this.#emit(ref);

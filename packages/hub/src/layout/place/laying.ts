@@ -43,7 +43,7 @@ interface Pad {
   box: Box;
 }
 
-interface Standing {
+export interface Standing {
   spot: Spot;
   box: Box;
   pads: readonly Pad[];
@@ -235,14 +235,14 @@ function gapBetween(from: readonly Point[], dx: number, dy: number, to: readonly
   return Math.sqrt(least);
 }
 
-interface Turned {
+export interface Turned {
   rotation: number;
   box: Box;
   pads: readonly Pad[];
 }
 
 /** A piece at an angle, as if its place were the origin. */
-function turnedPiece({ part, box }: Piece, rotation: number): Turned {
+export function turnedPiece({ part, box }: Pick<Piece, "part" | "box">, rotation: number): Turned {
   const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
   const boxTurned = (of: Box) => boxOf(boxCorners(of).map(turned));
   const pads = part.pads.map((pad) => ({
@@ -254,7 +254,7 @@ function turnedPiece({ part, box }: Piece, rotation: number): Turned {
   return { rotation, box: boxTurned(box), pads };
 }
 
-function standingAt(at: Point, { rotation, box, pads }: Turned): Standing {
+export function standingAt(at: Point, { rotation, box, pads }: Turned): Standing {
   return {
     spot: { at, rotation },
     box: movedBox(box, at),

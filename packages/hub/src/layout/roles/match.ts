@@ -71,6 +71,8 @@ export const matchParts = once((t: NetTopology): ReadonlyMap<string, NetPin> => 
   const lines = new Set([...ends, ...matchedNets(t, ends).keys()]);
   const anchors = new Map<string, NetPin>();
   const row = [...lines].flatMap((net) => t.on(net).find((pin) => isAtChip(t, pin)) ?? []);
+  for (const { ref } of row)
+    if (!isIc(ref)) for (const [part, pin] of balancedParts(t, ref, lines)) anchors.set(part, pin);
   for (const pin of row)
     for (const { ref } of t.on(pin.net)) {
       const beyond = pinsOfPart(t, ref).find(({ net }) => net !== pin.net);
@@ -81,3 +83,18 @@ export const matchParts = once((t: NetTopology): ReadonlyMap<string, NetPin> => 
     }
   return anchors;
 });
+
+/** A balun, after the parts between it and its chip, each with the pin that it stands at. */
+function balancedParts(t: NetTopology, balun: string, lines: ReadonlySet<string>): [ref: string, at: NetPin][] {
+  const chipOn = (net: string) => t.on(net).find(({ ref }) => isIc(ref));
+  const sides = pinsOfPart(t, balun).filter(({ net }) => !t.isGround(net) && !isSupply(t, net) && !lines.has(net));
+  const between = sides.flatMap(({ net }) =>
+    t.on(net).flatMap((pin): { at: NetPin; pin: NetPin }[] => {
+      const beyond = isMatching(t.parts.get(pin.ref)!) && pinsOfPart(t, pin.ref).find((other) => other.net !== net);
+      const at = beyond ? chipOn(beyond.net) : undefined;
+      return at ? [{ at, pin }] : [];
+    }),
+  );
+  const before = between[0]?.pin ?? sides.flatMap(({ net }) => chipOn(net) ?? [])[0];
+  return before ? [...between.map(({ at, pin }): [string, NetPin] => [pin.ref, at]), [balun, before]] : [];
+}

@@ -21,8 +21,12 @@ export const CUT = 1.5;
 export const LINK = 12;
 /** The same for a part with two lines to its chip, as a crystal has: they must be short, and others go round it. */
 const CUT_BY_PAIR = 0.5;
-/** What a line costs that leads over another pad of its own part, in mm. */
+/** What a line costs that leads over another pad of one of its own two parts, in mm. */
 const BEHIND = 3;
+/** What it costs when a part's own lines cross, in mm: one of them has to leave the layer. */
+const TWISTED = 5;
+/** A crystal's lines count so often: they can't go round, nor to the other side. */
+const CLOCK = 2;
 /** What a track needs beside its middle, of the usual width and clearance, in mm. */
 const TRACK = 0.3;
 
@@ -78,28 +82,36 @@ export function lineCosts(
         }));
         const barred = near.filter((link) => isBarred(link, lines[0]!, movedBox(all, at)));
         const over = lines.filter((line) => pads.some((pad) => leadsOver(line, movedBox(pad, at))));
-        const led = lines.filter((line) => beside.some(({ box, net }) => net !== line.net && cuts(line, box)));
+        const led = lines.map((line) =>
+          Math.max(0, ...beside.map(({ box, net, cost }) => (net !== line.net && cuts(line, box) ? cost : 0))),
+        );
         const crossed = lines.filter((line, i) =>
           lines.slice(0, i).some(({ a, b }) => segmentsCross(line.a, line.b, a, b)),
         );
         return (
-          cut * sum(barred.map(({ weight = 1 }) => weight)) + BEHIND * over.length + CUT * (led.length + crossed.length)
+          cut * sum(barred.map(({ weight = 1 }) => weight)) + BEHIND * over.length + sum(led) + TWISTED * crossed.length
         );
       },
     };
   };
 }
 
-/** The pads of other parts round a pin, but for its chip's own. */
+/** The pads of other parts round a pin, but for its own chip's, which a line leaves behind. */
 function padsRound(
   { footprints }: Parts,
   { owner, pad: pin }: Served,
   part: FootprintInfo,
   stands: (other: FootprintInfo) => boolean,
 ) {
-  const others = footprints.filter((other) => other !== part && other !== owner && stands(other));
-  const pads = others.flatMap((other) => other.pads).filter(({ at }) => distance(at, pin.at) < RADIUS);
-  return pads.map((pad) => ({ net: pad.net, box: padExtent(pad) }));
+  const isBeside = (other: FootprintInfo) => (other === owner ? other.pads.length <= FEW_PADS : stands(other));
+  const others = footprints.filter((other) => other !== part && isBeside(other));
+  return others.flatMap((other) =>
+    other.pads.flatMap((pad) =>
+      distance(pad.at, pin.at) < RADIUS
+        ? { net: pad.net, box: padExtent(pad), cost: other === owner ? BEHIND : CUT }
+        : [],
+    ),
+  );
 }
 
 /** Whether a line passes one of its part's pads on its way to another one. */
@@ -112,12 +124,17 @@ function isBarred(link: Link, own: Link, { x1, y1, x2, y2 }: Box): boolean {
   return cuts(link, pads) || segmentsCross(link.a, link.b, own.a, own.b);
 }
 
+/** The nets of crystals, with the ground and the rails among them. */
+const clockNets = (footprints: readonly FootprintInfo[]): ReadonlySet<string | undefined> =>
+  new Set(footprints.flatMap(({ reference, pads }) => (isCrystal(reference) ? pads.map(({ net }) => net) : [])));
+
 /** The straight lines between the pads of small nets that have their places, but for the part's own nets. */
 export function linksOf({ footprints }: Parts, part: FootprintInfo, stands: (other: FootprintInfo) => boolean): Link[] {
   const own = new Set(part.pads.map(({ net }) => net));
   const placed = footprints.filter((other) => other !== part && stands(other));
   const pads = placed.flatMap((other) => other.pads.filter(({ net }) => net !== undefined && !own.has(net)));
-  return [...groupBy(pads, ({ net }) => net!).values()].flatMap((on) =>
+  const clocks = clockNets(footprints);
+  return [...groupBy(pads, ({ net }) => net!)].flatMap(([net, on]) =>
     on.length > TIE_PADS
       ? []
       : on.flatMap(({ at }, i) => {
@@ -125,13 +142,11 @@ export function linksOf({ footprints }: Parts, part: FootprintInfo, stands: (oth
             at,
             on.slice(0, i).map((other) => other.at),
           );
-          return to && distance(at, to) < LINK ? { a: at, b: to } : [];
+          return to && distance(at, to) < LINK ? { a: at, b: to, weight: clocks.has(net) ? CLOCK : 1 } : [];
         }),
   );
 }
 
-/** A crystal's lines count so often: they can't go round, nor to the other side. */
-const CLOCK = 2;
 /** So many a bus has, or a chip's own filtered supply; a rail for the whole board has more. */
 const WAY_PADS = 8;
 /** How far a line needs the board in front of its chip, from the pin's middle, in mm. */
@@ -158,9 +173,7 @@ function waysOutOf(
     const count = onNet.get(net)!.length;
     return net !== undefined && !own.has(net) && count >= 2 && count <= WAY_PADS;
   };
-  const clocks = new Set(
-    footprints.flatMap(({ reference, pads }) => (isCrystal(reference) ? pads.map(({ net }) => net) : [])),
-  );
+  const clocks = clockNets(footprints);
   return footprints
     .filter((chip) => chip === served || (chip !== part && chip.pads.length > FEW_PADS && stands(chip)))
     .flatMap((chip) =>

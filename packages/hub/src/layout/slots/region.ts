@@ -34,6 +34,8 @@ export interface PartSpot {
 /** Draws one of a part's pins to a point. */
 export interface Pull {
   pin: string;
+  /** What is drawn there instead, as the part lies now: where the line ends that begins at the pin. */
+  from?: Point;
   to: Point;
   w: number;
 }
@@ -90,8 +92,8 @@ export function spotFor(
     const ownPads = boxOf(boxCorners(padBox(part)).map(turned));
     const blockers = [...beside, ...behind(ownBox, turned)];
     const middle: Point = [(ownBox.x1 + ownBox.x2) / 2, (ownBox.y1 + ownBox.y2) / 2];
-    const drawn = pulls.flatMap(({ pin, to, w }) => {
-      const pad = pads.get(pin);
+    const drawn = pulls.flatMap(({ pin, from, to, w }) => {
+      const pad = from ? offset(part.at, from) : pads.get(pin);
       return pad ? { from: turn(pad, angle), to, w } : [];
     });
     if (pulls.length === 0) drawn.push({ from: middle, to: centre, w: 1 });
