@@ -82,7 +82,7 @@ it("places the key part, then what must be nearest to its pins, block after bloc
     ]
   `);
   expect(ops.find(({ ref }) => ref === "U1")).toMatchObject({ within: [5, 5, 55, 35], channel: { gap: 2 } });
-  expect(ops.find(({ ref }) => ref === "Y1")).toMatchObject({ gap: 1 });
+  expect(ops.find(({ ref }) => ref === "Y1")).toMatchObject({ gap: 0.5 });
   expect(ops.at(-1)?.ignore).toEqual([]);
   expect(notes).toEqual(["D3 stays where it is (fixed or at an edge)."]);
 

@@ -69,7 +69,7 @@ const LATER = ["esd", "series", "filter", "pull", "led"] as const;
 const BESIDE = 3;
 const BEHIND = 2;
 /** What a crystal keeps free round it, in mm, for its capacitors and for its chip's other signals. */
-const ROUND_CRYSTAL = 1;
+const ROUND_CRYSTAL = 0.5;
 /** Parts are placed on a grid of this many mm, which a region's corner need not lie on. */
 const GRID_PLAY = 0.25;
 
