@@ -1,6 +1,6 @@
 // A board's items, each handed to the painter of its kind.
 
-import { addPoint, type Box, centreOf, emptyBox } from "@gavrovesk/protocol/box";
+import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
 import { propertyValue } from "@gavrovesk/protocol/kicad/compare";
 import { children, isList, unread } from "@gavrovesk/protocol/kicad/sexpr";
 import { paintTrack, paintVia, paintZone } from "./board/copper.js";
@@ -59,12 +59,13 @@ export function boardScene(root: Form, fileName: string): Scene {
   // Tracks first: they decide on which layers a via or pad has its ring.
   for (const item of items) if (item.name === "segment" || item.name === "arc") paintTrack(site, unread(item));
   for (const item of items) BOARD_PAINTERS.get(item.name)?.(site, unread(item));
-  const edge = edgeOf(stack);
+  const edge = stack.plies.get("Edge.Cuts")?.items.bounds();
   const footprints = children(root, "footprint").map((item) => paintFootprint(site, unread(item), margins));
 
   const page = pageOf(root);
   paintDrawingSheet(penOn(stack.sheet), page, variables, PAGE_EDGE);
-  const board = edge ?? outlineAmong(footprints, edgeOf(stack)) ?? union(footprints);
+  // Parts that nobody has placed yet wait beside the outline.
+  const board = union([edge, ...footprints]);
   const hasArea = board && board.x2 > board.x1 && board.y2 > board.y1;
   return {
     outline: { background: BACKGROUND, page, board: hasArea ? board : undefined, layers: stack.list },
@@ -73,17 +74,6 @@ export function boardScene(root: Form, fileName: string): Scene {
     nets: new Map([...nets].map(([number, name]) => [name, number])),
     targets: site.targets,
   };
-}
-
-const edgeOf = ({ plies }: Stack): Box | undefined => union([plies.get("Edge.Cuts")?.items.bounds()]);
-
-/** A template for shields has the outline in a footprint. What holds only few of the parts is a cutout of one of them. */
-function outlineAmong(footprints: readonly Box[], edge: Box | undefined): Box | undefined {
-  const inside = footprints.filter((box) => {
-    const [x, y] = centreOf(box);
-    return edge && x >= edge.x1 && x <= edge.x2 && y >= edge.y1 && y <= edge.y2;
-  });
-  return inside.length * 2 > footprints.length ? edge : undefined;
 }
 
 /** Answers the box round its pads and shapes. */

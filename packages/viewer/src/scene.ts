@@ -14,7 +14,7 @@ import { sheetScene } from "./sheet.js";
 export interface Outline {
   background: string;
   page: Box;
-  /** Round the drawings on Edge.Cuts, else round the footprints; absent when that has no width or height. */
+  /** Round the drawings on Edge.Cuts and all footprints; absent when that has no width or height. */
   board?: Box;
   /** A board's layers in the order of KiCad's layer list. */
   layers: { name: string; color: string }[];

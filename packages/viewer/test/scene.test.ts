@@ -55,16 +55,16 @@ test("a click finds footprints, symbols and sheets, and tracks and vias on the l
   expect(board.outline.board).toEqual({ x1: 8, y1: 4, x2: 12, y2: 12 });
 });
 
-test("the board is its outline, also where a footprint brings it, but no cutout of one part", () => {
+test("the board is its outline, also where a footprint brings it, and the parts that wait beside it", () => {
   const part = (x: number, more = "") =>
     `(footprint "a:b" (at ${x} 0) (pad "1" smd rect (at 0 0) (size 2 2) (layers "F.Cu")) ${more})`;
   const edge = (width: number) =>
     `(fp_rect (start 0 0) (end ${width} 10) (stroke (width 0)) (fill no) (layer "Edge.Cuts"))`;
-  const boardOf = (...parts: string[]) =>
-    readScene("pcb", "a", `(kicad_pcb (layers (0 "F.Cu" signal) (25 "Edge.Cuts" user)) ${parts.join("")})`).outline
+  const boardOf = (...items: string[]) =>
+    readScene("pcb", "a", `(kicad_pcb (layers (0 "F.Cu" signal) (25 "Edge.Cuts" user)) ${items.join("")})`).outline
       .board;
-  expect(boardOf(part(0, edge(50)), part(20), part(30), part(90))).toEqual({ x1: 0, y1: 0, x2: 50, y2: 10 });
-  expect(boardOf(part(0, edge(5)), part(20), part(30))).toMatchObject({ x2: 31 });
+  expect(boardOf(part(0, edge(50)), part(20))).toEqual({ x1: -1, y1: -1, x2: 50, y2: 10 });
+  expect(boardOf(edge(50).replace("fp_", "gr_"), part(20), part(90))).toEqual({ x1: 0, y1: -1, x2: 91, y2: 10 });
 });
 
 test("nothing but broken brackets makes it throw or hang", () => {

@@ -112,7 +112,7 @@ export const ChatTimeline = memo(function ChatTimeline({ sending, pinned, onResu
 
 /** `summarized` is the turn that the summary card is about. */
 function Row({ entry, chat, summarized }: { entry: Entry; chat: Chat; summarized: string | undefined }) {
-  if ("calls" in entry) return <ToolGroup calls={entry.calls} actions={chat.actions} />;
+  if ("calls" in entry) return <ToolGroup calls={entry.calls} {...chat} />;
   const { item } = entry;
   switch (item.kind) {
     case "message":

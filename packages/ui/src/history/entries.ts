@@ -47,6 +47,8 @@ export interface DesignVersion {
   name: string;
   commit: string;
   at: number;
+  /** The version that a reply or a step of it started from. */
+  before?: string;
   /** The workbench made it, not the person. */
   auto?: boolean;
   restorable?: boolean;
@@ -104,23 +106,27 @@ export function projectHistoryEntries(project: ProjectState, threads: ById<Threa
   ].sort((a, b) => b.at - a.at);
 }
 
-/** The versions of the chats' replies, of their steps and of approvals. */
+/** The versions of the chats' replies, also of one that is not at its end, of their steps and of approvals. */
 export const historyVersions = (project: ProjectState, chats: readonly ThreadState[]): DesignVersion[] =>
   chats
-    .flatMap((chat) => chatHistoryEntries(project, chat))
+    .flatMap((chat) => chatHistoryEntries(project, chat, chat.runningTurn))
     .flatMap((entry) => [entry, ...(entry.steps ?? [])])
     .flatMap(({ version }) => (version ? { ...version, auto: true } : []));
 
-export function chatHistoryEntries(project: ProjectState, chat: ThreadState): HistoryEntry[] {
+function chatHistoryEntries(project: ProjectState, chat: ThreadState, running: string | null = null): HistoryEntry[] {
   const requests = turnRequests(chat);
   const steps = new Map(chat.steps.map((step) => [step.commit, step]));
   const calls = new Map(chat.items.filter((item) => item.kind === "tool").map((call) => [call.id, call]));
-  return chat.items.flatMap((item) => {
+  const entryFor = (end: TurnEnd) =>
+    replyEntry(project, chat, end, { request: requests.get(end.turnId), steps, calls }) ?? [];
+  const entries = chat.items.flatMap((item) => {
     if (item.kind === "draft") return approvalEntry(project, chat, item) ?? [];
-    if (item.kind !== "turn-end") return [];
-    return replyEntry(project, chat, item, { request: requests.get(item.turnId), steps, calls }) ?? [];
+    return item.kind === "turn-end" ? entryFor(item) : [];
   });
+  return running === null ? entries : entries.concat(entryFor({ turnId: running, at: chat.updatedAt }));
 }
+
+type TurnEnd = Pick<ThreadItemOf<"turn-end">, "turnId" | "at">;
 
 interface Reply {
   request: string | undefined;
@@ -128,6 +134,10 @@ interface Reply {
   steps: ReadonlyMap<string, Step>;
   calls: ReadonlyMap<string, ThreadItemOf<"tool">>;
 }
+
+/** The id of the version that a reply, or one of its steps, left. */
+export const replyVersion = (chatId: string, turnId: string): string => `turn-${chatId}-${turnId}`;
+export const stepVersion = (commit: string): string => `step-${commit}`;
 
 /** What others did while an agent was at work. */
 function byOthers(steps: readonly Step[]): string {
@@ -138,12 +148,7 @@ const BEFORE = "Replace your files with the version before this reply";
 
 const pathsOf = (files: readonly FileChange[]): string[] => [...new Set(files.map(({ path }) => path))];
 
-function replyEntry(
-  project: ProjectState,
-  chat: ThreadState,
-  end: ThreadItemOf<"turn-end">,
-  reply: Reply,
-): HistoryEntry | null {
+function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, reply: Reply): HistoryEntry | null {
   const { turnId, at } = end;
   const turn = entryOf(chat.turns, turnId);
   const last = turn?.steps.at(-1);
@@ -155,7 +160,7 @@ function replyEntry(
   // What others did meanwhile can't be told from the chat's own work, or there is nothing but that.
   const whole =
     own.length === 0 || steps.some(({ others }) => others?.some(({ path, unsure }) => unsure && own.includes(path)));
-  const id = `turn-${chat.id}-${turnId}`;
+  const id = replyVersion(chat.id, turnId);
   const asked = reply.request ? clipLine(reply.request, TITLE_LENGTH) : plural(paths.length, "file");
   const title = own.length > 0 ? asked : byOthers(steps);
   const place = turnPlace(project, chat, turnId, at);
@@ -176,22 +181,27 @@ function replyEntry(
     title,
     source: own.length > 0 ? chatLabel(chat) : "While an agent worked",
     tip: paths.join("\n"),
-    version: { id, name: clipLine(title, NAME_LENGTH), commit: last, at },
-    steps: turn.steps.length > 1 ? steps.map((step, i) => stepEntry(step, i + 1, reply, title, at)) : undefined,
+    version: { id, name: clipLine(title, NAME_LENGTH), commit: last, before: turn.base, at },
+    steps:
+      turn.steps.length > 1
+        ? steps.map((step, i) => stepEntry(step, i + 1, reply, steps[i - 1]?.commit ?? turn.base!, at))
+        : undefined,
     act: whole && !undone?.redo ? restore : takeBack(project, chat, { commit: turn.base, after: last }, undone),
   };
 }
 
-function stepEntry(step: Step, number: number, { calls }: Reply, reply: string, at: number): StepEntry {
+function stepEntry(step: Step, number: number, { calls }: Reply, before: string, at: number): StepEntry {
   const { commit, toolId, files } = step;
   const call = calls.get(toolId ?? "");
-  const id = `step-${commit}`;
+  const id = stepVersion(commit);
   const uncalled = ownFiles([step]).length > 0 ? "End of reply" : byOthers([step]);
+  // A reply may have many steps by one tool: what it was called for tells them apart.
+  const what = call ? activityWords(call.name, call.input) : uncalled;
   return {
     id,
-    title: `${number} · ${call ? toolTitle(call.name, call.input) : uncalled}`,
-    tip: [...(call ? [activityWords(call.name, call.input)] : []), ...pathsOf(files)].join("\n"),
-    version: { id, name: clipLine(`${reply} · step ${number}`, NAME_LENGTH), commit, at },
+    title: `${number} · ${what}`,
+    tip: [...(call ? [toolTitle(call.name, call.input)] : []), ...pathsOf(files)].join("\n"),
+    version: { id, name: clipLine(`Step ${number} · ${what}`, NAME_LENGTH), commit, before, at },
   };
 }
 

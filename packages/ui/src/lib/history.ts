@@ -21,7 +21,10 @@ const SHOWN_LABELS = 3;
 export const chatLabel = ({ title }: Pick<ThreadState, "title">): string => `Chat “${title}”`;
 
 /** By turn: the request that it answers. */
-export function turnRequests({ items }: Pick<ThreadState, "items">): Map<string, string> {
+export function turnRequests({
+  items,
+  runningTurn,
+}: Pick<ThreadState, "items"> & { runningTurn?: string | null }): Map<string, string> {
   const requests = new Map<string, string>();
   let request: string | null = null;
   for (const item of items) {
@@ -29,6 +32,7 @@ export function turnRequests({ items }: Pick<ThreadState, "items">): Map<string,
       if (request === null || isRequest(item)) request = item.label ?? item.text;
     } else if (item.kind === "turn-end" && request !== null) requests.set(item.turnId, request);
   }
+  if (runningTurn && request !== null) requests.set(runningTurn, request);
   return requests;
 }
 

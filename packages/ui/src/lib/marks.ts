@@ -1,6 +1,6 @@
 // What is drawn over a sheet or a board. Places are the design's, in millimetres; widths are CSS pixels.
 
-import type { Box } from "@gavrovesk/protocol/box";
+import { type Box, centreOf } from "@gavrovesk/protocol/box";
 import type { CompareItem, ItemChange } from "@gavrovesk/protocol/kicad/compare";
 import type { BoardOverlay, OverlayTone } from "@gavrovesk/protocol/overlay";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -62,13 +62,21 @@ interface PlacedChange {
   after?: Pick<CompareItem, "box">;
 }
 
+/** Each where it is now, and the current one also where it was: the ways of many moved parts would hide them all. */
 export function changeMarks(changes: readonly PlacedChange[], current: number | null): Mark[] {
-  return changes.flatMap((change, index): Mark[] => {
-    const box = changeBox(change);
-    const color = CHANGE_COLORS[change.type];
-    return box ? [{ kind: "box", box, color, dashed: change.type === "removed", strong: index === current }] : [];
+  return changes.flatMap(({ type, before, after }, index): Mark[] => {
+    const [was, is] = [before?.box, after?.box];
+    const color = CHANGE_COLORS[type];
+    const box = is ?? was;
+    if (!box) return [];
+    const now: Mark = { kind: "box", box, color, dashed: type === "removed", strong: index === current };
+    if (index !== current || !was || !is || overlaps(was, is)) return [now];
+    const way: Mark = { kind: "line", points: [centreOf(was), centreOf(is)], color, arrow: true };
+    return [now, { kind: "box", box: was, color, dashed: true }, way];
   });
 }
+
+const overlaps = (a: Box, b: Box): boolean => a.x1 < b.x2 && b.x1 < a.x2 && a.y1 < b.y2 && b.y1 < a.y2;
 
 /** Where the item was and where it is. */
 export const changeBox = ({ before, after }: PlacedChange): Box | undefined =>

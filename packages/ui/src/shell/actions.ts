@@ -64,7 +64,7 @@ export function useChatActions(shell: Shell, chat: string | null) {
       return send("turn.send", { threadId, text, label: REDO_LABEL, context });
     },
     compare: views.compare,
-    route: () => navigate({ stage: "layout" }),
+    route: views.showBoard,
   });
   const parts = useActions({
     preview: (partId: string) => client.request("part.preview", { partId }),
@@ -100,12 +100,15 @@ export function useChatActions(shell: Shell, chat: string | null) {
       }),
   });
   const layout = useActions({
-    view: () => navigate({ stage: "layout" }),
-    schematic: views.showSheet,
+    view: views.showBoard,
+    viewWork(turnId: string, commit?: string) {
+      const thread = entryOf(place.state.threads, threadId);
+      if (thread) views.showWork(thread, turnId, commit);
+    },
     undo: (turnId: string, redo: boolean) => undoTurn("layout.undoTurn", turnId, redo),
     show(ref: string) {
       selection.inspectHere({ kind: "part", ref });
-      navigate({ stage: "layout" });
+      views.showBoard();
     },
     kicad: () => kicad.openFile(design.board),
   });

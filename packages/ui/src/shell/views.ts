@@ -1,9 +1,11 @@
 // The Schematic and the Layout stage's views, which outlive a visit to another stage, and which chat's staged changes
 // they show.
 
+import { filesOfTurn, stepsOfTurn } from "@gavrovesk/protocol/documents";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { useRef } from "react";
 import { type Desk, useKeptOn } from "../desk.js";
+import { replyVersion, stepVersion } from "../history/entries.js";
 import { useActions, useKeyedState, useOnChange } from "../kit.js";
 import { type DesignViewState, newViewState } from "../lib/view-state.js";
 import type { ReviewTarget } from "../stages/review/state.js";
@@ -54,8 +56,15 @@ export function useDesignViews(
     changeBoth((view) => isOfDraft(view) && !there.some((id) => showsDraft(view, id)) && WITHOUT_DRAFT);
   });
 
+  /** Where to show changed files: on the board, unless the person looks at the schematic and that has changed, too. */
+  const showsOnBoard = (changed: readonly string[]) => {
+    const has = (ending: string) => changed.some((path) => path.endsWith(ending));
+    return has(".kicad_pcb") && !(stage === "schematic" && has(".kicad_sch"));
+  };
+
   const actions = useActions({
     showNow: () => changeBoth(() => NOW),
+    showBoard: () => go(true, NOW),
     showDraft(threadId: string) {
       const chat = entryOf(state.threads, threadId);
       if (!chat?.draft) return;
@@ -63,13 +72,28 @@ export function useDesignViews(
       changeBoth(() => ({ ...draftCompareView(chat), tool: "compare" }));
       const files = chat.draft.files.map(({ path }) => path);
       turnToSheet(files);
-      const has = (ending: string) => files.some((path) => path.endsWith(ending));
-      const onBoard = has(".kicad_pcb") && !(stage === "schematic" && has(".kicad_sch"));
-      navigate({ stage: onBoard ? "layout" : "schematic" });
+      navigate({ stage: showsOnBoard(files) ? "layout" : "schematic" });
     },
-    showSheet(changed: readonly string[]) {
+    /** What a reply did, or the one step of it with this commit: the design as that left it, beside what it started from. */
+    showWork(chat: ThreadState, turnId: string, commit?: string) {
+      const steps = stepsOfTurn(chat, turnId);
+      const step = commit ? steps.find((step) => step.commit === commit) : steps.at(-1);
+      // The work still waits for KiCad, or was never recorded.
+      if (!step) return chat.draft ? actions.showDraft(chat.id) : actions.showBoard();
+      const changed = commit ? step.files.map(({ path }) => path) : filesOfTurn(chat, turnId);
+      const id = commit && steps.length > 1 ? stepVersion(commit) : replyVersion(chat.id, turnId);
+      const isNow = step.tree === entryOf(state.projects, chat.projectId)?.tree;
+      const onBoard = showsOnBoard(changed);
+      // All of a new file is new.
+      const made = (commit ? [step] : steps).flatMap(({ files }) => files).filter(({ status }) => status === "A");
+      const compares = changed.some(
+        (file) => file.endsWith(onBoard ? ".kicad_pcb" : ".kicad_sch") && !made.some(({ path }) => path === file),
+      );
       turnToSheet(changed);
-      navigate({ stage: "schematic" });
+      go(onBoard, {
+        ...{ pos: null, checkpoint: isNow ? null : id, mode: "2d", comparing: compares },
+        ...(compares && { base: `before:${id}`, tool: "compare" }),
+      });
     },
     compare(base: DesignViewState["base"], onBoard: boolean, changed: readonly string[]) {
       turnToSheet(changed);
@@ -82,8 +106,8 @@ export function useDesignViews(
       else if (target.kind === "locate") {
         const { file, x, y } = target;
         desk.ask("camera", { kind: "place", file, x, y });
-        if (file.endsWith(".kicad_pcb")) go(true, { pos: null, mode: "2d" });
-        else go(false, { pos: null, sheet: file });
+        if (file.endsWith(".kicad_pcb")) go(true, { ...NOW, mode: "2d" });
+        else go(false, { ...NOW, sheet: file });
       } else if (target.kind === "impedance") {
         desk.ask("impedance", { net: target.net });
         desk.ask("camera", { kind: "net", name: target.net });
@@ -95,7 +119,7 @@ export function useDesignViews(
       } else if (target.at && board) {
         desk.ask("camera", { kind: "place", file: board, x: target.at[0], y: target.at[1] });
         go(true, { ...NOW, mode: "2d" });
-      } else navigate({ stage: "layout" });
+      } else go(true, NOW);
     },
   });
 

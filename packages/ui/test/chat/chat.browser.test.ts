@@ -116,6 +116,13 @@ test("a turn's cards lead to the sheet that it changed, and its steps are named 
   await button(page, "2").click();
   await page.getByText(/^2 · /).waitFor();
   expect(await page.getByText("End of reply").count()).toBe(0);
+
+  // An older version that is left open doesn't pass for what a card shows.
+  await page.getByText("1 · Placing a part").click();
+  await button(page, "Step 1 · Placing a part").waitFor();
+  await button(page.locator(".card", { hasText: "Design" }), "View").click();
+  await page.getByText("Your files", { exact: true }).waitFor();
+  expect(await page.getByRole("combobox", { name: "Compare with" }).inputValue()).toMatch(/^before:turn-/);
 });
 
 /** The repeat guard and the notice of a stalled turn go by the page's clock, and must not by the machine's speed. */

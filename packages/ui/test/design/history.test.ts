@@ -86,8 +86,15 @@ test("everything that changed the project has a row with its way back, the newes
     projectHistoryEntries(state, { t: CHAT })
       .at(-1)
       ?.steps?.map(({ title }) => title),
-  ).toEqual(["1 · DRC", "2 · End of reply"]);
-  expect(historyVersions(state, [CHAT]).map(({ commit }) => commit)).toEqual(["c2", "c1", "c2", "c3"]);
+  ).toEqual(["1 · Running DRC", "2 · End of reply"]);
+});
+
+test("a shown version is called by its own name, and knows what it started from", () => {
+  const shown = (chat: ThreadState) =>
+    historyVersions(project(), [chat]).map(({ name, before, commit }) => `${name}: ${before} to ${commit}`);
+  const reply = ["Move R1: c0 to c2", "Step 1 · Running DRC: c0 to c1", "Step 2 · End of reply: c1 to c2"];
+  expect(shown(CHAT)).toEqual([...reply, "Chat “Route” · Applied · 1 file: undefined to c3"]);
+  expect(shown({ ...CHAT, items: CHAT.items.slice(0, 2), runningTurn: "one" })).toEqual(reply);
 });
 
 test("an undone reply offers Redo, and Undo again once it is redone", () => {
@@ -244,4 +251,6 @@ test("a comparison starts from the chosen base, else the chat's start, else the 
   expect(compareBases(compareVersions(project(), null), null)).toEqual([]);
   const twice = project({ restores: [restore(1000, {}), restore(2000, {})] });
   expect(new Set(compareVersions(twice, null).map(({ name }) => name)).size).toBe(2);
+  const [reply] = historyVersions(state, [CHAT]);
+  expect(baseInEffect(`before:${reply!.id}`, compareBases([], CHAT, reply), [])?.commit).toBe("c0");
 });

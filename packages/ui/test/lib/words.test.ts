@@ -96,18 +96,22 @@ test("the history's words", () => {
   ]);
 });
 
-test("a change is marked where the item was and is", () => {
+test("a change is marked where the item is, and the current one also where it was", () => {
   const at = (x: number) => ({ box: { x1: x, y1: 0, x2: x + 1, y2: 1 } });
   const marks = changeMarks(
     [
       { type: "added", after: { box: undefined } },
       { type: "changed", before: at(0), after: at(5) },
+      { type: "changed", before: at(0), after: at(7) },
       { type: "removed", before: at(2) },
     ],
-    1,
+    2,
   );
   expect(marks).toMatchObject([
-    { box: { x1: 0, x2: 6 }, strong: true },
+    { box: { x1: 5, x2: 6 }, strong: false },
+    { box: { x1: 7, x2: 8 }, strong: true },
+    { box: { x1: 0, x2: 1 }, dashed: true },
+    { kind: "line" },
     { dashed: true, strong: false },
   ]);
 });

@@ -1,5 +1,7 @@
+import { stepsOfTurn } from "@gavrovesk/protocol/documents";
+import { veskToolName } from "@gavrovesk/protocol/progress";
 import { movedPart } from "@gavrovesk/protocol/recorded";
-import type { ThreadItemOf } from "@gavrovesk/protocol/state";
+import type { ThreadItemOf, ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { CardLine } from "../../kit.js";
 import { MINUS } from "../../lib/numbers.js";
@@ -7,9 +9,17 @@ import { capitalize, linesOf, reloadNote } from "../../lib/text.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 
+type BoardEdit = ThreadItemOf<"pcb-step">;
+
+interface BoardStepCardProps {
+  item: BoardEdit;
+  thread: ThreadState;
+  actions: ChatActions;
+}
+
 /** One step of board edits, with what it did to the DRC. */
-export function BoardStepCard({ item, actions: { layout } }: { item: ThreadItemOf<"pcb-step">; actions: ChatActions }) {
-  const { step, drc, ops } = item;
+export function BoardStepCard({ item, thread, actions: { layout, drafts } }: BoardStepCardProps) {
+  const { step, drc, ops, turnId, inDraft } = item;
   const change = [drc?.added.length && `+${drc.added.length}`, drc?.fixed && MINUS + drc.fixed]
     .filter(Boolean)
     .join(" ");
@@ -23,11 +33,16 @@ export function BoardStepCard({ item, actions: { layout } }: { item: ThreadItemO
   const what = (
     <>
       {step && `${capitalize(step.state)}, `}
-      {item.inDraft ? "Staged" : "Saved"}
+      {inDraft ? "Staged" : "Saved"}
       {change && <span title={drc?.added.slice(0, 5).join("\n") || undefined}>, DRC {change}</span>}
       <ReloadNote message={item.kicad} />
     </>
   );
+  const view = () => {
+    if (inDraft && thread.draft) drafts.show();
+    else if (inDraft || turnId === null) layout.view();
+    else layout.viewWork(turnId, versionOf(item, turnId, thread));
+  };
   const menu = moved ? [{ label: `Show ${moved}`, run: () => layout.show(moved) }] : [];
   return (
     <div className="card">
@@ -38,10 +53,27 @@ export function BoardStepCard({ item, actions: { layout } }: { item: ThreadItemO
         title={title}
         menu={menu}
       >
-        <CardButton onClick={layout.view}>View</CardButton>
+        <CardButton title="Compare with the board before this step" onClick={view}>
+          View
+        </CardButton>
       </CardLine>
     </div>
   );
+}
+
+/**
+ * The commit of the version that a board edit made. Nothing but their order tells which of a reply's versions that is;
+ * absent where one of them was not recorded.
+ */
+function versionOf(edit: BoardEdit, turnId: string, thread: ThreadState): string | undefined {
+  const calls = new Set(
+    thread.items.flatMap((item) =>
+      item.kind === "tool" && veskToolName(item.name, item.input) === "pcb_edit" ? item.id : [],
+    ),
+  );
+  const edits = thread.items.filter((item) => item.kind === "pcb-step" && item.turnId === turnId && !item.inDraft);
+  const versions = stepsOfTurn(thread, turnId).filter(({ toolId }) => toolId !== null && calls.has(toolId));
+  return edits.length === versions.length ? versions[edits.indexOf(edit)]?.commit : undefined;
 }
 
 /** Continues a line, when KiCad's board editor did not take the change well. */

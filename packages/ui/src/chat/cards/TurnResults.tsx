@@ -1,6 +1,6 @@
 // Under a turn: what it changed in the design, the Brief, the layout plan and the simulations, and what it asks.
 
-import { filesOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
+import { turnPlace } from "@gavrovesk/protocol/documents";
 import type { BeforeAfter } from "@gavrovesk/protocol/events";
 import { type DocTurn, entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
@@ -57,7 +57,7 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
     <div className="card">
       <CardLine tag="Design" what={what} whole>
         {unrouted && layout.kicad && <CardButton onClick={layout.kicad}>Open in KiCad</CardButton>}
-        <CardButton onClick={counts.board ? layout.view : () => layout.schematic(filesOfTurn(thread, turnId))}>
+        <CardButton title="Compare with the design before this reply" onClick={() => layout.viewWork(turnId)}>
           View
         </CardButton>
       </CardLine>

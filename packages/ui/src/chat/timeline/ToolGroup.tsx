@@ -1,7 +1,7 @@
 // A run of tool calls: one line that says what they did, and opened, each call and each board step.
 
 import { activityWords, veskToolName } from "@gavrovesk/protocol/progress";
-import type { ThreadItemOf } from "@gavrovesk/protocol/state";
+import type { ThreadItemOf, ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { Chevron, type GlyphKey, Icon, Spinner } from "../../kit.js";
@@ -29,7 +29,13 @@ const VERB_ICONS: Record<ToolVerb, GlyphKey> = {
   tool: "verbTool",
 };
 
-export function ToolGroup({ calls, actions }: { calls: readonly Call[]; actions: ChatActions }) {
+interface ToolGroupProps {
+  calls: readonly Call[];
+  thread: ThreadState;
+  actions: ChatActions;
+}
+
+export function ToolGroup({ calls, thread, actions }: ToolGroupProps) {
   const [open, setOpen] = useState(false);
   const tools = calls.filter((call) => call.kind === "tool");
   const steps = calls.filter((call) => call.kind === "pcb-step");
@@ -53,7 +59,7 @@ export function ToolGroup({ calls, actions }: { calls: readonly Call[]; actions:
             <CallRow key={at} tool={tool} />
           ))}
           {steps.map((step) => (
-            <BoardStepCard key={step.id} item={step} actions={actions} />
+            <BoardStepCard key={step.id} item={step} thread={thread} actions={actions} />
           ))}
         </div>
       )}

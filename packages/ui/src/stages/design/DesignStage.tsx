@@ -38,14 +38,17 @@ function Stage(props: DesignStageProps & { file: string }) {
   const solid = board && view.mode === "3d";
 
   const versions = useMemo(() => compareVersions(project, thread), [project, thread]);
-  const version = useMemo(() => {
-    const isShown = ({ id }: { id: string }) => id === view.checkpoint;
-    if (view.checkpoint === null) return undefined;
-    return versions.find(isShown) ?? historyVersions(project, threads).find(isShown);
-  }, [view.checkpoint, versions, project, threads]);
+  const begun = /^before:(.+)/.exec(view.base)?.[1];
+  const [version, made] = useMemo(() => {
+    const find = (wanted: string | null | undefined) => {
+      const isIt = ({ id }: { id: string }) => id === wanted;
+      return wanted ? (versions.find(isIt) ?? historyVersions(project, threads).find(isIt)) : undefined;
+    };
+    return [find(view.checkpoint), find(begun)];
+  }, [view.checkpoint, begun, versions, project, threads]);
   const commit = version?.commit ?? null;
 
-  const bases = compareBases(versions, thread);
+  const bases = compareBases(versions, thread, made);
   const base = baseInEffect(view.base, bases, versions);
   const comparable = bases.length > 0 && !solid;
   const comparing = view.comparing && comparable;

@@ -6,7 +6,7 @@ import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { type CameraTarget, useKept, useRequest, useWaiting } from "../../desk.js";
 import { useDesign, useKeyedState, useOnChange, useStable, ZoomButtons } from "../../kit.js";
 import { fileUrl } from "../../lib/files.js";
-import { changeMarks, type Mark, PICK_COLOR, pinMark } from "../../lib/marks.js";
+import { changeBox, changeMarks, type Mark, PICK_COLOR, pinMark } from "../../lib/marks.js";
 import type { LayerView } from "../../lib/view-state.js";
 import {
   type CameraPlace,
@@ -125,7 +125,7 @@ export function FileView(props: FileViewProps) {
   const [focused, setFocused] = useKeyedState<number | null>(comparison, null);
   const focusChange = (row: number) => {
     setFocused(row);
-    const box = changes?.[row]?.after.box;
+    const box = changes?.[row] && changeBox(changes[row]);
     if (box) host?.zoomTo(box);
   };
 

@@ -11,17 +11,18 @@ import {
   type TextKind,
 } from "@gavrovesk/protocol/kicad/compare";
 import { nearestTrack, schematicPins } from "../../lib/kicad-text.js";
-import { changeBox, hasRef, unionBox } from "../../lib/marks.js";
+import { hasRef, unionBox } from "../../lib/marks.js";
 import type { PickPoint } from "../../viewer/ViewerHost.js";
 
 export type Found = Pick<CompareItem, "key" | "label" | "ref" | "net">;
 
-/** A row of a comparison. Its box, where the item was and is, stands as `after`, which is where marks look for it. */
+/** A row of a comparison, with where the item was and is. */
 export interface ChangeRow {
   type: ItemChange["type"];
   label: string;
   detail: string;
-  after: { box: Box | undefined };
+  before?: { box: Box | undefined };
+  after?: { box: Box | undefined };
 }
 
 /** A net, with the pins that the netlist has on it. */
@@ -85,7 +86,8 @@ export class FileItems {
       type: change.type,
       label: (change.type === "removed" ? change.before : change.after).label,
       detail: change.type === "changed" ? change.detail : change.type,
-      after: { box: changeBox(change) },
+      ...("before" in change && { before: { box: change.before.box } }),
+      ...("after" in change && { after: { box: change.after.box } }),
     }));
   }
 }

@@ -59,8 +59,15 @@ export interface CompareBase {
   commit: string;
 }
 
-/** What "Compare with" offers; nothing where no comparison is possible. */
-export function compareBases(versions: readonly DesignVersion[], thread: ThreadState | null): CompareBase[] {
+/**
+ * What "Compare with" offers; nothing where no comparison is possible.
+ * @param made whose beginning was chosen, if any
+ */
+export function compareBases(
+  versions: readonly DesignVersion[],
+  thread: ThreadState | null,
+  made?: DesignVersion,
+): CompareBase[] {
   const [first, last] = [thread?.steps[0], thread?.steps.at(-1)];
   const ofChat: CompareBase[] =
     first && last
@@ -72,7 +79,10 @@ export function compareBases(versions: readonly DesignVersion[], thread: ThreadS
   const named = versions.map(
     (version): CompareBase => ({ value: `cp:${version.id}`, label: versionLabel(version), commit: version.commit }),
   );
-  return [...ofChat, ...named];
+  const before: CompareBase[] = made?.before
+    ? [{ value: `before:${made.id}`, label: `Before “${made.name}”`, commit: made.before }]
+    : [];
+  return [...before, ...ofChat, ...named];
 }
 
 /** The base that the person chose while it exists, else the chat's start, else the newest version to go back to. */
