@@ -30,6 +30,16 @@ describe("A controlled line", () => {
     expect(said([RF], PLANE, line(width)).join()).toMatch(expected);
   });
 
+  it("ends where the antenna that it feeds, drawn in tracks, leaves the plane", () => {
+    const flat = filled("GND", "In1.Cu", "plane", -10, -10, 10, 10);
+    const feed = [part("L1", "0 0", ["RF", "0 0", 0.5]), track("RF", "0 0", "14 0", { width: 0.35 })];
+    const arm = (end: string) => [track("RF", "14 0", "14 5"), track("RF", "14 5", end)];
+    expect(said([RF], flat, ...feed, ...arm("20 5"))).toEqual([]);
+    // What comes back over the plane, or ends at a part, is a line.
+    for (const line of [arm("5 5"), [part("J1", "14 0", ["RF", "0 0", 0.5])]])
+      expect(said([RF], flat, ...feed, ...line).join()).toContain("RF crosses a void in In1.Cu's plane");
+  });
+
   it("is measured without the neck in front of a pad", () => {
     const neck = (to: string) => track("RF", "0 0", to, { width: 0.15 });
     const rest = track("RF", "3 0", "10 0", { width: 0.35 });

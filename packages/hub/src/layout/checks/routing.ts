@@ -2,6 +2,7 @@
 // the nets that they drew. Planes are read as they were last filled.
 
 import type { PhaseResult } from "@gavrovesk/protocol/layout/status";
+import { withoutArms } from "./routing/arms.js";
 import { underCrystals } from "./routing/crossings.js";
 import { viaCurrents, widths } from "./routing/current.js";
 import { esdInLine } from "./routing/esd.js";
@@ -36,7 +37,7 @@ const CHECKS = [
 export const checkRouting = (input: RoutingInput): PhaseResult => judged((out) => judgeCopper(out, input));
 
 export function judgeCopper(out: Verdicts, input: RoutingInput) {
-  const routed = routedOf(input);
+  const routed = withoutArms(routedOf(input));
   if (routed.nets.length > 0) for (const check of CHECKS) check(out, routed);
   else if (!input.nets && input.layout.classes.length === 0) out.skip(ruleIds(601, 613), NO_CLASSES);
   else if (input.nets) out.skip(ruleIds(601, 613), "The step’s nets have no tracks or vias yet.");
