@@ -3,7 +3,7 @@
 
 import type { AntennaRequest, EmResponse, MatchRequest, MatchResult, MatchSolution } from "@gavrovesk/protocol/wire/em";
 import type { OfBoard } from "@gavrovesk/protocol/wire/runs";
-import { linspace, loadFromS11, smithTraces } from "@gavrovesk/tline/matching";
+import { linspace, smithTraces } from "@gavrovesk/tline/matching";
 import type { Fab } from "../fab/registry.js";
 import { named, offThread } from "../threads.js";
 import { impedanceAt } from "./antenna/read.js";
@@ -11,7 +11,7 @@ import type { SavedBoard } from "./board.js";
 import { solveRequest } from "./match/network.js";
 import { kindNow, type PartSource, type Shelf, settle } from "./match/parts.js";
 import {
-  type Bench,
+  benchOf,
   buyable,
   byPower,
   currentNetwork,
@@ -45,7 +45,7 @@ export interface MatchServices {
 }
 
 export const MATCH_Q = { inductor: 30, capacitor: 60 } as const;
-const POINTS = { band: 21, sweep: 101, smith: 51 };
+const SMITH_POINTS = 51;
 const SOLUTIONS_KEPT = 6;
 const SOURCING = new URL("./match/sourcing.js", import.meta.url).href;
 
@@ -63,12 +63,7 @@ export async function matchAnalysis(
   const network = { ...placed, slots: placed.slots.map((slot) => ({ ...slot, kind: kindNow(slot, drawnAs) })) };
   const centre = centreOf(band);
   const q = { ...MATCH_Q, ...request.q, at: centre };
-  const bench: Bench = {
-    load: loadFromS11({ f: s11.f, re: s11.s11.map(([re]) => re), im: s11.s11.map(([, im]) => im), z0: ohms }),
-    band: linspace(band.start, band.stop, POINTS.band),
-    sweep: linspace(sweep.start, sweep.stop, POINTS.sweep),
-    loss: { qL: q.inductor, qC: q.capacitor },
-  };
+  const bench = benchOf(s11, ohms, { band, sweep, q });
   const before = judge([], bench);
   const current = currentNetwork(network.slots);
   const { found, why } = solutionsAt(bench.load(centre), centre);
@@ -80,7 +75,7 @@ export async function matchAnalysis(
     const real = buyable(ideal, bench);
     return fit && real.elements.every(isSold) ? { type, ideal, ...fit, ...real } : [];
   });
-  const f = linspace(sweep.start, sweep.stop, POINTS.smith);
+  const f = linspace(sweep.start, sweep.stop, SMITH_POINTS);
   const ranked = fitted.sort(byPower);
   const kept = ranked.slice(0, SOLUTIONS_KEPT);
   // One that only changes values is always among them.

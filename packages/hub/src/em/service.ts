@@ -45,7 +45,7 @@ import type { FeedContext } from "./feed/lines.js";
 import { fieldPng, runUrl } from "./field.js";
 import { emLimitBytes, isJobKey, pruneRuns, type RunnableModel } from "./job.js";
 import { antennaAloneRequest } from "./keepout.js";
-import { isMatchOf, judgementOf } from "./match/fitted.js";
+import { isMatchOf, judgeSlots } from "./match/fitted.js";
 import type { PartSource } from "./match/parts.js";
 import { matchAnalysis } from "./match.js";
 import { antennaLabel } from "./models.js";
@@ -370,7 +370,7 @@ export class EmService implements KeptResults {
     return kept && asOfNow(kept, await boardNow(this.#boardFile(projectId)));
   }
 
-  /** An antenna's analysis, with its match where the latest one judged what the board holds now. */
+  /** An antenna's analysis, with the parts that the board holds now where the latest match solved its copper. */
   async #asFitted(
     projectId: string,
     result: AntennaResult,
@@ -398,9 +398,10 @@ export class EmService implements KeptResults {
   }
 
   async #judgedNow(projectId: string, match: MatchResult, sha: string): Promise<MatchJudgement | null> {
-    if (match.boardSha === sha) return judgementOf(match.network.slots, match);
-    const board = await this.board(projectId);
-    return board.ask("judgedNow", match);
+    const isOfThis = match.boardSha === sha;
+    const slots = isOfThis ? match.network.slots : await (await this.board(projectId)).ask("slotsNow", match);
+    const solve = slots && (await this.#store.all(projectId, "antenna")).find(({ id }) => id === match.solve);
+    return solve ? judgeSlots(slots, match, solve) : null;
   }
 
   async #planned<Plan extends FeedPlan | AntennaPlan>(

@@ -204,7 +204,12 @@ test("an antenna counts with its match until that is gone from the board, also a
   const store = new EmStore(join(root, "em"));
   const kept = { antenna: "ANT", band, boardSha: "earlier", at: 1 };
   await store.keep("P", "antenna", "ANT", { ...kept, findings: [] } as unknown as AntennaResult);
-  const match = { ...kept, solved, network, current: { worst: -15 }, solutions: [] };
+  // 50 − j50 Ω, of which 3.3 nH take the reactance away at 2.41 GHz
+  const points = { f: [2.4e9, 2.5e9], s11: Array.from({ length: 2 }, () => [0.2, -0.4]) };
+  const bareSolve = { ...kept, antenna: "ANT at L1.2", id: key(1), ohms: 50, points, curve: null };
+  await store.keep("P", "antenna", "ANT at L1.2", bareSolve as unknown as AntennaResult);
+  const q = { inductor: 1000, capacitor: 1000, at: 2.45e9 };
+  const match = { ...kept, sweep: request.sweep, solve: key(1), solved, network, q };
   await store.keep("P", "match", "ANT", match as unknown as MatchResult);
 
   const design = async () => ({ root, design: { pcb: "amp.kicad_pcb" } });
@@ -214,7 +219,9 @@ test("an antenna counts with its match until that is gone from the board, also a
   onTestFinished(() => log.mockRestore());
   vi.spyOn(KeptThread.prototype, "call").mockRejectedValueOnce(new Error("The thread ended"));
   const matched = async () => (await em.antennaResult("P", "ANT"))?.matched;
-  expect([await matched(), await matched()]).toEqual([undefined, -15]);
+  expect([await matched(), await matched()]).toEqual([undefined, expect.closeTo(-34.7, 1)]);
+  save(boardOf(...bare, coil.replace("3n3", "1n")));
+  expect(await matched()).toBeCloseTo(-9.6, 1);
   save(boardOf(...bare));
   expect(await matched()).toBeUndefined();
   expect(log).toHaveBeenCalledOnce();

@@ -113,7 +113,7 @@ export async function antennaCheck(
 export function withMatch(result: AntennaResult, matched: number): AntennaResult {
   const status = antennaStatus(matched);
   const { band, findings } = result;
-  const own = findings.filter(({ text }) => status !== "ok" || !text.startsWith(NEXT));
+  const own = findings.filter(({ unmatched }) => status !== "ok" || !unmatched);
   const text = `With its match: S11 at worst ${dB(matched)} in ${band.name}, by em_match on this copper with the parts that the board holds. All other figures are the antenna's alone.`;
   return {
     ...result,
@@ -228,8 +228,6 @@ function farFieldOf({ farfield }: SweepResult): FarField | null {
   };
 }
 
-const NEXT = "Next: ";
-
 /** What to do about a band that is missed. */
 function nextStep(
   { band, resonance }: Pick<AntennaResult, "band" | "resonance">,
@@ -253,7 +251,8 @@ function nextStep(
   return [
     {
       severity: "info",
-      text: `${NEXT}${cure}. ${trust}: keep places for the network's three parts at ${feed}, and settle their values by a measurement of the first board.`,
+      unmatched: true,
+      text: `Next: ${cure}. ${trust}: keep places for the network's three parts at ${feed}, and settle their values by a measurement of the first board.`,
     },
   ];
 }
@@ -264,7 +263,9 @@ function findings(
   { arm, antenna }: Pick<EmAntennaModel, "arm" | "antenna">,
 ): EmFinding[] {
   const found: EmFinding[] = [];
-  const add = (severity: EmFinding["severity"], text: string) => found.push({ severity, text });
+  const add = (severity: EmFinding["severity"], text: string, more: Partial<EmFinding> = {}) =>
+    found.push({ severity, text, ...more });
+  const unmatched = { unmatched: true } as const;
   const [f, centre] = [resonance.f, centreOf(band)];
   found.push({
     severity: band.s11 > -10 ? "warning" : "info",
@@ -276,6 +277,7 @@ function findings(
     add(
       "warning",
       `S11 is lowest at the sweep's ${end} (${mhz(f)}): the resonance may lie beyond it; widen the sweep.`,
+      unmatched,
     );
   } else if (f < band.start || f > band.stop) {
     const [side, is, change] =
@@ -285,9 +287,11 @@ function findings(
     add(
       "info",
       `The resonance (${mhz(f)}) is ${mhz(Math.abs(f - centre))} ${side} the band's center (${mhz(centre)}): the antenna is electrically ${is}${why}.`,
+      unmatched,
     );
   }
-  if (!bandwidth) add("warning", `S11 does not reach −10 dB anywhere in the sweep (at best ${dB(resonance.s11)}).`);
+  if (!bandwidth)
+    add("warning", `S11 does not reach −10 dB anywhere in the sweep (at best ${dB(resonance.s11)}).`, unmatched);
   else if (bandwidth.open) add("info", "The −10 dB band runs past the sweep: its width is at least what is shown.");
   if (convergence && !convergence.converged) {
     const shift = mhz(convergence.shift);

@@ -2,13 +2,15 @@
 
 import type { MatchElement } from "@gavrovesk/protocol/matching";
 import { rounded } from "@gavrovesk/protocol/rounding";
-import type { MatchJudgement, MatchSlot } from "@gavrovesk/protocol/wire/em";
+import type { EmResponse, MatchJudgement, MatchResult, MatchSlot } from "@gavrovesk/protocol/wire/em";
 import {
   bandStats,
   type Complex,
   type ElementLoss,
   type LoadModel,
+  linspace,
   lNetworks,
+  loadFromS11,
   neighbours,
   piNetworks,
   type RoundedNetwork,
@@ -36,6 +38,18 @@ export interface Bench {
 
 export const Z0 = 50;
 export const ONE_PART = "One part";
+const POINTS = { band: 21, sweep: 101 };
+
+/** `s11` is the antenna's, as the network sees it. */
+export function benchOf(s11: EmResponse, ohms: number, of: Pick<MatchResult, "band" | "sweep" | "q">): Bench {
+  const { band, sweep, q } = of;
+  return {
+    load: loadFromS11({ f: s11.f, re: s11.s11.map(([re]) => re), im: s11.s11.map(([, im]) => im), z0: ohms }),
+    band: linspace(band.start, band.stop, POINTS.band),
+    sweep: linspace(sweep.start, sweep.stop, POINTS.sweep),
+    loss: { qL: q.inductor, qC: q.capacitor },
+  };
+}
 
 /** The last are single parts, which match no load exactly but most loads better. `why` are the reasons of the others. */
 export function solutionsAt(load: Complex, f: number): { found: Candidate[]; why: string[] } {

@@ -41,6 +41,8 @@ export interface EmFinding {
   text: string;
   /** The name of the band that it is about. */
   band?: string;
+  /** Of no matter for an antenna whose match covers the band. */
+  unmatched?: true;
 }
 
 /** The worst in a band, with the power that this S11 reflects. */
