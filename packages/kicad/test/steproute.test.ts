@@ -625,4 +625,7 @@ test("a pad that lacks spokes gets a piece of track into its own pour, clear of 
     spokes(board(EDGE, ...pads, ...poured), starved, step([]), rules).map(({ from }) => from);
   expect([made([a], ...pours), made([b], ...pours), made([a, b], ...pours)]).toEqual([["U1.1"], ["U2.1"], ["U1.1"]]);
   expect(made([a, b])).toEqual([]);
+  // Below a chip is its own pad, and no pour comes between its pins.
+  const chip = part("U1", 0, 0, ["A", 0, 0, ...small], ["A", 0.8, 0, "2", 0.4, 0.4]);
+  expect(spokes(board(EDGE, chip), [a], step([]), rules).map(({ from }) => from)).toEqual(["U1.1"]);
 });

@@ -258,7 +258,8 @@ it.each([0, 180])("turns what protects a pair as its connector at %i° has the l
   const parts = [
     part("U1", "0 60", ["P", "-1 0", 0.5], ["N", "1 0", 0.5], ["GND", "0 1", 0.5]),
     part("D1", "20 60", ["P", "0 -1", 0.5], ["N", "0 1", 0.5], ["GND", "2 0", 0.5]),
-    part("J1", "30 37", ["P", `${-x} 0`, 0.5], ["N", `${x} 0`, 0.5]),
+    // A jack that is plugged in either way round has each line twice.
+    part("J1", "30 37", ...[x, -x, -3 * x, 3 * x].map((at, i): Pad => [i % 2 === 0 ? "P" : "N", `${at} 0`, 0.5])),
   ];
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [15, 5, 45, 35], blocks: ["u1", "j1"] })];
   const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });

@@ -11,7 +11,7 @@ import { copperItems, type OpenEnd, openEnds, toItem } from "../route/copper.js"
 import { type ClearanceRules, clearanceHits, Obstacles, obstacles } from "../route/obstacles.js";
 import { type BoardPad, padsOf } from "../route/pads.js";
 import { cellsIn, DIRS, roundPoint } from "../route/points.js";
-import { fillHolds } from "../spatial.js";
+import { boxHolds, fillHolds } from "../spatial.js";
 import { numberOf } from "../util.js";
 import { type ZoneInfo, zones } from "../zones.js";
 import { add, over } from "./routes.js";
@@ -107,9 +107,18 @@ function wayOut(
   const isIn = (zones: readonly ZoneInfo[], point: Point) =>
     zones.some(({ fills }) => fills.get(layer)!.some((polygon) => fillHolds(polygon, point)));
   const isFilled = (point: Point) => isIn(pours!, point);
+  // The next pad of the net does as well: below a chip is its own, and its pins stand too close for the pour.
+  const beside = padsOf(board).filter(
+    (pad) => pad.net === net && pad.layers.includes(layer) && distance(pad.at, at) >= LOOK,
+  );
+  const isOnPad = (point: Point) =>
+    beside.some((pad) => boxHolds(pad.box, point) && shapeDistance(pad.shape, point) === 0);
   const tracks = copperItems(board).filter((item) => item.net === net && item.layers.includes(layer));
   const isJoined = (point: Point) =>
     isFilled(point) || tracks.some((item) => toItem(point, item) <= (item.width + width) / 2);
+  const isLinked = tracks.some(
+    ({ points }) => points.some(isOnPad) && points.some((point) => shapeDistance(copper, point) === 0),
+  );
   const gap = Math.max(0, ...pours!.map(reliefOf));
 
   const ways = placesIn(shape, box, at).flatMap((from) =>
@@ -122,9 +131,19 @@ function wayOut(
       // Nearer than that, the fill is one of its spokes.
       let pour = edge + gap;
       while (pour < edge + REACH && !(isFilled(along(pour)) && shapeDistance(copper, along(pour)) >= gap)) pour += LOOK;
+      let next = edge;
+      while (next < pour && !isOnPad(along(next))) next += LOOK;
+      const isToPad = !isLinked && next < pour;
+      if (isToPad) pour = next;
       const to = along(pour + width / 2);
       const middle = along((edge + pour) / 2);
-      if (pour >= edge + REACH || !isFilled(to) || isJoined(middle) || isIn(others!, middle)) return [];
+      if (
+        pour >= edge + REACH ||
+        !(isToPad ? isOnPad : isFilled)(to) ||
+        (!isToPad && isJoined(middle)) ||
+        isIn(others!, middle)
+      )
+        return [];
       const piece = { kind: "segment", net: net!, layer, from, to, width } as const;
       return clearanceHits(around, [piece], rules).length > 0 ? [] : [{ ends: [from, to], outside: pour - edge }];
     }),

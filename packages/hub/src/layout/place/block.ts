@@ -9,7 +9,7 @@ import { editItems } from "@gavrovesk/kicad/pcbops";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { areaOf, type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
-import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
+import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
@@ -202,12 +202,17 @@ function guardOps(
 
 /** The angle at which a part has two lines side by side as another one has them, so that a pair runs through without a twist. */
 function turnedAlong(part: FootprintInfo, other: FootprintInfo): number | undefined {
-  const lines = part.pads.flatMap(({ at, net }) => {
-    const there = other.pads.find((pad) => net !== undefined && pad.net === net && !GROUND.test(ownName(net)));
-    return there ? { net, at, there: there.at } : [];
-  });
-  const [first] = lines;
-  const second = lines.find(({ net }) => net !== first?.net);
+  // A jack that is plugged in either way round has each line twice.
+  const middleOf = ({ pads }: FootprintInfo, net: string): Point => {
+    const on = pads.filter((pad) => pad.net === net);
+    const mean = (axis: 0 | 1) => sum(on.map(({ at }) => at[axis])) / on.length;
+    return [mean(0), mean(1)];
+  };
+  const shared = unique(part.pads.flatMap(({ net }) => net ?? [])).filter(
+    (net) => !GROUND.test(ownName(net)) && other.pads.some((pad) => pad.net === net),
+  );
+  const lines = shared.map((net) => ({ at: middleOf(part, net), there: middleOf(other, net) }));
+  const [first, second] = lines;
   if (!first || !second) return;
   const [x, y] = offset(first.there, second.there);
   const along = (rotation: number) => {

@@ -31,6 +31,8 @@ interface Way {
   aside: number;
 }
 
+/** Beside the row, where every tenth counts for the lines of the next pins. */
+const CLOSE = 0.05;
 const GROUND_PINS = 1;
 const CLOCK_PINS = 4;
 
@@ -154,7 +156,7 @@ export function lineRow(
     const ground = netsOf(cap.ref).find(t.isGround);
     if (ground === undefined) continue;
     const turned = facing(cap.ref, [net!], ground);
-    stand(cap.ref, turned, reach(turned.box, -towards), limit + towards * CORE_GAP);
+    stand(cap.ref, turned, reach(turned.box, -towards), limit + towards * CLOSE);
     goOn([cap.ref]);
   }
   const box = boxOf([...parts.values()].flatMap((part) => boxCorners(part.box)));
