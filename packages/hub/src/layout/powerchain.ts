@@ -30,12 +30,7 @@ export function powerWays(start: string, onwards: (net: string) => readonly Stre
 /** The longest chain from a connector or battery through a regulator, the first of equal ones; empty without any. */
 export function powerChain(t: NetTopology): string[] {
   const parts = sortedNames(t.parts.keys());
-  const regulators = parts.filter(
-    (ref) =>
-      (isIc(ref) || prefixOf(ref) === "PS") &&
-      netsAt(t, ref, CONVERTER_INPUT).length > 0 &&
-      netsAt(t, ref, PIN_OUT).length > 0,
-  );
+  const regulators = parts.filter((ref) => isRegulator(t, ref));
   const regulatorOn = new Map(
     regulators.toReversed().flatMap((ref) => netsAt(t, ref, CONVERTER_INPUT).map((net) => [net, ref] as const)),
   );
@@ -61,6 +56,21 @@ export function powerChain(t: NetTopology): string[] {
   }
   return best;
 }
+
+/** The chain by twos, each part with one that it feeds. Its loads feed nothing, but for further regulators. */
+export function powerFeeds(t: NetTopology): [from: string, to: string][] {
+  const chain = powerChain(t);
+  const regulator = chain.findIndex((ref) => isRegulator(t, ref));
+  return chain.slice(1).flatMap((to, i): [string, string][] => {
+    if (i < regulator) return [[chain[i]!, to]];
+    return isRegulator(t, to) ? [[chain[regulator]!, to]] : [];
+  });
+}
+
+const isRegulator = (t: NetTopology, ref: string): boolean =>
+  (isIc(ref) || prefixOf(ref) === "PS") &&
+  netsAt(t, ref, CONVERTER_INPUT).length > 0 &&
+  netsAt(t, ref, PIN_OUT).length > 0;
 
 /** A regulator's coil, where it switches, and its loads. */
 function behind(t: NetTopology, regulator: string): string[] {

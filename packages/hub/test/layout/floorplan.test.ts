@@ -133,6 +133,31 @@ describe("a floorplan", () => {
     );
   });
 
+  it("puts a converter between the entry that feeds it and the radio that it keeps from, not behind that", () => {
+    const blocks = [block("radio", 16, { kind: "rf" }), block("buck", 8, { kind: "converter" }), block("entry", 8)];
+    const parts = new Map([
+      ["radio1", standing(45, 2)],
+      ["entry1", standing(2, 12)],
+    ]);
+    const apart = [{ a: "buck", b: "radio", mm: 10, rule: "LW-402" as const, why: "" }];
+    const links = [link("buck", "entry", 4, "power")];
+    const { regions } = plan(80, 24, { blocks, links, apart }, { parts, pinned: new Set(parts.keys()) });
+    const [radio, buck] = regions.map((each) => fromBox(each.box));
+    expect(buck!.x2).toBeLessThanOrEqual(radio!.x1 - 10);
+  });
+
+  it("lays a region along the whole of its connector", () => {
+    const parts = new Map([
+      ["load1", { ...standing(50, 3), box: box(40, 0, 20, 6) }],
+      ["driver1", { ...standing(5, 20), box: box(4, 19, 2, 2) }],
+    ]);
+    const blocks = [block("load", 21), block("driver", 4)];
+    const links = [link("load", "driver", 1)];
+    const more = { parts, pinned: new Set(parts.keys()) };
+    const { x1, x2 } = fromBox(plan(80, 40, { blocks, links }, more).regions[0]!.box);
+    expect([x1 <= 40, x2 >= 60]).toEqual([true, true]);
+  });
+
   it("gives the largest block its room first where the others would leave none", () => {
     const { regions, unplaced } = plan(24, 18, { blocks: [block("radio", 4, { kind: "rf" }), block("module", 10)] });
     expect([regions.map(({ id }) => id), unplaced]).toEqual([["radio", "module"], []]);
@@ -156,7 +181,10 @@ describe("a floorplan", () => {
 function plainScan(sites: Site[], { usable, chords, edge }: Floor, mode: Mode): Box[] | null {
   const costOf = ({ neighbours, obstacles, pins }: Site, at: Box) => {
     if (obstacles.some((each) => overlaps(at, each)) || !fits(at, chords, edge)) return Infinity;
-    let cost = pins.reduce((sum, { yard, pull }) => sum + pull * rectGap(at, yard), 0);
+    let cost = pins.reduce(
+      (sum, { ends, pull }) => sum + (pull * (rectGap(at, ends[0]) + rectGap(at, ends[1]))) / 2,
+      0,
+    );
     for (const { boxes, apart, weight, centre } of neighbours) {
       const short = apart - Math.min(...boxes.map((each) => rectGap(at, each)));
       cost += weight * distance(centreOf(at), centre) + (short <= 0 ? 0 : mode === "strict" ? Infinity : 100 * short);
@@ -212,7 +240,7 @@ it("the search answers as a plain scan of the grid does, ties included", () => {
       least: [0, 0],
       obstacles,
       neighbours,
-      pins: some(1, () => ({ ref: "", yard: spot(), pull: 20 })),
+      pins: some(1, () => ({ ref: "", ends: [spot(), spot()], pull: 20 })),
     });
     const sites = [site(), ...some(2, site)];
     for (const mode of ["strict", "loose"] as const) {

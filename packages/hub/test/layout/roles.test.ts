@@ -1,5 +1,5 @@
 import { boardModel } from "@gavrovesk/hub/layout/blocks";
-import { powerChain } from "@gavrovesk/hub/layout/powerchain";
+import { powerChain, powerFeeds } from "@gavrovesk/hub/layout/powerchain";
 import {
   anchorCandidates,
   assignDecoupling,
@@ -121,6 +121,7 @@ describe("what parts are for", () => {
 
   it("finds the power chain and the anchors", () => {
     expect(powerChain(t)).toEqual(["J1", "F1", "U2", "L1", "U1", "U3"]);
+    expect(powerFeeds(t).map(String)).toEqual(["J1,F1", "F1,U2"]);
     const linear = netlistOf({
       "+9V": "J1.1 D1.2:A",
       "Net-(D1-K)": "D1.1:K U1.1:VI:power_in",

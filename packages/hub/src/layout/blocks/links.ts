@@ -4,7 +4,7 @@ import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { round2 } from "@gavrovesk/protocol/rounding";
-import { powerChain } from "../powerchain.js";
+import { powerFeeds } from "../powerchain.js";
 import { isSupply, netsOf } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import type { BoardBlock } from "./block.js";
@@ -65,9 +65,8 @@ export function linksOf(blocks: readonly BoardBlock[], wiring: Wiring): BlockLin
       }
     }
   }
-  const chain = powerChain(t).map((ref) => blockOf.get(ref));
-  for (const [i, to] of chain.slice(1).entries()) {
-    const link = links.get([...sortedNames([chain[i]!, to!]), "power"].join(" "));
+  for (const pair of powerFeeds(t)) {
+    const link = links.get([...sortedNames(pair.map((ref) => blockOf.get(ref)!)), "power"].join(" "));
     if (link) link.weight += FEEDS;
   }
   return [...links.values()]

@@ -26,6 +26,13 @@ export interface Neighbour {
   apart: number;
 }
 
+/** A part that stays, by the two ends of its longer middle line: its region lies along the whole of it where it can. */
+export interface Pin {
+  ref: string;
+  ends: [Box, Box];
+  pull: number;
+}
+
 /** What a section sees while it is placed. */
 export interface Site {
   need: number;
@@ -33,7 +40,7 @@ export interface Site {
   obstacles: Box[];
   /** In block order. */
   neighbours: Neighbour[];
-  pins: { ref: string; yard: Box; pull: number }[];
+  pins: Pin[];
 }
 
 /** Whether a box too near a section that it must keep from is refused, or only dear. */
@@ -79,6 +86,8 @@ function bestOf(sizes: readonly Size[], sites: readonly Site[], floor: Floor, mo
   }
   return best;
 }
+
+export const gapToPin = (box: Box, { ends: [a, b] }: Pin): number => (rectGap(box, a) + rectGap(box, b)) / 2;
 
 export const gapTo = (box: Box, { boxes }: Neighbour): number =>
   boxes.reduce((least, other) => Math.min(least, rectGap(box, other)), Number.POSITIVE_INFINITY);
@@ -147,7 +156,7 @@ function cheapest(site: Site, line: Box[], floor: Floor, mode: Mode, bound: numb
     const centre = centreOf(box);
     let cost = before ? NEXT * distance(centre, centreOf(before)) : 0;
     for (const other of linked) cost += other.weight * distance(centre, other.centre);
-    for (const { yard, pull } of site.pins) cost += pull * rectGap(box, yard);
+    for (const pin of site.pins) cost += pin.pull * gapToPin(box, pin);
     for (const other of kept) {
       if (cost >= limit) break;
       const short = other.apart - gapTo(box, other);

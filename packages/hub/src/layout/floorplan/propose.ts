@@ -6,8 +6,8 @@ import { areaOf, type Box, centreOf, commonBox, grow } from "@gavrovesk/protocol
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { rule } from "../rules.js";
-import { arrange, type Floor, gapTo, SHORT, type Site } from "./arrange.js";
-import { type Corners, marginFor, overlaps, rectGap, toBox } from "./boxes.js";
+import { arrange, type Floor, gapTo, gapToPin, SHORT, type Site } from "./arrange.js";
+import { type Corners, marginFor, overlaps, toBox } from "./boxes.js";
 import { type FloorInput, type Section, sectionsOf, yardOf } from "./sections.js";
 
 /** Each list is in block order. */
@@ -86,8 +86,15 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   }
   let best = tried.reduce(better);
   // A section may have taken the place beside another's connector.
-  for (const section of sections.filter(({ stands, pinned }) => !stands && pinned.length > 0))
-    best = better(best, inManner({ ...best.manner, first: [section, ...best.manner.first] }));
+  const waiting = sections.filter(({ stands }) => !stands);
+  const held = waiting.filter(({ pinned }) => pinned.length > 0);
+  const tryFirst = (...first: Section[]) => {
+    best = better(best, inManner({ ...best.manner, first: [...first, ...best.manner.first] }));
+  };
+  for (const section of held) tryFirst(section);
+  // Or what a section must keep away from has left it no room beside what it belongs to.
+  for (const section of waiting.filter(({ pinned, apart }) => pinned.length === 0 && apart.some((mm) => mm > 0)))
+    tryFirst(...held.filter(({ index }) => section.apart[index] === 0), section);
   const { regions, whys } = best.settled;
   const plan: Floorplan = { regions: [], placed: [], unplaced: [] };
   for (const section of sections) {
@@ -111,7 +118,7 @@ function costOf({ regions }: Settled, sections: readonly Section[], input: Floor
         const short = Math.max(0, other.apart - gapTo(box, other));
         return (other.weight * distance(centreOf(box), other.centre) + SHORT * short) / 2;
       });
-      return sum([...links, ...pins.map(({ yard, pull }) => pull * rectGap(box, yard))]);
+      return sum([...links, ...pins.map((pin) => pin.pull * gapToPin(box, pin))]);
     }),
   );
 }
@@ -219,11 +226,16 @@ function siteOf(
     }),
     pins: section.pinned.map((ref) => ({
       ref,
-      // Its middle, or a region could touch just its corner.
-      yard: boxOf([centreOf(section.yards.get(ref)!)]),
+      ends: endsOf(section.yards.get(ref)!),
       pull: PIN * Math.max(input.model.ties.get(ref) ?? 0, 1),
     })),
   };
+}
+
+function endsOf(yard: Box): [Box, Box] {
+  const [x, y] = centreOf(yard);
+  const isLying = yard.x2 - yard.x1 > yard.y2 - yard.y1;
+  return isLying ? [boxOf([[yard.x1, y]]), boxOf([[yard.x2, y]])] : [boxOf([[x, yard.y1]]), boxOf([[x, yard.y2]])];
 }
 
 const meanOf = (points: Point[]): Point => [
