@@ -252,6 +252,7 @@ test("a solution takes known parts, and leaves no number of the old part behind"
     { op: "set_fields", target: "C3", fields: { Value: "0R" } },
   ]);
   expect(notes).toEqual([
+    expect.stringMatching(/^L1: no part number on file for 3\.3nH/),
     expect.stringMatching(/^C2 is not fitted/),
     expect.stringMatching(/^C3 is a 0 Ω link.*part_swap/),
   ]);
