@@ -41,6 +41,8 @@ const QUESTIONS = {
     };
   },
 
+  libIdOf: (board: BoardFile, ref: string) => board.footprint(ref)?.libId ?? null,
+
   /** `name` is a footprint's reference, or else a net. */
   keepout(board: BoardFile, name: string, last: AntennaResult | null) {
     const antenna = board.footprint(name) ? { footprint: name } : { net: name };

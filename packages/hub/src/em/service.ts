@@ -93,8 +93,8 @@ export class EmService implements KeptResults {
   readonly #store: EmStore;
   readonly #queue: EmQueue;
   readonly #thread = new KeptThread();
-  /** By project and antenna: what its match says of the board that was asked last. */
-  readonly #judged = new Map<string, { of: string; judged: Promise<MatchJudgement | null> }>();
+  /** By question: what the board said that was asked last. */
+  readonly #answers = new Map<string, { of: string; answer: Promise<unknown> }>();
 
   constructor(host: EmServiceOptions) {
     this.#host = host;
@@ -163,7 +163,8 @@ export class EmService implements KeptResults {
     return this.#check(projectId, request, { ...how, key, label, kind: "antenna" }, async (board, context) => {
       const result = { ...(await antennaCheck(board, request, context)), key };
       await this.#store.keep(projectId, "antenna", label, result);
-      return served(projectId, await this.#asFitted(projectId, result, await this.matchResult(projectId, label)));
+      const [match, sha] = [await this.matchResult(projectId, label), await this.boardSha(projectId)];
+      return served(projectId, await this.#asFitted(projectId, result, match, sha));
     });
   }
 
@@ -248,15 +249,15 @@ export class EmService implements KeptResults {
     ]);
     const asNow = <Result extends OfBoard>(kept: Result[]) => Promise.all(kept.map((one) => asOfNow(one, now)));
     const matchesNow = await asNow(matches);
-    const fitted = (await asNow(antennas)).map((result) => {
+    const judged = (await asNow(antennas)).map((result) => {
       const match = matchesNow.find(({ antenna }) => antenna === result.antenna);
-      return this.#asFitted(projectId, result, match ?? null, now?.sha);
+      return this.#asPlaced(projectId, result, match ?? null, now?.sha);
     });
     return {
       install,
       running: this.#queue.running(projectId),
       results: (await asNow(results)).map((result) => served(projectId, result)),
-      antennas: (await Promise.all(fitted)).map((result) => served(projectId, result)),
+      antennas: (await Promise.all(judged)).flatMap((result) => (result ? served(projectId, result) : [])),
       tunes: await asNow(tunes),
       matches: matchesNow,
       boardSha: now?.sha ?? null,
@@ -270,7 +271,7 @@ export class EmService implements KeptResults {
 
   async antennaResult(projectId: string, antenna: string): Promise<AntennaResult | null> {
     const result = await this.#one(projectId, "antenna", antenna);
-    return result && this.#asFitted(projectId, result, await this.matchResult(projectId, antenna));
+    return result && this.#asPlaced(projectId, result, await this.matchResult(projectId, antenna));
   }
 
   tuneResult(projectId: string, antenna: string): Promise<TuneResult | null> {
@@ -370,31 +371,50 @@ export class EmService implements KeptResults {
     return kept && asOfNow(kept, await boardNow(this.#boardFile(projectId)));
   }
 
+  /** An antenna's analysis as fitted; null when its footprint has left the board, or made way for another. */
+  async #asPlaced(
+    projectId: string,
+    result: AntennaResult,
+    match: MatchResult | null,
+    now?: string | null,
+  ): Promise<AntennaResult | null> {
+    const sha = now ?? (await this.boardSha(projectId));
+    if (sha === null) return result;
+    const { part } = result;
+    if (part && result.boardSha !== sha) {
+      const ask = async () => ({ libId: await (await this.board(projectId)).ask("libIdOf", part.ref) });
+      const placed = await this.#askOnce(["part", projectId, part.ref], sha, ask);
+      if (placed && placed.libId !== part.libId) return null;
+    }
+    return this.#asFitted(projectId, result, match, sha);
+  }
+
   /** An antenna's analysis, with the parts that the board holds now where the latest match solved its copper. */
   async #asFitted(
     projectId: string,
     result: AntennaResult,
     match: MatchResult | null,
-    now?: string | null,
+    sha: string | null,
   ): Promise<AntennaResult> {
-    if (!match || !isMatchOf(match, result)) return result;
-    const sha = now ?? (await this.boardSha(projectId));
-    if (sha === null) return result;
-    const key = JSON.stringify([projectId, match.antenna]);
-    const of = `${sha} ${match.at}`;
-    let last = this.#judged.get(key);
-    if (last?.of !== of) {
-      const judged = this.#judgedNow(projectId, match, sha).catch((error) => {
-        console.error(`Judging ${match.antenna} with its match failed:`, error);
-        // It is asked again the next time.
-        if (this.#judged.get(key)?.of === of) this.#judged.delete(key);
-        return null;
-      });
-      last = { of, judged };
-      this.#judged.set(key, last);
-    }
-    const judged = await last.judged;
+    if (sha === null || !match || !isMatchOf(match, result)) return result;
+    const judged = await this.#askOnce(["match", projectId, match.antenna], `${sha} ${match.at}`, () =>
+      this.#judgedNow(projectId, match, sha),
+    );
     return judged ? withMatch(result, judged.worst) : result;
+  }
+
+  /** The answer is kept until another board is asked, or another match; after a failure, which is null, it is asked again. */
+  #askOnce<Answer>(question: string[], of: string, ask: () => Promise<Answer>): Promise<Answer | null> {
+    const key = JSON.stringify(question);
+    const last = this.#answers.get(key);
+    if (last?.of === of) return last.answer as Promise<Answer | null>;
+    const answer = ask().catch((error) => {
+      console.error(`Asking the board for ${question.join(" ")} failed:`, error);
+      if (this.#answers.get(key)?.of === of) this.#answers.delete(key);
+      return null;
+    });
+    this.#answers.set(key, { of, answer });
+    return answer;
   }
 
   async #judgedNow(projectId: string, match: MatchResult, sha: string): Promise<MatchJudgement | null> {

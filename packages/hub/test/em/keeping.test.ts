@@ -224,5 +224,17 @@ test("an antenna counts with its match until that is gone from the board, also a
   expect(await matched()).toBeCloseTo(-9.6, 1);
   save(boardOf(...bare));
   expect(await matched()).toBeUndefined();
+  // A footprint's analysis counts until another footprint stands there.
+  const solvedAs = (libId: string) => ({ ...kept, antenna: "AE1", findings: [], part: { ref: "AE1", libId } });
+  await store.keep("P", "antenna", "AE1", solvedAs("L:P") as unknown as AntennaResult);
+  const chip = part("AE1", "10 10", ["ANT", "0 0"]);
+  const known = async () => (await em.antennaResult("P", "AE1")) !== null;
+  const after = [boardOf(...bare, chip), boardOf(...bare, chip.replace("L:P", "L:PAD")), boardOf(...bare)];
+  const counts: boolean[] = [];
+  for (const board of after) {
+    save(board);
+    counts.push(await known());
+  }
+  expect(counts).toEqual([true, false, false]);
   expect(log).toHaveBeenCalledOnce();
 });

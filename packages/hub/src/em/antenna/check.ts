@@ -48,6 +48,8 @@ export async function antennaCheck(
   const began = Date.now();
   context.track.step("model");
   const model = await board.ask("solvableAntenna", request);
+  const { footprint: ref, omit } = request;
+  const libId = ref === undefined ? null : await board.ask("libIdOf", ref);
   const { coarse, fine, notes } = await solveMeshes(runnable(model), context).catch((error: unknown) => {
     throw withWayOut(error, model, request);
   });
@@ -78,14 +80,15 @@ export async function antennaCheck(
   };
   const { arm } = model;
   const minutes = Math.ceil((coarse.result.seconds + (fine?.result.seconds ?? 0)) / 60);
-  const matchTime = request.omit
+  const matchTime = omit
     ? "from this solve, within seconds"
     : `after one more solve, without these parts, of about ${minutes} min`;
   return {
     kind: "antenna",
     ...job,
     antenna,
-    ...(request.omit && { omit: request.omit }),
+    ...(omit && { omit }),
+    ...(ref && libId && { part: { ref, libId } }),
     feed: model.feed,
     sweep: request.sweep,
     status: antennaStatus(read.band.s11),

@@ -265,6 +265,8 @@ export interface AntennaResult extends CheckResult<EmResponse> {
   antenna: string;
   /** Those parts. */
   omit?: string[];
+  /** The footprint that was solved, by its library item; absent for an antenna drawn in tracks. */
+  part?: { ref: string; libId: string };
   feed: string;
   band: BandResult;
   /** The band's worst S11 behind the parts that the board holds now, by the latest match; `status` is then of this. */
