@@ -275,6 +275,16 @@ test("a connection between two pads of one number joins them, or the nearest of 
   expect([length("SW1.1", "SW1.1"), length("SW1.1", "U1.1")]).toEqual([6, 3]);
 });
 
+test("a connection to a via that was named roughly ends on it, at a multiple of 45°", () => {
+  const file = board(pad("U1", "A", "0 0"), via("A", "5.006 0.013"));
+  const spec = { net: "A", from: "U1.1", to: { via: [5, 0] as Point }, layer: "F.Cu", width: 0.2, corridor: 3 };
+  const found = connectPath(file, obstacles(file), spec, rules);
+  if (!found.ok) throw new Error(found.error);
+  expect(found.points.at(-1)).toEqual([5.006, 0.013]);
+  const drawn = { ...spec, to: "via", path: path(...found.points), via: { size: 0.6, drill: 0.3 } };
+  expect(buildTrack(file, drawn).segments.length).toBeGreaterThan(0);
+});
+
 test("a connection goes round what is in its way, the same every time", () => {
   const wall = track("B", "5 0.6", "5 -3", { width: 0.3 });
   const file = board(pad("U1", "A", "0 0"), pad("U2", "A", "10 0"), wall);

@@ -26,7 +26,7 @@ import {
   Surroundings,
   stepLength,
 } from "./search.js";
-import { slide } from "./tracks.js";
+import { ownCopperAt, slide } from "./tracks.js";
 
 export interface ConnectSpec {
   net: string;
@@ -92,7 +92,8 @@ export function connectPath(
 
 /** What an end may be: a part can have several pads of one number, of which those on the net and the layer count. */
 function endsOf(board: BoardFile, { net, layer }: ConnectSpec, end: string | { via: Point }): SearchEnd[] {
-  if (typeof end !== "string") return [{ at: end.via }];
+  // The track will end on the via itself, however roughly that was named.
+  if (typeof end !== "string") return [{ at: ownCopperAt(board, net, layer, end.via, true) ?? end.via }];
   const pads = padsByName(board, end);
   const own = pads.filter((pad) => pad.net === net);
   if (own.length === 0) throw new EditError(`connect ${net}: ${end} is on ${netText(pads[0]!.net)}, not ${net}.`);

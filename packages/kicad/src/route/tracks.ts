@@ -207,7 +207,13 @@ const isInZone = (board: BoardFile, net: string, layer: string, point: Point) =>
   );
 
 /** The pad centre, via or track end of a net that a point on a layer is meant for. */
-function ownCopperAt(board: BoardFile, net: string, layer: string, point: Point, viaFirst: boolean): Point | undefined {
+export function ownCopperAt(
+  board: BoardFile,
+  net: string,
+  layer: string,
+  point: Point,
+  viaFirst: boolean,
+): Point | undefined {
   const items = copperItems(board).filter((item) => item.net === net && item.layers.includes(layer));
   const holds = ({ kind, points, width }: (typeof items)[number]) =>
     kind === "via" && distance(points[0]!, point) <= width / 2;
