@@ -151,10 +151,13 @@ const value = (list: SexprList, name: string): string => atoms(child(list, name)
 function partOf(comp: SexprList, sheets: ReadonlyMap<string, string>): NetlistPart {
   // without a prototype, since a field may be called "constructor"
   const fields: Record<string, string> = Object.create(null);
+  const emptyFields: string[] = [];
   for (const field of children(child(comp, "fields") ?? comp, "field")) {
     const name = value(field, "name");
     const text = atoms(field)[0] ?? "";
-    if (name !== "" && text !== "" && text !== "~" && name !== "Footprint") fields[name] = text;
+    if (name === "" || name === "Footprint" || text === "~") continue;
+    if (text === "") emptyFields.push(name);
+    else fields[name] = text;
   }
   const sheetpath = child(comp, "sheetpath") ?? comp;
   const sheetName = value(sheetpath, "names");
@@ -164,6 +167,7 @@ function partOf(comp: SexprList, sheets: ReadonlyMap<string, string>): NetlistPa
     footprint: value(comp, "footprint"),
     sheet: sheets.get(sheetName) ?? null,
     fields,
+    ...(emptyFields.length > 0 && { emptyFields }),
   };
   const source = child(comp, "libsource");
   const [lib, name] = source ? [value(source, "lib"), value(source, "part")] : ["", ""];

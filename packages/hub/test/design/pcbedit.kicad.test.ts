@@ -105,6 +105,7 @@ test("brings a board back in step with its schematic", async () => {
     { op: "rename", ref: "R3", to: "R3~sync" },
     { op: "rename", ref: "R4", to: "R3" },
     { op: "rename", ref: "R3~sync", to: "R4" },
+    { op: "set_fields", ref: "R5", fields: new Map([["Datasheet", "another"]]) },
   ]);
   const without = new TextEdit(swapped.text);
   without.remove(new BoardFile("b", swapped.text).footprint("C20")!.node);

@@ -87,7 +87,9 @@ export interface NetlistPart {
   footprint: string;
   /** The schematic file that it is drawn in. */
   sheet: string | null;
+  /** Without those that are empty. */
   fields: Record<string, string>;
+  emptyFields?: string[];
   /** The symbol's library and name, "Device:R". */
   lib?: string;
   dnp?: true;

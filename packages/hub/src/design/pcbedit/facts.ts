@@ -146,7 +146,8 @@ function summedUp(summary: readonly string[]): string[] {
   const groups = new Map<string, { line: string; items: string[] }>();
   for (const line of summary) {
     const [, net, place] = /^via (\S+) at (.*)$/.exec(line) ?? [];
-    const [, done, ref] = /^((?:sync: )?(?:moved|turned|flipped|placed|added)) (?!nets? )(\S+) /.exec(line) ?? [];
+    const [, done, ref] =
+      /^((?:sync: )?(?:moved|turned|flipped|placed|added|set .+ on)) (?!nets? )(\S+) /.exec(line) ?? [];
     const key = net === undefined ? (done ?? line) : `vias on ${net}`;
     const group = groups.get(key) ?? { line, items: [] };
     groups.set(key, group);

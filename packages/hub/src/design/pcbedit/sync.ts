@@ -62,8 +62,7 @@ export async function syncOps(
     const placed = matched.get(part);
     if (renames.dropped.has(part)) continue;
     if (placed) {
-      // as its check of the board against the schematic does since KiCad 10
-      ops.push(...updates(part, placed, pins, nets, isOpen, notes, board.syntax === 10));
+      ops.push(...updates(part, placed, pins, nets, isOpen, notes));
       continue;
     }
     const { ref, footprint: id, value, path } = part;
@@ -233,7 +232,6 @@ function updates(
   nets: ReadonlyMap<string, string>,
   isOpen: (net: string | undefined) => boolean,
   notes: string[],
-  comparesFields: boolean,
 ): BoardOp[] {
   const { ref, footprint, value } = part;
   if (itemName(placed.libId) !== itemName(footprint))
@@ -252,7 +250,7 @@ function updates(
     if (number !== "" && (isJoined || now !== netFor(request, now))) padNets.set(number, request ?? null);
   }
   if (padNets.size > 0) ops.push({ op: "set_pad_nets", ref, padNets });
-  const fields = new Map(comparesFields ? Object.entries(part.fields).filter(isMissed(placed)) : []);
+  const fields = new Map([...allFields(part)].filter(isMissed(placed)));
   if (placed.value !== value) fields.set("Value", value);
   if (fields.size > 0) ops.push({ op: "set_fields", ref, fields });
 
@@ -266,13 +264,17 @@ function updates(
   return ops;
 }
 
-/** Of these KiCad only remarks that they differ. */
-const REMARKS = new Set(["Datasheet", "Description"]);
+/** Its reference and value are followed as such, and what class a part is in the board doesn't keep as a field. */
+const OWN_WAY = new Set(["Reference", "Value", "Component Class"]);
 
+/** KiCad 10 holds every other field against the schematic's, also an empty one, on boards of older formats too. */
 const isMissed =
   ({ properties }: FootprintInfo) =>
   ([name, text]: [string, string]): boolean =>
-    !REMARKS.has(name) && properties.get(name) !== text;
+    !OWN_WAY.has(name) && properties.get(name) !== text;
+
+const allFields = ({ fields, emptyFields = [] }: NetlistPart): Map<string, string> =>
+  new Map([...Object.entries(fields), ...emptyFields.map((name): [string, string] => [name, ""])]);
 
 const flagsOf = ({ dnp, excludeFromBom }: NetlistPart) => ({
   dnp: Boolean(dnp),
@@ -280,7 +282,7 @@ const flagsOf = ({ dnp, excludeFromBom }: NetlistPart) => ({
 });
 
 const addition = (part: NetlistPart, libText: string, at: [number, number], pins: Pins): BoardOp => {
-  const { ref, footprint, value, fields, path, sheetName, sheetFile } = part;
+  const { ref, footprint, value, path, sheetName, sheetFile } = part;
   return {
     op: "add_footprint",
     ref,
@@ -290,7 +292,7 @@ const addition = (part: NetlistPart, libText: string, at: [number, number], pins
     angle: 0,
     side: "front",
     value,
-    fields: new Map(Object.entries(fields)),
+    fields: allFields(part),
     path: path ?? null,
     ...(sheetName !== undefined && { sheetname: sheetName }),
     ...(sheetFile !== undefined && { sheetfile: sheetFile }),

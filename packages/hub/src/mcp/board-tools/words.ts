@@ -4,7 +4,7 @@ export const PCB_EDIT = [
   "Changes the board and the project with a list of operations, applied in order as one step. KiCad reads back each change, refills the zones and runs DRC, and the result says what it found: DRC errors and open connections from before to after, each new fault with its place, plane areas that moved. `!` marks a net the call didn't name. The step is saved even when it adds faults, so that work may pass through them: fix what they say, or take the step back with design_restore. What can't be written is refused with the reason (copper too close to other copper, parts fixed for fit). Board millimeters, y down. Refused in Plan chats.",
   "A call takes at most one of place_block, replicate, route_step and replicate_copper, and at most 60 operations: never place or route a whole board in one go.",
   "Project and placement:",
-  "- sync {}: brings the board in step with the schematic: pad nets and values; references annotated again are renamed; missing footprints are added below the outline; footprints with no part are named, not removed.",
+  "- sync {}: brings the board in step with the schematic: pad nets, values and fields; references annotated again are renamed; missing footprints are added below the outline; footprints with no part are named, not removed.",
   "- netclasses {classes?: [ids]}: writes the layout's class table into the project; not while KiCad has the project open.",
   '- stackup {count: 2|4|6, template?, onRemoved?: {move: "In1.Cu"}|"delete"}: the layers; onRemoved says what becomes of the copper on removed ones.',
   '- outline {shape: "rect"|"rounded", size: [w, h], origin?: [x, y], radius?} or {polygon: [[x, y], …]}.',
