@@ -66,7 +66,7 @@ test("leaves every footprint whose reference another one keeps", async () => {
 test("brings the fields that KiCad 10 misses on the board", async () => {
   const fields = { "Sim.Library": "buck.lib", Datasheet: "https://example.com" };
   const { ops } = await plan([placed("U1", "1k", "a", "A")], [part("U1", "1k", "a", "A")], { fields });
-  expect(ops).toEqual([{ op: "set_fields", ref: "U1", fields: new Map([["Sim.Library", "buck.lib"]]) }]);
+  expect(ops).toEqual([{ op: "set_fields", ref: "U1", fields: new Map(Object.entries(fields)) }]);
 });
 
 test("tells once of footprints that came from a library of another name", async () => {
