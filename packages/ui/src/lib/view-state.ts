@@ -1,6 +1,6 @@
 // What the Schematic and the Layout stage each remember while a project is open.
 
-export type DrawerTab = "inspector" | "layers" | "rf" | "impedance" | "stackup" | "compare" | "history";
+export type DrawerTab = "inspector" | "layers" | "rf" | "impedance" | "stackup" | "plan" | "compare" | "history";
 
 export interface LayerView {
   /** By KiCad's layer names. */
@@ -45,7 +45,7 @@ export const newViewState = (): DesignViewState => ({
 });
 
 /** These stand in the drawer's row of tabs only once the person has opened them. */
-export const DRAWER_TABS_WIDE: ReadonlySet<DrawerTab> = new Set(["stackup", "history"]);
+export const DRAWER_TABS_WIDE: ReadonlySet<DrawerTab> = new Set(["stackup", "plan", "history"]);
 
 export const VIEW_DIRECTIONS = [
   { id: "top", label: "Top" },

@@ -101,6 +101,7 @@ export function useChatActions(shell: Shell, chat: string | null) {
   });
   const layout = useActions({
     view: views.showBoard,
+    plan: views.showPlan,
     viewWork(turnId: string, commit?: string) {
       const thread = entryOf(place.state.threads, threadId);
       if (thread) views.showWork(thread, turnId, commit);

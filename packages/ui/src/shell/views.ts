@@ -65,6 +65,7 @@ export function useDesignViews(
   const actions = useActions({
     showNow: () => changeBoth(() => NOW),
     showBoard: () => go(true, NOW),
+    showPlan: () => go(true, { ...NOW, comparing: false, mode: "2d", tool: "plan" }),
     showDraft(threadId: string) {
       const chat = entryOf(state.threads, threadId);
       if (!chat?.draft) return;

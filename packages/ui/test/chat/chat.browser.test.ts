@@ -99,7 +99,9 @@ test.each([
 
 test("a turn's cards lead to the sheet that it changed, and its steps are named by their calls", async () => {
   const place = { op: "place", lib: "Device:R", at: [25.4, 25.4] };
+  const rails = { title: "Rails", kind: "high-current", nets: ["GND"], layers: ["F.Cu"], reason: "The widest first" };
   const turn = [
+    { tool: "layout_edit", input: { ops: [{ op: "step", ...rails }] } },
     { tool: "sch_edit", input: { sheet: "pic_sockets.kicad_sch", ops: [place] } },
     { tool: "part_swap", input: { ref: "C6", value: "470nF", apply: true } },
   ];
@@ -123,6 +125,8 @@ test("a turn's cards lead to the sheet that it changed, and its steps are named 
   await button(page.locator(".card", { hasText: "Design" }), "View").click();
   await page.getByText("Your files", { exact: true }).waitFor();
   expect(await page.getByRole("combobox", { name: "Compare with" }).inputValue()).toMatch(/^before:turn-/);
+  await button(page.locator(".card", { hasText: "1 step" }), "View").click();
+  await page.locator(".plan").getByText("RS-1 Rails").waitFor();
 });
 
 /** The repeat guard and the notice of a stalled turn go by the page's clock, and must not by the machine's speed. */
@@ -243,8 +247,9 @@ test("a chat whose agent is removed stays open, with what was typed and the agen
   await ask("agents.remove", { id: harness });
   await killHub();
   await page.getByText("Connecting…").waitFor();
+  await page.getByText(/^The hub has ended/).waitFor();
   await startHub();
-  await page.getByText("Connecting…").waitFor({ state: "detached" });
+  await page.getByText(/^The hub has ended/).waitFor({ state: "detached" });
   await page.locator(".meta .badge", { hasText: "Stand-in" }).waitFor();
   expect(await composer(page).inputValue()).toBe("Second");
   await say(page, "Second");

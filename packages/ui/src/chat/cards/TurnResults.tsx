@@ -120,7 +120,7 @@ function LayoutResult({ thread, turnId, actions: { layout } }: TurnProps) {
     <ResultSection
       tag="Layout"
       summary={kindCounts(rows)}
-      onView={layout.view}
+      onView={layout.plan}
       undo={layout.undo}
       {...{ thread, turnId, turn, rows }}
     />
@@ -178,6 +178,7 @@ function ResultSection({ tag, summary, thread, turnId, turn, rows, onView, undo 
         tag={tag}
         what={turn.undone ? `${summary}, Reverted` : summary}
         title={rows.map(line).join("\n")}
+        whole
         menu={thread.runningTurn === turnId ? [] : [item]}
       >
         <CardButton onClick={onView}>View</CardButton>

@@ -14,6 +14,7 @@ import { DesignBar } from "./DesignBar.js";
 import { useDrawer } from "./drawer.js";
 import { FileView, type Place } from "./FileView.js";
 import { LayersPanel } from "./LayersPanel.js";
+import { PlanPanel, usePlan } from "./plan.js";
 import { baseInEffect, compareBases, compareVersions } from "./versions.js";
 import "./design.css";
 
@@ -92,6 +93,7 @@ function Stage(props: DesignStageProps & { file: string }) {
     board && !solid && "rf",
     board && "impedance",
     Boolean(props.stackup) && "stackup",
+    board && !solid && Boolean(project.layout?.head) && "plan",
     comparing && "compare",
     "history",
   ];
@@ -100,6 +102,8 @@ function Stage(props: DesignStageProps & { file: string }) {
     offered.filter((tab) => tab !== false),
   );
   const analyses = useAnalyses(props, file, fileVersion, drawer.active);
+  const plan = usePlan(project, drawer.active === "plan");
+  const marks = useMemo(() => [...analyses.marks, ...plan.marks], [analyses.marks, plan.marks]);
   const renderDrawer = (changes: ReactNode, layers: readonly LayerRow[]) =>
     drawer.render({
       inspector: () => aside,
@@ -114,6 +118,7 @@ function Stage(props: DesignStageProps & { file: string }) {
       rf: analyses.rfTool,
       impedance: analyses.impedanceTool,
       stackup: props.stackup,
+      plan: () => <PlanPanel asked={plan.asked} />,
       compare: () => changes,
       history: () =>
         props.historyPanel({ shown: version?.id, onShow: (next) => change({ checkpoint: next?.id ?? null }) }),
@@ -166,7 +171,7 @@ function Stage(props: DesignStageProps & { file: string }) {
           picked={props.picked.filter((pick) => pick.ref || pick.file === file)}
           onPick={analyses.onPick}
           nets={analyses.nets}
-          marks={analyses.marks}
+          marks={marks}
           corners={
             <>
               {corners}

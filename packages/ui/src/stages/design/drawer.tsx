@@ -9,6 +9,8 @@ import type { DesignStageProps } from "../inputs.js";
 /** The person is at work in these, so a new subject of the inspector does not take their place. */
 const KEPT: readonly (DrawerTab | null)[] = ["rf", "impedance", "compare"];
 
+const LABELS = { inspector: "Inspector", plan: "Plan" };
+
 /** @param offered the tabs that exist now, in their order */
 export function useDrawer(
   { kind, view, setView, aside, onCloseAside }: DesignStageProps,
@@ -30,7 +32,7 @@ export function useDrawer(
   const listed = offered.filter((tab) => !DRAWER_TABS_WIDE.has(tab) || tab === active || joined.includes(tab));
   return {
     active,
-    button: (tab: Exclude<DrawerTab, "inspector">) =>
+    button: (tab: Exclude<DrawerTab, keyof typeof LABELS>) =>
       offered.includes(tab) && (
         <ToolButton c={tab} on={tab === active} onClick={() => (tab === active ? close() : open(tab))} />
       ),
@@ -40,7 +42,7 @@ export function useDrawer(
         <SideDrawer<DrawerTab>
           tabs={listed.map((id) => ({
             id,
-            label: id === "inspector" ? "Inspector" : ICONS[id].label,
+            label: id === "inspector" || id === "plan" ? LABELS[id] : ICONS[id].label,
             body: id === active && bodies[id]?.(),
           }))}
           active={active}
