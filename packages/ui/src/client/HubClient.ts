@@ -140,6 +140,8 @@ export class HubClient {
   async #connectWhenSignedIn(): Promise<void> {
     const session = await checkSession();
     if (this.#ws || this.snapshot.locked) return;
+    const down = session === "down";
+    if (down !== this.snapshot.down) this.set({ down });
     if (session === "ok") this.#open();
     else if (session === "locked") this.set({ locked: true });
     else this.#retry();

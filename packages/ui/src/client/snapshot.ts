@@ -15,6 +15,8 @@ import { toolRunning } from "../lib/tool-words.js";
 export interface ClientSnapshot {
   /** From the current socket's hello until it closes. */
   connected: boolean;
+  /** Nothing answers at the hub's address. */
+  down: boolean;
   /** There is no usable credential. */
   locked: boolean;
   /** How many hellos have come, and how often KiCad has become another since. What was asked before may be old by then. */
@@ -57,6 +59,7 @@ export interface ToolProgress {
 
 export const firstSnapshot = (): ClientSnapshot => ({
   connected: false,
+  down: false,
   locked: false,
   hellos: 0,
   build: null,

@@ -12,7 +12,6 @@ import {
   DesignContext,
   DrawerOfferContext,
   ErrorNotice,
-  Spinner,
   Splitter,
   Tooltips,
   UnsentContext,
@@ -32,6 +31,7 @@ import { KeptScrolls } from "./KeptScrolls.js";
 import { MissingNotice } from "./MissingNotice.js";
 import { SidebarRail } from "./SidebarRail.js";
 import { StageArea } from "./StageArea.js";
+import { Connecting } from "./signin/Connecting.js";
 import { LockedScreen } from "./signin/LockedScreen.js";
 import { type Shell, useShell } from "./state.js";
 import { useStrays } from "./strays.js";
@@ -129,12 +129,7 @@ function Workspace({ shell }: { shell: Shell }) {
         )}
         {project && <AgentColumn key={project.id} shell={shell} project={project} />}
       </div>
-      {!connected && (
-        <div className="toast connecting" role="status">
-          <Spinner />
-          Connecting…
-        </div>
-      )}
+      {!connected && <Connecting />}
     </>
   );
 }

@@ -1,8 +1,10 @@
 // The shell's one toast: what happened out of sight, and why an action failed. Each replaces the last of its project. A note
 // shows only while the project in which its action began is open, so that its own action never changes another's files.
 
+import { failureCode } from "@gavrovesk/protocol/failure";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { useLayoutEffect, useMemo, useState } from "react";
+import { useSnapshot } from "../client.js";
 import { classes, Icon, IconButton, useOnChange } from "../kit.js";
 import type { Place } from "./route.js";
 
@@ -11,6 +13,8 @@ export interface ToastNote {
   /** Its tooltip. */
   title?: string;
   error?: boolean;
+  /** The connection was lost before the answer came. */
+  lost?: boolean;
   /** It goes when the person turns to another stage. */
   passing?: boolean;
   /** It goes when KiCad has closed them all. */
@@ -28,6 +32,9 @@ export interface Toasts {
   of(projectId: string): Toasts;
 }
 
+/** Takes the place of a note that the connection was lost. Nobody knows what became of a request without an answer. */
+const BACK: ToastNote = { text: "Connected again. Check whether your last action was done." };
+
 type Change = (now: ToastNote | null) => ToastNote | null;
 
 export function useToast(place: Pick<Place, "projectId" | "stage" | "followed">): [ToastNote | null, Toasts] {
@@ -43,6 +50,10 @@ export function useToast(place: Pick<Place, "projectId" | "stage" | "followed">)
     stage,
     () => followed || toasts.change((now) => (now?.passing || (now?.error && !now.action) ? null : now)),
   );
+  const hellos = useSnapshot((snapshot) => snapshot.hellos);
+  useOnChange(hellos, () =>
+    setNotes((notes) => new Map([...notes].map(([project, note]) => [project, note?.lost ? BACK : note]))),
+  );
   useOnChange(toasts, () => () => toasts.change((now) => (now && stays(now) && !now.passing ? now : null)));
   return [notes.get(projectId) ?? null, toasts];
 }
@@ -56,7 +67,7 @@ function toastsOf(projectId: string | null, put: (project: string | null, next: 
       await action();
       return true;
     } catch (error) {
-      show({ text: messageOf(error), error: true });
+      show({ text: messageOf(error), error: true, lost: failureCode(error) === "disconnected" });
       return false;
     }
   };
