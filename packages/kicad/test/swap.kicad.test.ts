@@ -459,7 +459,10 @@ test("a part on a sheet used twice changes under both references", () => {
     warnings,
     files,
   } = swapSymbol(design.project, { ref: "Q304", lib }, { library: librarySymbols(lib), pinNets });
-  expect([plan.refs, warnings[0]]).toEqual([["Q204", "Q304"], "Q304 is on a sheet used 2 times; Q204 change with it."]);
+  expect([plan.refs, warnings[0]]).toEqual([
+    ["Q204", "Q304"],
+    "Q304 is on a sheet used 2 times; Q204 changes with it.",
+  ]);
   expect(expected).toHaveLength(2);
   expect(checkCarry(expected, pinNets, netlistOf(writeSheets(design, files)).pins)).toEqual([]);
 });

@@ -228,8 +228,9 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
   const fields = fieldChanges(first.symbol, oldLib, newLib, request);
   const warnings: string[] = [];
   if (refs.length > 1) {
-    const others = refs.filter((use) => use !== ref).join(", ");
-    warnings.push(`${ref} is on a sheet used ${refs.length} times; ${others} change with it.`);
+    const others = refs.filter((use) => use !== ref);
+    const change = others.length > 1 ? "change" : "changes";
+    warnings.push(`${ref} is on a sheet used ${refs.length} times; ${others.join(", ")} ${change} with it.`);
   }
   const open = pins.added.filter((pin) => pin.type !== "no_connect");
   if (open.length) {

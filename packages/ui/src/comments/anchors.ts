@@ -15,9 +15,11 @@ export function anchorText({ ref, pin, net }: CommentAnchor): string {
   return net ? `net ${net}` : "the design";
 }
 
-/** The part, pin or net that a person typed. */
+/** The part, pin or net that a person typed, also in small letters. */
 export function typedAnchor(index: DesignIndex | null, text: string): CommentAnchor | null {
   if (!index) return null;
   const net = netByAlias(index, text);
-  return partPin(index, text) ?? (net === null ? null : { net });
+  const found = partPin(index, text) ?? (net === null ? null : { net });
+  const upper = text.toUpperCase();
+  return found ?? (upper === text ? null : typedAnchor(index, upper));
 }

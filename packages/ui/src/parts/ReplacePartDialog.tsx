@@ -6,7 +6,7 @@ import { footprintNames, shortSwapMessage, tellsKept } from "@gavrovesk/protocol
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { PartInspection } from "@gavrovesk/protocol/wire/library";
 import type { SwapOutcome } from "@gavrovesk/protocol/wire/parts";
-import { useState } from "react";
+import { type Ref, useRef, useState } from "react";
 import { useAsk, useClient, useFileKey } from "../client.js";
 import { useKept, useTyped, useWork } from "../desk.js";
 import {
@@ -18,6 +18,7 @@ import {
   SearchField,
   Select,
   Spinner,
+  takeFocus,
   useOnChange,
   useSettled,
 } from "../kit.js";
@@ -119,6 +120,7 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
   const fresh = settled === key && !asked.loading ? asked.answer?.swap : undefined;
   useOnChange(fresh, () => fresh && setOld(oldPart(fresh)));
   const setChanges = (changes: SwapChanges) => {
+    pressed.current = false;
     applying.setError(null);
     typed.set(changes);
   };
@@ -163,6 +165,19 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
       if (answer.swap) setPlan(answer.swap);
       throw new Error([answer.error, ...(answer.failed ?? [])].join(" "));
     });
+  const ready = !busy && plan !== null && plan.errors.length === 0 && planError === null;
+  // Enter that comes before the plan does not write what nobody has seen: it leads to the button once that can be pressed.
+  const replace = useRef<HTMLButtonElement>(null);
+  const pressed = useRef(false);
+  const confirm = () => {
+    if (ready) return apply();
+    pressed.current = true;
+  };
+  useOnChange(ready, () => {
+    if (!ready || !pressed.current) return;
+    pressed.current = false;
+    replace.current?.focus();
+  });
   const planned = (name: string) => plan?.fields.find((field) => field.name === name)?.to;
   // What the pin map below can't mend comes first.
   const { errors = [], pinErrors = [] } = plan ?? {};
@@ -175,7 +190,7 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
       aria-label={`Replace ${info.ref}`}
       disabled={applying.busy !== null}
       // What was typed is there again when it is opened again; Cancel gives it up.
-      onKeyDown={editorKeys(null, onCancel)}
+      onKeyDown={editorKeys(confirm, onCancel)}
     >
       <h3 className="row">
         Replace {info.ref} {busy && <Spinner />}
@@ -196,6 +211,7 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
       <dl className="props">
         <FieldRow
           name="Value"
+          field={takeFocus}
           value={changes.value ?? planned("Value") ?? info.value}
           onChange={(value) => setChanges({ ...typed.value, value })}
         />
@@ -218,12 +234,7 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
       <Lines tone="error" lines={[planError ?? [], applying.error ?? [], pinErrors].flat().map((text) => ({ text }))} />
       <Lines tone="warn" lines={plan?.warnings.map(shortened) ?? []} />
       <div className="wrap">
-        <button
-          type="button"
-          className="button primary sm"
-          disabled={busy || !plan || plan.errors.length > 0 || planError !== null}
-          onClick={apply}
-        >
+        <button type="button" ref={replace} className="button primary sm" disabled={!ready} onClick={apply}>
           Replace
         </button>
         <button type="button" className="button sm" onClick={() => leave(onBack)}>
@@ -325,10 +336,23 @@ function Targets(props: {
   );
 }
 
-function FieldRow({ name, value, onChange }: { name: string; value: string; onChange(value: string): void }) {
+interface FieldRowProps {
+  name: string;
+  value: string;
+  field?: Ref<HTMLInputElement>;
+  onChange(value: string): void;
+}
+
+function FieldRow({ name, value, field, onChange }: FieldRowProps) {
   return (
     <Fact name={name}>
-      <input className="input" aria-label={name} value={value} onChange={(event) => onChange(event.target.value)} />
+      <input
+        ref={field}
+        className="input"
+        aria-label={name}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
     </Fact>
   );
 }

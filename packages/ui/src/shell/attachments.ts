@@ -4,7 +4,7 @@ import { useMemo } from "react";
 import { type Desk, useKeptOn } from "../desk.js";
 import { type DragPayload, useActions } from "../kit.js";
 import { partLabel } from "../lib/design-index.js";
-import type { PickedItem } from "../stages/inputs.js";
+import type { PickedItem, SelectedLine } from "../stages/inputs.js";
 import type { ProjectDesign } from "./design.js";
 
 /** Two with one key are the same. */
@@ -34,10 +34,12 @@ export function useAttachments(desk: Desk, { index }: ProjectDesign) {
       setAll((all) => (all.some(({ key }) => key === item.key) ? all : [...all, item]));
     },
     remove: (key: string) => setAll((all) => all.filter((item) => item.key !== key)),
-    selectLines(keys: readonly string[], labels: readonly string[]) {
-      const lines = keys.map((key, at) => attachmentOf({ line: { key, label: labels[at] ?? key } }));
-      setAll((all) => [...all.filter((item) => item.line === undefined), ...lines]);
-    },
+    /** A part goes with its line, and not once more by itself. */
+    selectLines: (lines: readonly SelectedLine[]) =>
+      setAll((all) => [
+        ...all.filter(({ line, ref }) => line === undefined && !lines.some(({ refs }) => ref && refs.includes(ref))),
+        ...lines.map(({ key, label }) => attachmentOf({ line: { key, label } })),
+      ]),
   });
   return { all, ...actions };
 }

@@ -43,6 +43,13 @@ export interface BriefStageProps extends StageProps, InspectorProps {
   onItem(id: string | null): void;
 }
 
+/** A line of the bill of materials that goes with the next message. */
+export interface SelectedLine {
+  key: string;
+  label: string;
+  refs: readonly string[];
+}
+
 export interface PartsStageProps extends StageProps, InspectorProps {
   /** Of all sheets. */
   version: string;
@@ -51,7 +58,7 @@ export interface PartsStageProps extends StageProps, InspectorProps {
   selected: readonly string[];
   /** The part in the inspector. */
   inspected: string | null;
-  onSelect(keys: readonly string[], labels: readonly string[]): void;
+  onSelect(lines: readonly SelectedLine[]): void;
   onInspect(ref: string): void;
   /** Tells how many lines have gaps in the libraries. */
   onGaps(count: number): void;

@@ -59,10 +59,7 @@ export function PartsStage(props: PartsStageProps) {
   const problems = libraries.answer?.problems.filter(({ used }) => used) ?? [];
   const select = (keys: readonly string[]) => {
     const attached = lines.filter(({ key }) => keys.includes(key));
-    props.onSelect(
-      attached.map(({ key }) => key),
-      attached.map(bomLineLabel),
-    );
+    props.onSelect(attached.map((line) => ({ key: line.key, label: bomLineLabel(line), refs: line.refs })));
   };
   // What is selected stays so when its line reads otherwise, and goes with its parts.
   const seen = useRef(lines);
