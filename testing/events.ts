@@ -170,7 +170,7 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
       files: some(file),
       threadId: orNull(threadId),
       undo: chance(0.5),
-      ...maybe({ beforeTree: orNull(id), afterTree: orNull(id), undid: id() }),
+      ...maybe({ beforeTree: orNull(id), afterTree: orNull(id), undid: id(), kept: ["amp.kicad_pcb"] }),
     }),
     CheckpointCreated: () => ({
       projectId: projectId(),

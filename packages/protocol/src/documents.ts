@@ -308,9 +308,11 @@ interface Change {
   afterTree?: string | undefined;
   /** By commit and by tree: what its versions, from the first to the last, hold of it. */
   versions: ReadonlyMap<string, Held>;
+  /** What it did in some of its files. */
+  inFiles(files: readonly string[]): Held;
 }
 
-/** A bit for each step of a change that is in the design. */
+/** A bit for each file of each step of a change that is in the design. */
 type Held = bigint;
 
 interface Standing {
@@ -325,13 +327,16 @@ interface Standing {
  */
 export function undoneBy(project: ProjectState, before: string, after: string, at = 0): { redo: Redo | null } | null {
   const versions = new Map([
-    [after, 1n],
+    [after, 3n],
     [before, 0n],
   ]);
-  const change = { before, after, at, versions };
+  const change = { before, after, at, versions, inFiles: SOME };
   const { out } = standing(project, change);
   return out && { redo: redoOf(out, change) };
 }
+
+/** Where a change's files are not known, some of them are as good as others. */
+const SOME = ({ length }: readonly string[]): Held => (length > 0 ? 1n : 0n);
 
 /** The files in which several changes can be told apart, and one be taken out alone. */
 export const TOLD_APART = /\.kicad_(?:pcb|pro|sch)$/;
@@ -402,7 +407,7 @@ function isLedBack(project: ProjectState, { to, before, beforeTree, afterTree, a
   const versions = new Map([[to, 0n]]);
   if (afterTree) versions.set(afterTree, 0n);
   for (const version of [before, beforeTree]) if (version) versions.set(version, 1n);
-  return standing(project, { before: to, after: before!, at, versions }).out === null;
+  return standing(project, { before: to, after: before!, at, versions, inFiles: SOME }).out === null;
 }
 
 /** What an Undo was the first to take out of the design. */
@@ -433,13 +438,13 @@ function standing(project: ProjectState, change: Change): Standing {
   const after = (place: number): Standing => answers[place] ?? { held: all, out: null };
   const places = new Map<string, number>();
   const next = (restore: RestoreRecord, place: number): Standing => {
-    const { to, toAt, undid } = restore;
+    const { to, toAt, undid, kept = [] } = restore;
     const last = after(place - 1);
     const holding = (held: Held, earlier: RestoreRecord | null = null) => ({
       held,
       out: held === all ? null : (last.out ?? earlier ?? restore),
     });
-    if (undid && undid === change.after && to === change.before) return holding(0n);
+    if (undid && undid === change.after && to === change.before) return holding(last.held & change.inFiles(kept));
     if (undid) {
       // An earlier restore is taken back, which may have taken the change out or brought it back.
       const taken = places.get(`${to} ${undid}`) ?? -1;
@@ -514,7 +519,7 @@ export function turnPlace(
     at: endedAt,
     beforeTree: turn.baseTree,
     afterTree: steps.find(({ commit }) => commit === end)?.tree,
-    versions: heldByVersion(turn, steps),
+    ...heldByVersion(turn, steps),
   };
   const { held, out } = standing(project, change);
   // KiCad may have saved what it still held.
@@ -524,14 +529,18 @@ export function turnPlace(
   return { place: "undone", redo: redoOf(out, change, mixed), ...(held !== 0n && { part: true }) };
 }
 
-function heldByVersion({ base, baseTree }: TurnRecord, steps: readonly Step[]): Map<string, Held> {
+function heldByVersion({ base, baseTree }: TurnRecord, steps: readonly Step[]): Pick<Change, "versions" | "inFiles"> {
   const versions = new Map<string, Held>();
+  const byFile = new Map<string, Held>();
   let held = 0n;
   for (const step of steps) {
     // What others did meanwhile is no part of the turn's work.
-    if (ownFiles([step]).length > 0) held = (held << 1n) | 1n;
+    for (const file of ownFiles([step])) {
+      byFile.set(file, (byFile.get(file) ?? 0n) | (held + 1n));
+      held = (held << 1n) | 1n;
+    }
     versions.set(step.tree, held).set(step.commit, held);
   }
   for (const version of [base, baseTree]) if (version) versions.set(version, 0n);
-  return versions;
+  return { versions, inFiles: (files) => files.reduce((all, file) => all | (byFile.get(file) ?? 0n), 0n) };
 }

@@ -148,6 +148,8 @@ export interface EventFields {
     undo: boolean;
     /** The version that the undone or redone change had made. */
     undid?: string;
+    /** The files in which that change was left as it is, since it can't be told from what others did. */
+    kept?: readonly string[];
   };
   CheckpointCreated: {
     projectId: string;

@@ -14,6 +14,8 @@ const FAILURE_CODES = [
   "no-kicad",
   /** The board's file does not say of which layers it is made. */
   "no-stackup",
+  /** Only a part of a change can be undone or redone, which has to be asked for. */
+  "partly",
   /** The person stopped what was asked for. */
   "stopped",
 ] as const;

@@ -258,7 +258,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       });
     case "DesignRestored":
       return inProject(event.projectId, (project) => {
-        const { to, toAt, before, after, files, threadId, beforeTree, afterTree, undo, undid } = event;
+        const { to, toAt, before, after, files, threadId, beforeTree, afterTree, undo, undid, kept } = event;
         const restore = {
           to,
           ...(toAt && { toAt }),
@@ -271,6 +271,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           afterTree: afterTree ?? null,
           undo: undo === true,
           ...(undid && { undid }),
+          ...(kept && { kept }),
         };
         return {
           ...project,

@@ -121,6 +121,8 @@ export interface RestoreRecord {
   undo: boolean;
   /** For an Undo or Redo of one change: the version that the change had made, starting from `to`. */
   undid?: string;
+  /** The files in which that change was left as it is. */
+  kept?: readonly string[];
 }
 
 export interface CommentRecord {

@@ -158,10 +158,6 @@ export async function restoreNow(
   const late = mixed.filter((mine) => saved?.files.some(({ path }) => path === mine));
   if (late.length > 0)
     throw new ConflictError(late, "Changed on disk during restore (nothing was restored; try again)");
-  const left = {
-    ...(change && change.left.length > 0 && { left: change.left }),
-    ...(change && change.unsure.length > 0 && { unsure: change.unsure }),
-  };
   const base = before ?? (await history.emptyTree());
   const plan = await planRestore(history, root, base, to, { chain, ...(change && { only: change.files }) });
   for (const write of change?.mixed ?? []) {
@@ -169,7 +165,7 @@ export async function restoreNow(
     plan.files.push({ status: "M", path: write.path });
   }
   if (plan.writes.length === 0 && plan.renames.length === 0)
-    return { ok: true, files: [], before, after: before, ...left };
+    return { ok: true, files: [], before, after: before, ...leftBy(change) };
 
   const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
   const heldNow = async () => (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
@@ -179,7 +175,7 @@ export async function restoreNow(
   if (fault !== null) throw new Error(`${refusalOf(request)}. ${fault}`);
   const made = change?.made;
   const flaw = made && before ? await finishBoard(hub, projectId, { version: before, to }, plan.writes, made) : null;
-  if (flaw !== null) throw new Error(`${refusalOf(request)}. ${flaw}`);
+  if (flaw !== null) leaveOut(plan, change!, `${refusalOf(request)}. ${flaw}`, request);
   const open = board && plan.files.find(({ path }) => viaKicad.includes(path))?.path;
   if (open) before = (await board.keep()) ?? before;
 
@@ -195,6 +191,7 @@ export async function restoreNow(
     beforeTree,
     undo: request.undo ?? false,
     ...(request.after !== undefined && { undid: request.after }),
+    ...(change && change.kept.length > 0 && { kept: change.kept }),
   };
   const note = { ...(await underWay(before, plan, plan.writes)), restoring };
   // All that takes seconds, in which the person may have gone on in KiCad.
@@ -208,7 +205,22 @@ export async function restoreNow(
   tellOverKicad(hub, projectId, { before, after }, opened);
   if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb")))
     await followBoard(hub, projectId).catch(logFailure("Following a restored board in its routing steps"));
-  return { ok: true, files: plan.files, before, after, ...left };
+  return { ok: true, files: plan.files, before, after, ...leftBy(change) };
+}
+
+/** Leaves the change in a board that KiCad finds fault with, if the person asked for what is left. */
+function leaveOut(plan: RestorePlan, change: TakenOut, refusal: string, { partly }: RestoreRequest): void {
+  const at = plan.writes.indexOf(change.made!);
+  const isAll = plan.writes.length === 1;
+  if (isAll || !partly) throw isAll ? new Error(refusal) : new CodedError("partly", refusal);
+  plan.writes.splice(at, 1);
+  plan.files.splice(at, 1);
+  change.kept.push(change.made!.path);
+}
+
+function leftBy(change: TakenOut | null): Pick<Extract<RestoreResult, { ok: true }>, "left" | "unsure"> {
+  const left = change ? [...change.left, ...change.kept] : [];
+  return { ...(left.length > 0 && { left }), ...(change && change.unsure.length > 0 && { unsure: change.unsure }) };
 }
 
 /**
@@ -283,6 +295,8 @@ interface TakenOut {
   left: readonly string[];
   /** Of that, what the change may have written, too. */
   unsure: readonly string[];
+  /** The files in which it stays, since it can't be told from what others did. */
+  kept: string[];
 }
 
 /**
@@ -330,8 +344,16 @@ async function changeOnly(
   }
   const files = own.filter((path) => !apart.has(path));
 
+  const left = differing.filter((path) => !own.includes(path));
+  const unsure = left.filter((path) => others.some((other) => other.path === path && other.too === "maybe"));
   const refusal = refusalOf(request);
   const theirs = others.filter(({ path }) => files.includes(path));
+  const lost = since.filter((path) => files.includes(path));
+  const kept = own.filter((path) => lost.includes(path) || theirs.some((other) => other.path === path));
+  const isPart = !step && kept.length > 0 && kept.length < own.length;
+  if (isPart && request.partly)
+    return { files: new Set(files.filter((path) => !kept.includes(path))), mixed, made, left, unsure, kept };
+  const refused = (why: string) => (isPart ? new CodedError("partly", why) : new Error(why));
   const surely = theirs.filter(({ unsure }) => !unsure);
   if (theirs.length > 0) {
     const shared = surely.length > 0 ? surely : theirs;
@@ -340,13 +362,12 @@ async function changeOnly(
       shared.map(({ by }) => by),
     );
     const what = `changed by ${names}: ${someFiles(unique(shared.map(({ path }) => path)))}`;
-    throw new Error(
+    throw refused(
       surely.length > 0
         ? `${refusal}. Also ${what}`
         : `${refusal}. Maybe also ${what}. History can restore the version before the reply.`,
     );
   }
-  const lost = since.filter((path) => files.includes(path));
   if (lost.length > 0 && step)
     throw new Error(
       `Not done: ${someFiles(lost)} changed since that version (unsaved work in KiCad, or a save), and restoring would lose that.`,
@@ -359,11 +380,9 @@ async function changeOnly(
       last.filter((by) => by !== undefined),
     );
     const by = names && ` (by ${names})`;
-    throw new CodedError("changed-since", `${refusal}. Changed since: ${someFiles(lost)}${by}`);
+    throw new CodedError(isPart ? "partly" : "changed-since", `${refusal}. Changed since: ${someFiles(lost)}${by}`);
   }
-  const left = differing.filter((path) => !own.includes(path));
-  const unsure = left.filter((path) => others.some((other) => other.path === path && other.too === "maybe"));
-  return { files: new Set(files), mixed, made, left, unsure };
+  return { files: new Set(files), mixed, made, left, unsure, kept: [] };
 }
 
 /** Chats by their titles, and the person, whose saves in KiCad belong to no chat. */

@@ -7,7 +7,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { unaskedCall } from "@gavrovesk/hub/hub/gate";
 import { snapshot } from "@gavrovesk/hub/hub/steps";
-import { filesOfTurn } from "@gavrovesk/protocol/documents";
+import { filesOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
 import { expect, it, vi } from "vitest";
 import type { Step } from "../../../../testing/agents/script.mjs";
 import { DEMOS, openEditor, press } from "../../../../testing/kicad.js";
@@ -207,6 +207,35 @@ it.each([
     `Not undone. Also changed by ${by}: ${AMP}`,
   );
   expect(files(scene)).toEqual(end);
+});
+
+it("takes a change out of the files from which it can be taken, once the person asks for these", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  const start = files(scene);
+  const edit = async (threadId: string, sheet: string, y: number) =>
+    expect(await hub.editSchematic(projectId, { threadId, sheet, ops: wire(y) })).toMatchObject({ ok: true });
+  await edit(one.threadId, ROOT, 12.7);
+  await edit(one.threadId, AMP, 12.7);
+  await edit(two.threadId, AMP, 25.4);
+  await two.stop();
+  const { threadId, turnId, to, after } = await one.stop();
+  const end = files(scene);
+  const request = { after, undo: true, threadId };
+  const refused = hub.restore(projectId, to, request);
+  await expect(refused).rejects.toMatchObject({ code: "partly", message: expect.stringContaining(AMP) });
+
+  const undone = await hub.restore(projectId, to, { ...request, partly: true });
+  if (!undone.ok) throw new Error();
+  expect(undone).toMatchObject({ files: [{ path: ROOT }], left: [AMP] });
+  expect(files(scene)).toEqual({ ...end, [ROOT]: start[ROOT] });
+  const { at } = scene.thread(threadId).items.at(-1)!;
+  const place = () => turnPlace(hub.state.projects[projectId]!, scene.thread(threadId), turnId, at);
+  expect(place()).toMatchObject({ place: "undone", part: true });
+  expect(await hub.restore(projectId, undone.before!, { after: undone.after!, threadId })).toMatchObject({ ok: true });
+  expect(files(scene)).toEqual(end);
+  expect(place()).toMatchObject({ place: "in-place" });
 });
 
 it("takes back a part that the person replaced, and not what was saved while that was at work", async () => {

@@ -22,6 +22,8 @@ export interface DesignMethods {
       threadId?: string | null;
       undo?: boolean;
       after?: string;
+      /** Leave the change in those files from which it can't be taken: for a request that failed as "partly". */
+      partly?: boolean;
       /**
        * For a request whose answer was lost with the connection: how many restores were known when it was made. Nothing is
        * restored again, only told.

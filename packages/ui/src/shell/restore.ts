@@ -27,6 +27,8 @@ export interface Restore {
   after?: string | null;
   /** Writes also what KiCad holds open. */
   force?: boolean;
+  /** Leaves out what can't be told from others' changes. */
+  partly?: boolean;
 }
 
 const WHAT_LENGTH = 36;
@@ -53,10 +55,16 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
   }
 
   async function restore(wish: Restore): Promise<void> {
-    const { projectId, commit, threadId = null, undo = false, after, force = false } = wish;
-    const asked = { projectId, commit, force, threadId, undo, ...(after && { after }) };
+    const { projectId, commit, threadId = null, undo = false, after, force = false, partly } = wish;
+    const asked = { projectId, commit, force, threadId, undo, ...(after && { after }), ...(partly && { partly }) };
     const known = entryOf(client.snapshot.state.projects, projectId)?.restores.length;
     const answer = await ask("history.restore", asked, known).catch((error) => {
+      if (failureCode(error) === "partly") {
+        const title = "Leave the named files as they are, and take this change out of the others";
+        const run = () => actions.runRestore({ ...wish, partly: true });
+        const action = { label: `${undo ? "Undo" : "Redo"} the rest`, title: undo ? title : undefined, run };
+        return toasts.show({ text: messageOf(error), error: true, action });
+      }
       if (!undo || failureCode(error) !== "changed-since") throw error;
       const title = "Replace your files with the version before this change: what came later goes, too";
       const run = () => actions.runRestore({ projectId, commit, threadId });
