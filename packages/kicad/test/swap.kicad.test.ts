@@ -44,7 +44,8 @@ const SINGLE = made("SINGLE", ["5", "G", "left"], ["6", "NC", "right", "no_conne
 const SUPPLIED = made("SUPPLIED", ["1", "A", "right"], ["2", "GND", "left", "power_in"]);
 const legacy = made("LEGACY", ["1", "A", "left"], ["2", "GND", "right", "power_in"]);
 const LEGACY = { ...legacy, text: legacy.text.replace(/(power_in line\s+\(at .*\)\s+\(length .*\))/, "$1 (hide yes)") };
-const SYMBOLS = [SUPPLIED, LEGACY, PAIR, SINGLE, OLD, TWIN, TURNED, WIDE, DOUBLE];
+const ONE = made("ONE", ["1", "A", "left"]);
+const SYMBOLS = [ONE, SUPPLIED, LEGACY, PAIR, SINGLE, OLD, TWIN, TURNED, WIDE, DOUBLE];
 const library = () =>
   new Map([...SYMBOLS.map((symbol) => [symbol.libId, symbol] as const), ...librarySymbols("Device:R", "power:GND")]);
 
@@ -163,6 +164,22 @@ describe("a sheet is rewired as a person would", () => {
       ["93.98: pin U9.2 wire", "91.44: pin #PWR2.1 wire"],
       "U9.2→2 with labels",
     ],
+    [
+      "what hung on a pin that is given up goes with it",
+      "Made:ONE",
+      (y) => [
+        ...wired("U10", "R10", y),
+        {
+          op: "wire",
+          points: [
+            [109.22, y],
+            [114.3, y],
+          ],
+        },
+        place("power:GND", "#PWR3", 114.3, y),
+      ],
+      ["93.98: pin U10.1 wire", "76.2: pin R10.1 wire"],
+    ],
   ];
   const rows = cases.map(([name, lib, draw, expected, moved], i) => {
     const y = 50.8 * (i + 1);
@@ -177,7 +194,8 @@ describe("a sheet is rewired as a person would", () => {
   design = writeSheets(design, new Map([[design.root, port]]));
   const pinNets = netlistOf(design).pins;
   const swaps = rows.map(({ ref, lib }, i) => {
-    const swap = swapSymbol(design.project, { ref, lib }, { library: library(), pinNets, uuid: uuids(i + 2) });
+    const pins = lib === "Made:ONE" ? { 2: null } : undefined;
+    const swap = swapSymbol(design.project, { ref, lib, ...(pins && { pins }) }, { library: library(), pinNets, uuid: uuids(i + 2) });
     design = writeSheets(design, swap.files);
     return swap;
   });

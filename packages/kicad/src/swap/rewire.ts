@@ -101,6 +101,8 @@ interface Stray {
   old: SymbolPin;
   att: Attachment;
   blocked: boolean;
+  /** Where its wires end now, if it led anywhere: what hung on the pin alone goes with it. */
+  ends: SheetPoint[];
 }
 
 interface OldPin {
@@ -190,6 +192,7 @@ export function swapOnSheet(
   for (const move of moves) {
     if (!move.stays) for (const at of [move.old.at, ...move.anchors.map((anchor) => anchor.at)]) tidy(job, at);
   }
+  for (const { ends } of strays) for (const at of ends) tidy(job, at);
   for (const { ref, news } of job.units) {
     checkClear(
       job,
@@ -362,7 +365,7 @@ function planUnit(job: Job, unit: Unit, moves: PinMove[], strays: Stray[]): void
     // Whatever becomes of the connection: another part's pin would join a foreign new pin.
     if (blocked && here.length) refuseTouching(unit, old, att, here[0]);
     if (!isConnected(net) || !taken.has(net)) {
-      strays.push({ old, att, blocked });
+      strays.push({ old, att, blocked, ends: isConnected(net) ? [old.at] : [] });
       continue;
     }
 
@@ -526,9 +529,11 @@ function keepClear(job: Job, moves: PinMove[], strays: Stray[]): void {
     move.blocked = true;
     if (move.way !== "leave") move.way = wayFor(move.att, true);
   }
-  for (const { old, att, blocked } of strays) {
+  for (const { old, att, blocked, ends } of strays) {
     const clear = isObstacle(old.at, att);
-    if (blocked || clear) for (const wire of att.wires) pullBack(job, wire, old.at, clear);
+    if (!blocked && !clear) continue;
+    const left = att.wires.flatMap((wire) => pullBack(job, wire, old.at, clear) ?? []);
+    if (ends.length > 0) ends.splice(0, 1, ...left.map(({ at }) => at));
   }
   for (const move of moves) {
     if (move.way !== "reroute") continue;
@@ -743,6 +748,9 @@ function tidy(job: Job, spot: SheetPoint): void {
     if (indexOf(job.sheet).busEntriesAt.has(key(at))) return;
     if (!att.wires.length) {
       if (att.labels.some(({ kind }) => kind === "hierarchical_label")) return;
+      // What marks the whole net as driven may be its only one.
+      const flags = att.powers.filter((uuid) => isFlag(job.sheet, uuid));
+      if (flags.length > 0 && flags.length < att.powers.length) return;
       removeLabels(
         job,
         att.labels.map(({ id }) => id),
