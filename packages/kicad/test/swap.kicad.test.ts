@@ -195,7 +195,11 @@ describe("a sheet is rewired as a person would", () => {
   const pinNets = netlistOf(design).pins;
   const swaps = rows.map(({ ref, lib }, i) => {
     const pins = lib === "Made:ONE" ? { 2: null } : undefined;
-    const swap = swapSymbol(design.project, { ref, lib, ...(pins && { pins }) }, { library: library(), pinNets, uuid: uuids(i + 2) });
+    const swap = swapSymbol(
+      design.project,
+      { ref, lib, ...(pins && { pins }) },
+      { library: library(), pinNets, uuid: uuids(i + 2) },
+    );
     design = writeSheets(design, swap.files);
     return swap;
   });

@@ -19,6 +19,7 @@ import type {
 } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
+import { round4 } from "@gavrovesk/protocol/rounding";
 import { addFile, isFile, readFile } from "../files.js";
 import { offThread } from "../threads.js";
 import { kicadOnCopy } from "./export.js";
@@ -290,6 +291,10 @@ async function placeErcItems(root: string, findings: Finding[], sheets: readonly
     if (item.x !== null) item.x *= scale;
     if (item.y !== null) item.y *= scale;
   }
+  // A wire of 2.54 mm is written as one of 0.0254 mm.
+  const inSize = (_: string, mm: string) => `, length ${round4(Number(mm) * scale)} mm`;
+  for (const item of findings.flatMap(({ items }) => items))
+    item.description = item.description.replace(/, length ([\d.]+) mm/, inSize);
   return findings;
 }
 

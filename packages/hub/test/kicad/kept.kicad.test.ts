@@ -103,6 +103,16 @@ it.concurrent("answers a check during which a file was saved, but does not keep 
   });
 });
 
+it.concurrent("tells a loose wire's length, which KiCad's report has a hundred times too small", async () => {
+  const root = copyOf("ecc83");
+  const sheet = join(root, design.sch);
+  const wire = `(wire (pts (xy 20.32 20.32) (xy 20.32 22.86)) (uuid "11111111-1111-4111-8111-111111111111"))`;
+  writeFileSync(sheet, readFileSync(sheet, "utf8").replace(/^\t\(wire/m, `${wire}\n$&`));
+  const { findings } = await runChecks(root, { ...design, pcb: null }, KICAD);
+  const told = findings.flatMap(({ items }) => items.map(({ description }) => description));
+  expect(told).toContain("Vertical Wire, length 2.54 mm");
+});
+
 it.concurrent("finds a sheet whose file is missing, which KiCad's command line leaves out without a word", async () => {
   const root = copyOf("complex_hierarchy");
   const schematic = { pro: "complex_hierarchy.kicad_pro", pcb: null, sch: "complex_hierarchy.kicad_sch" };
