@@ -3,7 +3,7 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { turnPlace } from "@gavrovesk/protocol/documents";
+import { turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts, OthersFile } from "@gavrovesk/protocol/events";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { veskToolName } from "@gavrovesk/protocol/progress";
@@ -295,6 +295,20 @@ function runningRecord(hub: Hub, threadId: string) {
 /** The person's message goes on without the checks of a board that takes them longer. */
 const CHECKS_MS = 3000;
 
+/** The lines that tell an agent what became of its staged changes since its last turn: it takes them for done. */
+export function stagedSince(hub: Hub, { projectId, items }: ThreadState): string[] {
+  const project = entryOf(hub.state.projects, projectId);
+  const since = items.slice(items.findLastIndex((item) => item.kind === "turn-end") + 1);
+  return since
+    .filter((item) => item.kind === "draft")
+    .map(({ outcome, files, before, step, at }) => {
+      const paths = someFiles(files.map(({ path }) => path));
+      const isOut = project && before && step && undoneBy(project, before, step, at);
+      const now = outcome === "approved" && !isOut ? "are in the design" : "are not in the design";
+      return `Your staged changes to ${paths} were ${outcome}${outcome === "approved" && isOut ? ", then undone" : ""}: they ${now}.`;
+    });
+}
+
 /** The line that tells an agent what changed in the design since its last turn, or null. */
 export async function changedOutside(hub: Hub, thread: ThreadState): Promise<string | null> {
   const end = thread.items.findLast((item) => item.kind === "turn-end");
@@ -306,7 +320,9 @@ export async function changedOutside(hub: Hub, thread: ThreadState): Promise<str
   const changed: string[] = [];
   for (const file of await filesOf(root, design)) {
     const found = await stat(join(root, file)).catch(() => null);
-    if (found && found.mtimeMs > end.at) changed.push(file);
+    const isLater = found && found.mtimeMs > end.at;
+    // not what the person approved of the chat's own
+    if (isLater && (await hub.writers.lastOf(root, file)) !== thread.id) changed.push(file);
   }
   if (changed.length === 0) return null;
   const checks = design.pcb !== null && changed.includes(design.pcb) ? boardChecks(hub, project.id) : null;

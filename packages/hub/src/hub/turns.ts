@@ -33,7 +33,7 @@ import {
   shortId,
 } from "./core.js";
 import { beforeHandEdit, gateAcp, unaskedCall } from "./gate.js";
-import { changedOutside, snapshot } from "./steps.js";
+import { changedOutside, snapshot, stagedSince } from "./steps.js";
 import type { LiveDriver, NewChat, SendOptions, TurnContext, TurnEnd } from "./types.js";
 
 export const MODE_NAMES: Readonly<Record<ThreadMode, string>> = { direct: "Agent", review: "Staged", plan: "Plan" };
@@ -281,13 +281,13 @@ export async function start(
     live = await driverFor(hub, threadId, options);
     const brief = await hub.brief();
     await brief.probe(projectId);
-    const outside = previous ? await changedOutside(hub, thread) : null;
+    const outside = previous ? [...stagedSince(hub, thread), await changedOutside(hub, thread)] : [];
     const message = withContext(text, {
       mode,
       previous: previous?.kind === "message" ? previous.mode : undefined,
       context,
       news: previous ? brief.news(projectId, threadId, previous.at) : [],
-      outside,
+      outside: outside.filter((line) => line !== null),
     });
     // Nothing waits from this check to the sending, or a Stop in between would be lost.
     if (stopped(hub, threadId, turnId)) return turnId;
@@ -555,14 +555,14 @@ export function modeLine(mode: ThreadMode, previous?: ThreadMode): string {
   return `Mode: ${MODE_NAMES[mode]}${from}. ${MODE_RULES[mode]}`;
 }
 
-export function withContext(text: string, { mode, previous, context, news, outside }: TurnContext): string {
+export function withContext(text: string, { mode, previous, context, news, outside = [] }: TurnContext): string {
   const lines = [modeLine(mode, previous)];
   if (context) {
     lines.push(`Stage: ${context.stage}`);
     if (context.selection.length > 0) lines.push(`Selected: ${context.selection.join(", ")}`);
   }
   if (news.length > 0) lines.push(`Changed in the Brief since your last message: ${news.join("; ")}.`);
-  if (outside) lines.push(outside);
+  lines.push(...outside);
   return ["<vesk_context>", ...lines, "</vesk_context>", "", text].join("\n");
 }
 

@@ -128,8 +128,8 @@ export interface TurnContext {
   context?: MessageContext | undefined;
   /** What others changed in the Brief since. */
   news: readonly string[];
-  /** What changed in the design outside the chat. */
-  outside?: string | null | undefined;
+  /** What became of the chat's staged changes, and what changed in the design outside the chat. */
+  outside?: readonly string[];
 }
 
 // The gate

@@ -1,7 +1,15 @@
 import { readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeFiles } from "@gavrovesk/hub/design/write";
-import { changedOutside, firstStep, keptStep, ownStep, snapshot, turnStartsAt } from "@gavrovesk/hub/hub/steps";
+import {
+  changedOutside,
+  firstStep,
+  keptStep,
+  ownStep,
+  snapshot,
+  stagedSince,
+  turnStartsAt,
+} from "@gavrovesk/hub/hub/steps";
 import { onDriverEvent } from "@gavrovesk/hub/hub/turns";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
 import { editHead, unchanged } from "@gavrovesk/hub/mcp/design";
@@ -126,6 +134,13 @@ it("tells the agent what changed since its last turn, with what KiCad's checks f
   const past = new Date(Date.now() - 60_000);
   for (const name of ["amp.kicad_pcb", "amp.kicad_sch"]) utimesSync(join(root, name), past, past);
   expect(await told()).toBeNull();
+  const draft = { files: [{ status: "M", path: "amp.kicad_pcb" }], before: null, step: null } as const;
+  for (const outcome of ["approved", "discarded"] as const)
+    hub.commit({ type: "DraftClosed", threadId, outcome, ...draft });
+  expect(stagedSince(hub, scene.thread(threadId))).toEqual([
+    "Your staged changes to amp.kicad_pcb were approved: they are in the design.",
+    "Your staged changes to amp.kicad_pcb were discarded: they are not in the design.",
+  ]);
 
   const later = new Date(Date.now() + 60_000);
   const save = (name: string) => {

@@ -349,7 +349,7 @@ it("tells the agent where the person is and what changed", () => {
   const context = { stage: "Schematic", selection: [] };
   const news = ["REQ-1 (person)", "+2 more"];
   const outside = "Design changed outside this chat since your last message: a.kicad_pcb.";
-  expect(withContext("Go.\n", { mode: "direct", previous: "plan", context, news, outside })).toBe(
+  expect(withContext("Go.\n", { mode: "direct", previous: "plan", context, news, outside: [outside] })).toBe(
     `<vesk_context>
 Mode: Agent (changed from Plan). Design changes apply as steps the person can undo.
 Stage: Schematic
