@@ -83,6 +83,7 @@ describe("Board operations as agents send them", () => {
     [{ op: "remove_copper", near: "U9" }],
     [{ op: "connect", net: "A", from: "U1.1", to: { via: [1, 2] } }],
     [{ op: "netclasses", classes: [] }],
+    [{ op: "zone", net: "GND", name: "antenna ground", layers: ["F.Cu"], outline: "board" }],
     [
       {
         op: "outline",

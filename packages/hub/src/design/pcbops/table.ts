@@ -207,7 +207,7 @@ const TABLE: Table = {
       need(optional(own, isList(isLayer)), "under.layers are copper layers");
       need(optional(layers, isList(isLayer, 1)), "layers lists copper layers (F.Cu, In1.Cu…)");
       need(isGiven(layers) || isGiven(own), "layers names the copper layers the area covers");
-      need(optional(name, isName), "name names the area (letters, digits, _ - . +)");
+      need(optional(name, isName), "name names the area (letters, digits, blanks, _ - . +; at most 40)");
       const ruled = ["tracks", "vias", "pads", "copperpour", "footprints"];
       need(
         optional(rules, hasOnly(ruled, oneOf("allowed", "not_allowed"))),
@@ -373,7 +373,7 @@ const TABLE: Table = {
         outline === "board" || isShape(outline),
         "outline is 'board' (the board outline; KiCad keeps the copper-edge clearance), {rect: {at, size}} or {polygon}",
       );
-      need(isName(name), "name names the zone (letters, digits, _ - . +)");
+      need(isName(name), "name names the zone (letters, digits, blanks, _ - . +; at most 40)");
       need(
         optional(priority, (value) => Number.isInteger(value) && within(0, 100)(value)),
         "priority is 0 to 100",

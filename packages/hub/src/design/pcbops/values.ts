@@ -50,7 +50,7 @@ export const hasOnly = (keys: readonly string[], of: (value: unknown) => boolean
 export const optional = (value: unknown, is: (value: unknown) => boolean) => value === undefined || is(value);
 export const count = (...given: boolean[]) => given.filter(Boolean).length;
 export const isGiven = (value: unknown) => value !== undefined;
-export const isName = matches(/^[\w.+-]{1,40}$/);
+export const isName = matches(/^(?! )[\w .+-]{1,40}(?<! )$/);
 export const isSomeText = (value: unknown) => typeof value === "string" && value !== "";
 export const isBox = ([x1, y1, x2, y2]: number[]) => x1! < x2! && y1! < y2!;
 
