@@ -60,6 +60,13 @@ function usesOf(symbol: SexprList): { ref: string; unit: number }[] {
 
 const USUAL_TRACK_WIDTH = 0.2;
 
+/** Where a track runs, as x and y in turn; absent for any other item. */
+export function trackPath({ kind, form }: CompareItem): number[] | undefined {
+  if (kind !== "segment" && kind !== "arc") return undefined;
+  if (!child(form, "start") || !child(form, "end")) return undefined;
+  return ["start", "mid", "end"].flatMap((name) => atoms(child(form, name)).map((value) => num(value)));
+}
+
 /** The track whose edge is nearest to a point, when that is within the tolerance. All in mm. */
 export function nearestTrack(items: readonly CompareItem[], { x, y }: { x: number; y: number }, tolerance: number) {
   let nearest: CompareItem | null = null;
@@ -69,8 +76,8 @@ export function nearestTrack(items: readonly CompareItem[], { x, y }: { x: numbe
     if (kind !== "segment" && kind !== "arc") continue;
     // The box spares the reading of all the tracks far away.
     if (box && Math.max(box.x1 - x, x - box.x2, box.y1 - y, y - box.y2) > tolerance) continue;
-    if (!child(form, "start") || !child(form, "end")) continue;
-    const path = ["start", "mid", "end"].flatMap((name) => atoms(child(form, name)).map((value) => num(value)));
+    const path = trackPath(item);
+    if (!path) continue;
     const distance = distanceToPath(path, x, y) - num(word(form, "width"), USUAL_TRACK_WIDTH) / 2;
     if (distance <= tolerance && distance < least) [nearest, least] = [item, distance];
   }

@@ -19,7 +19,16 @@ export type Mark =
       dashed?: boolean;
     }
   | { kind: "box"; box: Box; color: string; dashed?: boolean; strong?: boolean }
-  | { kind: "line"; points: readonly Spot[]; color: string; width?: number; dashed?: boolean; arrow?: boolean }
+  | {
+      kind: "line";
+      points: readonly Spot[];
+      color: string;
+      width?: number;
+      dashed?: boolean;
+      arrow?: boolean;
+      /** Without a dark halo, which would hide the lines close by. */
+      bare?: boolean;
+    }
   | { kind: "circle"; at: Spot; r: number; color: string }
   | { kind: "label"; at: Spot; text: string; color: string };
 
@@ -56,10 +65,16 @@ export const pictureRange = (overlay: BoardOverlay | null | undefined) =>
   overlay?.marks.find((mark) => mark.kind === "image")?.range;
 
 /** As much of a change as says where it is. */
-interface PlacedChange {
+export interface PlacedChange {
   type: ItemChange["type"];
-  before?: Pick<CompareItem, "box">;
-  after?: Pick<CompareItem, "box">;
+  before?: Spotted;
+  after?: Spotted;
+}
+
+interface Spotted {
+  box: Box | undefined;
+  /** Of a track: x and y in turn. */
+  path?: readonly number[];
 }
 
 /** Each where it is now, and the current one also where it was: the ways of many moved parts would hide them all. */
@@ -69,12 +84,19 @@ export function changeMarks(changes: readonly PlacedChange[], current: number | 
     const color = CHANGE_COLORS[type];
     const box = is ?? was;
     if (!box) return [];
+    const path = (after ?? before)?.path;
+    // The frames of a routed board's tracks would hide it.
+    if (path && index !== current)
+      return [{ kind: "line", points: pointsOf(path), color, dashed: type === "removed", bare: true }];
     const now: Mark = { kind: "box", box, color, dashed: type === "removed", strong: index === current };
     if (index !== current || !was || !is || overlaps(was, is)) return [now];
     const way: Mark = { kind: "line", points: [centreOf(was), centreOf(is)], color, arrow: true };
     return [now, { kind: "box", box: was, color, dashed: true }, way];
   });
 }
+
+const pointsOf = (path: readonly number[]): Spot[] =>
+  path.flatMap((x, i) => (i % 2 === 0 ? [[x, path[i + 1]!] satisfies Spot] : []));
 
 const overlaps = (a: Box, b: Box): boolean => a.x1 < b.x2 && b.x1 < a.x2 && a.y1 < b.y2 && b.y1 < a.y2;
 

@@ -1,6 +1,6 @@
 // How each kind of mark is drawn. All sizes are CSS pixels.
 
-import type { Box } from "@gavrovesk/protocol/box";
+import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { arrowHead, type Mark, strokeHalo } from "../lib/marks.js";
 import type { ImageCache } from "./ImageCache.js";
@@ -19,6 +19,8 @@ type Rectangle = [x: number, y: number, width: number, height: number];
 /** From this many marks on, of the boxes that cover nearly the same pixels only one is drawn. */
 const CROWD = 500;
 const CROWD_CELL = 24;
+/** Tracks lie close to each other, and none may seem to be missing. */
+const TRACK_CELL = 4;
 
 /** @param marks the lowest first */
 export function drawMarks(overlay: Overlay, marks: readonly Mark[], dim: boolean): void {
@@ -41,19 +43,28 @@ export function drawMarks(overlay: Overlay, marks: readonly Mark[], dim: boolean
   }
 }
 
-/** A comparison may have tens of thousands of boxes, and a frame has no time for them all. */
+/** A comparison may have tens of thousands of boxes and tracks, and a frame has no time for them all. */
 function thinned(overlay: Overlay, marks: readonly Mark[]): Mark[] {
   const taken = new Map<string, Set<number>>();
   return marks.filter((mark) => {
-    if (mark.kind !== "box" || mark.strong) return true;
-    const [x, y, width, height] = frameOf(overlay, mark.box);
+    const box = mark.kind === "box" && !mark.strong ? mark.box : mark.kind === "line" && boxRound(mark.points);
+    if (!box) return true;
+    const [x, y, width, height] = frameOf(overlay, box);
     if (x > overlay.width || y > overlay.height || x + width < 0 || y + height < 0) return false;
-    const cell = (pixels: number) => Math.floor(pixels / CROWD_CELL) & 0xff;
+    const size = mark.kind === "line" ? TRACK_CELL : CROWD_CELL;
+    const cell = (pixels: number) => Math.floor(pixels / size) & 0xff;
     const place = (cell(x) << 24) | (cell(y) << 16) | (cell(width) << 8) | cell(height);
-    if (!taken.has(mark.color)) taken.set(mark.color, new Set());
-    const places = taken.get(mark.color)!;
+    const look = `${mark.kind} ${"color" in mark && mark.color}`;
+    if (!taken.has(look)) taken.set(look, new Set());
+    const places = taken.get(look)!;
     return !places.has(place) && places.add(place);
   });
+}
+
+function boxRound(points: readonly Readonly<Point>[]): Box {
+  const box = emptyBox();
+  for (const [x, y] of points) addPoint(box, x, y);
+  return box;
 }
 
 function rectangleOf({ toScreen }: Overlay, { x1, y1, x2, y2 }: Box): Rectangle {
@@ -102,13 +113,13 @@ const DRAW: { [Kind in Mark["kind"]]: (overlay: Overlay, mark: MarkOf<Kind>) => 
     overlay.context.strokeRect(...frameOf(overlay, box));
   },
 
-  line(overlay, { points, width = 1.5, dashed, arrow }) {
+  line(overlay, { points, width = 1.5, dashed, arrow, bare }) {
     const { context } = overlay;
     if (points.length < 2) return;
     context.lineCap = "round";
     context.beginPath();
     const corners = trace(overlay, points);
-    strokeHalo(context, width + 2.5);
+    if (!bare) strokeHalo(context, width + 2.5);
     context.lineWidth = width;
     context.stroke();
     if (arrow && !dashed)

@@ -104,6 +104,7 @@ test("a change is marked where the item is, and the current one also where it wa
       { type: "changed", before: at(0), after: at(5) },
       { type: "changed", before: at(0), after: at(7) },
       { type: "removed", before: at(2) },
+      { type: "added", after: { ...at(3), path: [3, 0, 4, 1] } },
     ],
     2,
   );
@@ -113,6 +114,13 @@ test("a change is marked where the item is, and the current one also where it wa
     { box: { x1: 0, x2: 1 }, dashed: true },
     { kind: "line" },
     { dashed: true, strong: false },
+    {
+      kind: "line",
+      points: [
+        [3, 0],
+        [4, 1],
+      ],
+    },
   ]);
 });
 

@@ -2,27 +2,17 @@
 // board takes seconds; only small plain records go back to the page.
 
 import type { Box } from "@gavrovesk/protocol/box";
-import {
-  boardPads,
-  type CompareItem,
-  compareTexts,
-  type ItemChange,
-  itemsOf,
-  type TextKind,
-} from "@gavrovesk/protocol/kicad/compare";
-import { nearestTrack, schematicPins } from "../../lib/kicad-text.js";
-import { hasRef, unionBox } from "../../lib/marks.js";
+import { boardPads, type CompareItem, compareTexts, itemsOf, type TextKind } from "@gavrovesk/protocol/kicad/compare";
+import { nearestTrack, schematicPins, trackPath } from "../../lib/kicad-text.js";
+import { hasRef, type PlacedChange, unionBox } from "../../lib/marks.js";
 import type { PickPoint } from "../../viewer/ViewerHost.js";
 
 export type Found = Pick<CompareItem, "key" | "label" | "ref" | "net">;
 
 /** A row of a comparison, with where the item was and is. */
-export interface ChangeRow {
-  type: ItemChange["type"];
+export interface ChangeRow extends PlacedChange {
   label: string;
   detail: string;
-  before?: { box: Box | undefined };
-  after?: { box: Box | undefined };
 }
 
 /** A net, with the pins that the netlist has on it. */
@@ -86,8 +76,13 @@ export class FileItems {
       type: change.type,
       label: (change.type === "removed" ? change.before : change.after).label,
       detail: change.type === "changed" ? change.detail : change.type,
-      ...("before" in change && { before: { box: change.before.box } }),
-      ...("after" in change && { after: { box: change.after.box } }),
+      ...("before" in change && { before: spotOf(change.before) }),
+      ...("after" in change && { after: spotOf(change.after) }),
     }));
   }
+}
+
+function spotOf(item: CompareItem): PlacedChange["after"] {
+  const path = trackPath(item);
+  return { box: item.box, ...(path && { path }) };
 }
