@@ -112,6 +112,7 @@ describe("what parts are for", () => {
     );
     const t = matchedTopology(netlist, new Set(), new Set());
     expect([...matchParts(t)].map(([ref, pin]) => `${ref} ${pin.ref}.${pin.pin}`)).toEqual([
+      "T1 U1.2",
       "C1 T1.1",
       "R1 T1.1",
       "C2 R1.2",
