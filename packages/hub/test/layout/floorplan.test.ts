@@ -158,9 +158,11 @@ describe("a floorplan", () => {
     expect([x1 <= 40, x2 >= 60]).toEqual([true, true]);
   });
 
-  it("gives the largest block its room first where the others would leave none", () => {
+  it("gives the largest block its room first where the others would leave none, else the one that is left", () => {
     const { regions, unplaced } = plan(24, 18, { blocks: [block("radio", 4, { kind: "rf" }), block("module", 10)] });
     expect([regions.map(({ id }) => id), unplaced]).toEqual([["radio", "module"], []]);
+    const three = { blocks: [block("a", 7), block("b", 7), block("c", 6)], links: [link("a", "b", 4)] };
+    expect(plan(26, 22, three).unplaced).toEqual([]);
   });
 
   it("lines up copies, or tells why there is no room", () => {

@@ -92,6 +92,8 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
     best = better(best, inManner({ ...best.manner, first: [...first, ...best.manner.first] }));
   };
   for (const section of held) tryFirst(section);
+  // One that the others have left no room may leave them theirs.
+  for (const section of waiting) if (!best.settled.regions.has(section)) tryFirst(section);
   // Or what a section must keep away from has left it no room beside what it belongs to.
   for (const section of waiting.filter(({ pinned, apart }) => pinned.length === 0 && apart.some((mm) => mm > 0)))
     tryFirst(...held.filter(({ index }) => section.apart[index] === 0), section);
