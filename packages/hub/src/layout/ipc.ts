@@ -94,7 +94,7 @@ const TOUCHED_VOLTS = 60;
 /** What that spacing is not for; empty at a voltage that may be touched. */
 export const spacingLimits = (voltage: number | null): string =>
   voltage !== null && voltage > TOUCHED_VOLTS
-    ? "IPC-2221’s figure is for DC or an AC voltage’s peak (1.41 times its RMS value), between conductors that nobody touches. From circuits that people can touch (USB, data lines, a metal case), the product’s safety standard asks for more: usually 5 mm and up for mains."
+    ? "IPC-2221’s figure is for DC or an AC voltage’s peak (1.41 times its RMS value), between conductors that nobody touches. From circuits that people can touch (USB, data lines, a metal case), the product’s safety standard asks for more: usually 5 mm and up for mains. No check here measures that distance: a custom rule between the net classes has KiCad’s DRC do it (Board Setup › Custom Rules)."
     : "";
 
 /** The least spacing for a voltage, DC or peak. */

@@ -2,7 +2,7 @@
 
 import type { LayoutStatus, PhaseCheck } from "@gavrovesk/protocol/layout/status";
 
-const CALL = / \((?:pcb|layout)_edit\b[^()]*\)/g;
+const CALL = / \((?:pcb_edit|layout_edit|em_(?:run|match|tune))\b[^()]*\)/g;
 
 export const checkForPerson = (check: PhaseCheck): PhaseCheck => ({
   ...check,

@@ -151,6 +151,16 @@ export function scanFootprint(text: string, fallbackName: string): FootprintScan
   };
 }
 
+const SHAPES = ["fp_poly", "fp_line", "fp_arc", "fp_rect", "fp_circle", "fp_curve"];
+
+/** Whether a footprint is an antenna that it draws itself, in copper. */
+export function isPrintedAntenna(text: string, id: string): boolean {
+  const root = parseSexpr(text);
+  if (!root || !/antenna/i.test(`${id} ${atoms(child(root, "tags"))[0] ?? ""}`)) return false;
+  const isCopper = (shape: SexprList) => atoms(child(shape, "layer"))[0]?.endsWith(".Cu");
+  return SHAPES.some((kind) => children(root, kind).some(isCopper));
+}
+
 /**
  * The number of every pad that has one; several pads may share theirs. KiCad drops the number of a bare hole and of a
  * pad without copper, and its own libraries give some of those one.

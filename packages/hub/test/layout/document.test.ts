@@ -67,7 +67,7 @@ it("names the clearance that a class needs for its voltage as soon as that is gi
   expect([...notes({ voltage: 42, clearance: 0.6 }), ...notes({ voltage: 12 })]).toEqual([]);
   // enough between its own conductors, but not towards a socket beside it
   expect(notes({ voltage: 354, clearance: 2.5 })).toEqual([
-    expect.stringMatching(/^hv: .* usually 5 mm and up for mains\.$/),
+    expect.stringMatching(/^hv: .* usually 5 mm and up for mains\./),
   ]);
 });
 

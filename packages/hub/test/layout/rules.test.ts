@@ -7,6 +7,7 @@ import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { PHASES } from "@gavrovesk/protocol/layout";
 import type { PhaseCheck } from "@gavrovesk/protocol/layout/status";
+import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
 import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { describe, expect, it } from "vitest";
 import { boardOf, corners, filled, part, STACKUP, track, via } from "../../../kicad/test/copper.js";
@@ -384,7 +385,7 @@ describe("Edges", () => {
       `(zone (net "") (layers "*.Cu") (keepout (copperpour not_allowed)) (polygon ${corners(9, 1, 16, bottom)}))`;
     const bar = barred(5.5);
     const said = (...items: string[]) => on(OUTLINE, antenna, ...items).said(305);
-    expect(said()).toEqual([`warning AE1: AE1's footprint draws no keepout for its copper; ${op}`]);
+    expect(said()).toEqual([`warning AE1: AE1's footprint draws no keepout for its copper; ${op} ${PRINTED_ANTENNA}`]);
     expect(said(pour(1), track("RF", "15 6", "15 3"), track("A", "5 3", "25 3"))).toEqual([
       `warning AE1: AE1's footprint draws no keepout, and its copper has GND's pour on B.Cu, 1 track or via in it; ${op}`,
     ]);

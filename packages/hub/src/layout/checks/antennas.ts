@@ -6,6 +6,7 @@ import { arcPoints, type CopperItem, copperItems } from "@gavrovesk/kicad/route"
 import { someEdge } from "@gavrovesk/kicad/spatial";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { LayoutFacts } from "../context.js";
 import { printedCopper } from "../edges.js";
@@ -142,7 +143,7 @@ function printedAntenna(
   const text =
     barred.length > spots.length / 2
       ? `${ref}'s ${inside || "copper lies partly open"}, past the rule area round it; extend that to ${rectOf(keepout)}.`
-      : `${ref}'s footprint draws no keepout${inside ? `, and its ${inside}` : " for its copper"}; draw one (${keepoutOps(ref, keepout, fed)}).`;
+      : `${ref}'s footprint draws no keepout${inside ? `, and its ${inside}` : " for its copper"}; draw one (${keepoutOps(ref, keepout, fed)}).${isRouted(facts, board) ? "" : ` ${PRINTED_ANTENNA}`}`;
   out.hit("LW-305", ref, text, {
     severity: "warning",
     at: pours[0]?.at ?? crossing[0]?.points[0] ?? centreOf(room),

@@ -1,9 +1,10 @@
 // `library_get`: a symbol or footprint as KiCad finds it for the chat's design now, else an earlier board's copy.
 
+import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
 import { joined, labelled } from "@gavrovesk/protocol/text";
 import { z } from "zod";
 import type { LibraryIndex } from "../../library/index.js";
-import { scanFootprint, scanSymbol, symbolTextPins } from "../../library/scan.js";
+import { isPrintedAntenna, scanFootprint, scanSymbol, symbolTextPins } from "../../library/scan.js";
 import { type DesignLibraries, designLibraries, libraryFolder } from "../../library/tables.js";
 import { fail, lines, text } from "../answers.js";
 import { projectOf, table } from "../design.js";
@@ -86,7 +87,8 @@ async function describeSymbol(id: string, libraries: DesignLibraries, index: Lib
 async function describeFootprint(id: string, libraries: DesignLibraries, index: LibraryIndex): Promise<string | null> {
   const installed = await libraries.footprint(id);
   const [copy] = installed === null ? index.usedFootprints(id) : [];
-  const scan = scanFootprint(installed ?? copy?.text ?? "", id);
+  const own = installed ?? copy?.text ?? "";
+  const scan = scanFootprint(own, id);
   if (!scan) return null;
   const kind = joined([scan.smd && "SMD", scan.tht && "through-hole"], " and ") || "no copper pads";
   return lines([
@@ -96,5 +98,6 @@ async function describeFootprint(id: string, libraries: DesignLibraries, index: 
     `Pads: ${scan.pads} · ${kind}${scan.pitch === null ? "" : ` · pitch ${scan.pitch} mm`}`,
     labelled("Tags: ", scan.tags),
     `3D model: ${scan.models.join(", ") || "none"}`,
+    isPrintedAntenna(own, id) ? `An antenna drawn in copper. ${PRINTED_ANTENNA}` : "",
   ]);
 }
