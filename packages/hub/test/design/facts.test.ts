@@ -1,6 +1,8 @@
 import { type DrcDelta, didLine, FACTS_MAX, factsLines } from "@gavrovesk/hub/design/pcbedit/facts";
 import { freshFindings, itemNet, newFaults, newOpens, wholeOpens } from "@gavrovesk/hub/design/pcbedit/findings";
 import { routingFacts, stepsOnBoard } from "@gavrovesk/hub/design/pcbedit/steps";
+import { type Fab, fabOf, TYPICAL_MASK } from "@gavrovesk/hub/fab/registry";
+import { movesOn } from "@gavrovesk/hub/hub/edits/follow";
 import { type ClassRow, emptyLayout, type LayoutRecord, type RoutingStep } from "@gavrovesk/hub/layout/model";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
 import type { BoardFile } from "@gavrovesk/kicad/board";
@@ -203,7 +205,7 @@ describe("Steps of the routing plan", () => {
     expect(summary.filter((text) => text.includes("LW-605"))).toHaveLength(1);
   });
 
-  it("are done with a controlled line only once it is measured", () => {
+  it("are done with a controlled line only once it is measured", async () => {
     const layout = plan(step("RS-1", ["RF"]));
     const done = plan(step("RS-1", ["RF"], { state: "done" }));
     const line = (length: number, ...more: string[]) =>
@@ -238,6 +240,15 @@ describe("Steps of the routing plan", () => {
       stepsOnBoard({ ...done, decisions: [waiver as LayoutRecord["decisions"][number]] }, line(10)),
       "waived",
     ).toEqual([]);
+    const coated: Fab = {
+      ...fabOf("generic"),
+      solderMask: { ...TYPICAL_MASK, onCopper: 0.3, onLaminate: 0.3, er: 30 },
+    };
+    const moves = (fab?: Fab) => movesOn(line(10, plane, STACKUP), done, null, fab);
+    expect([await moves(), await moves(coated)], "under the fab's mask").toEqual([
+      [],
+      [{ id: "RS-1", state: "active" }],
+    ]);
     expect(stepsOnBoard(layout, board)).toEqual([]);
   });
 

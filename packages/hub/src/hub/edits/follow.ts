@@ -6,10 +6,12 @@ import type { Author } from "@gavrovesk/protocol/events";
 import type { Design, Finding } from "@gavrovesk/protocol/kicad/reports";
 import { openFindings, wholeOpens } from "../../design/pcbedit/findings.js";
 import type { StepMove } from "../../design/types.js";
+import type { Fab } from "../../fab/registry.js";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { knownChecks } from "../../kicad/checks.js";
 import type { LayoutRecord } from "../../layout/model.js";
+import { fabOf } from "../services.js";
 
 /** Follows the board in a plan that has changed, once no edit of the design is under way: that edit may change the board. */
 export const followPlan = (hub: Hub, projectId: string, by?: Author): Promise<string[]> =>
@@ -27,7 +29,8 @@ export async function followBoard(hub: Hub, projectId: string, by: Author = { ki
   const plan = (await layout.peek(projectId)).layout;
   if (plan.steps.every(({ state }) => state === "deferred")) return [];
   const opens = await knownOpens(hub, projectId, found);
-  const moves = await hub.walk().askBoard({ root: found.root, file: pcb }, import.meta.url, movesOn, [plan, opens]);
+  const place = { root: found.root, file: pcb };
+  const moves = await hub.walk().askBoard(place, import.meta.url, movesOn, [plan, opens, await fabOf(hub, projectId)]);
   if (moves.length > 0) await layout.boardSteps(projectId, moves, plan, { by, threadId: null, turnId: null });
   return moves.map(({ id }) => id);
 }
@@ -46,8 +49,13 @@ async function knownOpens(
 }
 
 /** Runs in the walk's thread. */
-export const movesOn = async (
+export async function movesOn(
   board: BoardFile,
   plan: LayoutRecord,
   opens: readonly Finding[] | null,
-): Promise<StepMove[]> => (await import("../../design/pcbedit/steps.js")).stepsOnBoard(plan, board, opens);
+  fab: Fab | undefined,
+): Promise<StepMove[]> {
+  const { maskOfFacts } = await import("../../layout/context.js");
+  const { stepsOnBoard } = await import("../../design/pcbedit/steps.js");
+  return stepsOnBoard(plan, board, opens, maskOfFacts({ ...(fab && { fab }) }));
+}
