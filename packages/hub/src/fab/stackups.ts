@@ -65,7 +65,7 @@ export const defaultFabTemplate = (fab: StackupOwner | undefined, layers: number
 
 /** Two layers of 1 oz on one core, as any fab makes them and KiCad assumes them: with its masks as thick as it is sold. */
 const plainTemplate = (thickness = USUAL_THICKNESS): StackupTemplate => ({
-  name: `Two layers, ${thickness} mm`,
+  name: "1 oz on one core",
   layers: 2,
   thickness,
   plies: [{ copper: OUNCE }, { core: round3(thickness - 2 * (OUNCE + MASK)), er: 4.5 }, { copper: OUNCE }],

@@ -31,7 +31,8 @@ export function rotate(run: Run, { ref, angle }: RotateOp): void {
   const footprint = movable(boardNow(run), ref);
   if (!Number.isFinite(angle)) throw new EditError(`rotate ${ref}: angle must be a number (degrees).`);
   turn(run, footprint, { ...placementOf(footprint), angle });
-  run.summary.push(`turned ${ref} to ${degrees(angle)}°`);
+  const isSo = (angle - footprint.angle) % 360 === 0;
+  run.summary.push(isSo ? `${ref} stands at ${degrees(angle)}° already` : `turned ${ref} to ${degrees(angle)}°`);
 }
 
 export function flip(run: Run, { ref }: FlipOp): void {
