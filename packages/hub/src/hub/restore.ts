@@ -212,7 +212,7 @@ export async function restoreNow(
 function leaveOut(plan: RestorePlan, change: TakenOut, refusal: string, { partly }: RestoreRequest): void {
   const at = plan.writes.indexOf(change.made!);
   const isAll = plan.writes.length === 1;
-  if (isAll || !partly) throw isAll ? new Error(refusal) : new CodedError("partly", refusal);
+  if (isAll || !partly) throw new CodedError(isAll ? "changed-since" : "partly", refusal);
   plan.writes.splice(at, 1);
   plan.files.splice(at, 1);
   change.kept.push(change.made!.path);

@@ -156,11 +156,14 @@ it("takes back what each chat did to the objects of one board, unless KiCad find
   expect(drawn()).toBe(start);
 
   expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });
-  // The person gives C202 a part of the room that C201 left.
-  writeFileSync(join(scene.root, BOARD), text(scene, BOARD).replace("(at 113.665 106.045)", "(at 113.665 107)"));
+  // The person gives C202 a part of the room that C201 left, and leads a track to C201.
+  const track =
+    '(segment (start 118.618 110.474) (end 109.855 116.586) (width 0.1) (layer "F.Cu") (net 10) (uuid "1"))';
+  const drawnOn = text(scene, BOARD).replace("(at 113.665 106.045)", "(at 113.665 107)");
+  writeFileSync(join(scene.root, BOARD), drawnOn.replace(/\)\s*$/, `\t${track}\n)\n`));
   const end = files(scene);
   await expect(undo(first)).rejects.toThrow(
-    `Not undone. ${BOARD} would have 1 DRC fault: Courtyards overlap: Footprint C202, Footprint C201`,
+    /^Not undone. complex_hierarchy.kicad_pcb would have \d DRC faults: .*Footprint C202, Footprint C201.*unconnected end/,
   );
   expect(files(scene)).toEqual(end);
 });

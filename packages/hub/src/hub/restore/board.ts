@@ -1,6 +1,7 @@
 // The board that is left when a change is taken out of one on which others have worked since. Nobody has seen it yet, so
 // KiCad fills its zones and checks it before it is written.
 
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { endBoard } from "../../design/boardend.js";
 import { fillZones } from "../../design/refill.js";
 import type { FileWrite } from "../../design/write.js";
@@ -12,6 +13,14 @@ import { inVersion } from "../drafts/effect.js";
 import { beyond, boardDrc, checksKicad, faultsText, versionDrc } from "../edits/faults.js";
 import { configHome } from "../edits.js";
 import * as pipelines from "../pipelines.js";
+
+/** Copper that others have led to what the change had placed or drawn. */
+const DANGLING = /^(?:track|via)_dangling$/;
+
+const faultsBeyond = (before: readonly Finding[], after: readonly Finding[]): Finding[] => [
+  ...pipelines.newFaults(before, after),
+  ...pipelines.freshFindings(before, after).filter(({ type }) => DANGLING.test(type)),
+];
 
 const END = new URL("../../design/boardend.js", import.meta.url).href;
 
@@ -56,9 +65,9 @@ export async function finishBoard(
   if (drcProblems(made.report).length > 0) return `KiCad could not check ${pcb}`;
   board.data = made.bytes;
   const now = await versionDrc(hub, projectId, version);
-  const faults = pipelines.newFaults(now.findings, made.report.findings);
+  const faults = faultsBeyond(now.findings, made.report.findings);
   if (faults.length === 0) return null;
   const known = await versionDrc(hub, projectId, to);
-  const added = beyond(faults, pipelines.newFaults([], known.findings));
+  const added = beyond(faults, faultsBeyond([], known.findings));
   return added.length > 0 ? `${pcb} would have ${faultsText(added)}` : null;
 }
