@@ -5,10 +5,10 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
-import { greatest, sum } from "@gavrovesk/protocol/lists";
+import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { isCrystal } from "../classify/names.js";
-import { nearestSide, OUTWARDS } from "../floorplan/boxes.js";
+import { type EdgeSide, nearestSide, OUTWARDS } from "../floorplan/boxes.js";
 import { matchParts } from "../roles/match.js";
 import type { NetTopology } from "../roles.js";
 import { boxTaken, padBox, padExtent, ROTATIONS } from "../slots.js";
@@ -31,10 +31,12 @@ interface Way {
   aside: number;
 }
 
-/** Beside the row, where every tenth counts for the lines of the next pins. */
+type Pad = FootprintInfo["pads"][number];
+
+/** What stands beside the row keeps only so far off it, in mm: every tenth counts for the lines of the next pins. */
 const CLOSE = 0.05;
-const GROUND_PINS = 1;
-const CLOCK_PINS = 4;
+/** How much more a crystal's line needs its way than another one. */
+const CLOCK = 4;
 
 /**
  * The row of the parts that may be `placed`, in front of the chip as it lies; null for a chip without any. Those that lead to
@@ -48,130 +50,200 @@ export function lineRow(
   other = false,
 ): LineRow | null {
   const chip = board.footprint(ic);
-  const taken = chip && boxTaken(board, chip);
   const match = matchParts(t);
   const left = new Set([...match.keys()].filter((ref) => placed(ref) && board.footprint(ref)));
-  const pins = [...new Set([...match].flatMap(([ref, pin]) => (left.has(ref) && pin.ref === ic ? pin.pin : [])))];
+  const pins = unique([...match].flatMap(([ref, pin]) => (left.has(ref) && pin.ref === ic ? pin.pin : [])));
   const heads = pins.flatMap((pin) => chip?.pads.find(({ number }) => number === pin) ?? []);
-  const [side, ...sides] = new Set(heads.map((pad) => nearestSide(padExtent(pad), padBox(chip!))));
-  if (!chip || !taken || !side || sides.length > 0 || heads.length > 2 || chip.angle % 90 !== 0) return null;
+  const [side, ...sides] = new Set(heads.map((pad) => sideOf(chip!, pad)));
+  if (!chip || !side || sides.length > 0 || heads.length > 2 || chip.angle % 90 !== 0) return null;
+  const row = new Row(board, t, chip, side, heads, left);
+  const end = row.standLine(other);
+  if (row.parts.size === 0) return null;
+  row.standBeside(heads[0]!, placed);
+  const box = boxOf([...row.parts.values()].flatMap((part) => boxCorners(part.box)));
+  return { parts: row.parts, box, pins, end };
+}
 
-  const out = OUTWARDS[side];
-  const along = ([x, y]: Point) => x * out[0] + y * out[1];
-  const across = ([x, y]: Point) => y * out[0] - x * out[1];
-  const pointAt = (far: number, aside: number): Point => [far * out[0] - aside * out[1], far * out[1] + aside * out[0]];
-  const farthest = (box: Box) => Math.max(...boxCorners(box).map(along));
-  const parts = new Map<string, Standing>();
-  const front = farthest(taken) + CORE_GAP;
-  let far = front;
-  let ways: Way[] = heads.map((pad) => ({ net: pad.net!, aside: across(pad.at) }));
+const sideOf = (chip: FootprintInfo, pad: Pad): EdgeSide => nearestSide(padExtent(pad), padBox(chip));
 
-  const turnedFor = (ref: string, score: (turned: Turned) => number): Turned => {
-    const part = board.footprint(ref)!;
+class Row {
+  readonly parts = new Map<string, Standing>();
+  readonly #out: Point;
+  readonly #front: number;
+  /** How far out the next part begins. */
+  #far: number;
+  #ways: Way[];
+
+  constructor(
+    private readonly board: BoardFile,
+    private readonly t: NetTopology,
+    private readonly chip: FootprintInfo,
+    private readonly side: EdgeSide,
+    heads: readonly Pad[],
+    private readonly left: Set<string>,
+  ) {
+    this.#out = OUTWARDS[side];
+    this.#front = this.#farthest(boxTaken(board, chip) ?? padBox(chip)) + CORE_GAP;
+    this.#far = this.#front;
+    this.#ways = heads.map((pad) => ({ net: pad.net ?? "", aside: this.#across(pad.at) }));
+  }
+
+  /** All that stands in the line; answers where it ends. */
+  standLine(other: boolean): LineRow["end"] {
+    const free = this.#freeSide() * (other ? -1 : 1);
+    do if (this.#ways.length === 1) this.#standShunts(this.#ways[0]!, free);
+    while (this.#standSeries() || this.#standBalun());
+    const [{ net, aside }] = this.#ways as [Way];
+    return { net, at: this.#pointAt(this.#far, aside) };
+  }
+
+  /** A pin between the line and the crystal's has no way round them, so its own capacitor stands beside the row. */
+  standBeside(head: Pad, placed: (ref: string) => boolean): void {
+    const { t, chip } = this;
+    const lines = chip.pads
+      .filter(({ net }) => net && !t.isGround(net))
+      .filter((pad) => sideOf(chip, pad) === this.side);
+    const clock = lines.find(({ net }) => t.on(net!).some(({ ref }) => isCrystal(ref)));
+    if (!clock) return;
+    const towards = Math.sign(this.#across(clock.at) - this.#across(head.at));
+    const away = (pad: Pad) => towards * (this.#across(pad.at) - this.#across(head.at));
+    const reach = (box: Box, sign: number) => sign * Math.max(...boxCorners(box).map((at) => sign * this.#across(at)));
+    const limit = towards * Math.max(...[...this.parts.values()].map(({ box }) => towards * reach(box, towards)));
+    const hemmed = lines.filter((pad) => away(pad) > 0 && away(pad) < away(clock)).sort((a, b) => away(a) - away(b));
+    this.#far = this.#front;
+    for (const { net } of hemmed) {
+      const [cap, ...others] = t.on(net!).filter(({ ref }) => ref !== chip.reference);
+      const isOwn = cap && others.length === 0 && prefixOf(cap.ref) === "C" && placed(cap.ref);
+      const ground = isOwn && this.board.footprint(cap.ref) && this.#groundOf(cap.ref, net!);
+      if (!ground) continue;
+      const turned = this.#facing(cap.ref, [net!], ground);
+      this.#stand(cap.ref, turned, reach(turned.box, -towards), limit + towards * CLOSE);
+      this.#goOn([cap.ref]);
+    }
+  }
+
+  /** Which way aside fewer of the chip's lines need. */
+  #freeSide(): number {
+    const { t, chip } = this;
+    const crowding = ({ net, at }: Pad) => {
+      const aside = this.#across(at) - this.#ways[0]!.aside;
+      const on = net === undefined || t.isGround(net) || aside === 0 ? [] : t.on(net);
+      return on.length < 2 ? 0 : (on.some(({ ref }) => isCrystal(ref)) ? CLOCK : 1) / aside;
+    };
+    return sum(chip.pads.map(crowding)) > 0 ? -1 : 1;
+  }
+
+  /** What leads from the line to ground. */
+  #standShunts({ net, aside }: Way, free: number): void {
+    for (const ref of this.#on(net)) {
+      const ground = this.#beyond(ref, net) === undefined && this.#groundOf(ref, net);
+      if (!ground) continue;
+      const reach = (each: Turned) => free * (this.#across(padOn(each, ground)) - this.#across(padOn(each, net)));
+      const turned = this.#turned(ref, reach);
+      this.#stand(ref, turned, this.#across(padOn(turned, net)), aside);
+      this.#goOn([ref]);
+    }
+  }
+
+  /** The next part in each line, two side by side; false where one has none. */
+  #standSeries(): boolean {
+    const ways = this.#ways;
+    const next = ways.flatMap(({ net, aside }) => {
+      const leadsOn = (to: string | undefined) => to !== undefined && !ways.some((way) => way.net === to);
+      const ref = this.#on(net).find((each) => this.#netsOf(each).length === 2 && leadsOn(this.#beyond(each, net)));
+      const to = ref && this.#beyond(ref, net);
+      return to ? { ref, net, to, aside, turned: this.#facing(ref, [net], to) } : [];
+    });
+    if (next.length < ways.length) return false;
+    const widthOf = ({ turned: { box } }: { turned: Turned }) => {
+      const across = boxCorners(box).map((at) => this.#across(at));
+      return Math.max(...across) - Math.min(...across);
+    };
+    const asides = apart(ways, next.map(widthOf));
+    for (const [i, { ref, net, turned }] of next.entries())
+      this.#stand(ref, turned, this.#across(padOn(turned, net)), asides[i]!);
+    this.#goOn(next.map(({ ref }) => ref));
+    this.#ways = next.map(({ to }, i) => ({ net: to, aside: asides[i]! }));
+    return true;
+  }
+
+  /** What the lines run into, to go on as one. */
+  #standBalun(): boolean {
+    const nets = this.#ways.map(({ net }) => net);
+    const ref = this.#on(nets[0]!).find((each) => nets.every((net) => this.#netsOf(each).includes(net)));
+    const line = ref && this.#netsOf(ref).find((net) => !this.t.isGround(net) && !nets.includes(net));
+    if (!line) return false;
+    const turned = this.#facing(ref, nets, line);
+    const middle = sum(nets.map((net) => this.#across(padOn(turned, net)))) / nets.length;
+    const aside = sum(this.#ways.map((way) => way.aside)) / nets.length;
+    this.#stand(ref, turned, middle, aside);
+    this.#goOn([ref]);
+    this.#ways = [{ net: line, aside: aside - middle + this.#across(padOn(turned, line)) }];
+    return true;
+  }
+
+  /** Stands a part behind the ones before it, with some point of it so far aside. */
+  #stand(ref: string, turned: Turned, point: number, aside: number): void {
+    const near = Math.min(...boxCorners(turned.box).map((at) => this.#along(at)));
+    this.parts.set(ref, standingAt(this.#pointAt(this.#far - near, aside - point), turned));
+    this.left.delete(ref);
+  }
+
+  #goOn(refs: readonly string[]): void {
+    this.#far = Math.max(...refs.map((ref) => this.#farthest(this.parts.get(ref)!.box))) + CORE_GAP;
+  }
+
+  /** A part with its pad on a net farther out than those on others. */
+  #facing(ref: string, from: readonly string[], to: string): Turned {
+    const alongOf = (turned: Turned, net: string) => this.#along(padOn(turned, net));
+    return this.#turned(ref, (each) => alongOf(each, to) - sum(from.map((net) => alongOf(each, net))) / from.length);
+  }
+
+  #turned(ref: string, score: (turned: Turned) => number): Turned {
+    const part = this.board.footprint(ref)!;
+    const box = boxTaken(this.board, part) ?? padBox(part);
     return greatest(
-      ROTATIONS.map((rotation) => turnedPiece({ part, box: boxTaken(board, part) ?? padBox(part) }, rotation)),
+      ROTATIONS.map((rotation) => turnedPiece({ part, box }, rotation)),
       score,
     )!;
-  };
-  /** Stands a part behind the ones before it, with some point of it on the line. */
-  const stand = (ref: string, turned: Turned, on: number, aside: number) => {
-    const near = Math.min(...boxCorners(turned.box).map(along));
-    parts.set(ref, standingAt(pointAt(far - near, aside - on), turned));
-    left.delete(ref);
-  };
-  const goOn = (refs: readonly string[]) => {
-    far = Math.max(...refs.map((ref) => farthest(parts.get(ref)!.box))) + CORE_GAP;
-  };
-  const padOn = ({ pads }: Turned, net: string) => pads.find((pad) => pad.net === net)!.at;
-  const netsOf = (ref: string) => [...new Set(board.footprint(ref)!.pads.flatMap(({ net }) => net ?? []))];
-  const on = (net: string) => [...left].filter((ref) => netsOf(ref).includes(net));
-  const beyond = (ref: string, net: string) => netsOf(ref).find((next) => next !== net && !t.isGround(next));
-
-  const crowd = sum(chip.pads.map((pad) => crowding(t, pad, across(pad.at) - ways[0]!.aside)));
-  const free = (crowd > 0 ? -1 : 1) * (other ? -1 : 1);
-  const standShunts = ({ net, aside }: Way) => {
-    for (const ref of on(net).filter((each) => beyond(each, net) === undefined)) {
-      const ground = netsOf(ref).find(t.isGround)!;
-      const turned = turnedFor(ref, (each) => free * (across(padOn(each, ground)) - across(padOn(each, net))));
-      stand(ref, turned, across(padOn(turned, net)), aside);
-      goOn([ref]);
-    }
-  };
-  const inLine = ({ net }: Way) => on(net).find((ref) => netsOf(ref).length === 2 && beyond(ref, net) !== undefined);
-  const facing = (ref: string, from: readonly string[], to: string) =>
-    turnedFor(ref, (each) => along(padOn(each, to)) - sum(from.map((net) => along(padOn(each, net)))) / from.length);
-
-  for (;;) {
-    if (ways.length === 1) standShunts(ways[0]!);
-    const next = ways.map(inLine);
-    if (next.every((ref) => ref !== undefined)) {
-      const turned = next.map((ref, i) => facing(ref, [ways[i]!.net], beyond(ref, ways[i]!.net)!));
-      const asides = apart(
-        ways,
-        turned.map(({ box }) => extentOf(boxCorners(box).map(across))),
-      );
-      const passed = ways.map(({ net }, i) => ({ net: beyond(next[i]!, net)!, aside: asides[i]! }));
-      for (const [i, ref] of next.entries())
-        stand(ref, turned[i]!, across(padOn(turned[i]!, ways[i]!.net)), asides[i]!);
-      goOn(next);
-      ways = passed;
-      continue;
-    }
-    const balanced = ways.map(({ net }) => net);
-    const balun = on(balanced[0]!).find((ref) => {
-      const nets = netsOf(ref);
-      return nets.length > 2 && balanced.every((net) => nets.includes(net));
-    });
-    const line = balun && netsOf(balun).find((net) => !t.isGround(net) && !balanced.includes(net));
-    if (!balun || !line) break;
-    const turned = facing(balun, balanced, line);
-    const middle = (points: readonly number[]) => sum(points) / points.length;
-    const [at, aside] = [
-      middle(balanced.map((net) => across(padOn(turned, net)))),
-      middle(ways.map((way) => way.aside)),
-    ];
-    stand(balun, turned, at, aside);
-    goOn([balun]);
-    ways = [{ net: line, aside: aside - at + across(padOn(turned, line)) }];
   }
-  if (parts.size === 0) return null;
-  const end = { net: ways[0]!.net, at: pointAt(far, ways[0]!.aside) };
 
-  // A pin between the line and the crystal's has no way round them, so its own capacitor stands beside the row.
-  const beside = chip.pads.filter(
-    (pad) => pad.net && !t.isGround(pad.net) && nearestSide(padExtent(pad), padBox(chip)) === side,
-  );
-  const from = across(heads[0]!.at);
-  const clock = beside.find(({ net }) => t.on(net!).some(({ ref }) => isCrystal(ref)));
-  const towards = clock ? Math.sign(across(clock.at) - from) : 0;
-  const away = (pad: { at: Point }) => towards * (across(pad.at) - from);
-  const hemmed = clock ? beside.filter((pad) => away(pad) > 0 && away(pad) < away(clock)) : [];
-  const reach = (box: Box, sign: number) => sign * Math.max(...boxCorners(box).map((each) => sign * across(each)));
-  const limit = towards * Math.max(...[...parts.values()].map(({ box }) => towards * reach(box, towards)));
-  far = front;
-  for (const { net } of hemmed.sort((a, b) => away(a) - away(b))) {
-    const [cap, ...others] = t.on(net!).filter(({ ref }) => ref !== ic);
-    if (!cap || others.length > 0 || prefixOf(cap.ref) !== "C" || !placed(cap.ref) || !board.footprint(cap.ref))
-      continue;
-    const ground = netsOf(cap.ref).find(t.isGround);
-    if (ground === undefined) continue;
-    const turned = facing(cap.ref, [net!], ground);
-    stand(cap.ref, turned, reach(turned.box, -towards), limit + towards * CLOSE);
-    goOn([cap.ref]);
+  #on(net: string): string[] {
+    return [...this.left].filter((ref) => this.#netsOf(ref).includes(net));
   }
-  const box = boxOf([...parts.values()].flatMap((part) => boxCorners(part.box)));
-  return { parts, box, pins, end };
+
+  #netsOf(ref: string): string[] {
+    return unique(this.board.footprint(ref)!.pads.flatMap(({ net }) => net ?? []));
+  }
+
+  #beyond(ref: string, net: string): string | undefined {
+    return this.#netsOf(ref).find((next) => next !== net && !this.t.isGround(next));
+  }
+
+  #groundOf(ref: string, from: string): string | undefined {
+    const nets = this.#netsOf(ref);
+    return nets.includes(from) ? nets.find((net) => this.t.isGround(net)) : undefined;
+  }
+
+  #along([x, y]: Point): number {
+    return x * this.#out[0] + y * this.#out[1];
+  }
+
+  #across([x, y]: Point): number {
+    return y * this.#out[0] - x * this.#out[1];
+  }
+
+  #pointAt(far: number, aside: number): Point {
+    const [x, y] = this.#out;
+    return [far * x - aside * y, far * y + aside * x];
+  }
+
+  #farthest(box: Box): number {
+    return Math.max(...boxCorners(box).map((at) => this.#along(at)));
+  }
 }
 
-/** How much of a chip's pin the ways beside its line need: nothing if it leads nowhere, and most if it is a crystal's. */
-function crowding(t: NetTopology, { net }: FootprintInfo["pads"][number], aside: number): number {
-  const others = net === undefined || aside === 0 ? [] : t.on(net);
-  if (others.length < 2) return 0;
-  const weight = others.some(({ ref }) => isCrystal(ref)) ? CLOCK_PINS : GROUND_PINS;
-  return t.isGround(net!) ? 0 : weight / aside;
-}
-
-const extentOf = (values: readonly number[]) => Math.max(...values) - Math.min(...values);
+const padOn = ({ pads }: Turned, net: string): Point => pads.find((pad) => pad.net === net)!.at;
 
 /** Where two parts stand beside each other that are wider than their lines are apart. */
 function apart(ways: readonly Way[], widths: readonly number[]): number[] {
