@@ -11,7 +11,7 @@ import type { Place } from "./route.js";
 
 export type Pane = ReturnType<typeof usePane>;
 
-export function usePane({ stage, followed, thread, navigate }: Place, desk: Desk) {
+export function usePane({ visits, followed, thread, navigate }: Place, desk: Desk) {
   const [newMode, setStartMode] = useKeyedState<ThreadMode>(thread?.id, "plan");
   // A side chat has no switch of its own: it starts in the mode of the chat beside it.
   const besideMode = thread?.mode === "review" ? "direct" : thread?.mode;
@@ -30,7 +30,7 @@ export function usePane({ stage, followed, thread, navigate }: Place, desk: Desk
   // Where there was an agent, its removal folds nothing away.
   useOnChange(starts ? storedFolded : null, () => starts && setEmptyFolded(storedFolded === 1));
   // The person wants to see the stage that they opened, but goes on typing when the agent opened it.
-  useOnChange(stage, () => narrow && !followed && setAsideFolded(true));
+  useOnChange(visits, () => narrow && !followed && setAsideFolded(true));
   const fold = (folded: boolean) => {
     setEmptyFolded(folded);
     if (narrow) setAsideFolded(folded);

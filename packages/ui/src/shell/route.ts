@@ -27,10 +27,13 @@ export function usePlace() {
 
   // Whether the agent's pointer or KiCad's selection opened the stage, and not the person.
   const [followed, setFollowed] = useState(false);
+  // How often a stage was opened, also the one that showed already.
+  const [visits, setVisits] = useState(0);
   const [left] = useState(() => new Map<string | null, string | null>());
   /** Another project opens with the chat that was open there: a message that is half typed is meant for that one. */
   const navigate = useStable((change: Partial<HashRoute>, follows?: boolean) => {
     setFollowed(follows === true);
+    if (change.stage) setVisits((visits) => visits + 1);
     const next = { ...route, project: projectId ?? route.project, ...change };
     if (change.project !== undefined && change.project !== projectId) {
       left.set(projectId, thread?.id ?? null);
@@ -45,7 +48,7 @@ export function usePlace() {
     if (thread === null && projectId === made.projectId) navigate({ thread: made.threadId });
   });
 
-  return { state, project, projectId, stage: route.stage, followed, thread, threads, navigate, openMade };
+  return { state, project, projectId, stage: route.stage, visits, followed, thread, threads, navigate, openMade };
 }
 
 export function readRoute(hash: string): HashRoute {

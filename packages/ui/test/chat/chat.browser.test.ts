@@ -127,6 +127,13 @@ test("a turn's cards lead to the sheet that it changed, and its steps are named 
   expect(await page.getByRole("combobox", { name: "Compare with" }).inputValue()).toMatch(/^before:turn-/);
   await button(page.locator(".card", { hasText: "1 step" }), "View").click();
   await page.locator(".plan").getByText("RS-1 Rails").waitFor();
+
+  // Where the chat covers the stage, it gives way to what a card shows, also on the stage that is open.
+  await page.setViewportSize({ width: 800, height: 900 });
+  await button(page, "Chats").click();
+  await page.locator(".agent-pane").getByText("Change C6").first().click();
+  await button(page.locator(".card", { hasText: "1 step" }), "View").click();
+  await page.locator(".agent-pane").waitFor({ state: "detached" });
 });
 
 /** The repeat guard and the notice of a stalled turn go by the page's clock, and must not by the machine's speed. */
