@@ -46,7 +46,7 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
   const what = (
     <>
       {plural(counts.changes, "change")}
-      {staged > 0 && `, ${staged} staged`}
+      {staged > 0 && (staged < counts.changes ? `, ${staged} staged` : ", staged")}
       {undone && `, ${revertedWord(place)}`}
       {checked && <Counter name={name("DRC errors")} counts={counts.drc} />}
       {checked && <Counter name={name("Unconnected")} counts={counts.open} />}

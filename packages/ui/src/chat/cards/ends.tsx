@@ -39,7 +39,7 @@ export function DraftEndItem({ item, project, actions }: EndProps<"draft">) {
   const lost = undone ? [] : (overKicad(project, step)?.lost ?? []);
   return (
     <div className="turn-end">
-      <span className={classes("badge", approved && lost.length === 0 && "ok")}>
+      <span className={classes("badge", approved && !undone && lost.length === 0 && "ok")}>
         {approved ? `Applied: ${keptFiles(files.length, lost)}` : "Discarded"}
       </span>
       {left && (
