@@ -123,6 +123,22 @@ it("places what filters a pin's supply right after its capacitor", () => {
   expect(made.ops.map(({ ref }) => ref)).toEqual(["U1", "C1", "L1", "R1"]);
 });
 
+it("keeps the two halves of a divider together", () => {
+  const nets = {
+    "+12V": "J1.1 R1.1 U1.3:VDD:power_in",
+    SENSE: "R1.2 R2.1 U1.1:PA0:bidirectional",
+    GND: "J1.2 R2.2 U1.2:GND:power_in",
+  };
+  const netlist = netlistOf(nets);
+  const parts = standing(
+    inARow(netlist, () => 0.8),
+    { J1: "1 20" },
+  );
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
+  const made = madeBy(blockOps(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf({ regions }), [], "r"));
+  expect(made.ops.map(({ ref, anchor }) => `${ref} ${anchor ?? ""}`.trim())).toEqual(["U1", "R1 U1.1", "R2 R1.2"]);
+});
+
 it("stands what clamps a supply before the next part in its way", () => {
   const nets = {
     "+24V": "J1.1 F1.1",

@@ -702,8 +702,19 @@ class Placing {
       const pin = anchor ?? t.supplyPins.find((p) => own.has(p.ref) && t.pinsOf.get(p.ref)?.get(p.pin)?.net === net);
       if (pin) placeCapacitor(ref, pin);
     }
-    for (const role of LATER) atAnchors(role);
+    for (const role of LATER)
+      for (const each of serving(role)) this.#emit(each.ref, this.#otherHalf(each) ?? each.anchor);
     for (const [ref, anchor] of large) this.#emit(ref, anchor);
+  }
+
+  /** Of a divider's second resistor, the first one's pin that they share. */
+  #otherHalf({ ref, role, net, anchor }: PassiveRole): PinRef | undefined {
+    const { t, roles } = this.shared;
+    if (role !== "pull" || !anchor) return;
+    const first = roles.find(
+      (each) => each.ref !== ref && each.role === role && each.net === net && this.#done.has(each.ref),
+    );
+    return first && pinsOfPart(t, first.ref).find((pin) => pin.net === net);
   }
 
   /** Whether two pins are too far from each other to share a capacitor. */
