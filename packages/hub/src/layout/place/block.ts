@@ -673,7 +673,6 @@ class Placing {
       if (pinsOfPart(t, ref).some(isClock)) atIcPin(ref, (pin) => isLine(pin) && !isClock(pin));
     // A crystal's case is on ground and an oscillator is on a rail, as every IC is.
     for (const ref of lettered("Y", "X")) atIcPin(ref, isLine);
-    atAnchors("crystal-load");
     const supplied = decoupling
       .filter(({ pin }) => own.has(pin.ref))
       .map(({ pin, net, caps }) => ({ pin, net, caps: sortedNames(caps).sort((a, b) => capacity(a) - capacity(b)) }));
@@ -686,6 +685,7 @@ class Placing {
       const first = larger?.ref ?? caps[0];
       if (first) placeCapacitor(first, pin);
     }
+    atAnchors("crystal-load");
     // A pin with nothing but capacitors is the output of its chip's own regulator.
     const isOwn = ({ net, anchor }: PassiveRole) =>
       net !== null && t.on(net).every(({ ref }) => ref === anchor?.ref || prefixOf(ref) === "C");
