@@ -192,7 +192,7 @@ export function table(head: readonly string[], rows: readonly (readonly string[]
 }
 
 /** What an edit answers that found nothing to change: the chat must not count it among the changes. */
-export function unchanged({ hub, threadId }: ToolContext, answer: string): string {
+export function unchanged<Answer>({ hub, threadId }: ToolContext, answer: Answer): Answer {
   const call = writingCall(hub, threadId);
   if (call !== null) hub.idleCalls.add(`${threadId} ${call}`);
   return answer;

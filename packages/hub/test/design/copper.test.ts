@@ -189,6 +189,7 @@ describe("Copper operations", () => {
       ["connect /io/E on B.Cu: 1 segment, 5 mm, W 0.2, 0 vias"],
     ],
     [{ op: "via", net: "C", at: [20, 0], stub: true }, ["via C at 20, 0"]],
+    [wire("C", [20, 0], [20, 0]), ["track C: 0 segments, 0 mm, W —, 0 vias"]],
     [
       {
         op: "pair",

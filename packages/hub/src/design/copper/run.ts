@@ -122,13 +122,13 @@ export function write(run: CopperRun, net: string, built: NewTrack, word: string
   run.segments += segments.length;
   run.vias += vias.length;
   run.length.set(net, round3((run.length.get(net) ?? 0) + length));
-  const [alone] = segments.length === 0 ? vias : [];
-  if (alone) run.summary.push(`via ${net} at ${alone.at.map(round3).join(", ")}`);
-  else
-    run.summary.push(
-      `${word} ${net}${layers.size > 0 ? ` on ${[...layers].join(", ")}` : ""}: ${plural(segments.length, "segment")}, ` +
-        `${round3(length)} mm, W ${Math.max(...segments.map(({ width }) => width))}, ${plural(vias.length, "via")}`,
-    );
+  const width = segments.length > 0 ? Math.max(...segments.map(({ width }) => width)) : "—";
+  const where = layers.size > 0 ? ` on ${[...layers].join(", ")}` : "";
+  run.summary.push(
+    segments.length === 0 && vias.length === 1
+      ? `via ${net} at ${vias[0]!.at.map(round3).join(", ")}`
+      : `${word} ${net}${where}: ${plural(segments.length, "segment")}, ${round3(length)} mm, W ${width}, ${plural(vias.length, "via")}`,
+  );
 }
 
 const named = new WeakMap<BoardFile, Set<string>>();

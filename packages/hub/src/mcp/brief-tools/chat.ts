@@ -5,7 +5,7 @@ import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { conflictText } from "../../brief/markdown.js";
 import { bullets, lines } from "../answers.js";
-import { projectOf } from "../design.js";
+import { projectOf, unchanged } from "../design.js";
 import { TOOL_NAMES } from "../names.js";
 import type { ToolContext } from "../registry.js";
 import { whoFor } from "./items.js";
@@ -41,7 +41,7 @@ export async function briefOf(chat: ToolContext) {
         turnId: hub.liveTurn(threadId),
         tools: TOOL_NAMES,
       });
-      if (outcome.ok) return outcome;
+      if (outcome.ok) return outcome.changes.length > 0 ? outcome : unchanged(chat, outcome);
       const { conflicts, errors } = outcome;
       throw new Error(
         lines([conflicts.length > 0 ? conflictText(conflicts, titleOf) : "Nothing saved.", ...bullets(errors)]),

@@ -11,7 +11,6 @@ import { EXAMPLE_DECISION, EXAMPLE_QUESTION, opText } from "../../brief/concise.
 import { checkMermaid, diagramErrorText, undrawn } from "../../brief/diagram.js";
 import { OP_SCHEMAS } from "../../brief/model.js";
 import { bullets, fail, lines, text, warningLines } from "../answers.js";
-import { unchanged } from "../design.js";
 import { DESTROYS, tool, WRITES } from "../registry.js";
 import { APPLIES_NOW, briefOf } from "./chat.js";
 import { diagramSize } from "./items.js";
@@ -59,7 +58,7 @@ export const briefEdit = tool(
     const changed = changes.length > 0;
     return text(
       lines([
-        changed ? `Brief rev ${rev}: ${changesText(changes)}.` : unchanged(chat, `Nothing changed (Brief rev ${rev}).`),
+        changed ? `Brief rev ${rev}: ${changesText(changes)}.` : `Nothing changed (Brief rev ${rev}).`,
         ...bullets(notes),
         ...warningLines(warnings),
         changed && review ? APPLIES_NOW : "",
