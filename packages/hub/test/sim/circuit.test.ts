@@ -5,6 +5,7 @@ import { netFinder } from "@gavrovesk/hub/sim/bench/nets";
 import { exclusions, resolve } from "@gavrovesk/hub/sim/bench/resolve";
 import { engineWarnings } from "@gavrovesk/hub/sim/bench/run";
 import { suppliesOf, supplyVolts, unpowered } from "@gavrovesk/hub/sim/bench/supply";
+import { undriven } from "@gavrovesk/hub/sim/bench/undriven";
 import { sourceValue, withDc } from "@gavrovesk/hub/sim/bench/values";
 import { writeDeck } from "@gavrovesk/hub/sim/bench/write";
 import { modelHealth } from "@gavrovesk/hub/sim/health";
@@ -96,6 +97,18 @@ it("measures noise against the bench's reference", () => {
     analysis: { kind: "noise", output: "/A", reference: "/a", source: "VIN", ...sweep },
   });
   expect(text).toContain(".noise v(n_a,n_a_2) VIN");
+});
+
+it("finds the nets that nothing drives, but for an input that only its own model can set", () => {
+  const pins = { "/VCC": ["U1 power_in"], "/CV": ["U1 input", "C1 passive"], "/IN": ["U1 input", "J1 passive"] };
+  const nets = Object.entries(pins).map(([name, nodes]) => ({
+    ...{ name, netClass: null },
+    nodes: nodes.map((node, i) => ({ ref: node.slice(0, 2), pin: String(i), fn: null, type: node.slice(3) })),
+  }));
+  const timer = { ...netlist, nets };
+  const read = readCircuit("V1 /VCC GND 5\nXU1 GND /CV /IN /VCC amp\nC1 /CV GND 10n\nJ1 __J1", timer);
+  const { of } = render({ options: { dnp: true } }, null, { ...design, netlist: timer, circuit: read });
+  expect(undriven(of, timer)).toEqual(["n_in"]);
 });
 
 it("writes a bench's deck with nodes of its own", () => {

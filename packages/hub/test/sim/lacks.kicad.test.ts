@@ -100,7 +100,7 @@ const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields,
         { ...TRAN, exclude: ["V1"], elements: [source("sin(0 1 1k)")], sweep: { target: "VIN", values: ["2"] } },
         /Sweep VIN: in a transient its sin\(…\) counts, not its DC value; .* such as “sin\(0 2 1k\)”/,
       ],
-      // ngspice has 0 V there, which would pass.
+      // ngspice has 9 V there, by the amplifier's bias current.
       [
         {
           ...OP,

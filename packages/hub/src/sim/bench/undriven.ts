@@ -1,7 +1,8 @@
-// Which of a bench's nets nothing in it drives: ngspice gives them 0 V, which is no result. A net that a resistor alone
-// holds at the ground has 0 V indeed, unless a part that the bench leaves out could drive it.
+// Which of a bench's nets nothing in it drives: ngspice gives them 0 V, or what an amplifier's bias makes there, which is no
+// result. It is one where a resistor alone holds the net at the ground, and where a model may set its own input, as a timer
+// does its control voltage, unless a part that the bench leaves out could drive them.
 
-import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Netlist, NetlistNode } from "@gavrovesk/protocol/kicad/reports";
 import { inBench } from "./lacks.js";
 import { type BenchCircuit, exclusions, NOT_POPULATED } from "./resolve.js";
 
@@ -34,12 +35,15 @@ export function undriven(circuit: BenchCircuit, { nets }: Pick<Netlist, "nets">)
     return reached;
   };
   const left = new Set(exclusions(circuit).flatMap(({ ref, why }) => (why === NOT_POPULATED ? [] : ref)));
+  // The symbols of sources may have pins of any type.
+  const sources = new Set(
+    circuit.elements.flatMap(({ letter, ref }) => (letter && SOURCES.includes(letter) ? ref : [])),
+  );
+  const couldDrive = ({ ref, type }: NetlistNode) => left.has(ref) && (sources.has(ref) || !ONLY_TAKES.has(type));
   const driven = reachedFrom(all.flatMap(drivenBy));
-  const held = reachedFrom(grounded);
+  const held = reachedFrom([...grounded, ...all.flatMap(inputsOf)]);
   const open = reachedFrom(
-    nets
-      .filter(({ nodes }) => nodes.some(({ ref, type }) => left.has(ref) && !ONLY_TAKES.has(type)))
-      .flatMap(({ name }) => circuit.nodes.get(name) ?? []),
+    nets.filter(({ nodes }) => nodes.some(couldDrive)).flatMap(({ name }) => circuit.nodes.get(name) ?? []),
   );
   return [...circuit.nodes.values()].filter((node) => !driven.has(node) && (open.has(node) || !held.has(node)));
 }
@@ -62,3 +66,6 @@ function drivenBy(element: Element): readonly string[] {
   const takes = "takes" in element ? element.takes : undefined;
   return nodes!.filter((_, i) => !takes?.[i]);
 }
+
+const inputsOf = (element: Element): readonly string[] =>
+  element.letter === "X" && "takes" in element ? element.nodes.filter((_, i) => element.takes?.[i] === "signal") : [];
