@@ -134,17 +134,20 @@ describe("The routing plan", () => {
     expect(proposePlan(layout, null)).toEqual([]);
   });
 
-  it("gives a crystal's nets a step of their own, without vias", () => {
+  it("gives a crystal's nets a step of their own, without vias, and each net of a high voltage one", () => {
     const clocked = boardOf(
       edge,
       part("U1", "0 0", ["XI", "0 0"], ["XO", "2 0"], ["SCK", "4 0"]),
       part("Y1", "0 5", ["XI", "0 0"], ["XO", "2 0"]),
-      part("P1", "20 0", ["SCK", "0 0"]),
+      part("P1", "20 0", ["SCK", "0 0"], ["MAINS", "9 0"]),
+      part("K1", "20 9", ["MAINS", "0 0"]),
     );
-    const steps = proposePlan(planned([row("clk", "clock", ["XI", "XO", "SCK"])]), clocked);
+    const rows = [row("clk", "clock", ["XI", "XO", "SCK"]), row("mains", "high-voltage", ["MAINS"])];
+    const steps = proposePlan(planned(rows), clocked);
     expect(steps.map(({ title, nets, viaBudget }) => [title, nets.join(), viaBudget])).toEqual([
       ["Crystal Y1", "XI,XO", 0],
       ["Clocks", "SCK", 2],
+      ["High voltage MAINS", "MAINS", null],
     ]);
   });
 

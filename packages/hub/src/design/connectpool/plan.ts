@@ -175,11 +175,12 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
     reason: "Fast clocks: short, ground on both sides.",
   });
 
-  for (const row of rowsOf("high-current")) {
+  for (const row of rowsOf("high-current", "high-voltage")) {
+    const what = row.kind === "high-voltage" ? "High voltage" : "High current";
     const amps = row.current ? `: ${row.current} A` : "";
     const reason = `${row.id}${amps}; width from current, pours or wide tracks, via arrays sized by current.`;
     for (const net of routable(row.nets))
-      add({ kind: "high-current", title: `High current ${net}`, nets: [net], row, reason });
+      add({ kind: "high-current", title: `${what} ${net}`, nets: [net], row, reason });
   }
 
   const switching = sortedNames(routable(netsOf("switching")));
