@@ -61,9 +61,9 @@ function phraseOf(issue: z.core.$ZodIssue, value: unknown): string {
     case "invalid_type":
       return value === undefined ? "missing" : `expected ${TYPE_WORDS[issue.expected] ?? issue.expected}`;
     case "too_big":
-      return `at most ${issue.maximum}${unitOf(issue.origin)}`;
+      return `${issue.inclusive === false ? "less than" : "at most"} ${issue.maximum}${unitOf(issue.origin)}`;
     case "too_small":
-      return `at least ${issue.minimum}${unitOf(issue.origin)}`;
+      return `${issue.inclusive === false ? "more than" : "at least"} ${issue.minimum}${unitOf(issue.origin)}`;
     case "unrecognized_keys":
       return `unknown ${issue.keys.length === 1 ? "field" : "fields"} ${issue.keys.join(", ")}`;
     default:

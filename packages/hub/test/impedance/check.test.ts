@@ -300,6 +300,7 @@ describe("the queue", () => {
 
   it("takes no fab from a client, and names a request's first three faults", () => {
     expect(parseImpedanceInput({ ...line, fab: {}, projectId: "p" })).toEqual(line);
+    expect(() => parseImpedanceInput({ ...line, w: 0 })).toThrow("Invalid impedance request (w: more than 0).");
     expect(() => parseImpedanceInput({ w: 0, s: 0 })).toThrow(
       /^Invalid impedance request \(structure: [^;]+; stackup: [^;]+; layer: [^;]+\)\.$/,
     );
