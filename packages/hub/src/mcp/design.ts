@@ -3,9 +3,8 @@
 import { once } from "@gavrovesk/kicad/util";
 import type { PointTarget, ThreadMode } from "@gavrovesk/protocol/events";
 import { DISTRIBUTORS, distributorPart, mpnOf, type PartFields } from "@gavrovesk/protocol/fabs";
-import { lastSegment, netAliases } from "@gavrovesk/protocol/kicad/nets";
+import { netAliases } from "@gavrovesk/protocol/kicad/nets";
 import type { Design, Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { naturalOrder } from "@gavrovesk/protocol/order";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { ChangeContext } from "../docstore/types.js";
 import { waitingFor } from "../hub/held.js";
@@ -95,28 +94,7 @@ export function findNet<Net extends { name: string }>(nets: readonly Net[], name
   const full = names.includes(wanted) ? wanted : names[0];
   if (names.length > 1 && full !== wanted)
     return `“${name}” names ${names.length} nets: ${names.join(", ")}. Use the full name.`;
-  const found = nets.find((net) => net.name === full);
-  if (found) return found;
-  const like = netsLike(nets, wanted);
-  return `No net named “${name}”. Try nets_find.${like.length > 0 ? ` Named much like it: ${like.join(", ")}.` : ""}`;
-}
-
-/** The nets whose own name holds this one or is held by it, but for case and signs: +3V3 for VDD_3V3. The closest come first. */
-function netsLike(nets: readonly { name: string }[], wanted: string): string[] {
-  const bare = (name: string) =>
-    lastSegment(name)
-      .toLowerCase()
-      .replace(/[^a-z0-9]/g, "");
-  const word = bare(wanted);
-  const near = nets.flatMap(({ name }) => {
-    const own = bare(name);
-    const [short, long] = own.length < word.length ? [own, word] : [word, own];
-    return short.length > 2 && long.includes(short) ? { name, off: long.length - short.length } : [];
-  });
-  return near
-    .sort((a, b) => a.off - b.off || naturalOrder(a.name, b.name))
-    .slice(0, 4)
-    .map(({ name }) => name);
+  return nets.find((net) => net.name === full) ?? `No net named “${name}”. Try nets_find.`;
 }
 
 /** A netlist is kept as long as its design stays, and so are its names. */

@@ -231,5 +231,4 @@ test("a net is found by any name that only it has, and by its full name", () => 
   expect([" GND ", "/io/GND", "b/IN", "D/N"].map(found)).toEqual(["GND", "/io/GND", "/b/IN", "/usb/D{slash}N"]);
   expect(found("IN")).toBe("“IN” names 2 nets: /a/IN, /b/IN. Use the full name.");
   expect(found("OUT")).toBe("No net named “OUT”. Try nets_find.");
-  expect(found("PWR_GND")).toBe("No net named “PWR_GND”. Try nets_find. Named much like it: /io/GND, GND.");
 });
