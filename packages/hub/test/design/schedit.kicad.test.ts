@@ -69,6 +69,8 @@ describe.concurrent("one edit", () => {
     expect(done(await setFields({ Value: "10k" })).summary).toContain(
       "R1 is 10k now, but its MPN is still RES-4K7, the number of the 4k7 part; set the new one's",
     );
+    await setFields({ MPN: "" });
+    expect(read(pcb!), "as KiCad 10 misses an empty field, too").toMatch(/\(property "MPN" ""/);
   });
 
   it("never joins two nets by a part that lands on another one's pin, whatever else it draws", async () => {

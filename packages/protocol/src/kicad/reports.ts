@@ -103,6 +103,17 @@ export interface NetlistPart {
   sheetFile?: string;
 }
 
+/** Its reference and value are followed as such, and what class a part is in the board doesn't keep as a field. */
+const NO_BOARD_FIELDS = new Set(["Reference", "Value", "Component Class"]);
+
+/** The fields that a footprint has from its part, the empty ones too: KiCad 10 misses them there. */
+export const boardFields = ({ fields, emptyFields = [] }: NetlistPart): Map<string, string> =>
+  new Map(
+    [...Object.entries(fields), ...emptyFields.map((name): [string, string] => [name, ""])].filter(
+      ([name]) => !NO_BOARD_FIELDS.has(name),
+    ),
+  );
+
 export interface NetlistNode {
   ref: string;
   pin: string;

@@ -7,7 +7,7 @@ import { atomsOf, child, glance } from "@gavrovesk/kicad/cst";
 import { libraryCopy } from "@gavrovesk/kicad/footprint";
 import type { BoardOp, PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
-import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { boardFields, type Netlist, type NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { firstOf } from "../../fab/rules.js";
 import { waitingRow } from "./waiting.js";
@@ -250,7 +250,7 @@ function updates(
     if (number !== "" && (isJoined || now !== netFor(request, now))) padNets.set(number, request ?? null);
   }
   if (padNets.size > 0) ops.push({ op: "set_pad_nets", ref, padNets });
-  const fields = new Map([...allFields(part)].filter(isMissed(placed)));
+  const fields = new Map([...boardFields(part)].filter(([name, text]) => placed.properties.get(name) !== text));
   if (placed.value !== value) fields.set("Value", value);
   if (fields.size > 0) ops.push({ op: "set_fields", ref, fields });
 
@@ -263,18 +263,6 @@ function updates(
   if (Object.keys(flags).length > 0) ops.push({ op: "set_flags", ref, ...flags });
   return ops;
 }
-
-/** Its reference and value are followed as such, and what class a part is in the board doesn't keep as a field. */
-const OWN_WAY = new Set(["Reference", "Value", "Component Class"]);
-
-/** KiCad 10 holds every other field against the schematic's, also an empty one, on boards of older formats too. */
-const isMissed =
-  ({ properties }: FootprintInfo) =>
-  ([name, text]: [string, string]): boolean =>
-    !OWN_WAY.has(name) && properties.get(name) !== text;
-
-const allFields = ({ fields, emptyFields = [] }: NetlistPart): Map<string, string> =>
-  new Map([...Object.entries(fields), ...emptyFields.map((name): [string, string] => [name, ""])]);
 
 const flagsOf = ({ dnp, excludeFromBom }: NetlistPart) => ({
   dnp: Boolean(dnp),
@@ -292,7 +280,7 @@ const addition = (part: NetlistPart, libText: string, at: [number, number], pins
     angle: 0,
     side: "front",
     value,
-    fields: allFields(part),
+    fields: boardFields(part),
     path: path ?? null,
     ...(sheetName !== undefined && { sheetname: sheetName }),
     ...(sheetFile !== undefined && { sheetfile: sheetFile }),

@@ -4,7 +4,7 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { type BoardOp, editBoard } from "@gavrovesk/kicad/pcbsync";
-import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { boardFields, type Netlist, type NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 
 export interface BoardFollows {
   ops: BoardOp[];
@@ -50,19 +50,15 @@ export function boardFollows(before: Netlist, after: Netlist, board: BoardFile):
   return { ops, footprints, notes };
 }
 
-/** Fields that the board doesn't hold as the schematic does. Those of a SPICE model it does: KiCad 10 misses them there. */
-const OWN_WAY = /^(?:Reference|Footprint|Value)$/;
-
 /** KiCad keeps these fields on every footprint. */
 const ALWAYS = new Set(["Datasheet", "Description"]);
 
 function changedFields(old: NetlistPart, now: NetlistPart): Map<string, string | null> {
   const changed = new Map<string, string | null>();
   if (old.value !== now.value) changed.set("Value", now.value);
-  const [was, is] = [new Map(Object.entries(old.fields)), new Map(Object.entries(now.fields))];
+  const [was, is] = [boardFields(old), boardFields(now)];
   for (const name of new Set([...was.keys(), ...is.keys()]))
-    if (!OWN_WAY.test(name) && was.get(name) !== is.get(name))
-      changed.set(name, is.get(name) ?? (ALWAYS.has(name) ? "" : null));
+    if (was.get(name) !== is.get(name)) changed.set(name, is.get(name) ?? (ALWAYS.has(name) ? "" : null));
   return changed;
 }
 
