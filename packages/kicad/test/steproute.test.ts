@@ -362,6 +362,14 @@ test("an area on a layer of its own drops to the plane below, even one that has 
   expect(connections(poured, step(["A"]), planes(poured, ["A"]))).toMatchObject([{ length: 0 }]);
 });
 
+test("a pad gets its via while it still lies in the pour that a track is about to close", () => {
+  const pours = ["F.Cu", "B.Cu"].map((layer) => filled("A", layer, layer, -9, -9, 29, 9));
+  const spec = step(["A"], { cutOff: ["U1.1"] });
+  const led = [false, true].map((ahead) => drawn(board(EDGE, ...TWO, ...pours), { ...spec, ahead }, rules).routed);
+  expect(led[1]).toEqual(["U1.1  1"]);
+  expect(led[0]).toEqual([]);
+});
+
 test("a track runs into its pad without tiny pieces, and is built as it was searched", () => {
   const file = board(EDGE, TWO[0]!, part("U2", 10, 4.07, ["A", 0, 0]));
   const [route] = routeStep(file, step(["A"]), rules).routed;

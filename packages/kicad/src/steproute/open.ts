@@ -94,6 +94,7 @@ const takes = (spec: RouteStepSpec, { net, a, b }: UnroutedLink) =>
 export function connections(board: BoardFile, spec: RouteStepSpec, planes: Planes): StepConnection[] {
   const open = [...islandsByNet(board, spec.nets)].flatMap(([net, islands]) => {
     const plane = planes.get(net);
+    if (plane && spec.ahead) return dropsAhead(board, spec, net, islands);
     return plane ? toPlane(board, spec, { net, islands, plane }) : links(board, spec, net, islands);
   });
   const wanted = spec.cutOff ? open.filter(({ b }) => !b) : open;
@@ -337,6 +338,17 @@ export function throughPads(pads: readonly Pick<PadItem, "id">[], currents: Read
   const byPart = groupBy(pads, ({ id }) => refOf(id));
   const taken = [...byPart.values()].map((own) => sum(own.map(({ id }) => currents.get(id) ?? 0)));
   return Math.max(0, ...taken);
+}
+
+/** Vias for pads that reach their plane by the fill round them, to the largest piece of it on other layers. */
+function dropsAhead(board: BoardFile, spec: RouteStepSpec, net: string, islands: readonly NetItem[][]) {
+  const planes = piecesOf(islands).map(({ fills }) => planeOf(fills));
+  return islands.flat().flatMap((item): StepConnection[] => {
+    if (item.kind !== "pad" || !serves(spec, item.id)) return [];
+    const others = planes.map((plane) => plane.filter(({ layer }) => !item.layers.has(layer)));
+    const plane = others.find(({ length }) => length > 0);
+    return plane ? [{ net, a: padEnd(board, item.id, item.at), length: 0, plane }] : [];
+  });
 }
 
 const planeOf = (fills: readonly FillItem[]): Plane =>

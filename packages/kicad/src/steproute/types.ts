@@ -19,6 +19,8 @@ export interface RouteStepSpec {
   moved?: readonly string[];
   /** Pads that other tracks have cut off from their planes: they are led there again, and nothing else is drawn. */
   cutOff?: readonly string[];
+  /** Whether they still have their ways there, which tracks are about to close. */
+  ahead?: boolean;
   geometry: ReadonlyMap<string, NetSize>;
   /** How many vias to the plane the current through a pad fills: 2.4 takes three. Through others flows little. */
   padVias?: ReadonlyMap<string, number>;

@@ -1,6 +1,7 @@
 // Has the router draw a step until what it tells is true of the board as KiCad fills it. New tracks push the fills of zones
 // back, so that a net can lie in more pieces than before. One of the step's is joined again; of any other net, pads that were
-// cut off get a via to their plane, and where none fits, the route that cut them off is taken out.
+// cut off get a via to their plane. Where none fits beside the route that cut them off, they get it first, and the route is
+// looked for again round it; else it is taken out.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { islandsByNet, type NetItem } from "@gavrovesk/kicad/connectivity";
@@ -48,15 +49,18 @@ const BOARDS = 30;
 
 interface Counted extends Tools {
   isSpent(): boolean;
+  /** Vias that lead pads to their planes before a route closes them in: on every board that is drawn. */
+  ahead: RoutedConnection[];
 }
 
 function counted(tools: Tools, spec: RouteStepSpec): Counted {
   let drawn = 0;
+  const ahead: RoutedConnection[] = [];
   const draw = (routes: RoutedConnection[]) => {
     drawn++;
-    return tools.draw(routes);
+    return tools.draw([...ahead, ...routes]);
   };
-  return { ...tools, draw, isSpent: () => drawn >= BOARDS || isOver(spec) };
+  return { ...tools, draw, ahead, isSpent: () => drawn >= BOARDS || isOver(spec) };
 }
 
 /** `start` is filled. */
@@ -78,7 +82,9 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     const found = await tools.route(now, {
       ...{ ...spec, nets, blocked },
       ...(avoided.length > 0 && { spared: avoided }),
-      ...(all.routed.length > 0 && { earlier: earlierOn(now, start, all.routed, rejoined, spec.nets) }),
+      ...(all.routed.length > 0 && {
+        earlier: earlierOn(now, start, all.routed, [...tools.ahead, ...rejoined], spec.nets),
+      }),
     });
     all.ripped += found.ripped;
     all.states += found.states;
@@ -91,7 +97,11 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     now = whole.board;
     all.routed = whole.kept;
     rejoined = whole.rejoined;
-    for (const { route, net, why } of whole.out) {
+    const led = round < ROUNDS ? await leadAhead(now, whole.out, tools) : [];
+    if (led.length > 0) now = await tools.draw([...all.routed, ...rejoined]);
+    for (const { route, net, pads, why } of whole.out) {
+      // It is looked for again, round the vias of those pads.
+      if (pads.some((pad) => led.includes(pad))) continue;
       reasons.set(nameOf(route), why);
       const wentRound = avoided.includes(net) && found.routed.includes(route);
       const ends = route.connection && endsToAvoid(spec, route.connection);
@@ -102,11 +112,33 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     open = openOn(now, { ...spec, blocked });
     again = short();
   }
+  if (all.failed.length > 0 && tools.ahead.length > 0 && all.routed.length > 0) {
+    const ahead = tools.ahead.splice(0);
+    const bare = await drawn(start, all.routed, spec, tools);
+    if (bare.cuts.length > 0) tools.ahead.push(...ahead);
+    else {
+      now = bare.board;
+      rejoined = bare.rejoined;
+    }
+  }
   const more = short();
   const left = open.filter(({ net }) => more.includes(net)).map((each) => all.failed.find(isSame(each)) ?? each);
   const failed = [...all.failed.filter(({ net }) => !more.includes(net)), ...left];
   all.failed = failed.map((each) => ({ ...each, why: reasons.get(nameOf(each)) ?? each.why }));
-  return { ...all, rejoined, loose: looseOn(now, spec.nets), board: now };
+  return { ...all, rejoined: [...tools.ahead, ...rejoined], loose: looseOn(now, spec.nets), board: now };
+}
+
+/** Gives pads that routes cut off for good their vias before those are drawn again, and answers which pads have one now. */
+async function leadAhead(board: BoardFile, out: readonly Removed[], tools: Counted): Promise<string[]> {
+  const has = new Set(tools.ahead.map(({ from }) => from));
+  const lacking = out.filter(({ pads }) => pads.length > 0 && !pads.some((pad) => has.has(pad)));
+  if (lacking.length === 0 || tools.isSpent()) return [];
+  const nets = unique(lacking.map(({ net }) => net));
+  const cutOff = unique(lacking.flatMap(({ pads }) => pads));
+  const { routed } = await tools.route(board, { ...tools.specOf(nets), cutOff, ahead: true });
+  const vias = routed.filter(({ drop, length }) => drop && length <= BESIDE);
+  tools.ahead.push(...vias);
+  return vias.map(({ from }) => from);
 }
 
 function looseOn(board: BoardFile, nets: readonly string[]): string[] {
@@ -172,16 +204,16 @@ const failedOf = ({ net, from, to }: Named, why: string): FailedConnection => ({
   obstacles: [],
 });
 
-interface Removed {
+interface Suspect {
   route: RoutedConnection;
   /** The net that it cut apart. */
   net: string;
-  why: string;
+  /** Those that were cut off. */
+  pads: string[];
 }
 
-interface Suspect extends Pick<Removed, "route" | "net"> {
-  /** A pad that was cut off. */
-  pad: string | undefined;
+interface Removed extends Suspect {
+  why: string;
 }
 
 /** Some routes on the board, and what they cut apart there for good. */
@@ -209,7 +241,7 @@ async function withoutCuts(
       for (const route of routes.slice(0, most).flatMap((each) => withPartner(now.kept, each))) {
         if (gone.has(route)) continue;
         gone.add(route);
-        out.push({ route, net, pad: pads[0] });
+        out.push({ route, net, pads });
       }
     now = await draw(now.kept.filter((route) => !gone.has(route)));
   }
@@ -218,10 +250,10 @@ async function withoutCuts(
   const cuts = tools.isSpent() ? "its way, or one near it, cuts" : "its way cuts";
   const removed = out
     .filter(({ route }) => !now.kept.includes(route))
-    .map(({ route, net, pad }) => {
-      const where = pad === undefined ? "" : ` at ${pad}`;
+    .map(({ route, net, pads }) => {
+      const where = pads.length === 0 ? "" : ` at ${pads[0]}`;
       const way = spec.nets.includes(net) ? "no via fits there" : `a step that names ${net}, too, joins it again`;
-      return { route, net, why: `${cuts} ${net} apart${where}; ${way}` };
+      return { route, net, pads, why: `${cuts} ${net} apart${where}; ${way}` };
     });
   return { ...now, out: removed };
 }
