@@ -236,6 +236,9 @@ test("the places of a π network get the parts that match best, of whatever kind
   writeFileSync(board, saved.replace(`"Value" "${fitted.text}"`, '"Value" "33pF"'));
   const missed = { failed: true, last: { status: "fail", verdict: expect.stringMatching(/^with its match: S11/) } };
   expect(await judged()).toMatchObject([missed]);
+  expect(await call("em_result", { kind: "antenna", net: "/ANT" })).toMatch(
+    /\nFinding: Next: em_match names the parts/,
+  );
   writeFileSync(board, saved.replace("(end 127 104)", "(end 126 104)"));
   expect(await judged()).toMatchObject([{ last: { verdict: expect.stringMatching(/^S11/) } }]);
   expect(await call("em_result", { kind: "antenna", net: "/ANT" })).toMatch(/\nFinding: Next: /);

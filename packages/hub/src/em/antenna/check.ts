@@ -116,7 +116,9 @@ export async function antennaCheck(
 export function withMatch(result: AntennaResult, matched: number): AntennaResult {
   const status = antennaStatus(matched);
   const { band, findings } = result;
-  const own = findings.filter(({ unmatched }) => status !== "ok" || !unmatched);
+  const own = findings.filter(({ unmatched }) => !unmatched);
+  const next =
+    "Next: em_match names the parts for these places that bring the antenna most power (by its last solve, within seconds).";
   const text = `With its match: S11 at worst ${dB(matched)} in ${band.name}, by em_match on this copper with the parts that the board holds. All other figures are the antenna's alone.`;
   return {
     ...result,
@@ -125,6 +127,7 @@ export function withMatch(result: AntennaResult, matched: number): AntennaResult
     findings: [
       { severity: status === "ok" ? "info" : "warning", text },
       ...own.map((finding): EmFinding => (finding.band ? { ...finding, severity: "info" } : finding)),
+      ...(status === "ok" ? [] : [{ severity: "info" as const, text: next }]),
     ],
   };
 }

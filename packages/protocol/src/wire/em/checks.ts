@@ -41,7 +41,7 @@ export interface EmFinding {
   text: string;
   /** The name of the band that it is about. */
   band?: string;
-  /** Of no matter for an antenna whose match covers the band. */
+  /** Of no matter for an antenna that has its match. */
   unmatched?: true;
 }
 
