@@ -40,7 +40,7 @@ export {
   viaObstacles,
 } from "./route/obstacles.js";
 export { netText, type PadRef, padByName, padsOf } from "./route/pads.js";
-export { type BuiltPair, buildPair, offsetLine, type PairSpec } from "./route/pair.js";
+export { type BuiltPair, buildPair, fittedPair, offsetLine, type PairSpec } from "./route/pair.js";
 export { angleOf, DIRS, fmt, intersect, knee, mmOf, octant } from "./route/points.js";
 export {
   type CopperGraph,

@@ -1,5 +1,5 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { buildTrack, type ClearanceRules, clearanceHits, obstacles } from "@gavrovesk/kicad/route";
+import { buildTrack, type ClearanceRules, clearanceHits, Obstacles, obstacles } from "@gavrovesk/kicad/route";
 import {
   connections,
   dropsIn,
@@ -13,6 +13,8 @@ import {
   spokesIn,
   spokesOn,
 } from "@gavrovesk/kicad/steproute";
+import { pairConnections } from "@gavrovesk/kicad/steproute/open";
+import { routePair } from "@gavrovesk/kicad/steproute/pair";
 import { pulledTight } from "@gavrovesk/kicad/steproute/tight";
 import { boxCorners } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -295,9 +297,31 @@ test("a pair whose line turns back on itself is not drawn across itself", () => 
   const first = part("U1", 0, 0, ["P", 1, 0, "1", 0.3, 1], ["N", 0.5, 0, "2", 0.3, 1]);
   const second = part("U2", 0, 0, ["P", 0, 0, "1", 0.3, 1], ["N", 1.5, 0, "2", 0.3, 1]);
   const spec = step(["P", "N"], { pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.15 }] });
-  const { routed, failed } = routeStep(board(EDGE, first, second), spec, rules);
-  expect(routed).toEqual([]);
-  expect(failed[0]!.why).toMatch(/its tracks come 0.083 mm from step track on F.Cu at /);
+  const file = board(EDGE, first, second);
+  const [pair] = pairConnections(file, spec, new Map());
+  const outline = { x1: -10, y1: -10, x2: 30, y2: 10 };
+  expect(routePair(file, new Obstacles(obstacles(file)), pair!, spec, rules, outline)).toMatchObject({
+    ok: false,
+    why: expect.stringMatching(/^its tracks come 0 mm from step track on F.Cu at /),
+  });
+  // So near to each other the parts are joined by single tracks.
+  const apart = routeStep(file, spec, rules);
+  expect([apart.failed, apart.routed.map(({ from, to, coupled }) => [from, to, coupled])]).toEqual([
+    [],
+    [
+      ["U1.1", "U2.1", undefined],
+      ["U1.2", "U2.2", undefined],
+    ],
+  ]);
+});
+
+test("a pair that is wider than a chip's fine pins necks in front of them", () => {
+  const pins = ["X", "P", "N", "Y"].map((net, i): Pad => [net, 0, 0.5 * i - 0.75, `${i + 1}`, 1.4, 0.3]);
+  const file = board(EDGE, pairPart("U1", 0, [0, -0.4], [0, 0.4]), part("U2", 15, 0, ...pins));
+  const spec = step(["P", "N"], { pairs: [{ nets: ["P", "N"], width: 0.4, gap: 0.2 }] });
+  const [p, n] = routeStep(file, spec, { ...rules, clearance: () => 0.2 }).routed;
+  const widths = [p, n].map((route) => route!.path.map((leg) => "necks" in leg && leg.necks?.from?.width));
+  expect(widths.map((each) => each.at(-1))).toEqual([0.3, 0.3]);
 });
 
 test("the doubled pads of a socket are joined singly", () => {
@@ -636,4 +660,16 @@ test("a pad that lacks spokes gets a piece of track into its own pour, clear of 
   // Below a chip is its own pad, and no pour comes between its pins.
   const chip = part("U1", 0, 0, ["A", 0, 0, ...small], ["A", 0.8, 0, "2", 0.4, 0.4]);
   expect(spokes(board(EDGE, chip), [a], step([]), rules).map(({ from }) => from)).toEqual(["U1.1"]);
+});
+
+test("what a way has joined as it passed gets no second track", () => {
+  const ends: Point[] = [
+    [0, 0],
+    [7, 0],
+    [5, 8],
+  ];
+  const parts = ends.map(([x, y], i) => part(`U${i + 1}`, x, y, ["A", 0, 0]));
+  const between = '(segment (start 5 -2) (end 5 8) (width 0.2) (layer "F.Cu") (net "A"))';
+  const geometry = new Map([["A", { width: 0.2, via: { size: 0.6, drill: 0.3 }, padsOnly: true }]]);
+  expect(drawn(board(EDGE, ...parts, between), step(["A"], { geometry }), rules).routed).toEqual(["U1.1 U2.1 0"]);
 });

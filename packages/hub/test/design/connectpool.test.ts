@@ -151,6 +151,20 @@ describe("The routing plan", () => {
     ]);
   });
 
+  it("joins a chip's pins to their own capacitors before the rails' vias wall them in", () => {
+    const pads: [string, string][] = ["DEC", "VCC", "S1"].map((net, i) => [net, `${i} 0`]);
+    const caps = ["DEC", "VCC"].map((net, i) => part(`C${i}`, `${i} 3`, [net, "0 0"]));
+    const file = boardOf(edge, part("U1", "0 0", ...pads), part("U2", "9 0", ["VCC", "0 0"], ["S1", "1 0"]), ...caps);
+    const rows = [row("rail", "power", ["VCC"]), row("io", "signal", ["DEC", "S1"])];
+    expect(proposePlan(planned(rows), file).map(({ title, nets }) => `${title}: ${nets.join()}`)).toEqual([
+      "Chips’ own capacitors: DEC",
+      "Power rails: VCC",
+      "Decoupling U1: VCC",
+      "Decoupling U2: VCC",
+      "Signals at U1: S1",
+    ]);
+  });
+
   it("counts what a step still lacks at the parts that it serves", () => {
     const step = { id: "RS-1", nets: ["GND", "VCC"], refs: ["U2"], viaBudget: null };
     expect(stepParts(board, layout, step)).toEqual(new Set(["U2", "C2"]));

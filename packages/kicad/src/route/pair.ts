@@ -1,9 +1,11 @@
 // Builds the two tracks of a differential pair from one centre line.
 
-import { distance, type NmPoint, type Point } from "@gavrovesk/protocol/point";
+import { distance, lineLength, type NmPoint, type Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { EditError } from "../errors.js";
 import { toPoint } from "../formvalues.js";
+import { type Necks, segmentsOf } from "./neck.js";
+import { type ClearanceHit, type ClearanceRules, clearanceHits, Obstacles, trackObstacles } from "./obstacles.js";
 import { padByName } from "./pads.js";
 import { fmt, knee, mmOf, roundPoint } from "./points.js";
 import { type BuiltTrack, buildTrack, cleanLeg, nearestDirection, project, type ViaSize } from "./tracks.js";
@@ -21,6 +23,8 @@ export interface PairSpec {
   /** From edge to edge between the tracks. */
   gap: number;
   via: ViaSize;
+  /** Whether its tracks are as narrow as narrower pads between these and the coupled run. */
+  necked?: boolean;
 }
 
 export interface BuiltPair {
@@ -30,8 +34,41 @@ export interface BuiltPair {
 
 const ALMOST = 0.5;
 
+export interface FittedPair extends BuiltPair {
+  /** What its tracks come too close to. */
+  hits: ClearanceHit[];
+}
+
+/** The pair with necks in front of fine pins where it comes too close to something without. */
+export function fittedPair(board: BoardFile, spec: PairSpec, around: Obstacles, rules: ClearanceRules): FittedPair {
+  const [wide, necked] = [false, true].map((necked) => () => {
+    const built = buildPair(board, { ...spec, necked });
+    return { ...built, hits: hitsOf(built, spec.nets, around, rules) };
+  });
+  const plain = wide!();
+  if (plain.hits.length === 0) return plain;
+  const narrow = necked!();
+  return narrow.hits.length === 0 ? narrow : plain;
+}
+
+/** N also keeps off P: where a centre line turns back on itself, the two would cross. */
+function hitsOf({ p, n }: BuiltPair, nets: PairSpec["nets"], around: Obstacles, rules: ClearanceRules): ClearanceHit[] {
+  const withP = new Obstacles(around);
+  const write = (at: Point) => roundPoint(at).join(", ");
+  for (const { layer, from, to, width } of p.segments)
+    for (const { obstacle, layers } of trackObstacles(nets[0], layer, [from, to], width, "step track", write))
+      withP.add(obstacle, layers);
+  return [p, n].flatMap(({ segments }, i) =>
+    clearanceHits(
+      i === 0 ? around : withP,
+      segments.map((segment) => ({ kind: "segment", net: nets[i]!, ...segment })),
+      rules,
+    ),
+  );
+}
+
 export function buildPair(board: BoardFile, spec: PairSpec): BuiltPair {
-  const { nets, from, to, width, gap } = spec;
+  const { nets, from, to, width, gap, necked = false } = spec;
   const name = nets.join("/");
   const centre = cleanLeg(`track ${name} on ${spec.layer}`, snapCentre(name, spec.centre)).map(mmOf);
   if (centre.length < 2) throw new EditError(`pair ${name}: the center line needs two or more points.`);
@@ -45,9 +82,13 @@ export function buildPair(board: BoardFile, spec: PairSpec): BuiltPair {
 
   const track = (i: 0 | 1): BuiltTrack => {
     const points = [...lines[i]];
-    if (to) points.push(...lastStretch(points, padByName(board, to[i]).at, lines[1 - i]!));
-    if (from) points.unshift(...joined(padByName(board, from[i]).at, points[0]!).slice(0, -1));
-    return buildTrack(board, {
+    const [first, last] = [points[0]!, points.at(-1)!];
+    const [start, goal] = [from, to].map((pads) => pads && padByName(board, pads[i]));
+    const into = goal && (necked ? joined(last, goal.at, true).slice(1) : lastStretch(points, goal.at, lines[1 - i]!));
+    const out = start && joined(start.at, first);
+    if (into) points.push(...into);
+    if (out) points.unshift(...out.slice(0, -1));
+    const built = buildTrack(board, {
       net: nets[i],
       path: [{ layer: spec.layer, points }],
       ...(from && { from: from[i] }),
@@ -55,6 +96,13 @@ export function buildPair(board: BoardFile, spec: PairSpec): BuiltPair {
       width,
       via: spec.via,
     });
+    const neckOf = (pad: typeof start, way: Point[] = []) =>
+      pad && pad.narrow < width ? { width: pad.narrow, length: lineLength(way) } : undefined;
+    const [atStart, atGoal] = [neckOf(start, out), neckOf(goal, into && [last, ...into])];
+    const necks: Necks = { ...(atStart && { from: atStart }), ...(atGoal && { to: atGoal }) };
+    if (!necked || built.segments.length === 0) return built;
+    const line = [built.segments[0]!.from, ...built.segments.map((segment) => segment.to)];
+    return { ...built, segments: segmentsOf({ layer: spec.layer, points: line, necks }, width) };
   };
   return { p: track(0), n: track(1) };
 }

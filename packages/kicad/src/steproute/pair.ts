@@ -5,15 +5,16 @@ import type { Box } from "@gavrovesk/protocol/box";
 import { distance, dot, type Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { EditError } from "../errors.js";
+import { toPoint } from "../formvalues.js";
 import { boxOfShape } from "../route/distance.js";
-import { type ClearanceRules, clearanceHits, Obstacles } from "../route/obstacles.js";
+import { type ClearanceRules, Obstacles } from "../route/obstacles.js";
 import { type PadRef, padByName } from "../route/pads.js";
-import { type BuiltPair, buildPair } from "../route/pair.js";
-import { DIRS, roundPoint } from "../route/points.js";
+import { type FittedPair, fittedPair } from "../route/pair.js";
+import { DIRS, intersect, mmOf, roundPoint } from "../route/points.js";
 import type { BuiltTrack, RouteLeg } from "../route/tracks.js";
 import { boxHolds } from "../spatial.js";
 import { type PairConnection, refOf } from "./open.js";
-import { asObstacles, CORRIDORS, search, sizeOf } from "./search.js";
+import { asObstacles, CORRIDORS, route, search, sizeOf } from "./search.js";
 import type { RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
 export type PairResult =
@@ -91,6 +92,39 @@ export function routePair(
   );
 }
 
+/** So short a link may run as two single tracks, in mm: between a socket and its protection there is no room to couple them. */
+const SHORT = 5;
+
+/** Draws both tracks of a short link one by one, on one layer; or neither. */
+export function routeApart(
+  board: BoardFile,
+  obstacles: Obstacles,
+  { nets, a, b, width, length }: PairConnection,
+  spec: RouteStepSpec,
+  rules: ClearanceRules,
+  outline: Box | null,
+): PairResult {
+  const routed: RoutedConnection[] = [];
+  const around = new Obstacles(obstacles);
+  let states = 0;
+  for (const i of length <= SHORT ? ([0, 1] as const) : []) {
+    const [net, from, to] = [nets[i], a[i], b[i]];
+    const [start, end] = [from, to].map((name) => ({ name, ...padByName(board, name) }));
+    // Of the usual width it may neck into a fine pin.
+    const own = width === sizeOf(spec, net).width ? {} : { width };
+    const connection = { net, a: start!, b: end!, length, ...own };
+    const one = { ...spec, layers: spec.layers.slice(0, 1), viaBudget: 0 };
+    const found = route(around, connection, one, rules, outline, undefined, CORRIDORS.slice(0, 1));
+    states += found.states;
+    if (!found.ok) break;
+    for (const { obstacle, layers } of asObstacles(net, found.path, width, sizeOf(spec, net).via))
+      around.add(obstacle, layers);
+    routed.push({ net, from, to, path: found.path, length: found.length, vias: 0, ...own });
+  }
+  const [p, n] = routed;
+  return p && n ? { ok: true, states, routed: [p, n] } : { ok: false, why: "", obstacles: [], states };
+}
+
 /** How a pair runs from its first pads to its last. */
 interface Way {
   layer: string;
@@ -143,27 +177,18 @@ function drawPair(
     const inTheWay = found.obstacles.filter((label) => label !== OWN_PADS);
     return fail(found.why, inTheWay, states, false);
   }
-  const centre = pointsOf(found.path);
+  const centre = endingAt(line.b!.at, pointsOf(found.path));
 
-  let built: BuiltPair;
+  let built: FittedPair;
   try {
-    built = buildPair(board, { nets, layer, centre, from: a, to: b, width, gap, via: sizeOf(spec, nets[0]).via });
+    const { via } = sizeOf(spec, nets[0]);
+    built = fittedPair(board, { nets, layer, centre, from: a, to: b, width, gap, via }, obstacles, rules);
   } catch (error) {
     if (!(error instanceof EditError)) throw error;
     return fail(`no room to bend both tracks between ${refOf(a[0])} and ${refOf(b[0])}`, [], states, true);
   }
   const tracks = [built.p, built.n];
-  const hitsOf = (i: 0 | 1, around: Obstacles) =>
-    clearanceHits(
-      around,
-      tracks[i]!.segments.map((segment) => ({ kind: "segment", net: nets[i], ...segment })),
-      rules,
-    );
-  // N also keeps off P: where a centre line turns back on itself, the two would cross.
-  const withP = new Obstacles(obstacles);
-  for (const { obstacle, layers } of asObstacles(nets[0], drawn(built.p).path, width, sizeOf(spec, nets[0]).via))
-    withP.add(obstacle, layers);
-  const hits = [...hitsOf(0, obstacles), ...hitsOf(1, withP)];
+  const { hits } = built;
   if (hits[0]) {
     const { gap, obstacle, at } = hits[0];
     const named = [...new Set(hits.map(({ obstacle }) => obstacle))].slice(0, 5);
@@ -174,7 +199,7 @@ function drawPair(
     net: nets[i],
     from: a[i],
     to: b[i],
-    ...drawn(tracks[i]!),
+    ...drawn(tracks[i]!, width),
     vias: 0,
     width,
   });
@@ -216,10 +241,20 @@ const pointsOf = (path: readonly RouteLeg[]): Point[] => {
   return points.filter((point, i) => i === 0 || distance(points[i - 1]!, point) > SAME);
 };
 
-const drawn = ({ segments, length }: BuiltTrack) => ({
-  path: segments.map(({ layer, from, to }): RouteLeg => ({ layer, points: [from, to] })),
+const drawn = ({ segments, length }: BuiltTrack, usual: number) => ({
+  path: segments.map(({ layer, from, to, width }): RouteLeg => {
+    const neck = width < usual && { necks: { from: { width, length: distance(from, to) } } };
+    return { layer, points: [from, to], ...neck };
+  }),
   length,
 });
+
+/** A line whose last run leads exactly to its end, which the search's grid may miss: the pads beside fine pins ask for that. */
+function endingAt(end: Point, line: Point[]): Point[] {
+  const [before, corner, last] = line.slice(-3);
+  const moved = last && intersect(toPoint(before!), minus(corner!, before!), toPoint(end), minus(last, corner!));
+  return moved ? [...line.slice(0, -2), mmOf(moved), end] : line;
+}
 
 const OWN_PADS = "the pair's own pads";
 

@@ -3,8 +3,10 @@
 
 import type { Box } from "@gavrovesk/protocol/box";
 import { distance } from "@gavrovesk/protocol/point";
-import type { BoardFile } from "../board.js";
+import { type BoardFile, type CopperShape, copperLayers } from "../board.js";
+import { islandsOf, itemsByNet, type NetItem } from "../connectivity.js";
 import { copperItems } from "../route/copper.js";
+import { boxOfShape, disc } from "../route/distance.js";
 import { segmentsOf } from "../route/neck.js";
 import {
   type ClearanceRules,
@@ -14,6 +16,7 @@ import {
   Obstacles,
   obstacles,
 } from "../route/obstacles.js";
+import { EVERY_LAYER } from "../spatial.js";
 import { viasBeside } from "./beside.js";
 import { padEnd } from "./ends.js";
 import { endsToAvoid, type Planes } from "./open.js";
@@ -79,6 +82,7 @@ export function drawMissing(work: Work, i: number): FailedConnection | null {
   const { net, a, b } = work.connections[i]!;
   const ends = { net, from: a.name, to: b?.name ?? `the ${net} plane` };
   if (isOver(work.spec)) return notTried(ends);
+  if (isMade(work, work.connections[i]!)) return null;
   if (draw(work, i, NEAR).ok || share(work, i) || takeUp(work, i)) return null;
   const found = draw(work, i, FAR);
   if (found.ok || drawBack(work, i)) return null;
@@ -89,6 +93,23 @@ export function drawMissing(work: Work, i: number): FailedConnection | null {
   const avoid = endsToAvoid(work.spec, connection);
   const failed = { ...ends, why: found.why, obstacles: near };
   return { ...failed, ...(nets.length > 0 && { closedBy: nets }), ...(avoid && { ends: avoid }) };
+}
+
+/** Whether the way of an earlier connection has joined both ends on its way past them. */
+function isMade({ board, spec, planes, routes }: Work, { net, a, b }: StepConnection): boolean {
+  const drawn = routes.inOrder().flatMap(([, route]) => (route.net === net ? copperOf(route, spec) : []));
+  if (!b || planes.has(net) || drawn.length === 0) return false;
+  const all = copperLayers(board.layers.copper);
+  const solid = (id: string, shape: CopperShape, layers: readonly string[]): NetItem => {
+    const on = new Set(layers.includes(EVERY_LAYER) ? all : layers);
+    return { kind: "shape", id, net, layers: on, box: boxOfShape(shape), shape };
+  };
+  const tips = [a, b].map(({ at, layers }, i) => solid(`end ${i}`, disc(at, 0), layers));
+  const own = drawn.flatMap(({ obstacle: { kind, shape }, layers }, i) =>
+    kind === "hole" ? [] : solid(`route ${i}`, shape, layers),
+  );
+  const standing = itemsByNet(board, new Set([net])).get(net) ?? [];
+  return islandsOf([...standing, ...own, ...tips]).some((items) => tips.every((tip) => items.includes(tip)));
 }
 
 function search(

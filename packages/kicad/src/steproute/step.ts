@@ -9,7 +9,7 @@ import { type ClearanceRules, Obstacles, obstacles } from "../route/obstacles.js
 import { onClearPart } from "./ends.js";
 import { escapes } from "./escapes.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
-import { routePair } from "./pair.js";
+import { routeApart, routePair } from "./pair.js";
 import { add, over, Routes } from "./routes.js";
 import { sizeOf } from "./search.js";
 import { drawMissing, isOver, notTried, type Work } from "./single.js";
@@ -72,8 +72,11 @@ function drawPairs(
       failed.push(...pair.nets.map((net, i) => notTried({ net, from: pair.a[i]!, to: pair.b[i]! })));
       continue;
     }
-    const result = routePair(board, over(around, movable, spec), pair, spec, rules, outline);
-    states += result.states;
+    const all = over(around, movable, spec);
+    const coupled = routePair(board, all, pair, spec, rules, outline);
+    const apart = coupled.ok ? null : routeApart(board, all, pair, spec, rules, outline);
+    const result = apart?.ok ? apart : coupled;
+    states += coupled.states + (apart?.states ?? 0);
     if (result.ok) {
       routed.push(...result.routed);
       around = over(around, result.routed, spec);

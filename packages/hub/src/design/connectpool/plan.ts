@@ -3,8 +3,8 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
-import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { type ClassKind, type StepKind, TIER_OF } from "@gavrovesk/protocol/layout";
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { type ClassKind, type RoutingTier, type StepKind, TIER_OF } from "@gavrovesk/protocol/layout";
 import type { PlannedStep } from "@gavrovesk/protocol/layout/status";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -96,6 +96,8 @@ interface Draft {
   row?: ClassRow | null;
   viaBudget?: number | null;
   layers?: string[];
+  /** When it is routed, if not with others of its kind. */
+  tier?: RoutingTier;
 }
 
 export function proposePlan(layout: LayoutRecord, board: BoardFile | null): PlannedStep[] {
@@ -112,7 +114,7 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
   const steps: PlannedStep[] = [];
   const taken = new Set<string>();
   const push = (
-    { kind, title, nets, reason, row = null, viaBudget = BUDGET[kind], layers }: Draft,
+    { kind, title, nets, reason, row = null, viaBudget = BUDGET[kind], layers, tier = TIER_OF[kind] }: Draft,
     refs: string[] = [],
   ) => {
     const all = [...nets];
@@ -125,7 +127,7 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
         viaBudget: row?.viaBudget ?? viaBudget,
         refs,
         reason,
-        tier: TIER_OF[kind],
+        tier,
       });
     }
   };
@@ -213,6 +215,19 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
     ]);
   }
 
+  const leadsToOwnPassives = (net: string) => {
+    const [chips, others] = [true, false].map((isChip) => unique(partsOn(net)).filter((ref) => isIc(ref) === isChip));
+    return chips!.length === 1 && others!.length > 0 && others!.every((ref) => prefixOf(ref) === "C" || isCrystal(ref));
+  };
+  add({
+    kind: "decoupling",
+    title: "Chips’ own capacitors",
+    nets: routable(byNet.keys()).filter(
+      (net) => !planeNets.includes(net) && !grounds.has(net) && leadsToOwnPassives(net),
+    ),
+    reason: "From a chip’s pin to the capacitor beside it: the vias and tracks of the rails would wall them in.",
+    tier: TIER_OF["high-current"],
+  });
   add({
     kind: "high-current",
     title: "Power rails",

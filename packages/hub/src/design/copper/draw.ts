@@ -5,10 +5,10 @@ import { EditError } from "@gavrovesk/kicad/errors";
 import { outlineRings } from "@gavrovesk/kicad/outline";
 import { extendEnd } from "@gavrovesk/kicad/pcbops";
 import {
-  buildPair,
   buildTrack,
   type ConnectResult,
   connectPath,
+  fittedPair,
   fmt,
   knee,
   openEnds,
@@ -44,7 +44,8 @@ export function pair(run: CopperRun, { nets, layer, center, from, to, ...asked }
   if (geometry.controlled && (Math.abs(width - own.width) > CONTROLLED || Math.abs(gap - own.gap) > CONTROLLED))
     throw new EditError(`pair ${name} is controlled: its width and gap are its class's, ${own.width}/${own.gap} mm.`);
   const ends = { ...(from && { from }), ...(to && { to }) };
-  const { p, n } = buildPair(run.board, { nets, layer, centre: center, ...ends, width, gap, via: geometry.via });
+  const spec = { nets, layer, centre: center, ...ends, width, gap, via: geometry.via };
+  const { p, n } = fittedPair(run.board, spec, standingOn(run.board), run.rules);
   write(run, nets[0], p, "pair");
   write(run, nets[1], n, "pair");
   const [long, short] = [round3(p.length), round3(n.length)];

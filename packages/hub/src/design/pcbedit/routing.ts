@@ -3,17 +3,20 @@
 
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { padsOf } from "@gavrovesk/kicad/route";
 import {
   dropsIn,
   dropsOn,
   middleOf,
   type RoutedConnection,
   type RouteStepSpec,
+  type StarvedPad,
   spokes,
   spokesIn,
   spokesOn,
 } from "@gavrovesk/kicad/steproute";
 import { unique } from "@gavrovesk/protocol/lists";
+import { distance } from "@gavrovesk/protocol/point";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { isGround } from "../../layout/checks/routing/planes.js";
 import { heatNote, heatVias } from "../../layout/heatvias.js";
@@ -78,6 +81,8 @@ const ROUTE_MS = 3 * 60_000;
 
 /** How near to the end of a piece of track its removal looks, in mm: nothing else ends there. */
 const AT_TIP = 0.001;
+/** How far KiCad's report may be off a pad's middle, in mm. */
+const SAME_PLACE = 0.05;
 
 async function draw(
   { call, layout, kicadClasses }: RouteJob,
@@ -131,16 +136,18 @@ async function draw(
   const { rejoined, routed } = result;
   const { pads, unknown } = await starved(result.board, step.nets);
   const added = spokes(result.board, pads, { geometry: geometryOf(unique(pads.map(({ net }) => net))) }, rules);
+  const short = shortOfSpokes(result.board, pads, added);
   const untried = result.failed.length > 0 ? untriedNote(step, spec.layers, board) : null;
   const told = [
     untried,
+    short,
     heat.length > 0 && heatNote(heat),
     hangingNote(result.board, step.nets),
     unknown !== null &&
       `DRC did not run on the routed board (${unknown}): pads may have too few spokes into their pours.`,
   ].filter((note) => typeof note === "string");
   const notes = [...notesOn(step, result, moved, added), ...told];
-  if (routed.length + added.length + own.length === 0) refuseEmpty(step, board, result, notes);
+  if (routed.length + added.length + own.length === 0) refuseEmpty(step, board, result, notes, short);
   const drawn = [...routed, ...rejoined];
   const ops = [
     ...[...heatOps, ...clearing(moved), ...giving(drawn)],
@@ -175,16 +182,31 @@ function notesOn(step: RoutingStep, result: WholeStep, moved: string[], added: R
 const looseNote = (nets: readonly string[]) =>
   `Copper of ${nets.join(", ")} reaches no pad, and KiCad counts it as open: cleanup removes it.`;
 
+/** Tells of the pads whose thermal relief stays as it is, since no piece of track has found room. */
+function shortOfSpokes(board: BoardFile, starved: readonly StarvedPad[], added: readonly RoutedConnection[]) {
+  const names = starved.flatMap(({ net, at }) => {
+    const pad = padsOf(board).find((pad) => pad.net === net && distance(pad.at, at) < SAME_PLACE);
+    return pad ? `${pad.ref}.${pad.number} (${net})` : [];
+  });
+  const helped = new Set(added.map(({ net, from }) => `${from} (${net})`));
+  const left = unique(names).filter((name) => !helped.has(name));
+  return left.length > 0
+    ? `These pads have too few spokes into their pours, and a piece of track finds no way from them: ${left.join(", ")}. Make room beside them.`
+    : null;
+}
+
 function refuseEmpty(
   { id, nets, refs }: RoutingStep,
   board: BoardFile,
   { failed, loose }: WholeStep,
   notes: string[],
+  starved: string | null,
 ): never {
   if (failed.length > 0) return refuse(`Not done: route_step ${id} drew nothing. ${notes.slice(1).join(" ")}`.trim());
   const short = shortNet(board, nets);
   if (short !== null) refuse(`Not done: ${short}`);
   const left = loose.length > 0 ? ` ${looseNote(loose)}` : "";
+  if (starved !== null) refuse(`Not done: route_step ${id} drew nothing. ${starved}${left}`);
   const served = refs.length > 0 ? ` that serves ${refs.join(", ")}` : "";
   return refuse(
     `Not done: route_step ${id} has nothing to draw: every connection of its nets (${nets.join(", ")})${served} is already made on the board. To draw them again, remove their copper first (remove_copper before route_step in the same call).${left}`,
