@@ -117,6 +117,8 @@ test("a change of some objects can be taken out of a board on which others worke
     [[moved(valued(PART))], [PART], [moved(PART)], [valued(PART)]],
     [[moved(valued(PART))], [moved(PART)], [moved(valued(PART))], [moved(PART)]],
     [[moved(PART)], [PART], [PART.replace("(at 10 10)", "(at 12 10)")], null],
+    // one takes a part off, another places it anew
+    [[PART.replace('"f1"', '"f2"')], [PART], [], null],
     // fills follow from the rest
     [[other, zone(3, "(fill yes)", 7)], [zone(3, "(fill)", 8)], [pour], [other, zone(3, "(fill yes)", 7)]],
     [[other], [pour], [], [other, pour]],
@@ -131,4 +133,12 @@ test("a change of some objects can be taken out of a board on which others worke
   const after = named(board(via(0, 1), via(5, 2).replace('"v"', '"w"')).text, "GND", "NEW");
   const now = named(board(via(0, 2), via(5, 1).replace('"v"', '"w"')).text, "NEW", "GND");
   expect(withoutObjectChange(now, before, after)).toBe(before);
+
+  // Who adds a part may rename a net: what comes back is on it by its new name, and what others drew by its old one.
+  const [plain, drawn] = [board(PART).text, board(PART, via(0)).text];
+  const earth = (text: string) => text.replaceAll("GND", "EARTH");
+  expect(bare(withoutObjectChange(earth(plain), drawn, plain))).toBe(bare(earth(drawn)));
+  expect(withoutObjectChange(earth(drawn), plain, earth(plain))).toBe(drawn);
+  // Without a part on both boards nobody can tell which net it is now.
+  expect(withoutObjectChange(earth(board().text), drawn, plain)).toBeNull();
 });

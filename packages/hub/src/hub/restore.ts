@@ -331,13 +331,15 @@ async function changeOnly(
   if (unsaved !== null && !since.includes(unsaved)) since.push(unsaved);
 
   const mixed: FileWrite[] = [];
+  // KiCad judges only the design's own board.
+  const judged = (await hub.kicad()) && (await hub.designOrNull(projectId))?.design.pcb;
   let made: FileWrite | null = null;
   const apart = new Set<string>();
   for (const path of step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved)) {
     const theirs = others.filter((other) => other.path === path);
     if (theirs.some(({ too }) => too) || (theirs.length === 0 && !since.includes(path))) continue;
     const left = await fileWithout(hub, projectId, path, steps);
-    if (!left || (left.isNew && !(await hub.kicad()))) continue;
+    if (!left || (left.isNew && path !== judged)) continue;
     apart.add(path);
     if (left.write) mixed.push(left.write);
     if (left.isNew) made = left.write;

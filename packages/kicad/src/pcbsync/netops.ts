@@ -2,6 +2,7 @@
 
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
+import type { BoardFile } from "../board.js";
 import { atomsOf, type CstAtom, type CstList, childrenOf, firstOf, glance, listsNamed } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
@@ -79,7 +80,6 @@ export function renameNets(sync: Sync, { renames, join = false }: RenameNetsOp):
   if (pairs.size === 0) return;
 
   const codes = new Map(board.nets().map(({ code, name }) => [name, code]));
-  /** The codes of nets that join another, to the codes of these. */
   const joined = new Map<number, number>();
   /** Who has each new name: a net that keeps it, or the first to take it. */
   const holders = new Map([...names].filter((name) => !pairs.has(name)).map((name) => [name, name]));
@@ -91,8 +91,25 @@ export function renameNets(sync: Sync, { renames, join = false }: RenameNetsOp):
   }
 
   const edit = new TextEdit(board.text);
+  nameNets(edit, board, pairs, joined);
+  commit(sync, edit);
+  sync.ends = undefined;
+  sync.names = undefined;
+  for (const [from, to] of pairs) sync.summary.push(`renamed net ${from} to ${to}`);
+}
+
+/**
+ * Queues the new names of nets, wherever the board has them.
+ * @param joined the codes of nets that join another, to the codes of these
+ */
+export function nameNets(
+  edit: TextEdit,
+  board: BoardFile,
+  names: ReadonlyMap<string, string>,
+  joined: ReadonlyMap<number, number> = new Map(),
+): void {
   const rename = (atom: CstAtom | undefined) => {
-    const to = atom && pairs.get(atom.value);
+    const to = atom && names.get(atom.value);
     if (to !== undefined) edit.replace(atom!, quote(to));
   };
   const table = new Set(childrenOf(board.root, "net").map(({ start }) => start));
@@ -106,10 +123,6 @@ export function renameNets(sync: Sync, { renames, join = false }: RenameNetsOp):
     rename(second ?? (first.quoted ? first : undefined));
   }
   for (const list of listsNamed(board.root, "net_name")) rename(atomNodes(list)[0]);
-  commit(sync, edit);
-  sync.ends = undefined;
-  sync.names = undefined;
-  for (const [from, to] of pairs) sync.summary.push(`renamed net ${from} to ${to}`);
 }
 
 const atomNodes = (list: CstList): CstAtom[] =>

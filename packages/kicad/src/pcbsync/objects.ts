@@ -7,6 +7,8 @@ import { kw, L, str, toForm } from "../format.js";
 import { categoryOf, insertAll, keyOf, netCodes } from "../pcbops/order.js";
 import { takeOff } from "../pcbops/run.js";
 import { numberOf } from "../util.js";
+import { refuseOlder } from "../versions.js";
+import { nameNets } from "./netops.js";
 import { unusedNets } from "./nets.js";
 
 /** One object of a board, or a piece of one. */
@@ -24,8 +26,12 @@ type Pieces = ReadonlyMap<string, Piece>;
  * its objects since. What others have removed stays away.
  */
 export function withoutObjectChange(text: string, before: string, after: string): string | null {
-  const boards = [text, before, after].map((each) => new BoardFile("the board", each));
-  if (new Set(boards.map(({ version }) => version)).size > 1) return null;
+  const given = [text, before, after].map((each) => new BoardFile("the board", each));
+  // Its objects may have no uuids.
+  for (const board of given) refuseOlder("board", board.file, board.version);
+  if (new Set(given.map(({ version }) => version)).size > 1) return null;
+  const boards = underOneName(given as [BoardFile, BoardFile, BoardFile]);
+  if (!boards) return null;
   const codes = sharedCodes(boards);
   const [now, old, made] = boards.map((board) => numbered(board, codes)) as [BoardFile, BoardFile, BoardFile];
   const [here, was, is] = [now, old, made].map(objectsOf) as [Pieces, Pieces, Pieces];
@@ -57,15 +63,34 @@ export function withoutObjectChange(text: string, before: string, after: string)
     const items = [...gone].flatMap((key) => (left.get(key)?.node as CstList | undefined) ?? []);
     commit((edit) => takeOff(edit, board, items));
   }
-  const isRenamed = String(old.netNames()) !== String(made.netNames());
-  if (isRenamed) commit((edit) => addNets(edit, board, old, codes));
+  const names = new Set(now.netNames());
+  const isOther = String(old.netNames()) !== String(made.netNames()) || old.netNames().some((name) => !names.has(name));
+  if (isOther) commit((edit) => addNets(edit, board, old, codes));
   for (const category of new Set(back.map(({ name }) => categoryOf(name)!))) {
     const items = back
       .filter(({ name }) => categoryOf(name) === category)
       .map((node) => ({ key: keyOf(old, node, () => codes), form: toForm(old.text, node) }));
     commit((edit) => insertAll(edit, board, category, items));
   }
-  return (isRenamed && board.syntax === 9 && unusedNets(board)?.text) || board.text;
+  if (isOther && board.syntax === 9) board = new BoardFile(board.file, unusedNets(board)?.text ?? board.text);
+  const isGone = (name: string) => !names.has(name) && made.netNames().includes(name);
+  return board.netNames().some(isGone) || isTwice(board, [now, old]) ? null : board.text;
+}
+
+/** Whether a reference is on a board twice that none of the others has twice. */
+function isTwice(board: BoardFile, others: readonly BoardFile[]): boolean {
+  let twice = repeated(board);
+  for (const other of others) {
+    if (twice.length === 0) return false;
+    const known = repeated(other);
+    twice = twice.filter((ref) => !known.includes(ref));
+  }
+  return twice.length > 0;
+}
+
+function repeated(board: BoardFile): string[] {
+  const refs = board.footprints().map(({ reference }) => reference);
+  return refs.filter((ref, i) => refs.indexOf(ref) < i);
 }
 
 /** What all other objects rest on. */
@@ -98,6 +123,47 @@ function takeInside(edit: TextEdit, left: Piece, first: Piece, second: Piece): b
 }
 
 // Nets
+
+/**
+ * The boards `now`, before and after a change, with each net under one name: KiCad names a net by its parts, so that
+ * whoever adds one may rename it. The change's own renames are undone in all that others have put on these nets. Null
+ * when others have renamed the same.
+ */
+function underOneName([now, old, made]: [BoardFile, BoardFile, BoardFile]): BoardFile[] | null {
+  const own = renamedNets(made, old);
+  const names = new Set(now.netNames());
+  if ([...own].some(([is, was]) => !names.has(is) || names.has(was))) return null;
+  const [here, done] = [now, made].map((board) => withNames(board, own)) as [BoardFile, BoardFile];
+  const since = renamedNets(done, here);
+  if ([...since.values()].some((name) => old.netNames().includes(name))) return null;
+  return [here, ...[old, done].map((board) => withNames(board, since))];
+}
+
+/** The nets that another board has by a name of its own, going by the pads of the parts on both. */
+function renamedNets(board: BoardFile, other: BoardFile): Map<string, string> {
+  const [own, others] = [board, other].map((each) => new Set(each.netNames())) as [Set<string>, Set<string>];
+  const renamed = new Map<string, string>();
+  if ([...own].every((name) => others.has(name))) return renamed;
+  const parts = new Map(other.footprints().map(({ uuid, pads }) => [uuid, pads]));
+  const apart = new Set<string>();
+  for (const { uuid, pads } of board.footprints())
+    for (const { number, net } of pads) {
+      if (net === undefined || others.has(net)) continue;
+      const there = parts.get(uuid)?.find((pad) => pad.number === number);
+      if (!there) continue;
+      if (there.net === undefined || own.has(there.net) || (renamed.get(net) ?? there.net) !== there.net)
+        apart.add(net);
+      else renamed.set(net, there.net);
+    }
+  const joined = [...renamed.values()].filter((name, i, all) => all.indexOf(name) !== i);
+  return new Map([...renamed].filter(([from, to]) => !apart.has(from) && !joined.includes(to)));
+}
+
+function withNames(board: BoardFile, names: ReadonlyMap<string, string>): BoardFile {
+  const edit = new TextEdit(board.text);
+  nameNets(edit, board, names);
+  return edit.changed ? new BoardFile(board.file, edit.apply()) : board;
+}
 
 /** One numbering for all boards' nets, the first board's as far as that goes. */
 function sharedCodes(boards: readonly BoardFile[]): ReadonlyMap<string, number> {
@@ -145,18 +211,22 @@ function piecesOf(board: string, nodes: readonly CstNode[]): Pieces {
   const pieces = new Map<string, Piece>();
   const counts = new Map<string, number>();
   for (const node of nodes) {
-    const id = idOf(node);
+    const piece = { text: textOf(board, node), node, board };
+    const id = idOf(piece);
     const count = counts.get(id) ?? 0;
     counts.set(id, count + 1);
-    pieces.set(`${id} ${count}`, { text: textOf(board, node), node, board });
+    pieces.set(`${id} ${count}`, piece);
   }
   return pieces;
 }
 
-function idOf(node: CstNode): string {
+function idOf(piece: Piece): string {
+  const { node } = piece;
   if (node.kind === "atom") return "atom";
   const list = glance(node);
-  return (node.name === "property" ? atomsOf(list)[0] : firstOf(list, "uuid")) ?? node.name;
+  const id = node.name === "property" ? atomsOf(list)[0] : firstOf(list, "uuid");
+  // KiCad 10 gives teardrops none: one that differs is another.
+  return id ?? (categoryOf(node.name) ? unfilled(piece) : node.name);
 }
 
 const same = (a: Piece | undefined, b: Piece | undefined): boolean =>

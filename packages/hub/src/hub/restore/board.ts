@@ -67,7 +67,9 @@ export async function finishBoard(
   const now = await versionDrc(hub, projectId, version);
   const faults = faultsBeyond(now.findings, made.report.findings);
   if (faults.length === 0) return null;
-  const known = await versionDrc(hub, projectId, to);
-  const added = beyond(faults, faultsBeyond([], known.findings));
+  const was = await versionDrc(hub, projectId, to);
+  // One that has been there all the time vouches for no other: vias of a net read all alike.
+  const kept = made.report.findings.filter((finding) => !faults.includes(finding));
+  const added = beyond(faults, faultsBeyond(kept, was.findings));
   return added.length > 0 ? `${pcb} would have ${faultsText(added)}` : null;
 }
