@@ -320,9 +320,7 @@ export async function changedOutside(hub: Hub, thread: ThreadState): Promise<str
   const changed: string[] = [];
   for (const file of await filesOf(root, design)) {
     const found = await stat(join(root, file)).catch(() => null);
-    const isLater = found && found.mtimeMs > end.at;
-    // not what the person approved of the chat's own
-    if (isLater && (await hub.writers.lastOf(root, file)) !== thread.id) changed.push(file);
+    if (found && found.mtimeMs > Math.max(end.at, approvedAt(thread, file))) changed.push(file);
   }
   if (changed.length === 0) return null;
   const checks = design.pcb !== null && changed.includes(design.pcb) ? boardChecks(hub, project.id) : null;
@@ -330,6 +328,12 @@ export async function changedOutside(hub: Hub, thread: ThreadState): Promise<str
   const counts = now ? countsText(lastSeen(project, thread), now) : "";
   return `Design changed outside this chat since your last message: ${someFiles(changed)}.${counts}`;
 }
+
+/** When the chat's own changes of a file last went into the design by an approval. */
+const approvedAt = ({ items }: ThreadState, file: string): number =>
+  items.findLast(
+    (item) => item.kind === "draft" && item.outcome === "approved" && item.files.some(({ path }) => path === file),
+  )?.at ?? 0;
 
 async function filesOf(root: string, design: Design): Promise<string[]> {
   const sheets = await listSchematics(root, design).catch(() => []);

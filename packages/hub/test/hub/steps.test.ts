@@ -134,6 +134,7 @@ it("tells the agent what changed since its last turn, with what KiCad's checks f
   const past = new Date(Date.now() - 60_000);
   for (const name of ["amp.kicad_pcb", "amp.kicad_sch"]) utimesSync(join(root, name), past, past);
   expect(await told()).toBeNull();
+  utimesSync(join(root, "amp.kicad_pcb"), new Date(), new Date());
   const draft = { files: [{ status: "M", path: "amp.kicad_pcb" }], before: null, step: null } as const;
   for (const outcome of ["approved", "discarded"] as const)
     hub.commit({ type: "DraftClosed", threadId, outcome, ...draft });
@@ -141,6 +142,7 @@ it("tells the agent what changed since its last turn, with what KiCad's checks f
     "Your staged changes to amp.kicad_pcb were approved: they are in the design.",
     "Your staged changes to amp.kicad_pcb were discarded: they are not in the design.",
   ]);
+  expect(await told()).toBeNull();
 
   const later = new Date(Date.now() + 60_000);
   const save = (name: string) => {
