@@ -122,7 +122,8 @@ export async function matchAnalysis(
     skipped: [...skipped],
     fields: shelf.names,
     notes,
-    ...(isOfThis ? stamp : of),
+    // A network and a solve of two boards are of neither, also when one of these comes back.
+    ...(isOfThis ? stamp : { boardSha: "" }),
     at: Date.now(),
   };
 }

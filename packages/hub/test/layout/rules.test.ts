@@ -394,6 +394,9 @@ describe("Edges", () => {
       "warning AE1: AE1 has no ground within 1 mm of its pads along most of its length; pour ground up to them.",
     ]);
     expect(said(barred(8), pour(8))).toEqual([]);
+    expect(said(bar, track("A", "5 3", "25 3"))).toEqual([
+      "warning AE1: AE1's copper has 1 track or via in it, within the rule area round it; refill the zones, and lead tracks and vias past it.",
+    ]);
     expect(said(barred(4.5), pour(4.5))).toEqual([
       "warning AE1: AE1's copper has GND's pour on B.Cu in it, past the rule area round it; extend that to rect: {at: [10, 2], size: [5.5, 3.5]}.",
     ]);
@@ -449,6 +452,10 @@ describe("The review", () => {
       "info RF: Stub.",
       "skipped: RF: LW-602 tells it.",
     ]);
+    // The routing rules say nothing of an antenna that is drawn in tracks.
+    const plane = filled("GND", "In1.Cu", "plane", -10, -10, 10, 10);
+    const antenna = [part("L1", "0 0", ["RF", "0 0", 0.5]), track("RF", "0 0", "20 0")];
+    expect(said(plane, ...antenna)).toContain("error RF: Void 1. 1 more fault on this line.");
   });
 
   it("counts what KiCad finds and nobody excluded, and holds the board to the fab's minimums", () => {

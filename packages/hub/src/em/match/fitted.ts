@@ -15,7 +15,7 @@ export const copperOf = (board: BoardFile, request: MatchRequest, network: Match
 
 /** The network's parts as the board has them; null when the antenna or the network is gone, or the copper is another. */
 export function slotsNow(board: BoardFile, { solved }: MatchResult): MatchSlot[] | null {
-  if (!solved) return null;
+  if (!solved?.copper) return null;
   const { request, copper } = solved;
   try {
     const { network } = networkOf(board, request);

@@ -176,8 +176,9 @@ function noteOf({ ref, kind, value }: MatchSlot, { fit, part, text }: SlotSettin
     return `${ref} is not fitted: sch_edit sets its do-not-populate flag (Value ${value || "empty"} stays); the BOM and placement files leave it off.`;
   if (fit === "element") {
     if (part?.mpn || part?.number) return null;
-    const found = part?.source === "none" ? "no part found" : "no part number on file";
-    return `${ref}: ${found} for ${text}: choose a part before you order.`;
+    return part?.source === "none"
+      ? `${ref}: no part found for ${text}; Value only.`
+      : `${ref}: no part number on file for ${text}: choose a part before you order.`;
   }
   const what =
     kind === "R"

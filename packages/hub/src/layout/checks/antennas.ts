@@ -140,11 +140,15 @@ function printedAntenna(
   if (found.length === 0 && (isRouted(facts, board) || barred.length === spots.length)) return;
 
   const inside = found.length > 0 && `copper has ${firstFew(found, 4, ", ")} in it`;
-  const text =
-    barred.length > spots.length / 2
-      ? `${ref}'s ${inside || "copper lies partly open"}, past the rule area round it; extend that to ${rectOf(keepout)}.`
-      : `${ref}'s footprint draws no keepout${inside ? `, and its ${inside}` : " for its copper"}; draw one (${keepoutOps(ref, keepout, fed)}).${isRouted(facts, board) ? "" : ` ${PRINTED_ANTENNA}`}`;
-  out.hit("LW-305", ref, text, {
+  const textNow = () => {
+    if (barred.length === spots.length)
+      return `${ref}'s ${inside}, within the rule area round it; refill the zones, and lead tracks and vias past it.`;
+    if (barred.length > spots.length / 2)
+      return `${ref}'s ${inside || "copper lies partly open"}, past the rule area round it; extend that to ${rectOf(keepout)}.`;
+    const tip = isRouted(facts, board) ? "" : ` ${PRINTED_ANTENNA}`;
+    return `${ref}'s footprint draws no keepout${inside ? `, and its ${inside}` : " for its copper"}; draw one (${keepoutOps(ref, keepout, fed)}).${tip}`;
+  };
+  out.hit("LW-305", ref, textNow(), {
     severity: "warning",
     at: pours[0]?.at ?? crossing[0]?.points[0] ?? centreOf(room),
   });

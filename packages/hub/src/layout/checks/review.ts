@@ -15,6 +15,7 @@ import { fabOfFacts, type LayoutFacts, maskOfFacts, possessive } from "../contex
 import type { LayoutRecord } from "../model.js";
 import { netsOfKind } from "./placed.js";
 import { drcOf, parityOf } from "./reports.js";
+import { withoutArms } from "./routing/arms.js";
 import { impedances } from "./routing/lines.js";
 import { type RoutingInput, routedOf } from "./routing/nets.js";
 import { padsByNet } from "./survey.js";
@@ -46,7 +47,7 @@ function controlledLines(
   layout: LayoutRecord,
   { lines, findings }: ImpedanceReport,
 ) {
-  const routed = routedOf({ ...on, layout, nets: null, deltaT: layout.settings.deltaT });
+  const routed = withoutArms(routedOf({ ...on, layout, nets: null, deltaT: layout.settings.deltaT }));
   const { hits } = judged((quick) => impedances(quick, routed));
   for (const [line, found] of groupBy(findings, (each) => each.line)) {
     const notes = found.filter(({ severity }) => severity === "info");
