@@ -449,7 +449,7 @@ function standing(project: ProjectState, change: Change): Standing {
       // An earlier restore is taken back, which may have taken the change out or brought it back.
       const taken = places.get(`${to} ${undid}`) ?? -1;
       const [was, made] = [after(taken - 1), after(taken)];
-      return holding(last.held ^ was.held ^ made.held, was.out);
+      return holding(last.held ^ ((was.held ^ made.held) & ~change.inFiles(kept)), was.out);
     }
     const held = heldIn(restore, change);
     if (held !== null) return holding(held);

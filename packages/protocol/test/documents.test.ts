@@ -194,6 +194,17 @@ describe("where a turn's changes stand", () => {
     ["undone", [...turn("tree0"), undo], undone],
     ["undone, the result not recorded", [...turn("tree0"), { ...undo, after: null }], { place: "undone", redo: null }],
     ["redone", [...turn("tree0"), undo, redo], inPlace],
+    [
+      "redone but for a file that others changed",
+      [
+        ...turn("tree0").slice(0, 3),
+        step("c2", "tree2", { files: [{ status: "M", path: "b.kicad_sch" }] }),
+        ...turn().slice(-1),
+        undo,
+        { ...redo, kept: ["b.kicad_sch"] },
+      ],
+      { ...undone, part: true },
+    ],
     ["the whole design put back to its start", [...turn("tree0"), back], undone],
     ["put back with what came later", [...turn("tree0"), { ...back, beforeTree: "tree5" }], more],
     [
