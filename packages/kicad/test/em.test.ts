@@ -157,6 +157,7 @@ test("a branch that goes on beyond the model ends open, and a short one is in it
     return [Math.max(...ys).toFixed(2), region.y2.toFixed(2), notes.find((note) => note.startsWith("Stubs"))];
   };
   expect(reach(5)).toEqual(["15.15", "16.95", "Stubs on RF: 5 mm"]);
+  expect(reach(20)[2]).toMatch(/^Stubs on RF: 20 mm\. So long a stub reflects/);
   expect(reach(55)).toEqual(["11.38", "12.30", "Stubs on RF: 55 mm. The model cuts them off 0.99 mm from the feed"]);
 });
 

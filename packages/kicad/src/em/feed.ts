@@ -47,6 +47,7 @@ import {
   fmt,
   type Left,
   leftText,
+  quarterWave,
   r6,
 } from "./model.js";
 import { feedPorts, JOINT, type PortSite } from "./port.js";
@@ -87,6 +88,8 @@ const LONG = 25;
 const WHOLE = 60;
 /** Where, in margins: that leaves them open, and not joined to the conducting walls. */
 const CUT_OFF = 0.55;
+/** In quarter waves in air: an open stub of that length on a board reflects a tenth of the power. */
+const REFLECTS = 0.25;
 /** In mm: the reach that `EM_MESH` was made for, and how many times coarser the mesh may be for a larger one. */
 const MESH_REACH = 0.25;
 const COARSEST = 3;
@@ -155,7 +158,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
       ...drawn.notes,
       ...portNotes,
       ...(vertices < drawn.before ? [simplifiedNote(tolerance, vertices, drawn.before)] : []),
-      ...stubNotes(net, line, part),
+      ...stubNotes(spec, line, part),
     ],
     left: left.map(leftText),
     leftOut: left.map(([short]) => short),
@@ -309,11 +312,16 @@ function partNotes({ margin, clear }: BoardPart, unfilled: number): string[] {
   return notes;
 }
 
-function stubNotes(net: string, { route }: FeedLine, { isWhole, margin }: BoardPart): string[] {
+function stubNotes({ net, band }: EmFeedSpec, { route }: FeedLine, { isWhole, margin }: BoardPart): string[] {
   if (route.stubs.length === 0) return [];
   const stubs = route.stubs.map(({ length, to }) => `${fmt(length)} mm${to.length > 0 ? ` to ${to.join(", ")}` : ""}`);
-  const cut = isWhole ? "" : `. The model cuts them off ${fmt(CUT_OFF * margin)} mm from the feed`;
-  return [`Stubs on ${net}: ${stubs.join("; ")}${cut}`];
+  const reflects = route.stubs.some(({ length }) => length > REFLECTS * quarterWave(band.stop));
+  const more = !isWhole
+    ? `. The model cuts them off ${fmt(CUT_OFF * margin)} mm from the feed`
+    : reflects
+      ? ". So long a stub reflects power by itself: an antenna drawn in tracks is analyzed as an antenna, not as a feed"
+      : "";
+  return [`Stubs on ${net}: ${stubs.join("; ")}${more}`];
 }
 
 function leftOut(
