@@ -673,3 +673,25 @@ test("what a way has joined as it passed gets no second track", () => {
   const geometry = new Map([["A", { width: 0.2, via: { size: 0.6, drill: 0.3 }, padsOnly: true }]]);
   expect(drawn(board(EDGE, ...parts, between), step(["A"], { geometry }), rules).routed).toEqual(["U1.1 U2.1 0"]);
 });
+
+test("a pair closes up behind the via between its pads", () => {
+  const wide = pairPart("U1", 0, [0, -0.95], [0, 0.95]);
+  const ground = '(via (at 1.5 0) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net "GND"))';
+  const file = board(EDGE, wide, pairPart("U2", 15, [0, -0.25], [0, 0.25]), ground);
+  const spec = step(["P", "N"], { pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.3 }] });
+  expect(routeStep(file, spec, rules)).toMatchObject({ failed: [], routed: [{ pair: { nets: ["P", "N"] } }, {}] });
+});
+
+test("a supply's via keeps off the ways out of the pins beside it", () => {
+  const pins = Array.from({ length: 8 }, (_, i): Pad => [i === 4 ? "A" : `S${i}`, 0, 0.5 * i - 2, `${i + 1}`, 1, 0.25]);
+  const others = Array.from({ length: 8 }, (_, i): Pad => [i === 4 ? "B" : `S${i}`, 0, 2 * i, `${i + 1}`]);
+  const file = board(
+    EDGE,
+    part("U1", 0, 0, ...pins, ["X", -6, 0, "9"]),
+    part("J1", 20, -8, ...others),
+    filled("A", "B.Cu", "plane", -9, -9, 29, 9),
+  );
+  const [route] = routeStep(file, step(["A"]), rules).routed;
+  const [x, y] = route!.drop!;
+  expect([Math.abs(y) < 1, x < -0.5 || x > 2]).toEqual([true, true]);
+});

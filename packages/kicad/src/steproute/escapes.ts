@@ -35,7 +35,8 @@ export function escapes(board: BoardFile): FilledArea[] {
       const { net } = pin;
       const way = net === null ? null : wayOut(pin, rows);
       if (!way || !isOpen(pin)) return [];
-      return pin.layers.map((layer) => ({ net: net!, layer, polygon: boxCorners(way), box: way, cost: COST }));
+      const room = { net: net!, polygon: boxCorners(way), box: way, cost: COST, isWayOut: true };
+      return pin.layers.map((layer) => ({ ...room, layer }));
     });
   });
 }

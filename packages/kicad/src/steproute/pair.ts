@@ -30,6 +30,8 @@ export type PairResult =
 
 /** What a pair's tracks get to spread from their pads to their gap, besides the way aside, in mm. */
 const SPREAD = 0.25;
+/** What a via needs that stands between the pads, as that of a protector's ground pin does: the pair closes up behind it. */
+const BEHIND = 1;
 /** What the search's grid may ask for beside a track, beyond its clearance, in mm. */
 const GRID_SLACK = 0.2;
 const STEP = 0.05;
@@ -70,11 +72,15 @@ export function routePair(
   const way = minus(middle(goal), middle(start));
   const [out, into] = [leaving(start, way), leaving(goal, way)];
   if (out === null || into === null) return fail(`its pads at ${refA} or ${refB} are not square to a multiple of 45°`);
-  const draw = (out: number, into: number, offPads: boolean) =>
-    drawPair(board, obstacles, pair, spec, rules, { layer, start, goal, out, into, offPads });
+  const draw = (out: number, into: number, offPads: boolean, behind = 0) =>
+    drawPair(board, obstacles, pair, spec, rules, { layer, start, goal, out, into, offPads, behind });
   if (side(start, out) === side(goal, into)) {
     const short = draw(out, into, false);
-    if (short.ok || !short.hadWay) return short;
+    if (short.ok) return short;
+    if (!short.hadWay) {
+      const late = short.states > 0 ? draw(out, into, false, BEHIND) : short;
+      return late.ok ? { ...late, states: short.states + late.states } : short;
+    }
     const long = draw(out, into, true);
     return { ...(long.ok ? long : short), states: short.states + long.states };
   }
@@ -135,6 +141,8 @@ interface Way {
   into: number;
   /** Whether the centre line keeps off the pair's own pads. It then takes more room in front of them. */
   offPads: boolean;
+  /** How much farther from its pads the pair closes up, in mm. */
+  behind: number;
 }
 
 function drawPair(
@@ -143,7 +151,7 @@ function drawPair(
   { nets, a, b, width, gap, length }: PairConnection,
   spec: RouteStepSpec,
   rules: ClearanceRules,
-  { layer, start, goal, out, into, offPads }: Way,
+  { layer, start, goal, out, into, offPads, behind }: Way,
 ): PairResult {
   const fail = (why: string, obstacles: string[], states: number, hadWay: boolean): PairResult => ({
     ok: false,
@@ -154,7 +162,7 @@ function drawPair(
   });
   const pitch = width + gap;
   const whole = 2 * width + gap;
-  const room = offPads ? Math.max(SPREAD, whole / 2 + GRID_SLACK) : SPREAD;
+  const room = behind + (offPads ? Math.max(SPREAD, whole / 2 + GRID_SLACK) : SPREAD);
   const end = (name: string, at: Point) => ({ name, at, layers: [layer] });
   const line: StepConnection = {
     net: nets[0],

@@ -84,6 +84,8 @@ export const ROUND = 15;
 const LOOK = 0.25;
 /** How much dearer vias are when a way has too many. */
 const DEAR = 10;
+/** How much longer a way may be for a via that closes no pin's way out, in mm. */
+const WALL = 3;
 const SAME = 1e-9;
 /** A search that has looked at so many states first sees whether there is any way at all. */
 const LONG = 10_000;
@@ -177,7 +179,7 @@ export function search(
   if (!b && !plane) return refuse(`${net} has no plane to drop to`);
 
   const field = fieldOf(obstacles, connection, spec, rules, width, reach, pitch, plane);
-  const { grid, around, steps, cuts, prices, viaPrice, viaOk, dropOk, goal } = field;
+  const { grid, around, steps, cuts, prices, viaPrice, viaOk, dropOk, wallsIn, goal } = field;
   /** What the way on from a cell costs at least, times the haste. */
   const estimate = (i: number, j: number) =>
     goal ? haste * octile(goal.at[0] - a.at[0] - i * pitch, goal.at[1] - a.at[1] - j * pitch) : 0;
@@ -242,19 +244,24 @@ export function search(
     return join && [...join, goal.at];
   };
 
+  /** Drops that would close another pin's way out wait for one that doesn't. */
+  const waiting = new Set<number>();
   let taken = 0;
   while (open.size > 0) {
     const { cost: queued, state } = open.pop();
     const { run, direction, layer, cell } = read(state);
     const [i, j] = grid.cell(cell);
     const spent = states.cost(state);
-    if (queued > spent + estimate(i, j) + SAME) continue;
+    if (queued > spent + estimate(i, j) + SAME && !waiting.has(state)) continue;
     taken++;
     if (taken > budget) break;
     if (taken === LONG && goal && minRun === undefined && isClosedOff(field, goal, endsOn, mayChangeLayer)) break;
 
     const end = finish(i, j, layer, direction, run);
-    if (end) {
+    if (end && !goal && wallsIn(i, j) && !waiting.has(state)) {
+      waiting.add(state);
+      open.push(spent + WALL, state);
+    } else if (end) {
       const trail = states.way(state).map((on) => {
         const { cell, layer } = read(on);
         return { point: grid.point(...grid.cell(cell)), layer: layers[layer]! };
@@ -290,7 +297,7 @@ export function search(
     if (!mayChangeLayer || direction === NO_DIRECTION || !viaOk(i, j)) continue;
     for (let other = 0; other < layers.length; other++) {
       if (other === layer || !steps[other]!.isFree(i, j)) continue;
-      const through = sizeOf(spec, net).via.size * viaPrice(i, j);
+      const through = sizeOf(spec, net).via.size * viaPrice(i, j) + (wallsIn(i, j) ? WALL : 0);
       enter(stateAt(i, j, other, NO_DIRECTION, 0), spent + cost.via * viaPenalty + through, state, i, j);
     }
   }
@@ -360,6 +367,11 @@ function fieldOf(
       return most;
     };
   });
+  const viaSize = sizeOf(spec, net).via.size;
+  const waysOut = (spec.areas ?? []).flatMap((area) => {
+    const room = grow(area.box, viaSize / 2);
+    return area.isWayOut && isForeign(area, net, ...own) && boxesMeet(room, box) ? room : [];
+  });
   const priceAt = layers.map((layer) => pricesOn([layer], width / 2));
   const places = new ViaPlaces(obstacles, net, sizeOf(spec, net).via, rules, grow(box, pitch));
   return {
@@ -381,6 +393,7 @@ function fieldOf(
     },
     viaPrice: grid.reading(pricesOn(layers, sizeOf(spec, net).via.size / 2)),
     viaOk: grid.test((point) => places.isFree(point)),
+    wallsIn: grid.test((point) => waysOut.some((room) => boxHolds(room, point))),
     dropOk: grid.test((point) => places.isOffPads(point) && plane!.some(({ polygon }) => fillHolds(polygon, point))),
     /** Absent for a drop. */
     goal: b && new Goal(b, pitch),
