@@ -695,3 +695,14 @@ test("a supply's via keeps off the ways out of the pins beside it", () => {
   const [x, y] = route!.drop!;
   expect([Math.abs(y) < 1, x < -0.5 || x > 2]).toEqual([true, true]);
 });
+
+test("a pair that finds no way names the nets whose tracks close it", () => {
+  const file = board(
+    EDGE,
+    pairPart("U1", 0, [0, -0.25], [0, 0.25]),
+    pairPart("U2", 15, [0, -0.25], [0, 0.25]),
+    wall(7, -10, 10),
+  );
+  const spec = step(["P", "N"], { layers: ["F.Cu"], pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.3 }] });
+  expect(routeStep(file, spec, rules).failed).toMatchObject([{ closedBy: ["WALL"] }, { closedBy: ["WALL"] }]);
+});

@@ -4,8 +4,9 @@ import type { Box } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { BoardFile } from "../board.js";
 import { boardOutline } from "../geometry.js";
-import { neckRooms } from "../route/neck.js";
-import { type ClearanceRules, Obstacles, obstacles } from "../route/obstacles.js";
+import { copperItems } from "../route/copper.js";
+import { neckRooms, segmentsOf } from "../route/neck.js";
+import { type ClearanceRules, clearanceHits, type NewCopper, Obstacles, obstacles } from "../route/obstacles.js";
 import { onClearPart } from "./ends.js";
 import { escapes } from "./escapes.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
@@ -83,10 +84,35 @@ function drawPairs(
       continue;
     }
     const why = `the pair ${pair.nets.join("/")}: ${result.why}`;
-    for (const i of [0, 1] as const)
-      failed.push({ net: pair.nets[i], from: pair.a[i], to: pair.b[i], why, obstacles: result.obstacles });
+    const closedBy = netsAcross(board, all, pair, spec, rules, outline);
+    const told = { why, obstacles: result.obstacles, ...(closedBy.length > 0 && { closedBy }) };
+    for (const i of [0, 1] as const) failed.push({ net: pair.nets[i], from: pair.a[i], to: pair.b[i], ...told });
   }
   return { routed, failed, around, states };
+}
+
+/** The nets across whose tracks and vias a pair would run if they gave way. */
+function netsAcross(
+  board: BoardFile,
+  all: Obstacles,
+  pair: PairConnection,
+  spec: RouteStepSpec,
+  rules: ClearanceRules,
+  outline: Box | null,
+): string[] {
+  const others = copperItems(board).filter(({ net }) => net === null || !pair.nets.includes(net));
+  if (others.length === 0) return [];
+  const bare = new Obstacles(obstacles(board, new Set(others.map(({ uuid }) => uuid))));
+  const found = routePair(board, bare, pair, spec, rules, outline);
+  if (!found.ok) return [];
+  const copper = found.routed.flatMap(({ net, path }) =>
+    path.flatMap((leg) =>
+      "via" in leg
+        ? []
+        : segmentsOf(leg, pair.width).map((segment): NewCopper => ({ kind: "segment", net, ...segment })),
+    ),
+  );
+  return unique(clearanceHits(all, copper, rules).flatMap(({ net }) => net ?? []));
 }
 
 /** Whether a pair's link is this connection. */
