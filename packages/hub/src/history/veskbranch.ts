@@ -3,7 +3,7 @@
 
 import { AsyncResource } from "node:async_hooks";
 import type { HubEvent } from "@gavrovesk/protocol/events";
-import type { HubState, ThreadState } from "@gavrovesk/protocol/state";
+import { entryOf, type HubState, type ThreadState } from "@gavrovesk/protocol/state";
 import { clipLine } from "@gavrovesk/protocol/text";
 import type { DesignHistory } from "../history.js";
 
@@ -113,9 +113,9 @@ export class VeskBranch {
     }
   }
 
-  /** What was still under way when the hub closed may have lost its project since. */
+  /** What was still under way may have lost its project or its hub since: then nothing has failed. */
   failed(projectId: string, error: unknown): void {
-    if (!this.#closed) this.#host.failed(projectId, error);
+    if (!this.#closed && entryOf(this.#host.state().projects, projectId)) this.#host.failed(projectId, error);
   }
 }
 

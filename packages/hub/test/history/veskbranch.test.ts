@@ -139,9 +139,11 @@ it("waits until the project is quiet and tells outside changes apart", async () 
   const failures: unknown[] = [];
   let busy = false;
   let current = async () => "now";
+  const there = { p1: { root: "/p1" } } as unknown as HubState["projects"];
+  let projects = there;
   const branch = new VeskBranch(
     {
-      state: () => stateWith(chat({})),
+      state: () => ({ ...stateWith(chat({})), projects }),
       history: () => ({
         mirror: async (tree, message) => {
           if (tree === "broken") throw new Error("git refused");
@@ -183,13 +185,22 @@ it("waits until the project is quiet and tells outside changes apart", async () 
   base("broken");
   await new Promise(setImmediate);
   expect(failures).toHaveLength(1);
+
+  // What was under way as its project or the hub went has not failed.
   edit("five");
   current = async () => {
-    branch.close();
-    throw new Error("the project has gone");
+    projects = {};
+    throw new Error("Project not found.");
   };
   await branch.settle("p1");
+  projects = there;
   edit("six");
+  current = async () => {
+    branch.close();
+    throw new Error("the hub has closed");
+  };
+  await branch.settle("p1");
+  edit("seven");
   await branch.settle("p1");
   expect([written, failures.length]).toEqual([[], 1]);
 });
