@@ -1,21 +1,22 @@
 // Draws an open link of a coupled pair: one search for the centre line, out of the pads of one part and into those of the
 // other, and then the two tracks beside it.
 
-import type { Box } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import { distance, dot, type Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { EditError } from "../errors.js";
 import { toPoint } from "../formvalues.js";
+import { boxOf } from "../geometry.js";
 import { boxOfShape } from "../route/distance.js";
 import { type ClearanceRules, Obstacles } from "../route/obstacles.js";
-import { type PadRef, padByName } from "../route/pads.js";
+import { type PadRef, padByName, padsOf } from "../route/pads.js";
 import { type FittedPair, fittedPair } from "../route/pair.js";
 import { DIRS, intersect, mmOf, roundPoint } from "../route/points.js";
 import type { BuiltTrack, RouteLeg } from "../route/tracks.js";
 import { boxHolds } from "../spatial.js";
 import { type PairConnection, refOf } from "./open.js";
 import { asObstacles, CORRIDORS, route, search, sizeOf } from "./search.js";
-import type { RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
+import type { FilledArea, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
 export type PairResult =
   | { ok: true; states: number; routed: [p: RoutedConnection, n: RoutedConnection] }
@@ -112,6 +113,7 @@ export function routeApart(
 ): PairResult {
   const routed: RoutedConnection[] = [];
   const around = new Obstacles(obstacles);
+  const between = [a, b].flatMap((ends) => roomBetween(board, ends));
   let states = 0;
   for (const i of length <= SHORT ? ([0, 1] as const) : []) {
     const [net, from, to] = [nets[i], a[i], b[i]];
@@ -119,7 +121,7 @@ export function routeApart(
     // Of the usual width it may neck into a fine pin.
     const own = width === sizeOf(spec, net).width ? {} : { width };
     const connection = { net, a: start!, b: end!, length, ...own };
-    const one = { ...spec, layers: spec.layers.slice(0, 1), viaBudget: 0 };
+    const one = { ...spec, layers: spec.layers.slice(0, 1), viaBudget: 0, areas: [...(spec.areas ?? []), ...between] };
     const found = route(around, connection, one, rules, outline, undefined, CORRIDORS.slice(0, 1));
     states += found.states;
     if (!found.ok) break;
@@ -129,6 +131,21 @@ export function routeApart(
   }
   const [p, n] = routed;
   return p && n ? { ok: true, states, routed: [p, n] } : { ok: false, why: "", obstacles: [], states };
+}
+
+/** The room that a pad between those of a pair needs for a way of its own, in mm. */
+const ROOM = 1.2;
+
+function roomBetween(board: BoardFile, [p, n]: readonly [string, string]): FilledArea[] {
+  const own = [p, n].map((name) => padByName(board, name));
+  const { x1, y1, x2, y2 } = boxOf(own.map(({ at }) => at));
+  const [wide, high] = x2 - x1 > y2 - y1 ? [0, ROOM] : [ROOM, 0];
+  return padsOf(board).flatMap(({ ref, net, at, box, layers }) => {
+    if (ref !== refOf(p) || net === null || own.some((pad) => pad.net === net)) return [];
+    if (!boxHolds({ x1: x1 - SAME, y1: y1 - SAME, x2: x2 + SAME, y2: y2 + SAME }, at)) return [];
+    const room = { x1: box.x1 - wide, y1: box.y1 - high, x2: box.x2 + wide, y2: box.y2 + high };
+    return layers.map((layer) => ({ net, layer, polygon: boxCorners(room), box: room, cost: 8 }));
+  });
 }
 
 /** How a pair runs from its first pads to its last. */
