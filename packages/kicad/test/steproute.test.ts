@@ -706,3 +706,12 @@ test("a pair that finds no way names the nets whose tracks close it", () => {
   const spec = step(["P", "N"], { layers: ["F.Cu"], pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.3 }] });
   expect(routeStep(file, spec, rules).failed).toMatchObject([{ closedBy: ["WALL"] }, { closedBy: ["WALL"] }]);
 });
+
+test("a short pair leaves the pin between its pads a way out", () => {
+  const protector = part("U1", 0, 0, ["P", 0, -0.95, "1"], ["V", 0, 0, "2"], ["N", 0, 0.95, "3"]);
+  const file = board(EDGE, protector, pairPart("J1", 3.3, [0, -0.6], [0, -0.1]));
+  const spec = step(["P", "N"], { pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.3 }] });
+  const n = routeStep(file, spec, rules).routed.find(({ net }) => net === "N")!;
+  const before = n.path.flatMap((leg) => ("via" in leg ? [] : leg.points)).filter(([, y]) => y < 0.5);
+  expect(Math.min(...before.map(([x]) => x))).toBeGreaterThan(1.3);
+});
