@@ -13,9 +13,8 @@ import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { copyFile, nullIfMissing, readFile, readHashed } from "../files.js";
 import { listSchematics } from "../kicad/designs.js";
-import { topLevelSheets } from "../kicad/held.js";
 import { parseNetlist } from "../kicad/netlist.js";
-import { hierarchyFiles, projectVars, readProject } from "../kicad/project.js";
+import { projectSheets, projectVars, readProject } from "../kicad/project.js";
 import type { Kicad } from "../kicad/register.js";
 import { kicadEnv } from "../kicad/settings.js";
 import type { LibraryIndex } from "../library/index.js";
@@ -50,9 +49,7 @@ export interface DesignCopy {
  */
 export async function designSheets(root: string, design: Design, sch: string): Promise<string[] | Refused> {
   const { pro } = design;
-  const project = await readProject(root, pro);
-  const top = [sch, ...(await topLevelSheets(root, pro, project))];
-  const drawn = await hierarchyFiles(root, top, pro, project);
+  const drawn = await projectSheets(root, pro, sch);
   const sheets = [...new Set([...(await listSchematics(root, design)), ...drawn])];
   const outside = sheets.find((file) => file.startsWith("../") || isAbsolute(file));
   return outside === undefined

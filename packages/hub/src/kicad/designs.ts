@@ -8,6 +8,7 @@ import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { nullIfMissing, readTextOrNull, statOrNull } from "../files.js";
 import { canonical, relativeIn } from "../paths.js";
+import { projectSheets } from "./project.js";
 import { readStart } from "./settings.js";
 
 export type { Design };
@@ -34,7 +35,10 @@ export async function discoverDesigns(root: string): Promise<Design[]> {
   return [first, ...ordered.filter(({ pro }) => pro !== chosen).map(({ design }) => design)];
 }
 
-/** Every schematic file in a design's folder and below, the design's own first. */
+/**
+ * Every schematic file in a design's folder and below, the design's own first. Those of another project there are left
+ * out, unless this design draws them too: who picked one here would change this design's part of the same reference.
+ */
 export async function listSchematics(root: string, design: Design): Promise<string[]> {
   const found: string[] = [];
   const walk = async (folder: string, depth: number): Promise<void> => {
@@ -45,7 +49,21 @@ export async function listSchematics(root: string, design: Design): Promise<stri
     }
   };
   await walk(dirname(join(root, design.pro)), 0);
-  return found.sort((a, b) => Number(b === design.sch) - Number(a === design.sch) || naturalOrder(a, b));
+  const others = await sheetsOfOthers(root, design, found);
+  const own = found.filter((file) => !others.has(file));
+  return own.sort((a, b) => Number(b === design.sch) - Number(a === design.sch) || naturalOrder(a, b));
+}
+
+/** The schematic files that only other projects use. A project's root sheet has its name. */
+async function sheetsOfOthers(root: string, { pro, sch }: Design, files: readonly string[]): Promise<Set<string>> {
+  const others = new Set<string>();
+  for (const file of files) {
+    const project = file.replace(/\.kicad_sch$/, ".kicad_pro");
+    if (project !== pro && (await statOrNull(join(root, project)))?.isFile())
+      for (const sheet of await projectSheets(root, project, file)) others.add(sheet);
+  }
+  if (others.size > 0 && sch !== null) for (const sheet of await projectSheets(root, pro, sch)) others.delete(sheet);
+  return others;
 }
 
 /** A path below the project's root, relative to it, with "/" between folders. */

@@ -8,7 +8,7 @@ import { join, posix, relative, sep } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { MB, run } from "../run.js";
 import { SKIP_DIR } from "./designs.js";
-import { hierarchyFiles, type ProjectFile, readProject } from "./project.js";
+import { hierarchyFiles, readProject, topLevelSheets } from "./project.js";
 
 const MAX_DEPTH = 4;
 
@@ -119,23 +119,6 @@ export async function lockedFiles(root: string, beside: readonly string[] = []):
       await look(relative(realRoot, real).split(sep).join("/") || ".");
   }
   return [...locked];
-}
-
-/**
- * The sheets at the top of a project's schematic. KiCad 10 loads and saves all of them, but locks only the root sheet,
- * and takes each from the project's own folder by its file name.
- */
-export async function topLevelSheets(root: string, pro: string, project: ProjectFile): Promise<string[]> {
-  const folder = posix.dirname(pro);
-  if (project === "unreadable") {
-    const names = await readdir(join(root, folder)).catch(() => []);
-    return names.filter((name) => name.endsWith(".kicad_sch")).map((name) => posix.join(folder, name));
-  }
-  if (project === "missing") return [];
-  const sheets = (project.schematic as { top_level_sheets?: unknown } | undefined)?.top_level_sheets;
-  return (Array.isArray(sheets) ? sheets : []).flatMap((sheet: { filename?: unknown } | null) =>
-    typeof sheet?.filename === "string" ? [posix.join(folder, sheet.filename.split(/[\\/]/).at(-1)!)] : [],
-  );
 }
 
 const LISTING_MS = 2000;

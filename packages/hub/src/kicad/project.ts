@@ -1,6 +1,7 @@
 // Reads a KiCad project file, and a schematic's files for its hierarchy, the way KiCad reads them.
 
-import { basename, isAbsolute, join, relative, sep } from "node:path";
+import { readdir } from "node:fs/promises";
+import { basename, isAbsolute, join, posix, relative, sep } from "node:path";
 import {
   childFile,
   type DrawnSheet,
@@ -115,6 +116,23 @@ export async function hierarchyFiles(
   return files;
 }
 
+/**
+ * The sheets at the top of a project's schematic. KiCad 10 loads and saves all of them, but locks only the root sheet,
+ * and takes each from the project's own folder by its file name.
+ */
+export async function topLevelSheets(root: string, pro: string, project: ProjectFile): Promise<string[]> {
+  const folder = posix.dirname(pro);
+  if (project === "unreadable") {
+    const names = await readdir(join(root, folder)).catch(() => []);
+    return names.filter((name) => name.endsWith(".kicad_sch")).map((name) => posix.join(folder, name));
+  }
+  if (project === "missing") return [];
+  const sheets = (project.schematic as { top_level_sheets?: unknown } | undefined)?.top_level_sheets;
+  return (Array.isArray(sheets) ? sheets : []).flatMap((sheet: { filename?: unknown } | null) =>
+    typeof sheet?.filename === "string" ? [posix.join(folder, sheet.filename.split(/[\\/]/).at(-1)!)] : [],
+  );
+}
+
 interface SheetReading {
   root: string;
   pro: string;
@@ -123,6 +141,12 @@ interface SheetReading {
   read(file: string): Promise<Buffer | null>;
   /** The root sheet. */
   top?: string;
+}
+
+/** Every sheet of a project's schematic, whichever KiCad reads it. */
+export async function projectSheets(root: string, pro: string, sch: string): Promise<Set<string>> {
+  const project = await readProject(root, pro);
+  return hierarchyFiles(root, [sch, ...(await topLevelSheets(root, pro, project))], pro, project);
 }
 
 /** Reads schematic files of a project for the sheets on them. */

@@ -76,6 +76,25 @@ describe("designs", () => {
       "d/s/a.kicad_sch",
     ]);
   });
+
+  it("list no sheet that only another project in the folder uses", async () => {
+    const drawing = (...files: string[]) =>
+      `(kicad_sch ${files.map((file) => `(sheet (property "Sheetname" "s") (property "Sheetfile" "${file}"))`).join(" ")})`;
+    const root = folderOf({
+      "a.kicad_pro": "{}",
+      "a.kicad_sch": drawing("both.kicad_sch", "part.kicad_sch"),
+      "a_v2.kicad_pro": "{}",
+      "a_v2.kicad_sch": drawing("both.kicad_sch", "v2only.kicad_sch"),
+      "both.kicad_sch": drawing(),
+      "part.kicad_pro": "{}",
+      "part.kicad_sch": drawing(),
+      "unused.kicad_sch": drawing(),
+      "v2only.kicad_sch": drawing(),
+    });
+    expect(await listSchematics(root, { pro: "a.kicad_pro", pcb: null, sch: "a.kicad_sch" })).toEqual(
+      ["a", "both", "part", "unused"].map((name) => `${name}.kicad_sch`),
+    );
+  });
 });
 
 describe("project files and sheets", () => {
