@@ -1,6 +1,7 @@
 // What values the matching network on a board should hold. The antenna is solved as the network sees it, with the
 // network's parts left out; the networks themselves are arithmetic. It proposes schematic edits and writes nothing.
 
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { AntennaRequest, EmResponse, MatchRequest, MatchResult, MatchSolution } from "@gavrovesk/protocol/wire/em";
 import type { OfBoard } from "@gavrovesk/protocol/wire/runs";
 import { linspace, smithTraces } from "@gavrovesk/tline/matching";
@@ -102,6 +103,11 @@ export async function matchAnalysis(
     notes.push(`No L, π or T solution: ${why.join("; ")}.`);
   if (solutions.length === 0)
     notes.push(`No network betters the antenna alone, which is at ${dB(before.worst)} at worst in the band.`);
+  const chip = network.sourcePads.find(isIc);
+  if (chip && !request.parts && network.slots.filter(({ topology }) => topology === "series").length > 1)
+    notes.push(
+      `${chip} is taken to have 50 Ω. Where the parts next to it bring it to that, as in many makers' reference designs, leave them as they are and name only the antenna's own (parts).`,
+    );
   const stamp = await board.stamp();
   const isOfThis = of.boardSha === stamp.boardSha || (of.drawnSha !== undefined && of.drawnSha === stamp.drawnSha);
   return {
