@@ -1,5 +1,5 @@
 // Stands in for the person and the UI: opens an empty folder in the running hub, has a stand-in agent take a small board
-// from the idea to its order files there, and prints every event. `undo` takes the newest turn back, `redo` brings it again.
+// from the idea to its order files there, and prints its events. `undo` takes the newest turn back, `redo` brings it again.
 //
 //     node testing/demo.mjs FOLDER [undo|redo]
 
@@ -38,6 +38,8 @@ let state;
 const asked = new Map();
 /** @type {(event: { threadId: string, status: string }) => void} */
 let turnEnded = () => {};
+/** Of the folder, once it is open. @type {string | undefined} */
+let project;
 
 /** What the terminal shows of an event. @type {Record<string, (event: any) => string | string[]>} */
 const WORDS = {
@@ -65,15 +67,24 @@ socket.on("message", (data) => {
   } else if (message.kind === "reply") asked.get(message.id)?.(message);
   else if (message.kind === "event") {
     state = fold(state, message.event);
-    const words = [WORDS[message.event.type]?.(message.event) ?? ""].flat();
-    console.log(`${message.event.type.padEnd(16)} ${words.join(`\n${" ".repeat(17)}`)}`);
+    if (isOurs(message.event)) {
+      const words = [WORDS[message.event.type]?.(message.event) ?? ""].flat();
+      console.log(`${message.event.type.padEnd(16)} ${words.join(`\n${" ".repeat(17)}`)}`);
+    }
     if (message.event.type === "TurnEnded") turnEnded(message.event);
   }
 });
 
+/** The person may be at work in other projects meanwhile. @param {any} event */
+function isOurs({ projectId, threadId }) {
+  const of = projectId ?? state.threads[threadId]?.projectId;
+  return !project || !of || of === project;
+}
+
 async function run() {
   if (what === "design") await needPrograms();
   const { projectId } = await ask("project.add", { root });
+  project = projectId;
   return what === "design" ? design(projectId) : takeBack(projectId);
 }
 

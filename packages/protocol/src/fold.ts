@@ -629,9 +629,16 @@ function closeComments(comments: readonly CommentRecord[], threadId: string, app
 export const endedReply = (event: EventBody): string | null =>
   event.type === "MessageAdded" || event.type === "ToolStarted" || event.type === "TurnEnded" ? event.threadId : null;
 
-/** The symbol and the value that a replaced part has now, as far as they are new. Many parts are called as their symbol. */
-function newIn({ from, to, fields }: SwapView): string {
-  const value = fields.find((field) => field.name === "Value" && field.to !== field.from)?.to;
-  if (!value || to.endsWith(`:${value}`)) return to;
-  return joined([from !== to && to, value], ", ");
+/**
+ * What a replaced part has now of symbol and value, as far as they are new, else its new footprint or part number. Many
+ * parts are called as their symbol.
+ */
+function newIn({ from, to, fields, footprint }: SwapView): string {
+  const changed = fields.filter((field) => field.to && field.to !== field.from);
+  const value = changed.find(({ name }) => name === "Value")?.to;
+  if (value && !to.endsWith(`:${value}`)) return joined([from !== to && to, value], ", ");
+  if (from !== to) return to;
+  if (footprint.to && footprint.to !== footprint.from) return footprint.to;
+  const other = changed.find(({ name }) => name === "MPN") ?? changed[0];
+  return other ? `${other.name} ${other.to}` : to;
 }

@@ -186,5 +186,9 @@ test("items without a uuid, or with one uuid twice, are matched all the same", (
   expect(changes([part("(attr smd)")], [part('(attr smd dnp) (property "MPN" "X")')])).toEqual([
     "changed R1: attr smd → smd dnp, MPN — → X",
   ]);
+  const valued = (value: string, more = "") => part(`(property "Value" "${value}")${more}`);
+  expect(changes([valued("1k")], [valued("2k", '(property "MPN" "X")')])).toEqual([
+    "changed R1 (2k): value 1k → 2k, MPN — → X",
+  ]);
   expect(compareTexts("pcb", board(), "(kicad_pcb")).toBeUndefined();
 });

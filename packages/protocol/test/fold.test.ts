@@ -218,14 +218,20 @@ describe("a chat", () => {
     ]);
   });
 
-  test("a part is replaced with what is new of its symbol and its value", () => {
-    const swaps = ["Device:C", "Device:R"].map((to): EventBody => {
+  test("a part is replaced with what is new of it, first of its symbol and its value", () => {
+    const value = { name: "Value", from: "1k", to: "2k" };
+    const number = { name: "MPN", from: null, to: "RC0603" };
+    const cases = [
+      ["Device:C", [value]],
+      ["Device:R", [number, value]],
+      ["Device:R", [number]],
+    ] as const;
+    const swaps = cases.map(([to, fields]): EventBody => {
       const lists = { refs: ["R1"], pins: [], newPins: [], errors: [], warnings: [], board: null };
-      const fields = [{ name: "Value", from: "1k", to: "2k" }];
       const swap = { ...lists, ref: "R1", from: "Device:R", to, fields, footprint: { from: null, to: null } };
       return { type: "PartSwapped", projectId: "amp", threadId: null, swap, files: [], inDraft: false, before: "b" };
     });
-    expect(after(...swaps).project.swaps!.map(({ to }) => to)).toEqual(["Device:C, 2k", "2k"]);
+    expect(after(...swaps).project.swaps!.map(({ to }) => to)).toEqual(["Device:C, 2k", "2k", "MPN RC0603"]);
   });
 
   test("a bench's run on staged changes is theirs until they close, and never the project's", () => {

@@ -4,6 +4,7 @@
 
 import { addPoint, type Box, emptyBox } from "../box.js";
 import type { Point } from "../point.js";
+import { joined } from "../text.js";
 import { byteMap } from "./bytes.js";
 import { atoms, child, children, isList, num, parseSexpr, plainPoints, type SexprList, unread } from "./sexpr.js";
 
@@ -87,16 +88,18 @@ export function describe(before: SexprList, after: SexprList): string {
     if (old !== now) details.push(`${name} ${old || "?"} → ${now || "?"}`);
   }
   // A board's footprint is told by its own name.
-  for (const name of after.name === "footprint" ? ["Value"] : ["Value", "Footprint"]) {
+  const told = after.name === "footprint" ? ["Value"] : ["Value", "Footprint"];
+  for (const name of told) {
     const old = propertyValue(before, name);
     const now = propertyValue(after, name);
     if (old !== now) details.push(`${name.toLowerCase()} ${old ?? "—"} → ${now ?? "—"}`);
   }
   const [old, now] = [before, after].map(drawnAs);
-  if (old === now) return details.join(", ") || fieldChanges(before, after) || "edited";
-  // Another part was put there: all that came with it counts.
-  const fields = fieldChanges(before, after, ["Value", "Footprint"]);
-  return [`${after.name} ${old || "?"} → ${now || "?"}`, ...details, ...(fields ? [fields] : [])].join(", ");
+  if (old !== now) {
+    details.unshift(`${after.name} ${old || "?"} → ${now || "?"}`);
+    told.push("Footprint");
+  }
+  return joined([...details, fieldChanges(before, after, told)], ", ") || "edited";
 }
 
 /** The library item of a symbol or footprint. */
@@ -104,7 +107,7 @@ const drawnAs = (form: SexprList): string | undefined =>
   form.name === "footprint" ? atoms(form)[0] : atoms(child(form, "lib_id"))[0];
 
 /** What is not seen in a drawing, such as a part number that came, or a part that is not to be placed any more. */
-function fieldChanges(before: SexprList, after: SexprList, told: readonly string[] = []): string {
+function fieldChanges(before: SexprList, after: SexprList, told: readonly string[]): string {
   const known = (form: SexprList) =>
     new Map([
       ...["dnp", "in_bom", "attr"].map((name) => [name, atoms(child(form, name)).join(" ")] as const),

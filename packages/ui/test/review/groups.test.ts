@@ -47,6 +47,14 @@ test.each([
   expect(group("drc", { checks: { erc: null, drc } }).rows[0]?.meta).toBe(meta);
 });
 
+test("a DRC finding leads to the part that it names, else to its first item", () => {
+  const at = (description: string, x: number) => ({ description, uuid: null, x, y: 0 });
+  const [zone, pad] = [at("Zone [GND] on F.Cu", 1), at("Pad G2 [GND] of U9 on F.Cu", 2)];
+  const drc = run([[zone, pad], [zone]].map((items) => ({ ...finding({ source: "drc" }), items })));
+  const { rows } = group("drc", { checks: { erc: null, drc } });
+  expect(rows.map(({ open }) => open)).toMatchObject([{ x: 2 }, { x: 1 }]);
+});
+
 test("what is excluded or waived is listed but not counted, and mere notes are neither", () => {
   const hit = { rule: "LW-1", target: "U1", text: "Far", severity: "error" };
   const findings = [

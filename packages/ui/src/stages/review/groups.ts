@@ -254,24 +254,26 @@ function findingRow(finding: Finding): ReviewRow | null {
   const { severity, source, file, items } = finding;
   const excluded = finding.excluded || severity === "exclusion";
   if (!excluded && !isProblem(severity)) return null;
-  const [place] = items.flatMap(({ x, y }) => (x === null || y === null ? [] : [{ x, y }]));
+  const places = items.flatMap(({ x, y, description }) => (x === null || y === null ? [] : [{ x, y, description }]));
+  // An edge or a zone stands first, and its first point may lie far from the part that the row names.
+  const place = (source !== "erc" && places.find(({ description }) => partOf(description))) || places[0];
   return {
     severity: isProblem(severity) ? severity : "info",
     text: finding.description,
     meta: source === "erc" ? ercMeta(finding) : joined([DRC_SOURCE_LABELS[source], partsOf(finding)], " · "),
     title: items.map((item) => item.description).join("\n") || null,
     excluded,
-    open: file && place ? { kind: "locate", file, ...place } : null,
+    open: file && place ? { kind: "locate", file, x: place.x, y: place.y } : null,
   };
 }
 
-/** What tells like findings apart. KiCad writes "Footprint C1" and "Pad 2 [GND] of R3 on F.Cu". */
-function partsOf({ items }: Finding): string {
-  const refs = items.flatMap(
-    ({ description }) => /(?:^Footprint| of) ([A-Za-z]+\d+)(?= on |$)/.exec(description)?.[1] ?? [],
-  );
-  return [...new Set(refs)].join(", ");
-}
+/** What tells like findings apart. */
+const partsOf = ({ items }: Finding): string =>
+  [...new Set(items.flatMap(({ description }) => partOf(description) ?? []))].join(", ");
+
+/** KiCad writes "Footprint C1" and "Pad 2 [GND] of R3 on F.Cu". */
+const partOf = (description: string): string | undefined =>
+  /(?:^Footprint| of) ([A-Za-z]+\d+)(?= on |$)/.exec(description)?.[1];
 
 function ercMeta({ items, file }: Finding): string {
   const texts = new Set(items.slice(0, 2).map((item) => ercItemText(item.description.trim())));
