@@ -1,6 +1,7 @@
 // Sorts KiCad's DRC of a panel into three heaps: what the panel's own features cause, what the board has by itself, and
 // what is new.
 
+import { findingPlace } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import type { FabFinding, FabSeverity } from "@gavrovesk/protocol/wire/fab";
@@ -130,7 +131,7 @@ function ownCounts(panel: DrcReport, board: DrcReport | null, copies: number): (
 const OF_OVERHANGS = ["courtyards_overlap", "silk_overlap", "silk_over_copper"];
 
 function placeOf({ items = [] }: DrcEntry): string {
-  const at = items[0]?.pos;
+  const at = findingPlace(items.map(({ description, pos }) => ({ description, x: null, y: null, ...pos })));
   return at ? ` at ${figure(at.x, 1)}, ${figure(at.y, 1)}` : "";
 }
 

@@ -36,6 +36,24 @@ export interface Finding {
 /** Whether a finding counts: nobody excluded it. */
 export const isLive = ({ excluded, severity }: Finding): boolean => !excluded && severity !== "exclusion";
 
+/** The part that an item of the DRC belongs to. KiCad writes "Footprint C1" and "Pad 2 [GND] of R3 on F.Cu". */
+export const partIn = ({ description }: Pick<FindingItem, "description">): string | undefined =>
+  /(?:^Footprint| of) ([A-Za-z]+\d+)(?= on |$)/.exec(description)?.[1];
+
+/**
+ * Where to look for a finding: at the first item of a part, else at the first that has a place. An edge or a zone often
+ * stands before the part, and its place is its first point, which may lie far from what is wrong.
+ */
+export function findingPlace(
+  items: readonly Pick<FindingItem, "description" | "x" | "y">[],
+): { x: number; y: number } | undefined {
+  const placed = items.flatMap((item) =>
+    item.x === null || item.y === null ? [] : [{ ...item, x: item.x, y: item.y }],
+  );
+  const { x, y } = placed.find(partIn) ?? placed[0] ?? {};
+  return x === undefined || y === undefined ? undefined : { x, y };
+}
+
 /** By check, rule and severity, errors first and then the rarest: what every part has must not crowd out the others. */
 export function findingKinds(findings: readonly Finding[]): Finding[][] {
   const kinds = groupBy(findings, ({ source, type, severity }) => `${source} ${type} ${severity}`);

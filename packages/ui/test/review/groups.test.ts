@@ -73,6 +73,14 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
   ]);
 });
 
+test("a layout rule that sums up the DRC does not count its errors again", () => {
+  const hits = ["LW-701", "LW-702"].map((rule) => ({ rule, target: "board", text: "Sum", severity: "error" }));
+  const layout = { review: { hits } };
+  const drc = run([finding({ source: "drc" }), finding({ source: "drc" })]);
+  expect(problemCounts(reviewGroups({ checks: { erc: null, drc }, layout }))).toEqual({ errors: 3, warnings: 0 });
+  expect(problemCounts(reviewGroups({ checks: NOT_RUN, layout }))).toEqual({ errors: 2, warnings: 0 });
+});
+
 test("KiCad's findings that read the same are one row, and layout rules stay single", () => {
   const library = (severity: Finding["severity"]) => finding({ severity, description: "Library missing" });
   const erc = run([library("error"), finding({}), library("warning"), library("error")]);
@@ -120,10 +128,10 @@ test("impedance, panel and simulation each lead to their place", () => {
 
   const having = (text: string) => ({ findings: [{ severity: "error", text, short: "Short" }] });
   const panel = { defaults: true, plan: having("Planned"), lastBuild: having("Built") };
-  const titles = [true, false].map(
-    (buildCurrent) => group("panel", { panel: { ...panel, buildCurrent } }).rows[0]?.title,
+  const titles = [true, false].map((buildCurrent) =>
+    group("panel", { panel: { ...panel, buildCurrent } }).rows.map(({ title, meta }) => title + meta),
   );
-  expect(titles).toEqual(["Built", "Planned"]);
+  expect(titles).toEqual([["Built"], ["Planned", "Builtout of date"]]);
 
   const checks = [true, null, false].map((pass) => ({ id: "c", pass, text: "Low", requirement: "REQ-3" }));
   const run = (benchId: string) => ({ benchId, checks, error: null }) as unknown as SimRunSummary;

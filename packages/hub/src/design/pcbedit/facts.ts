@@ -3,7 +3,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { zones } from "@gavrovesk/kicad/zones";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
-import { type Finding, type FindingItem, findingKinds } from "@gavrovesk/protocol/kicad/reports";
+import { type Finding, type FindingItem, findingKinds, findingPlace } from "@gavrovesk/protocol/kicad/reports";
 import { clipLine, firstFew, plural } from "@gavrovesk/protocol/text";
 import { firstOf } from "../../fab/rules.js";
 import { findingNet, freshFindings, openCounts, openFindings } from "./findings.js";
@@ -76,8 +76,8 @@ function freshLine(alike: readonly Finding[]): string {
 const measuredOf = (description: string): string => /\(([^()]*\d[^()]*)\)\s*$/.exec(description)?.[1] ?? "";
 
 function placeOf(items: readonly FindingItem[]): string {
-  const placed = items.find(({ x, y }) => x !== null && y !== null);
-  return placed ? ` @${placed.x},${placed.y}` : "";
+  const place = findingPlace(items);
+  return place ? ` @${place.x},${place.y}` : "";
 }
 
 /** The connections still to be made; a net that the edit did not work on gets a "!", and where it came apart. */

@@ -5,6 +5,7 @@ import type { FabRule, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
 import type { KikitStatus, PanelBuild, PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import type { ReactNode } from "react";
 import { ErrorNotice, Notice } from "../../kit.js";
+import { panelFindings } from "../../lib/fab/findings.js";
 import { assemblyText, buildTerms, kikitTrouble, panelFreshness, planTerms } from "../../lib/fab/panel.js";
 import { linesOf } from "../../lib/text.js";
 import { PanelViewer } from "./PanelViewer.js";
@@ -26,7 +27,6 @@ interface PanelReportProps extends PlanProps {
 export function PanelReport({ projectId, rules, children, ...plan }: PanelReportProps) {
   const { status } = plan;
   const build = status.lastBuild;
-  const checked = status.buildCurrent ? build : status.plan;
   return (
     <div className="subject scroll stack">
       {children}
@@ -36,7 +36,7 @@ export function PanelReport({ projectId, rules, children, ...plan }: PanelReport
       <PanelPlanSummary {...plan} />
       <KikitStateNotice kikit={status.kikit} />
       {build && <PanelBuildSummary build={build} />}
-      {checked && <FabFindings findings={checked.findings} rules={rules} />}
+      {(build || status.plan) && <FabFindings findings={panelFindings(status)} rules={rules} />}
     </div>
   );
 }

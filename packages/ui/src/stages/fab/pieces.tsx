@@ -1,5 +1,6 @@
 // What the Fab stage's three tabs share.
 
+import { joined } from "@gavrovesk/protocol/text";
 import type { FabFinding, FabRule } from "@gavrovesk/protocol/wire/fab";
 import { Fragment, type ReactNode } from "react";
 import { FieldScope, NumberField, type NumberFieldProps } from "../../desk.js";
@@ -85,7 +86,12 @@ export function Point({ severity, title, children }: { severity: string; title?:
 
 const SHOWN_SEVERITIES = ["error", "warning"];
 
-export function FabFindings({ findings, rules }: { findings: readonly FabFinding[]; rules: readonly FabRule[] }) {
+interface FabFindingsProps {
+  findings: readonly (FabFinding & { outdated?: boolean })[];
+  rules: readonly FabRule[];
+}
+
+export function FabFindings({ findings, rules }: FabFindingsProps) {
   const shown = SHOWN_SEVERITIES.flatMap((wanted) => findings.filter(({ severity }) => severity === wanted));
   return (
     <Ruled label="Checks">
@@ -93,7 +99,7 @@ export function FabFindings({ findings, rules }: { findings: readonly FabFinding
       {shown.map((finding, at) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: findings have no identity, and two may read the same
         <Point key={at} severity={finding.severity} title={findingTitle(finding, rules)}>
-          {finding.short ?? finding.text}
+          {joined([finding.short ?? finding.text, finding.outdated && "out of date"], " · ")}
         </Point>
       ))}
     </Ruled>

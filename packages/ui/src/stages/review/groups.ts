@@ -2,12 +2,24 @@
 // of the first load and imports no view.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import type { CheckProblem, CheckRun, CheckRuns, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
+import {
+  type CheckProblem,
+  type CheckRun,
+  type CheckRuns,
+  type Design,
+  type Finding,
+  findingPlace,
+  isLive,
+  partIn,
+} from "@gavrovesk/protocol/kicad/reports";
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
+import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { pointsOf } from "@gavrovesk/protocol/sim/outcome";
 import { joined } from "@gavrovesk/protocol/text";
+import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { JudgedAnalysis, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
+import { panelFindings } from "../../lib/fab/findings.js";
 import { sheetLabel } from "../../lib/text.js";
 import type { ReviewTarget } from "./state.js";
 
@@ -68,7 +80,9 @@ export interface ImpedanceFindings {
   findings: readonly (Problem & { line: string })[];
 }
 
-type PanelProblems = { findings: readonly (Problem & { short?: string | null; rule?: string | null })[] };
+type PanelProblems = {
+  findings: readonly (Problem & Partial<Pick<FabFinding, "stage">> & { short?: string | null; rule?: string | null })[];
+};
 
 interface PanelFindings {
   defaults: boolean;
@@ -98,7 +112,7 @@ export function reviewGroups(sources: ReviewSources): CheckGroup[] {
   return [
     design?.sch === null ? checkGroup("erc", [], "—") : kicadGroup("erc", checks.erc),
     design?.pcb === null ? checkGroup("drc", [], "—") : kicadGroup("drc", checks.drc),
-    layoutGroup(layout),
+    layoutGroup(layout, checks.drc?.findings ?? []),
     impedanceGroup(impedance),
     panelGroup(panel),
     simGroup(sources),
@@ -160,11 +174,20 @@ function problemRows<P extends Problem>(problems: readonly P[], rest: (problem: 
   });
 }
 
-function layoutGroup(checks: ReviewSources["layout"]): CheckGroup {
+/** Layout rules that only sum up the DRC, and what of it. */
+const SUMS: Readonly<Record<string, (finding: Finding) => boolean>> = {
+  "LW-701": ({ source, severity }) => source === "drc" && severity === "error",
+  "LW-702": ({ source }) => source === "unconnected",
+};
+
+function layoutGroup(checks: ReviewSources["layout"], drc: readonly Finding[]): CheckGroup {
   if (checks === "loading") return { ...checkGroup("layout", []), loading: true };
   if (!checks) return checkGroup("layout", [], "Not run");
   const hits = PHASES.flatMap((phase) => (phase === "ready" ? [] : (checks[phase]?.hits ?? [])));
+  // What the DRC lists itself counts there, and here is a note.
+  const summed = new Set(Object.keys(SUMS).filter((rule) => drc.some((each) => isLive(each) && SUMS[rule]!(each))));
   const rows = problemRows(hits, ({ rule, target, text, at = null, waived = null }) => ({
+    ...(summed.has(rule) && { severity: "info" }),
     text: unescapeNet(text),
     meta: `${rule} ${unescapeNet(target)}`,
     excluded: waived !== null,
@@ -186,10 +209,9 @@ function impedanceGroup(report: ReviewSources["impedance"]): CheckGroup {
 
 function panelGroup(status: ReviewSources["panel"]): CheckGroup {
   if (!status || (status.defaults && !status.lastBuild)) return checkGroup("panel", [], "—");
-  const source = (status.buildCurrent && status.lastBuild) || status.plan;
-  const rows = problemRows(source?.findings ?? [], ({ text, short, rule }) => ({
+  const rows = problemRows(panelFindings(status), ({ text, short, rule, outdated }) => ({
     ...(short && { text: short, title: text }),
-    meta: rule ?? "",
+    meta: joined([rule, outdated && "out of date"], " · "),
     open: { kind: "panel" },
   }));
   return checkGroup("panel", rows);
@@ -254,26 +276,19 @@ function findingRow(finding: Finding): ReviewRow | null {
   const { severity, source, file, items } = finding;
   const excluded = finding.excluded || severity === "exclusion";
   if (!excluded && !isProblem(severity)) return null;
-  const places = items.flatMap(({ x, y, description }) => (x === null || y === null ? [] : [{ x, y, description }]));
-  // An edge or a zone stands first, and its first point may lie far from the part that the row names.
-  const place = (source !== "erc" && places.find(({ description }) => partOf(description))) || places[0];
+  const place = findingPlace(items);
   return {
     severity: isProblem(severity) ? severity : "info",
     text: finding.description,
     meta: source === "erc" ? ercMeta(finding) : joined([DRC_SOURCE_LABELS[source], partsOf(finding)], " · "),
     title: items.map((item) => item.description).join("\n") || null,
     excluded,
-    open: file && place ? { kind: "locate", file, x: place.x, y: place.y } : null,
+    open: file && place ? { kind: "locate", file, ...place } : null,
   };
 }
 
 /** What tells like findings apart. */
-const partsOf = ({ items }: Finding): string =>
-  [...new Set(items.flatMap(({ description }) => partOf(description) ?? []))].join(", ");
-
-/** KiCad writes "Footprint C1" and "Pad 2 [GND] of R3 on F.Cu". */
-const partOf = (description: string): string | undefined =>
-  /(?:^Footprint| of) ([A-Za-z]+\d+)(?= on |$)/.exec(description)?.[1];
+const partsOf = ({ items }: Finding): string => unique(items.flatMap((item) => partIn(item) ?? [])).join(", ");
 
 function ercMeta({ items, file }: Finding): string {
   const texts = new Set(items.slice(0, 2).map((item) => ercItemText(item.description.trim())));
