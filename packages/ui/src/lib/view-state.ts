@@ -20,7 +20,7 @@ export interface DesignViewState {
   impPane: "board" | "calc";
   layers: LayerView;
   comparing: boolean;
-  /** What to compare with: the chat's first step, its last, a named version, or what another version started from. */
+  /** What to compare with: the chat's first step, the step before, a named version, or what another version started from. */
   base: "start" | "previous" | `cp:${string}` | `before:${string}`;
   /** The step of the history that is shown; null for the design as it is now. */
   pos: number | null;

@@ -9,7 +9,7 @@ import {
 import { expect, test } from "vitest";
 import { historyVersions, projectHistoryEntries } from "../../src/history/entries.js";
 import { resumeState } from "../../src/lib/turns.js";
-import { baseInEffect, compareBases, compareVersions } from "../../src/stages/design/versions.js";
+import { baseInEffect, compareBases, compareVersions, previousStep } from "../../src/stages/design/versions.js";
 
 const files = [{ path: "a.kicad_pcb", status: "M" as const }];
 const step = (commit: string, toolId: string | null = null) => ({
@@ -240,17 +240,29 @@ test("a comparison starts from the chosen base, else the chat's start, else the 
   ]);
   const base = (chosen: Parameters<typeof baseInEffect>[0], thread: ThreadState | null) => {
     const versions = compareVersions(state, thread);
-    return baseInEffect(chosen, compareBases(versions, thread), versions)?.commit;
+    return baseInEffect(chosen, compareBases(versions, thread, "c1"), versions)?.commit;
   };
   expect([base("previous", CHAT), base("cp:gone", CHAT), base("cp:before-3", CHAT), base("start", staging)]).toEqual([
-    "c2",
+    "c1",
     "c0",
     "b3",
     "b1",
   ]);
-  expect(compareBases(compareVersions(project(), null), null)).toEqual([]);
+  expect(compareBases(compareVersions(project(), null), null, null)).toEqual([]);
   const twice = project({ restores: [restore(1000, {}), restore(2000, {})] });
   expect(new Set(compareVersions(twice, null).map(({ name }) => name)).size).toBe(2);
   const [reply] = historyVersions(state, [CHAT]);
-  expect(baseInEffect(`before:${reply!.id}`, compareBases([], CHAT, reply), [])?.commit).toBe("c0");
+  expect(baseInEffect(`before:${reply!.id}`, compareBases([], CHAT, null, reply), [])?.commit).toBe("c0");
+});
+
+test("the previous step is the one before what is shown", () => {
+  const steps = CHAT.steps.map((step, i) => ({ ...step, parent: CHAT.steps[i - 1]?.commit ?? null }));
+  const chat = { ...CHAT, steps };
+  const [reply, first, second] = historyVersions(project(), [chat]);
+  const before = (tree: string | null, shown?: typeof reply) => previousStep({ tree }, chat, [chat], shown);
+  expect([first, second, reply].map((shown) => before("c2-tree", shown))).toEqual(["c0", "c1", "c1"]);
+  expect(["c2-tree", "edited"].map((tree) => before(tree))).toEqual(["c1", "c2"]);
+  const saved = { id: "k", name: "v1", commit: "c9", at: 1 };
+  expect(previousStep({ tree: null }, null, [chat], second)).toBe("c1");
+  expect(before(null, saved)).toBeNull();
 });

@@ -75,4 +75,7 @@ test("only a base that lacks the file makes everything new; one that is broken m
   expect(rows(null)).toEqual(["R1: added", "Track on F.Cu: added"]);
   expect(rows(board(PART.replace("10 10", "9 9"), TRACK, "(via (uuid v))"))).toEqual(["R1: moved", "Via: removed"]);
   expect(rows("(kicad_pcb")).toBeUndefined();
+  const parts = ["R10", "R9"].map((ref) => PART.replace(/R1/g, ref).replace(/\(uuid [^)]+\)/, `(uuid ${ref})`));
+  const several = new FileItems("pcb", board(TRACK, ...parts)).changesSince(null);
+  expect(several?.map(({ label }) => label)).toEqual(["R9", "R10", "Track on F.Cu"]);
 });

@@ -15,7 +15,7 @@ import { useDrawer } from "./drawer.js";
 import { FileView, type Place } from "./FileView.js";
 import { LayersPanel } from "./LayersPanel.js";
 import { PlanPanel, usePlan } from "./plan.js";
-import { baseInEffect, compareBases, compareVersions } from "./versions.js";
+import { baseInEffect, compareBases, compareVersions, previousStep } from "./versions.js";
 import "./design.css";
 
 const MODES = [
@@ -49,7 +49,8 @@ function Stage(props: DesignStageProps & { file: string }) {
   }, [view.checkpoint, begun, versions, project, threads]);
   const commit = version?.commit ?? null;
 
-  const bases = compareBases(versions, thread, made);
+  const previous = previousStep(project, thread, threads, version);
+  const bases = compareBases(versions, thread, previous, made);
   const base = baseInEffect(view.base, bases, versions);
   const comparable = bases.length > 0 && !solid;
   const comparing = view.comparing && comparable;

@@ -2,7 +2,15 @@
 // board takes seconds; only small plain records go back to the page.
 
 import type { Box } from "@gavrovesk/protocol/box";
-import { boardPads, type CompareItem, compareTexts, itemsOf, type TextKind } from "@gavrovesk/protocol/kicad/compare";
+import {
+  boardPads,
+  type CompareItem,
+  compareTexts,
+  type ItemChange,
+  itemsOf,
+  type TextKind,
+} from "@gavrovesk/protocol/kicad/compare";
+import { naturalOrder } from "@gavrovesk/protocol/order";
 import { nearestTrack, schematicPins, trackPath } from "../../lib/kicad-text.js";
 import { hasRef, type PlacedChange, unionBox } from "../../lib/marks.js";
 import type { PickPoint } from "../../viewer/ViewerHost.js";
@@ -72,15 +80,23 @@ export class FileItems {
 
   /** @param base null for a version that lacks the file. Absent when a text cannot be read. */
   changesSince(base: string | null): ChangeRow[] | undefined {
-    return compareTexts(this.kind, base ?? `(kicad_${this.kind})`, this.text)?.map((change) => ({
+    const changes = compareTexts(this.kind, base ?? `(kicad_${this.kind})`, this.text);
+    const rows = changes?.sort((a, b) => partsFirst(itemOf(a), itemOf(b)));
+    return rows?.map((change) => ({
       type: change.type,
-      label: (change.type === "removed" ? change.before : change.after).label,
+      label: itemOf(change).label,
       detail: change.type === "changed" ? change.detail : change.type,
       ...("before" in change && { before: spotOf(change.before) }),
       ...("after" in change && { after: spotOf(change.after) }),
     }));
   }
 }
+
+const itemOf = (change: ItemChange): CompareItem => (change.type === "removed" ? change.before : change.after);
+
+/** The parts by their references, then the rest in the files' own order. */
+const partsFirst = (a: CompareItem, b: CompareItem): number =>
+  a.ref && b.ref ? naturalOrder(a.ref, b.ref) : Number(!a.ref) - Number(!b.ref);
 
 function spotOf(item: CompareItem): PlacedChange["after"] {
   const path = trackPath(item);

@@ -59,23 +59,34 @@ export interface CompareBase {
   commit: string;
 }
 
+/** The version that the shown one's last step started from; for the files as they are, the chat's last that differs. */
+export function previousStep(
+  { tree }: Pick<ProjectState, "tree">,
+  thread: ThreadState | null,
+  threads: readonly ThreadState[],
+  shown?: DesignVersion,
+): string | null {
+  if (!shown) return (thread?.steps.findLast((step) => step.tree !== tree) ?? thread?.steps.at(-1))?.commit ?? null;
+  const step = threads.flatMap(({ steps }) => steps).find(({ commit }) => commit === shown.commit);
+  return step?.parent ?? shown.before ?? null;
+}
+
 /**
  * What "Compare with" offers; nothing where no comparison is possible.
+ * @param previous see `previousStep`
  * @param made whose beginning was chosen, if any
  */
 export function compareBases(
   versions: readonly DesignVersion[],
   thread: ThreadState | null,
+  previous: string | null,
   made?: DesignVersion,
 ): CompareBase[] {
-  const [first, last] = [thread?.steps[0], thread?.steps.at(-1)];
-  const ofChat: CompareBase[] =
-    first && last
-      ? [
-          { value: "start", label: "Chat start", commit: first.commit },
-          { value: "previous", label: "Previous step", commit: last.commit },
-        ]
-      : [];
+  const first = thread?.steps[0];
+  const ofChat: CompareBase[] = [
+    ...(first ? [{ value: "start", label: "Chat start", commit: first.commit } as const] : []),
+    ...(previous ? [{ value: "previous", label: "Previous step", commit: previous } as const] : []),
+  ];
   const named = versions.map(
     (version): CompareBase => ({ value: `cp:${version.id}`, label: versionLabel(version), commit: version.commit }),
   );
