@@ -47,8 +47,9 @@ export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> 
   else if (design) {
     if (design.sheets > 1) badges.schematic = { text: `${design.sheets} sheets`, tone: "progress" };
     if (review === "loading") return badges;
-    if (review?.errors) badges.review = { text: plural(review.errors, "error"), tone: "error" };
-    else if (review?.warnings) badges.review = { text: plural(review.warnings, "warning"), tone: "warn" };
+    const counted = (text: string) => (review?.changed ? `${text}, old` : text);
+    if (review?.errors) badges.review = { text: counted(plural(review.errors, "error")), tone: "error" };
+    else if (review?.warnings) badges.review = { text: counted(plural(review.warnings, "warning")), tone: "warn" };
     else if (!review?.checked) badges.review = { text: "Not run", tone: "progress" };
     else if (review.changed) badges.review = { text: "Out of date", tone: "progress" };
   }

@@ -28,7 +28,7 @@ test.each<[Partial<BadgeFacts>, Record<string, string>]>([
   ],
   [
     { design: { sheets: 3 }, review: { errors: 1, warnings: 2, checked: true, changed: true } },
-    { schematic: "3 sheets", review: "1 error" },
+    { schematic: "3 sheets", review: "1 error, old" },
   ],
   [{ review: null }, { review: "Not run" }],
   [{ failing: 1 }, { simulate: "1 fail" }],
