@@ -572,7 +572,8 @@ function countDesign(
 function closeStaged(turns: ById<DesignTurnCounts>, isApproved: boolean): ById<DesignTurnCounts> {
   const left = Object.entries(turns).flatMap(([turnId, turn]): [string, DesignTurnCounts][] => {
     const { unstaged, ...all } = turn;
-    if (unstaged === undefined || isApproved) return [[turnId, unstaged === undefined ? turn : all]];
+    if (unstaged === undefined) return [[turnId, turn]];
+    if (isApproved) return [[turnId, { ...all, wasStaged: true }]];
     return unstaged ? [[turnId, unstaged]] : [];
   });
   return Object.fromEntries(left);

@@ -328,6 +328,8 @@ export interface DesignTurnCounts {
   stale: boolean;
   /** While some of the changes are staged: what there was before them, null for nothing. */
   unstaged?: DesignTurnCounts | null;
+  /** They were checked as staged changes, which were approved since: the design may have gone on meanwhile. */
+  wasStaged?: true;
 }
 
 export interface DocTurn {

@@ -189,7 +189,7 @@ describe("a chat", () => {
     expect(turn(first, draft)).toMatchObject({ changes: 2, unstaged: turn(first) });
     expect(turn(first, draft, draft, closed("discarded"))).toEqual(turn(first));
     expect(turn(draft, closed("discarded"))).toBeUndefined();
-    expect(turn(first, draft, closed("approved"))).toEqual({ ...turn(first), changes: 2 });
+    expect(turn(first, draft, closed("approved"))).toEqual({ ...turn(first), changes: 2, wasStaged: true });
   });
 
   test("comments on pending changes share their fate", () => {

@@ -1,6 +1,6 @@
 // Under a turn: what it changed in the design, the Brief, the layout plan and the simulations, and what it asks.
 
-import { turnPlace } from "@gavrovesk/protocol/documents";
+import { turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { BeforeAfter } from "@gavrovesk/protocol/events";
 import { type DocTurn, entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
@@ -39,15 +39,15 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
   const counts = entryOf(thread.designTurns, turnId);
   if (!counts?.changes) return null;
   const place = endedAt === null ? null : turnPlace(project, thread, turnId, endedAt);
-  const undone = place?.place === "undone";
+  const undone = place?.place === "undone" || (!place && counts.wasStaged && isApprovalUndone(project, thread, turnId));
   const checked = endedAt !== null && !undone && !counts.stale;
   const staged = counts.unstaged === undefined ? 0 : counts.changes - (counts.unstaged?.changes ?? 0);
-  const name = (what: string) => (staged > 0 ? `staged ${what}` : what);
+  const name = (what: string) => (staged > 0 || counts.wasStaged ? `staged ${what}` : what);
   const what = (
     <>
       {plural(counts.changes, "change")}
       {staged > 0 && (staged < counts.changes ? `, ${staged} staged` : ", staged")}
-      {undone && `, ${revertedWord(place)}`}
+      {undone && `, ${revertedWord(place ?? {})}`}
       {checked && <Counter name={name("DRC errors")} counts={counts.drc} />}
       {checked && <Counter name={name("Unconnected")} counts={counts.open} />}
     </>
@@ -63,6 +63,13 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
       </CardLine>
     </div>
   );
+}
+
+/** Whether the approval that took a turn's staged changes into the design was undone. */
+function isApprovalUndone(project: ProjectState, { items }: ThreadState, turnId: string): boolean {
+  const end = items.findIndex((item) => item.kind === "turn-end" && item.turnId === turnId);
+  const closed = items.slice(end).find((item) => item.kind === "draft");
+  return Boolean(closed?.before && closed.step && undoneBy(project, closed.before, closed.step, closed.at));
 }
 
 function Counter({ name, counts }: { name: string; counts: BeforeAfter | null }) {
