@@ -11,6 +11,8 @@ import { MARK_COLORS, type Mark } from "../../lib/marks.js";
 import { capitalize } from "../../lib/text.js";
 
 interface PlanRow {
+  /** Where its name may be another's, too. */
+  id?: string;
   name: string;
   detail: string;
   why: string;
@@ -36,7 +38,7 @@ export function PlanPanel({ asked: { answer, error, loading } }: { asked: Asked<
           <h3>{heading}</h3>
           <div className="list">
             {rows.map((row) => (
-              <Row key={row.name} {...row} />
+              <Row key={row.id ?? row.name} {...row} />
             ))}
           </div>
         </section>
@@ -103,8 +105,9 @@ function planGroups({ steps, regions, anchors, edges, layers, classes }: LayoutR
     ],
     [
       "Net classes",
-      classes.map(({ kicad, width, nets, reason }) => ({
-        name: kicad,
+      classes.map(({ id, kind, kicad, width, nets, reason }) => ({
+        id,
+        name: classes.some((other) => other.id !== id && other.kicad === kicad) ? `${kicad} · ${kind}` : kicad,
         detail: [width !== null && `${width} mm`, plural(nets.length, "net")].filter(Boolean).join(", "),
         why: [nets.join(", "), reason].join("\n"),
       })),
