@@ -57,7 +57,7 @@ export async function restore(
     async () => {
       if (request.known !== undefined) return madeSince(hub, projectId, to, request.known, request);
       const busy = runningChat(hub, projectId, { recorded: true });
-      if (busy) throw new Error(`Chat “${busy.title}” is running. Stop it before restoring.`);
+      if (busy) throw new CodedError("chat-running", `Chat “${busy.title}” is running. Stop it before restoring.`);
       // The note of one that is still untold would give way to this one's.
       await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));
       const history = hub.history(projectId);
@@ -355,7 +355,7 @@ async function changeOnly(
   const isPart = !step && kept.length > 0 && kept.length < own.length;
   if (isPart && request.partly)
     return { files: new Set(files.filter((path) => !kept.includes(path))), mixed, made, left, unsure, kept };
-  const refused = (why: string) => (isPart ? new CodedError("partly", why) : new Error(why));
+  const refused = (why: string) => new CodedError(isPart ? "partly" : "changed-since", why);
   const surely = theirs.filter(({ unsure }) => !unsure);
   if (theirs.length > 0) {
     const shared = surely.length > 0 ? surely : theirs;
@@ -382,7 +382,7 @@ async function changeOnly(
       last.filter((by) => by !== undefined),
     );
     const by = names && ` (by ${names})`;
-    throw new CodedError(isPart ? "partly" : "changed-since", `${refusal}. Changed since: ${someFiles(lost)}${by}`);
+    throw refused(`${refusal}. Changed since: ${someFiles(lost)}${by}`);
   }
   return { files: new Set(files), mixed, made, left, unsure, kept: [] };
 }

@@ -206,9 +206,10 @@ it.each([
   const { to, after } = await one.stop();
   const end = files(scene);
   const by = who.startsWith("Two") ? "chat “Two”" : who;
-  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
-    `Not undone. Also changed by ${by}: ${AMP}`,
-  );
+  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toMatchObject({
+    message: `Not undone. Also changed by ${by}: ${AMP}`,
+    code: "changed-since",
+  });
   expect(files(scene)).toEqual(end);
 });
 

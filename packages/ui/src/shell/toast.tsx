@@ -17,6 +17,8 @@ export interface ToastNote {
   lost?: boolean;
   /** It goes when the person turns to another stage. */
   passing?: boolean;
+  /** It goes when no chat of the project is at work any more. */
+  running?: boolean;
   /** It goes when KiCad has closed them all. */
   held?: readonly string[];
   action?: { label: string; title?: string; run(): void };
@@ -50,6 +52,10 @@ export function useToast(place: Pick<Place, "projectId" | "stage" | "followed">)
     stage,
     () => followed || toasts.change((now) => (now?.passing || (now?.error && !now.action) ? null : now)),
   );
+  const running = useSnapshot(({ state }) =>
+    Object.values(state.threads).some((chat) => chat.projectId === projectId && chat.runningTurn !== null),
+  );
+  useOnChange(running, () => running || toasts.change((now) => (now?.running ? null : now)));
   const hellos = useSnapshot((snapshot) => snapshot.hellos);
   useOnChange(hellos, () =>
     setNotes((notes) => new Map([...notes].map(([project, note]) => [project, note?.lost ? BACK : note]))),
@@ -67,7 +73,8 @@ function toastsOf(projectId: string | null, put: (project: string | null, next: 
       await action();
       return true;
     } catch (error) {
-      show({ text: messageOf(error), error: true, lost: failureCode(error) === "disconnected" });
+      const code = failureCode(error);
+      show({ text: messageOf(error), error: true, lost: code === "disconnected", running: code === "chat-running" });
       return false;
     }
   };

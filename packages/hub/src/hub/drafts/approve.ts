@@ -3,6 +3,7 @@
 // what was reviewed; else the person reviews the result.
 
 import { rename } from "node:fs/promises";
+import { CodedError } from "@gavrovesk/protocol/failure";
 import { changedSinceReview, STAGED_MEANWHILE, UNSAVED_IN_KICAD } from "@gavrovesk/protocol/recorded";
 import type { Approval } from "@gavrovesk/protocol/wire/chats";
 import { addFiles } from "../../design/further.js";
@@ -47,11 +48,16 @@ async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Pr
   if (options.known !== undefined) return approvedSince(hub, threadId, options.known);
   const { projectId, draft, runningTurn } = requireThread(hub, threadId);
   if (!draft) throw new Error("This chat has no staged changes.");
-  if (runningTurn !== null) throw new Error("This chat is running. Stop it or wait for it to finish before approving.");
+  if (runningTurn !== null)
+    throw new CodedError("chat-running", "This chat is running. Stop it or wait for it to finish before approving.");
   if (options.head !== undefined && options.head !== draft.head) return { ok: false, again: STAGED_MEANWHILE };
   // Its next version would take these changes for its own.
   const busy = runningChat(hub, projectId, { recorded: true });
-  if (busy) throw new Error(`Chat “${busy.title}” is running. Stop it or wait for it to finish before approving.`);
+  if (busy)
+    throw new CodedError(
+      "chat-running",
+      `Chat “${busy.title}” is running. Stop it or wait for it to finish before approving.`,
+    );
 
   const held = await heldBeforeWriting(hub, projectId);
   const { result, kicad, reload } = await changeThroughKicad<Approval>(
