@@ -22,7 +22,7 @@ it("shows a client the design as KiCad reads it, now and at a version", async ()
 
   expect(await local.ask("project.designs", { projectId })).toMatchObject({
     designs: [{ pcb: "ecc83-pp.kicad_pcb" }, {}],
-    schematics: ["ecc83-pp.kicad_sch", "ecc83-pp_v2.kicad_sch"],
+    schematics: ["ecc83-pp.kicad_sch"],
     sheets: 1,
   });
   expect(await local.ask("design.netlist", { projectId })).toMatchObject({ parts: expect.any(Array) });

@@ -7,7 +7,13 @@ import type { Pane } from "./pane.js";
 import type { Place } from "./route.js";
 import type { Toasts } from "./toast.js";
 
-export function useFolders({ navigate }: Place, pane: Pane, toasts: Toasts, browse: () => void) {
+/** The dialogs that it opens: the choice of a folder, and what is known of the open project. */
+interface Dialogs {
+  browse(): void;
+  about(): void;
+}
+
+export function useFolders({ navigate }: Place, pane: Pane, toasts: Toasts, { browse, about }: Dialogs) {
   const client = useClient();
   const can = useCan();
   const [picking, setPicking] = useState(false);
@@ -16,6 +22,11 @@ export function useFolders({ navigate }: Place, pane: Pane, toasts: Toasts, brow
     navigate({ project: projectId, stage: designs === 0 ? "brief" : "layout" });
     const action = { label: "New Plan chat", run: pane.newPlanChat };
     if (designs === 0) toasts.of(projectId).show({ text: "", action });
+    if (designs > 1)
+      toasts.of(projectId).show({
+        text: `This folder holds ${designs} KiCad projects, of which one is open`,
+        action: { label: "Which", run: about },
+      });
   };
   const add = async (root: string) => showOpenedProject(await client.request("project.add", { root }));
 

@@ -56,7 +56,10 @@ export function useShell() {
     kicad: useKicad(place, design, selection, following, toasts),
     restores: useRestores(place, views, toasts),
     sideChat: useSideChat(place, design, pane, toasts, desk),
-    folders: useFolders(place, pane, toasts, () => openDialog({ kind: "folder" })),
+    folders: useFolders(place, pane, toasts, {
+      browse: () => openDialog({ kind: "folder" }),
+      about: () => openDialog({ kind: "project" }),
+    }),
     harnesses: useHarnesses(),
     review: useReview(place, design, desk),
     gaps,

@@ -107,6 +107,7 @@ test("the desktop's commands open stages and dialogs, and connect to a computer 
 
   await command("project-info");
   await page.getByRole("dialog", { name: "Project" }).getByRole("heading", { name: "ecc83" }).waitFor();
+  await page.getByText(/^Also in this folder, not open: ecc83-pp_v2.kicad_pro/).waitFor();
   await look(page, "project-info");
   await page.keyboard.press("Escape");
 

@@ -19,7 +19,8 @@ export function ProjectInfoDialog({
   project: ProjectState;
   onClose(): void;
 }) {
-  const { place, kicad } = shell;
+  const { place, kicad, design } = shell;
+  const others = design.info?.designs.slice(1) ?? [];
   const can = useCan();
   const { answer: info, error } = useAsk("project.info", { projectId: project.id }, { version: project.tree });
   const releases = new Set(info?.files.flatMap((file) => file.kicad ?? []));
@@ -86,6 +87,13 @@ export function ProjectInfoDialog({
               </button>
             ))}
           </div>
+        )}
+        {others.length > 0 && (
+          <p className="small muted">
+            Also in this folder, not open: {others.map(({ pro }) => pro).join(", ")}. To open another one, name it in{" "}
+            <span className="mono">.gavrovesk/project.json</span>, as{" "}
+            <span className="mono">{JSON.stringify({ project: others[0]!.pro })}</span>, and reload this page.
+          </p>
         )}
         {info && info.outputs.length > 0 && (
           <div className="list">
