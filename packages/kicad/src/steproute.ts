@@ -1,6 +1,6 @@
 // Draws the open connections of a routing step, over several layers and in its own order.
 export { type Cut, cutsBy } from "./steproute/cuts.js";
-export { type Drop, dropsIn, dropsOn, middleOf } from "./steproute/drops.js";
+export { type Drop, dropsIn, dropsOn } from "./steproute/drops.js";
 export { waysOut } from "./steproute/ends.js";
 export {
   connections,

@@ -253,6 +253,16 @@ describe("Copper operations", () => {
     expect(promised).toContainEqual(expect.objectContaining({ kind: "segment", layer: "F.Cu", width: 0.2, to: at }));
   });
 
+  it("take off for the router only its own items, not what lies across them", () => {
+    const crossed = run(wire("C", [0, 14], [4, 14]), wire("C", [2, 13], [2, 15])).board;
+    const { uuid } = copperItems(crossed).findLast(({ kind }) => kind === "segment")!;
+    const left = copperOps(crossed, [{ op: "remove_copper", net: "C", uuids: [uuid] }], settings);
+    expect([left.removed, left.summary]).toEqual([
+      { segments: 1, vias: 0 },
+      ["remove_copper C in the new tracks’ way: 1 track segment and 0 vias removed"],
+    ]);
+  });
+
   it("promise only what later operations leave", () => {
     const clear: CopperOp = { op: "remove_copper", net: "C" };
     const again = wire("C", [0, 10], [5, 10]);

@@ -1,7 +1,7 @@
 // The ways by which pads drop to their planes. One that stands where another track has to pass can be led there elsewhere.
 
 import { groupBy, sum } from "@gavrovesk/protocol/lists";
-import { lineLength, type Point } from "@gavrovesk/protocol/point";
+import { lineLength } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { type CopperItem, copperItems } from "../route/copper.js";
 import { type ClearanceRules, clearanceHits, type NewCopper, Obstacles } from "../route/obstacles.js";
@@ -62,9 +62,3 @@ function asNew({ kind, net, layers, points, width, drill }: CopperItem): NewCopp
     ? { kind, net: net!, at: from, size: width, drill }
     : { kind: "segment", net: net!, layer: layers[0]!, from, to, width };
 }
-
-/** A place where nothing else of the net lies. */
-export const middleOf = ({ points }: CopperItem): Point => {
-  const [from, to] = [points[0]!, points.at(-1)!];
-  return [(from[0] + to[0]) / 2, (from[1] + to[1]) / 2];
-};

@@ -12,20 +12,23 @@ import { apply, type CopperRun, freshUuids, promise, remove, uuidsOn } from "./r
 const netsOf = ({ net, groupNets }: CleanupOp | RemoveCopperOp) => groupNets ?? (net === undefined ? null : [net]);
 
 export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
-  const { net, group, between, near, at, r, box } = op;
+  const { net, group, between, near, at, r, box, uuids } = op;
   const name = group ?? net ?? "copper";
-  const items = ripUpSet(run.board, netsOf(op), {
-    ...(between && { between }),
-    ...(near !== undefined && { near }),
-    ...(at && { at }),
-    ...(r !== undefined && { r }),
-    ...(box && { box }),
-  });
+  const items = uuids
+    ? copperItems(run.board).filter(({ uuid }) => uuids.includes(uuid))
+    : ripUpSet(run.board, netsOf(op), {
+        ...(between && { between }),
+        ...(near !== undefined && { near }),
+        ...(at && { at }),
+        ...(r !== undefined && { r }),
+        ...(box && { box }),
+      });
   let scope = "";
   if (between) scope = ` between ${between.join(" and ")}`;
   else if (near !== undefined) scope = ` serving ${near}`;
   else if (at) scope = ` within ${r} mm of ${fmt(at)}`;
   else if (box) scope = ` in the box ${box.join(", ")}`;
+  else if (uuids) scope = " in the new tracks’ way";
   if (remove(run, items, `remove_copper ${name}${scope}`) > 0) return;
   checkName(run, op);
   run.summary.push(`remove_copper ${name}: no copper to remove${scope}`);

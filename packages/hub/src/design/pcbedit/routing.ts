@@ -7,7 +7,6 @@ import { padsOf } from "@gavrovesk/kicad/route";
 import {
   dropsIn,
   dropsOn,
-  middleOf,
   type RoutedConnection,
   type RouteStepSpec,
   type StarvedPad,
@@ -15,7 +14,7 @@ import {
   spokesIn,
   spokesOn,
 } from "@gavrovesk/kicad/steproute";
-import { unique } from "@gavrovesk/protocol/lists";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { isGround } from "../../layout/checks/routing/planes.js";
@@ -79,8 +78,6 @@ interface Judge {
 /** After so long the router takes up nothing more: an agent waits for the answer, and KiCad has to fill and check after it. */
 const ROUTE_MS = 3 * 60_000;
 
-/** How near to the end of a piece of track its removal looks, in mm: nothing else ends there. */
-const AT_TIP = 0.001;
 /** How far KiCad's report may be off a pad's middle, in mm. */
 const SAME_PLACE = 0.05;
 
@@ -106,11 +103,13 @@ async function draw(
   const drops = dropsOn(start, step.nets).filter((drop) => drop.every(isRouted));
   const giving = (routes: readonly RoutedConnection[]) => {
     const sizes = { geometry: geometryOf(unique(routes.map(({ net }) => net))) };
-    const places = [
-      ...spokesIn(routes, standing, sizes, rules).map(({ item, tip }) => ({ item, at: tip })),
-      ...dropsIn(routes, drops, sizes, rules).flatMap((drop) => drop.map((item) => ({ item, at: middleOf(item) }))),
+    const items = [
+      ...spokesIn(routes, standing, sizes, rules).map(({ item }) => item),
+      ...dropsIn(routes, drops, sizes, rules).flat(),
     ];
-    return places.map(({ item, at }): PcbOp => ({ op: "remove_copper", net: item.net!, at, r: AT_TIP }));
+    return [...groupBy(items, ({ net }) => net!)].map(
+      ([net, own]): PcbOp => ({ op: "remove_copper", net, uuids: own.map(({ uuid }) => uuid) }),
+    );
   };
   const geometryOf = (nets: readonly string[]) => stepGeometry(nets, layout, settings);
   const specOf = (nets: string[]) => stepSpec(namedStep(nets, spec.layers, null), layout, settings, start).spec;

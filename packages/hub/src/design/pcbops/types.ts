@@ -332,6 +332,8 @@ export interface RemoveCopperOp extends ClearingOp {
   at?: Point;
   r?: number;
   box?: BoxValues;
+  /** Only from the router, which takes off just these items of its own. */
+  uuids?: readonly string[];
 }
 
 export interface CleanupOp extends ClearingOp {
