@@ -304,24 +304,30 @@ test("a pair whose line turns back on itself is not drawn across itself", () => 
     ok: false,
     why: expect.stringMatching(/^its tracks come 0 mm from step track on F.Cu at /),
   });
-  // So near to each other the parts are joined by single tracks.
-  const apart = routeStep(file, spec, rules);
-  expect([apart.failed, apart.routed.map(({ from, to, coupled }) => [from, to, coupled])]).toEqual([
-    [],
-    [
-      ["U1.1", "U2.1", undefined],
-      ["U1.2", "U2.2", undefined],
-    ],
-  ]);
+  // So near to each other the parts are joined by single tracks, on the back as well.
+  const below = board(EDGE, ...[first, second].map((each) => each.replaceAll("F.Cu", "B.Cu")));
+  for (const each of [file, below]) {
+    const apart = routeStep(each, spec, rules);
+    expect([apart.failed, apart.routed.map(({ from, to, coupled }) => [from, to, coupled])]).toEqual([
+      [],
+      [
+        ["U1.1", "U2.1", undefined],
+        ["U1.2", "U2.2", undefined],
+      ],
+    ]);
+  }
 });
 
 test("a pair that is wider than a chip's fine pins necks in front of them", () => {
   const pins = ["X", "P", "N", "Y"].map((net, i): Pad => [net, 0, 0.5 * i - 0.75, `${i + 1}`, 1.4, 0.3]);
   const file = board(EDGE, pairPart("U1", 0, [0, -0.4], [0, 0.4]), part("U2", 15, 0, ...pins));
-  const spec = step(["P", "N"], { pairs: [{ nets: ["P", "N"], width: 0.4, gap: 0.2 }] });
-  const [p, n] = routeStep(file, spec, { ...rules, clearance: () => 0.2 }).routed;
-  const widths = [p, n].map((route) => route!.path.map((leg) => "necks" in leg && leg.necks?.from?.width));
-  expect(widths.map((each) => each.at(-1))).toEqual([0.3, 0.3]);
+  const pairs = [{ nets: ["P", "N"] as [string, string], width: 0.4, gap: 0.2 }];
+  const necks = [0.1, 0.35].map((neck) => {
+    const { routed } = routeStep(file, step(["P", "N"], { pairs, neck }), { ...rules, clearance: () => 0.2 });
+    return routed.map(({ path }) => path.map((leg) => "necks" in leg && leg.necks?.from?.width).at(-1));
+  });
+  // Not below the board's narrowest track, which comes too close to the next pin.
+  expect(necks).toEqual([[0.3, 0.3], []]);
 });
 
 test("the doubled pads of a socket are joined singly", () => {
@@ -495,6 +501,17 @@ test("a tap gets a thin track, from which nothing else is fed", () => {
     ["R1.1 U1.1 0.2", "L1.1 U1.1"],
     ["L1.1 U1.1"],
   ]);
+});
+
+test("a tap's thin track necks where its chip's pins leave it no room", () => {
+  const pins = ["X", "A", "Y"].map((net, i): Pad => [net, 0, 0.4 * i - 0.4, `${i + 1}`, 1, 0.2]);
+  const file = board(EDGE, part("R1", -5, 0, ["A", 0, 0, "1", 1]), part("U1", 5, 0, ...pins));
+  const geometry = new Map([["A", { width: 0.8, via: { size: 0.6, drill: 0.3 } }]]);
+  const spec = step(["A"], { geometry, taps: new Map([["R1.1", []]]), thin: new Map([["R1.1", 0.25]]), neck: 0.1 });
+  expect(routeStep(file, spec, { ...rules, clearance: () => 0.2 })).toMatchObject({
+    failed: [],
+    routed: [{ width: 0.25 }],
+  });
 });
 
 test("a pad's way to its plane is known, and whether a route runs into it", () => {

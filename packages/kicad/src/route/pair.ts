@@ -23,8 +23,8 @@ export interface PairSpec {
   /** From edge to edge between the tracks. */
   gap: number;
   via: ViaSize;
-  /** Whether its tracks are as narrow as narrower pads between these and the coupled run. */
-  necked?: boolean;
+  /** The narrowest that its tracks may be between narrower pads and the coupled run; none for no necks. */
+  neck?: number | undefined;
 }
 
 export interface BuiltPair {
@@ -41,14 +41,14 @@ export interface FittedPair extends BuiltPair {
 
 /** The pair with necks in front of fine pins where it comes too close to something without. */
 export function fittedPair(board: BoardFile, spec: PairSpec, around: Obstacles, rules: ClearanceRules): FittedPair {
-  const [wide, necked] = [false, true].map((necked) => () => {
-    const built = buildPair(board, { ...spec, necked });
+  const fit = (neck: number | undefined): FittedPair => {
+    const built = buildPair(board, { ...spec, neck });
     return { ...built, hits: hitsOf(built, spec.nets, around, rules) };
-  });
-  const plain = wide!();
-  if (plain.hits.length === 0) return plain;
-  const narrow = necked!();
-  return narrow.hits.length === 0 ? narrow : plain;
+  };
+  const plain = fit(undefined);
+  if (plain.hits.length === 0 || spec.neck === undefined) return plain;
+  const necked = fit(spec.neck);
+  return necked.hits.length === 0 ? necked : plain;
 }
 
 /** N also keeps off P: where a centre line turns back on itself, the two would cross. */
@@ -68,7 +68,7 @@ function hitsOf({ p, n }: BuiltPair, nets: PairSpec["nets"], around: Obstacles, 
 }
 
 export function buildPair(board: BoardFile, spec: PairSpec): BuiltPair {
-  const { nets, from, to, width, gap, necked = false } = spec;
+  const { nets, from, to, width, gap, neck } = spec;
   const name = nets.join("/");
   const centre = cleanLeg(`track ${name} on ${spec.layer}`, snapCentre(name, spec.centre)).map(mmOf);
   if (centre.length < 2) throw new EditError(`pair ${name}: the center line needs two or more points.`);
@@ -84,7 +84,8 @@ export function buildPair(board: BoardFile, spec: PairSpec): BuiltPair {
     const points = [...lines[i]];
     const [first, last] = [points[0]!, points.at(-1)!];
     const [start, goal] = [from, to].map((pads) => pads && padByName(board, pads[i]));
-    const into = goal && (necked ? joined(last, goal.at, true).slice(1) : lastStretch(points, goal.at, lines[1 - i]!));
+    const into =
+      goal && (neck !== undefined ? joined(last, goal.at, true).slice(1) : lastStretch(points, goal.at, lines[1 - i]!));
     const out = start && joined(start.at, first);
     if (into) points.push(...into);
     if (out) points.unshift(...out.slice(0, -1));
@@ -96,11 +97,13 @@ export function buildPair(board: BoardFile, spec: PairSpec): BuiltPair {
       width,
       via: spec.via,
     });
-    const neckOf = (pad: typeof start, way: Point[] = []) =>
-      pad && pad.narrow < width ? { width: pad.narrow, length: lineLength(way) } : undefined;
+    if (neck === undefined || built.segments.length === 0) return built;
+    const neckOf = (pad: typeof start, way: Point[] = []) => {
+      const narrow = Math.max(neck, pad?.narrow ?? width);
+      return narrow < width ? { width: narrow, length: lineLength(way) } : undefined;
+    };
     const [atStart, atGoal] = [neckOf(start, out), neckOf(goal, into && [last, ...into])];
     const necks: Necks = { ...(atStart && { from: atStart }), ...(atGoal && { to: atGoal }) };
-    if (!necked || built.segments.length === 0) return built;
     const line = [built.segments[0]!.from, ...built.segments.map((segment) => segment.to)];
     return { ...built, segments: segmentsOf({ layer: spec.layer, points: line, necks }, width) };
   };

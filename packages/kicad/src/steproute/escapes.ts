@@ -15,7 +15,7 @@ const LEAST_PINS = 8;
 /** How far out such a way is kept, in mm: there is room for a via then. */
 const REACH = 1.5;
 /** How many times its length a track of another net counts there: nothing gets out past it. */
-const COST = 8;
+export const COST = 8;
 /** How far a pin may stand out of its row, in mm. */
 const IN_ROW = 0.3;
 

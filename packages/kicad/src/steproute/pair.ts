@@ -14,8 +14,10 @@ import { type FittedPair, fittedPair } from "../route/pair.js";
 import { DIRS, intersect, mmOf, roundPoint } from "../route/points.js";
 import type { BuiltTrack, RouteLeg } from "../route/tracks.js";
 import { boxHolds } from "../spatial.js";
+import { COST } from "./escapes.js";
 import { type PairConnection, refOf } from "./open.js";
-import { asObstacles, CORRIDORS, route, search, sizeOf } from "./search.js";
+import { add } from "./routes.js";
+import { CORRIDORS, route, search, sizeOf } from "./search.js";
 import type { FilledArea, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
 export type PairResult =
@@ -59,7 +61,7 @@ export function routePair(
   if (!pads) return fail("a pad of the pair is not on the board");
   const off = [...a, ...b].find((_, i) => !(outline && boxHolds(outline, pads[i]!.at)));
   if (off !== undefined) return fail(`${off} is not on the board yet`);
-  const layer = spec.layers.find((layer) => pads.every(({ layers }) => layers.includes(layer)));
+  const layer = layerOf(pads, spec);
   if (layer === undefined) return fail(`no layer of the step's (${spec.layers.join(", ")}) holds all four of its pads`);
   const clearance = Math.max(...nets.map((net) => rules.clearance(net)));
   if (gap < clearance - SAME) {
@@ -106,31 +108,33 @@ const SHORT = 5;
 export function routeApart(
   board: BoardFile,
   obstacles: Obstacles,
-  { nets, a, b, width, length }: PairConnection,
+  pair: PairConnection,
   spec: RouteStepSpec,
   rules: ClearanceRules,
   outline: Box | null,
 ): PairResult {
-  const routed: RoutedConnection[] = [];
-  const around = new Obstacles(obstacles);
-  const between = [a, b].flatMap((ends) => roomBetween(board, ends));
+  const { nets, a, b, width, length } = pair;
   let states = 0;
-  for (const i of length <= SHORT ? ([0, 1] as const) : []) {
+  const fail = (): PairResult => ({ ok: false, why: "", obstacles: [], states });
+  const pads = length <= SHORT ? padsOfPair(board, pair) : null;
+  const layer = pads && layerOf(pads, spec);
+  if (!layer) return fail();
+  const areas = [...(spec.areas ?? []), ...[a, b].flatMap((ends) => roomBetween(board, ends))];
+  const around = new Obstacles(obstacles);
+  const draw = (i: 0 | 1): RoutedConnection | null => {
     const [net, from, to] = [nets[i], a[i], b[i]];
-    const [start, end] = [from, to].map((name) => ({ name, ...padByName(board, name) }));
-    // Of the usual width it may neck into a fine pin.
-    const own = width === sizeOf(spec, net).width ? {} : { width };
-    const connection = { net, a: start!, b: end!, length, ...own };
-    const one = { ...spec, layers: spec.layers.slice(0, 1), viaBudget: 0, areas: [...(spec.areas ?? []), ...between] };
+    const connection = { net, a: { name: from, ...pads[i]! }, b: { name: to, ...pads[i + 2]! }, length, width };
+    const one = { ...spec, layers: [layer], viaBudget: 0, areas };
     const found = route(around, connection, one, rules, outline, undefined, CORRIDORS.slice(0, 1));
     states += found.states;
-    if (!found.ok) break;
-    for (const { obstacle, layers } of asObstacles(net, found.path, width, sizeOf(spec, net).via))
-      around.add(obstacle, layers);
-    routed.push({ net, from, to, path: found.path, length: found.length, vias: 0, ...own });
-  }
-  const [p, n] = routed;
-  return p && n ? { ok: true, states, routed: [p, n] } : { ok: false, why: "", obstacles: [], states };
+    if (!found.ok) return null;
+    const done = { net, from, to, path: found.path, length: found.length, vias: 0, width };
+    add(around, done, spec);
+    return done;
+  };
+  const p = draw(0);
+  const n = p && draw(1);
+  return n ? { ok: true, states, routed: [p, n] } : fail();
 }
 
 /** The room that a pad between those of a pair needs for a way of its own, in mm. */
@@ -144,7 +148,7 @@ function roomBetween(board: BoardFile, [p, n]: readonly [string, string]): Fille
     if (ref !== refOf(p) || net === null || own.some((pad) => pad.net === net)) return [];
     if (!boxHolds({ x1: x1 - SAME, y1: y1 - SAME, x2: x2 + SAME, y2: y2 + SAME }, at)) return [];
     const room = { x1: box.x1 - wide, y1: box.y1 - high, x2: box.x2 + wide, y2: box.y2 + high };
-    return layers.map((layer) => ({ net, layer, polygon: boxCorners(room), box: room, cost: 8 }));
+    return layers.map((layer) => ({ net, layer, polygon: boxCorners(room), box: room, cost: COST }));
   });
 }
 
@@ -206,8 +210,8 @@ function drawPair(
 
   let built: FittedPair;
   try {
-    const { via } = sizeOf(spec, nets[0]);
-    built = fittedPair(board, { nets, layer, centre, from: a, to: b, width, gap, via }, obstacles, rules);
+    const size = { width, gap, via: sizeOf(spec, nets[0]).via, neck: spec.neck };
+    built = fittedPair(board, { nets, layer, centre, from: a, to: b, ...size }, obstacles, rules);
   } catch (error) {
     if (!(error instanceof EditError)) throw error;
     return fail(`no room to bend both tracks between ${refOf(a[0])} and ${refOf(b[0])}`, [], states, true);
@@ -239,6 +243,10 @@ function drawPair(
 }
 
 type PadPair = [p: PadRef, n: PadRef];
+
+/** The step's first layer that holds all of a pair's pads. */
+const layerOf = (pads: readonly PadRef[], spec: RouteStepSpec) =>
+  spec.layers.find((layer) => pads.every(({ layers }) => layers.includes(layer)));
 
 function padsOfPair(board: BoardFile, { a, b }: PairConnection): PadRef[] | null {
   try {

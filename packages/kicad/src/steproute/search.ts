@@ -314,7 +314,7 @@ export function search(
 /** What a search sees of the board: its cells, and which of them a track or a via may use. */
 function fieldOf(
   obstacles: Obstacles,
-  { net, a, b, own = [], crossing = [], width: ownWidth }: StepConnection,
+  { net, a, b, own = [], crossing = [] }: StepConnection,
   spec: RouteStepSpec,
   rules: ClearanceRules,
   width: number,
@@ -323,9 +323,9 @@ function fieldOf(
   plane: Plane | undefined,
 ) {
   const { layers } = spec;
-  // The tracks of a pair, which have a width of their own, keep it.
+  // The line between a pair's two tracks has none.
   const necksOn = (layer: string) =>
-    neckRooms(ownWidth === undefined ? [a, b].filter((end) => end?.layers.includes(layer)) : [], width, spec.neck);
+    neckRooms(own.length === 0 ? [a, b].filter((end) => end?.layers.includes(layer)) : [], width, spec.neck);
   const box = grow(boxOf(b ? [a.at, b.at] : [a.at]), reach);
   const [x, y] = a.at;
   const grid = new Grid(

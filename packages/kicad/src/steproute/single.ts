@@ -21,7 +21,7 @@ import { viasBeside } from "./beside.js";
 import { padEnd } from "./ends.js";
 import { endsToAvoid, type Planes } from "./open.js";
 import { add, copperOf, type Routes } from "./routes.js";
-import { CORRIDORS, type Corridor, legsOf, route, sizeOf } from "./search.js";
+import { CORRIDORS, type Corridor, type Drawn, legsOf, route, sizeOf } from "./search.js";
 import type { FailedConnection, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
 /** A step at work. */
@@ -269,9 +269,14 @@ function closedBy(work: Work, connection: StepConnection): Map<string | null, st
   return new Map(hits.map((hit) => [hit.net, hit.net === null ? hit.obstacle : `${hit.obstacle} (${hit.net})`]));
 }
 
-function newCopper({ net, width }: StepConnection, found: Found, spec: RouteStepSpec): NewCopper[] {
+/** What a way draws for a connection. */
+export function newCopper(
+  { net, width }: Pick<StepConnection, "net" | "width">,
+  way: Drawn,
+  spec: RouteStepSpec,
+): NewCopper[] {
   const { width: usual, via } = sizeOf(spec, net);
-  return legsOf(found).flatMap((leg): NewCopper[] =>
+  return legsOf(way).flatMap((leg): NewCopper[] =>
     "via" in leg
       ? [{ kind: "via", net, at: leg.via, ...via }]
       : segmentsOf(leg, width ?? usual).map((segment) => ({ kind: "segment", net, ...segment })),

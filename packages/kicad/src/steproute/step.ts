@@ -5,15 +5,15 @@ import { unique } from "@gavrovesk/protocol/lists";
 import type { BoardFile } from "../board.js";
 import { boardOutline } from "../geometry.js";
 import { copperItems } from "../route/copper.js";
-import { neckRooms, segmentsOf } from "../route/neck.js";
-import { type ClearanceRules, clearanceHits, type NewCopper, Obstacles, obstacles } from "../route/obstacles.js";
+import { neckRooms } from "../route/neck.js";
+import { type ClearanceRules, clearanceHits, Obstacles, obstacles } from "../route/obstacles.js";
 import { onClearPart } from "./ends.js";
 import { escapes } from "./escapes.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
 import { routeApart, routePair } from "./pair.js";
 import { add, over, Routes } from "./routes.js";
 import { sizeOf } from "./search.js";
-import { drawMissing, isOver, notTried, type Work } from "./single.js";
+import { drawMissing, isOver, newCopper, notTried, type Work } from "./single.js";
 import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec, StepConnection } from "./types.js";
 
 export function routeStep(board: BoardFile, given: RouteStepSpec, rules: ClearanceRules): RouteStepResult {
@@ -105,13 +105,7 @@ function netsAcross(
   const bare = new Obstacles(obstacles(board, new Set(others.map(({ uuid }) => uuid))));
   const found = routePair(board, bare, pair, spec, rules, outline);
   if (!found.ok) return [];
-  const copper = found.routed.flatMap(({ net, path }) =>
-    path.flatMap((leg) =>
-      "via" in leg
-        ? []
-        : segmentsOf(leg, pair.width).map((segment): NewCopper => ({ kind: "segment", net, ...segment })),
-    ),
-  );
+  const copper = found.routed.flatMap((route) => newCopper(route, route, spec));
   return unique(clearanceHits(all, copper, rules).flatMap(({ net }) => net ?? []));
 }
 

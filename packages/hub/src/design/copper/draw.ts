@@ -44,7 +44,7 @@ export function pair(run: CopperRun, { nets, layer, center, from, to, ...asked }
   if (geometry.controlled && (Math.abs(width - own.width) > CONTROLLED || Math.abs(gap - own.gap) > CONTROLLED))
     throw new EditError(`pair ${name} is controlled: its width and gap are its class's, ${own.width}/${own.gap} mm.`);
   const ends = { ...(from && { from }), ...(to && { to }) };
-  const spec = { nets, layer, centre: center, ...ends, width, gap, via: geometry.via };
+  const spec = { nets, layer, centre: center, ...ends, width, gap, via: geometry.via, neck: run.settings.minWidth };
   const { p, n } = fittedPair(run.board, spec, standingOn(run.board), run.rules);
   write(run, nets[0], p, "pair");
   write(run, nets[1], n, "pair");
