@@ -90,9 +90,8 @@ export function ProjectInfoDialog({
         )}
         {others.length > 0 && (
           <p className="small muted">
-            Also in this folder, not open: {others.map(({ pro }) => pro).join(", ")}. To open another one, name it in{" "}
-            <span className="mono">.gavrovesk/project.json</span>, as{" "}
-            <span className="mono">{JSON.stringify({ project: others[0]!.pro })}</span>, and reload this page.
+            Also in this folder, not open: {others.map(({ pro }) => pro).join(", ")}. To work on another one, copy its
+            files to a folder of its own, and open that.
           </p>
         )}
         {info && info.outputs.length > 0 && (
