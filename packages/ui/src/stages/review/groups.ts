@@ -174,8 +174,9 @@ function problemRows<P extends Problem>(problems: readonly P[], rest: (problem: 
   });
 }
 
-/** Layout rules that only sum up the DRC, and what of it. */
-const SUMS: Readonly<Record<string, (finding: Finding) => boolean>> = {
+/** Layout rules that tell again what the DRC finds, and what of it. */
+const AGAIN: Readonly<Record<string, (finding: Finding) => boolean>> = {
+  "LW-301": ({ type }) => type === "invalid_outline",
   "LW-701": ({ source, severity }) => source === "drc" && severity === "error",
   "LW-702": ({ source }) => source === "unconnected",
 };
@@ -185,9 +186,9 @@ function layoutGroup(checks: ReviewSources["layout"], drc: readonly Finding[]): 
   if (!checks) return checkGroup("layout", [], "Not run");
   const hits = PHASES.flatMap((phase) => (phase === "ready" ? [] : (checks[phase]?.hits ?? [])));
   // What the DRC lists itself counts there, and here is a note.
-  const summed = new Set(Object.keys(SUMS).filter((rule) => drc.some((each) => isLive(each) && SUMS[rule]!(each))));
+  const again = new Set(Object.keys(AGAIN).filter((rule) => drc.some((each) => isLive(each) && AGAIN[rule]!(each))));
   const rows = problemRows(hits, ({ rule, target, text, at = null, waived = null }) => ({
-    ...(summed.has(rule) && { severity: "info" }),
+    ...(again.has(rule) && { severity: "info" }),
     text: unescapeNet(text),
     meta: `${rule} ${unescapeNet(target)}`,
     excluded: waived !== null,
