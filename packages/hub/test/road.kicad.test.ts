@@ -99,13 +99,15 @@ test("an agent designs a supply in an empty folder, and the person takes it back
     ask("history.restore", { projectId, commit: from, after: to, undo: true, threadId });
   const redo = (place: { redo: Redo | null } | null) => ask("history.restore", { projectId, threadId, ...place!.redo });
   const project = () => person.state.projects[projectId]!;
-  expect(await undo(connecting!.parent, connecting!.commit)).toBe(
-    `Not undone. Changed since: ${sch} (by chat “${chat().title}”)`,
-  );
-  expect(await undo(swap!.parent, swap!.commit)).toMatchObject({ ok: true, files: [{ path: sch }] });
-  expect(filesIn(root)).toEqual({ ...made, [sch]: expect.stringMatching(/^(?!.*LD1117).*"AMS1117-3\.3"/s) });
-  expect(await redo(undoneBy(project(), swap!.parent!, swap!.commit))).toMatchObject({ ok: true });
-  expect(filesIn(root)).toEqual(made);
+  for (const [step, left] of [
+    [connecting!, /^(?!.*\(wire\b).*LD1117/s],
+    [swap!, /^(?!.*LD1117).*"AMS1117-3\.3"/s],
+  ] as const) {
+    expect(await undo(step.parent, step.commit)).toMatchObject({ ok: true, files: [{ path: sch }] });
+    expect(filesIn(root)).toEqual({ ...made, [sch]: expect.stringMatching(left) });
+    expect(await redo(undoneBy(project(), step.parent!, step.commit))).toMatchObject({ ok: true });
+    expect(filesIn(root)).toEqual(made);
+  }
 
   // The whole turn: back to the empty folder, and forward again.
   const place = () => turnPlace(project(), chat(), turnId, end.at);

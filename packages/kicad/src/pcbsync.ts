@@ -20,6 +20,7 @@ import type { BoardEditOptions, BoardEditResult, BoardOp } from "./pcbsync/types
 import { randomUuid } from "./util.js";
 import { refuseNewer, refuseOlder } from "./versions.js";
 
+export { withoutItemChange } from "./pcbsync/items.js";
 export {
   type CopperPad,
   checkBoard,

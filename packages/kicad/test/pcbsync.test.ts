@@ -5,6 +5,7 @@ import {
   touchingEnds,
   unusedNets,
   withoutFieldChange,
+  withoutItemChange,
   withoutObjectChange,
   zoneOnPads,
 } from "@gavrovesk/kicad/pcbsync";
@@ -92,6 +93,44 @@ test("a change of fields and flags can be taken out of a board that went on, and
   expect(withoutFieldChange(sheet(mine, made), sheet(symbol("10k", "no")), sheet(made))).toBe(
     sheet(mine, symbol("10k", "no")),
   );
+});
+
+test("a change of some items can be taken out of a sheet on which others worked", () => {
+  const part = (id: string, lib: string, value = "1") =>
+    `(symbol (lib_id "${lib}") (uuid "${id}") (property "Value" "${value}"))`;
+  const wire = (id: string, x = 0) => `(wire (pts (xy ${x} 0) (xy 9 0)) (uuid "${id}"))`;
+  const sheet = (libs: string[], ...items: string[]) =>
+    `(kicad_sch (version 20250114) (uuid "s") (lib_symbols ${libs.map((lib) => `(symbol "${lib}")`).join(" ")}) ${items.join(" ")})`;
+  const bare = (text: string | null) => text?.replace(/\s+/g, "");
+  const [c, polar, r] = [part("c", "C"), part("c", "P"), part("r", "R")];
+  const start = sheet(["C", "R"], wire("a"), c, r);
+  const replaced = sheet(["P", "R"], wire("a"), polar, r);
+  const valued = part("r", "R", "2");
+  const rows: [now: string, before: string, after: string, left: string | null][] = [
+    // another symbol and its library's, beside a new value and a wire
+    [
+      sheet(["P", "R"], wire("a"), wire("b"), polar, valued),
+      start,
+      replaced,
+      sheet(["C", "R"], wire("a"), wire("b"), c, valued),
+    ],
+    // a later part needs the library's symbol, too
+    [
+      sheet(["P", "R"], wire("a"), polar, part("d", "P"), r),
+      start,
+      replaced,
+      sheet(["C", "P", "R"], wire("a"), c, part("d", "P"), r),
+    ],
+    // the last other part that needed it has gone since
+    [sheet(["P"], polar), sheet(["C"], c, part("d", "C")), sheet(["C", "P"], polar, part("d", "C")), sheet(["C"], c)],
+    // wires drawn and taken off
+    [sheet([], wire("a"), wire("b")), sheet([]), sheet([], wire("a")), sheet([], wire("b"))],
+    [sheet([], wire("b")), sheet([], wire("a")), sheet([]), sheet([], wire("a"), wire("b"))],
+    [sheet([], wire("a", 5)), sheet([]), sheet([], wire("a")), null],
+    [sheet(["P", "R"], wire("a"), part("c", "P", "3"), r), start, replaced, null],
+  ];
+  for (const [now, before, after, left] of rows)
+    expect(bare(withoutItemChange(now, before, after))).toBe(left ? bare(left) : undefined);
 });
 
 test("a change of some objects can be taken out of a board on which others worked", () => {

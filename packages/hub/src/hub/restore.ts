@@ -12,6 +12,7 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { refused } from "../design/refused.js";
 import { planRestore, type RestorePlan } from "../design/restore.js";
+import { designSheets } from "../design/sheets.js";
 import type { EditorBoard } from "../design/types.js";
 import { ConflictError, type FileWrite, inside, PartialWriteError, writeFiles } from "../design/write.js";
 import { copyFile, nullIfMissing, readHashed, readOrNull } from "../files.js";
@@ -24,7 +25,7 @@ import { kicadHolds } from "./held/files.js";
 import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting } from "./held.js";
 import { finishBoard } from "./restore/board.js";
-import { faultAfter } from "./restore/fault.js";
+import { faultAfter, type Span } from "./restore/fault.js";
 import {
   type Restoring,
   settleRestore,
@@ -34,6 +35,7 @@ import {
   withNote,
 } from "./restore/interrupted.js";
 import { namedFiles } from "./restore/named.js";
+import { changedBy, namesOf } from "./restore/since.js";
 import { changeThroughKicad, rememberOwn, someFiles, versionIn, writtenStep } from "./steps.js";
 import { type Left, withoutChange } from "./texts.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
@@ -171,8 +173,9 @@ export async function restoreNow(
   const heldNow = async () => (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
   const held = await heldNow();
   if (held.length > 0 && !request.force) return { ok: false, openInKicad: held };
-  const fault = change && before && !request.step ? await faultAfter(hub, projectId, before, to, plan.writes) : null;
-  if (fault !== null) throw new Error(`${refusalOf(request)}. ${fault}`);
+  const isJudged = change && before && !request.step;
+  const fault = isJudged ? await faultAfter(hub, projectId, before!, to, plan.writes, change.redrawn) : null;
+  if (fault !== null) throw new CodedError("changed-since", `${refusalOf(request)}. ${fault}`);
   const made = change?.made;
   const flaw = made && before ? await finishBoard(hub, projectId, { version: before, to }, plan.writes, made) : null;
   if (flaw !== null) leaveOut(plan, change!, `${refusalOf(request)}. ${flaw}`, request);
@@ -210,12 +213,24 @@ export async function restoreNow(
 
 /** Leaves the change in a board that KiCad finds fault with, if the person asked for what is left. */
 function leaveOut(plan: RestorePlan, change: TakenOut, refusal: string, { partly }: RestoreRequest): void {
-  const at = plan.writes.indexOf(change.made!);
-  const isAll = plan.writes.length === 1;
+  const paths = plan.writes.map(({ path }) => path);
+  const kept = withTheirs([change.made!.path], paths);
+  const isAll = kept.length === paths.length;
   if (isAll || !partly) throw new CodedError(isAll ? "changed-since" : "partly", refusal);
-  plan.writes.splice(at, 1);
-  plan.files.splice(at, 1);
-  change.kept.push(change.made!.path);
+  for (const path of kept) {
+    const at = plan.writes.findIndex((write) => write.path === path);
+    plan.writes.splice(at, 1);
+    plan.files.splice(at, 1);
+  }
+  change.kept.push(...kept);
+}
+
+/** The files in which a change stays, of all that it wrote: a schematic and its board keep it both, or neither does. */
+function withTheirs(kept: readonly string[], all: readonly string[]): string[] {
+  const [boards, sheets] = [".kicad_pcb", ".kicad_sch"].map((end) => all.filter((path) => path.endsWith(end)));
+  const drawn = boards!.length > 0 && sheets!.length > 0 ? [...boards!, ...sheets!] : [];
+  const isKept = drawn.some((path) => kept.includes(path));
+  return all.filter((path) => kept.includes(path) || (isKept && drawn.includes(path)));
 }
 
 function leftBy(change: TakenOut | null): Pick<Extract<RestoreResult, { ok: true }>, "left" | "unsure"> {
@@ -291,6 +306,8 @@ interface TakenOut {
   mixed: readonly FileWrite[];
   /** Of these, the board that KiCad has yet to fill and check. */
   made: FileWrite | null;
+  /** The change, when sheets are among them that KiCad has yet to read. */
+  redrawn: readonly Span[] | null;
   /** What others wrote meanwhile, which is left alone. */
   left: readonly string[];
   /** Of that, what the change may have written, too. */
@@ -331,18 +348,22 @@ async function changeOnly(
   if (unsaved !== null && !since.includes(unsaved)) since.push(unsaved);
 
   const mixed: FileWrite[] = [];
-  // KiCad judges only the design's own board.
-  const judged = (await hub.kicad()) && (await hub.designOrNull(projectId))?.design.pcb;
+  // KiCad judges only the design's own board and sheets.
+  const design = (await hub.kicad()) && (await hub.designOrNull(projectId))?.design;
+  const sheets = design?.sch ? await designSheets(requireProject(hub, projectId).root, design, design.sch) : [];
+  const judged = [design?.pcb, ...("error" in sheets ? [] : sheets)];
   let made: FileWrite | null = null;
+  let redrawn: readonly Span[] | null = null;
   const apart = new Set<string>();
   for (const path of step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved)) {
     const theirs = others.filter((other) => other.path === path);
     if (theirs.some(({ too }) => too) || (theirs.length === 0 && !since.includes(path))) continue;
     const left = await fileWithout(hub, projectId, path, steps);
-    if (!left || (left.isNew && path !== judged)) continue;
+    if (!left || (left.isNew && !judged.includes(path))) continue;
     apart.add(path);
     if (left.write) mixed.push(left.write);
-    if (left.isNew) made = left.write;
+    if (left.isNew && path === design?.pcb) made = left.write;
+    else if (left.isNew) redrawn = spansOf(steps, /\.kicad_sch$/);
   }
   const files = own.filter((path) => !apart.has(path));
 
@@ -351,10 +372,16 @@ async function changeOnly(
   const refusal = refusalOf(request);
   const theirs = others.filter(({ path }) => files.includes(path));
   const lost = since.filter((path) => files.includes(path));
-  const kept = own.filter((path) => lost.includes(path) || theirs.some((other) => other.path === path));
+  const stuck = own.filter((path) => lost.includes(path) || theirs.some((other) => other.path === path));
+  const kept = withTheirs(stuck, own);
   const isPart = !step && kept.length > 0 && kept.length < own.length;
-  if (isPart && request.partly)
-    return { files: new Set(files.filter((path) => !kept.includes(path))), mixed, made, left, unsure, kept };
+  if (isPart && request.partly) {
+    const isLeft = (path: string) => !kept.includes(path);
+    const rest = mixed.filter(({ path }) => isLeft(path));
+    if (made && !isLeft(made.path)) made = null;
+    if (!rest.some(({ path }) => path.endsWith(".kicad_sch"))) redrawn = null;
+    return { files: new Set(files.filter(isLeft)), mixed: rest, made, redrawn, left, unsure, kept };
+  }
   const refused = (why: string) => new CodedError(isPart ? "partly" : "changed-since", why);
   const surely = theirs.filter(({ unsure }) => !unsure);
   if (theirs.length > 0) {
@@ -375,21 +402,24 @@ async function changeOnly(
       `Not done: ${someFiles(lost)} changed since that version (unsaved work in KiCad, or a save), and restoring would lose that.`,
     );
   if (lost.length > 0) {
-    const { root } = requireProject(hub, projectId);
-    const last = await Promise.all(lost.map((path) => (path === unsaved ? null : hub.writers.lastOf(root, path))));
-    const names = namesOf(
-      hub,
-      last.filter((by) => by !== undefined),
-    );
+    const names = await changedBy(hub, projectId, before, lost, unsaved);
     const by = names && ` (by ${names})`;
     throw refused(`${refusal}. Changed since: ${someFiles(lost)}${by}`);
   }
-  return { files: new Set(files), mixed, made, left, unsure, kept: [] };
+  return { files: new Set(files), mixed, made, redrawn, left, unsure, kept: [] };
 }
 
-/** Chats by their titles, and the person, whose saves in KiCad belong to no chat. */
-const namesOf = (hub: Hub, by: readonly (string | null)[]): string =>
-  unique(by.map((id) => (id === null ? "you" : `chat “${requireThread(hub, id).title}”`))).join(" and ");
+/** The steps that wrote some of the files, as one where they follow each other. */
+function spansOf(steps: Extent["steps"], some: RegExp | string): Span[] {
+  const spans: Span[] = [];
+  for (const { from, to, files } of steps) {
+    if (!files.some((path) => (typeof some === "string" ? path === some : some.test(path)))) continue;
+    const last = spans.at(-1);
+    if (last?.to === from) last.to = to;
+    else spans.push({ from, to });
+  }
+  return spans;
+}
 
 /**
  * The write that takes a change out of a file and leaves what others did to it; none when nothing of the change is left
@@ -402,18 +432,12 @@ async function fileWithout(
   path: string,
   steps: Extent["steps"],
 ): Promise<{ write: FileWrite | null; isNew: boolean } | null> {
-  const spans: { from: string | null; to: string }[] = [];
-  for (const { from, to, files } of steps) {
-    const last = spans.at(-1);
-    if (files.includes(path) && last?.to === from) last.to = to;
-    else if (files.includes(path)) spans.push({ from, to });
-  }
   const now = await readHashed(inside(requireProject(hub, projectId).root, path)).catch(nullIfMissing);
   if (!now) return null;
   const kind = /(?:pcb|pro)$/.exec(path)?.[0] ?? "sch";
   let left: Left = { text: now.text, isNew: false };
   // One by one, as a board may have 70 MB.
-  for (const { from, to } of spans.toReversed()) {
+  for (const { from, to } of spansOf(steps, path).toReversed()) {
     if (from === null) return null;
     const at = (version: string) =>
       hub

@@ -4,7 +4,7 @@ import { stat } from "node:fs/promises";
 import { parseCst } from "@gavrovesk/kicad/cst";
 import { EditError, KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import { withoutJsonChange } from "@gavrovesk/kicad/jsontakeback";
-import { withoutFieldChange, withoutObjectChange } from "@gavrovesk/kicad/pcbsync";
+import { withoutFieldChange, withoutItemChange, withoutObjectChange } from "@gavrovesk/kicad/pcbsync";
 import { type CompareItem, compareTexts, type ItemChange, type TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { atoms, isList } from "@gavrovesk/protocol/kicad/sexpr";
 import { messageOf } from "@gavrovesk/protocol/text";
@@ -65,13 +65,13 @@ const wordsOf = ({ form }: CompareItem): ReadonlyMap<string, string> =>
 /** What a change was taken out of. */
 export interface Left {
   text: string;
-  /** It is a board that KiCad has yet to fill and check. */
+  /** It is a board or sheet that nobody has seen, so KiCad has yet to judge it. */
   isNew: boolean;
 }
 
 /**
- * A board, a sheet or a project file without the change from `before` to `after`: on a sheet without what it did to
- * parts' fields and flags, on a board to any objects. Null when that can't be taken out alone.
+ * A board, a sheet or a project file without the change from `before` to `after`. Null when that can't be taken out
+ * alone.
  */
 export async function withoutChange(
   kind: "pcb" | "sch" | "pro",
@@ -99,7 +99,7 @@ export function takenOut(kind: TextKind, text: string, before: string, after: st
   try {
     const fields = withoutFieldChange(text, before, after);
     if (fields !== null) return { text: fields, isNew: false };
-    const objects = kind === "pcb" ? withoutObjectChange(text, before, after) : null;
+    const objects = (kind === "pcb" ? withoutObjectChange : withoutItemChange)(text, before, after);
     return objects === null ? null : { text: objects, isNew: true };
   } catch (error) {
     if (error instanceof KicadSyntaxError || error instanceof EditError) return null;

@@ -8,6 +8,7 @@ import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { unaskedCall } from "@gavrovesk/hub/hub/gate";
 import { snapshot } from "@gavrovesk/hub/hub/steps";
 import { filesOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
+import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { expect, it, vi } from "vitest";
 import type { Step } from "../../../../testing/agents/script.mjs";
 import { DEMOS, openEditor, press } from "../../../../testing/kicad.js";
@@ -170,48 +171,59 @@ it("takes back what each chat did to the objects of one board, unless KiCad find
 
 it.each([
   ["Two", "a tool"],
-  ["Two", "its own hand"],
-  ["Two", "its own hand again"],
-  ["Two by hand", "its own hand"],
   ["Two by hand", "a tool"],
   ["you", "a tool"],
   ["you", "a tool at work"],
-])("refuses to take back a file that %s changed as well, after the chat did with %s", async (who, how) => {
-  const scene = await demo();
-  const { hub, projectId } = scene;
-  const one = await working(scene, "One");
-  const byHand = { tool_name: "Edit", tool_input: { file_path: AMP }, tool_use_id: "by-hand" };
-  if (how === "a tool at work") saveMeanwhile(scene, AMP);
-  if (how.startsWith("a tool"))
-    expect(await hub.editSchematic(projectId, { threadId: one.threadId, sheet: AMP, ops: wire(12.7) })).toMatchObject({
-      ok: true,
+  ["Two", "its own hand"],
+  ["Two", "its own hand again"],
+  ["Two by hand", "its own hand"],
+])(
+  "leaves what %s did to a sheet as well, after the chat changed it with %s, or takes nothing back",
+  async (who, how) => {
+    const scene = await demo();
+    const { hub, projectId } = scene;
+    const one = await working(scene, "One");
+    const byHand = { tool_name: "Edit", tool_input: { file_path: AMP }, tool_use_id: "by-hand" };
+    if (how === "a tool at work") saveMeanwhile(scene, AMP);
+    if (how.startsWith("a tool"))
+      expect(await hub.editSchematic(projectId, { threadId: one.threadId, sheet: AMP, ops: wire(12.7) })).toMatchObject(
+        {
+          ok: true,
+        },
+      );
+    else {
+      await hub.beforeTool(one.threadId, byHand);
+      save(scene, AMP);
+    }
+    if (who === "Two by hand") {
+      const two = await working(scene, "Two");
+      await hub.beforeTool(two.threadId, byHand);
+      save(scene, AMP);
+      await hub.toolHook(two.threadId, byHand);
+      await two.stop();
+    } else if (who === "Two") {
+      const two = await working(scene, "Two");
+      await hub.editSchematic(projectId, { threadId: two.threadId, sheet: AMP, ops: wire(25.4) });
+      await two.stop();
+    } else if (how !== "a tool at work") save(scene, AMP);
+    if (how.endsWith("again")) save(scene, AMP);
+    await hub.toolHook(one.threadId, byHand);
+    const { to, after } = await one.stop();
+    const end = files(scene);
+    if (how.startsWith("a tool")) {
+      const own = /\n\t\(wire\n\t\t\(pts\n\t\t\t\(xy 12\.7 12\.7\)[\s\S]*?\n\t\)/;
+      expect(end[AMP]).toMatch(own);
+      expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true });
+      return expect(files(scene)).toEqual({ ...end, [AMP]: end[AMP]!.replace(own, "") });
+    }
+    const by = who.startsWith("Two") ? "chat “Two”" : who;
+    await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toMatchObject({
+      message: `Not undone. Also changed by ${by}: ${AMP}`,
+      code: "changed-since",
     });
-  else {
-    await hub.beforeTool(one.threadId, byHand);
-    save(scene, AMP);
-  }
-  if (who === "Two by hand") {
-    const two = await working(scene, "Two");
-    await hub.beforeTool(two.threadId, byHand);
-    save(scene, AMP);
-    await hub.toolHook(two.threadId, byHand);
-    await two.stop();
-  } else if (who === "Two") {
-    const two = await working(scene, "Two");
-    await hub.editSchematic(projectId, { threadId: two.threadId, sheet: AMP, ops: wire(25.4) });
-    await two.stop();
-  } else if (how !== "a tool at work") save(scene, AMP);
-  if (how.endsWith("again")) save(scene, AMP);
-  await hub.toolHook(one.threadId, byHand);
-  const { to, after } = await one.stop();
-  const end = files(scene);
-  const by = who.startsWith("Two") ? "chat “Two”" : who;
-  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toMatchObject({
-    message: `Not undone. Also changed by ${by}: ${AMP}`,
-    code: "changed-since",
-  });
-  expect(files(scene)).toEqual(end);
-});
+    expect(files(scene)).toEqual(end);
+  },
+);
 
 it("takes a change out of the files from which it can be taken, once the person asks for these", async () => {
   const scene = await demo();
@@ -224,6 +236,8 @@ it("takes a change out of the files from which it can be taken, once the person 
   await edit(one.threadId, AMP, 12.7);
   await edit(two.threadId, AMP, 25.4);
   await two.stop();
+  // The person moves the end of the first chat's wire.
+  writeFileSync(join(scene.root, AMP), text(scene, AMP).replace("(xy 25.4 12.7)", "(xy 27.94 12.7)"));
   const { threadId, turnId, to, after } = await one.stop();
   const end = files(scene);
   const request = { after, undo: true, threadId };
@@ -240,6 +254,44 @@ it("takes a change out of the files from which it can be taken, once the person 
   expect(await hub.restore(projectId, undone.before!, { after: undone.after!, threadId })).toMatchObject({ ok: true });
   expect(files(scene)).toEqual(end);
   expect(place()).toMatchObject({ place: "in-place" });
+});
+
+it("takes replaced parts back in any order, and schematic and board together", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "interf_u"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const start = files(scene);
+  const swap = async (request: PartSwapRequest) => {
+    const swapped = await hub.swapPart(projectId, null, request, true);
+    if (!swapped.ok) throw new Error(swapped.error);
+    return { to: swapped.before!, after: swapped.after!, undo: true };
+  };
+  const first = await swap({ ref: "R1", value: "130K" });
+  const replaced = await swap({ ref: "C2", symbol: "Device:C_Polarized", value: "56pF" });
+  const second = await swap({ ref: "R1", value: "1K" });
+  const redos: { to: string; after: string }[] = [];
+  for (const { to, ...change } of [second, replaced, first]) {
+    const undone = await hub.restore(projectId, to, change);
+    if (!undone.ok) throw new Error();
+    expect(undone.files).toHaveLength(2);
+    redos.push({ to: undone.before!, after: undone.after! });
+  }
+  expect(files(scene)).toEqual(start);
+
+  const [pcb, sch] = ["interf_u.kicad_pcb", "interf_u.kicad_sch"];
+  const refuses = async (redo: number, why: string) => {
+    const end = files(scene);
+    const { to, after } = redos[redo]!;
+    for (const partly of [false, true])
+      await expect(hub.restore(projectId, to, { after, partly })).rejects.toMatchObject({
+        code: "changed-since",
+        message: `Not redone. Changed since: ${why}`,
+      });
+    expect(files(scene)).toEqual(end);
+  };
+  await refuses(0, `${pcb} and ${sch} (by your Undo of R1)`);
+  const valued = text(scene, sch).replace(/("Reference" "C2".*?"Value" )"[^"]*"/s, '$1"2"');
+  writeFileSync(join(scene.root, sch), valued);
+  await refuses(1, `${sch} (by you)`);
 });
 
 it("takes back a part that the person replaced, and not what was saved while that was at work", async () => {

@@ -83,7 +83,7 @@ export function leftText(files: readonly string[], unsure: readonly string[] = [
   const told = (some: readonly string[], why: string) =>
     some.length > 0 ? [`${some.length === 1 ? some[0] : plural(some.length, "file")} ${why}`] : [];
   const sure = files.filter((file) => !unsure.includes(file));
-  return [...told(sure, "kept: changed by others"), ...told(unsure, "not undone: maybe also changed by others")].join(
+  return [...told(sure, "kept for other changes"), ...told(unsure, "not undone: maybe also changed by others")].join(
     " · ",
   );
 }

@@ -1,7 +1,8 @@
 // Why one change can't be taken out of a design that others went on with, though each file could get back what it held.
 
 import { dirname, join } from "node:path";
-import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { pinNets } from "../../design/schedit.js";
 import { designSheets } from "../../design/sheets.js";
 import type { FileWrite } from "../../design/write.js";
 import { isFile } from "../../files.js";
@@ -9,13 +10,20 @@ import type { Hub } from "../../hub.js";
 import type { Kicad } from "../../kicad/register.js";
 import { designLibraries } from "../../library/tables.js";
 import { logFailure } from "../core.js";
-import { drawnIn, inVersion, newlyTwice } from "../drafts/effect.js";
+import { type Drawn, drawnIn, inVersion, newlyTwice } from "../drafts/effect.js";
 import { someFiles } from "../steps.js";
+
+/** A part of a change: from one version to another. */
+export interface Span {
+  from: string | null;
+  to: string;
+}
 
 /**
  * What would be wrong with the schematic of a version after some writes, as the end of a sentence; null for nothing, or
  * when KiCad can't tell.
  * @param to the version that the writes are from
+ * @param taken the change, when it is taken out of sheets that others have changed since: KiCad has to judge these
  */
 export async function faultAfter(
   hub: Hub,
@@ -23,29 +31,75 @@ export async function faultAfter(
   version: string,
   to: string,
   writes: readonly FileWrite[],
+  taken: readonly Span[] | null,
 ): Promise<string | null> {
   if (!writes.some(({ path }) => /\.kicad_(?:sch|sym|mod)$|-lib-table$/.test(path))) return null;
   const rest = (await hub.history(projectId).diffRaw(to, version)).filter(
     ({ path }) => !writes.some((write) => write.path === path),
   );
-  if (!rest.some(({ path }) => path.endsWith(".kicad_sch"))) return null;
+  if (!taken && !rest.some(({ path }) => path.endsWith(".kicad_sch"))) return null;
   const kicad = await hub.kicad();
   const design = (await hub.designOrNull(projectId))?.design;
-  if (!kicad || !design?.sch) return null;
+  if (!kicad || !design?.sch) return taken && UNREAD;
   return inVersion(hub, projectId, version, [], (now) =>
-    inVersion(hub, projectId, version, writes, (then) => faultBetween(kicad, design, now, then)),
+    inVersion(hub, projectId, version, writes, async (then) => {
+      const [before, after] = await Promise.all([drawnIn(kicad, now, design), drawnIn(kicad, then, design)]);
+      const twice = newlyTwice(before, after);
+      if (twice.length > 0) return `${someFiles(twice)} would be used twice`;
+      const drawn = (at: string) => inVersion(hub, projectId, at, [], (root) => drawnIn(kicad, root, design));
+      const astray = taken ? await notTakenBack(before, after, taken, drawn) : [];
+      if (astray.length > 0) return `What came later is connected with this change: ${someFiles(astray)}`;
+      return faultBetween(kicad, design, { now, then, parts: after.parts });
+    }),
   ).catch((error) => {
     // It must keep nobody from going back.
     logFailure("Checking the schematic that an Undo or Redo leaves")(error);
-    return null;
+    return taken && UNREAD;
   });
 }
 
-/** What is wrong with the design in one folder and not in another. */
-async function faultBetween(kicad: Kicad, design: Design, now: string, then: string): Promise<string | null> {
-  const [before, after] = await Promise.all([drawnIn(kicad, now, design), drawnIn(kicad, then, design)]);
-  const twice = newlyTwice(before, after);
-  if (twice.length > 0) return `${someFiles(twice)} would be used twice`;
+const UNREAD = "KiCad could not read the schematic that would be left";
+
+/** The pins and parts that are not what they were, had the change alone been taken out of the schematic. */
+async function notTakenBack(
+  now: Netlist,
+  then: Netlist,
+  taken: readonly Span[],
+  drawn: (version: string) => Promise<Drawn>,
+): Promise<string[]> {
+  const expected = factsOf(now);
+  const astray = new Set<string>();
+  for (const { from, to } of taken.toReversed()) {
+    const was = from === null ? new Map<string, string>() : factsOf(await drawn(from));
+    const made = factsOf(await drawn(to));
+    for (const key of differing(was, made)) {
+      if (expected.get(key) !== made.get(key)) astray.add(key);
+      const old = was.get(key);
+      if (old === undefined) expected.delete(key);
+      else expected.set(key, old);
+    }
+  }
+  return [...astray, ...differing(expected, factsOf(then)).filter((key) => !astray.has(key))];
+}
+
+type Facts = ReadonlyMap<string, string>;
+
+const differing = (one: Facts, other: Facts): string[] =>
+  [...new Set([...one.keys(), ...other.keys()])].filter((key) => one.get(key) !== other.get(key));
+
+/** The net of each pin, and what each part is. */
+const factsOf = (netlist: Netlist): Map<string, string> =>
+  new Map([
+    ...pinNets(netlist),
+    ...netlist.parts.map(({ ref, value, footprint }) => [ref, `${value} ${footprint}`] as const),
+  ]);
+
+/** What the schematic in one folder, with these parts, lacks that the one in another has. */
+async function faultBetween(
+  kicad: Kicad,
+  design: Design,
+  { now, then, parts }: { now: string; then: string; parts: Netlist["parts"] },
+): Promise<string | null> {
   const sheets = design.sch === null ? [] : await designSheets(then, design, design.sch);
   // KiCad says nothing of a sheet that it doesn't find.
   const isGone = (file: string) => file !== design.sch && isFile(join(now, file)) && !isFile(join(then, file));
@@ -57,7 +111,7 @@ async function faultBetween(kicad: Kicad, design: Design, now: string, then: str
   );
   // The installed libraries stay as they are, and are large.
   const isOwn = (kind: "symbol" | "footprint", id: string) => had!.entry(kind, id)?.scope === "project";
-  for (const { ref, lib = "", footprint } of after.parts) {
+  for (const { ref, lib = "", footprint } of parts) {
     if (isOwn("symbol", lib) && (await had!.hasSymbol(lib)) && !(await has!.hasSymbol(lib)))
       return `${ref} still uses ${lib}`;
     if (isOwn("footprint", footprint) && (await had!.footprint(footprint)) && !(await has!.footprint(footprint)))
