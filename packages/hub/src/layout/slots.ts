@@ -3,7 +3,7 @@
 // the agent. A rotation is the part's final angle; offsets are from its position.
 
 export { type Compass, offsets, placeNear, pullTo } from "./slots/beside.js";
-export { type FitSpot, fitsFor } from "./slots/fit.js";
+export { type FitSpot, fitsFor, type PadRules } from "./slots/fit.js";
 export { type PartSpot, type Pull, type SpotOptions, spotFor } from "./slots/region.js";
 export { alignMoves, distributeMoves, type Move } from "./slots/rows.js";
 export {

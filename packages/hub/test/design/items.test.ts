@@ -1,6 +1,6 @@
 import { copperOn, type FabStackups, type ItemOp, itemOps, parsePcbOps, shortAt } from "@gavrovesk/hub/design/pcbops";
-import { BoardFile } from "@gavrovesk/kicad/board";
 import { editItems } from "@gavrovesk/kicad/pcbops";
+import { obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { expect, it } from "vitest";
 import { boardOf, part, THROUGH, track, via } from "../../../kicad/test/copper.js";
 
@@ -31,12 +31,20 @@ it("tells a part's pad that lies on another net's track", () => {
   ]);
 });
 
-it("puts a part beside its pin where it lies on no other net's track", async () => {
+it("puts a part beside its pin where its pads keep their clearance from other nets' tracks", async () => {
   const bus = [18, 19, 21, 22].map((x) => track("B", `${x} 5`, `${x} 35`));
   const pads = [part("U1", "20 20", ["A", "0 0"]), part("C1", "50 30", ["A", "0 0"], ["G", "2 0"])];
   const routed = boardOf('(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))', ...pads, ...bus);
-  const placed = await itemOps(routed, [{ op: "place_near", ref: "C1", anchor: "U1.1" }], library);
-  expect(shortAt(new BoardFile(routed.file, editItems(routed, placed, {}).text), "C1")).toBeNull();
+  const gapWith = async (clearance: number) => {
+    const pads = { clearance: (net: string | null) => (net === "B" ? clearance : 0.1), holeClearance: 0.25 };
+    const placed = await itemOps(routed, [{ op: "place_near", ref: "C1", anchor: "U1.1" }], library, { pads });
+    const { board } = editItems(routed, placed, {});
+    const tracks = obstacles(board).list.filter(({ kind }) => kind === "track");
+    const own = obstacles(board).list.filter(({ ref }) => ref === "C1");
+    return Math.min(...own.flatMap(({ shape }) => tracks.map((track) => shapeGap(shape, track.shape))));
+  };
+  for (const clearance of [0.1, 0.3, 0.8]) expect(await gapWith(clearance)).toBeGreaterThanOrEqual(clearance - 1e-6);
+  await expect(gapWith(20)).rejects.toThrow("its pads would be too close to copper of other nets");
 });
 
 it.each<[Given, string]>([
@@ -115,8 +123,7 @@ it("writes the stackups that a fab publishes", async () => {
 
   const write = (plies: unknown[]) =>
     itemOps(board, parse({ count: 4 }), library, {
-      ...stackups,
-      held: () => [{ ...template, plies: plies as [] }],
+      stackups: { ...stackups, held: () => [{ ...template, plies: plies as [] }] },
     });
   await expect(write(template.plies)).rejects.toThrow("stackup: FOUR’s data gives no εr for its 1080 prepreg.");
   expect(await write(template.plies.slice(0, 4))).toEqual([

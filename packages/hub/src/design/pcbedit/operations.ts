@@ -289,7 +289,9 @@ class Operations {
         else edited.summary.length = told;
       }
     const board = edited.board ?? start;
-    const changes = await itemOps(board, [op], (id) => hub.footprint(id));
+    const { geometry, hole: holeClearance } = this.settings;
+    const pads = { clearance: (net: string | null) => geometry(net).clearance, holeClearance };
+    const changes = await itemOps(board, [op], (id) => hub.footprint(id), { pads });
     if (changes.length === 0 && "axis" in op) edited.summary.push(`${op.op}: the parts stand so already`);
     const done = editItems(board, changes, this.#project);
     edited.board = done.board;

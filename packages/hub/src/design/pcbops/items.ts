@@ -14,7 +14,15 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import { edgePlacement } from "../../layout/edges.js";
 import { rule } from "../../layout/rules.js";
-import { alignMoves, distributeMoves, type Move, type PartSpot, placeNear, spotFor } from "../../layout/slots.js";
+import {
+  alignMoves,
+  distributeMoves,
+  type Move,
+  type PadRules,
+  type PartSpot,
+  placeNear,
+  spotFor,
+} from "../../layout/slots.js";
 import { FAB_STACKUPS, type FabStackups, stackupFor, templatePlies } from "./stackup.js";
 import { isKind } from "./table.js";
 import type { ItemOp, MountingHoleOp, OpsByKind, PcbOp, PlaceInOp, PlaceNearOp, StackupOp } from "./types.js";
@@ -27,12 +35,18 @@ const EDGE_MARGIN = 1;
 
 export type FootprintReader = (id: string) => Promise<string | null | undefined>;
 
+interface ItemRules {
+  /** What the pads of a part that is put beside a pin keep from other copper: its tracks stay. */
+  pads?: PadRules;
+  stackups?: FabStackups;
+}
+
 /** `footprint` reads a library footprint as KiCad finds it for the project. Throws `EditError`. */
 export async function itemOps(
   board: BoardFile,
   ops: readonly (ItemOp | OpsByKind["whole"])[],
   footprint: FootprintReader,
-  stackups: FabStackups = FAB_STACKUPS,
+  { pads, stackups = FAB_STACKUPS }: ItemRules = {},
 ): Promise<BoardItemOp[]> {
   const refs = new Set(board.footprints().map(({ reference }) => reference));
   const changes: BoardItemOp[] = [];
@@ -41,7 +55,7 @@ export async function itemOps(
       throw new EditError(`${op.op} is arranged by the hub before the step; it reached the board unexpanded.`);
     if (isKind(op, "part", "parts")) {
       mayMove(board, refs, op);
-      changes.push(...searched(() => movesOf(board, op)));
+      changes.push(...searched(() => movesOf(board, op, pads)));
     } else if (op.op === "mounting_hole") changes.push(await mountingHole(board, refs, op, footprint));
     else if (op.op === "stackup") changes.push(await stackupChange(board, op, stackups));
     else changes.push(...changesOf(op));
@@ -98,7 +112,7 @@ async function stackupChange(board: BoardFile, op: StackupOp, stackups: FabStack
 /** What moves a part. */
 type PartChange = Extract<BoardItemOp, { op: "place" | "move" | "rotate" | "flip" }>;
 
-function movesOf(board: BoardFile, op: OpsByKind["part" | "parts"]): PartChange[] {
+function movesOf(board: BoardFile, op: OpsByKind["part" | "parts"], pads?: PadRules): PartChange[] {
   switch (op.op) {
     case "place": {
       const { ref, at, rotation, side, fieldsLike } = op;
@@ -123,7 +137,7 @@ function movesOf(board: BoardFile, op: OpsByKind["part" | "parts"]): PartChange[
       return [placed(op.ref, edgePlacement(board, op))];
     case "place_near":
     case "place_in":
-      return [placed(op.ref, spotOf(board, op))];
+      return [placed(op.ref, spotOf(board, op, pads))];
     case "align":
       return alignMoves(board, op.refs, op.axis, typeof op.to === "number" ? op.to : undefined).map(moved);
     case "distribute":
@@ -182,25 +196,21 @@ function nextHole(refs: ReadonlySet<string>): string {
 // Places for one part
 
 /** Where an operation that searches puts its part. Throws `EditError`. */
-export const spotOf = (board: BoardFile, op: PlaceNearOp | PlaceInOp): PartSpot =>
-  searched(() => (op.op === "place_near" ? slotBy(board, op) : spotIn(board, op)));
+export const spotOf = (board: BoardFile, op: PlaceNearOp | PlaceInOp, pads?: PadRules): PartSpot =>
+  searched(() => (op.op === "place_near" ? slotBy(board, op, pads) : spotIn(board, op)));
 
 const boxFrom = ([x1, y1, x2, y2]: readonly [number, number, number, number]): Box => ({ x1, y1, x2, y2 });
 
-function slotBy(board: BoardFile, { ref, anchor, gap, side, within, ignore }: PlaceNearOp): PartSpot {
+function slotBy(board: BoardFile, op: PlaceNearOp, pads?: PadRules): PartSpot {
+  const { ref, anchor, gap, side, within, ignore } = op;
   const options = { ...(gap !== undefined && { gap }), ...(side && { side }) };
-  if (within)
-    return placeNear(board, ref, anchor, {
-      ...options,
-      within: boxFrom(within),
-      ...(ignore && { ignore: new Set(ignore) }),
-    });
-  try {
-    return placeNear(board, ref, anchor, { ...options, offCopper: true });
-  } catch {
-    // Where copper is everywhere, what lies under the part is told.
-    return placeNear(board, ref, anchor, options);
-  }
+  // The tracks of a block are drawn anew.
+  if (!within) return placeNear(board, ref, anchor, { ...options, offCopper: pads });
+  return placeNear(board, ref, anchor, {
+    ...options,
+    within: boxFrom(within),
+    ...(ignore && { ignore: new Set(ignore) }),
+  });
 }
 
 /** In the region with room for the block's channel, else without, else anywhere on the board. */

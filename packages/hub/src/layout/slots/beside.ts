@@ -7,7 +7,7 @@ import { type Box, boxCorners, centreOf, commonBox, grow } from "@gavrovesk/prot
 import { offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { overlaps } from "../floorplan/boxes.js";
-import { fitPads, padTest } from "./fit.js";
+import { fitPads, type PadRules, padTest } from "./fit.js";
 import { lineCosts, RADIUS, type Served } from "./lines.js";
 import { type PartSpot, type Pull, spotFor } from "./region.js";
 import {
@@ -44,13 +44,11 @@ export interface SlotOptions extends Around {
   within?: Box;
   /** The only angle that will do. */
   rotation?: number | undefined;
-  /** Whether the part's pads keep off the copper of other nets, too. */
-  offCopper?: boolean;
+  /** What the part's pads keep from the copper of other nets; without it, they may lie on that. */
+  offCopper?: PadRules | undefined;
 }
 
 const GRID = 0.05;
-/** What a pad keeps from other nets' copper at least, in mm: what the nets ask for is not known here. */
-const OFF_COPPER = { clearance: () => 0.1, holeClearance: 0.1 };
 const EDGE = 1;
 /** In its region, a part goes to another side of its pin than the wished one where that is so far off, in mm. */
 const FAR = 5;
@@ -105,7 +103,7 @@ function found(search: () => PartSpot): PartSpot | null {
 
 function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOptions = {}): PartSpot {
   const gap = gapOf(options);
-  const { side = "auto", within, ignore } = options;
+  const { side = "auto", within, ignore, offCopper } = options;
   const parts = partsOf(board);
   const part = parts.footprints.find(({ reference }) => reference === ref);
   if (!part) throw new Error(`No footprint ${ref} on the board.`);
@@ -129,17 +127,17 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
   const room = within ? commonBox(inner, within) : inner;
 
   const isOnBoard = boardTest(board, part);
-  const standing = (box: Box, layer: string | null) => obstacles(board).near(box, layer);
-  const isClear = padTest(OFF_COPPER, standing, (one) => one.ref === ref, []);
+  const isClear = offCopper && padTest(offCopper, obstacles(board), (one) => one.ref === ref, []);
   // A block's parts keep out of the others' ways; alone, a part goes where it is nearest.
   const stands = (other: FootprintInfo) => !ignore?.has(other.reference) && isWithin(outline, other.at);
   const costsAt = lineCosts(parts, served, part, own, outline, within ? stands : null);
   let slot: (PartSpot & { score: number }) | undefined;
+  let isBarred = false;
   for (const rotation of options.rotation === undefined ? ROTATIONS : [options.rotation]) {
     const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
     const ownBox = boxOf(boxCorners(box).map(turned));
     const blockers = [...beside, ...behind(ownBox, turned)];
-    const pads = options.offCopper ? fitPads(board, part, false, turned) : [];
+    const pads = isClear ? fitPads(board, part, false, turned) : [];
     const cost = costsAt(turned);
     let nearestClear = Number.POSITIVE_INFINITY;
     const reach = () => Math.min(slot ? slot.score + SLACK : Number.POSITIVE_INFINITY, nearestClear + GIVES_WAY);
@@ -148,7 +146,11 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
       const isWorse = slot !== undefined && score >= slot.score - SLACK;
       if (isWorse && nearestClear < Number.POSITIVE_INFINITY) continue;
       const here = movedBox(ownBox, at);
-      if (!LIES[side](centreOf(here), pin.at) || !isOnBoard(here) || !pads.every((pad) => isClear(pad, at))) continue;
+      if (!LIES[side](centreOf(here), pin.at) || !isOnBoard(here)) continue;
+      if (isClear && !pads.every((pad) => isClear(pad, at))) {
+        isBarred = true;
+        continue;
+      }
       if (!isWorse) score += cost.crossings(at);
       if (!slot || score < slot.score - SLACK) slot = { at, rotation, distance: round3(away), score };
       if (!within) break;
@@ -157,9 +159,10 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
   }
   if (!slot) {
     const where = side === "auto" ? "" : ` on its ${side} side`;
-    throw new Error(
-      `No legal slot for ${ref} within ${RADIUS} mm of ${anchor}${where}: the courtyards around it leave no room ${gap} mm clear.`,
-    );
+    const why = isBarred
+      ? "wherever the courtyards leave room, its pads would be too close to copper of other nets. Take that off first (remove_copper before it in the same call), or place it elsewhere."
+      : `the courtyards around it leave no room ${gap} mm clear.`;
+    throw new Error(`No legal slot for ${ref} within ${RADIUS} mm of ${anchor}${where}: ${why}`);
   }
   return { at: slot.at, rotation: slot.rotation, distance: slot.distance };
 }

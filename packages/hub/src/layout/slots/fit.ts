@@ -10,7 +10,7 @@ import {
 } from "@gavrovesk/kicad/board";
 import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
-import { boxOfShape, type Obstacle, obstacles, shapeGap } from "@gavrovesk/kicad/route";
+import { boxOfShape, type Obstacle, type Obstacles, obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -26,15 +26,20 @@ import {
   nearest,
   ROTATIONS,
   roomFor,
+  SLACK,
   turn,
 } from "./taken.js";
 
-export interface FitOptions {
-  side?: BoardSide;
-  near?: Point;
+/** What a part's pads keep from other copper. */
+export interface PadRules {
   /** What copper of a net needs; null stands for copper without one. */
   clearance(net: string | null): number;
   holeClearance: number;
+}
+
+export interface FitOptions extends PadRules {
+  side?: BoardSide;
+  near?: Point;
   /** Tracks and vias that will be gone. */
   skip: ReadonlySet<string>;
   /** Nets that a part reaches anywhere. */
@@ -55,7 +60,6 @@ const FIT_GRID = 0.25;
 const FIT_APART = 3;
 const FIT_EDGE = 1;
 const FIT_GAP = 0.1;
-const LEAST_REACH = 0.5;
 
 interface FitPad {
   net: string | null;
@@ -126,7 +130,7 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
   );
 
   // The copper is looked at last, and only where a place could still be offered.
-  const isClear = padTest(options, standing.near.bind(standing), isOwn, others);
+  const isClear = padTest(options, standing, isOwn, others);
   const isOnBoard = boardTest(board, part);
   const offered: FitSpot[] = [];
   for (const i of order) {
@@ -190,28 +194,36 @@ export function fitPads(
 
 /** Whether a pad's copper keeps clear of all that isn't its part's own, with the part at some place. */
 export function padTest(
-  { clearance, holeClearance }: Pick<FitOptions, "clearance" | "holeClearance">,
-  near: (box: Box, layer: string | null) => Obstacle[],
+  { clearance, holeClearance }: PadRules,
+  standing: Obstacles,
   isOwn: (obstacle: Obstacle) => boolean,
   others: readonly Extent[],
 ) {
+  const most = Math.max(holeClearance, standing.largestClearance({ clearance, edge: 0 }));
+  const barred = new Map<string, Obstacle>();
   return ({ net, shape: own, box: ownBox, layers, drilled }: FitPad, at: Point): boolean => {
     const box = movedBox(ownBox, at);
     const shape = {
       parts: own.parts.map(({ pts, radius }) => ({ pts: pts.map(([x, y]): Point => [x + at[0], y + at[1]]), radius })),
     };
-    const reach = grow(box, Math.max(holeClearance, clearance(net), LEAST_REACH));
-    const around = (layer: string | null) => near(reach, layer).filter((one) => one.kind !== "keepout" && !isOwn(one));
+    const reach = grow(box, Math.max(most, clearance(net)));
+    const around = (layer: string | null) =>
+      standing.near(reach, layer).filter((one) => one.kind !== "keepout" && !isOwn(one));
+    const needFrom = ({ net: other, margin = 0, unplated }: Obstacle) =>
+      Math.max(clearance(net), clearance(other), margin, unplated ? holeClearance : 0);
     if (drilled) {
       if (others.some((other) => overlaps(box, other.box))) return false;
       if (around(null).some((one) => one.net !== net && shapeGap(shape, one.shape) < holeClearance)) return false;
     }
-    return !layers.some((layer) =>
-      around(layer).some(
-        (one) =>
-          (one.net === null || one.net !== net) &&
-          shapeGap(shape, one.shape) < Math.max(clearance(net), clearance(one.net)),
-      ),
-    );
+    const isClose = (one: Obstacle) =>
+      (one.net === null || one.net !== net) && shapeGap(shape, one.shape) < needFrom(one) - SLACK;
+    return !layers.some((layer) => {
+      // Neighbouring places are mostly barred by the same copper.
+      const last = barred.get(layer);
+      if (last && isClose(last)) return true;
+      const bar = around(layer).find(isClose);
+      if (bar) barred.set(layer, bar);
+      return bar !== undefined;
+    });
   };
 }
