@@ -43,6 +43,7 @@ it("gives the person every right after a Plan chat's tools used everything first
   expect(
     await hub.editPcb(projectId, { threadId: null, ops: [{ op: "lock", refs: ["C2"] }], apply: true }),
   ).toMatchObject({ applied: true });
+  expect((await (await hub.inspector()).inspect(root, design, "C2"))?.board?.locked).toBe(true);
 });
 
 it("makes the 3D model of the board as it is, and as a version recorded it", async () => {

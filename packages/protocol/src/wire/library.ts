@@ -163,6 +163,8 @@ export interface BoardPlacement {
   x: number;
   y: number;
   rotation: number;
+  /** No agent may move it. */
+  locked: boolean;
   pads: { pad: string; net: string | null }[];
 }
 

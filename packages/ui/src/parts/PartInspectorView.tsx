@@ -178,6 +178,7 @@ function Properties({
         <Fact name="Description">{description}</Fact>
         <Fact name="Sheet">{sheet && sheetLabel(sheet)}</Fact>
         <Fact name="Placement">{board && placementText(board)}</Fact>
+        <Fact name="Locked">{board?.locked && "No agent moves it. Unlock it in KiCad."}</Fact>
       </dl>
     </div>
   );

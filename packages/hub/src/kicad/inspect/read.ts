@@ -83,7 +83,10 @@ export async function findFootprint(pcb: string, ref: string): Promise<PlacedFoo
   return {
     fpid: atomsOf(placed)[0] ?? "",
     value: properties(placed).get("Value") ?? "",
-    board: { layer: firstAtom(placed, "layer"), x, y, rotation, pads: pads.filter(({ pad }) => pad !== "") },
+    board: {
+      ...{ layer: firstAtom(placed, "layer"), x, y, rotation, locked: firstAtom(placed, "locked") === "yes" },
+      pads: pads.filter(({ pad }) => pad !== ""),
+    },
     text: format(anonymous(toForm(file.text, placed))),
   };
 }
