@@ -14,7 +14,7 @@ export {
   refOf,
 } from "./steproute/open.js";
 export { dirIndex, type PairResult, routePair } from "./steproute/pair.js";
-export { asObstacles, CORRIDORS, route, search } from "./steproute/search.js";
+export { asObstacles, CORRIDORS, crossedBy, route, search } from "./steproute/search.js";
 export { isOver } from "./steproute/single.js";
 export { type StarvedPad, spokes, spokesIn, spokesOn } from "./steproute/spokes.js";
 export { routeStep } from "./steproute/step.js";

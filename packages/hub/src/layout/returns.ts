@@ -17,8 +17,12 @@ import { isCrystal } from "./classify/names.js";
 import { rule } from "./rules.js";
 import { padBox } from "./slots.js";
 
-/** How far the middle of a track keeps beside a switch node's, in mm. */
+/** How far the middle of a track keeps beside a switch node's or a controlled line's, in mm. */
 const BESIDE = 0.3;
+/** How many times its length a track counts right below a controlled line: it cuts the ground that the line runs over. */
+const BELOW = 50;
+/** How far past the line's ends it does so, in mm: below the pads there. */
+const PAST = 1;
 
 /** Those on some layers. */
 export function returnPaths(
@@ -29,14 +33,26 @@ export function returnPaths(
   const layers = copperLayers(board.layers.copper);
   const { margin } = rule("LW-613").params;
   const planeOn = referencesOf(board);
-  return copperItems(board).flatMap(({ kind, net, layers: [own], points }) => {
-    if (kind === "via" || net === null || !geometry(net).controlled) return [];
-    const [a, b] = [points[0]!, points.at(-1)!];
+  const isControlled = (net: string | null | undefined) => typeof net === "string" && geometry(net).controlled;
+  const tracks = copperItems(board).flatMap(({ kind, net, layers: [own], points, width }) =>
+    kind !== "via" && isControlled(net) ? { nets: [net!], own: own!, a: points[0]!, b: points.at(-1)!, width } : [],
+  );
+  // Between its tracks the line runs through the parts in it.
+  const parts = board.footprints().flatMap(({ side, pads }) => {
+    const [a, b] = pads;
+    if (pads.length !== 2 || a!.net === b!.net || !pads.every(({ net }) => isControlled(net))) return [];
+    const own = side === "back" ? "B.Cu" : "F.Cu";
+    return { nets: [a!.net!, b!.net!], own, a: a!.at, b: b!.at, width: Math.min(...a!.size) };
+  });
+  return [...tracks, ...parts].flatMap(({ nets: [net, ...also], own, a, b, width }) => {
     const middle: Point = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
-    const polygon = strip(a, b, margin);
-    return referenceLayers(layers, own!)
-      .filter((layer) => on.includes(layer) && planeOn(layer)?.holds(middle))
-      .map((layer) => ({ net, layer, polygon, box: boxOf(polygon) }));
+    const below = { polygon: strip(a, b, width / 2 + BESIDE, PAST), cost: BELOW, isClosed: true };
+    const areas = [{ polygon: strip(a, b, margin) }, below].map((area) => ({ ...area, box: boxOf(area.polygon) }));
+    return referenceLayers(layers, own).flatMap((layer) => {
+      const plane = on.includes(layer) ? [a, middle, b].flatMap((at) => planeOn(layer)?.netAt(at) ?? []) : [];
+      // Tracks of the plane's own net don't cut it.
+      return plane.length > 0 ? areas.map((area) => ({ net: net!, also: [...also, ...plane], layer, ...area })) : [];
+    });
   });
 }
 
@@ -87,13 +103,12 @@ export function underSwitchNodes(
   });
 }
 
-/** The rectangle that reaches so far to both sides of a piece of track. */
-function strip(a: Point, b: Point, reach: number): Point[] {
-  const [x, y] = [0, 1].map((i) => ((b[i]! - a[i]!) * reach) / (distance(a, b) || 1)) as Point;
-  return [
-    [a[0] - y, a[1] + x],
-    [b[0] - y, b[1] + x],
-    [b[0] + y, b[1] - x],
-    [a[0] + y, a[1] - x],
+/** The rectangle that reaches so far to both sides of a piece of track, and so far beyond its ends. */
+function strip(a: Point, b: Point, reach: number, beyond = 0): Point[] {
+  const [u, v] = [0, 1].map((i) => (b[i]! - a[i]!) / (distance(a, b) || 1)) as Point;
+  const corner = ([x, y]: Point, along: number, aside: number): Point => [
+    x + u * along - v * aside,
+    y + v * along + u * aside,
   ];
+  return [corner(a, -beyond, reach), corner(b, beyond, reach), corner(b, beyond, -reach), corner(a, -beyond, -reach)];
 }

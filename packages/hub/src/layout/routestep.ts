@@ -5,10 +5,17 @@ import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { islandsByNet, isPour } from "@gavrovesk/kicad/connectivity";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import type { ClearanceRules } from "@gavrovesk/kicad/route";
-import { type RouteStepResult, type RouteStepSpec, waysOut } from "@gavrovesk/kicad/steproute";
+import {
+  crossedBy,
+  type RoutedConnection,
+  type RouteStepResult,
+  type RouteStepSpec,
+  waysOut,
+} from "@gavrovesk/kicad/steproute";
 import { zones } from "@gavrovesk/kicad/zones";
+import { unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import { plural } from "@gavrovesk/protocol/text";
+import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { stepParts } from "../design/connectpool/progress.js";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { PcbOp } from "../design/types.js";
@@ -203,6 +210,18 @@ export function hangingNote(board: BoardFile, nets: readonly string[]): string |
   );
   return hanging.length > 0
     ? `Vias that lead on to nothing, since the way went elsewhere (cleanup removes them): ${hanging.join("; ")}.`
+    : null;
+}
+
+/** The tracks that had to cut the ground below lines with an impedance to keep; null for none. */
+export function belowLinesNote(routed: readonly RoutedConnection[], { returns = [] }: RouteStepSpec): string | null {
+  const closed = returns.filter(({ isClosed }) => isClosed);
+  const cuts = routed.flatMap(({ net, from, to, path }) => {
+    const lines = unique(crossedBy(net, path, closed).map((area) => `${area.net} on ${area.layer}`));
+    return lines.length > 0 ? `${net} ${from} → ${to || "its plane"} (below ${lines.join(", ")})` : [];
+  });
+  return cuts.length > 0
+    ? `These tracks cut the ground below lines with an impedance target, as no other way was found; move parts to give them one, and draw them again: ${firstFew(cuts, 6, "; ")}.`
     : null;
 }
 

@@ -5,6 +5,7 @@ import { heatVias } from "@gavrovesk/hub/layout/heatvias";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { padCurrents } from "@gavrovesk/hub/layout/padvias";
 import {
+  belowLinesNote,
   hangingNote,
   namedStep,
   routedOps,
@@ -280,6 +281,25 @@ it.each([
   const step = namedStep(["A"], ["F.Cu", "In1.Cu"], null);
   const { spec, rules } = stepSpec(step, emptyLayout(), { ...own, geometry }, board);
   expect(routeStep(board, spec, rules).routed).toMatchObject([{ vias }]);
+});
+
+it.each([
+  ["round a line and the part in it", 4, 0, null],
+  ["below it where nothing else goes, and tells of that", 40, 2, /: A U1\.1 → U2\.1 \(below RF\w* on In1\.Cu.*\)\.$/],
+])("leads a track %s", (_, reach, vias, told) => {
+  const ends = ["0 0", "10 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
+  const line = [track("RF1", `5 ${-reach}`, "5 -0.7"), track("RF2", "5 0.7", `5 ${reach}`)];
+  const coil = part("L1", "5 0", ["RF1", "0 -0.7"], ["RF2", "0 0.7"]);
+  const board = boardOf(edge, ...ends, ...line, coil, filled("GND", "In1.Cu", "p", -5, -10, 45, 30));
+  const own = settings();
+  const geometry = (net: string | null) => ({ ...own.geometry(net), controlled: net?.startsWith("RF") === true });
+  const step = namedStep(["A"], ["F.Cu", "In1.Cu"], null);
+  const { spec, rules } = stepSpec(step, emptyLayout(), { ...own, geometry }, board);
+  const { routed } = routeStep(board, spec, rules);
+  expect(routed).toMatchObject([{ vias }]);
+  const note = belowLinesNote(routed, spec);
+  if (told) expect(note).toMatch(told);
+  else expect(note).toBeNull();
 });
 
 it("leads all of a supply's current to the one IC that takes it, and little to one of several", () => {

@@ -114,7 +114,7 @@ export function route(
   if (off) return { ok: false, why: `${off.name} is not on the board yet`, obstacles: [], states: 0 };
   let states = 0;
   let result: SearchResult | undefined;
-  let across: Found | undefined;
+  let across: (Found & { isClosed: boolean }) | undefined;
   const attempt = (corridor: Corridor, viaPenalty: number) => {
     const found = search(obstacles, connection, spec, rules, corridor, viaPenalty, plane);
     states += found.states;
@@ -128,30 +128,34 @@ export function route(
       const second = attempt(corridor, DEAR);
       if (second.ok && second.vias <= result.vias) result = second;
     }
-    if (!crossesReturn(connection.net, result, spec)) {
-      if (across && (result.length > across.length + ROUND || (isOver(result) && !isOver(across)))) break;
+    const crossed = crossedBy(connection.net, result.path, spec.returns);
+    const isFar = across && (result.length > across.length + ROUND || (isOver(result) && !isOver(across)));
+    if (crossed.length === 0) {
+      if (isFar && !across!.isClosed) break;
       return { ...result, states };
     }
     // A wider corridor may lead round it.
-    across ??= result;
+    const isClosed = crossed.some((area) => area.isClosed);
+    if (!across || (across.isClosed && !isClosed)) across = { ...result, isClosed };
   }
-  return { ...(across ?? result!), states };
+  if (!across) return { ...result!, states };
+  const { isClosed: _, ...found } = across;
+  return { ...found, states };
 }
 
 /** Whether an area belongs to none of these nets. */
 export const isForeign = ({ net, also = [] }: FilledArea, ...nets: string[]): boolean =>
   !nets.some((each) => each === net || also.includes(each));
 
-/** Whether a way runs where the return current of another net's line flows. */
-function crossesReturn(net: string, { path }: Found, { returns = [] }: RouteStepSpec): boolean {
-  const others = returns.filter((area) => isForeign(area, net));
-  if (others.length === 0) return false;
-  return path.some((step) => {
-    if ("via" in step) return false;
-    const areas = others.filter(({ layer }) => layer === step.layer);
-    const length = areas.length > 0 ? lineLength(step.points) : 0;
+/** Those areas of other nets through which a way runs. */
+export function crossedBy(net: string, path: readonly RouteLeg[], areas: readonly FilledArea[] = []): FilledArea[] {
+  const others = areas.filter((area) => isForeign(area, net));
+  return path.flatMap((step) => {
+    if ("via" in step) return [];
+    const there = others.filter(({ layer }) => layer === step.layer);
+    const length = there.length > 0 ? lineLength(step.points) : 0;
     const places = Array.from({ length: Math.ceil(length / LOOK) }, (_, i) => cutLine(step.points, i * LOOK)[1][0]!);
-    return places.some((at) => areas.some(({ box, polygon }) => boxHolds(box, at) && fillHolds(polygon, at)));
+    return there.filter(({ box, polygon }) => places.some((at) => boxHolds(box, at) && fillHolds(polygon, at)));
   });
 }
 

@@ -78,6 +78,8 @@ export interface FilledArea {
   box: Box;
   /** How many times its length a track of another net counts there, if not as in any such area. */
   cost?: number;
+  /** Whether tracks of other nets run there only where no other way leads, however long that is. */
+  isClosed?: boolean;
   /** Whether it is the way out of a fine pin, which a via would close on every side. */
   isWayOut?: boolean;
 }

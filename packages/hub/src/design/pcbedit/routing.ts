@@ -21,6 +21,7 @@ import { isGround } from "../../layout/checks/routing/planes.js";
 import { heatNote, heatVias } from "../../layout/heatvias.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import {
+  belowLinesNote,
   hangingNote,
   namedStep,
   routedOps,
@@ -141,6 +142,7 @@ async function draw(
     untried,
     short,
     heat.length > 0 && heatNote(heat),
+    belowLinesNote([...routed, ...rejoined], spec),
     hangingNote(result.board, step.nets),
     unknown !== null &&
       `DRC did not run on the routed board (${unknown}): pads may have too few spokes into their pours.`,
