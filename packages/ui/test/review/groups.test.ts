@@ -73,19 +73,6 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
   ]);
 });
 
-test("a layout rule that repeats the DRC does not count its errors again", () => {
-  const hits = ["LW-301", "LW-701", "LW-702"].map((rule) => ({
-    rule,
-    target: "board",
-    text: "Again",
-    severity: "error",
-  }));
-  const layout = { review: { hits } };
-  const drc = run([finding({ source: "drc" }), finding({ source: "drc", type: "invalid_outline" })]);
-  expect(problemCounts(reviewGroups({ checks: { erc: null, drc }, layout }))).toEqual({ errors: 3, warnings: 0 });
-  expect(problemCounts(reviewGroups({ checks: NOT_RUN, layout }))).toEqual({ errors: 3, warnings: 0 });
-});
-
 test("KiCad's findings that read the same are one row, and layout rules stay single", () => {
   const library = (severity: Finding["severity"]) => finding({ severity, description: "Library missing" });
   const erc = run([library("error"), finding({}), library("warning"), library("error")]);

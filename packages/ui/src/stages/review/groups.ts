@@ -9,7 +9,6 @@ import {
   type Design,
   type Finding,
   findingPlace,
-  isLive,
   partIn,
 } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
@@ -112,7 +111,7 @@ export function reviewGroups(sources: ReviewSources): CheckGroup[] {
   return [
     design?.sch === null ? checkGroup("erc", [], "—") : kicadGroup("erc", checks.erc),
     design?.pcb === null ? checkGroup("drc", [], "—") : kicadGroup("drc", checks.drc),
-    layoutGroup(layout, checks.drc?.findings ?? []),
+    layoutGroup(layout),
     impedanceGroup(impedance),
     panelGroup(panel),
     simGroup(sources),
@@ -174,21 +173,11 @@ function problemRows<P extends Problem>(problems: readonly P[], rest: (problem: 
   });
 }
 
-/** Layout rules that tell again what the DRC finds, and what of it. */
-const AGAIN: Readonly<Record<string, (finding: Finding) => boolean>> = {
-  "LW-301": ({ type }) => type === "invalid_outline",
-  "LW-701": ({ source, severity }) => source === "drc" && severity === "error",
-  "LW-702": ({ source }) => source === "unconnected",
-};
-
-function layoutGroup(checks: ReviewSources["layout"], drc: readonly Finding[]): CheckGroup {
+function layoutGroup(checks: ReviewSources["layout"]): CheckGroup {
   if (checks === "loading") return { ...checkGroup("layout", []), loading: true };
   if (!checks) return checkGroup("layout", [], "Not run");
   const hits = PHASES.flatMap((phase) => (phase === "ready" ? [] : (checks[phase]?.hits ?? [])));
-  // What the DRC lists itself counts there, and here is a note.
-  const again = new Set(Object.keys(AGAIN).filter((rule) => drc.some((each) => isLive(each) && AGAIN[rule]!(each))));
   const rows = problemRows(hits, ({ rule, target, text, at = null, waived = null }) => ({
-    ...(again.has(rule) && { severity: "info" }),
     text: unescapeNet(text),
     meta: `${rule} ${unescapeNet(target)}`,
     excluded: waived !== null,
