@@ -143,7 +143,7 @@ describe("what cannot be done safely is refused", () => {
   const bow = [square[0], square[2], square[1], square[3]];
   const cases: [BoardItemOp, string][] = [
     [{ op: "move", ref: "R9", by: [1, 1] }, "No footprint R9 on amp.kicad_pcb."],
-    [{ op: "move", ref: "R2", by: [1, 1] }, "R2 is locked. The person unlocks it in KiCad or in the part inspector."],
+    [{ op: "move", ref: "R2", by: [1, 1] }, "R2 is locked. The person unlocks it in KiCad."],
     [{ op: "move", ref: "R1", by: [1, Number.NaN] }, "move R1: by must be two numbers (mm)."],
     [{ op: "keepout", id: "A", polygon: square.slice(2) }, "keepout A: give a circle, a rect or a polygon of three or more points."],
     [{ op: "rule_area", points: bow, layers: ["F.Cu"] }, "edges that do not cross"],

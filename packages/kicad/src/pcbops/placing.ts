@@ -104,8 +104,7 @@ function settle(run: Run, footprint: FootprintInfo, form: KicadExpr, side = foot
 /** The footprint of that reference, which must not be locked. */
 function movable(board: BoardFile, ref: string): FootprintInfo {
   const footprint = footprintOf(board, ref);
-  if (footprint.locked)
-    throw new EditError(`${ref} is locked. The person unlocks it in KiCad or in the part inspector.`);
+  if (footprint.locked) throw new EditError(`${ref} is locked. The person unlocks it in KiCad.`);
   return footprint;
 }
 

@@ -88,7 +88,7 @@ test("what is typed while the hub is away is saved when it is back, and a refusa
   await button(section(page, "Requirements"), "Add").click();
   await field(page, "Requirement").fill("x".repeat(501));
   await button(section(page, "Requirements"), "Save").click();
-  expect(await page.getByRole("alert").innerText()).toMatch(/^text: /);
+  expect(await page.getByRole("alert").innerText()).toMatch(/^Text: /);
 });
 
 test("the person writes a Brief from nothing", async () => {

@@ -103,7 +103,7 @@ test("a part is replaced with every connection, and Undo brings back the same by
   // What was changed since can't be undone alone, but the version before it can be had.
   await button(page.locator(".toast"), "Redo").click();
   await undo.waitFor();
-  writeFileSync(sheet, readFileSync(sheet, "utf8").replace('"Value" "10uF"', '"Value" "22uF"'));
+  writeFileSync(sheet, readFileSync(sheet, "utf8").replace('"Value" "47k"', '"Value" "56k"'));
   await undo.click();
   await button(page.locator(".toast"), "Restore version").click();
   await expect.poll(design).toEqual(before.design);
