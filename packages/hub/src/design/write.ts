@@ -119,7 +119,7 @@ export async function writeFiles(
     "Not a regular file, so not replaced",
   );
 
-  const staged = await stage(files);
+  const staged = await stage(files, trash);
   const steps: Step[] = [];
   try {
     for (const file of files) {
@@ -130,7 +130,7 @@ export async function writeFiles(
     }
   } catch (error) {
     const left = await putBack(steps, trash, options);
-    await unstage(staged);
+    await unstage(staged, trash);
     throw left.length > 0 ? new PartialWriteError(error, left) : error;
   }
 
@@ -198,7 +198,7 @@ function refuse(files: Planned[], reason: string | undefined): void {
 }
 
 /** Writes the new bytes to hidden files beside their targets, flushed to the disk before any old file is touched. */
-async function stage(files: Planned[]): Promise<Map<Planned, string>> {
+async function stage(files: Planned[], trash: Trash): Promise<Map<Planned, string>> {
   const staged = new Map<Planned, string>();
   for (const file of files) {
     const { write, found } = file;
@@ -210,15 +210,24 @@ async function stage(files: Planned[]): Promise<Map<Planned, string>> {
       else await writeNew(hidden, write.data, found.mode ?? write.mode ?? 0o644);
       staged.set(file, hidden);
     } catch (error) {
-      await unstage(staged);
+      await unstage(staged, trash);
       throw await whyUnwritable(dirname(file.path), error);
     }
   }
   return staged;
 }
 
-async function unstage(staged: Map<Planned, string>): Promise<void> {
-  for (const hidden of staged.values()) await rm(hidden, { force: true }).catch(() => {});
+async function unstage(staged: Map<Planned, string>, trash: Trash): Promise<void> {
+  for (const [file, hidden] of staged)
+    await isForeign(file, hidden)
+      .then((foreign) => (foreign ? trash.keep(hidden, file.write.path) : rm(hidden, { force: true })))
+      .catch(() => {});
+}
+
+/** Whether another program's save has changed places with a staged file. */
+async function isForeign({ write }: Planned, hidden: string): Promise<boolean> {
+  const { hash } = await settledDisk(hidden);
+  return hash !== null && hash !== contentHash(write.data!, write.link);
 }
 
 /** The file at its name if it is still what was read, else null. */
@@ -270,7 +279,7 @@ async function swap(file: Planned, staged: string, steps: Step[], hooks: WriteHo
       steps.push({ did: "replaced", file, old });
       return true;
     }
-    if (guarded) return false;
+    if (guarded || (await isForeign(file, staged))) return false;
   }
   return false;
 }

@@ -9,6 +9,7 @@ import fs, {
   readFileSync,
   readlinkSync,
   renameSync,
+  rmSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -176,6 +177,35 @@ describe.each([true, false])("saves by other programs meanwhile (hard links: %s)
     const { files, trash } = all(root);
     expect(files).toEqual({ "a.kicad_sch": "A", "b.kicad_sch": "B", "new.kicad_sch": "NEW" });
     expect(trash).toEqual({ "gone.kicad_sch": "gone", "replaced/b.kicad_sch": "saved" });
+  });
+
+  it.each<[string, (file: string) => void, string | undefined]>([
+    ["replaced", asKicad, "saved"],
+    ["deleted", rmSync, undefined],
+  ])("are kept where one is %s at once by its program", async (_, next, left) => {
+    for (const guarded of [true, false]) {
+      const root = setUp();
+      const file = join(root, "b.kicad_sch");
+      let looks = 0;
+      // The first look at the name is the last before the rename; the next is at what the rename has taken off it.
+      const lstatSync = (path: string, options: { bigint: true }) => {
+        const seen = lastLook(path, options);
+        if (looks > 0 && looks++ === 1) next(file);
+        if (path === file && looks === 0) {
+          looks = 1;
+          writeFileSync(file, "saved before");
+        }
+        return seen;
+      };
+      Object.assign(fs, { lstatSync });
+      syncBuiltinESMExports();
+      await expect(writeFiles(root, writes(guarded).slice(3))).rejects.toThrow(ConflictError);
+      Object.assign(fs, { lstatSync: lastLook });
+      syncBuiltinESMExports();
+      const { files, trash } = all(root);
+      expect([files["b.kicad_sch"], Object.keys(files).length]).toEqual([left, left ? 3 : 2]);
+      expect(trash).toEqual({ "replaced/b.kicad_sch": "saved before" });
+    }
   });
 
   it("survive a rollback", async () => {

@@ -28,18 +28,20 @@ export function beside(path: string, tag: Tag): string {
 
 /**
  * Renames a file over the one that was seen at a name, or to a name where none was. Answers false when something else is
- * there by now; that stays.
+ * there by now; that stays. Where other programs save there twice in that moment, `from` holds one of their files then.
  */
 export async function renameOver(from: string, to: string, seen: Identity | null): Promise<boolean> {
   const asSeen = () => (seen ? same(idNow(to), seen) : idNow(to) === null);
   const exchange = seen && (await loadExchange());
+  const own = exchange && idNow(from);
   // The order counts: whoever watches the folder is told last that a file came to its name.
   if (exchange && asSeen() && exchange(to, from)) {
     if (same(idNow(from), seen)) {
       await rm(from).catch(() => {});
       return true;
     }
-    exchange(to, from);
+    // What is there by now was saved later still.
+    if (same(idNow(to), own)) exchange(to, from);
     return false;
   }
   // Nothing may come between the two: what another program saved there in that moment would be lost.
