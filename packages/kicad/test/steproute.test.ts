@@ -2,6 +2,7 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { buildTrack, type ClearanceRules, clearanceHits, Obstacles, obstacles } from "@gavrovesk/kicad/route";
 import {
   connections,
+  cutsBy,
   dropsIn,
   dropsOn,
   planes,
@@ -530,6 +531,24 @@ test("a pad's way to its plane is known, and whether a route runs into it", () =
     return { net: "A", from: "", to: "", path: [{ layer: "F.Cu", points }], length: 10, vias: 0 };
   };
   expect([1.5, 3].map((x) => dropsIn([past(x)], [drop!], step(["A"]), rules).length)).toEqual([1, 0]);
+});
+
+test("a pad whose way to its plane gave way to a route on another layer is cut off by that", () => {
+  const ways = [0, 10].map((x) => [
+    `(segment (start ${x} 0) (end ${x + 1} 0) (width 0.2) (layer "F.Cu") (net "G"))`,
+    `(via (at ${x + 1} 0) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net "G"))`,
+  ]);
+  const pads = [0, 10].map((x, i) => part(`C${i + 1}`, x, 0, ["G", 0, 0]));
+  const [before, after] = [ways, ways.slice(1)].map((ways) =>
+    board(EDGE, ...pads, filled("G", "In1.Cu", "plane", -9, -9, 29, 9), ...ways.flat()),
+  );
+  const route = (x: number): RoutedConnection => {
+    const points: Point[] = [[x, -5], [x, 5]]; // biome-ignore format: a line's ends
+    return { net: "A", from: "", to: "", path: [{ layer: "B.Cu", points }], length: 10, vias: 0 };
+  };
+  const [far, near] = [route(5), route(1)];
+  const [cut, ...others] = cutsBy(before!, after!, [far, near], []);
+  expect([cut?.pads, cut?.routes[0], others]).toEqual([["C1.1"], near, []]);
 });
 
 test("a connection leads to the nearest copper of its net, if that is as wide and free to end on", () => {

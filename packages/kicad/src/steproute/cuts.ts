@@ -2,7 +2,7 @@
 
 import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import type { BoardFile, CopperShape } from "../board.js";
-import { filledArea, islandsByNet, type NetItem } from "../connectivity.js";
+import { filledArea, islandsByNet, islandsOf, type NetItem } from "../connectivity.js";
 import { disc, shapeGap } from "../route/distance.js";
 import { zones } from "../zones.js";
 import { legsOf } from "./search.js";
@@ -13,11 +13,11 @@ export interface Cut {
   net: string;
   /** The piece's. */
   pads: string[];
-  /** The routes of other nets on its layers, first those that lie closest between the piece and the rest. */
+  /** Those of other nets that may have done it, first those that lie closest between the piece and the rest. */
   routes: RoutedConnection[];
 }
 
-/** `before` and `after` are filled, and differ by the routes only. The nets in `but` are left out. */
+/** `before` and `after` are filled, and differ by the routes and what gave way to them. The nets in `but` are left out. */
 export function cutsBy(
   before: BoardFile,
   after: BoardFile,
@@ -30,6 +30,8 @@ export function cutsBy(
   const had = islandsByNet(before, nets);
   return [...islandsByNet(after, nets)].flatMap(([net, islands]) => {
     const whole = new Map((had.get(net) ?? []).flatMap((items, i) => solid(items).map((item) => [placeOf(item), i])));
+    const left = new Set(islands.flatMap(solid).map(placeOf));
+    const gone = (had.get(net) ?? []).flatMap(solid).filter((item) => !left.has(placeOf(item)));
     const cameFrom = (items: NetItem[]) =>
       solid(items)
         .map((item) => whole.get(placeOf(item)))
@@ -44,7 +46,7 @@ export function cutsBy(
         .map((piece) => ({
           net,
           pads: piece.filter(({ kind }) => kind === "pad").map(({ id }) => id),
-          routes: between(routes, net, piece, pieces.filter((other) => other !== piece).flat()),
+          routes: between(routes, net, piece, pieces.filter((other) => other !== piece).flat(), ledBy(piece, gone)),
         }))
         .filter(({ routes }) => routes.length > 0);
     });
@@ -56,16 +58,27 @@ const solid = (items: readonly NetItem[]) => items.filter((item) => item.kind !=
 /** Tells an item on both boards: their places in the file may differ. */
 const placeOf = ({ kind, layers, box: { x1, y1, x2, y2 } }: NetItem) => [kind, ...layers, x1, y1, x2, y2].join(" ");
 
+/** Of the copper that gave way, what hung on a piece: its way to the rest. */
+function ledBy(piece: readonly NetItem[], gone: readonly NetItem[]): NetItem[] {
+  if (gone.length === 0) return [];
+  const [own, lost] = [new Set(piece), new Set(gone)];
+  const hanging = islandsOf([...piece, ...gone]).filter((items) => items.some((item) => own.has(item)));
+  return hanging.flat().filter((item) => lost.has(item));
+}
+
 function between(
   routes: readonly RoutedConnection[],
   net: string,
   piece: readonly NetItem[],
   rest: readonly NetItem[],
+  way: readonly NetItem[],
 ): RoutedConnection[] {
   return routes
     .filter((route) => route.net !== net)
     .map((route) => {
-      const gaps = copperOf(route).map((copper) => gapTo(piece, copper) + gapTo(rest, copper));
+      const gaps = copperOf(route).map((copper) =>
+        Math.min(gapTo(piece, copper) + gapTo(rest, copper), gapTo(way, copper)),
+      );
       return { route, gap: Math.min(...gaps) };
     })
     .filter(({ gap }) => gap < FAR)
