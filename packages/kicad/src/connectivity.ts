@@ -163,8 +163,15 @@ const padsIn = (items: readonly NetItem[]) => items.filter((item) => item.kind =
 
 // Collecting
 
-/** The copper of every net, or of some: pads, then tracks and vias, then shapes, then the fills of zones. */
-export function itemsByNet(board: BoardFile, only?: ReadonlySet<string>): Map<string, NetItem[]> {
+/**
+ * The copper of every net, or of some: pads, then tracks and vias, then shapes, then the fills of zones. The tracks and vias
+ * in `but` are left out.
+ */
+export function itemsByNet(
+  board: BoardFile,
+  only?: ReadonlySet<string>,
+  but?: ReadonlySet<string>,
+): Map<string, NetItem[]> {
   const byNet = new Map<string, NetItem[]>();
   const wanted = (net: string | null): net is string => net !== null && (only === undefined || only.has(net));
   const add = (item: NetItem) => {
@@ -178,8 +185,8 @@ export function itemsByNet(board: BoardFile, only?: ReadonlySet<string>): Map<st
     const item: PadItem = { kind: "pad", id: `${ref}.${number}`, net, layers: new Set(layers), box, at, shape };
     add(hole && ringless.length > 0 ? { ...item, ringless: { layers: ringless, hole } } : item);
   }
-  for (const [i, { kind, net, node, points: given, width, drill, layers }] of copperItems(board).entries()) {
-    if (!wanted(net)) continue;
+  for (const [i, { kind, net, uuid, node, points: given, width, drill, layers }] of copperItems(board).entries()) {
+    if (!wanted(net) || but?.has(uuid)) continue;
     const points = arcPoints(given);
     const item = { id: `${kind}${i + 1}`, net, layers: new Set(layers), box: boxOfPts(points, width / 2) };
     const radius = (width - THINNER) / 2;

@@ -710,6 +710,27 @@ test("what a way has joined as it passed gets no second track", () => {
   expect(drawn(board(EDGE, ...parts, between), step(["A"], { geometry }), rules).routed).toEqual(["U1.1 U2.1 0"]);
 });
 
+test("what a way has joined as it passed gets its track after all once that way is moved", () => {
+  const ends: Point[] = [
+    [0, 0],
+    [7, 0],
+    [5, 8],
+  ];
+  const parts = ends.map(([x, y], i) => part(`U${i + 1}`, x, y, ["A", 0, 0]));
+  const between = '(segment (start 5 -0.3) (end 5 8) (width 0.2) (layer "F.Cu") (net "A"))';
+  // The first way closes the cell out of which C has to come.
+  const cell = [
+    ["1.4 -0.45", "1.4 -2.6"],
+    ["1.4 -2.6", "2.6 -2.6"],
+    ["2.6 -2.6", "2.6 -0.45"],
+  ].map(([from, to]) => `(segment (start ${from}) (end ${to}) (width 0.3) (layer "F.Cu") (net "WALL"))`);
+  const file = board(EDGE, ...parts, between, ...cell, part("U4", 2, -2, ["C", 0, 0]), part("U5", 2, 9.3, ["C", 0, 0]));
+  const spec = step(["A", "C"], { layers: ["F.Cu"] });
+  spec.geometry.get("A")!.padsOnly = true;
+  const { routed, why } = drawn(file, spec, rules);
+  expect([routed.toSorted(), why]).toEqual([["U1.1 U2.1 0", "U2.1 U3.1 0", "U4.1 U5.1 0"], []]);
+});
+
 test("a pair closes up behind the via between its pads", () => {
   const wide = pairPart("U1", 0, [0, -0.95], [0, 0.95]);
   const ground = '(via (at 1.5 0) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net "GND"))';

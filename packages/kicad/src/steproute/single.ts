@@ -77,12 +77,27 @@ export const notTried = (ends: Pick<FailedConnection, "net" | "from" | "to">): F
   obstacles: [],
 });
 
-/** Draws what is missing at a place, or says why not. */
-export function drawMissing(work: Work, i: number): FailedConnection | null {
+/** Draws all that is missing, and says why not where it can't. */
+export function drawAll(work: Work): FailedConnection[] {
+  const failed: FailedConnection[] = [];
+  let made = [...work.connections.keys()].slice(work.firstMissing);
+  for (let ripped = -1; ripped < work.ripped; ) {
+    ripped = work.ripped;
+    // What a way has joined as it passed is open again once that way is moved.
+    made = made.filter((i) => {
+      if (isMade(work, work.connections[i]!)) return true;
+      const why = drawMissing(work, i);
+      if (why) failed.push(why);
+      return false;
+    });
+  }
+  return failed;
+}
+
+function drawMissing(work: Work, i: number): FailedConnection | null {
   const { net, a, b } = work.connections[i]!;
   const ends = { net, from: a.name, to: b?.name ?? `the ${net} plane` };
   if (isOver(work.spec)) return notTried(ends);
-  if (isMade(work, work.connections[i]!)) return null;
   if (draw(work, i, NEAR).ok || share(work, i) || takeUp(work, i)) return null;
   const found = draw(work, i, FAR);
   if (found.ok || drawBack(work, i)) return null;
@@ -97,18 +112,20 @@ export function drawMissing(work: Work, i: number): FailedConnection | null {
 
 /** Whether the way of an earlier connection has joined both ends on its way past them. */
 function isMade({ board, spec, planes, routes }: Work, { net, a, b }: StepConnection): boolean {
-  const drawn = routes.inOrder().flatMap(([, route]) => (route.net === net ? copperOf(route, spec) : []));
+  const { routes: earlier, copper } = spec.earlier ?? { routes: [], copper: [] };
+  const all = [...earlier.filter(({ connection }) => !connection), ...routes.inOrder().map(([, route]) => route)];
+  const drawn = all.flatMap((route) => (route.net === net ? copperOf(route, spec) : []));
   if (!b || planes.has(net) || drawn.length === 0) return false;
-  const all = copperLayers(board.layers.copper);
+  const every = copperLayers(board.layers.copper);
   const solid = (id: string, shape: CopperShape, layers: readonly string[]): NetItem => {
-    const on = new Set(layers.includes(EVERY_LAYER) ? all : layers);
+    const on = new Set(layers.includes(EVERY_LAYER) ? every : layers);
     return { kind: "shape", id, net, layers: on, box: boxOfShape(shape), shape };
   };
   const tips = [a, b].map(({ at, layers }, i) => solid(`end ${i}`, disc(at, 0), layers));
   const own = drawn.flatMap(({ obstacle: { kind, shape }, layers }, i) =>
     kind === "hole" ? [] : solid(`route ${i}`, shape, layers),
   );
-  const standing = itemsByNet(board, new Set([net])).get(net) ?? [];
+  const standing = itemsByNet(board, new Set([net]), new Set(copper)).get(net) ?? [];
   return islandsOf([...standing, ...own, ...tips]).some((items) => tips.every((tip) => items.includes(tip)));
 }
 

@@ -13,7 +13,7 @@ import { areasOn, connections, type PairConnection, pairConnections, planes } fr
 import { routeApart, routePair } from "./pair.js";
 import { add, over, Routes } from "./routes.js";
 import { sizeOf } from "./search.js";
-import { drawMissing, isOver, newCopper, notTried, type Work } from "./single.js";
+import { drawAll, isOver, newCopper, notTried, type Work } from "./single.js";
 import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec, StepConnection } from "./types.js";
 
 export function routeStep(board: BoardFile, given: RouteStepSpec, rules: ClearanceRules): RouteStepResult {
@@ -46,7 +46,7 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
     states: coupled.states,
     ripped: 0,
   };
-  const failed = [...coupled.failed, ...missing.flatMap((_, nth) => drawMissing(work, movable.length + nth) ?? [])];
+  const failed = [...coupled.failed, ...drawAll(work)];
 
   const stays = new Set(movable.filter((route, i) => work.routes.at(i) === route));
   const routed = [...coupled.routed, ...work.routes.inOrder().flatMap(([, route]) => (stays.has(route) ? [] : route))];
