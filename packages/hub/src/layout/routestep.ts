@@ -177,8 +177,8 @@ export function routedOps({ routed }: Pick<RouteStepResult, "routed">, step: str
     ({ net, width, from, to, onto, path, drop, more = [], beside = [], pair, coupled }): PcbOp[] => {
       if (coupled !== undefined) return [];
       if (pair) {
-        const { nets, layer, centre: center, from, to } = pair;
-        return [{ op: "pair", nets, layer, center, from, to, group: step }];
+        const { centre: center, ...own } = pair;
+        return [{ op: "pair", ...own, center, group: step }];
       }
       const ends = { from: onto?.from ?? from, ...(!drop && { to: onto?.to ?? (to || "zone") }) };
       const own = { net, ...(width !== undefined && { width }), group: step, routed: true };

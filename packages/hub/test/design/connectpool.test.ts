@@ -394,6 +394,7 @@ it("tells and draws what the router found", () => {
     centre: [],
     from: ["U1.1", "U1.2"],
     to: ["U2.1", "U2.2"],
+    necked: true,
   };
   const result = {
     routed: [

@@ -43,7 +43,7 @@ test.each<
     const layout = { ...emptyLayout(), steps: [namedStep(["A"], planned, null)] };
     const { spec } = stepSpec(namedStep(["B"], ["F.Cu", "B.Cu"], null), layout, settings, board);
     const log = vi.spyOn(console, "error").mockImplementation(() => {});
-    const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board };
+    const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
     const tools: RoomTools = {
       async route(_, { moved }) {
         if (!moved) return { ...drawn, failed };
@@ -68,14 +68,14 @@ test("a pad's via to its plane makes room", async () => {
   const path = [{ layer: "F.Cu", points: [[0, 0], [1, 0]] as [number, number][] }, { via: [1, 0] as [number, number] }]; // biome-ignore format: a line's ends
   const { board } = copperOps(ground, [{ op: "track", net: "GND", path, from: "C1.1", routed: true }], settings);
   const { spec } = stepSpec(namedStep(["B"], ["F.Cu"], null), emptyLayout(), settings, board);
-  const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board };
+  const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
   const drops = dropsOn(board, ["B"]);
   const tools: RoomTools = {
     route: async (_, { yielding = [] }) => ({
       ...drawn,
       failed: yielding.length > 0 ? [] : [{ ...failed[0]!, closedBy: ["GND"] }],
     }),
-    ...{ drops, without: async () => board, specOf: () => spec },
+    ...{ drops, without: () => Promise.reject(new Error("no net was taken off")), specOf: () => spec },
   };
   const tried = (drops: RoomTools["drops"]) =>
     routeWithRoom(board, spec, settings, emptyLayout(), { ...tools, drops }, new AbortController().signal);

@@ -42,21 +42,27 @@ it("takes out only the route that cuts a plane apart, and looks for no way round
   expect(searches).toBe(1);
 });
 
-it("gives a pad its via first where none fits beside the route that cuts it off", async () => {
-  const across = line("LONG", [10, -9], [10, 9]);
-  const drop = { ...line("GND", [20, 0], [19, 0]), from: "J2.1", to: "", drop: [19, 0] as Point, vias: 1 };
-  const ends = ["10 -9", "10 9"].map((at, i) => part(`R${i}`, at, ["LONG", "0 0"]));
-  const open = ground(...ends, all);
-  const { routed, rejoined, failed } = await routeWhole(open, specOf(["LONG"]), {
-    route: async (_, { cutOff, ahead }) => ({ ...none, routed: ahead ? [drop] : cutOff ? [] : [across] }),
-    draw: async (routes) => {
-      if (!routes.includes(across)) return open;
-      return ground(...ends, track("LONG", "10 -9", "10 9"), ...(routes.includes(drop) ? [all] : parted));
-    },
-    specOf,
-  });
-  expect([routed, rejoined, failed]).toEqual([[across], [drop], []]);
-});
+it.each([true, false])(
+  "gives a pad its via first where none fits beside the route that cuts it off: %s",
+  async (helps) => {
+    const across = line("LONG", [10, -9], [10, 9]);
+    const drop = { ...line("GND", [20, 0], [19, 0]), from: "J2.1", to: "", drop: [19, 0] as Point, vias: 1 };
+    const ends = ["10 -9", "10 9"].map((at, i) => part(`R${i}`, at, ["LONG", "0 0"]));
+    const open = ground(...ends, all);
+    const result = await routeWhole(open, specOf(["LONG"]), {
+      route: async (_, { cutOff, ahead }) => ({ ...none, routed: ahead ? [drop] : cutOff ? [] : [across] }),
+      draw: async (routes) => {
+        if (!routes.includes(across)) return open;
+        return ground(...ends, track("LONG", "10 -9", "10 9"), ...(helps && routes.includes(drop) ? [all] : parted));
+      },
+      specOf,
+    });
+    const { routed, rejoined, failed, drawn } = result;
+    // In vain, it goes again.
+    expect([routed, rejoined, failed.length]).toEqual(helps ? [[across], [drop], 0] : [[], [], 1]);
+    expect(drawn).toEqual(helps ? [drop, across] : []);
+  },
+);
 
 it("lets the router move the step's earlier routes to join what they cut off of its own nets", async () => {
   const across = line("LONG", [10, -10], [10, 10]);

@@ -37,13 +37,14 @@ const ALMOST = 0.5;
 export interface FittedPair extends BuiltPair {
   /** What its tracks come too close to. */
   hits: ClearanceHit[];
+  necked: boolean;
 }
 
 /** The pair with necks in front of fine pins where it comes too close to something without. */
 export function fittedPair(board: BoardFile, spec: PairSpec, around: Obstacles, rules: ClearanceRules): FittedPair {
   const fit = (neck: number | undefined): FittedPair => {
     const built = buildPair(board, { ...spec, neck });
-    return { ...built, hits: hitsOf(built, spec.nets, around, rules) };
+    return { ...built, hits: hitsOf(built, spec.nets, around, rules), necked: neck !== undefined };
   };
   const plain = fit(undefined);
   if (plain.hits.length === 0 || spec.neck === undefined) return plain;

@@ -217,7 +217,7 @@ function drawPair(
     return fail(`no room to bend both tracks between ${refOf(a[0])} and ${refOf(b[0])}`, [], states, true);
   }
   const tracks = [built.p, built.n];
-  const { hits } = built;
+  const { hits, necked } = built;
   if (hits[0]) {
     const { gap, obstacle, at } = hits[0];
     const named = [...new Set(hits.map(({ obstacle }) => obstacle))].slice(0, 5);
@@ -236,7 +236,7 @@ function drawPair(
     ok: true,
     states,
     routed: [
-      { ...routed(0), pair: { nets, layer, centre, from: a, to: b } },
+      { ...routed(0), pair: { nets, layer, centre, from: a, to: b, necked } },
       { ...routed(1), coupled: nets[0] },
     ],
   };

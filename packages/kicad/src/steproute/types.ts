@@ -191,6 +191,8 @@ export interface RoutedConnection {
     /** Both pads at each end, P's first. */
     from: [string, string];
     to: [string, string];
+    /** Whether its tracks are narrower in front of fine pins. */
+    necked?: boolean;
   };
   /** On the second track of a pair: the net of the first. */
   coupled?: string;

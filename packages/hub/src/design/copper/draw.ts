@@ -5,6 +5,7 @@ import { EditError } from "@gavrovesk/kicad/errors";
 import { outlineRings } from "@gavrovesk/kicad/outline";
 import { extendEnd } from "@gavrovesk/kicad/pcbops";
 import {
+  buildPair,
   buildTrack,
   type ConnectResult,
   connectPath,
@@ -36,7 +37,7 @@ export function track(run: CopperRun, op: TrackOp): void {
   if (neck && width < geometry.width - 1e-9) run.summary.push(neckNote(net, width, geometry.width, neck));
 }
 
-export function pair(run: CopperRun, { nets, layer, center, from, to, ...asked }: PairOp): void {
+export function pair(run: CopperRun, { nets, layer, center, from, to, necked, ...asked }: PairOp): void {
   const name = nets.join("/");
   const geometry = run.settings.geometry(nets[0]);
   const own = geometry.pair ?? { width: geometry.width, gap: geometry.clearance };
@@ -45,7 +46,10 @@ export function pair(run: CopperRun, { nets, layer, center, from, to, ...asked }
     throw new EditError(`pair ${name} is controlled: its width and gap are its class's, ${own.width}/${own.gap} mm.`);
   const ends = { ...(from && { from }), ...(to && { to }) };
   const spec = { nets, layer, centre: center, ...ends, width, gap, via: geometry.via, neck: run.settings.minWidth };
-  const { p, n } = fittedPair(run.board, spec, standingOn(run.board), run.rules);
+  const { p, n } =
+    necked === undefined
+      ? fittedPair(run.board, spec, standingOn(run.board), run.rules)
+      : buildPair(run.board, { ...spec, neck: necked ? spec.neck : undefined });
   write(run, nets[0], p, "pair");
   write(run, nets[1], n, "pair");
   const [long, short] = [round3(p.length), round3(n.length)];

@@ -59,7 +59,7 @@ export async function routeWithRoom(
   if (moved.length + yielding.length === 0) return first;
   const more = { ...withNets(spec, specOf(moved)), moved, yielding: [...(spec.yielding ?? []), ...yielding] };
   try {
-    const result = await route(await without(moved), more);
+    const result = await route(moved.length > 0 ? await without(moved) : board, more);
     return isBetter(board, first.result, result, moved, layout, settings) ? { result, moved } : first;
   } catch (error) {
     // What was drawn already stands, whatever ends the second try.

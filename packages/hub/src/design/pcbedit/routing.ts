@@ -133,7 +133,7 @@ async function draw(
   const without = (nets: string[]) => fill(draws(board, clearing(nets)));
   const tools = { route, without, specOf, drops };
   const { result, moved } = await routeWithRoom(board, spec, settings, layout, tools, signal);
-  const { rejoined, routed } = result;
+  const { rejoined, routed, drawn } = result;
   const { pads, unknown } = await starved(result.board, step.nets);
   const added = spokes(result.board, pads, { geometry: geometryOf(unique(pads.map(({ net }) => net))) }, rules);
   const short = shortOfSpokes(result.board, pads, added);
@@ -149,7 +149,6 @@ async function draw(
   ].filter((note) => typeof note === "string");
   const notes = [...notesOn(step, result, moved, added), ...told];
   if (routed.length + added.length + own.length === 0) refuseEmpty(step, board, result, notes, short);
-  const drawn = [...routed, ...rejoined];
   const ops = [
     ...[...heatOps, ...clearing(moved), ...giving(drawn)],
     ...routedOps({ routed: [...drawn, ...added] }, step.id),

@@ -38,8 +38,9 @@ export interface WholeStep extends RouteStepResult {
   rejoined: RoutedConnection[];
   /** Those of the step's nets that have copper which reaches no pad. KiCad counts it as open. */
   loose: string[];
-  /** The board with all of it. */
+  /** The board with all of it, and what was drawn there in its order. */
   board: BoardFile;
+  drawn: RoutedConnection[];
 }
 
 /** How often the router is asked for what is still open. */
@@ -112,20 +113,23 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     open = openOn(now, { ...spec, blocked });
     again = short();
   }
-  if (all.failed.length > 0 && tools.ahead.length > 0 && all.routed.length > 0) {
+  if (all.failed.length + again.length > 0 && tools.ahead.length > 0) {
     const ahead = tools.ahead.splice(0);
-    const bare = await drawn(start, all.routed, spec, tools);
+    const bare = await withRejoined(start, all.routed, spec, tools);
     if (bare.cuts.length > 0) tools.ahead.push(...ahead);
     else {
       now = bare.board;
       rejoined = bare.rejoined;
+      open = openOn(now, { ...spec, blocked });
     }
   }
   const more = short();
   const left = open.filter(({ net }) => more.includes(net)).map((each) => all.failed.find(isSame(each)) ?? each);
   const failed = [...all.failed.filter(({ net }) => !more.includes(net)), ...left];
   all.failed = failed.map((each) => ({ ...each, why: reasons.get(nameOf(each)) ?? each.why }));
-  return { ...all, rejoined: [...tools.ahead, ...rejoined], loose: looseOn(now, spec.nets), board: now };
+  const { ahead } = tools;
+  const drawn = [...ahead, ...all.routed, ...rejoined];
+  return { ...all, rejoined: [...ahead, ...rejoined], loose: looseOn(now, spec.nets), board: now, drawn };
 }
 
 /** Gives pads that routes cut off for good their vias before those are drawn again, and answers which pads have one now. */
@@ -231,7 +235,7 @@ async function withoutCuts(
   spec: RouteStepSpec,
   tools: Counted,
 ): Promise<Drawn & { out: Removed[] }> {
-  const draw = (kept: RoutedConnection[]) => drawn(start, kept, spec, tools);
+  const draw = (kept: RoutedConnection[]) => withRejoined(start, kept, spec, tools);
   const out: Suspect[] = [];
   let now = await draw([...routes]);
   // Most pieces hang on one route. Where they don't, more go each time, so that this ends soon.
@@ -278,7 +282,12 @@ async function withBack(
 }
 
 /** Draws some routes, and leads pads that they cut off to their planes again where that takes no more than a via. */
-async function drawn(start: BoardFile, kept: RoutedConnection[], spec: RouteStepSpec, tools: Tools): Promise<Drawn> {
+async function withRejoined(
+  start: BoardFile,
+  kept: RoutedConnection[],
+  spec: RouteStepSpec,
+  tools: Tools,
+): Promise<Drawn> {
   if (kept.length === 0) return { board: start, kept, rejoined: [], cuts: [] };
   // A step that serves some parts leaves the others' pads open.
   const own = spec.refs.length === 0 ? spec.nets : [];

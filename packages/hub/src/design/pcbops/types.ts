@@ -279,6 +279,8 @@ export interface PairOp extends GroupedOp {
   to?: [string, string];
   width?: number;
   gap?: number;
+  /** Only from the router, which has settled whether its tracks neck in front of fine pins. */
+  necked?: boolean;
 }
 
 export interface ConnectOp extends GroupedOp {
