@@ -201,6 +201,7 @@ it("stands a radio's balun and match in a row in front of the chip, and beside i
     BALN: "C2.2 T1.2",
     RF: "T1.3 C4.1 L1.1",
     FEED: "L1.2 AE1.1",
+    VDD: "U1.8:VDD:power_in T1.5",
     GND: "U1.6:GND:power_in C3.2 C4.2 T1.4 Y1.2",
   };
   const netlist = netlistOf(nets, { T1: { footprint: "RF_Converter:Balun" }, AE1: { footprint: "RF_Antenna:A" } });
@@ -220,6 +221,8 @@ it("stands a radio's balun and match in a row in front of the chip, and beside i
     part(
       "T1",
       "0 70",
+      ["VDD", "0 -0.6", 0.4],
+      ["unconnected-(T1-NC-Pad6)", "0 0.6", 0.4],
       ["BALP", "-0.8 -0.6", 0.4],
       ["BALN", "-0.8 0.6", 0.4],
       ["RF", "0.8 0.6", 0.4],

@@ -10,7 +10,7 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { isCrystal } from "../classify/names.js";
 import { type EdgeSide, nearestSide, OUTWARDS } from "../floorplan/boxes.js";
 import { matchParts } from "../roles/match.js";
-import type { NetTopology } from "../roles.js";
+import { isSupply, type NetTopology } from "../roles/topology.js";
 import { boxTaken, padBox, padExtent, ROTATIONS } from "../slots.js";
 import { CORE_GAP, type Standing, standingAt, type Turned, turnedPiece } from "./laying.js";
 
@@ -171,7 +171,8 @@ class Row {
   #standBalun(): boolean {
     const nets = this.#ways.map(({ net }) => net);
     const ref = this.#on(nets[0]!).find((each) => nets.every((net) => this.#netsOf(each).includes(net)));
-    const line = ref && this.#netsOf(ref).find((net) => !this.t.isGround(net) && !nets.includes(net));
+    const isLine = (net: string) => !this.t.isGround(net) && !isSupply(this.t, net) && !net.startsWith("unconnected-(");
+    const line = ref && this.#netsOf(ref).find((net) => isLine(net) && !nets.includes(net));
     if (!line) return false;
     const turned = this.#facing(ref, nets, line);
     const middle = sum(nets.map((net) => this.#across(padOn(turned, net)))) / nets.length;
