@@ -69,8 +69,9 @@ describe("proposed classes", () => {
       MISO: "U3.5:PA3/AIN1:bidirectional U6.1:DOUT:output",
       VALVE: "U3.6:PA2/AIN0:bidirectional Q1.1:G R1.1",
       DIVIDED: "U3.7:PA31/AIN7:bidirectional R2.1 R3.1",
+      LED_ROW: "U3.8:PA3/ADC3:bidirectional R4.1 J2.1",
       SWITCHED: "K1.11 J1.1",
-      GND: "D1.2 D2.2 C1.2 R1.2 R2.2",
+      GND: "D1.2 D2.2 C1.2 R1.2 R2.2 J2.2",
     });
     const { classes } = proposeClasses({ netlist });
     expect(classes.map(({ id, nets }) => [id, ...nets].join(" "))).toEqual([
@@ -78,9 +79,25 @@ describe("proposed classes", () => {
       "sw_u1 BUCK",
       "analog DIVIDED MEASURED",
       "relay SWITCHED",
-      "signal I2C.SCL LINEAR LISTENED MISO VALVE VBUS_MON_UP",
+      "signal I2C.SCL LED_ROW LINEAR LISTENED MISO VALVE VBUS_MON_UP",
     ]);
     expect(classes.find(({ id }) => id === "relay")?.confidence).toBe("low");
+  });
+
+  it("take power symbols for supplies, but for earths, and ask what those of the mains carry", () => {
+    const { nets, parts } = wires("MOTOR", "Earth_Protective", "LINE");
+    const netlist = { parts, nets: nets.map((net) => ({ ...net, supply: true as const })) };
+    expect(proposeClasses({ netlist }).classes.map(({ id, confidence }) => [id, confidence])).toEqual([
+      ["pwr_line", "low"],
+      ["pwr_motor", "medium"],
+      ["signal", "high"],
+    ]);
+  });
+
+  it("take a tag's coil for no 50 Ω line", () => {
+    const antennas = { AE1: { lib: "Device:Antenna" }, AE2: { lib: "Device:Antenna_Loop" } };
+    const netlist = netlistOf({ FEED: "U1.1 AE1.1", COIL: "U2.1 AE2.1" }, antennas);
+    expect(rowsOf({ netlist })).toEqual(["rf rf RF_50 - FEED", "signal signal Default - COIL"]);
   });
 
   it("keep the design's own KiCad classes", () => {

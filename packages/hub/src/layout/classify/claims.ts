@@ -9,7 +9,7 @@ import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/k
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { matchedNets } from "../roles/match.js";
-import { isLed, isRelay, isSwitch } from "../roles/parts.js";
+import { isCap, isLed, isRelay, isRes, isSwitch } from "../roles/parts.js";
 import { isControl, isSwitchPin, type NetTopology, netsOf, topology } from "../roles/topology.js";
 import { feeds } from "./feeds.js";
 import { type InterfaceRow, interfaceOfNets } from "./interfaces.js";
@@ -25,6 +25,7 @@ import {
   pinFn,
   pinWord,
   rowId,
+  SUPPLY_PIN,
   SWITCH_PIN,
 } from "./names.js";
 import { findPairs, type NetPair } from "./pairs.js";
@@ -43,7 +44,10 @@ type Parts = ReadonlyMap<string, NetlistPart>;
 
 const RF_CLASS = /50ohm|(?<![a-z])RF/i;
 const RAIL_NAME = /^\+?\d+V|^(?:VCC|VDD|VIN|VBAT)|VBUS|_BUS$|PWR|POWER|BATT/i;
-const SUPPLY_FN = /^(?:VBUS|VIN?|VCC|VDD|V?BAT|V?SYS|V\+)\d*$/i;
+/** What power symbols draw that feeds no part: a chassis or a protective earth. */
+const EARTH = /^(?:EARTH(?:_\w+)?|PE|CHASSIS|SHIELD)$/i;
+/** Power symbols of the mains, or of what may be as dangerous. */
+const MAINS = /^(?:LINE|NEUT|V?AC|PRI_(?:HI|LO|MID))$/i;
 /** What asks for a clock, as CLKREQ and CLK_EN do, is none. */
 const CLOCK_NAME = /CLK(?!_?(?:REQ|EN(?![a-z])))|SCK|XIN|XOUT|MCO/i;
 /** That of I2C is slow. */
@@ -220,11 +224,13 @@ function asPower({ name, nodes, supply }: NetlistNet): Claim | null {
       name,
       `supply pins ${loads.slice(0, 3).map(pinWord).join(", ")}${loads.length > 3 ? ` +${loads.length - 3}` : ""}`,
     );
-  const named = nodes.find((node) => SUPPLY_FN.test(pinFn(node)));
+  const named = nodes.find((node) => SUPPLY_PIN.test(pinFn(node)));
   if (named) return power(name, `${pinWord(named)} (a supply pin by its name)`);
   const own = ownName(name);
   if (isUnnamed(name) || namesNoSupply(own)) return null;
-  if (supply) return power(name, "drawn with a power symbol", "medium");
+  if (supply && MAINS.test(own))
+    return power(name, "drawn with a power symbol; confirm its voltage and current", "low");
+  if (supply && !EARTH.test(own)) return power(name, "drawn with a power symbol", "medium");
   if (!RAIL_NAME.test(own)) return null;
   return power(name, `named like a rail (${own}); confirm from the datasheets`, "low");
 }
@@ -253,7 +259,8 @@ function hasVoltage({ name }: NetlistNet, chip: string, t: NetTopology): boolean
   if (chips.length > 0) return chips.some(({ fn, node }) => node.type === "output" && ANALOG_OUTPUT.test(fn));
   const parts = others.map(({ ref }) => t.parts.get(ref)!);
   if (others.some(isControl) || parts.some((part) => isSwitch(part) || isLed(part))) return false;
-  const isGrounded = ({ ref }: NetlistPart) => netsOf(t, ref).some(t.isGround);
+  // A header has a ground pin, too.
+  const isGrounded = (part: NetlistPart) => (isRes(part) || isCap(part)) && netsOf(t, part.ref).some(t.isGround);
   return parts.some(({ ref }) => VARIES.has(prefixOf(ref))) || (parts.length > 1 && parts.some(isGrounded));
 }
 

@@ -7,6 +7,7 @@ import type { NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports
 export const PLAIN_GROUND = /^(?:[ADPSC]?GND\d*|GND(?:A|D|PWR|REF))$/i;
 /** For a net's own name. */
 export const GROUND = new RegExp(`${PLAIN_GROUND.source}|^VSS|^0V$|^GND_|_GND$`, "i");
+export const SUPPLY_PIN = /^(?:VBUS|VIN?|VCC|VDD|V?BAT|V?SYS|V\+)\d*$/i;
 export const CONVERTER_INPUT = /^(?:P?VIN|IN|VI|VCC_IN|VBAT_IN)\d*$/i;
 export const SWITCH_PIN = /^(?:V?SW\d*|LX\d*|PH|SW_\w+)$/i;
 
@@ -34,12 +35,14 @@ export const fnMatches = (node: NetlistNode, pattern: RegExp): boolean =>
     .some((use) => use !== "" && pattern.test(use));
 
 const RF_PIN = /^(?:RF|RFIO|RF_?IN|RF_?OUT|ANT\d?|LNA_?IN)$/i;
-const RF_FOOTPRINT = /^(?:Connector_Coaxial|RF_Antenna):/;
+const RF_FOOTPRINT = /^(?:Connector_Coaxial|RF_Antenna):(?!.*RFID)/;
+/** A tag's coil and a dipole are no ends of a 50 Ω line. */
+const ANTENNA = /:Antenna(?!_(?:Loop|Dipole))/;
 
 /** Whether a pin is an end of an RF line by its function, or its part by its footprint or symbol. */
 export const isRfPin = (node: NetlistNode): boolean => fnMatches(node, RF_PIN);
 export const isRfPart = (part: Pick<NetlistPart, "footprint" | "lib"> | undefined): boolean =>
-  RF_FOOTPRINT.test(part?.footprint ?? "") || /:Antenna/.test(part?.lib ?? "");
+  RF_FOOTPRINT.test(part?.footprint ?? "") || ANTENNA.test(part?.lib ?? "");
 export const isRfEnd = (node: NetlistNode, part: NetlistPart): boolean => isRfPin(node) || isRfPart(part);
 
 /** "U3.5 SW". */
