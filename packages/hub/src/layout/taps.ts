@@ -8,7 +8,7 @@ import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { quantity } from "@gavrovesk/protocol/partvalue";
 import { isGround } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
-import { pinFn } from "./classify/names.js";
+import { CONVERTER_INPUT, pinFn, SUPPLY_PIN } from "./classify/names.js";
 import type { PadCurrent } from "./padvias.js";
 import { isShunt } from "./roles/parts.js";
 import { FEEDBACK } from "./roles/passives.js";
@@ -53,10 +53,16 @@ export function lightTaps(board: BoardFile, taps: ReadonlyMap<string, unknown>):
   const isLight = ({ reference, value }: FootprintInfo) =>
     refs.has(reference) && (prefixOf(reference) !== "R" || (quantity(value) ?? 0) >= LEAST_OHMS);
   const pads = board.footprints().flatMap((part) => (isLight(part) ? part.pads.map((pad) => ({ ...pad, part })) : []));
-  return pads.flatMap((pad) => (taps.has(nameOf(pad)) ? { pad: nameOf(pad), net: pad.net! } : []));
+  return pads.flatMap((pad) => (taps.has(nameOf(pad)) && !isSupplyPin(pad) ? { pad: nameOf(pad), net: pad.net! } : []));
 }
 
 const nameOf = ({ part, number }: { part: FootprintInfo; number: string }): string => `${part.reference}.${number}`;
+
+/** Many symbols have a chip's supply typed as an input. */
+function isSupplyPin({ part, pinfunction, number: pin }: PadInfo & { part: FootprintInfo }): boolean {
+  const fn = pinFn({ fn: pinfunction ?? null, pin });
+  return isIc(part.reference) && (SUPPLY_PIN.test(fn) || CONVERTER_INPUT.test(fn));
+}
 
 const isFeedback = ({ pinfunction: fn = "", number: pin }: Pick<PadInfo, "pinfunction" | "number">): boolean =>
   FEEDBACK.test(pinFn({ fn, pin }));

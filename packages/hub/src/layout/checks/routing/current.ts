@@ -3,7 +3,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { islandsOf, isPour, itemsByNet, type NetItem, touch } from "@gavrovesk/kicad/connectivity";
 import { throughPads } from "@gavrovesk/kicad/steproute/open";
-import { greatest, sum } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { ipcWidth, viaCurrent } from "../../ipc.js";
 import { padCurrents } from "../../padvias.js";
@@ -74,18 +74,37 @@ function idleTracks(
   const isLoad = (item: NetItem) => isPour(item) || (item.kind === "pad" && !light.has(item.id));
   const loads = pieces.filter((piece) => piece.some(isLoad));
   // A thin track goes on below from its via.
-  const vias = pieces.filter((piece) => piece.every(({ kind }) => kind === "via")).flat();
-  const ways = islandsOf([...items.filter(isThin), ...vias]);
-  const joins = (way: NetItem[]) => loads.filter((load) => load.some((item) => way.some((own) => touch(own, item))));
+  const vias = pieces.filter((piece) => piece.every(({ kind }) => kind === "via"));
+  const others = pieces.filter((piece) => !vias.includes(piece));
+  const ways = islandsOf([...items.filter(isThin), ...vias.flat()]).map((way) => ({
+    way,
+    ends: others.filter((piece) => piece.some((item) => way.some((own) => touch(own, item)))),
+  }));
+  const carrying = betweenLoads(ways, new Set(loads));
   return new Set(
-    ways.flatMap((way) =>
-      joins(way).length > 1
+    ways.flatMap((each) =>
+      carrying.has(each)
         ? []
-        : way.flatMap((item) =>
+        : each.way.flatMap((item) =>
             item.kind === "track" ? placeOf(item.points[0]!, item.points.at(-1)!, [...item.layers][0]!) : [],
           ),
     ),
   );
+}
+
+/** The ways on which a current can run from load to load, be it through wider pieces: those that are left without dead ends. */
+function betweenLoads<W extends { ends: NetItem[][] }>(ways: readonly W[], loads: ReadonlySet<NetItem[]>): Set<W> {
+  const left = new Set(ways);
+  for (let before = 0; before !== left.size; ) {
+    before = left.size;
+    const met = groupBy(
+      [...left].flatMap(({ ends }) => ends),
+      (end) => end,
+    );
+    const leadsOn = (end: NetItem[]) => loads.has(end) || met.get(end)!.length > 1;
+    for (const way of left) if (way.ends.filter(leadsOn).length < 2) left.delete(way);
+  }
+  return left;
 }
 
 export function viaCurrents(out: Verdicts, { board, nets, rows }: Routed) {
