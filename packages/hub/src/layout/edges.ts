@@ -26,6 +26,7 @@ import {
 } from "@gavrovesk/kicad/geometry";
 import { joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { looseEnds } from "@gavrovesk/kicad/pcbops/edgepiece";
+import { obstacles } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { areaOf, type Box, boxCorners } from "@gavrovesk/protocol/box";
 import type { EdgeKind } from "@gavrovesk/protocol/layout/status";
@@ -553,6 +554,38 @@ function facingMark(footprint: FootprintInfo, mark: Mark, edge: EdgeSide, angle:
   return facing;
 }
 
+/** A tongue that a part draws itself is no side for it to stand at. */
+const outlineFor = (board: BoardFile, ref: string): Box | null =>
+  boardOutline(
+    board,
+    board.footprints().filter(({ reference }) => reference !== ref),
+  ).box;
+
+/**
+ * How far inside a side a part goes: as asked, or as far as its copper needs to keep its distance from the board's edge. What
+ * is to overhang, or is made for the edge, may have copper there. Throws as `edgePlacement` does.
+ */
+export function clearInset(
+  board: BoardFile,
+  place: SidePosition & { ref: string; rotation?: number },
+  clearance: number,
+): number {
+  const { ref, edge, inset } = place;
+  const footprint = board.footprint(ref);
+  if (!footprint || inset < 0 || isForEdge(board, footprint)) return inset;
+  const { at, rotation } = edgePlacement(board, place);
+  const copper = obstacles(board).list.filter((item) => item.ref === ref && ["pad", "drawing"].includes(item.kind));
+  if (copper.length === 0) return inset;
+  const corners = copper
+    .flatMap(({ box }) => boxCorners(box))
+    .map((corner) => {
+      const [x, y] = turn(offset(footprint.at, corner), rotation - footprint.angle);
+      return [at[0] + x, at[1] + y] as Point;
+    });
+  const lacking = clearance - insetsOf(boxOf(corners), outlineFor(board, ref)!)[edge];
+  return lacking > 1e-6 ? round3(inset + Math.ceil(lacking * 1000 - 1e-3) / 1000) : inset;
+}
+
 /**
  * Where a part goes so that its courtyard, or its own mark of the board's edge, lies `inset` inside a side and its centre
  * `along` from the side's start. Throws a sentence when it can't be placed so.
@@ -563,11 +596,7 @@ export function edgePlacement(
 ): { at: Point; rotation: number } {
   const footprint = board.footprint(ref);
   if (!footprint) throw new Error(`No footprint ${ref} on the board.`);
-  // A tongue that it draws itself is no side to stand at.
-  const outline = boardOutline(
-    board,
-    board.footprints().filter((other) => other.reference !== ref),
-  ).box;
+  const outline = outlineFor(board, ref);
   if (!outline) throw new Error("The board has no outline yet; draw it first (pcb_edit outline).");
   const box = courtyardOf(board, footprint);
   if (!box || isEmptyBox(box)) throw new Error(`${ref} has no courtyard; place it with place {at, rotation} instead.`);

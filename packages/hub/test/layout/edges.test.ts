@@ -1,4 +1,5 @@
 import {
+  clearInset,
   edgeFacts,
   edgeKind,
   edgePlacement,
@@ -197,6 +198,15 @@ describe("A part put at a side", () => {
     [[board, { ref: "J14", edge: "right", along: 20, inset: 0 }], [51, 18.05], 90],
   ])("lies there by its courtyard or its own mark (%#)", (request, at, rotation) => {
     expect(edgePlacement(...request)).toEqual({ at, rotation });
+  });
+
+  it.each<[string, number, number]>([
+    ["AE1", 0, 0.5],
+    ["AE1", 0.8, 0.8],
+    ["AE1", -1, -1],
+    ["J1", 0, 0],
+  ])("keeps its copper off the edge, unless it overhangs or is made for it: %s at %s", (ref, inset, expected) => {
+    expect(clearInset(board, { ref, edge: "bottom", along: 20, inset }, 1.5)).toBe(expected);
   });
 
   it.each<[Parameters<typeof edgePlacement>, string]>([

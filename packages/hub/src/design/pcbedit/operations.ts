@@ -12,11 +12,13 @@ import type { Box } from "@gavrovesk/protocol/box";
 import { plural } from "@gavrovesk/protocol/text";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
+import { clearInset } from "../../layout/edges.js";
 import { movesFixed } from "../../layout/gate.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
 import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
 import { type CopperStep, connectJob, connectLayer, copperOps, zoneNet } from "../copper.js";
+import type { EdgeOp } from "../pcbops/types.js";
 import { type CopperOp, isKind, itemOps, type NetclassesOp, shortAt, thatMove } from "../pcbops.js";
 import type { PcbOp } from "../types.js";
 import type { EditJob, HubCalls } from "./job.js";
@@ -232,9 +234,22 @@ class Operations {
     else {
       if (!board) return refuse("Not done: no board.");
       if (isKind(op, "copper", "zone")) return this.#copper(board, op);
-      await this.#item(board, op);
+      const done = op.op === "edge" ? this.#offEdge(board, op) : op;
+      await this.#item(board, done);
+      return done;
     }
     return op;
+  }
+
+  /** A part's copper keeps the project's distance from the board's edge, also where the part is asked to stand nearer. */
+  #offEdge(board: BoardFile, op: EdgeOp): EdgeOp {
+    const { edge } = this.settings;
+    const inset = clearInset(board, op, edge);
+    if (inset === op.inset) return op;
+    this.edited.summary.push(
+      `edge: ${op.ref} stands ${inset} mm inside the ${op.edge} edge, not ${op.inset} mm: its copper keeps ${edge} mm from the edge.`,
+    );
+    return { ...op, inset };
   }
 
   get #project(): { project?: string } {
