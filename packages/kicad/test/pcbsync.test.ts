@@ -100,7 +100,7 @@ test("a change of some items can be taken out of a sheet on which others worked"
     `(symbol (lib_id "${lib}") (uuid "${id}") (property "Value" "${value}"))`;
   const wire = (id: string, x = 0) => `(wire (pts (xy ${x} 0) (xy 9 0)) (uuid "${id}"))`;
   const sheet = (libs: string[], ...items: string[]) =>
-    `(kicad_sch (version 20250114) (uuid "s") (lib_symbols ${libs.map((lib) => `(symbol "${lib}")`).join(" ")}) ${items.join(" ")})`;
+    `(kicad_sch (version 20250114) (uuid "s") (lib_symbols${libs.map((lib) => `\n\t\t(symbol "${lib}")`).join("")}\n\t)\n\t${items.join("\n\t")}\n)`;
   const bare = (text: string | null) => text?.replace(/\s+/g, "");
   const [c, polar, r] = [part("c", "C"), part("c", "P"), part("r", "R")];
   const start = sheet(["C", "R"], wire("a"), c, r);
@@ -127,6 +127,9 @@ test("a change of some items can be taken out of a sheet on which others worked"
     [sheet([], wire("a"), wire("b")), sheet([]), sheet([], wire("a")), sheet([], wire("b"))],
     [sheet([], wire("b")), sheet([], wire("a")), sheet([]), sheet([], wire("a"), wire("b"))],
     [sheet([], wire("a", 5)), sheet([]), sheet([], wire("a")), null],
+    // one wire in place of another, which the next has replaced since
+    [sheet([], wire("b"), wire("c")), sheet([], wire("a")), sheet([], wire("b")), sheet([], wire("a"), wire("c"))],
+    [sheet([], wire("c")), sheet([], wire("a")), sheet([], wire("b")), null],
     [sheet(["P", "R"], wire("a"), part("c", "P", "3"), r), start, replaced, null],
   ];
   for (const [now, before, after, left] of rows)
@@ -137,6 +140,7 @@ test("a change of some objects can be taken out of a board on which others worke
   const moved = (part: string) => part.replace("(at 10 10)", "(at 11 10)");
   const valued = (part: string) => part.replace('"R1")', '"R1") (property "Value" "4k7")');
   const other = via(5).replace('"v"', '"w"');
+  const third = via(7).replace('"v"', '"x"');
   const pour = zone(3, "(fill yes)");
   const bare = (text: string | null) => text?.replace(/\s+/g, "");
   const without = (now: string[], before: string[], after: string[]) =>
@@ -152,6 +156,8 @@ test("a change of some objects can be taken out of a board on which others worke
       [PART, via(0), other],
     ],
     [[PART, via(2)], [PART, via(0)], [PART, via(1)], null],
+    // a track in place of another, which the next has replaced since
+    [[PART, third], [PART, via(0)], [PART, other], null],
     // one moves a part, another gives it a value
     [[moved(valued(PART))], [PART], [moved(PART)], [valued(PART)]],
     [[moved(valued(PART))], [moved(PART)], [moved(valued(PART))], [moved(PART)]],

@@ -8,7 +8,7 @@ import { insertLibSymbol, insertTopLevel } from "../sheetitems.js";
 
 /**
  * The sheet `text` without the change that led from `before` to `after`; null when one of that change's items is neither
- * as it left it nor as it was before.
+ * as it left it nor as it was before, or when others took off what it drew in place of what would come back.
  */
 export function withoutItemChange(text: string, before: string, after: string): string | null {
   const texts = [text, before, after];
@@ -28,29 +28,42 @@ export function withoutItemChange(text: string, before: string, after: string): 
     else back.push(first!.node);
   }
   const rank = ({ name }: CstList) => TYPE_ORDER.indexOf(name);
-  if (back.some((node) => rank(node) === -1)) return null;
+  if (back.some((node) => rank(node) === -1) || (back.length > 0 && isReplaced(here, was, is))) return null;
+  // What comes back may go beside what has just gone.
+  const rest = new SheetFile(now.file, edit.apply());
+  const insert = new TextEdit(rest.text);
   // Several may go to one place, where they stay in this order.
   back.sort((a, b) => rank(a) - rank(b) || (uuidOf(a) < uuidOf(b) ? -1 : 1));
-  for (const node of back) insertTopLevel(now, edit, toForm(old.text, node), node.name, uuidOf(node));
-  return withLibrary(new SheetFile(now.file, edit.apply()), old, made);
+  for (const node of back) insertTopLevel(rest, insert, toForm(old.text, node), node.name, uuidOf(node));
+  return withLibrary(new SheetFile(now.file, insert.apply()), old, made);
 }
+
+/** Whether others have since taken off something that a change had added: they may have put their own in its place. */
+export const isReplaced = (here: Keys, was: Keys, is: Keys): boolean =>
+  [...is.keys()].some((key) => !was.has(key) && !here.has(key));
+
+type Keys = ReadonlyMap<string, unknown>;
 
 /** The sheet with the library symbols that its parts need, as the change found them, and without those that it brought. */
 function withLibrary(sheet: SheetFile, old: SheetFile, made: SheetFile): string | null {
   const edit = new TextEdit(sheet.text);
   const used = new Set(sheet.symbols().map(embeddedName));
   const [here, was, is] = [sheet, old, made].map(libraryOf) as [Items, Items, Items];
-  for (const name of new Set([...here.keys(), ...used])) {
+  const back: CstList[] = [];
+  for (const name of new Set([...here.keys(), ...[...used].sort()])) {
     const [left, first, second] = [here.get(name), was.get(name), is.get(name)];
     if (!left) {
       if (!first) return null;
-      insertLibSymbol(sheet, edit, toForm(old.text, first.node));
+      back.push(first.node);
     } else if (first?.text === second?.text || left.text === first?.text) continue;
     else if (left.text !== second?.text) return null;
     else if (first) edit.replace(left.node, first.text);
     else if (!used.has(name)) edit.remove(left.node);
   }
-  return edit.apply();
+  const rest = new SheetFile(sheet.file, edit.apply());
+  const insert = new TextEdit(rest.text);
+  for (const node of back) insertLibSymbol(rest, insert, toForm(old.text, node));
+  return insert.apply();
 }
 
 type Items = ReadonlyMap<string, { text: string; node: CstList }>;

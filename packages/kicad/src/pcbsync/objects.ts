@@ -8,6 +8,7 @@ import { categoryOf, insertAll, keyOf, netCodes } from "../pcbops/order.js";
 import { takeOff } from "../pcbops/run.js";
 import { numberOf } from "../util.js";
 import { refuseOlder } from "../versions.js";
+import { isReplaced } from "./items.js";
 import { nameNets } from "./netops.js";
 import { unusedNets } from "./nets.js";
 
@@ -23,7 +24,7 @@ type Pieces = ReadonlyMap<string, Piece>;
 
 /**
  * The board `text` without the change that led from `before` to `after`; null when others have changed the same of one of
- * its objects since. What others have removed stays away.
+ * its objects since, or took off what it drew in place of what would come back. What others have removed stays away.
  */
 export function withoutObjectChange(text: string, before: string, after: string): string | null {
   const given = [text, before, after].map((each) => new BoardFile("the board", each));
@@ -51,6 +52,7 @@ export function withoutObjectChange(text: string, before: string, after: string)
     else if (left) gone.add(key);
     else back.push(node);
   }
+  if (back.length > 0 && isReplaced(here, was, is)) return null;
 
   let board = new BoardFile(now.file, edit.apply());
   const commit = (change: (edit: TextEdit) => void) => {
