@@ -325,14 +325,19 @@ interface Standing {
  * Whether the change from `before` to `after` was taken out of the design, by its Undo or with all since an older version.
  * @param at when it was made
  */
-export function undoneBy(project: ProjectState, before: string, after: string, at = 0): { redo: Redo | null } | null {
+export function undoneBy(
+  project: ProjectState,
+  before: string,
+  after: string,
+  at = 0,
+): Pick<TurnPlace, "redo" | "part"> | null {
   const versions = new Map([
     [after, 3n],
     [before, 0n],
   ]);
   const change = { before, after, at, versions, inFiles: SOME };
-  const { out } = standing(project, change);
-  return out && { redo: redoOf(out, change) };
+  const { held, out } = standing(project, change);
+  return out && { redo: redoOf(out, change), ...(held !== 0n && { part: true }) };
 }
 
 /** Where a change's files are not known, some of them are as good as others. */

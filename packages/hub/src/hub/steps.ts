@@ -303,9 +303,13 @@ export function stagedSince(hub: Hub, { projectId, items }: ThreadState): string
     .filter((item) => item.kind === "draft")
     .map(({ outcome, files, before, step, at }) => {
       const paths = someFiles(files.map(({ path }) => path));
-      const isOut = project && before && step && undoneBy(project, before, step, at);
-      const now = outcome === "approved" && !isOut ? "are in the design" : "are not in the design";
-      return `Your staged changes to ${paths} were ${outcome}${outcome === "approved" && isOut ? ", then undone" : ""}: they ${now}.`;
+      const told = `Your staged changes to ${paths} were ${outcome}`;
+      if (outcome !== "approved") return `${told}: they are not in the design.`;
+      const undone = project && before && step && undoneBy(project, before, step, at);
+      if (!undone) return `${told}: they are in the design.`;
+      return undone.part
+        ? `${told}, then undone in part: some of them are still in the design.`
+        : `${told}, then undone: they are not in the design.`;
     });
 }
 

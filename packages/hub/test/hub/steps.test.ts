@@ -142,6 +142,18 @@ it("tells the agent what changed since its last turn, with what KiCad's checks f
     "Your staged changes to amp.kicad_pcb were approved: they are in the design.",
     "Your staged changes to amp.kicad_pcb were discarded: they are not in the design.",
   ]);
+  const change = { before: "a", step: "b" };
+  hub.commit({ type: "DraftClosed", threadId, outcome: "approved", ...draft, ...change });
+  const undone = { to: "a", undid: "b", before: "b", files: [], threadId, undo: true };
+  for (const [after, kept, told] of [
+    ["c", ["amp.kicad_pcb"], "then undone in part: some of them are still in the design."],
+    ["d", [], "then undone: they are not in the design."],
+  ] as const) {
+    hub.commit({ type: "DesignRestored", projectId, ...undone, after, kept });
+    expect(stagedSince(hub, scene.thread(threadId)).at(-1)).toBe(
+      `Your staged changes to amp.kicad_pcb were approved, ${told}`,
+    );
+  }
   expect(await told()).toBeNull();
 
   const later = new Date(Date.now() + 60_000);

@@ -39,7 +39,8 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
   const counts = entryOf(thread.designTurns, turnId);
   if (!counts?.changes) return null;
   const place = endedAt === null ? null : turnPlace(project, thread, turnId, endedAt);
-  const undone = place?.place === "undone" || (!place && counts.wasStaged && isApprovalUndone(project, thread, turnId));
+  const approval = !place && counts.wasStaged ? approvalUndone(project, thread, turnId) : null;
+  const undone = place?.place === "undone" ? place : approval;
   const checked = endedAt !== null && !undone && !counts.stale;
   const staged = counts.unstaged === undefined ? 0 : counts.changes - (counts.unstaged?.changes ?? 0);
   const name = (what: string) => (staged > 0 || counts.wasStaged ? `staged ${what}` : what);
@@ -47,7 +48,7 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
     <>
       {plural(counts.changes, "change")}
       {staged > 0 && (staged < counts.changes ? `, ${staged} staged` : ", staged")}
-      {undone && `, ${revertedWord(place ?? {})}`}
+      {undone && `, ${revertedWord(undone)}`}
       {checked && <Counter name={name("DRC errors")} counts={counts.drc} />}
       {checked && <Counter name={name("Unconnected")} counts={counts.open} />}
     </>
@@ -65,11 +66,11 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
   );
 }
 
-/** Whether the approval that took a turn's staged changes into the design was undone. */
-function isApprovalUndone(project: ProjectState, { items }: ThreadState, turnId: string): boolean {
+/** What took the approval of a turn's staged changes back out of the design, or null. */
+function approvalUndone(project: ProjectState, { items }: ThreadState, turnId: string): ReturnType<typeof undoneBy> {
   const end = items.findIndex((item) => item.kind === "turn-end" && item.turnId === turnId);
   const closed = items.slice(end).find((item) => item.kind === "draft");
-  return Boolean(closed?.before && closed.step && undoneBy(project, closed.before, closed.step, closed.at));
+  return closed?.before && closed.step ? undoneBy(project, closed.before, closed.step, closed.at) : null;
 }
 
 function Counter({ name, counts }: { name: string; counts: BeforeAfter | null }) {
