@@ -169,8 +169,10 @@ export async function restoreNow(
   if (plan.writes.length === 0 && plan.renames.length === 0)
     return { ok: true, files: [], before, after: before, ...leftBy(change) };
 
-  const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
-  const heldNow = async () => (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
+  const heldNow = async () => {
+    const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
+    return (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
+  };
   const held = await heldNow();
   if (held.length > 0 && !request.force) return { ok: false, openInKicad: held };
   const isJudged = change && before && !request.step;
@@ -222,15 +224,21 @@ function leaveOut(plan: RestorePlan, change: TakenOut, refusal: string, { partly
     plan.writes.splice(at, 1);
     plan.files.splice(at, 1);
   }
+  plan.renames = plan.renames.filter(({ from }) => !kept.includes(from));
   change.kept.push(...kept);
 }
 
-/** The files in which a change stays, of all that it wrote: a schematic and its board keep it both, or neither does. */
+/** What can be as it was while the drawings and their libraries are not. */
+const SETTINGS = /\.kicad_(?:dru|pro)$/;
+
+/**
+ * The files in which a change stays, of all that it wrote: sheets, board and libraries keep it all, or none does. A part
+ * may have gone from one sheet to another, and what is drawn needs its symbols, footprints and models.
+ */
 function withTheirs(kept: readonly string[], all: readonly string[]): string[] {
-  const [boards, sheets] = [".kicad_pcb", ".kicad_sch"].map((end) => all.filter((path) => path.endsWith(end)));
-  const drawn = boards!.length > 0 && sheets!.length > 0 ? [...boards!, ...sheets!] : [];
-  const isKept = drawn.some((path) => kept.includes(path));
-  return all.filter((path) => kept.includes(path) || (isKept && drawn.includes(path)));
+  const isDrawn = (path: string) => !SETTINGS.test(path);
+  const staysDrawn = kept.some(isDrawn);
+  return all.filter((path) => kept.includes(path) || (staysDrawn && isDrawn(path)));
 }
 
 function leftBy(change: TakenOut | null): Pick<Extract<RestoreResult, { ok: true }>, "left" | "unsure"> {

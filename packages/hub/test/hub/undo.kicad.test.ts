@@ -18,6 +18,9 @@ import { type Stage, stage } from "./stage.js";
 
 const [ROOT, AMP, BOARD] = ["complex_hierarchy.kicad_sch", "ampli_ht.kicad_sch", "complex_hierarchy.kicad_pcb"];
 const TABLE = "sym-lib-table";
+const PRO = "complex_hierarchy.kicad_pro";
+/** A step that changes settings. */
+const SET = { run: `sed -i 's/"track_width": 0.6,/"track_width": 0.8,/' ${PRO}` };
 
 /** An edit that the board need not follow. */
 const wire = (y: number): SheetOp[] => [
@@ -137,7 +140,8 @@ it("takes back what each chat did to the objects of one board, unless KiCad find
   const { hub, projectId } = scene;
   // KiCad makes the fills anew.
   const drawn = () => text(scene, BOARD).replace(/\n\t\t\(filled_polygon[\s\S]*?\n\t\t\)/g, "");
-  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  const settings = text(scene, PRO);
+  const [one, two] = [await working(scene, "One", SET), await working(scene, "Two")];
   const start = drawn();
   const draw = async (threadId: string | null, op: object) =>
     expect(await hub.editPcb(projectId, { threadId, ops: [op], apply: true })).toMatchObject({ ok: true });
@@ -147,7 +151,8 @@ it("takes back what each chat did to the objects of one board, unless KiCad find
   const ops: SheetOp[] = [{ op: "set_fields", target: "C201", fields: { Value: "1" } }];
   expect(await hub.editSchematic(projectId, { threadId: two.threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
   const [first, second] = [await one.stop(), await two.stop()];
-  const undo = ({ to, after }: typeof first) => hub.restore(projectId, to, { after, undo: true });
+  const undo = ({ to, after }: typeof first, partly = false) =>
+    hub.restore(projectId, to, { after, undo: true, partly });
 
   const undone = await undo(first);
   if (!undone.ok) throw new Error();
@@ -167,6 +172,8 @@ it("takes back what each chat did to the objects of one board, unless KiCad find
     /^Not undone. complex_hierarchy.kicad_pcb would have \d DRC faults: .*Footprint C202, Footprint C201.*unconnected end/,
   );
   expect(files(scene)).toEqual(end);
+  expect(await undo(first, true)).toMatchObject({ ok: true, files: [{ path: PRO }], left: [AMP, BOARD] });
+  expect(files(scene)).toEqual({ ...end, [PRO]: settings });
 });
 
 it.each([
@@ -225,11 +232,11 @@ it.each([
   },
 );
 
-it("takes a change out of the files from which it can be taken, once the person asks for these", async () => {
+it("takes a change out of the settings alone when a sheet can't do without it, once the person asks for that", async () => {
   const scene = await demo();
   const { hub, projectId } = scene;
-  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
   const start = files(scene);
+  const [one, two] = [await working(scene, "One", SET), await working(scene, "Two")];
   const edit = async (threadId: string, sheet: string, y: number) =>
     expect(await hub.editSchematic(projectId, { threadId, sheet, ops: wire(y) })).toMatchObject({ ok: true });
   await edit(one.threadId, ROOT, 12.7);
@@ -246,8 +253,8 @@ it("takes a change out of the files from which it can be taken, once the person 
 
   const undone = await hub.restore(projectId, to, { ...request, partly: true });
   if (!undone.ok) throw new Error();
-  expect(undone).toMatchObject({ files: [{ path: ROOT }], left: [AMP] });
-  expect(files(scene)).toEqual({ ...end, [ROOT]: start[ROOT] });
+  expect(undone).toMatchObject({ files: [{ path: PRO }], left: [AMP, ROOT] });
+  expect(files(scene)).toEqual({ ...end, [PRO]: start[PRO] });
   const { at } = scene.thread(threadId).items.at(-1)!;
   const place = () => turnPlace(hub.state.projects[projectId]!, scene.thread(threadId), turnId, at);
   expect(place()).toMatchObject({ place: "undone", part: true });
@@ -365,18 +372,17 @@ it("takes settings back after the person has looked at the board in KiCad, which
   const scene = await demo();
   const { hub, projectId } = scene;
   const start = files(scene);
-  const pro = "complex_hierarchy.kicad_pro";
-  const one = await working(scene, "One", { run: `sed -i 's/"track_width": 0.6,/"track_width": 0.8,/' ${pro}` });
+  const one = await working(scene, "One", SET);
   const { to, after } = await one.stop();
   const editor = await openEditor("pcbnew", join(scene.root, BOARD));
   await eventually(() => {
     press(editor, "esc", "^q");
     expect(editor.exitCode).toBe(0);
   }, 500);
-  const seen = text(scene, pro);
-  expect(seen).not.toBe(start[pro]!.replace('"track_width": 0.6,', '"track_width": 0.8,'));
-  expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true, files: [{ path: pro }] });
-  expect(text(scene, pro)).toBe(seen.replace('"track_width": 0.8,', '"track_width": 0.6,'));
+  const seen = text(scene, PRO);
+  expect(seen).not.toBe(start[PRO]!.replace('"track_width": 0.6,', '"track_width": 0.8,'));
+  expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true, files: [{ path: PRO }] });
+  expect(text(scene, PRO)).toBe(seen.replace('"track_width": 0.8,', '"track_width": 0.6,'));
 });
 
 it("takes back what a command of the agent's wrote, whichever program it was", async () => {
