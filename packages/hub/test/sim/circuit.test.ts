@@ -111,6 +111,22 @@ it("finds the nets that nothing drives, but for an input that only its own model
   expect(undriven(of, timer)).toEqual(["n_in"]);
 });
 
+it.each([
+  ["tran", []],
+  ["op", ["n_s"]],
+] as const)("a transformer drives what is behind it in a %s analysis", (kind, dead) => {
+  const nodes = ["L2", "J1"].map((ref) => ({ ref, pin: "1", fn: null, type: "passive" }));
+  const parts = ["V1", "L1", "L2", "K1", "J1"].map((ref) => ({ ...netlist.parts[0]!, ref }));
+  const coupled = {
+    parts,
+    nets: ["/P", "/S"].map((name) => ({ name, netClass: null, nodes: name === "/S" ? nodes : [] })),
+  };
+  const read = readCircuit("V1 /P GND 5\nL1 /P GND 1m\nL2 /S GND 1m\nK1 L1 L2 0.99\nJ1 __J1", coupled);
+  const analysis = kind === "op" ? { kind } : { kind, step: "1u", stop: "1m" };
+  const { of } = render({ analysis }, null, { ...design, netlist: coupled, circuit: read });
+  expect(undriven(of, coupled)).toEqual(dead);
+});
+
 it("writes a bench's deck with nodes of its own", () => {
   const rendered = render({
     elements: [{ id: "VIN", kind: "V", pos: "A", neg: "0", value: "DC 5 AC 1" }],

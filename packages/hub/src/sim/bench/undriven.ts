@@ -4,7 +4,7 @@
 
 import type { Netlist, NetlistNode } from "@gavrovesk/protocol/kicad/reports";
 import { inBench } from "./lacks.js";
-import { type BenchCircuit, exclusions, NOT_POPULATED } from "./resolve.js";
+import { type BenchCircuit, exclusions, inductorsOf, NOT_POPULATED } from "./resolve.js";
 
 /** The letters of what only joins its nets. A switch has its control behind them. */
 const JOINING = "RLDQMJZSW";
@@ -17,13 +17,17 @@ type Element = ReturnType<typeof inBench>[number];
 /** The deck's names of those nets. */
 export function undriven(circuit: BenchCircuit, { nets }: Pick<Netlist, "nets">): string[] {
   const { analysis } = circuit.bench;
-  const all = inBench(circuit).filter(({ letter }) => letter !== "K");
+  const inDeck = inBench(circuit);
+  const all = inDeck.filter(({ letter }) => letter !== "K");
   if (analysis.kind === "noise" || all.some(isUnclear)) return [];
   const still = analysis.kind === "op" || analysis.kind === "dc";
+  const coils = new Map(all.map(({ name, nodes }) => [name.toLowerCase(), nodes!]));
+  const coupled = (still ? [] : inDeck).map((element) =>
+    inductorsOf(element).flatMap((name) => coils.get(name.toLowerCase()) ?? []),
+  );
   const beside = new Map<string, string[]>();
   const grounded: string[] = [];
-  for (const element of all) {
-    const joined = joinedBy(element, still);
+  for (const joined of [...all.map((element) => joinedBy(element, still)), ...coupled]) {
     const others = joined.filter((node) => node !== "0");
     if (others.length < joined.length) grounded.push(...others);
     for (const node of others) beside.set(node, [...(beside.get(node) ?? []), ...others]);
