@@ -423,7 +423,7 @@ test("between coplanar grounds a printed antenna's port takes its current to the
 });
 
 test.each([
-  [20, "Other copper keeps as far from AE1's as its footprint's drawing wants"],
+  [20, "Other copper keeps as far from AE1's as its footprint's drawing wants, to within 10%"],
   [22.5, /^Copper on B.Cu comes within 0\.\d+ mm of AE1's at 2[23]\S*, 1[34]\S*, where .* wants 1/],
 ])("copper up to %s mm is held against the area that an antenna's drawing crosses out", (edge, note) => {
   const sides = ["2 -5) (end 12 5", "2 5) (end 12 -5"];

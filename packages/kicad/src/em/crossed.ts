@@ -2,6 +2,7 @@
 // neither its zones nor its checks take notice.
 
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { percent } from "@gavrovesk/protocol/text";
 import { type BoardFile, type FootprintInfo, onBoard } from "../board.js";
 import { child, glance } from "../cst.js";
 import { xy } from "../geometry.js";
@@ -12,8 +13,8 @@ import { drawings, ringGap, shapeGap } from "./region.js";
 const DRAWN_ON = new Set(["Dwgs.User"]);
 /** In mm. */
 const SAME = 1e-3;
-/** The share of the distance wanted from which on a smaller one counts. */
-const TOO_CLOSE = 0.9;
+/** The share of the distance wanted that may be missing. */
+const SLACK = 0.1;
 
 /** Whether other copper keeps as far from the antenna's as the drawing wants; null when nothing is crossed out. */
 export function clearanceNote(
@@ -29,12 +30,13 @@ export function clearanceNote(
     .filter((at) => pointIn(at, area))
     .map((at) => {
       const wanted = ringGap(at, area);
-      const close = others.filter((shape) => shapeGap(at, shape) < wanted * TOO_CLOSE);
+      const close = others.filter((shape) => shapeGap(at, shape) < wanted * (1 - SLACK));
       return { at, wanted, close, gap: Math.min(...close.map((shape) => shapeGap(at, shape))) };
     })
     .filter(({ close }) => close.length > 0);
   const ref = footprint.reference;
-  if (found.length === 0) return `Other copper keeps as far from ${ref}'s as its footprint's drawing wants`;
+  if (found.length === 0)
+    return `Other copper keeps as far from ${ref}'s as its footprint's drawing wants, to within ${percent(SLACK)}`;
   const { at, wanted, close, gap } = found.reduce((a, b) => (b.gap / b.wanted < a.gap / a.wanted ? b : a));
   const layers = [...new Set(close.map(({ layer }) => layer))].join(" and ");
   return `Copper on ${layers} comes within ${fmt(gap)} mm of ${ref}'s at ${at.map(fmt).join(", ")}, where its footprint's drawing wants ${fmt(wanted)} mm: that detunes the antenna`;
