@@ -6,6 +6,7 @@ export {
   type CopperEnd,
   type FootprintInfo,
   footprintInfo,
+  isLocked,
   netName,
   netRef,
   onBoard,

@@ -11,6 +11,7 @@ import { parseCsv } from "@gavrovesk/hub/kicad/bom";
 import { discoverDesigns, listSchematics } from "@gavrovesk/hub/kicad/designs";
 import { expandWindowsVars, kicadDataHome, kicadDocuments, parseRegPersonal } from "@gavrovesk/hub/kicad/folders";
 import { gencadLayer, parseGencad } from "@gavrovesk/hub/kicad/gencad";
+import { findFootprint } from "@gavrovesk/hub/kicad/inspect/read";
 import { parseNetlist } from "@gavrovesk/hub/kicad/netlist";
 import { hierarchyFiles, readProject, sheetFiles } from "@gavrovesk/hub/kicad/project";
 import { parseRegInstallLocations } from "@gavrovesk/hub/kicad/register/places";
@@ -95,6 +96,16 @@ describe("designs", () => {
       ["a", "both", "part", "unused"].map((name) => `${name}.kicad_sch`),
     );
   });
+});
+
+it.each([
+  [" locked", true],
+  ["\n\t\t(locked yes)", true],
+  ["\n\t\t(locked no)", false],
+])("reads whether a part is locked from %j, as any KiCad writes it", async (words, locked) => {
+  const text = `(kicad_pcb\n\t(footprint "R:R"${words}\n\t\t(at 1 2)\n\t\t(property "Reference" "R1")))`;
+  const found = await findFootprint(join(folderOf({ "a.kicad_pcb": text }), "a.kicad_pcb"), "R1");
+  expect(found?.board).toMatchObject({ x: 1, locked });
 });
 
 describe("project files and sheets", () => {

@@ -1,17 +1,7 @@
 // One board file and what it holds. A `BoardFile` keeps the text and its tree and reads the rest from the tree each
 // time it is asked, so take the footprints once when you need them several times. KiCad 9 boards refer to nets by the
 // codes of a net table, KiCad 10 boards by name.
-import {
-  atomsOf,
-  type CstList,
-  type CstNode,
-  child,
-  childrenOf,
-  firstOf,
-  glance,
-  listsNamed,
-  parseCst,
-} from "../cst.js";
+import { atomsOf, type CstList, child, childrenOf, firstOf, glance, listsNamed, parseCst } from "../cst.js";
 import { properties } from "../schematic.js";
 import { numberOf } from "../util.js";
 import { type Syntax, syntaxOf } from "../versions.js";
@@ -211,7 +201,7 @@ export function footprintInfo(own: CstList, nets: NetTable, layer: (name: string
     at,
     angle,
     side: layer(firstOf(node, "layer") ?? "") === "B.Cu" ? "back" : "front",
-    locked: firstOf(node, "locked") === "yes" || node.items.some(isLockedWord),
+    locked: isLocked(node),
     path: firstOf(node, "path"),
     properties: fields,
     // Large boards have tens of thousands of pads, and most callers look at one footprint's.
@@ -223,9 +213,9 @@ export function footprintInfo(own: CstList, nets: NetTable, layer: (name: string
 }
 
 /** Up to KiCad 7, "locked" stood among a footprint's items as a bare word. */
-function isLockedWord(item: CstNode): boolean {
-  return item.kind === "atom" && !item.quoted && item.value === "locked";
-}
+export const isLocked = (footprint: CstList): boolean =>
+  firstOf(footprint, "locked") === "yes" ||
+  footprint.items.some((item) => item.kind === "atom" && !item.quoted && item.value === "locked");
 
 function padInfo(
   pad: CstList,

@@ -1,6 +1,7 @@
 // Finds one part in a design's files. Runs in the inspector's thread: a board may have 70 MB.
 
 import { join } from "node:path";
+import { isLocked } from "@gavrovesk/kicad/board";
 import { atomsOf, type CstList, child, childrenOf, glance, parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { format, toForm } from "@gavrovesk/kicad/format";
 import { embeddedName, firstAtom, instanceRefs, properties } from "@gavrovesk/kicad/schematic";
@@ -84,7 +85,7 @@ export async function findFootprint(pcb: string, ref: string): Promise<PlacedFoo
     fpid: atomsOf(placed)[0] ?? "",
     value: properties(placed).get("Value") ?? "",
     board: {
-      ...{ layer: firstAtom(placed, "layer"), x, y, rotation, locked: firstAtom(placed, "locked") === "yes" },
+      ...{ layer: firstAtom(placed, "layer"), x, y, rotation, locked: isLocked(placed) },
       pads: pads.filter(({ pad }) => pad !== ""),
     },
     text: format(anonymous(toForm(file.text, placed))),
