@@ -9,7 +9,7 @@ import type { RfRequest } from "../sim/rf.js";
 import { solvableAntenna } from "./antenna/fit.js";
 import { feedSections } from "./feed/sections.js";
 import { antennaAloneRequest, antennaKeepout } from "./keepout.js";
-import { copperOf, slotsNow } from "./match/fitted.js";
+import { copperOf, hasCopper, slotsNow } from "./match/fitted.js";
 import { networkOf } from "./match/network.js";
 import { antennaModel, feedModel } from "./models.js";
 import { boardMasks, emStack } from "./stack.js";
@@ -19,6 +19,7 @@ const QUESTIONS = {
   antennaModel,
   copperOf,
   drawnSha: (board: BoardFile) => drawnSha(board),
+  hasCopper,
   networkOf,
   rfOverlay,
   slotsNow,

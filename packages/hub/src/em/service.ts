@@ -400,7 +400,16 @@ export class EmService implements KeptResults {
     const judged = await this.#askOnce(["match", projectId, match.antenna], `${sha} ${match.at}`, () =>
       this.#judgedNow(projectId, match, sha),
     );
-    return judged ? withMatch(result, judged.worst) : result;
+    return judged && (await this.#isOfCopper(projectId, result, match, sha)) ? withMatch(result, judged.worst) : result;
+  }
+
+  /** Whether an analysis is of the copper that the board has now, as the match is: its own figures are told beside that. */
+  async #isOfCopper(projectId: string, result: AntennaResult, match: MatchResult, sha: string): Promise<boolean> {
+    const { antenna, boardSha, solved, at } = result;
+    if (boardSha === sha) return true;
+    if (!solved) return boardSha === match.boardSha;
+    const ask = async () => (await this.board(projectId)).ask("hasCopper", solved);
+    return (await this.#askOnce(["copper", projectId, antenna], `${sha} ${at}`, ask)) ?? false;
   }
 
   /** The answer is kept until another board is asked, or another match; after a failure, which is null, it is asked again. */

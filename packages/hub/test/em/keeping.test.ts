@@ -3,8 +3,9 @@
 import { mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { emLimitBytes, pruneRuns } from "@gavrovesk/hub/em/job";
-import { copperOf } from "@gavrovesk/hub/em/match/fitted";
+import { copperHash, copperOf } from "@gavrovesk/hub/em/match/fitted";
 import { networkOf } from "@gavrovesk/hub/em/match/network";
+import { antennaModel } from "@gavrovesk/hub/em/models";
 import { EmQueue, type QueuedCheck } from "@gavrovesk/hub/em/queue";
 import { EmService, type EmServiceOptions } from "@gavrovesk/hub/em/service";
 import { EmStore, fileOf } from "@gavrovesk/hub/em/store";
@@ -222,6 +223,22 @@ test("an antenna counts with its match until that is gone from the board, also a
   expect([await matched(), await matched()]).toEqual([undefined, expect.closeTo(-34.7, 1)]);
   save(boardOf(...bare, coil.replace("3n3", "1n")));
   expect(await matched()).toBeCloseTo(-9.6, 1);
+  // An analysis of other copper stays one of an older board, whatever a later match has solved.
+  const alone = { kind: "antenna", net: "ANT", feed: "L1.2", sweep: request.sweep, band } as const;
+  const shorter = boardOf(...bare.slice(0, -1), track("ANT", "12 10", "28 10"), coil);
+  for (const [at, of, counts] of [
+    [2, board, true],
+    [3, shorter, false],
+  ] as const) {
+    const analysis = {
+      ...kept,
+      at,
+      findings: [],
+      solved: { request: alone, copper: copperHash(antennaModel(of, alone)) },
+    };
+    await store.keep("P", "antenna", "ANT", analysis as unknown as AntennaResult);
+    expect((await matched()) !== undefined).toBe(counts);
+  }
   save(boardOf(...bare));
   expect(await matched()).toBeUndefined();
   // A footprint's analysis counts until another footprint stands there.

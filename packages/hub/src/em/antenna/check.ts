@@ -21,6 +21,7 @@ import {
 } from "../check.js";
 import { failedAs, type RunnableAntenna, type SweepResult } from "../job.js";
 import { armAlong, boardExtent } from "../keepout.js";
+import { copperHash } from "../match/fitted.js";
 import { type AntennaModel, antennaLabel, finer, notesOf, runnable } from "../models.js";
 import { dB, gigabytes, mhz, secondsSince, signed } from "../numbers.js";
 import { centreOf } from "../requests.js";
@@ -89,6 +90,7 @@ export async function antennaCheck(
     antenna,
     ...(omit && { omit }),
     ...(ref && libId && { part: { ref, libId } }),
+    solved: { request, copper: copperHash(model) },
     feed: model.feed,
     sweep: request.sweep,
     status: antennaStatus(read.band.s11),

@@ -5,13 +5,25 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
 import type { AntennaResult, MatchNetwork, MatchRequest, MatchResult, MatchSlot } from "@gavrovesk/protocol/wire/em";
 import { sha256 } from "../../files.js";
-import { antennaModel, runnable } from "../models.js";
+import { type AntennaModel, antennaModel, runnable } from "../models.js";
 import { MatchError, networkOf, solveRequest } from "./network.js";
 import { benchOf, currentNetwork, judge } from "./solutions.js";
 
-/** The hash of what is solved for a match, which no part's value changes. */
+/** The hash of what is solved, which no part's value changes. */
+export const copperHash = (model: AntennaModel): string => sha256(JSON.stringify(runnable(model)));
+
 export const copperOf = (board: BoardFile, request: MatchRequest, network: MatchNetwork): string =>
-  sha256(JSON.stringify(runnable(antennaModel(board, solveRequest(request, network)))));
+  copperHash(antennaModel(board, solveRequest(request, network)));
+
+/** Whether the board still has the copper that an analysis solved. */
+export function hasCopper(board: BoardFile, { request, copper }: NonNullable<AntennaResult["solved"]>): boolean {
+  try {
+    return copperHash(antennaModel(board, request)) === copper;
+  } catch (error) {
+    if (error instanceof EmModelError) return false;
+    throw error;
+  }
+}
 
 /** The network's parts as the board has them; null when the antenna or the network is gone, or the copper is another. */
 export function slotsNow(board: BoardFile, { solved }: MatchResult): MatchSlot[] | null {

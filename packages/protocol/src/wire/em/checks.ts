@@ -6,7 +6,7 @@ import type { BoardOverlay } from "../../overlay.js";
 import type { Point } from "../../point.js";
 import type { RfStatus } from "../../sim.js";
 import type { OfBoard } from "../runs.js";
-import type { FrequencySpan } from "./requests.js";
+import type { AntennaRequest, FrequencySpan } from "./requests.js";
 
 /** The solver on this machine. */
 export interface EmStatus {
@@ -267,6 +267,8 @@ export interface AntennaResult extends CheckResult<EmResponse> {
   omit?: string[];
   /** The footprint that was solved, by its library item; absent for an antenna drawn in tracks. */
   part?: { ref: string; libId: string };
+  /** What was asked, and the hash of the copper that was solved. Older kept results lack it. */
+  solved?: { request: AntennaRequest; copper: string };
   feed: string;
   band: BandResult;
   /** The band's worst S11 behind the parts that the board holds now, by the latest match; `status` is then of this. */
