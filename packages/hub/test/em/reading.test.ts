@@ -95,7 +95,7 @@ test("an antenna's resonance, bandwidth and impedance", () => {
     f: levels.map((_, i) => 2.4e9 + i * 13e6),
     s11: levels.map((db) => polar(db)),
   });
-  expect(resonanceOf(dip(-5, -15, -15, -12))).toEqual({ f: 2.413e9, s11: -15, edge: false, i: 1 });
+  expect(resonanceOf(dip(-5, -15, -15, -12))).toEqual({ f: 2.4195e9, s11: -15, edge: false, i: 1 });
   expect(bandwidthOf(dip(-5, -15, -15, -12), 1)).toEqual({
     start: expect.closeTo(2.4065e9),
     stop: 2.439e9,
@@ -108,6 +108,10 @@ test("an antenna's resonance, bandwidth and impedance", () => {
     tolerance: 12e6,
     converged: false,
   });
+  const within = { start: 2.41e9, stop: 2.42e9 };
+  // Equal solved points: a dip between them that moved, and one that may lie anywhere beyond the sweep
+  expect(antennaConvergence(dip(-3, -12, -4), dip(-4, -12, -3), within).shift).toBeGreaterThan(1e6);
+  expect(antennaConvergence(dip(-12, -9), dip(-12, -9), within)).toMatchObject({ shift: 0, converged: false });
 });
 
 test("a two-port's Touchstone line has S21 before S12", () => {

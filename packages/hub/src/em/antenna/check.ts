@@ -301,7 +301,7 @@ function findings(
   if (!bandwidth)
     add("warning", `S11 does not reach −10 dB anywhere in the sweep (at best ${dB(resonance.s11)}).`, unmatched);
   else if (bandwidth.open) add("info", "The −10 dB band runs past the sweep: its width is at least what is shown.");
-  if (convergence && !convergence.converged) {
+  if (convergence && convergence.shift > convergence.tolerance) {
     const shift = mhz(convergence.shift);
     add(
       "warning",

@@ -40,11 +40,22 @@ export function impedanceAt(response: EmResponse, f: number, ohms: number) {
   return { f, r: rounded(r, 1), x: rounded(x, 1) };
 }
 
-/** `i` is its place in the response. */
+/** `i` is the place in the response that it lies nearest to. */
 export function resonanceOf({ f, s11 }: EmResponse): Resonance & { i: number } {
-  const sizes = s11.map(([re, im]) => Math.hypot(re, im));
-  const i = sizes.indexOf(Math.min(...sizes));
-  return { f: f[i]!, s11: rounded(level(s11[i]!), 2), edge: i === 0 || i === f.length - 1, i };
+  const powers = s11.map(([re, im]) => re * re + im * im);
+  const i = powers.indexOf(Math.min(...powers));
+  const edge = i === 0 || i === f.length - 1;
+  return { f: edge ? f[i]! : lowestAt(f, powers, i), s11: rounded(level(s11[i]!), 2), edge, i };
+}
+
+/**
+ * Where the parabola through a dip's lowest point and its two neighbours is lowest. Solved points lie up to 100 MHz apart,
+ * and by the nearest one alone every mesh and every arm would resonate alike.
+ */
+function lowestAt(f: readonly number[], powers: readonly number[], i: number): number {
+  const [a, b, c] = [f[i - 1]!, f[i]!, f[i + 1]!];
+  const [falls, rises] = [(powers[i]! - powers[i - 1]!) / (b - a), (powers[i + 1]! - powers[i]!) / (c - b)];
+  return Math.round((a + b) / 2 - (falls * (c - a)) / (2 * (rises - falls)));
 }
 
 /** Round the point `i`; null when even that is above the limit. */
@@ -74,7 +85,9 @@ export function antennaConvergence(
   band: FrequencySpan,
 ): NonNullable<AntennaResult["convergence"]> {
   const apart = inBand(fine, band).map((f) => Math.abs(level(s11At(fine, f)) - level(s11At(coarse, f))));
-  const { f } = resonanceOf(fine);
-  const [shift, tolerance] = [Math.round(Math.abs(f - resonanceOf(coarse).f)), Math.round(CONVERGED * f)];
-  return { shift, s11: rounded(Math.max(...apart), 2), converged: shift <= tolerance, tolerance };
+  const [{ f, edge }, other] = [resonanceOf(fine), resonanceOf(coarse)];
+  const [shift, tolerance] = [Math.round(Math.abs(f - other.f)), Math.round(CONVERGED * f)];
+  // Beyond the sweep's end, where both are lowest, the resonances may lie apart.
+  const converged = shift <= tolerance && !edge && !other.edge;
+  return { shift, s11: rounded(Math.max(...apart), 2), converged, tolerance };
 }

@@ -101,11 +101,10 @@ function sectionTable(sections: FeedResult["sections"]): string {
 function antennaMeshes(result: AntennaResult): string {
   if (!result.convergence) return oneMesh(result);
   const { shift, s11, converged, tolerance } = result.convergence;
-  const { f } = result.curve ?? result.points;
-  const step = f[1]! - f[0]!;
-  const judgement = `${converged ? "converged (at most" : "not converged (over"} ${mhz(tolerance)}, ${CONVERGED * 100}%)`;
-  // The shift is kept in whole hertz.
-  return `Meshes ${meshSizes(result)} (the second finer near the antenna): the resonance moves ${shift < Math.floor(step) ? `under ${mhz(step)}` : mhz(shift)} between them, ${judgement}; S11 differs by up to ${s11} dB in the band.`;
+  const limit = `${mhz(tolerance)}, ${CONVERGED * 100}%`;
+  const why = shift > tolerance ? `over ${limit}` : "it lies at the sweep’s end";
+  const judgement = converged ? `converged (at most ${limit})` : `not converged (${why})`;
+  return `Meshes ${meshSizes(result)} (the second finer near the antenna): the resonance moves ${mhz(shift)} between them, ${judgement}; S11 differs by up to ${s11} dB in the band.`;
 }
 
 function pattern({ f, peak, cuts, efficiency }: FarField): string[] {
