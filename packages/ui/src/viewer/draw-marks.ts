@@ -21,6 +21,8 @@ const CROWD = 500;
 const CROWD_CELL = 24;
 /** Tracks lie close to each other, and none may seem to be missing. */
 const TRACK_CELL = 4;
+/** More cells than a screen has in a row: four numbers of them make one exact key, and text would take a frame too long. */
+const CELLS = 8192;
 
 /** @param marks the lowest first */
 export function drawMarks(overlay: Overlay, marks: readonly Mark[], dim: boolean): void {
@@ -52,8 +54,10 @@ function thinned(overlay: Overlay, marks: readonly Mark[]): Mark[] {
     const [x, y, width, height] = frameOf(overlay, box);
     if (x > overlay.width || y > overlay.height || x + width < 0 || y + height < 0) return false;
     const size = mark.kind === "line" ? TRACK_CELL : CROWD_CELL;
-    const cell = (pixels: number) => Math.floor(pixels / size) & 0xff;
-    const place = (cell(x) << 24) | (cell(y) << 16) | (cell(width) << 8) | cell(height);
+    // At such a zoom only few are in view.
+    if (Math.max(width, height) > (size * CELLS) / 2) return true;
+    const cell = (pixels: number) => Math.floor(pixels / size);
+    const place = ((cell(x) * CELLS + cell(y)) * CELLS + cell(width)) * CELLS + cell(height);
     const look = `${mark.kind} ${"color" in mark && mark.color}`;
     if (!taken.has(look)) taken.set(look, new Set());
     const places = taken.get(look)!;

@@ -1,6 +1,8 @@
 import { Sphere, Vector3 } from "three";
 import { expect, test } from "vitest";
 import { exaggeratedZ, stackExaggeration } from "../../src/lib/em-stack.js";
+import type { Mark } from "../../src/lib/marks.js";
+import { drawMarks, type Overlay } from "../../src/viewer/draw-marks.js";
 import { ImageCache } from "../../src/viewer/ImageCache.js";
 import { Orbit } from "../../src/viewer/three/orbit.js";
 
@@ -65,4 +67,27 @@ test("without perspective, a pan does not change by how much the next zoom enlar
 test("a thin stack is drawn thicker, and the air round it is not", () => {
   expect([stackExaggeration(20, 1.6), stackExaggeration(40, 0.2), stackExaggeration(40, 0)]).toEqual([1, 6, 1]);
   expect([-3, -1, 0, 2].map(exaggeratedZ(0, -1, 6))).toEqual([-8, -6, 0, 2]);
+});
+
+test("of a crowd of tracks only those that lie on each other are drawn once", () => {
+  let strokes = 0;
+  const context = new Proxy({} as CanvasRenderingContext2D, {
+    get: (_, name) => () => void (name === "stroke" && strokes++),
+    set: () => true,
+  });
+  const overlay = { context, width: 4000, height: 3000, toScreen: (x: number, y: number) => ({ x, y }) } as Overlay;
+  const places = [0, 1024, 2048, 3072].flatMap((x) => [0, 1024, 2048].map((y) => [x + 10, y + 10] as const));
+  const tracks = places.map(([x, y]): Mark => {
+    return {
+      kind: "line",
+      color: "red",
+      bare: true,
+      points: [
+        [x, y],
+        [x + 50, y],
+      ],
+    };
+  });
+  drawMarks(overlay, Array.from({ length: 50 }, () => tracks).flat(), false);
+  expect(strokes).toBe(places.length);
 });
