@@ -1,3 +1,4 @@
+import type { ImpedanceResult } from "@gavrovesk/protocol/impedance";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import { thermalNotes } from "@gavrovesk/protocol/thermal";
@@ -8,6 +9,7 @@ import {
   CALC_DEFAULTS,
   type CalcForm,
   calcContext,
+  calcFigures,
   impedanceRequest,
   withStructure,
 } from "../../src/lib/impedance/calculator.js";
@@ -224,6 +226,21 @@ test("the calculator asks for what its stackup can hold", () => {
     "90",
     "45",
   ]);
+});
+
+test.each([
+  ["a template’s fab", { template: "two" }, undefined, "15.0 µm on copper, 25.0 µm on laminate, εr 3.5"],
+  [
+    "a board that tells none",
+    { layers: [] },
+    undefined,
+    "15.0 µm on copper, 25.0 µm on laminate, εr 3.5 (not the stackup’s)",
+  ],
+  ["a board’s own", { layers: [] }, { onCopper: 0.01, onLaminate: 0.01, er: 3.3 }, "10.0 µm, εr 3.3"],
+])("whose mask a line is solved under: %s", (_, stackup, mask, text) => {
+  const model = { t: 0.035, below: [], above: null, mask: mask ?? { onCopper: 0.015, onLaminate: 0.025, er: 3.5 } };
+  const result = { structure: "microstrip", estimate: {}, model, delayEven: null } as unknown as ImpedanceResult;
+  expect(calcFigures(result, { stackup, mask }).find(({ label }) => label === "Mask")?.value).toBe(text);
 });
 
 test("the RF tool follows the newest antenna, else the board's only one", () => {

@@ -201,17 +201,19 @@ function Solution({ projectId, request }: { projectId: string; request: ReturnTy
   const key = JSON.stringify(request);
   const settled = useSettled(key, SETTLE_MS) === key;
   const asked = useAsk("impedance.calc", settled && typeof request !== "string" && { ...request, projectId });
-  const [last, setLast] = useState<ImpedanceResult | null>(null);
-  if (asked.answer && asked.answer !== last) setLast(asked.answer);
+  const [shown, setShown] = useState<{ last: ImpedanceResult; request: Exclude<typeof request, string> } | null>(null);
+  if (asked.answer && asked.answer !== shown?.last && typeof request !== "string")
+    setShown({ last: asked.answer, request });
   const error = typeof request === "string" ? request : asked.error;
   if (error) return <ErrorNotice error={error} />;
-  if (!last)
+  if (!shown)
     return (
       <p className="row faint">
         <Spinner /> Solving…
       </p>
     );
 
+  const { last } = shown;
   const { synthesis } = last;
   const pair = isPair(last.structure);
   return (
@@ -241,7 +243,7 @@ function Solution({ projectId, request }: { projectId: string; request: ReturnTy
           </span>
         ))}
       </div>
-      <FiguresTable figures={calcFigures(last)} />
+      <FiguresTable figures={calcFigures(last, shown.request)} />
     </section>
   );
 }

@@ -128,7 +128,8 @@ export function outOfReachText({ for: dimension, value, reason }: NonNullable<Im
   return `${why}. Shown for ${dimension.toUpperCase()} ${rounded(value, 4)} mm.`;
 }
 
-export function calcFigures(result: ImpedanceResult): Figure[] {
+/** @param asked what the result answers */
+export function calcFigures(result: ImpedanceResult, asked: Pick<ImpedanceInput, "stackup" | "mask">): Figure[] {
   const { zcm, zodd, zeven, eeff, eeffEven, solver, model } = result;
   const pair = isPair(result.structure);
   const figures = figuresOf({
@@ -139,7 +140,8 @@ export function calcFigures(result: ImpedanceResult): Figure[] {
     Method: result.method === "field" ? "Field solver" : "Formula",
     Dielectric: modelText(result),
     Copper: microns(model.t),
-    Mask: model.mask && maskText(model.mask),
+    // A board's stackup may not tell its mask's permittivity.
+    Mask: model.mask && maskText(model.mask) + ("layers" in asked.stackup && !asked.mask ? " (not the stackup’s)" : ""),
   });
   const title = solver
     ? `${(solver.nodes / 1000).toFixed(0)}k nodes · ${solver.ms.toFixed(0)} ms`
@@ -154,11 +156,10 @@ const delayText = ({ delay, delayEven }: ImpedanceResult) =>
     ? `${fixedOrDash(delay)} ps/mm`
     : `${fixedOrDash(delay)} odd / ${fixedOrDash(delayEven)} even ps/mm`;
 
-/** A stackup's own mask is as thick everywhere. Without a permittivity there, a fab's is taken. */
 const maskText = ({ onCopper, onLaminate, er }: MaskCoat) =>
   onCopper === onLaminate
     ? `${microns(onCopper)}, εr ${er.toFixed(1)}`
-    : `${microns(onCopper)} on copper, ${microns(onLaminate)} on laminate, εr ${er.toFixed(1)} (a fab’s, not the stackup’s)`;
+    : `${microns(onCopper)} on copper, ${microns(onLaminate)} on laminate, εr ${er.toFixed(1)}`;
 
 const dielectricText = (plies: readonly Ply[]) =>
   plies
