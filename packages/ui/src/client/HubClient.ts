@@ -12,6 +12,13 @@ import { type ClientSnapshot, changesOf, firstSnapshot, replaceProjectRuns } fro
 
 const RETRY_MS = 1000;
 
+/** The request never left the page. */
+export class NotSentError extends CodedError {
+  constructor() {
+    super("disconnected", "Not connected to the hub.");
+  }
+}
+
 export class HubClient {
   snapshot: ClientSnapshot = firstSnapshot();
   /** What `useAsk` has been told. */
@@ -41,7 +48,7 @@ export class HubClient {
   /** Waits without a time limit: until the reply comes or the socket closes. */
   request<M extends Method>(method: M, params: ParamsOf<M>): Promise<ResultOf<M>> {
     return new Promise((resolve, reject) => {
-      if (this.#ws?.readyState !== WebSocket.OPEN) throw new CodedError("disconnected", "Not connected to the hub.");
+      if (this.#ws?.readyState !== WebSocket.OPEN) throw new NotSentError();
       const id = this.#nextId++;
       this.#pending.set(id, (reply) =>
         reply.ok

@@ -50,7 +50,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     return client.change(
       () => client.request(method, asked),
       () => client.request(method, { ...asked, known }),
-      (text) => toasts.show({ text, error: true, lost: true }),
+      (text) => toasts.show({ text, error: true, lost: "answer" }),
     );
   }
 

@@ -4,7 +4,7 @@
 import { failureCode } from "@gavrovesk/protocol/failure";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { useLayoutEffect, useMemo, useState } from "react";
-import { useSnapshot } from "../client.js";
+import { NotSentError, useSnapshot } from "../client.js";
 import { classes, Icon, IconButton, useOnChange } from "../kit.js";
 import type { Place } from "./route.js";
 
@@ -13,8 +13,8 @@ export interface ToastNote {
   /** Its tooltip. */
   title?: string;
   error?: boolean;
-  /** The connection was lost before the answer came. */
-  lost?: boolean;
+  /** What did not come through because the connection was lost. */
+  lost?: keyof typeof BACK | false;
   /** It goes when the person turns to another stage. */
   passing?: boolean;
   /** It goes when no chat of the project is at work any more. */
@@ -35,7 +35,10 @@ export interface Toasts {
 }
 
 /** Takes the place of a note that the connection was lost. Nobody knows what became of a request without an answer. */
-const BACK: ToastNote = { text: "Connected again. Check whether your last action was done." };
+const BACK = {
+  answer: { text: "Connected again. Check whether your last action was done." },
+  request: { text: "Connected again. Your last action was not completed." },
+};
 
 type Change = (now: ToastNote | null) => ToastNote | null;
 
@@ -58,7 +61,7 @@ export function useToast(place: Pick<Place, "projectId" | "stage" | "followed">)
   useOnChange(running, () => running || toasts.change((now) => (now?.running ? null : now)));
   const hellos = useSnapshot((snapshot) => snapshot.hellos);
   useOnChange(hellos, () =>
-    setNotes((notes) => new Map([...notes].map(([project, note]) => [project, note?.lost ? BACK : note]))),
+    setNotes((notes) => new Map([...notes].map(([project, note]) => [project, note?.lost ? BACK[note.lost] : note]))),
   );
   useOnChange(toasts, () => () => toasts.change((now) => (now && stays(now) && !now.passing ? now : null)));
   return [notes.get(projectId) ?? null, toasts];
@@ -74,7 +77,8 @@ function toastsOf(projectId: string | null, put: (project: string | null, next: 
       return true;
     } catch (error) {
       const code = failureCode(error);
-      show({ text: messageOf(error), error: true, lost: code === "disconnected", running: code === "chat-running" });
+      const lost = code === "disconnected" && (error instanceof NotSentError ? "request" : "answer");
+      show({ text: messageOf(error), error: true, lost, running: code === "chat-running" });
       return false;
     }
   };

@@ -321,8 +321,10 @@ test("the page comes back by itself after the hub was killed in a turn, with eve
   await page.getByRole("button", { name: /^Parts/ }).click();
   await page.getByRole("alert").waitFor({ state: "detached" });
   await page.getByRole("button", { name: /^Brief/ }).click();
+  await say(page, "Second");
 
   await startHub();
+  await page.getByText("Connected again. Your last action was not completed.").waitFor();
   await page.getByText("Interrupted").waitFor();
   await page.getByText("Empty Brief").waitFor();
   expect(await said(page)).toEqual(["First"]);
