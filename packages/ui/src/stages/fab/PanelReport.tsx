@@ -36,7 +36,11 @@ export function PanelReport({ projectId, rules, children, ...plan }: PanelReport
       <PanelPlanSummary {...plan} />
       <KikitStateNotice kikit={status.kikit} />
       {build && <PanelBuildSummary build={build} />}
-      {(build || status.plan) && <FabFindings findings={panelFindings(status)} rules={rules} />}
+      <FabFindings
+        checked={Boolean(status.plan || (build && status.buildCurrent))}
+        findings={panelFindings(status)}
+        rules={rules}
+      />
     </div>
   );
 }

@@ -87,12 +87,15 @@ export function Point({ severity, title, children }: { severity: string; title?:
 const SHOWN_SEVERITIES = ["error", "warning"];
 
 interface FabFindingsProps {
+  /** Without it, that there are none would say nothing. */
+  checked?: boolean;
   findings: readonly (FabFinding & { outdated?: boolean })[];
   rules: readonly FabRule[];
 }
 
-export function FabFindings({ findings, rules }: FabFindingsProps) {
+export function FabFindings({ checked = true, findings, rules }: FabFindingsProps) {
   const shown = SHOWN_SEVERITIES.flatMap((wanted) => findings.filter(({ severity }) => severity === wanted));
+  if (!checked && shown.length === 0) return null;
   return (
     <Ruled label="Checks">
       {shown.length === 0 && <p className="small faint">No findings.</p>}
