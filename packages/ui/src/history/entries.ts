@@ -138,6 +138,8 @@ interface Reply {
 /** The id of the version that a reply, or one of its steps, left. */
 export const replyVersion = (chatId: string, turnId: string): string => `turn-${chatId}-${turnId}`;
 export const stepVersion = (commit: string): string => `step-${commit}`;
+/** Of the version that an approval left. */
+export const approvedVersion = (chatId: string, at: number): string => `approved-${chatId}-${at}`;
 
 /** What others did while an agent was at work. */
 function byOthers(steps: readonly Step[]): string {
@@ -208,7 +210,7 @@ function stepEntry(step: Step, number: number, { calls }: Reply, before: string,
 function approvalEntry(project: ProjectState, chat: ThreadState, closed: ThreadItemOf<"draft">): HistoryEntry | null {
   const { outcome, before, step, held, files, at } = closed;
   if (outcome !== "approved" || !before) return null;
-  const id = `approved-${chat.id}-${at}`;
+  const id = approvedVersion(chat.id, at);
   const undone = step ? undoneBy(project, before, step, at) : null;
   const lost = undone ? [] : (overKicad(project, step)?.lost ?? []);
   const title = `${held ? "Applied" : "Approved"} · ${keptFiles(files.length, lost)}`;
@@ -219,7 +221,7 @@ function approvalEntry(project: ProjectState, chat: ThreadState, closed: ThreadI
     title,
     source: chatLabel(chat),
     tip: [...pathsOf(files), ...lostLine(lost)].join("\n"),
-    version: step ? { id, name: `${chatLabel(chat)} · ${title}`, commit: step, at } : undefined,
+    version: step ? { id, name: `${chatLabel(chat)} · ${title}`, commit: step, before, at } : undefined,
     act: takeBack(project, chat, { commit: before, after: step }, undone, "the approved changes"),
   };
 }

@@ -11,6 +11,7 @@ import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { useMemo } from "react";
 import type { DiagramSaver } from "../chat/diagram-saver.js";
 import { useCan, useClient } from "../client.js";
+import type { Work } from "../history/work.js";
 import { useActions, useStable } from "../kit.js";
 import { baseName } from "../lib/os.js";
 import { REDO_LABEL } from "../lib/turns.js";
@@ -44,6 +45,10 @@ export function useChatActions(shell: Shell, chat: string | null) {
       return null;
     });
 
+  /** @param staged with the chat's staged changes, while it has any */
+  const showBoard = (staged: boolean) =>
+    staged && entryOf(place.state.threads, threadId)?.draft ? views.showDraft(threadId, true) : views.showBoard();
+
   const turn = useActions({
     onStop: () => send("turn.interrupt", { threadId }),
     onUnqueue: (messageId: string) => send("turn.unqueue", { threadId, messageId }),
@@ -64,7 +69,7 @@ export function useChatActions(shell: Shell, chat: string | null) {
       return send("turn.send", { threadId, text, label: REDO_LABEL, context });
     },
     compare: views.compare,
-    route: views.showBoard,
+    route: showBoard,
   });
   const parts = useActions({
     preview: (partId: string) => client.request("part.preview", { partId }),
@@ -100,16 +105,15 @@ export function useChatActions(shell: Shell, chat: string | null) {
       }),
   });
   const layout = useActions({
-    view: views.showBoard,
     plan: views.showPlan,
-    viewWork(turnId: string, commit?: string) {
+    viewWork(work: Work) {
       const thread = entryOf(place.state.threads, threadId);
-      if (thread) views.showWork(thread, turnId, commit);
+      if (thread) views.showWork(thread, work);
     },
     undo: (turnId: string, redo: boolean) => undoTurn("layout.undoTurn", turnId, redo),
-    show(ref: string) {
+    show(ref: string, staged: boolean) {
       selection.inspectHere({ kind: "part", ref });
-      views.showBoard();
+      showBoard(staged);
     },
     kicad: () => kicad.openFile(design.board),
   });

@@ -1,11 +1,10 @@
 // The Schematic and the Layout stage's views, which outlive a visit to another stage, and which chat's staged changes
 // they show.
 
-import { filesOfTurn, stepsOfTurn } from "@gavrovesk/protocol/documents";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { useRef } from "react";
 import { type Desk, useKeptOn } from "../desk.js";
-import { replyVersion, stepVersion } from "../history/entries.js";
+import type { Work } from "../history/work.js";
 import { useActions, useKeyedState, useOnChange } from "../kit.js";
 import { type DesignViewState, newViewState } from "../lib/view-state.js";
 import type { ReviewTarget } from "../stages/review/state.js";
@@ -66,32 +65,23 @@ export function useDesignViews(
     showNow: () => changeBoth(() => NOW),
     showBoard: () => go(true, NOW),
     showPlan: () => go(true, { ...NOW, comparing: false, mode: "2d", tool: "plan" }),
-    showDraft(threadId: string) {
+    /** @param onBoard for what is to be seen there, not for the changes */
+    showDraft(threadId: string, onBoard = false) {
       const chat = entryOf(state.threads, threadId);
       if (!chat?.draft) return;
       setShownDraft(chat.id === thread?.id ? null : chat.id);
-      changeBoth(() => ({ ...draftCompareView(chat), tool: "compare" }));
+      changeBoth(() => ({ ...draftCompareView(chat), ...(!onBoard && { tool: "compare" }) }));
       const files = chat.draft.files.map(({ path }) => path);
       turnToSheet(files);
-      navigate({ stage: showsOnBoard(files) ? "layout" : "schematic" });
+      navigate({ stage: onBoard || showsOnBoard(files) ? "layout" : "schematic" });
     },
-    /** What a reply did, or the one step of it with this commit: the design as that left it, beside what it started from. */
-    showWork(chat: ThreadState, turnId: string, commit?: string) {
-      const steps = stepsOfTurn(chat, turnId);
-      const step = commit ? steps.find((step) => step.commit === commit) : steps.at(-1);
-      // The work still waits for KiCad, or was never recorded.
-      if (!step) return chat.draft ? actions.showDraft(chat.id) : actions.showBoard();
-      const changed = commit ? step.files.map(({ path }) => path) : filesOfTurn(chat, turnId);
-      const id = commit && steps.length > 1 ? stepVersion(commit) : replyVersion(chat.id, turnId);
-      const isNow = step.tree === entryOf(state.projects, chat.projectId)?.tree;
-      const onBoard = showsOnBoard(changed);
-      // All of a new file is new.
-      const made = (commit ? [step] : steps).flatMap(({ files }) => files).filter(({ status }) => status === "A");
-      const compares = changed.some(
-        (file) => file.endsWith(onBoard ? ".kicad_pcb" : ".kicad_sch") && !made.some(({ path }) => path === file),
-      );
-      turnToSheet(changed);
-      go(onBoard, {
+    /** The design as the work left it, beside what it started from. */
+    showWork(chat: ThreadState, work: Work) {
+      if (work.shows !== "version") return work.shows === "now" ? actions.showBoard() : actions.showDraft(chat.id);
+      const { id, tree, files, compares } = work;
+      const isNow = tree !== undefined && tree === entryOf(state.projects, chat.projectId)?.tree;
+      turnToSheet(files);
+      go(showsOnBoard(files), {
         ...{ pos: null, checkpoint: isNow ? null : id, mode: "2d", comparing: compares },
         ...(compares && { base: `before:${id}`, tool: "compare" }),
       });

@@ -4,10 +4,13 @@ import {
   noUsage,
   type ProjectState,
   type RestoreRecord,
+  type ThreadItem,
+  type ThreadItemOf,
   type ThreadState,
 } from "@gavrovesk/protocol/state";
 import { expect, test } from "vitest";
 import { historyVersions, projectHistoryEntries } from "../../src/history/entries.js";
+import { boardEditWork, replyWork } from "../../src/history/work.js";
 import { resumeState } from "../../src/lib/turns.js";
 import { baseInEffect, compareBases, compareVersions, previousStep } from "../../src/stages/design/versions.js";
 
@@ -93,8 +96,53 @@ test("a shown version is called by its own name, and knows what it started from"
   const shown = (chat: ThreadState) =>
     historyVersions(project(), [chat]).map(({ name, before, commit }) => `${name}: ${before} to ${commit}`);
   const reply = ["Move R1: c0 to c2", "Step 1 · Running DRC: c0 to c1", "Step 2 · End of reply: c1 to c2"];
-  expect(shown(CHAT)).toEqual([...reply, "Chat “Route” · Applied · 1 file: undefined to c3"]);
+  expect(shown(CHAT)).toEqual([...reply, "Chat “Route” · Applied · 1 file: c2 to c3"]);
   expect(shown({ ...CHAT, items: CHAT.items.slice(0, 2), runningTurn: "one" })).toEqual(reply);
+});
+
+test("a card's View tells which work it shows, and shows nothing else in its place", () => {
+  const edit = (id: string, inDraft = false) =>
+    ({ kind: "pcb-step", id, turnId: inDraft ? "staged" : "one", inDraft, ops: [], at: 2 }) as unknown as ThreadItem;
+  const call = (id: string) =>
+    ({ kind: "tool", id, name: "mcp__vesk__pcb_edit", input: {}, state: "ok", at: 2 }) as const;
+  const end = { kind: "turn-end", turnId: "staged", status: "completed", at: 4 } as const;
+  const closed = CHAT.items.at(-1) as ThreadItemOf<"draft">;
+  const draft = { base: "d0", head: "d1", files, summary: [], note: null, at: 9 };
+  const staged = { changes: 1, board: true, drc: null, open: null, stale: false, unstaged: null };
+  const chat = (items: ThreadItem[], more: Partial<ThreadState> = {}): ThreadState => ({
+    ...CHAT,
+    items,
+    steps: [step("c0"), step("c1", "call"), step("c2", "other")],
+    designTurns: { staged },
+    ...more,
+  });
+  const shown = (thread: ThreadState, at: number) => {
+    const item = thread.items[at]!;
+    const work =
+      item.kind === "pcb-step" ? boardEditWork(thread, item) : replyWork(thread, (item as typeof end).turnId);
+    return `${work.title}: ${work.shows === "version" ? work.id : work.shows}`;
+  };
+  const before = "Compare with the design before";
+
+  const two = [call("call"), edit("1"), call("other"), edit("2")];
+  expect(shown(chat(two), 3)).toBe(`${before} this step: step-c2`);
+  // One of the edits was not recorded: nobody knows which.
+  expect(shown(chat([...two, edit("3")]), 3)).toBe(`${before} this reply: turn-t-one`);
+
+  const work = [edit("1", true), end];
+  const both = (thread: ThreadState) => [shown(thread, 0), shown(thread, 1)];
+  const twice = (text: string) => [text, text];
+  expect(both(chat(work, { draft }))).toEqual(twice("Show all staged changes: staged"));
+  // What the chat has staged since is another matter.
+  const approved = chat([...work, closed], { draft, designTurns: { staged: { ...staged, wasStaged: true } } });
+  expect(both(approved)).toEqual(twice(`${before} the staged changes were applied: approved-t-5`));
+  expect(historyVersions(project(), [approved]).find(({ id }) => id === "approved-t-5")?.before).toBe("c2");
+  const discarded = chat([...work, { ...closed, outcome: "discarded" }], { draft, designTurns: {} });
+  expect(both(discarded)).toEqual(twice("Show the board as it is now: now"));
+
+  const made = { ...step("c1"), files: [{ path: "a.kicad_pcb", status: "A" as const }] };
+  const first = chat([{ ...end, turnId: "one" }], { steps: [made] });
+  expect(shown(first, 0)).toBe("Show the design after this reply: turn-t-one");
 });
 
 test("an undone reply offers Redo, and Undo again once it is redone", () => {

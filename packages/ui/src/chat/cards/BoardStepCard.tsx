@@ -1,25 +1,22 @@
-import { stepsOfTurn } from "@gavrovesk/protocol/documents";
-import { veskToolName } from "@gavrovesk/protocol/progress";
 import { movedPart } from "@gavrovesk/protocol/recorded";
 import type { ThreadItemOf, ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
+import { boardEditWork } from "../../history/work.js";
 import { CardLine } from "../../kit.js";
 import { MINUS } from "../../lib/numbers.js";
 import { capitalize, linesOf, reloadNote } from "../../lib/text.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 
-type BoardEdit = ThreadItemOf<"pcb-step">;
-
 interface BoardStepCardProps {
-  item: BoardEdit;
+  item: ThreadItemOf<"pcb-step">;
   thread: ThreadState;
   actions: ChatActions;
 }
 
 /** One step of board edits, with what it did to the DRC. */
-export function BoardStepCard({ item, thread, actions: { layout, drafts } }: BoardStepCardProps) {
-  const { step, drc, ops, turnId, inDraft } = item;
+export function BoardStepCard({ item, thread, actions: { layout } }: BoardStepCardProps) {
+  const { step, drc, ops, inDraft } = item;
   const change = [drc?.added.length && `+${drc.added.length}`, drc?.fixed && MINUS + drc.fixed]
     .filter(Boolean)
     .join(" ");
@@ -38,12 +35,8 @@ export function BoardStepCard({ item, thread, actions: { layout, drafts } }: Boa
       <ReloadNote message={item.kicad} />
     </>
   );
-  const view = () => {
-    if (inDraft && thread.draft) drafts.show();
-    else if (inDraft || turnId === null) layout.view();
-    else layout.viewWork(turnId, versionOf(item, turnId, thread));
-  };
-  const menu = moved ? [{ label: `Show ${moved}`, run: () => layout.show(moved) }] : [];
+  const work = boardEditWork(thread, item);
+  const menu = moved ? [{ label: `Show ${moved}`, run: () => layout.show(moved, work.shows === "staged") }] : [];
   return (
     <div className="card">
       <CardLine
@@ -53,27 +46,12 @@ export function BoardStepCard({ item, thread, actions: { layout, drafts } }: Boa
         title={title}
         menu={menu}
       >
-        <CardButton title="Compare with the board before this step" onClick={view}>
+        <CardButton title={work.title} onClick={() => layout.viewWork(work)}>
           View
         </CardButton>
       </CardLine>
     </div>
   );
-}
-
-/**
- * The commit of the version that a board edit made. Nothing but their order tells which of a reply's versions that is;
- * absent where one of them was not recorded.
- */
-function versionOf(edit: BoardEdit, turnId: string, thread: ThreadState): string | undefined {
-  const calls = new Set(
-    thread.items.flatMap((item) =>
-      item.kind === "tool" && veskToolName(item.name, item.input) === "pcb_edit" ? item.id : [],
-    ),
-  );
-  const edits = thread.items.filter((item) => item.kind === "pcb-step" && item.turnId === turnId && !item.inDraft);
-  const versions = stepsOfTurn(thread, turnId).filter(({ toolId }) => toolId !== null && calls.has(toolId));
-  return edits.length === versions.length ? versions[edits.indexOf(edit)]?.commit : undefined;
 }
 
 /** Continues a line, when KiCad's board editor did not take the change well. */

@@ -6,6 +6,7 @@ import { type DocTurn, entryOf, type ProjectState, type ThreadState } from "@gav
 import { plural } from "@gavrovesk/protocol/text";
 import type { TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import { useKept } from "../../desk.js";
+import { replyWork } from "../../history/work.js";
 import { CardLine, classes, statusWord, useAttempt, useDesign } from "../../kit.js";
 import { capitalize } from "../../lib/text.js";
 import { revertedWord } from "../../lib/turns.js";
@@ -53,12 +54,13 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
       {checked && <Counter name={name("Unconnected")} counts={counts.open} />}
     </>
   );
+  const work = replyWork(thread, turnId);
   const unrouted = checked && counts.board && (counts.open?.[1] ?? 0) > 0;
   return (
     <div className="card">
       <CardLine tag="Design" what={what} whole>
         {unrouted && layout.kicad && <CardButton onClick={layout.kicad}>Open in KiCad</CardButton>}
-        <CardButton title="Compare with the design before this reply" onClick={() => layout.viewWork(turnId)}>
+        <CardButton title={work.title} onClick={() => layout.viewWork(work)}>
           View
         </CardButton>
       </CardLine>

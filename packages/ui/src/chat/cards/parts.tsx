@@ -99,7 +99,7 @@ export function PartSwapItem({ item, actions: { drafts } }: { item: ThreadItemOf
       <CardLine tag={discarded ? "Discarded" : staged ? "Staged" : "Replaced"} what={what} title={swapLines(item)}>
         {(staged || before) && <CardButton onClick={compare}>Compare</CardButton>}
         {unconnected.length > 0 && !discarded && (
-          <CardButton look="primary" title={linesOf(...unconnected)} onClick={drafts.route}>
+          <CardButton look="primary" title={linesOf(...unconnected)} onClick={() => drafts.route(staged)}>
             Route · {unconnected.length}
           </CardButton>
         )}
