@@ -209,7 +209,8 @@ function counterparts(own: readonly ZoneIdentity[], theirs: readonly ZoneIdentit
 function takeFills(edit: TextEdit, zone: CstList, filled: string, other: CstList): boolean {
   const theirs = (list: CstList) => textOf(filled, list).replaceAll("\r\n", "\n");
   const [fill, newFill] = [child(zone, "fill"), child(other, "fill")];
-  if (fill && newFill && textOf(edit.text, fill) !== theirs(newFill)) edit.replace(fill, theirs(newFill));
+  // Only whether it is filled: KiCad 10 leaves settings out as it saves that others wrote.
+  if (fill && newFill && atomsOf(fill)[0] !== atomsOf(newFill)[0]) edit.replace(fill, theirs(newFill));
 
   const old = childrenOf(zone, "filled_polygon");
   const fresh = childrenOf(other, "filled_polygon").map(theirs);
