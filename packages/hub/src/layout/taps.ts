@@ -8,7 +8,7 @@ import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { quantity } from "@gavrovesk/protocol/partvalue";
 import { isGround } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
-import { CONVERTER_INPUT, pinFn, SUPPLY_PIN } from "./classify/names.js";
+import { pinFn } from "./classify/names.js";
 import type { PadCurrent } from "./padvias.js";
 import { isShunt } from "./roles/parts.js";
 import { FEEDBACK } from "./roles/passives.js";
@@ -58,11 +58,11 @@ export function lightTaps(board: BoardFile, taps: ReadonlyMap<string, unknown>):
 
 const nameOf = ({ part, number }: { part: FootprintInfo; number: string }): string => `${part.reference}.${number}`;
 
-/** Many symbols have a chip's supply typed as an input. */
-function isSupplyPin({ part, pinfunction, number: pin }: PadInfo & { part: FootprintInfo }): boolean {
-  const fn = pinFn({ fn: pinfunction ?? null, pin });
-  return isIc(part.reference) && (SUPPLY_PIN.test(fn) || CONVERTER_INPUT.test(fn));
-}
+/** Chips' supplies that many symbols have typed as inputs. One called VBUS or BAT mostly only looks what is there. */
+const SUPPLY_INPUT = /^(?:P?VIN|IN|VCC|VDD)$/i;
+
+const isSupplyPin = ({ part, pinfunction, number: pin }: PadInfo & { part: FootprintInfo }): boolean =>
+  isIc(part.reference) && SUPPLY_INPUT.test(pinFn({ fn: pinfunction ?? null, pin }));
 
 const isFeedback = ({ pinfunction: fn = "", number: pin }: Pick<PadInfo, "pinfunction" | "number">): boolean =>
   FEEDBACK.test(pinFn({ fn, pin }));

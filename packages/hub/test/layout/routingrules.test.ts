@@ -226,6 +226,7 @@ describe("The rules on routed copper", () => {
     [601, "a thin track from between two necks to a pull-up", [power(2)], [...PULLED, part("U3", "0 9", ["A", "0 0", 0.25]), part("U4", "9 9", ["A", "0 0", 0.25]), track("A", "0 9", "1 9", { width: 0.25 }), track("A", "1 9", "8 9", { width: 0.8 }), track("A", "8 9", "9 9", { width: 0.25 }), track("A", "5 9", "9 0")]],
     [601, "a thin track to a chip's supply that its symbol calls an input", [power(2)], [...INPUT("VIN"), track("A", "0 0", "9 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
     [601, "a thin track to its other input", [power(2)], [...INPUT("EN"), track("A", "0 0", "9 0")]],
+    [601, "a thin track to where it senses a supply", [power(2)], [...INPUT("VBUS"), track("A", "0 0", "9 0")]],
     [601, "a converter's", [power(2, "switching")], [track("A", "0 0", "5 0", { width: 0.6 })], "warning A: A: 0.6 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.76 mm at 20 °C (or 0.381 mm per ampere on a converter path)."],
     [603, "short pieces without a via", [feed], FEED, "warning RF: RF: ground vias 30 mm apart along it; λG/10 is 7.6 mm at 2400 MHz (λG/20 3.8 mm recommended)."],
     [603, "one side fenced, a piece drawn backwards", [feed], [...FEED.slice(1), track("RF", "6 0", "0 0"), track("RF", "12 0", "12 1"), ...fence(1)], expect.stringContaining("30 mm apart")],
