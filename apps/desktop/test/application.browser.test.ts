@@ -101,8 +101,12 @@ test("stays in the tray, and a second start with KiCad's link opens the one wind
 test("shows the same place again after the hub was killed", async () => {
   const { app, origin } = await started();
   const { projectId } = await app.ask("project.add", { root: scratch("project") });
-  await app.click("Review");
-  await expect.poll(() => app.page("location.hash")).toContain("s=review");
+  const review = async () => {
+    await app.click("Review");
+    return app.page("location.hash");
+  };
+  // The page may not have heard of the project yet.
+  await expect.poll(review).toMatch(new RegExp(`p=${projectId}.*s=review`));
   // The person has typed something, and would rather stay than lose it.
   const typed = `typed = "Half a question"; addEventListener("beforeunload", (event) => event.preventDefault())`;
   await app.main(

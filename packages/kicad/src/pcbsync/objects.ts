@@ -42,6 +42,8 @@ export function withoutObjectChange(text: string, before: string, after: string)
   const back: CstList[] = [];
   for (const key of new Set([...was.keys(), ...is.keys()])) {
     const [left, first, second] = [here.get(key), was.get(key), is.get(key)];
+    // A track that others drew again where it had been is theirs by now, and would go with their change.
+    if (first && !second && same(left, first)) return null;
     if (same(first, second) || same(left, first) || (!left && second)) continue;
     const node = (first ?? second)!.node as CstList;
     if (FRAME.has(node.name)) return null;
