@@ -423,6 +423,11 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       const next = inThread(threadId, (thread) => {
         const timeline = copies.timeline(thread.items);
         timeline.change("swap", (swap) => (swap.inDraft && !swap.closed ? { ...swap, closed: outcome } : swap));
+        timeline.change("pcb-step", (edit) => (edit.inDraft && !edit.closed ? { ...edit, closed: outcome } : edit));
+        timeline.change("part", (part) => {
+          if (!part.saved?.inDraft) return part;
+          return { ...part, saved: outcome === "approved" ? { ...part.saved, inDraft: false } : null };
+        });
         timeline.add({
           kind: "draft",
           outcome,

@@ -441,7 +441,13 @@ export type ThreadItem =
       card: RfCard;
       at: number;
     }
-  | (PcbStep & { kind: "pcb-step"; id: string; at: number })
+  | (PcbStep & {
+      kind: "pcb-step";
+      id: string;
+      /** What became of the draft that it was part of. */
+      closed?: DraftOutcome;
+      at: number;
+    })
   | {
       kind: "fab";
       id: string;

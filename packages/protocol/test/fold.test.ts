@@ -192,6 +192,21 @@ describe("a chat", () => {
     expect(turn(first, draft, closed("approved"))).toEqual({ ...turn(first), changes: 2, wasStaged: true });
   });
 
+  test("staged board steps and saved parts tell what became of them", () => {
+    const amp = { ...chat, projectId: "amp", summary: [] };
+    const step = { ...amp, turnId: "t", ops: [], readback: false, drc: null, kicad: null, step: null };
+    const part = { partId: "p", name: "U", footprint: "", checks: [] };
+    const staged = (outcome: "approved" | "discarded") =>
+      after(
+        { type: "PartMade", ...amp, ...part },
+        { type: "PartSaved", ...chat, projectId: "amp", partId: "p", symbol: "P:U", footprint: "P:F", inDraft: true },
+        { type: "PcbEdited", ...step, inDraft: true },
+        { type: "DraftClosed", ...chat, outcome, files: [], before: null, step: null },
+      ).thread.items;
+    expect(staged("approved")).toMatchObject([{ saved: { inDraft: false } }, { closed: "approved" }, {}]);
+    expect(staged("discarded")).toMatchObject([{ saved: null }, { closed: "discarded" }, {}]);
+  });
+
   test("comments on pending changes share their fate", () => {
     const by = { kind: "person" } as const;
     const comment = (commentId: string, draft: string | null): EventBody => {

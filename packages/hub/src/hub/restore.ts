@@ -23,7 +23,7 @@ import { followBoard } from "./edits/follow.js";
 import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import { tellOverKicad } from "./held/over.js";
-import { heldBeforeWriting } from "./held.js";
+import { heldBeforeWriting, waitingFor } from "./held.js";
 import { finishBoard } from "./restore/board.js";
 import { faultAfter, type Span } from "./restore/fault.js";
 import {
@@ -481,7 +481,10 @@ export async function restoreOwn(hub: Hub, threadId: string, to: string): Promis
 
 async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<OwnRestoreResult> {
   const { id: threadId, projectId, runningTurn, turns, draft } = thread;
-  if (draft) return refused("Not done: changes are waiting for KiCad, so nothing can be restored until they land.");
+  if (draft) {
+    const what = (await waitingFor(hub, thread))?.open === false ? "the turn’s end" : "KiCad";
+    return refused(`Not done: changes are waiting for ${what}, so nothing can be restored until they land.`);
+  }
   const other = Object.values(hub.state.threads).find(
     (chat) => chat.projectId === projectId && chat.id !== threadId && chat.runningTurn !== null,
   );

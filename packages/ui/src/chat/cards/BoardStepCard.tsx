@@ -14,9 +14,12 @@ interface BoardStepCardProps {
   actions: ChatActions;
 }
 
+/** What became of a staged edit. */
+const STAGED_WORDS = { waiting: "Staged", approved: "Applied", discarded: "Discarded" } as const;
+
 /** One step of board edits, with what it did to the DRC. */
 export function BoardStepCard({ item, thread, actions: { layout } }: BoardStepCardProps) {
-  const { step, drc, ops, inDraft } = item;
+  const { step, drc, ops, inDraft, closed } = item;
   const change = [drc?.added.length && `+${drc.added.length}`, drc?.fixed && MINUS + drc.fixed]
     .filter(Boolean)
     .join(" ");
@@ -30,7 +33,7 @@ export function BoardStepCard({ item, thread, actions: { layout } }: BoardStepCa
   const what = (
     <>
       {step && `${capitalize(step.state)}, `}
-      {inDraft ? "Staged" : "Saved"}
+      {inDraft ? STAGED_WORDS[closed ?? "waiting"] : "Saved"}
       {change && <span title={drc?.added.slice(0, 5).join("\n") || undefined}>, DRC {change}</span>}
       <ReloadNote message={item.kicad} />
     </>

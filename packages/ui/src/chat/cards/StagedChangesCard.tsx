@@ -28,7 +28,10 @@ export function StagedChangesCard({
   const them = held && held.files.length > 1 ? "them" : "it";
   const [waits, until] = drafts.closed
     ? ["Going in", "KiCad has closed the files. These go in once they are checked and no chat is running."]
-    : ["Waiting for KiCad", `KiCad has ${held?.files.join(", ")} open. These go in once it closes ${them}.`];
+    : [
+        "Waiting for KiCad",
+        `KiCad has ${held?.files.join(", ")} open. These go in once it has closed ${them} and no chat is running.`,
+      ];
   const status = running
     ? "Agent running"
     : held && (held.blocked ? BLOCK_LABELS[readDraftBlock(held.blocked)] : waits);
