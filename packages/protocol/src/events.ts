@@ -129,7 +129,7 @@ export interface EventFields {
     turnId?: string;
   };
   HistoryFailed: { projectId: string /** Null: the project's own history. */; threadId: string | null; error: string };
-  DesignObserved: { projectId: string; tree: string };
+  DesignObserved: { projectId: string; tree: string /** A version that has it. */; commit?: string };
   /** Told anew whenever it has changed; both lists are empty once nothing is left to say. */
   WrittenOverKicad: { projectId: string } & OverKicad;
   DesignRestored: {

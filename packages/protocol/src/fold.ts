@@ -236,7 +236,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         thread.projectId,
         (project) => ({
           ...project,
-          tree: step.tree || project.tree,
+          ...(step.tree && movedTo(project, step.tree, step.commit)),
           historyError: project.historyError?.threadId === threadId ? null : project.historyError,
         }),
         copies,
@@ -248,7 +248,10 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         historyError: { error: event.error, threadId: event.threadId, at },
       }));
     case "DesignObserved":
-      return inProject(event.projectId, (project) => ({ ...project, tree: event.tree }));
+      return inProject(event.projectId, (project) => ({
+        ...project,
+        ...movedTo(project, event.tree, event.commit),
+      }));
     case "WrittenOverKicad":
       return inProject(event.projectId, (project) => {
         const { before, after, open, lost } = event;
@@ -276,7 +279,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         return {
           ...project,
           restores: copies.added(project.restores, restore),
-          tree: afterTree === undefined ? project.tree : afterTree,
+          ...(afterTree !== undefined && movedTo(project, afterTree, after, before)),
           historyError: null,
         };
       });
@@ -336,6 +339,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       if (!before) return state;
       return inProject(event.projectId, (project) => ({
         ...project,
+        ...madeFrom(project, before, after),
         applies: copies.added(project.applies, { label, before, ...(after && { after }), files, at }),
       }));
     }
@@ -372,6 +376,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       if (!before) return state;
       return inProject(event.projectId, (project) => ({
         ...project,
+        ...madeFrom(project, before, after),
         swaps: copies.added(project.swaps, {
           ref: swap.ref,
           to: newIn(swap),
@@ -444,7 +449,11 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       return updateProject(
         next,
         thread.projectId,
-        (project) => ({ ...project, comments: closeComments(project.comments, threadId, outcome === "approved") }),
+        (project) => ({
+          ...project,
+          ...madeFrom(project, before, step),
+          comments: closeComments(project.comments, threadId, outcome === "approved"),
+        }),
         copies,
       );
     }
@@ -541,6 +550,23 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       return state;
   }
 }
+
+type Versions = Pick<ProjectState, "tree" | "version" | "previous">;
+
+/** @param before the version that the design was changed from, where the event tells */
+function movedTo(
+  { tree: was, version = null, previous = null }: ProjectState,
+  tree: string | null,
+  commit: string | null = null,
+  before?: string | null,
+): Versions {
+  if (before !== undefined) return { tree, version: commit, previous: before };
+  return tree === was ? { tree, version: version ?? commit, previous } : { tree, version: commit, previous: version };
+}
+
+/** What was saved just before a change may not have been told as a version of its own. */
+const madeFrom = ({ version }: ProjectState, before: string | null, after: string | null | undefined) =>
+  before && after && after === version ? { previous: before } : {};
 
 /** A stored step. For a time `unsure` was told as `open`. */
 function stepOf(step: Step): Step {

@@ -73,6 +73,9 @@ export interface ProjectState {
   comments: readonly CommentRecord[];
   /** The design's git tree as last known. */
   tree: string | null;
+  /** A version that has this tree, and the one before its last change, whoever made that. Null or absent: not known. */
+  version?: string | null;
+  previous?: string | null;
   /** The last failure to record the design's history, until it works again. */
   historyError: HistoryError | null;
   brief?: BriefCard;

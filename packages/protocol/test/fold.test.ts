@@ -275,6 +275,43 @@ describe("a chat", () => {
     expect(thread.steps[0]!.others).toEqual([{ path: "a.kicad_sch", by: null, too: true, unsure: true }]);
   });
 
+  test("the version before the design's last change is known, whoever made that", () => {
+    const step = (commit: string, tree: string): EventBody => ({
+      type: "StepRecorded",
+      ...chat,
+      step: { commit, parent: null, toolId: null, files: [], tree },
+    });
+    const found = (tree: string, commit?: string): EventBody => {
+      return { type: "DesignObserved", projectId: "amp", tree, ...(commit && { commit }) };
+    };
+    const trees = (beforeTree: string, afterTree: string) => ({ beforeTree, afterTree });
+    const restored: EventBody = {
+      ...{ type: "DesignRestored", projectId: "amp", to: "a", before: "late", after: "e", ...trees("t9", "t1") },
+      ...{ files: [], threadId: null, undo: true },
+    };
+    const applied: EventBody = {
+      ...{ type: "DesignApplied", projectId: "amp", source: { kind: "tune", id: "A1" }, label: "tune" },
+      ...{ files: [], summary: [], before: "saved", after: "f" },
+    };
+    const story: [EventBody, string | null][] = [
+      [found("t1", "a"), null],
+      [step("b", "t2"), "a"],
+      [found("t3", "c"), "b"],
+      // Another chat records what it finds.
+      [step("d", "t3"), "b"],
+      [restored, "late"],
+      [found("t4", "f"), "e"],
+      [applied, "saved"],
+      // An earlier hub did not name the version.
+      [found("t5"), "f"],
+      [step("g", "t6"), null],
+    ];
+    const bodies = story.map(([body]) => body);
+    expect(story.map((_, i) => after(...bodies.slice(0, i + 1)).project.previous)).toEqual(
+      story.map(([, previous]) => previous),
+    );
+  });
+
   test("events of strangers and of newer hubs change only `seq`", () => {
     const { state } = after();
     const strangers = [

@@ -131,8 +131,10 @@ async function recordFound(hub: Hub, projectId: string): Promise<void> {
   const head = async () => history.treeOf(await history.head(projectChain(projectId))).catch(() => null);
   const tree = await treeAsFound(hub, projectId).catch(head);
   // The tree lets a chat's Undo know that the design moved on since its turn.
-  if (tree && tree !== entryOf(hub.state.projects, projectId)?.tree)
-    hub.commit({ type: "DesignObserved", projectId, tree });
+  if (tree && tree !== entryOf(hub.state.projects, projectId)?.tree) {
+    const commit = await history.head(projectChain(projectId)).catch(() => null);
+    hub.commit({ type: "DesignObserved", projectId, tree, ...(commit && { commit }) });
+  }
   await followOverKicad(hub, projectId).catch(logFailure("Looking for changes that KiCad saved over"));
   await recordBetweenCalls(hub, projectId);
   if (hub.boardTouched.delete(projectId))

@@ -118,6 +118,7 @@ const LOG = [
   {"type":"ToolStarted","threadId":"t-idle","toolId":"call-1","name":"mcp__vesk__pcb_edit","input":{"ops":[]},"doing":null,"seq":122,"at":122000},
   {"type":"ToolEnded","threadId":"t-idle","toolId":"call-1","ok":true,"idle":true,"seq":123,"at":123000},
   {"type":"DesignRestored","projectId":"p-own","to":"3333333333333333333333333333333333333333","before":"7777777777777777777777777777777777777777","after":"8888888888888888888888888888888888888888","files":[],"threadId":null,"undo":true,"undid":"5555555555555555555555555555555555555555","kept":["amp.kicad_pcb"],"seq":124,"at":124000},
+  {"type":"DesignObserved","projectId":"p-own","tree":"6666666666666666666666666666666666666666","commit":"9999999999999999999999999999999999999999","seq":125,"at":125000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

@@ -307,10 +307,7 @@ test("the previous step is the one before what is shown", () => {
   const steps = CHAT.steps.map((step, i) => ({ ...step, parent: CHAT.steps[i - 1]?.commit ?? null }));
   const chat = { ...CHAT, steps };
   const [reply, first, second] = historyVersions(project(), [chat]);
-  const before = (tree: string | null, shown?: typeof reply) => previousStep({ tree }, chat, [chat], shown);
-  expect([first, second, reply].map((shown) => before("c2-tree", shown))).toEqual(["c0", "c1", "c1"]);
-  expect(["c2-tree", "edited"].map((tree) => before(tree))).toEqual(["c1", "c2"]);
-  const saved = { id: "k", name: "v1", commit: "c9", at: 1 };
-  expect(previousStep({ tree: null }, null, [chat], second)).toBe("c1");
-  expect(before(null, saved)).toBeNull();
+  const before = (shown?: typeof reply) => previousStep({ previous: "theirs" }, [chat], shown);
+  expect([first, second, reply, undefined].map(before)).toEqual(["c0", "c1", "c1", "theirs"]);
+  expect(before({ id: "k", name: "v1", commit: "c9", at: 1 })).toBeNull();
 });

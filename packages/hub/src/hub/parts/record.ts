@@ -17,6 +17,6 @@ export async function recordForPerson(hub: Hub, projectId: string, message: stri
   const after = step?.commit ?? (await history.head(chain));
   const afterTree = step?.tree ?? (await history.treeOf(after).catch(() => null));
   if (afterTree !== null && afterTree !== entryOf(hub.state.projects, projectId)?.tree)
-    hub.commit({ type: "DesignObserved", projectId, tree: afterTree });
+    hub.commit({ type: "DesignObserved", projectId, tree: afterTree, ...(after && { commit: after }) });
   return { after, afterTree };
 }

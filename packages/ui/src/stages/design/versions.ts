@@ -59,14 +59,13 @@ export interface CompareBase {
   commit: string;
 }
 
-/** The version that the shown one's last step started from; for the files as they are, the chat's last that differs. */
+/** The version that the last change of the shown one started from, whoever made it; without `shown`, of the files. */
 export function previousStep(
-  { tree }: Pick<ProjectState, "tree">,
-  thread: ThreadState | null,
+  { previous = null }: Pick<ProjectState, "previous">,
   threads: readonly ThreadState[],
   shown?: DesignVersion,
 ): string | null {
-  if (!shown) return (thread?.steps.findLast((step) => step.tree !== tree) ?? thread?.steps.at(-1))?.commit ?? null;
+  if (!shown) return previous;
   const step = threads.flatMap(({ steps }) => steps).find(({ commit }) => commit === shown.commit);
   return step?.parent ?? shown.before ?? null;
 }
