@@ -2,14 +2,14 @@
 
 import { statSync } from "node:fs";
 import { realpath } from "node:fs/promises";
-import { basename, join, relative, resolve, sep } from "node:path";
+import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { inside, recoverWrites } from "../design/write.js";
 import { readFile as read } from "../files.js";
 import { listHistory } from "../history/repository.js";
 import { isCommitId, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
-import { discoverDesigns } from "../kicad/designs.js";
+import { chooseProject, discoverDesigns } from "../kicad/designs.js";
 import { canonical, fromHome, relativeIn, samePath } from "../paths.js";
 import { type FileChange, ProjectWatcher } from "../watch.js";
 import { guardHistories, logFailure, projectName, push, requireProject, shortId, treeAsFound } from "./core.js";
@@ -24,15 +24,19 @@ import { recordBetweenCalls } from "./steps.js";
 import { dismiss } from "./turns.js";
 import { chatsOf } from "./writers.js";
 
-/** Opens a folder as a project. One that is open already keeps its id. */
-export async function addProject(hub: Hub, folder: string): Promise<string> {
+/** Opens a folder as a project, which may be named by its project file. One that is open already keeps its id. */
+export async function addProject(hub: Hub, named: string): Promise<string> {
   // Typed as the page shows it.
-  const path = resolve(fromHome(folder));
-  if (!statSync(path, { throwIfNoEntry: false })?.isDirectory()) throw new Error(`Not a folder: ${path}`);
-  const root = canonical(path);
+  const path = resolve(fromHome(named));
+  const found = statSync(path, { throwIfNoEntry: false });
+  const isProject = found?.isFile() && path.endsWith(".kicad_pro");
+  if (!isProject && !found?.isDirectory()) throw new Error(`Not a folder: ${path}`);
+  const root = canonical(isProject ? dirname(path) : path);
+  const openThere = () => Object.values(hub.state.projects).find((project) => samePath(project.root, root));
+  if (isProject) await chooseProject(root, basename(path), openThere() !== undefined);
   const [design] = await discoverDesigns(root);
   // Looked for after the wait, so that a folder added twice at once is one project.
-  const open = Object.values(hub.state.projects).find((project) => samePath(project.root, root));
+  const open = openThere();
   if (open) return open.id;
   if (hub.opts.dataDir && samePath(join(root, ".gavrovesk"), hub.opts.dataDir))
     throw new Error(`${path} can’t be a project: Vesk keeps its own files there. Open a folder inside it.`);

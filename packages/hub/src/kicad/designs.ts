@@ -1,8 +1,8 @@
-// Finds the KiCad designs in a project's folder and the schematic files of one. Designs are found, never declared; the
-// person may only say in .gavrovesk/project.json which one comes first.
+// Finds the KiCad designs in a project's folder and the schematic files of one. Designs are found, never declared; only
+// which one comes first is the person's choice, and stands in .gavrovesk/project.json.
 
 import type { Dirent } from "node:fs";
-import { readdir, stat } from "node:fs/promises";
+import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -69,6 +69,23 @@ async function sheetsOfOthers(root: string, { pro, sch }: Design, files: readonl
 /** A path below the project's root, relative to it, with "/" between folders. */
 export function inProject(root: string, path: string): string {
   return relative(root, path).split(sep).join("/");
+}
+
+/**
+ * Has the design come first whose project file the person opened. Brief, plans and history are the folder's, so it is refused
+ * once the folder `isOpen` or holds any.
+ */
+export async function chooseProject(root: string, pro: string, isOpen: boolean): Promise<void> {
+  const designs = await discoverDesigns(root);
+  const [main] = designs;
+  if (!main || main.pro === pro || !designs.some((design) => design.pro === pro)) return;
+  const kept = join(root, ".gavrovesk");
+  if (isOpen || (await statOrNull(kept)))
+    throw new Error(
+      `This folder’s Brief, plans and history belong to ${main.pro}. To work on ${pro}, copy its files to a folder of its own, and open that.`,
+    );
+  await mkdir(kept);
+  await writeFile(join(kept, "project.json"), `${JSON.stringify({ project: pro })}\n`);
 }
 
 /**

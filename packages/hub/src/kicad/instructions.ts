@@ -41,7 +41,7 @@ function designLines(designs: readonly Design[]): string[] {
   const lines = [`The design to work on: ${files.join(", ")}.`];
   if (others.length > 0)
     lines.push(
-      `Other KiCad projects here: ${others.map((design) => design.pro).join(", ")}. Ask before working on one of them.`,
+      `Other KiCad projects here: ${others.map((design) => design.pro).join(", ")}. Ask before working on one of them. The tools know only the design above; another needs a folder of its own, which the person opens.`,
     );
   return lines;
 }

@@ -25,7 +25,7 @@ describe("a project", () => {
     const [one, two] = await Promise.all([hub.addProject(empty), hub.addProject(empty)]);
     expect(one).toBe(two);
     expect(hub.state.projects[one]!.name).toBe(empty.split("/").at(-1));
-    await expect(hub.addProject(join(root, "amp.kicad_pro"))).rejects.toThrow("Not a folder: ");
+    await expect(hub.addProject(join(root, "amp.kicad_sch"))).rejects.toThrow("Not a folder: ");
     await expect(hub.addProject("~/no such folder")).rejects.toThrow(
       `Not a folder: ${join(homedir(), "no such folder")}`,
     );
@@ -33,6 +33,18 @@ describe("a project", () => {
     const person = scratch("person");
     symlinkSync(hub.opts.dataDir!, join(person, ".gavrovesk"));
     await expect(hub.addProject(person)).rejects.toThrow("Vesk keeps its own files there");
+  });
+
+  it("is the one of several in a folder whose project file was opened, until another one has that folder", async () => {
+    const { hub, root, projectId } = await stage();
+    expect(await hub.addProject(join(root, "amp.kicad_pro"))).toBe(projectId);
+    const folder = scratch("two");
+    for (const name of ["a", "b"]) writeFileSync(join(folder, `${name}.kicad_pro`), "{}");
+    const second = await hub.addProject(join(folder, "b.kicad_pro"));
+    expect(hub.state.projects[second]).toMatchObject({ name: "b", root: realpathSync(folder) });
+    expect((await hub.design(second)).design.pro).toBe("b.kicad_pro");
+    await expect(hub.addProject(join(folder, "a.kicad_pro"))).rejects.toThrow("history belong to b.kicad_pro");
+    expect(await hub.addProject(folder)).toBe(second);
   });
 
   it("is found again after its folder became a link", async () => {

@@ -12,7 +12,7 @@ test("the instructions name the designs that the folder holds, and kicad-cli whe
 
   const two = designInstructions([design("a", "a.kicad_pcb"), design("b"), design("c")], kicadAt("/kicad/10.0.6"));
   expect(two).toContain("\nThe design to work on: project a.kicad_pro, board a.kicad_pcb.\n");
-  expect(two).toContain("\nOther KiCad projects here: b.kicad_pro, c.kicad_pro. Ask before working on one of them.\n");
+  expect(two).toContain("\nOther KiCad projects here: b.kicad_pro, c.kicad_pro. Ask before working on one of them.");
   expect(two).toContain(" kicad-cli is at /kicad/10.0.6 to export something;");
 });
 

@@ -59,14 +59,14 @@ function WelcomeSetup({ shell, rows, busy }: { shell: Shell; rows: SetupRow[]; b
 
 const MOST_RECENT = 8;
 
-export function RecentProjects({ recent, onOpen }: { recent: readonly RecentProject[]; onOpen(root: string): void }) {
+export function RecentProjects({ recent, onOpen }: { recent: readonly RecentProject[]; onOpen(pro: string): void }) {
   if (recent.length === 0) return null;
   return (
     <section className="recent-projects">
       <h2 className="label">Recent KiCad projects</h2>
       <div className="list">
         {recent.slice(0, MOST_RECENT).map(({ name, pro, root }) => (
-          <button key={pro} type="button" className="item recent" title={root} onClick={() => onOpen(root)}>
+          <button key={pro} type="button" className="item recent" title={root} onClick={() => onOpen(pro)}>
             <strong>{baseName(root)}</strong>
             {name !== baseName(root) && <span className="small muted">{name}.kicad_pro</span>}
             <span className="cut small faint">{homeRelative(root)}</span>
