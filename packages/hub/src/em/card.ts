@@ -18,7 +18,10 @@ function antennaCard(result: AntennaResult): RfCard {
   const { antenna, id, status, resonance, bandwidth, farfield, convergence } = result;
   const { value, unit } = scaleOf(resonance.f);
   const figures = [
-    { label: "Resonance", value: `${value(resonance.f)} ${unit}${resonance.edge ? " · Edge" : ""}` },
+    {
+      label: resonance.reactive ? "Best match" : "Resonance",
+      value: `${value(resonance.f)} ${unit}${resonance.edge ? " · Edge" : ""}`,
+    },
     { label: "Bandwidth", value: bandwidth ? `${bandwidth.open ? "≥ " : ""}${span(bandwidth)}` : "None" },
     ...(farfield ? [{ label: "Peak gain", value: `${signed(farfield.peak.gain, 1)} dBi` }] : []),
     { label: "Meshes", value: !convergence ? "One" : convergence.converged ? "Converged" : "Not converged" },

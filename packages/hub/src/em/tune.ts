@@ -15,7 +15,7 @@ import { armAlong } from "./keepout.js";
 import { notesOf, runnable } from "./models.js";
 import { bandName, level, mhz, secondsSince, spanText } from "./numbers.js";
 import { targetFrequency } from "./requests.js";
-import { outOfReach, tuneFindings } from "./tune/findings.js";
+import { isUnmatched, outOfReach, tuneFindings } from "./tune/findings.js";
 import { bestOf, type SearchOptions, snap, type TunePoint, type TuneSearchResult, tuneSearch } from "./tune/search.js";
 import { ArmSolves, type Solved, TUNE_SOLVES } from "./tune/solves.js";
 
@@ -93,7 +93,7 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
     const reading = first ? solvedAt(bestOf(finer, f)) : coarse;
     const proposal = proposalOf(reading, request, first ? shiftOf(first, coarse) : null);
     const off = missOf(reading.point, options);
-    const met = aim.target.kind === "band" ? proposal.band.s11 <= -10 : off === null;
+    const met = aim.target.kind === "band" ? proposal.band.s11 <= -10 : off === null && !isUnmatched(proposal);
     const verdict = {
       met,
       off,
@@ -195,8 +195,9 @@ function shiftOf(fine: Solved, coarse: Solved): number | null {
 }
 
 function proposalOf({ solve, curve }: Solved, { band }: TuneRequest, shift: number | null): TuneProposal {
-  const { by, length, mesh, resonance, s11, bandwidth } = solve;
+  const { by, length, mesh, resonance, reactive, s11, bandwidth } = solve;
   const levelAt = (f: number) => rounded(level(s11At(curve, f)), 2);
   const edges = { start: levelAt(band.start), stop: levelAt(band.stop) };
-  return { by, length, mesh, resonance, s11, bandwidth, band: bandOf(curve, band), edges, shift, curve };
+  const reading = { by, length, mesh, resonance, ...(reactive && { reactive }), s11, bandwidth };
+  return { ...reading, band: bandOf(curve, band), edges, shift, curve };
 }

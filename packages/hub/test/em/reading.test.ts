@@ -114,6 +114,20 @@ test("an antenna's resonance, bandwidth and impedance", () => {
   expect(antennaConvergence(dip(-12, -9), dip(-12, -9), within)).toMatchObject({ shift: 0, converged: false });
 });
 
+test.each([
+  ["an arm that is inductive throughout", ["13 39", "19 56", "43 103"], true],
+  ["one whose reactance passes zero far from there", ["5 -1", "19 56", "43 103"], true],
+  ["a resonance that is badly matched", ["10 -20", "10 1", "10 22"], undefined],
+])("S11's lowest point is called a resonance only where one is: %s", (_, impedances, reactive) => {
+  const s11 = impedances.map((z): ComplexPair => {
+    const [r, x] = z.split(" ").map((part) => Number(part) / 50) as ComplexPair;
+    const d = (r + 1) ** 2 + x ** 2;
+    return [(r * r + x * x - 1) / d, (2 * x) / d];
+  });
+  const { i, reactive: told } = resonanceOf({ f: [2.2e9, 2.3e9, 2.4e9], s11 });
+  expect([i, told]).toEqual([1, reactive]);
+});
+
 test("a two-port's Touchstone line has S21 before S12", () => {
   const entry = (re: number): ComplexPair[] => [[re, -0.01]];
   const S = [

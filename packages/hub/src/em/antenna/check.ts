@@ -78,6 +78,7 @@ export async function antennaCheck(
     resonance,
     bandwidth: bandwidthOf(response, i),
     convergence: pair && antennaConvergence(...pair, request.band),
+    zinResonance: impedanceAt(response, resonance.f, job.ohms),
   };
   const { arm } = model;
   const minutes = Math.ceil((coarse.result.seconds + (fine?.result.seconds ?? 0)) / 60);
@@ -96,7 +97,6 @@ export async function antennaCheck(
     status: antennaStatus(read.band.s11),
     ...read,
     zin: impedanceAt(response, centreOf(request.band), job.ohms),
-    zinResonance: impedanceAt(response, resonance.f, job.ohms),
     ...answer,
     coarse: fine && s11Of(coarse.result),
     farfield,
@@ -244,18 +244,26 @@ function nextStep(
 ): EmFinding[] {
   if (band.s11 <= -10) return [];
   const centre = centreOf(band);
-  const isSure = resonance.edge || Math.abs(resonance.f - centre) > BOARD_SPREAD * centre;
+  const { f, s11, edge, reactive } = resonance;
+  const isSure = edge || Math.abs(f - centre) > BOARD_SPREAD * centre;
   const share = percent(BOARD_SPREAD);
-  const trust = isSure
-    ? `The resonance is further off than the ${share} by which a real board differs, so expect the board to miss the band too`
-    : `The resonance is off by less than the ${share} by which a real board differs, so the board may be better or worse`;
-  const isTuned = !resonance.edge && resonance.f >= band.start && resonance.f <= band.stop;
+  const what = reactive ? "best match" : "resonance";
+  const misses = "so expect the board to miss the band too";
+  const trust =
+    reactive && s11 > -10
+      ? `No resonance lies near, ${misses}`
+      : isSure
+        ? `The ${what} is further off than the ${share} by which a real board differs, ${misses}`
+        : `The ${what} is off by less than the ${share} by which a real board differs, so the board may be better or worse`;
+  const isTuned = !edge && f >= band.start && f <= band.stop;
   const matching = `em_match judges the parts at the matching network's places and names what to fit, with the S11 that it gives (${matchTime})`;
   const cure = !arm
     ? `the footprint's shape stays as it is; ${matching}`
-    : isTuned
-      ? `the arm's length is right; ${matching}`
-      : "em_tune finds the arm's length, and em_match a matching network";
+    : reactive
+      ? matching
+      : isTuned
+        ? `the arm's length is right; ${matching}`
+        : "em_tune finds the arm's length, and em_match a matching network";
   return [
     {
       severity: "info",
@@ -266,7 +274,13 @@ function nextStep(
 }
 
 function findings(
-  { band, resonance, bandwidth, convergence }: Pick<AntennaResult, "band" | "resonance" | "bandwidth" | "convergence">,
+  {
+    band,
+    resonance,
+    bandwidth,
+    convergence,
+    zinResonance: { x },
+  }: Pick<AntennaResult, "band" | "resonance" | "bandwidth" | "convergence" | "zinResonance">,
   isLowestAtStart: boolean,
   { arm, antenna }: Pick<EmAntennaModel, "arm" | "antenna">,
 ): EmFinding[] {
@@ -287,6 +301,13 @@ function findings(
       `S11 is lowest at the sweep's ${end} (${mhz(f)}): the resonance may lie beyond it; widen the sweep.`,
       unmatched,
     );
+  } else if (resonance.reactive) {
+    const kind = x > 0 ? "inductive" : "capacitive";
+    add(
+      "info",
+      `S11 is lowest at ${mhz(f)}, which is no resonance: the antenna is ${kind} there, by ${Math.abs(x)} Ω.`,
+      unmatched,
+    );
   } else if (f < band.start || f > band.stop) {
     const [side, is, change] =
       f < centre ? ["below", "long", "a shorter arm raises it"] : ["above", "short", "a longer arm lowers it"];
@@ -305,7 +326,7 @@ function findings(
     const shift = mhz(convergence.shift);
     add(
       "warning",
-      `The resonance moves ${shift} between the meshes (over ${CONVERGED * 100}%, ${mhz(convergence.tolerance)}): not converged; read it to about ±${shift}.`,
+      `The ${resonance.reactive ? "best match" : "resonance"} moves ${shift} between the meshes (over ${CONVERGED * 100}%, ${mhz(convergence.tolerance)}): not converged; read it to about ±${shift}.`,
     );
   }
   return found;

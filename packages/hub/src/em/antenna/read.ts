@@ -41,11 +41,24 @@ export function impedanceAt(response: EmResponse, f: number, ohms: number) {
 }
 
 /** `i` is the place in the response that it lies nearest to. */
-export function resonanceOf({ f, s11 }: EmResponse): Resonance & { i: number } {
+export function resonanceOf(response: EmResponse): Resonance & { i: number } {
+  const { f, s11 } = response;
   const powers = s11.map(([re, im]) => re * re + im * im);
   const i = powers.indexOf(Math.min(...powers));
   const edge = i === 0 || i === f.length - 1;
-  return { f: edge ? f[i]! : lowestAt(f, powers, i), s11: rounded(level(s11[i]!), 2), edge, i };
+  const at = edge ? f[i]! : lowestAt(f, powers, i);
+  const reactive = resonatesNear(response, at) ? {} : { reactive: true as const };
+  return { f: at, s11: rounded(level(s11[i]!), 2), edge, ...reactive, i };
+}
+
+/**
+ * Whether the reactance passes zero within the sweep, and is no larger than the resistance at `at`: there a resonance has
+ * its half-power band. Without one, S11 has a lowest point all the same.
+ */
+function resonatesNear(response: EmResponse, at: number): boolean {
+  const [re, im] = s11At(response, at);
+  const passes = response.s11.some(([, im]) => im <= 0) && response.s11.some(([, im]) => im >= 0);
+  return passes && 2 * Math.abs(im) <= 1 - re * re - im * im;
 }
 
 /**

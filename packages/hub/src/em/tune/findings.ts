@@ -20,6 +20,10 @@ export interface Verdict {
 export const targetText = (target: TuneResult["target"]): string =>
   target.kind === "resonance" ? `resonance at ${mhz(target.f)}` : `S11 under −10 dB across ${target.name}`;
 
+/** S11 is lowest where the antenna neither resonates nor is matched. */
+export const isUnmatched = ({ reactive, s11 }: Pick<TuneProposal, "reactive" | "s11">): boolean =>
+  reactive === true && s11 > -10;
+
 export function outOfReach({ target, arm, reach: { longest, shortest } }: Aim): EmFinding {
   const how = ({ solved }: typeof longest) => (solved ? "solved" : "along the slope");
   const values = [longest.value, shortest.value];
@@ -31,7 +35,7 @@ export function outOfReach({ target, arm, reach: { longest, shortest } }: Aim): 
 }
 
 export function tuneFindings({ target, tolerance, arm }: Aim, proposal: TuneProposal, verdict: Verdict): EmFinding[] {
-  const { by, mesh, shift, band, bandwidth, resonance } = proposal;
+  const { by, mesh, shift, band, bandwidth, resonance, reactive, s11 } = proposal;
   const { met, off, correctedAlong, ranOut } = verdict;
   const found: EmFinding[] = [];
   const add = (severity: EmFinding["severity"], text: string) => found.push({ severity, text });
@@ -41,7 +45,7 @@ export function tuneFindings({ target, tolerance, arm }: Aim, proposal: TuneProp
     const reading =
       target.kind === "band"
         ? `its −10 dB window ${bandwidth ? spanText(bandwidth) : "none"}, ${band.name} at worst ${dB(band.s11)}`
-        : `resonance ${mhz(resonance)}`;
+        : `${reactive ? "S11 lowest at" : "resonance"} ${mhz(resonance)}`;
     add(
       "info",
       `${by < 0 ? "Shorten" : "Lengthen"} the arm by ${mm(Math.abs(by))} (${mm(arm.length)} to ${mm(proposal.length)}): ${reading} on the ${mesh} mesh.`,
@@ -73,6 +77,11 @@ export function tuneFindings({ target, tolerance, arm }: Aim, proposal: TuneProp
       `The ${mesh} mesh reads ${mhz(Math.abs(off.by))} ${off.by > 0 ? "above" : "below"} the target (the tolerance is ${mhz(off.tolerance)})${budget}.`,
     );
   }
+  if (target.kind === "resonance" && isUnmatched(proposal))
+    add(
+      "warning",
+      `The antenna does not resonate at ${mhz(resonance)}: S11 is only lowest there, at ${dB(s11)}. A matching network can take its reactance away.`,
+    );
   if (target.kind === "band" && !met) {
     const [width, needed] = [bandwidth && bandwidth.stop - bandwidth.start, band.stop - band.start];
     const advice =

@@ -99,7 +99,7 @@ export class ArmSolves {
 /** A band is met by centring the −10 dB window on it, which need not lie evenly round the resonance. */
 function read(job: EmJobAnswer, { target, band }: TuneRequest, arm: Pick<TuneSolve, "by" | "length" | "mesh">): Solved {
   const curve = s11Of(job.result);
-  const { f, s11, edge, i } = resonanceOf(curve);
+  const { f, s11, edge, reactive, i } = resonanceOf(curve);
   const bandwidth = bandwidthOf(curve, i);
   const window = target.kind === "band" && bandwidth && !bandwidth.open ? bandwidth : null;
   const value = window ? Math.round(centreOf(window)) : f;
@@ -107,6 +107,7 @@ function read(job: EmJobAnswer, { target, band }: TuneRequest, arm: Pick<TuneSol
   const solve: TuneSolve = {
     ...arm,
     resonance: f,
+    ...(reactive && { reactive }),
     s11,
     edge,
     bandwidth,

@@ -60,7 +60,7 @@ export function describeAntenna(result: AntennaResult, how: { stale: boolean; de
       ["Resonance", "S11 there", "−10 dB bandwidth", `Zin at ${mhz(zin.f)}`, `${band.name} worst S11`],
       [
         [
-          resonanceText(resonance.f, resonance.edge),
+          resonanceText(resonance.f, resonance),
           dB(resonance.s11),
           bwText(bandwidth, bandwidth?.open ? ", past the sweep" : ""),
           zText(zin),
@@ -69,7 +69,7 @@ export function describeAntenna(result: AntennaResult, how: { stale: boolean; de
       ],
     ),
     antennaMeshes(result),
-    boardText(resonance.f),
+    !resonance.reactive && boardText(resonance.f),
     ...(farfield ? pattern(farfield) : []),
     ...(how.details ? details(result) : []),
     ...findingLines(result.findings, [band]),
@@ -104,7 +104,7 @@ function antennaMeshes(result: AntennaResult): string {
   const limit = `${mhz(tolerance)}, ${CONVERGED * 100}%`;
   const why = shift > tolerance ? `over ${limit}` : "it lies at the sweep’s end";
   const judgement = converged ? `converged (at most ${limit})` : `not converged (${why})`;
-  return `Meshes ${meshSizes(result)} (the second finer near the antenna): the resonance moves ${mhz(shift)} between them, ${judgement}; S11 differs by up to ${s11} dB in the band.`;
+  return `Meshes ${meshSizes(result)} (the second finer near the antenna): ${result.resonance.reactive ? "the best match" : "the resonance"} moves ${mhz(shift)} between them, ${judgement}; S11 differs by up to ${s11} dB in the band.`;
 }
 
 function pattern({ f, peak, cuts, efficiency }: FarField): string[] {

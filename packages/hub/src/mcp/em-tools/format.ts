@@ -2,7 +2,7 @@
 
 import { BOARD_SPREAD, BOARD_SPREAD_WHY } from "@gavrovesk/protocol/sim";
 import { joined, percent } from "@gavrovesk/protocol/text";
-import type { EmFinding, ForeignCopper, FrequencySpan } from "@gavrovesk/protocol/wire/em";
+import type { EmFinding, ForeignCopper, FrequencySpan, Resonance } from "@gavrovesk/protocol/wire/em";
 import { mhz, spanText } from "../../em/numbers.js";
 
 export const NO_BANDWIDTH = "none below −10 dB";
@@ -15,7 +15,8 @@ export const zText = ({ r, x }: { r: number; x: number }): string =>
 export const bwText = (span: FrequencySpan | null, more = ""): string =>
   span ? `${spanText(span)} (${mhz(span.stop - span.start)}${more})` : NO_BANDWIDTH;
 
-export const resonanceText = (f: number, edge: boolean): string => `${mhz(f)}${edge ? " (sweep’s edge)" : ""}`;
+export const resonanceText = (f: number, { edge, reactive }: Partial<Pick<Resonance, "edge" | "reactive">>): string =>
+  `${mhz(f)}${edge ? " (sweep’s edge)" : reactive ? " (only the best match, no resonance)" : ""}`;
 
 export const boardText = (f: number): string =>
   `The real board may resonate up to about ${percent(BOARD_SPREAD)} (${mhz(BOARD_SPREAD * f)}) away from this. ${BOARD_SPREAD_WHY}`;

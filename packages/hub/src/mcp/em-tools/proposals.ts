@@ -31,7 +31,7 @@ export function describeTune(result: TuneResult, stale: boolean): string {
     `${solve.mesh}${solve.cached ? " (kept)" : ""}`,
     signedMm(solve.by),
     mm(solve.length),
-    resonanceText(solve.resonance, solve.edge),
+    resonanceText(solve.resonance, solve),
     dB(solve.s11),
     !forBand ? dB(solve.band) : solve.bandwidth ? spanText(solve.bandwidth) : "none",
   ]);
@@ -41,7 +41,7 @@ export function describeTune(result: TuneResult, stale: boolean): string {
     stale && "The board has changed since this tuning: run em_tune again for the board as it is.",
     table(["Solve", "Mesh", "Arm change", "Arm length", "Resonance", "S11 minimum", last], solves),
     proposal && proposalTable(proposal),
-    proposal && boardText(proposal.resonance),
+    proposal && !proposal.reactive && boardText(proposal.resonance),
     !stale &&
       op &&
       `To write it: pcb_edit {ops: [{op: "extend", net: ${JSON.stringify(op.net)}, end: [${op.end.join(", ")}], by: ${op.by}}]}, a step the person can undo; then em_run to check the board as written.`,
@@ -71,7 +71,8 @@ export function describeMatch(result: MatchResult, { row, stale }: { row: number
   ]);
 }
 
-function proposalTable({ by, length, resonance, mesh, s11, bandwidth, band, edges, shift }: TuneProposal): string {
+function proposalTable(proposal: TuneProposal): string {
+  const { by, length, resonance, mesh, s11, bandwidth, band, edges, shift } = proposal;
   const atEdges = `S11 at ${mhz(band.start)} / ${mhz(band.stop)}`;
   return table(
     ["Proposal", "Arm length", "Resonance", "S11 there", "−10 dB bandwidth", atEdges, "Meshes differ by"],
@@ -79,7 +80,7 @@ function proposalTable({ by, length, resonance, mesh, s11, bandwidth, band, edge
       [
         signedMm(by),
         mm(length),
-        `${mhz(resonance)} (${mesh} mesh)`,
+        `${resonanceText(resonance, proposal)} (${mesh} mesh)`,
         dB(s11),
         bandwidth ? `${spanText(bandwidth)}${bandwidth.open ? " (past the sweep)" : ""}` : NO_BANDWIDTH,
         `${dB(edges.start)} / ${dB(edges.stop)}`,

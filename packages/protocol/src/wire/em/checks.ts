@@ -224,6 +224,8 @@ export interface Resonance {
   f: number;
   s11: number;
   edge: boolean;
+  /** No resonance: the reactance is not near zero there, and the match is only best. */
+  reactive?: true;
 }
 
 /** Where S11 stays at or under −10 dB; `open` when that reaches an end of the sweep. */

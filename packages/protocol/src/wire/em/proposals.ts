@@ -17,6 +17,8 @@ interface ArmReading {
   length: number;
   mesh: "coarser" | "finer";
   resonance: number;
+  /** As in `Resonance`. */
+  reactive?: true;
   s11: number;
   bandwidth: Bandwidth | null;
 }

@@ -10,6 +10,7 @@ import type {
   FeedResult,
   MatchResult,
   MatchSolution,
+  Resonance,
   SlotSetting,
   TuneResult,
 } from "@gavrovesk/protocol/wire/em";
@@ -71,30 +72,33 @@ export const antennaLevel = ({ band, matched }: AntennaResult, level: (db: numbe
 
 export function antennaFigures(result: AntennaResult): Figure[] {
   const { resonance, bandwidth, zin, farfield, convergence } = result;
-  const efficiency = farfield?.efficiency;
+  const at = (f: number, value: string) => `${value} · ${formatQuantity(f, "Hz")}`;
   const meshes = convergence && `${convergenceLabel(result).text} · ${formatQuantity(convergence.shift, "Hz", 3)}`;
   return [
-    resonanceFigure(resonance.f, resonance.s11, resonance.edge),
+    resonanceFigure(resonance),
     bandwidthFigure(bandwidth),
-    { label: "Zin", value: impedanceText(zin) },
-    ...(farfield ? [{ label: "Peak gain", value: dbiText(farfield.peak.gain) }] : []),
-    ...(efficiency ? [{ label: "Efficiency", value: `${Math.round(efficiency.radiation * 100)}%` }] : []),
+    { label: "Zin", value: at(zin.f, impedanceText(zin)) },
+    ...(farfield ? [{ label: "Peak gain", value: at(farfield.f, dbiText(farfield.peak.gain)) }] : []),
+    ...(farfield?.efficiency
+      ? [{ label: "Efficiency", value: at(farfield.f, percent(farfield.efficiency.radiation)) }]
+      : []),
     { label: "Meshes", value: meshes ?? "One", warn: convergence?.converged === false },
-    spreadFigure(resonance.f),
+    ...spreadFigures(resonance),
   ];
 }
 
-const resonanceFigure = (f: number, s11: number, edge = false): Figure => ({
-  label: "Resonance",
+/** What is no resonance is not called one. */
+const resonanceFigure = ({ f, s11, edge, reactive }: Resonance): Figure => ({
+  label: reactive ? "Best match" : "Resonance",
   value: `${formatQuantity(f, "Hz")} · ${levelText(s11)}${edge ? " · Edge" : ""}`,
   warn: edge,
 });
 
-const spreadFigure = (f: number): Figure => ({
-  label: "Real board",
-  value: `±${percent(BOARD_SPREAD)} · ±${formatQuantity(BOARD_SPREAD * f, "Hz", 2)}`,
-  title: BOARD_SPREAD_WHY,
-});
+const spreadFigures = ({ f, reactive }: Pick<Resonance, "f" | "reactive">): Figure[] => {
+  if (reactive) return [];
+  const value = `±${percent(BOARD_SPREAD)} · ±${formatQuantity(BOARD_SPREAD * f, "Hz", 2)}`;
+  return [{ label: "Real board", value, title: BOARD_SPREAD_WHY }];
+};
 
 const bandwidthFigure = (band: Bandwidth | null): Figure => ({
   label: "Bandwidth",
@@ -117,16 +121,17 @@ export const tuneTone = ({ status }: TuneResult): VerdictTone =>
 export function tuneFigures({ proposal, status, reach }: TuneResult): Figure[] {
   const figures: Figure[] = [];
   if (proposal) {
-    const { by, length, resonance, s11, bandwidth, band, edges, shift } = proposal;
+    const { by, length, resonance: f, bandwidth, band, edges, shift } = proposal;
+    const resonance = { ...proposal, f, edge: false };
     figures.push(
       { label: "Arm", value: `${signedMm(by)} · ${formatNumber(length, 3)} mm` },
-      resonanceFigure(resonance, s11),
+      resonanceFigure(resonance),
       bandwidthFigure(bandwidth),
       levelFigure("Band", band.s11),
       { label: "Edges", value: `${formatNumber(edges.start, 3)} · ${levelText(edges.stop)}` },
     );
     if (shift !== null) figures.push({ label: "Meshes", value: formatQuantity(shift, "Hz", 3) });
-    figures.push(spreadFigure(resonance));
+    figures.push(...spreadFigures(resonance));
   }
   if (status !== "proposed" && status !== "unchanged") {
     const ends = [reach.shortest.value, reach.longest.value];
