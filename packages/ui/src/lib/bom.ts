@@ -3,6 +3,9 @@
 import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 
+/** What an agent is asked for parts that nobody could buy. */
+export const FIND_MPNS = { label: "Find MPNs", text: "Find manufacturer part numbers for the selected parts" };
+
 type Row = Pick<BomRow, "ref" | "value" | "footprint" | "mpn" | "dnp">;
 
 export type BomLine = Omit<Row, "ref"> & { refs: string[] };

@@ -1,3 +1,4 @@
+import { FIND_MPNS } from "../lib/bom.js";
 import type { StageId } from "../stages/list.js";
 
 /** What the agent pane suggests on each stage while no chat is open. */
@@ -14,7 +15,7 @@ export const QUICK_PROMPTS: Record<StageId, readonly { label: string; text: stri
     { label: "Power nets", text: "List the power nets and what drives each" },
   ],
   parts: [
-    { label: "Find MPNs", text: "Find manufacturer part numbers for the selected parts" },
+    FIND_MPNS,
     { label: "Supply risk", text: "Flag obsolete, single-source or hard-to-buy parts" },
     { label: "Common passives", text: "Suggest common parts for the passives" },
   ],

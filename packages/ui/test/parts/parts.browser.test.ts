@@ -129,6 +129,7 @@ test("an agent's change on a sub-sheet shows in the table and the open inspector
   await drawer(page).getByRole("definition").getByText("470nF").waitFor();
   await page.getByLabel("Select C6").check();
   await page.getByText("1 selected").waitFor();
+  await button(page.getByRole("main"), "Find MPNs").waitFor();
 
   await button(drawer(page), "GND").click();
   await page.getByRole("tab", { name: "Netlist" }).waitFor();

@@ -3,7 +3,19 @@
 import { useMemo, useRef } from "react";
 import { useAsk } from "../../client.js";
 import { useKept } from "../../desk.js";
-import { Icon, Loading, Notice, Segmented, Spinner, StageBar, ToolButton, useEnded, useOnChange } from "../../kit.js";
+import {
+  AgentButton,
+  Icon,
+  Loading,
+  Notice,
+  Segmented,
+  Spinner,
+  StageBar,
+  ToolButton,
+  useEnded,
+  useOnChange,
+} from "../../kit.js";
+import { FIND_MPNS } from "../../lib/bom.js";
 import { libraryProblemText } from "../../parts/hits.js";
 import { LibraryFinder } from "../../parts/LibraryFinder.js";
 import { useStageDrawer } from "../drawer.js";
@@ -61,6 +73,7 @@ export function PartsStage(props: PartsStageProps) {
     const attached = lines.filter(({ key }) => keys.includes(key));
     props.onSelect(attached.map((line) => ({ key: line.key, label: bomLineLabel(line), refs: line.refs })));
   };
+  const isUnsourced = lines.some(({ key, sourced, dnp }) => selected.includes(key) && !sourced && !dnp);
   // What is selected stays so when its line reads otherwise, and goes with its parts.
   const seen = useRef(lines);
   useOnChange(bom.answer, () => {
@@ -89,6 +102,9 @@ export function PartsStage(props: PartsStageProps) {
               <span className="badge accent" title="Attached to the chat">
                 {selected.length} selected
               </span>
+            )}
+            {isUnsourced && (
+              <AgentButton label={FIND_MPNS.label} title={FIND_MPNS.text} onClick={() => onAsk(FIND_MPNS.text)} />
             )}
             <ToolButton
               c="refresh"
