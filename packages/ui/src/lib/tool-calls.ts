@@ -79,15 +79,26 @@ export function toolSummary(calls: readonly Call[]): string {
   return [...counts].map(([verb, n]) => TOOL_VERB_WORDS[verb][n === 1 ? 0 : 1].replace("%", String(n))).join(", ");
 }
 
+type Input = ReturnType<typeof recordOf>;
+
+const textIn = (input: Input, ...keys: string[]): string | undefined =>
+  keys.map((key) => input[key]).find((value) => typeof value === "string") as string | undefined;
+
+const fileIn = (input: Input) => textIn(input, "file_path", "filePath", "path", "notebook_path");
+
+/** The file that a call of an agent program's own tool writes, as the agent names it. */
+export const editedFile = (call: Call): string | undefined =>
+  toolKind(call) === "edit" ? fileIn(recordOf(call.input)) : undefined;
+
 /** What the call is about: a task, a file, a command. */
 export function toolTarget(given: unknown): string {
   const input = recordOf(given);
-  const text = (...keys: string[]) => keys.map((key) => input[key]).find((value) => typeof value === "string");
+  const text = (...keys: string[]) => textIn(input, ...keys);
   if (typeof input.taskId === "string" || typeof input.taskId === "number") {
     return [`#${input.taskId}`, text("status")?.replace("_", " "), text("subject")].filter(Boolean).join(" ");
   }
   if (typeof input.subject === "string") return input.subject;
   if (Array.isArray(input.todos)) return plural(input.todos.length, "item");
-  const file = text("file_path", "filePath", "path", "notebook_path");
+  const file = fileIn(input);
   return file ? baseName(file) : oneLine(text("command", "pattern", "url", "query", "description") ?? "");
 }

@@ -14,6 +14,7 @@ import {
   type ThreadState,
 } from "@gavrovesk/protocol/state";
 import { clip, oneLine, plural } from "@gavrovesk/protocol/text";
+import { editedFile } from "./tool-calls.js";
 
 export const MODE_LABELS: Record<ThreadMode, string> = { plan: "Plan", review: "Staged", direct: "Agent" };
 
@@ -25,6 +26,44 @@ export const redoneWords = (redo: Redo | null | undefined, change = "this replyâ
   redo?.more ? "all that the restore removed" : change;
 
 export const revertedWord = ({ part }: { part?: true }): string => (part ? "Partly reverted" : "Reverted");
+
+/** What a turn did beside the design, which stays when its design changes are undone. */
+export interface Beside {
+  /** It changed the Brief, the layout plan or the simulation setups. */
+  documents: boolean;
+  /** Files of the project that the agent wrote and the design's history does not hold. */
+  files: readonly string[];
+}
+
+/** The design's own files; the workbench's follow the documents. */
+const HELD = /\.kicad_\w+$|\.ste?p$|(?:^|\/)(?:sym|fp)-lib-table$|^\.gavrovesk\//i;
+
+export function besideDesign({ root }: ProjectState, thread: ThreadState, turnId: string): Beside {
+  const { items, briefTurns, layoutTurns, simTurns } = thread;
+  const end = items.findIndex((item) => item.kind === "turn-end" && item.turnId === turnId);
+  const start = items.findLastIndex((item, i) => item.kind === "turn-end" && i < end);
+  const written = items.slice(start + 1, end).flatMap((item) => {
+    const file = item.kind === "tool" && item.state === "ok" ? editedFile(item)?.replaceAll("\\", "/") : undefined;
+    return file === undefined ? [] : (pathIn(root.replaceAll("\\", "/"), file) ?? []);
+  });
+  return {
+    documents: [briefTurns, layoutTurns, simTurns].some((turns) => entryOf(turns, turnId)?.undone === false),
+    files: [...new Set(written)].filter((file) => !HELD.test(file)),
+  };
+}
+
+/** A file's path in a folder, null outside it; agents give it whole or from there on. */
+function pathIn(folder: string, file: string): string | null {
+  if (file.startsWith(`${folder}/`)) return file.slice(folder.length + 1);
+  return /^(?:\/|~|[a-z]:|\.\.\/)/i.test(file) ? null : file.replace(/^\.\//, "");
+}
+
+/** What is said of a turn whose design changes were undone: the rest of its work is told apart. */
+export function undoneText(undone: { part?: true }, { documents, files }: Beside): string {
+  const word = revertedWord(undone);
+  const stays = files.length > 0 && (files.length === 1 ? `${files[0]} stays` : `${files.length} other files stay`);
+  return [documents || stays ? `Design ${word.toLowerCase()}` : word, stays].filter(Boolean).join(", ");
+}
 
 export type TurnEnding =
   /** `resets` is the agent's own wording of the time, where `resetsAt` is not known. */

@@ -11,7 +11,7 @@ import {
 import { expect, test } from "vitest";
 import { historyVersions, projectHistoryEntries } from "../../src/history/entries.js";
 import { boardEditWork, replyWork } from "../../src/history/work.js";
-import { resumeState } from "../../src/lib/turns.js";
+import { besideDesign, resumeState, undoneText } from "../../src/lib/turns.js";
 import { baseInEffect, compareBases, compareVersions, previousStep } from "../../src/stages/design/versions.js";
 
 const files = [{ path: "a.kicad_pcb", status: "M" as const }];
@@ -171,6 +171,29 @@ test("an undone reply offers Redo, and Undo again once it is redone", () => {
     "Undone · 1 file | Chat “Route” | Redo b6",
     expect.anything(),
     "Move R1 | Chat “Route” | Redo b8",
+  ]);
+});
+
+test("an undone reply tells what of its work is still there", () => {
+  const write = (file_path: string) =>
+    ({ kind: "tool", id: file_path, name: "Write", input: { file_path }, state: "ok", at: 2 }) as const;
+  const told = (files: string[], more: Partial<ThreadState> = {}) => {
+    const items = [...CHAT.items.slice(0, 2), ...files.map(write), ...CHAT.items.slice(2)];
+    return undoneText({}, besideDesign(project(), { ...CHAT, items, ...more }, "one"));
+  };
+  const layoutTurns = { one: { items: {}, undone: false, accepted: false } };
+  expect([
+    told(["/p/a.kicad_pcb", "/tmp/notes.md"]),
+    told([], { layoutTurns }),
+    told([], { layoutTurns: { one: { ...layoutTurns.one, undone: true } } }),
+    told(["/p/notes.md", "./notes.md"]),
+    told(["notes.md", "doc/bom.csv"]),
+  ]).toEqual([
+    "Reverted",
+    "Design reverted",
+    "Reverted",
+    "Design reverted, notes.md stays",
+    "Design reverted, 2 other files stay",
   ]);
 });
 

@@ -1,6 +1,6 @@
 // Under a turn: what it changed in the design, the Brief, the layout plan and the simulations, and what it asks.
 
-import { turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
+import { stepsOfTurn, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { BeforeAfter } from "@gavrovesk/protocol/events";
 import { type DocTurn, entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
@@ -42,7 +42,11 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
   const place = endedAt === null ? null : turnPlace(project, thread, turnId, endedAt);
   const approval = !place && counts.wasStaged ? approvalUndone(project, thread, turnId) : null;
   const undone = place?.place === "undone" ? place : approval;
-  const checked = endedAt !== null && !undone && !counts.stale;
+  // What the checks found also tells of what others did to the board meanwhile.
+  const shared = stepsOfTurn(thread, turnId).some(({ others }) =>
+    others?.some(({ path }) => path.endsWith(".kicad_pcb")),
+  );
+  const checked = endedAt !== null && !undone && !counts.stale && !shared;
   const staged = counts.unstaged === undefined ? 0 : counts.changes - (counts.unstaged?.changes ?? 0);
   const name = (what: string) => (staged > 0 || counts.wasStaged ? `staged ${what}` : what);
   const what = (

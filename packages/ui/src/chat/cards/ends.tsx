@@ -15,12 +15,14 @@ import { keptFiles, overKicad, wayBack } from "../../lib/history.js";
 import { linesOf } from "../../lib/text.js";
 import { durationText, timeText } from "../../lib/time.js";
 import {
+  type Beside,
+  besideDesign,
   type ResumeState,
   redoneWords,
-  revertedWord,
   type TurnEnding,
   todoCounts,
   turnEnding,
+  undoneText,
 } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { TodoList } from "../todos.js";
@@ -104,6 +106,7 @@ export function TurnEndItem({
             change={{ commit: turn.base, after: turn.steps.at(-1) ?? null }}
             files={filesOfTurn(thread, item.turnId)}
             undone={place.place === "undone" ? place : null}
+            beside={besideDesign(project, thread, item.turnId)}
             redoTitle={`Reapply ${redoneWords(place.redo)}`}
             project={project}
             actions={actions}
@@ -119,17 +122,24 @@ interface WayBackProps {
   change: Redo;
   files: readonly string[];
   undone: { redo: Redo | null; part?: true } | null;
+  beside?: Beside;
   redoTitle: string;
   project: ProjectState;
   actions: ChatActions;
 }
 
+const NOTHING: Beside = { documents: false, files: [] };
+
 /** Undo and Redo are one button, and never `disabled`: a keyboard keeps its place. The shell runs one restore at a time. */
-function WayBack({ change, files, undone, redoTitle, project, actions }: WayBackProps) {
+function WayBack({ change, files, undone, beside = NOTHING, redoTitle, project, actions }: WayBackProps) {
   const { redoes, way, over } = wayBack(project, change, undone);
   return (
     <>
-      {undone && <span className="faint">{revertedWord(undone)}</span>}
+      {undone && (
+        <span className="faint" title={beside.files.join("\n") || undefined}>
+          {undoneText(undone, beside)}
+        </span>
+      )}
       {over && <OverKicadNotes over={over} />}
       {way && (
         <CardButton
@@ -140,7 +150,7 @@ function WayBack({ change, files, undone, redoTitle, project, actions }: WayBack
           onClick={() => actions.onRestore(way.commit, !redoes, way.after)}
         >
           <Icon c={redoes ? "rotate" : "undo"} />
-          {redoes ? "Redo" : "Undo"}
+          {redoes ? (way.more ? "Redo all" : "Redo") : "Undo"}
         </CardButton>
       )}
     </>
