@@ -20,6 +20,7 @@ import {
   type RestoreRecord,
   type SimCard,
   type Step,
+  type ThreadItem,
   type ThreadState,
   type TurnChange,
   type TurnRecord,
@@ -454,7 +455,9 @@ function standing(project: ProjectState, change: Change): Standing {
       // An earlier restore is taken back, which may have taken the change out or brought it back.
       const taken = places.get(`${to} ${undid}`) ?? -1;
       const [was, made] = [after(taken - 1), after(taken)];
-      return holding(last.held ^ ((was.held ^ made.held) & ~change.inFiles(kept)), was.out);
+      // What it did may have been taken back already, and then done again by others.
+      const back = (was.held ^ made.held) & ~change.inFiles(kept);
+      return holding((last.held & ~back) | (was.held & back), was.out);
     }
     const held = heldIn(restore, change);
     if (held !== null) return holding(held);
@@ -532,6 +535,29 @@ export function turnPlace(
   if (!out || isBack) return { place: "in-place", redo: null };
   const mixed = steps.some(({ others }) => others);
   return { place: "undone", redo: redoOf(out, change, mixed), ...(held !== 0n && { part: true }) };
+}
+
+/** The chats of which a restore took work out of the design, or brought some back. */
+export function chatsMovedBy(
+  project: ProjectState,
+  chats: readonly ThreadState[],
+  restore: RestoreRecord,
+): ThreadState[] {
+  const place = project.restores.indexOf(restore);
+  const [before, after] = [place, place + 1].map((end): ProjectState => {
+    return { ...project, tree: null, restores: project.restores.slice(0, end) };
+  });
+  const inDesign = (then: ProjectState, chat: ThreadState, item: ThreadItem): "all" | "some" | "none" => {
+    const reply = item.kind === "turn-end" ? turnPlace(then, chat, item.turnId, item.at) : null;
+    const approved = item.kind === "draft" && item.before && item.step ? item : null;
+    const undone = approved ? undoneBy(then, approved.before!, approved.step!, approved.at) : reply;
+    return !undone || reply?.place === "in-place" ? "all" : undone.part ? "some" : "none";
+  };
+  return chats.filter(({ items }, i) =>
+    items.some(
+      (item) => item.at <= restore.at && inDesign(before!, chats[i]!, item) !== inDesign(after!, chats[i]!, item),
+    ),
+  );
 }
 
 function heldByVersion({ base, baseTree }: TurnRecord, steps: readonly Step[]): Pick<Change, "versions" | "inFiles"> {

@@ -1,9 +1,10 @@
 // Replies, hand edits, saved versions and restores of every kind in a random order: a reply is told as in place just when
 // the design has what it did. Here a design is the set of the changes in it, each in a file of its own; a reply makes two.
 
-import { isTakenBack, originsOf, turnPlace } from "@gavrovesk/protocol/documents";
+import { chatsMovedBy, isTakenBack, originsOf, turnPlace } from "@gavrovesk/protocol/documents";
 import type { EventBody, HubEvent } from "@gavrovesk/protocol/events";
 import { foldAll } from "@gavrovesk/protocol/fold";
+import type { RestoreRecord } from "@gavrovesk/protocol/state";
 import { expect, test } from "vitest";
 import { random, rounds } from "../../../testing/kicad.js";
 
@@ -171,4 +172,22 @@ test("an older version that was restored stands until it is taken back itself, a
   expect(isGone()).toBe(true);
   story.takeOut(...story.restores[2]!);
   expect(isGone()).toBe(false);
+});
+
+test("an older version whose restore was taken back twice, between which its changes went one by one, is not in effect", () => {
+  const story = new Story(1, "amp.kicad_sch");
+  for (let n = 0; n < 2; n++) story.reply();
+  const [first, second] = story.replies;
+  story.put(new Set(), first!.base, { toAt: story.versions[Number(first!.base)]!.at });
+  story.takeOut(...story.restores[0]!);
+  for (const { base, end, threadId } of [second!, first!]) story.takeOut(base, end, threadId);
+  story.takeOut(...story.restores[0]!);
+  story.edit();
+  expect(story.design).toContain("t0");
+  expect(story.restoresTold()[0]).toEqual({ isGone: true, isTold: true });
+
+  const { projects, threads } = foldAll(story.events);
+  const moved = (restore: RestoreRecord) =>
+    chatsMovedBy(projects.amp!, Object.values(threads), restore).map(({ id }) => id);
+  expect(projects.amp!.restores.map(moved)).toEqual([["t0", "t1"], ["t0", "t1"], ["t1"], ["t0"], ["t0", "t1"]]);
 });

@@ -10,7 +10,7 @@ import {
   type ProjectState,
   type ThreadState,
 } from "@gavrovesk/protocol/state";
-import { plural } from "@gavrovesk/protocol/text";
+import { clipLine, plural } from "@gavrovesk/protocol/text";
 import { timeOfDay } from "./time.js";
 import { isRequest } from "./turns.js";
 
@@ -19,6 +19,15 @@ export type HistoryGroup = "design" | "brief" | "layout";
 const SHOWN_LABELS = 3;
 
 export const chatLabel = ({ title }: Pick<ThreadState, "title">): string => `Chat “${title}”`;
+
+const TITLE_LENGTH = 24;
+
+/** Several chats: “Supply”, “Bus” and 2 more. */
+export function chatsText(chats: readonly Pick<ThreadState, "title">[]): string {
+  const titles = chats.map(({ title }) => `“${clipLine(title, TITLE_LENGTH)}”`);
+  const shown = titles.length > 3 ? [...titles.slice(0, 2), `${titles.length - 2} more`] : titles;
+  return `Chats ${shown.slice(0, -1).join(", ")} and ${shown.at(-1)}`;
+}
 
 /** By turn: the request that it answers. */
 export function turnRequests({

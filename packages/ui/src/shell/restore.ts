@@ -1,6 +1,7 @@
 // Approving staged changes and putting the design back to a version, with the toasts that tell how it went and offer the
 // way back.
 
+import { chatsMovedBy } from "@gavrovesk/protocol/documents";
 import { failureCode } from "@gavrovesk/protocol/failure";
 import type { ReloadOutcome } from "@gavrovesk/protocol/recorded";
 import { entryOf } from "@gavrovesk/protocol/state";
@@ -11,7 +12,7 @@ import { useRef, useState } from "react";
 import { useClient } from "../client.js";
 import { restoredWhat } from "../history/entries.js";
 import { useActions } from "../kit.js";
-import { leftText, restoreToast } from "../lib/history.js";
+import { chatsText, leftText, restoreToast } from "../lib/history.js";
 import { BLOCK_LABELS, RELOAD_LABELS } from "../lib/text.js";
 import { approveVerb, REDO_LABEL } from "../lib/turns.js";
 import type { Place } from "./route.js";
@@ -96,7 +97,10 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     const { projects, threads } = client.snapshot.state;
     const project = entryOf(projects, projectId);
     const made = project?.restores.findLast((restore) => restore.before === before && restore.after === after);
-    return made ? clipLine(restoredWhat(project!, threads, made), WHAT_LENGTH) : "";
+    if (!made) return "";
+    const chats = Object.values(threads).filter((thread) => thread.projectId === projectId);
+    const moved = chatsMovedBy(project!, chats, made);
+    return moved.length > 1 ? chatsText(moved) : clipLine(restoredWhat(project!, threads, made), WHAT_LENGTH);
   }
 
   async function approve(threadId: string, force: boolean, head: string | undefined): Promise<void> {
