@@ -57,6 +57,7 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
     changes: some(docChange, 45),
     more: 0,
     ...maybe({ undo: { threadId: threadId(), turnId: id(), redo: chance(0.5) } }),
+    ...maybe({ turns: some(() => ({ threadId: threadId(), turnId: id(), undone: chance(0.5) })) }),
   });
   const unreadable = () => ({ projectId: projectId(), error: "not valid JSON", line: orNull(() => below(99)) });
   const markdown = () => ({ projectId: projectId(), commit: orNull(id) });
@@ -154,7 +155,7 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
       ...maybe({ counts: counts() }),
     }),
     HistoryFailed: () => ({ projectId: projectId(), threadId: orNull(threadId), error: "No space left on device" }),
-    DesignObserved: () => ({ projectId: projectId(), tree: id() }),
+    DesignObserved: () => ({ projectId: projectId(), tree: id(), ...maybe({ commit: id() }) }),
     WrittenOverKicad: () => ({
       projectId: projectId(),
       before: id(),

@@ -61,6 +61,7 @@ export interface Revision<D> {
   context: ChangeContext;
   changes: DocChange[];
   undo?: DocRevision["undo"];
+  turns?: DocRevision["turns"];
   /** The document as made from older Markdown, recorded before the revision. */
   migration?: D | null;
   /** Further files that only the version holds. */
@@ -240,7 +241,8 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
         current.invalid && current.disk.json
           ? [{ name: this.chain.jsonName.replace(/\.json$/, ".invalid.json"), data: current.disk.json }]
           : [];
-      await save(next, { source: "restore", context: PERSON_CONTEXT, changes, migration, extra });
+      const places = await turns.placesAfter(new turns.Past(this, projectId), next, changes);
+      await save(next, { source: "restore", context: PERSON_CONTEXT, changes, turns: places, migration, extra });
       return { rev };
     });
   }
@@ -584,11 +586,12 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     doc: D,
     revision: Omit<Revision<D>, "migration" | "extra"> & { before: string | null; after: string | null },
   ): void {
-    const { source, context, changes, before, after, undo } = revision;
+    const { source, context, changes, before, after, undo, turns = [] } = revision;
     const shown = source === "edit" && context.turnId !== null ? changes : changes.slice(0, MAX_CHANGES);
     const more = changes.length - shown.length;
     const fields: DocRevision = { projectId, ...context, source, rev: doc.rev, before, after, changes: shown, more };
     if (undo) fields.undo = undo;
+    if (turns.length > 0) fields.turns = turns;
     this.host.commit(this.spec.changed(fields, doc));
   }
 }

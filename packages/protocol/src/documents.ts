@@ -135,11 +135,35 @@ function foldRevision<Kind extends keyof Cards>(
   if (source === "edit" && turn) return inTurn(turn, (known) => editedTurn(known, event));
   if (source === "undo" && event.undo) {
     const undone = !event.undo.redo;
-    return inTurn(event.undo, (known) => known && { ...known, undone });
+    return placeTurns(
+      inTurn(event.undo, (known) => known && { ...known, undone }),
+      event,
+      turns,
+      copies,
+    );
   }
   if (source === "accept" && turn && kind === "brief")
     return inTurn(turn, (known) => known && { ...known, accepted: true });
-  return next;
+  return placeTurns(next, event, turns, copies);
+}
+
+/** That is no news from those chats. */
+function placeTurns(
+  state: HubState,
+  { turns: places = [] }: Revision,
+  kind: (typeof DOCUMENTS)[keyof Cards]["turns"],
+  copies: Copies,
+): HubState {
+  let { threads } = state;
+  for (const { threadId, turnId, ...place } of places) {
+    const thread = entryOf(threads, threadId);
+    const turn = entryOf(thread?.[kind], turnId);
+    if (!thread || !turn) continue;
+    const { part: _, ...known } = turn;
+    const changed = copies.with(thread[kind], turnId, { ...known, ...place });
+    threads = copies.with(threads, threadId, { ...thread, [kind]: changed });
+  }
+  return threads === state.threads ? state : { ...state, threads };
 }
 
 function editedTurn(known: DocTurn | undefined, event: Revision): DocTurn {

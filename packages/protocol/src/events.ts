@@ -538,6 +538,17 @@ export interface DocRevision {
   more: number;
   /** The chat turn whose changes were undone or redone. */
   undo?: { threadId: string; turnId: string; redo: boolean };
+  /** The chats' turns of whose changes an undo or a restore took some out or brought some back. */
+  turns?: readonly DocTurnPlace[];
+}
+
+/** Whether the document still holds what a chat's turn changed in it. */
+export interface DocTurnPlace {
+  threadId: string;
+  turnId: string;
+  undone: boolean;
+  /** Some of the changes are still in it. */
+  part?: true;
 }
 
 /**

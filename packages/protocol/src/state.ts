@@ -338,8 +338,9 @@ export interface DesignTurnCounts {
 export interface DocTurn {
   /** By the item's kind and id, joined by a colon. */
   items: ById<TurnChange>;
-  /** The turn's changes to this document are undone. */
+  /** The turn's changes to this document are undone, by an undo or a restore; `part`: only some of them. */
   undone: boolean;
+  part?: true;
   /** The person accepted the turn's proposals. */
   accepted: boolean;
   /** Open questions that the turn put to the person; Brief only. */

@@ -1,6 +1,6 @@
 // What a chat's turn did to a document, taken back, done again or accepted item by item. An item goes back only where
 // nobody has touched it since the turn, and nobody else did during it.
-import type { Author } from "@gavrovesk/protocol/events";
+import type { Author, DocChange, DocTurnPlace } from "@gavrovesk/protocol/events";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { type DocTurn, entryOf, type TurnChange } from "@gavrovesk/protocol/state";
 import type { Skipped, TurnAccepted, TurnUndone } from "@gavrovesk/protocol/wire/documents";
@@ -39,16 +39,18 @@ export function undoTurn<D extends Doc, I extends DocItem>(
   redo: boolean,
   hook?: TurnHook<D>,
 ): Promise<TurnUndone> {
-  return withTurn(store, threadId, turnId, (projectId, items) =>
+  return withTurn(store, threadId, turnId, (projectId, items, isPartly) =>
     store.revise(projectId, async (current, save) => {
       const { spec } = store;
       if (current.invalid) throw new Error(spec.unreadableText(current.invalid));
-      const past = new Past(store, projectId, threadId);
+      const past = new Past(store, projectId);
       const planned: Planned<I>[] = [];
       const kept: Skipped[] = [];
       for (const change of items) {
         const { kind, id } = change;
-        const found = await past.target(change, current.doc, redo);
+        // Of a turn that is undone in part, the rest needs no redo.
+        if (redo && isPartly && !(await past.isOut(change, current.doc))) continue;
+        const found = await past.target(change, current.doc, threadId, redo);
         if ("why" in found) kept.push({ id, why: found.why });
         else planned.push({ kind, id, item: found.item });
       }
@@ -71,7 +73,9 @@ export function undoTurn<D extends Doc, I extends DocItem>(
       const rev = current.doc.rev + 1;
       const changes = store.broughtBack(current.doc, next, rev);
       if (changes.length === 0) return { rev: current.doc.rev, reverted, skipped };
-      await save(next, { source: "undo", context: PERSON_CONTEXT, changes, undo: { threadId, turnId, redo } });
+      const places = await placesAfter(past, next, changes);
+      const undo = { threadId, turnId, redo };
+      await save(next, { source: "undo", context: PERSON_CONTEXT, changes, undo, turns: places });
       return { rev, reverted, skipped };
     }),
   );
@@ -87,7 +91,7 @@ export function accept<D extends Doc, I extends DocItem>(
     store.revise(projectId, async (current, save) => {
       const { spec } = store;
       if (current.invalid) throw new Error(spec.unreadableText(current.invalid));
-      const past = new Past(store, projectId, threadId);
+      const past = new Past(store, projectId);
       const next = structuredClone(current.doc);
       const accepted: string[] = [];
       const skipped: string[] = [];
@@ -107,12 +111,40 @@ export function accept<D extends Doc, I extends DocItem>(
   );
 }
 
+/**
+ * Which turns of the project's chats are in a document, and which are not, of those of whose changes the revision that
+ * leads to it takes some out or brings some back.
+ */
+export async function placesAfter<D extends Doc, I extends DocItem>(
+  past: Past<D, I>,
+  next: D,
+  changes: readonly DocChange[],
+): Promise<DocTurnPlace[]> {
+  const touched = new Set(changes.map(keyOf));
+  const places: DocTurnPlace[] = [];
+  for (const { threadId, turnId, turn } of past.turns()) {
+    const items = Object.values(turn.items);
+    if (!items.some((item) => touched.has(keyOf(item)))) continue;
+    const [out, held] = [[], []] as [TurnChange[], TurnChange[]];
+    for (const item of items) {
+      // What somebody has removed or changed back by hand is no undo.
+      const isOut = (touched.has(keyOf(item)) || turn.undone) && (await past.isOut(item, next));
+      (isOut ? out : held).push(item);
+    }
+    const undone = out.length > 0;
+    places.push({ threadId, turnId, undone, ...(undone && held.length > 0 && { part: true }) });
+  }
+  return places;
+}
+
+const keyOf = ({ kind, id }: Pick<TurnChange, "kind" | "id">): string => `${kind}:${id}`;
+
 /** Finds what a chat's turn changed, before anything waits. */
 async function withTurn<D extends Doc, I extends DocItem, T>(
   store: DocumentStore<D, I>,
   threadId: string,
   turnId: string,
-  job: (projectId: string, items: readonly TurnChange[]) => Promise<T>,
+  job: (projectId: string, items: readonly TurnChange[], isPartly: boolean) => Promise<T>,
 ): Promise<T> {
   const state = store.host.state();
   const thread = entryOf(state.threads, threadId);
@@ -120,27 +152,54 @@ async function withTurn<D extends Doc, I extends DocItem, T>(
   if (thread.runningTurn) throw new Error("This chat is running. Stop it or wait for it to finish first.");
   const turn: DocTurn | null | undefined = store.spec.turn(state, threadId, turnId);
   if (!turn) throw new Error(store.spec.noTurn);
-  return job(thread.projectId, Object.values(turn.items));
+  return job(thread.projectId, Object.values(turn.items), turn.part === true);
 }
 
 /** The document's versions, each read once. */
-class Past<D extends Doc, I extends DocItem> {
+export class Past<D extends Doc, I extends DocItem> {
   readonly #store: DocumentStore<D, I>;
   readonly #projectId: string;
-  readonly #threadId: string;
   readonly #docs = new Map<string, Promise<D | null>>();
   readonly #spans = new Map<string, Promise<Version[] | null>>();
 
-  constructor(store: DocumentStore<D, I>, projectId: string, threadId: string) {
+  constructor(store: DocumentStore<D, I>, projectId: string) {
     this.#store = store;
     this.#projectId = projectId;
-    this.#threadId = threadId;
+  }
+
+  /** Those of the project's chats that changed the document. */
+  turns(): { threadId: string; turnId: string; turn: DocTurn }[] {
+    const { host, spec } = this.#store;
+    const state = host.state();
+    return Object.values(state.threads)
+      .filter(({ projectId }) => projectId === this.#projectId)
+      .flatMap(({ id: threadId, items, runningTurn }) => {
+        const ended = items.flatMap((item) => (item.kind === "turn-end" ? item.turnId : []));
+        return [...ended, ...(runningTurn ? [runningTurn] : [])].flatMap((turnId) => {
+          const turn = spec.turn(state, threadId, turnId);
+          return turn ? { threadId, turnId, turn } : [];
+        });
+      });
+  }
+
+  /**
+   * Whether a document lacks what a turn did to an item. Whoever changed that further went on with it, and what is put back
+   * keeps its time.
+   */
+  async isOut({ kind, id, from, to }: TurnChange, now: D): Promise<boolean> {
+    if (to === null) return false;
+    const before = from === null ? null : await this.itemAt(from, id);
+    const after = await this.itemAt(to, id);
+    const current = this.#store.spec.find(now, id)?.item ?? null;
+    if (this.#same(kind, before, after)) return false;
+    return after === null ? current !== null : current === null || current.at < after.at;
   }
 
   /** What an item goes back to (null removes it), or why it stays. */
   async target(
     { kind, id, from, to }: TurnChange,
     now: D,
+    threadId: string,
     redo: boolean,
   ): Promise<{ item: I | null } | { why: string }> {
     if (to === null) return { why: "Revision not recorded" };
@@ -152,7 +211,7 @@ class Past<D extends Doc, I extends DocItem> {
     // Items go back, not their places: one that was only moved must not be told as taken back.
     if (from !== null && this.#same(kind, before, after) && (await this.#reordered(from, to)))
       return { why: ONLY_MOVED };
-    const why = await this.#otherAuthor(kind, id, from, to, before);
+    const why = await this.#otherAuthor(kind, id, from, to, before, threadId);
     return why === null ? { item: target && current ? this.#withOwn(target, current) : target } : { why };
   }
 
@@ -180,7 +239,14 @@ class Past<D extends Doc, I extends DocItem> {
   }
 
   /** Whether somebody else changed the item between the turn's first and last change to it. */
-  async #otherAuthor(kind: string, id: string, from: string | null, to: string, before: I | null) {
+  async #otherAuthor(
+    kind: string,
+    id: string,
+    from: string | null,
+    to: string,
+    before: I | null,
+    threadId: string,
+  ): Promise<string | null> {
     const span = await remembered(this.#spans, `${from} ${to}`, () =>
       this.#store.chain.span(this.#projectId, from, to),
     );
@@ -193,7 +259,7 @@ class Past<D extends Doc, I extends DocItem> {
       const by = this.#authorOf(version, item);
       if (by?.kind === "person") return "changed by the person during the turn";
       if (by?.kind !== "agent") return "changed outside Vesk during the turn";
-      if (by.threadId !== this.#threadId) return "changed by another chat during the turn";
+      if (by.threadId !== threadId) return "changed by another chat during the turn";
     }
     return null;
   }

@@ -231,6 +231,45 @@ test("a turn's changes go back and forth, except where somebody else touched the
   await expect(store.undoTurn("constructor", "t")).rejects.toThrow("Chat not found.");
 });
 
+test("a turn is told as undone just as far as the document lacks what it did", async () => {
+  const { commit, restart, last, state } = project();
+  const store = restart();
+  await write(store, null, "", "old", "one");
+  const start = last().after as string;
+  const runs = async (chat: string, turnId: string, ...notes: [id: string, text: string | null][]) => {
+    commit({ type: "TurnStarted", threadId: chat, turnId });
+    for (const [id, text] of notes) await write(store, chat, turnId, id, text);
+    commit({ type: "TurnEnded", threadId: chat, turnId, status: "completed" });
+    return (await store.head("p"))!;
+  };
+  const first = await runs("chat", "t", ["a", "new"], ["old", "two"]);
+  const both = await runs("other", "u", ["c", "new"], ["old", "three"]);
+  const places = () =>
+    [state().threads.chat!.briefTurns!.t!, state().threads.other!.briefTurns!.u!].map(({ undone, part }) =>
+      undone ? (part ? "partly" : "undone") : "there",
+    );
+  const restored = async (version: string) => {
+    await store.restore("p", version, () => {}, "");
+    return places();
+  };
+  expect(places()).toEqual(["there", "there"]);
+  // The other chat went on from what "t" had made of the old note.
+  expect((await store.undoTurn("chat", "t")).skipped).toEqual([{ id: "old", why: "changed since" }]);
+  expect(places()).toEqual(["partly", "there"]);
+  expect(await store.undoTurn("chat", "t", true)).toMatchObject({ reverted: ["a"], skipped: [] });
+  expect(places()).toEqual(["there", "there"]);
+  expect(await restored(first)).toEqual(["there", "undone"]);
+  expect(await restored(start)).toEqual(["undone", "undone"]);
+  const updated = state().threads.chat!.updatedAt;
+  expect(await restored(both)).toEqual(["there", "there"]);
+  expect(state().threads.chat!.updatedAt).toBe(updated);
+
+  // By hand it is no undo, and a later restore of something else does not make it one.
+  await write(store, null, "", "c", null);
+  await write(store, null, "", "old", "four");
+  expect(await restored(last().before as string)).toEqual(["there", "there"]);
+});
+
 test("an undo leaves out what would make the document unreadable", async () => {
   const { restart, onDisk } = project();
   const store = restart();

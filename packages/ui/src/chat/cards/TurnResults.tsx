@@ -2,7 +2,7 @@
 
 import { stepsOfTurn, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { BeforeAfter } from "@gavrovesk/protocol/events";
-import { type DocTurn, entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
+import { type DocCard, type DocTurn, entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import type { TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import { useKept } from "../../desk.js";
@@ -88,7 +88,7 @@ function Counter({ name, counts }: { name: string; counts: BeforeAfter | null })
   );
 }
 
-function BriefResult({ thread, turnId, actions }: TurnProps) {
+function BriefResult({ project, thread, turnId, actions }: TurnProps) {
   const { brief } = useDesign();
   const turn = entryOf(thread.briefTurns, turnId);
   if (!turn) return null;
@@ -103,15 +103,15 @@ function BriefResult({ thread, turnId, actions }: TurnProps) {
       summary={kindCounts(rows)}
       onView={view}
       undo={actions.brief.undo}
-      {...{ thread, turnId, turn, rows }}
+      {...{ document: project.brief, thread, turnId, turn, rows }}
     />
   );
 }
 
 function QuestionsResult({ turn, onView }: { turn: DocTurn | undefined; onView(ids: readonly string[]): void }) {
   const { brief } = useDesign();
-  const open = turn?.questions?.filter((id) => (brief?.get(id)?.status ?? "open") === "open") ?? [];
-  if (open.length === 0 || turn?.undone) return null;
+  const open = turn?.questions?.filter((id) => (brief ? brief.get(id)?.status : "open") === "open") ?? [];
+  if (open.length === 0 || (turn?.undone && !turn.part)) return null;
   return (
     <div className="card">
       <CardLine
@@ -126,7 +126,7 @@ function QuestionsResult({ turn, onView }: { turn: DocTurn | undefined; onView(i
   );
 }
 
-function LayoutResult({ thread, turnId, actions: { layout } }: TurnProps) {
+function LayoutResult({ project, thread, turnId, actions: { layout } }: TurnProps) {
   const turn = entryOf(thread.layoutTurns, turnId);
   if (!turn) return null;
   const rows = layoutResultRows(Object.values(turn.items));
@@ -136,12 +136,12 @@ function LayoutResult({ thread, turnId, actions: { layout } }: TurnProps) {
       summary={kindCounts(rows)}
       onView={layout.plan}
       undo={layout.undo}
-      {...{ thread, turnId, turn, rows }}
+      {...{ document: project.layout, thread, turnId, turn, rows }}
     />
   );
 }
 
-function SimSetupsResult({ thread, turnId, actions }: TurnProps) {
+function SimSetupsResult({ project, thread, turnId, actions }: TurnProps) {
   const { sim } = actions.drafts;
   const turn = entryOf(thread.simTurns, turnId);
   if (!turn) return null;
@@ -154,7 +154,7 @@ function SimSetupsResult({ thread, turnId, actions }: TurnProps) {
       summary={benches ? plural(rows.length, "bench", "benches") : plural(rows.length, "setup")}
       onView={() => sim.open(rows.find(({ status }) => status !== "removed")?.id)}
       undo={sim.undo}
-      {...{ thread, turnId, turn, rows }}
+      {...{ document: project.sim, thread, turnId, turn, rows }}
     />
   );
 }
@@ -162,6 +162,7 @@ function SimSetupsResult({ thread, turnId, actions }: TurnProps) {
 interface ResultSectionProps {
   tag: string;
   summary: string;
+  document: DocCard | undefined;
   thread: ThreadState;
   turnId: string;
   turn: DocTurn;
@@ -170,18 +171,20 @@ interface ResultSectionProps {
   undo(turnId: string, redo: boolean): Promise<TurnUndone | null>;
 }
 
-function ResultSection({ tag, summary, thread, turnId, turn, rows, onView, undo }: ResultSectionProps) {
+function ResultSection({ tag, summary, document, thread, turnId, turn, rows, onView, undo }: ResultSectionProps) {
   const { busy, run } = useAttempt();
-  const [skipped, setSkipped] = useKept<TurnUndone["skipped"]>(`${turnId} ${tag} skipped`, []);
+  const [told, setTold] = useKept<TurnUndone | null>(`${turnId} ${tag} skipped`, null);
   if (rows.length === 0) return null;
+  const putBack = document?.log.findLast(({ source }) => source === "undo" || source === "restore")?.rev ?? 0;
+  const skipped = told && told.rev >= putBack ? told.skipped : [];
 
   const recorded = Object.values(turn.items).every(({ to }) => to !== null);
   const item = {
     label: recorded ? (turn.undone ? "Redo" : "Undo") : "No undo",
     disabled: !recorded || busy || thread.runningTurn !== null,
     run() {
-      setSkipped([]);
-      void run(async () => setSkipped((await undo(turnId, turn.undone))?.skipped ?? []));
+      setTold(null);
+      void run(async () => setTold(await undo(turnId, turn.undone)));
     },
   };
   const line = ({ id, title, status }: ResultRow) =>
@@ -190,7 +193,7 @@ function ResultSection({ tag, summary, thread, turnId, turn, rows, onView, undo 
     <div className="card">
       <CardLine
         tag={tag}
-        what={turn.undone ? `${summary}, Reverted` : summary}
+        what={turn.undone ? `${summary}, ${revertedWord(turn)}` : summary}
         title={rows.map(line).join("\n")}
         whole
         menu={thread.runningTurn === turnId ? [] : [item]}
