@@ -34,7 +34,7 @@ export {
   quarterWave,
   r6,
 } from "./em/model.js";
-export { farEdge, outerEdge, type PadEdge } from "./em/port.js";
+export { farEdge, outerEdge, type PadEdge, portWay } from "./em/port.js";
 export {
   type CopperSource,
   coveredCells,

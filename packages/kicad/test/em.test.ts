@@ -208,7 +208,6 @@ test("at a coplanar line's ports the ground beside is joined to the ground below
 
 test.each([
   ["no ground below", [], 5.5],
-  ["ground far below", [plane("In2.Cu")], 5.5],
   ["a hole where it would be joined to that", [via("X", "20.5 9")], 5.2],
 ])("a port with ground beside it on one side, and %s, stands on that beside", (_, below, x) => {
   const { ports, notes } = feedOf([...line(), filled("GND", "F.Cu", "left", 0, 0, 40, 9.28), ...below]);
@@ -217,6 +216,18 @@ test.each([
     { at: [-5.5, 0], bottom: -0.15, strap: { top: -0.1, from: -0.5, to: 0.95 } },
   ]);
   expect(notes).toContain("U1.1's port stands on the ground beside it, 0.25 mm away");
+});
+
+test.each([
+  ["down to the ground", 1, [-1.5, undefined]],
+  ["aside, where the pad is narrow and the next layer far", 0.15, [-0.5625, { top: -0.375 }]],
+])("a port with ground beside it on one side, and far below, takes the way that adds less: %s", (_, size, way) => {
+  const ends = ["J1", "U1"].map((ref, i) => part(ref, `${10 + 10 * i} 10`, ["RF", "0 0", size]));
+  const thick = [copper("F.Cu"), ply("one", 1.5), copper("In1.Cu"), ply("two", 0.1), copper("In2.Cu")];
+  const beside = filled("GND", "F.Cu", "left", 0, 0, 40, 9.78 - size / 2);
+  const items = [...ends, track("RF", "10 10", "20 10", { width: size }), plane("In1.Cu"), beside];
+  const { ports } = feedOf(items, { stack: [...thick, ply("three", 0.1), copper("B.Cu")] });
+  expect(ports.map(({ bottom, strap }) => [bottom, strap])).toMatchObject([way, way]);
 });
 
 test.each([

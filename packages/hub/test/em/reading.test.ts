@@ -1,14 +1,16 @@
 // What is read from solved S-parameters, how a tuning searches, and how a check's time is told.
 
 import { antennaConvergence, bandwidthOf, resonanceOf, zOf } from "@gavrovesk/hub/em/antenna/read";
-import { farGround, lostPower } from "@gavrovesk/hub/em/feed/doubts";
+import { farGround, lostPower, withoutPorts } from "@gavrovesk/hub/em/feed/doubts";
 import { lineFindings } from "@gavrovesk/hub/em/feed/lines";
 import { at, bandResults, convergence } from "@gavrovesk/hub/em/feed/read";
 import { fieldDb } from "@gavrovesk/hub/em/field";
+import type { SMatrix, SweepResult } from "@gavrovesk/hub/em/job";
 import { meshPair, touchstone } from "@gavrovesk/hub/em/response";
 import { EmTrack } from "@gavrovesk/hub/em/track";
 import { tuneFindings } from "@gavrovesk/hub/em/tune/findings";
 import { bestOf, type SearchOptions, tuneSearch } from "@gavrovesk/hub/em/tune/search";
+import { portWay } from "@gavrovesk/kicad/em";
 import type { ComplexPair, EmResponse, FeedResponse, TuneProposal, TuneResult } from "@gavrovesk/protocol/wire/em";
 import { expect, test } from "vitest";
 
@@ -63,7 +65,7 @@ test("what a feed's cross-sections are off the board is told once for each width
   ]);
 });
 
-test("ports that add more than a line's own reflection are told, with the way to their ground", () => {
+test("what the ports' way to the ground adds is taken off, and told where it would reflect", () => {
   const port = {
     name: "U1.4",
     pad: "U1.4",
@@ -77,10 +79,25 @@ test("ports that add more than a line's own reflection are told, with the way to
   const strapped = { ...port, name: "R8.2", width: 0.42, strap: { top: -0.755, from: -1.36, to: 0.21 } };
   const band = { start: 2e9, stop: 3e9, points: 5 };
   expect(farGround({ ports: [port, strapped], band })[0]!.text).toMatch(
-    /^The ports add about 2\.7 nH, since the way to the ground is 1\.5 mm from U1\.4 and 2\.7 mm from R8\.2:/,
+    /^The model's ports reach the ground over 1\.5 mm at U1\.4 and 2\.7 mm at R8\.2\. The 2\.5 nH that this adds/,
   );
   const near = { ...port, bottom: -0.2 };
   expect(farGround({ ports: [near, near], band })).toEqual([]);
+
+  // No line at all between the two ports: without them nothing is reflected.
+  const x = (2 * Math.PI * 2e9 * (portWay(port).henries + portWay(strapped).henries)) / 50;
+  const [through, back] = [
+    [4 / (4 + x * x), (-2 * x) / (4 + x * x)],
+    [(x * x) / (4 + x * x), (2 * x) / (4 + x * x)],
+  ];
+  const S = [
+    [[back], [through]],
+    [[through], [back]],
+  ] as SMatrix;
+  const solved = { freq: [2e9], S, dense: { f: [2e9], S }, ohms: [50, 50] } as SweepResult;
+  const bare = withoutPorts(solved, [port, strapped]);
+  for (const entries of [bare.S, bare.dense!.S])
+    expect(entries.flat(3)).toEqual([0, 0, 1, 0, 1, 0, 0, 0].map((part) => expect.closeTo(part, 9)));
 });
 
 test("meshes without both curves are compared where both were solved", () => {

@@ -110,17 +110,18 @@ function strappedPort(
     if (beside.length === 0 || next === undefined) continue;
     const top = layers[from]!.z;
     const { bottom, strap } = strapUnder(edge.width, top, next.z, beside);
-    const gap = Math.min(...beside.map(({ gap }) => gap));
-    const way = gap + 2 * Math.abs(top - strap.top);
-    if (below !== undefined && way >= Math.abs(top - below)) continue;
+    const standing = (bottom: number) => portAt(pad.name, edge, top, bottom, ohms, axes);
+    const port = { ...standing(bottom), strap };
+    if (below !== undefined && portWay(port).henries >= portWay(standing(below)).henries) continue;
     const [a, b] = [strap.from, strap.to].map((along) => axes.point(alongEdge(edge, along / edge.width)));
     const isHit = ({ at, radius, role }: EmBarrel) => role !== "ground" && toSegment(at, a!, b!) < radius + JOINT;
     if (barrels.some(isHit)) continue;
+    const gap = Math.min(...beside.map(({ gap }) => gap));
     const notes = [
       `${pad.name}'s port stands on the ground beside it, ${fmt(gap)} mm away`,
       ...inwardNote(pad, inward, "there is ground beside it"),
     ];
-    return { port: { ...portAt(pad.name, edge, top, bottom, ohms, axes), strap }, joints: [], notes };
+    return { port, joints: [], notes };
   }
   return undefined;
 }
@@ -167,6 +168,25 @@ export function portAt(
     bottom: r6(bottom),
     ohms,
   };
+}
+
+/** In pF, for each mm of a port's height and of its width: what the open end of a pad has on FR-4. */
+const END = { height: 0.03, width: 0.019 };
+
+/**
+ * A port's way to its ground in mm, and the inductance in H that this adds to the line. As far as the capacitance of the
+ * pad's end balances it, the port is only a little more line. Without it lines of 50 Ω over 0.7 to 1.5 mm of board, which
+ * were solved as −18 to −30 dB, read −27 to −38 dB.
+ */
+export function portWay(port: Pick<EmPort, "top" | "bottom" | "width" | "ohms" | "wall" | "strap">) {
+  const { top, bottom, width, ohms, wall, strap } = port;
+  const height = Math.abs(top - (wall ?? strap ?? { top: bottom }).top);
+  const aside = strap ? [-strap.from, strap.to].map((end) => end - width / 2).filter((past) => past > 0) : [];
+  const long = strap ? 2 * height + Math.min(...aside) : height;
+  const narrow = strap ? Math.min(width, Math.abs(strap.top - bottom)) : width;
+  const own = 0.2e-9 * long * (Math.log((2 * long) / narrow) + 0.5);
+  const balanced = (END.height * height + END.width * width) * 1e-12 * ohms ** 2;
+  return { long, henries: Math.max(0, own - balanced) };
 }
 
 /** The nets whose tracks run under a pad, on other layers than its own. */

@@ -22,7 +22,7 @@ import { bandsOf, finer, notesOf, runnable } from "../models.js";
 import { dB, GB, gigabytes, secondsSince } from "../numbers.js";
 import { feedAnswer } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
-import { farGround, lostPower } from "./doubts.js";
+import { farGround, lostPower, withoutPorts } from "./doubts.js";
 import { type FeedContext, type Gathered, lineFindings, linesSeconds, solveLines } from "./lines.js";
 import { bandResults, convergence } from "./read.js";
 import { FEED_GB, FINE_RATIO, feedTets, leastTets, refuseTooLarge, WAY_OUT } from "./size.js";
@@ -68,7 +68,8 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
   const bands = bandResults(answer.points, bandsOf(request));
   const read = { ends, bands, convergence: fine && convergence(answer.points, coarser.points, bands), sections };
   const title = `Gavro Vesk EM feed check, ${net}: port 1 ${ends[0]}, port 2 ${ends[1]}`;
-  const { emerge, ...job } = await reported(fine ?? coarse, context, { name: net, fallback: "feed", title });
+  const setting = "; without the ports' own inductance";
+  const { emerge, ...job } = await reported(fine ?? coarse, context, { name: net, fallback: "feed", title, setting });
   return {
     ...job,
     net,
@@ -92,7 +93,7 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
     const job = await solveWithin(mesh, context, FEED_GB, told(label, context, follow), least);
     gathered.peak = Math.max(gathered.peak, job.peak);
     for (const note of jobNotes(label, job.notes)) gathered.notes.add(note);
-    return job;
+    return { ...job, result: withoutPorts(job.result, mesh.ports) };
   }
 
   async function solveFiner(coarserTets: number): Promise<EmJobAnswer | null> {

@@ -1,9 +1,11 @@
 // What in a feed's answer comes from the model and not from the board.
 
+import { portWay } from "@gavrovesk/kicad/em";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { percent } from "@gavrovesk/protocol/text";
-import type { EmFinding } from "@gavrovesk/protocol/wire/em";
-import type { RunnableFeed, SweepResult } from "../job.js";
+import type { ComplexPair, EmFinding } from "@gavrovesk/protocol/wire/em";
+import { complex, div, mul, sub } from "@gavrovesk/tline/matching";
+import type { RunnableFeed, SMatrix, SweepResult } from "../job.js";
 import { mhz } from "../numbers.js";
 
 /** The model's copper has no loss: what its dielectric doesn't take either has gone wrong in the solve. */
@@ -25,20 +27,40 @@ const UNEXPLAINED = 0.05;
 const READS_LOW = 1.25;
 const WORTH_TELLING = 0.1;
 
+/** What the ports' way to the ground adds is no part of the feed, and is taken off its S-parameters. */
+export function withoutPorts(result: SweepResult, ports: RunnableFeed["ports"]): SweepResult {
+  const ways = ports.map(portWay);
+  const taken = (f: readonly number[], S: SMatrix) =>
+    ways.reduce((S, { henries }, port) => withoutSeries(f, S, port, henries / result.ohms[port]!), S);
+  const { freq, S, dense } = result;
+  return { ...result, S: taken(freq, S), dense: dense && { f: dense.f, S: taken(dense.f, dense.S) } };
+}
+
+/** `seconds` is the inductance before a port, over the port's impedance. */
+function withoutSeries(f: readonly number[], S: SMatrix, port: number, seconds: number): SMatrix {
+  const at = (i: number, j: number, k: number) => complex(...S[i]![j]![k]!);
+  const rest = (i: number, j: number, k: number) => sub(complex(i === j ? 1 : 0), at(i, j, k));
+  return S.map((row, i) =>
+    row.map((entries, j) =>
+      entries.map((_, k): ComplexPair => {
+        const x = complex(0, 2 * Math.PI * f[k]! * seconds);
+        const share = div(x, sub(complex(2), mul(x, rest(port, port, k))));
+        const { re, im } = sub(at(i, j, k), mul(share, mul(rest(i, port, k), rest(port, j, k))));
+        return [re, im];
+      }),
+    ),
+  );
+}
+
 /** A port whose ground is far is an inductance of its own, as a wire to there would be. */
 export function farGround({ ports, band }: Pick<RunnableFeed, "ports" | "band">): EmFinding[] {
-  const ways = ports.map(({ name, top, bottom, width, wall, strap }) => {
-    const height = Math.abs(top - (wall ?? strap ?? { top: bottom }).top);
-    const aside = strap ? [-strap.from, strap.to].map((end) => end - width / 2).filter((past) => past > 0) : [];
-    const long = strap ? 2 * height + Math.min(...aside) : height;
-    return { name, long, nanohenries: Math.max(0, 0.2 * long * (Math.log((2 * long) / width) + 0.5)) };
-  });
-  const total = ways.reduce((sum, { nanohenries }) => sum + nanohenries, 0);
-  if (2 * Math.PI * band.stop * total * 1e-9 < FAR_OHMS) return [];
-  const where = ways.map(({ name, long }) => `${rounded(long, 1)} mm from ${name}`).join(" and ");
-  const text = `The ports add about ${rounded(total, 1)} nH, since the way to the ground is ${where}: on the board the parts' own ground pins decide that, so read S11 as a worst case.`;
+  const ways = ports.map((port) => ({ name: port.name, ...portWay(port) }));
+  const total = ways.reduce((sum, { henries }) => sum + henries, 0);
+  if (2 * Math.PI * band.stop * total < FAR_OHMS) return [];
+  const where = ways.map(({ name, long }) => `${rounded(long, 1)} mm at ${name}`).join(" and ");
+  const text = `The model's ports reach the ground over ${where}. The ${rounded(total * 1e9, 1)} nH that this adds are no part of the line, and are taken off, to about a quarter: on the board the parts' own ground pins decide that.`;
   return [{ severity: "info", text }];
 }
 
-/** Alone it would reflect a tenth of the power. */
-const FAR_OHMS = 33;
+/** Alone it would reflect a hundredth of the power. */
+const FAR_OHMS = 10;
