@@ -364,7 +364,7 @@ test("a net tie to ground is an inverted F's short, not its feed", () => {
     return [...monopole, drawn.replace(/\)$/, ' (net_tie_pad_groups "1, 2"))')];
   };
   expect(antennaOf(tie("GND"), { net: "ANT" }).feed).toBe("U1.1");
-  expect(() => antennaOf(tie("RF"), { net: "ANT" })).toThrow("Name the feed pad: U1.1, NT1.1.");
+  expect(() => antennaOf(tie("RF"), { net: "ANT" })).toThrow("the one towards the radio: U1.1, NT1.1 (to RF).");
 });
 
 test("away from an antenna, small pads and vias of other nets are left out, and no hole stays for them", () => {
@@ -474,7 +474,7 @@ test.each([
   ["Only an antenna drawn in tracks can have its arm changed in the model.", { footprint: "AE1", arm: 1 }],
   ["ANT has no open track end to lengthen.", { net: "ANT", arm: 1 }],
   ["NONE has no copper on the board.", { net: "NONE" }],
-  ["Name the feed pad: AE1.1, L1.2.", { net: "ANT" }],
+  ["the one towards the radio: L1.1 (to ANT), U1.1.", { net: "FEED" }],
   ["There is no pad AE1.9 on the board.", { net: "ANT", feed: "AE1.9" }],
   ["U1.1 is on FEED, which is not the antenna's: name AE1.1, L1.2.", { net: "ANT", feed: "U1.1" }],
 ])("an antenna is refused: %s", (message, spec) => {
@@ -496,8 +496,14 @@ test("a part that radiates by its body is refused, also at the end of its net", 
       /^AE1 is only pads .* as its maker's drawing shows \(https:\/\/maker\.example\/at\.pdf\), and find/,
     );
   // An arm that leaves its pad is an antenna in tracks.
-  const arm = antennaOf([...ceramic, track("ANT", "18 10", "30 4")], { net: "ANT", feed: "L1.2" }).arm;
-  expect(arm).toMatchObject({ length: expect.closeTo(13.4, 1) });
+  const whip = [...ceramic, track("ANT", "18 10", "30 4")];
+  // A part to ground is no way to the radio.
+  const shunt = part("C1", "15 8", ["ANT", "0 0"], ["GND", "0 -1"]);
+  const { arm, feed } = antennaOf([...whip, shunt], { net: "ANT" });
+  expect([feed, arm]).toEqual(["L1.2", expect.objectContaining({ length: expect.closeTo(13.4, 1) })]);
+  expect(() => antennaOf(whip, { footprint: "AE1" })).toThrow(
+    "AE1 is only pads, and the antenna is the tracks that leave it: analyze their net, ANT, in place of AE1.",
+  );
 });
 
 test("an arm can't be shortened away, and an antenna needs ground under its port", () => {

@@ -138,6 +138,7 @@ export const METHOD_ACCESS = {
   "em.stopPreparing": "device",
   "em.plan": "device",
   "em.run": "device",
+  "em.antennaAt": "device",
   "em.antennaPlan": "device",
   "em.antennaRun": "device",
   "em.tune": "device",

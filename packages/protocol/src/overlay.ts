@@ -6,8 +6,10 @@ import type { Point } from "./point.js";
 export interface BoardOverlay {
   /** In the order in which they are drawn. */
   marks: OverlayMark[];
-  /** What the view frames. */
-  focus: Box;
+  /** What the view frames, if not the board. */
+  focus?: Box;
+  /** Why an RF setup can't be solved as it is; there are no marks then. */
+  refused?: string;
   /** Of an EM model, in port order; `pad` is such as "U4.15". */
   ports?: { name: string; pad: string }[];
   /** Of a feed: every pad on its net. */

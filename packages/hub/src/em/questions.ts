@@ -1,18 +1,18 @@
 // What a `SavedBoard` can be asked. This runs in its thread; every answer is plain data.
 
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { sheetOf } from "@gavrovesk/kicad/em";
+import { armNetAt, sheetOf } from "@gavrovesk/kicad/em";
 import type { AntennaRequest, AntennaResult, FeedRequest } from "@gavrovesk/protocol/wire/em";
 import { drawnSha } from "../design/drawn.js";
 import { antennaModelOverlay, rfOverlay } from "../sim/overlay.js";
 import type { RfRequest } from "../sim/rf.js";
 import { solvableAntenna } from "./antenna/fit.js";
 import { feedSections } from "./feed/sections.js";
-import { antennaAloneRequest, antennaKeepout } from "./keepout.js";
+import { antennaAloneRequest, antennaKeepout, USUAL } from "./keepout.js";
 import { copperOf, hasCopper, slotsNow } from "./match/fitted.js";
 import { networkOf } from "./match/network.js";
 import { antennaModel, feedModel } from "./models.js";
-import { boardMasks, emStack } from "./stack.js";
+import { boardMasks, emStack, isGround } from "./stack.js";
 import { modelView } from "./view.js";
 
 const QUESTIONS = {
@@ -24,6 +24,11 @@ const QUESTIONS = {
   rfOverlay,
   slotsNow,
   solvableAntenna,
+
+  antennaAt(board: BoardFile, ref: string): { footprint: string } | { net: string } {
+    const net = board.footprint(ref) && armNetAt(board, ref, { ground: isGround, band: USUAL.sweep });
+    return net ? { net } : { footprint: ref };
+  },
 
   feed(board: BoardFile, request: FeedRequest) {
     const model = feedModel(board, request);

@@ -141,6 +141,10 @@ export class EmService implements KeptResults {
     return this.planAntenna(projectId, antennaAloneRequest(antenna, last), how);
   }
 
+  async antennaAt(projectId: string, ref: string): Promise<Antenna> {
+    return (await this.board(projectId)).ask("antennaAt", ref);
+  }
+
   async keepout(projectId: string, antenna: string): Promise<KeepoutProposal | null> {
     return (await this.board(projectId)).ask("keepout", antenna, await this.antennaResult(projectId, antenna));
   }

@@ -35,13 +35,14 @@ const ROLE = {
 /** For a setup that has no band yet. */
 const ANY_SWEEP = { start: 1e9, stop: 3e9 };
 
-/** Null for what can't be modelled: the check says why when it is run. */
+/** Null while nothing is chosen to be modelled. */
 export function rfOverlay(board: BoardFile, setup: RfSetup): BoardOverlay | null {
   try {
     return setup.kind === "antenna" ? antennaOverlay(board, setup) : feedOverlay(board, setup);
   } catch (error) {
-    if (error instanceof EmModelError) return null;
-    throw error;
+    if (!(error instanceof EmModelError)) throw error;
+    // Some refusals hang on the frequency.
+    return rfSweep(setup) && { marks: [], refused: error.message };
   }
 }
 
@@ -55,10 +56,11 @@ export function feedOverlay(board: BoardFile, setup: RfSetup): BoardOverlay | nu
 }
 
 export function antennaOverlay(board: BoardFile, setup: RfSetup): BoardOverlay | null {
-  const { footprint, net } = setup;
+  const { footprint, net, ends } = setup;
   const antenna = footprint ? { footprint } : net ? { net } : null;
   if (!antenna) return null;
-  const bandless: AntennaRequest = { kind: "antenna", ...antenna, sweep: ANY_SWEEP, band: ANY_SWEEP };
+  const fed = { ...antenna, ...(ends && { feed: ends[0] }) };
+  const bandless: AntennaRequest = { kind: "antenna", ...fed, sweep: ANY_SWEEP, band: ANY_SWEEP };
   const request = unlessRefused(() => antennaRequestOf(setup)) ?? bandless;
   return antennaModelOverlay(board, antennaModel(board, request));
 }

@@ -53,7 +53,9 @@ test("a feed is cut where ground begins beside it, and drawn with its sections a
     ["P2", 20.5, 10],
   ]);
   expect(pads).toEqual(["J1.1", "U1.1"]);
-  expect(rfOverlay(board, { ...setup, net: "NONE" })).toBeNull();
+  const none = { ...setup, net: "NONE" };
+  expect(rfOverlay(board, none)).toBeNull();
+  expect(rfOverlay(board, { ...none, bands: [sweep] })).toEqual({ marks: [], refused: expect.stringMatching(/NONE/) });
 });
 
 test("an antenna's model has the whole board, which counts as one plate of ground away from the antenna", () => {

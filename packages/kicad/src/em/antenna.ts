@@ -146,7 +146,7 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
 
   // The feed pad, and the board round the antenna
   const offGround = pads.filter((pad) => !isGround(pad.net) && !isShorted(board, pad, spec));
-  const feedName = spec.feed ?? onlyFeed(label, offGround);
+  const feedName = spec.feed ?? onlyFeed(board, spec, label, offGround);
   const feed = findPad(board, feedName);
   if (feed === null) throw new EmModelError(`There is no pad ${feedName} on the board.`);
   const feedNet = feed.pad.net ?? null;
@@ -510,23 +510,48 @@ const ANTENNA_PART = /^(?:AE|ANT)\d/i;
  * Refuses an antenna with nothing but pads far shorter than a wave: what radiates is the part's body, which no model here
  * holds. Such a part may also sit at the end of the named net, whose tracks then only feed it unless they have an arm.
  */
-function refuseBodies(board: BoardFile, { footprint, net, band }: EmAntennaSpec, { pads, items }: Members): void {
+function refuseBodies(board: BoardFile, spec: EmAntennaSpec, { pads, items }: Members): void {
+  const { footprint, net, band } = spec;
   if (net !== undefined && hasArm(board, net, items, band)) return;
   const refs =
     footprint !== undefined ? [footprint] : pads.map(({ ref }) => ref).filter((ref) => ANTENNA_PART.test(ref));
   for (const ref of new Set(refs)) {
-    const part = board.footprint(ref)!;
-    const own = pads.filter((pad) => pad.ref === ref).flatMap(({ shape }) => padRings(shape));
-    // An antenna may be drawn in many short lines.
-    const drawn = drawnCopper(board, part).flatMap(({ ring }) => ring);
-    if (own.length === 0 || [...own, drawn].some((ring) => canRadiate(ringBox(ring), band))) continue;
-    const drawing = sheetOf(part);
+    if (!isOnlyPads(board, ref, pads, band)) continue;
+    const arm = armNetAt(board, ref, spec);
+    if (arm !== null)
+      throw new EmModelError(
+        `${ref} is only pads, and the antenna is the tracks that leave it: analyze their net, ${arm}, in place of ${ref}.`,
+      );
+    const drawing = sheetOf(board.footprint(ref)!);
     throw new EmModelError(
       `${ref} is only pads on the board: its body radiates, and the model holds only copper, so it cannot be analyzed. ` +
         `Lay it out, with its keepout, as its maker's drawing shows${drawing && ` (${drawing})`}, ` +
         "and find its matching network by a measurement on the board.",
     );
   }
+}
+
+function isOnlyPads(board: BoardFile, ref: string, pads: readonly BoardPad[], band: Pick<EmBand, "start">): boolean {
+  const own = pads.filter((pad) => pad.ref === ref).flatMap(({ shape }) => padRings(shape));
+  // An antenna may be drawn in many short lines.
+  const drawn = drawnCopper(board, board.footprint(ref)!).flatMap(({ ring }) => ring);
+  return own.length > 0 && ![...own, drawn].some((ring) => canRadiate(ringBox(ring), band));
+}
+
+/**
+ * Where a part is only pads, such as a test point at the foot of an antenna drawn in tracks: the net of those tracks. Null
+ * for a part that is an antenna itself.
+ */
+export function armNetAt(
+  board: BoardFile,
+  ref: string,
+  { ground, band }: Pick<EmAntennaSpec, "ground"> & { band: Pick<EmBand, "start"> },
+): string | null {
+  const pads = padsOf(board).filter((pad) => pad.ref === ref && pad.type !== "np_thru_hole");
+  if (!isOnlyPads(board, ref, pads, band)) return null;
+  const items = copperItems(board);
+  const nets = new Set(pads.flatMap(({ net }) => (net && !ground(net) ? net : [])));
+  return [...nets].find((net) => hasArm(board, net, items, band)) ?? null;
 }
 
 /** Whether tracks of a net end in the open, and are more than what somebody left over when drawing. */
@@ -570,12 +595,32 @@ function isShorted(board: BoardFile, { ref }: BoardPad, { footprint, ground }: E
     );
 }
 
-function onlyFeed(label: string, pads: readonly BoardPad[]): string {
+function onlyFeed(board: BoardFile, spec: EmAntennaSpec, label: string, pads: readonly BoardPad[]): string {
   // Pads without a number carry paste or stitch the antenna's layers, and several with one number are one pin.
-  const [first, ...more] = new Set(pads.filter(({ number }) => number !== "").map(nameOf));
-  if (first === undefined) throw new EmModelError(`${label} has no pad off ground to feed: name the feed pad.`);
-  if (more.length > 0) throw new EmModelError(`Name the feed pad: ${[first, ...more].join(", ")}.`);
-  return first;
+  const numbered = pads.filter(({ number }) => number !== "");
+  if (numbered.length === 0) throw new EmModelError(`${label} has no pad off ground to feed: name the feed pad.`);
+  const all = new Map(numbered.map((pad) => [nameOf(pad), pad]));
+  const ways = [...all].filter(([, pad]) => spec.net === undefined || !isDeadEnd(board, pad, spec));
+  const [first, ...more] = ways.length > 0 ? ways : [...all];
+  if (more.length === 0) return first![0];
+  const told = [first!, ...more].map(([name, pad]) => {
+    const far = spec.net === undefined ? null : farNet(board, pad);
+    return far ? `${name} (to ${far})` : name;
+  });
+  throw new EmModelError(`Name the feed pad, which is the one towards the radio: ${told.join(", ")}.`);
+}
+
+/** Whether no radio can be behind a pad on an antenna's net: a test point's, the antenna's own, or that of a part to ground. */
+function isDeadEnd(board: BoardFile, pad: BoardPad, { ground }: EmAntennaSpec): boolean {
+  const far = farNet(board, pad);
+  // A connector has a shield on ground.
+  return /^(?:AE|ANT|TP)\d/i.test(pad.ref) || (far !== null && ground(far) && /^(?:C|L|R|D|FB)\d/i.test(pad.ref));
+}
+
+/** The net on the other side of a part with two pads. */
+function farNet(board: BoardFile, { ref, net }: BoardPad): string | null {
+  const pads = board.footprintsNamed(ref).flatMap((part) => part.pads.filter(({ number }) => number !== ""));
+  return (pads.length === 2 && pads.find((pad) => pad.net !== net)?.net) || null;
 }
 
 // The arm

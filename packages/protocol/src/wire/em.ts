@@ -62,6 +62,8 @@ export interface EmMethods {
   "em.stopPreparing": { params: Empty; result: Empty };
   "em.plan": { params: { projectId: string; request: unknown; cached?: boolean }; result: FeedPlan };
   "em.run": { params: { projectId: string; request: unknown }; result: Served<FeedResult> };
+  /** What to analyze for the antenna at a part: the net, where the part is only pads at the foot of an arm in tracks. */
+  "em.antennaAt": { params: { projectId: string; ref: string }; result: { footprint: string } | { net: string } };
   /** Plans for the setup, else for the antenna alone, else for the request. */
   "em.antennaPlan": {
     params: {

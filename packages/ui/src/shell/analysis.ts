@@ -34,8 +34,10 @@ export function useRfApi({ selection, restores, toasts }: Shell, projectId: stri
     simulate: (subject: RfSubject, kind: "antenna" | "feed", tab?: RfTab) =>
       toasts.runToasted(async () => {
         const { rf, next } = await readSetups(client, projectId);
-        const known = findRfSetup(rf, subject, kind);
-        const add = { op: "add", rf: { name: `${capitalize(kind)} ${next.RF}`, kind, ...subject } } as const;
+        const isPart = kind === "antenna" && "footprint" in subject && !findRfSetup(rf, subject, kind);
+        const at = isPart ? await client.request("em.antennaAt", { projectId, ref: subject.footprint }) : subject;
+        const known = findRfSetup(rf, at, kind);
+        const add = { op: "add", rf: { name: `${capitalize(kind)} ${next.RF}`, kind, ...at } } as const;
         selection.openBench(known?.id ?? (await editSetups(client, projectId, [add])), { tab });
       }),
   });

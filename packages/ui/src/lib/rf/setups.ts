@@ -89,6 +89,13 @@ export function rfTabState(row: SimSetupRow | undefined, tab: RfTab, blocked: Rf
 export const isAntennaPart = ({ ref, value, footprint }: Part): boolean =>
   /^(AE|ANT|E)\d/i.test(ref) || /antenna/i.test(`${footprint} ${value}`);
 
+/** The part that a new antenna is taken to be at. */
+export const firstAntenna = (parts: readonly Part[]): string | undefined =>
+  parts
+    .filter(isAntennaPart)
+    .map(({ ref }) => ref)
+    .sort(naturalOrder)[0];
+
 const firstThose = (first: (name: string) => boolean) => (a: string, b: string) =>
   Number(first(b)) - Number(first(a)) || naturalOrder(a, b);
 

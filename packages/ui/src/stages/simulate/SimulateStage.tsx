@@ -69,7 +69,7 @@ export function SimulateStage(props: SimulateStageProps) {
 
   const edit: EditSetups = useStable((make, then, work = edits) =>
     work.save(async () => {
-      const ops = make((await client.request("sim.read", { projectId })).doc);
+      const ops = await make((await client.request("sim.read", { projectId })).doc);
       if (ops.length === 0) return;
       const outcome = await client.request("sim.edit", { projectId, ops });
       if (!outcome.ok) throw new Error(withoutOperation(outcome.error));
@@ -101,7 +101,9 @@ export function SimulateStage(props: SimulateStageProps) {
   const stackupLine = pcb !== null && <StackupLine stackup={known} onOpen={() => drawer.open("stackup")} />;
   const board = { pcb, pcbVersion, stackupLine, onPicked: drawer.showSetup };
   const invalid = read.answer?.invalid;
-  const setups = read.answer ? TABS.flatMap(({ list }): readonly { id: string }[] => read.answer!.doc[list]) : [];
+  const setups = read.answer
+    ? TABS.flatMap(({ list }): readonly { id: string; rev: number }[] => read.answer!.doc[list])
+    : [];
   useRemovals("setup ", read.answer && !invalid ? setups.map(({ id }) => `setup ${id}`) : null);
 
   return (
@@ -143,8 +145,8 @@ export function SimulateStage(props: SimulateStageProps) {
         />
       </StageBar>
       <StageError of={[edits, installing, ...troubles, ngspice, read, list, em]} />
-      {setups.map(({ id }) => (
-        <SolveFailure key={id} setupId={id} />
+      {setups.map(({ id, rev }) => (
+        <SolveFailure key={id} setupId={id} rev={rev} />
       ))}
       {invalid && <Notice tone="error" text="sim.json unreadable" title={invalid.error} />}
       {!pane && !read.error && <Loading />}

@@ -50,7 +50,7 @@ export interface PaneProps {
  * @param work whose edit it is, when it isn't one of `edits`
  */
 export type EditSetups = (
-  make: (now: SimDocument) => readonly SimOp[],
+  make: (now: SimDocument) => readonly SimOp[] | Promise<readonly SimOp[]>,
   then?: (added: string, now: SimDocument) => void,
   work?: Work,
 ) => Promise<boolean>;
@@ -140,9 +140,14 @@ export function unlessStopped(failure: unknown): void {
   if (failureCode(failure) !== "stopped") throw failure;
 }
 
-/** A solve that failed is told whichever setup shows. */
-export function SolveFailure({ setupId }: { setupId: string }) {
+/** A solve that failed is told whichever setup shows, until that setup is changed. */
+export function SolveFailure({ setupId, rev }: { setupId: string; rev: number }) {
   const { error, setError } = useSolve(setupId);
+  const failedAt = useRef(rev);
+  useOnChange(rev, () => {
+    if (rev !== failedAt.current) setError(null);
+    failedAt.current = rev;
+  });
   return (
     <ErrorNotice error={error && `${setupId}: ${error}`}>
       <IconButton sm c="close" label="Dismiss" onClick={() => setError(null)} />
@@ -208,6 +213,7 @@ function RunStatusChip({ row: { last, tune, match }, running }: { row: SimSetupR
       <span className="cut" title={last.verdict ?? undefined}>
         {last.verdict ? shortCheckText(last.verdict) : "Done"}
       </span>
+      {last.status === "stale" && "· stale"}
     </span>
   );
 }

@@ -14,6 +14,7 @@ import {
   CanvasCorner,
   EmptyState,
   Loading,
+  Notice,
   Segmented,
   Spinner,
   StopButton,
@@ -21,6 +22,7 @@ import {
 } from "../../../kit.js";
 import {
   antennaRefs,
+  firstAntenna,
   type RfTab,
   rfAnalysis,
   rfNetsFirst,
@@ -96,7 +98,10 @@ export function RfSetupsPane(props: RfPaneProps) {
   const state = rfTabState(row, tab, blocked);
   const atWork = runs.length > 0 || Boolean(em?.running) || solve.locked;
   const ready = em?.install.state === "ready";
+  const isBusy = solve.busy?.label === tab || progress !== undefined;
+  const refused = tab === "antenna" ? model.answer?.refused : undefined;
   const complete = setup && subjectOf(setup) && (setup.bands.length > 0 || unsaved) && pcb !== null;
+  const canRun = state.run && blocked === null && (unsaved || !refused);
   const run = (setupId: string) => {
     const analysis = tab === "antenna" ? undefined : tab;
     const ask = async () => {
@@ -111,10 +116,10 @@ export function RfSetupsPane(props: RfPaneProps) {
     props.publish,
     setup
       ? {
-          disabled: !state.run || !complete || !ready || atWork || blocked !== null || (state.current && !unsaved),
-          busy: solve.busy?.label === tab || progress !== undefined,
+          disabled: !(complete && ready && canRun) || atWork || (state.current && !unsaved),
+          busy: isBusy,
           title:
-            em && !ready ? "Needs EMerge" : complete || pcb === null ? undefined : "Choose what to solve, and a band",
+            em && !ready ? "Needs EMerge" : complete || pcb === null ? refused : "Choose what to solve, and a band",
           run: () => run(setup.id),
         }
       : null,
@@ -125,15 +130,15 @@ export function RfSetupsPane(props: RfPaneProps) {
     view.pick("rf", id);
     props.onPicked();
   };
-  const refs = antennaRefs([...(index?.parts.values() ?? [])]);
+  const parts = [...(index?.parts.values() ?? [])];
+  const refs = antennaRefs(parts);
   const nets = rfNetsFirst([...(index?.nets.keys() ?? [])]);
   const add = (kind?: string) =>
-    edit(({ next }) => {
-      const rf =
-        kind === "feed"
-          ? ({ name: `Feed ${next.RF}`, kind, net: nets[0] } as const)
-          : ({ name: `Antenna ${next.RF}`, kind: "antenna", footprint: refs[0] } as const);
-      return [{ op: "add", rf }];
+    edit(async ({ next }) => {
+      if (kind === "feed") return [{ op: "add", rf: { name: `Feed ${next.RF}`, kind, net: nets[0] } }];
+      const ref = firstAntenna(parts);
+      const at = ref && pcb !== null ? await client.request("em.antennaAt", { projectId, ref }) : { footprint: ref };
+      return [{ op: "add", rf: { name: `Antenna ${next.RF}`, kind: "antenna", ...at } }];
     }, pick);
 
   // An agent's check may have no setup, and the person alone can stop it.
@@ -156,7 +161,9 @@ export function RfSetupsPane(props: RfPaneProps) {
     return (
       <div key={shown.id} className="scroll stack analysis">
         <SetupHead id={shown.id} name={shown.name} onRemove={() => edit(() => [{ op: "remove", id: shown.id }])}>
-          {state.badge && <span className={state.current ? "badge ok" : "badge"}>{state.badge}</span>}
+          {state.badge && !(state.current && isBusy) && (
+            <span className={state.current ? "badge ok" : "badge"}>{state.badge}</span>
+          )}
         </SetupHead>
         {shown.kind === "antenna" && (
           <Segmented label="Analysis of the antenna" options={RF_SUBTABS} value={tab} onChange={setTab} />
@@ -169,6 +176,7 @@ export function RfSetupsPane(props: RfPaneProps) {
             {tab === "match" && <MatchForm {...form} />}
           </FieldView>
         </SetupFields>
+        {refused && <Notice tone="warn" text={refused} />}
         {progress && (
           <RunSteps
             progress={progress}
@@ -240,7 +248,11 @@ function Picture({ projectId, pcb, pcbVersion, setup, result, model, trouble }: 
         onChange={setChosen}
       />
       {solid.answer && <span className="small muted">{solid.answer.run ? "Solved" : "Plan"}</span>}
-      {view === "field" && field && <span className="small muted">{(field.f / 1e6).toFixed(1)} MHz</span>}
+      {view === "field" && field && (
+        <span className="small muted" title={`In dB below its strongest, ${field.lift} mm above ${field.layer}`}>
+          E field · {field.layer} · {(field.f / 1e6).toFixed(1)} MHz
+        </span>
+      )}
     </CanvasCorner>
   );
   if (view === "3d") {

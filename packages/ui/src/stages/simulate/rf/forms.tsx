@@ -63,7 +63,7 @@ export function SubjectForm(props: SubjectProps) {
         />
       )}
       {kind === "feed" && net && <EndPads key={net} {...props} net={net} />}
-      {kind === "antenna" && !footprint && net && <FeedPad setup={setup} set={set} net={net} />}
+      {kind === "antenna" && (footprint || net) && <FeedPad {...props} />}
       <Bands setup={setup} set={set} />
       <Collapsed label="More" state={useKept("rf more", false)}>
         <FieldView name="more">
@@ -87,16 +87,18 @@ const usePads = (net: string): string[] => {
   return nodes.map(({ ref, pin }) => `${ref}.${pin}`).sort(naturalOrder);
 };
 
-/** Where an antenna drawn in tracks is fed, when its net has several pads. */
-function FeedPad({ setup: { ends }, set, net }: FormProps & { net: string }) {
-  const pads = usePads(net);
-  if (pads.length < 2 && !ends) return null;
+/** Where an antenna is fed: until the person chooses a pad, where its model has the port. */
+function FeedPad({ setup: { ends, footprint, net }, set, model }: SubjectProps) {
+  const onNet = usePads(footprint ? "" : net!);
+  const pins = useDesign().index?.pinsOf.get(footprint ?? "") ?? [];
+  const pads = footprint ? pins.map(({ ref, pin }) => `${ref}.${pin}`) : onNet;
+  const fed = ends?.[0] ?? model?.ports?.[0]?.pad ?? "";
   return (
     <SelectField
       label="Feed pad"
-      options={[{ value: "", label: "Auto" }, ...choices(ends?.[0] ?? null, pads)]}
-      value={ends?.[0] ?? ""}
-      onChange={(pad) => set(() => ({ ends: pad ? [pad, pad] : null }))}
+      options={[prompt("Feed pad"), ...choices(fed, pads)]}
+      value={fed}
+      onChange={(pad) => set(() => ({ ends: [pad, pad] }))}
     />
   );
 }
