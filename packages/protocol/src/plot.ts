@@ -62,7 +62,8 @@ export interface SmithSpec {
 /** Cuts through an antenna's pattern. Angles are degrees. */
 export interface PolarSpec {
   unit: "dBi";
-  cuts: { id: string; label: string; color: number; angle: number[]; gain: number[] }[];
+  /** `toward` says where on the board the angles point. */
+  cuts: { id: string; label: string; toward?: string; color: number; angle: number[]; gain: number[] }[];
   peak: { gain: number; theta: number; phi: number };
   /** The gain at the centre; the rim is 30 dB above it. */
   floor: number;

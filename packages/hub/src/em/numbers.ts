@@ -35,6 +35,13 @@ export function signed(value: number, decimals?: number): string {
 
 export const dB = (value: number, decimals?: number): string => `${signed(value, decimals)} dB`;
 
+/** Where the angles of a pattern's cut point, on the board as its view shows it. */
+export const CUT_ANGLES = {
+  XY: "0° right, 90° top of the board",
+  XZ: "0° above the board, 90° right",
+  YZ: "0° above the board, 90° top",
+} as const;
+
 /** In dB; nothing at all reads −240. */
 export const level = ([re, im]: ComplexPair): number => 20 * Math.log10(Math.max(Math.hypot(re, im), 1e-12));
 

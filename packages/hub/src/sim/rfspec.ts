@@ -19,7 +19,7 @@ import type {
   MatchSolution,
   TuneResult,
 } from "@gavrovesk/protocol/wire/em";
-import { level } from "../em/numbers.js";
+import { CUT_ANGLES, level } from "../em/numbers.js";
 
 type Curve = Omit<PlotCurve, "color">;
 
@@ -50,6 +50,7 @@ export function antennaPolar({ farfield }: AntennaResult): PolarSpec | null {
     cuts: farfield.cuts.map(({ plane, axes, angle, gain }, color) => ({
       id: plane,
       label: `${plane} plane${axes ? ` · ${axes}` : ""}`,
+      toward: axes ? CUT_ANGLES[axes] : "0° at the peak",
       color,
       angle,
       gain,

@@ -2,6 +2,7 @@
 
 import type { PolarSpec } from "@gavrovesk/protocol/plot";
 import type { Point } from "@gavrovesk/protocol/point";
+import { joined } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { formatNumber } from "../lib/numbers.js";
 import {
@@ -18,9 +19,18 @@ import {
 import { polarProps } from "../lib/plot/specs.js";
 import { anchorAt, Disc, useDisc } from "./shared.js";
 
+interface PolarCurve {
+  id: string;
+  label: string;
+  toward?: string;
+  color: string;
+  angle: readonly number[];
+  gain: readonly number[];
+}
+
 export interface PolarPlotProps {
   title: string;
-  series: readonly { id: string; label: string; color: string; angle: readonly number[]; gain: readonly number[] }[];
+  series: readonly PolarCurve[];
   floor: number;
   peak: number | null;
   size: number;
@@ -53,6 +63,7 @@ export function PolarPlot({ title, series, floor, peak, size }: PolarPlotProps) 
   });
   const atRest = peak === null ? "" : `Peak ${dbiText(peak)}`;
   const readout = cursor === null ? atRest : [degreesText(cursor), ...samples.map(({ text }) => text)].join(" · ");
+  const legend = series.map(({ label, toward, ...curve }) => ({ ...curve, label: joined([label, toward], ": ") }));
   const grid = (
     <>
       {scale.rings.map((gain) => (
@@ -63,7 +74,7 @@ export function PolarPlot({ title, series, floor, peak, size }: PolarPlotProps) 
   );
 
   return (
-    <Disc disc={disc} title={title} grid={grid} readout={readout} curves={series} onPointer={point}>
+    <Disc disc={disc} title={title} grid={grid} readout={readout} curves={legend} onPointer={point}>
       {scale.rings.map((gain) => (
         <text key={gain} {...place(0, rim * polarRadius(gain, scale))} dx={3} dy={11}>
           {formatNumber(gain, 3)}

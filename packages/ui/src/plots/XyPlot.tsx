@@ -256,10 +256,12 @@ function Marker({ marker, layout: { box, x, y, y2 } }: { marker: PlotMarker; lay
     const { scale } = (marker.axis === "right" && y2) || y;
     if (!fits(marker.at, scale)) return null;
     const at = scale.map(marker.at);
+    // Of a line just outside, half the label would show.
+    if (at < top - 0.5 || at > bottom + 0.5) return null;
     return (
       <>
         <path className="marker" d={`M${left} ${at}H${right}`} />
-        <text x={right - 4} y={at - 4} textAnchor="end">
+        <text x={right - 4} y={at < top + 14 ? at + 12 : at - 4} textAnchor="end">
           {marker.label}
         </text>
       </>

@@ -116,12 +116,14 @@ function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) 
 
 function badgesOf({ design: known, gaps, review }: Shell, project: ProjectState) {
   const { info, design, index, panelStale, versions } = known;
+  const simulated = review.groups.find(({ id }) => id === "sim")!;
+  const failed = simulated.rows.filter(({ severity, excluded }) => severity === "error" && !excluded);
   return stageBadges({
     design: info && (design ? { sheets: info.sheets } : "none"),
     openQuestions: project.brief?.counts.questions ?? 0,
     gaps,
     nets: index?.nets ?? null,
-    failing: review.groups.find(({ id }) => id === "sim")!.errors,
+    failing: { count: failed.length, stale: failed.every(({ stale }) => stale) },
     review: reviewFacts(review, versions.design),
     panelStale,
   });

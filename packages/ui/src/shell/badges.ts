@@ -25,12 +25,14 @@ export interface BadgeFacts {
   /** Lines of the bill of materials that the libraries do not cover. */
   gaps: number | null;
   nets: DesignIndex["nets"] | null;
-  /** Checks of the benches, and other analyses. */
-  failing: number;
+  /** Checks of the benches, and other analyses; `stale` when all were made before the design changed. */
+  failing: { count: number; stale: boolean };
   /** Null before any check has run. */
   review: ReviewFacts | "loading" | null;
   panelStale: boolean;
 }
+
+const dated = (text: string, isStale = false) => (isStale ? `${text}, stale` : text);
 
 export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> {
   const { design, openQuestions, gaps, nets, failing, review, panelStale } = facts;
@@ -40,16 +42,16 @@ export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> 
   if (openQuestions > 0) badges.brief = { text: `${openQuestions} open`, tone: "warn" };
   if (gaps) badges.parts = { text: plural(gaps, "gap"), tone: "warn" };
   if (singlePin > 0) badges.nets = { text: `${singlePin} single-pin`, tone: "warn" };
-  if (failing > 0) badges.simulate = { text: `${failing} fail`, tone: "error" };
+  if (failing.count > 0) badges.simulate = { text: dated(`${failing.count} fail`, failing.stale), tone: "error" };
   if (panelStale) badges.fab = { text: "Out of date", tone: "warn" };
 
   if (design === "none") badges.schematic = badges.layout = { text: "None", tone: "progress" };
   else if (design) {
     if (design.sheets > 1) badges.schematic = { text: `${design.sheets} sheets`, tone: "progress" };
     if (review === "loading") return badges;
-    const counted = (text: string) => (review?.changed ? `${text}, old` : text);
-    if (review?.errors) badges.review = { text: counted(plural(review.errors, "error")), tone: "error" };
-    else if (review?.warnings) badges.review = { text: counted(plural(review.warnings, "warning")), tone: "warn" };
+    const counted = (count: number, what: string) => dated(plural(count, what), review?.changed);
+    if (review?.errors) badges.review = { text: counted(review.errors, "error"), tone: "error" };
+    else if (review?.warnings) badges.review = { text: counted(review.warnings, "warning"), tone: "warn" };
     else if (!review?.checked) badges.review = { text: "Not run", tone: "progress" };
     else if (review.changed) badges.review = { text: "Out of date", tone: "progress" };
   }

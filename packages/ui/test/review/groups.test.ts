@@ -151,7 +151,7 @@ test("impedance, panel and simulation each lead to their place", () => {
     state: null,
     rows: [
       { text: "Thermal: Max 130 °C", meta: "TH-2 Full load", open: { kind: "bench", benchId: "TH-2" } },
-      { text: "Antenna: S11 −1.1 dB", meta: "AE1 · out of date", open: { kind: "rf", antenna: "AE1" } },
+      { text: "Antenna: S11 −1.1 dB", meta: "AE1 · stale", open: { kind: "rf", antenna: "AE1" } },
     ],
   });
   const doubtful = { ...run("SB-1"), error: "U1: ad8051.lib is missing", doubts: ["No source has an AC value"] };

@@ -11,7 +11,7 @@ const QUIET: BadgeFacts = {
   openQuestions: 0,
   gaps: 0,
   nets: null,
-  failing: 0,
+  failing: { count: 0, stale: false },
   review: { errors: 0, warnings: 0, checked: true, changed: false },
   panelStale: false,
 };
@@ -28,10 +28,11 @@ test.each<[Partial<BadgeFacts>, Record<string, string>]>([
   ],
   [
     { design: { sheets: 3 }, review: { errors: 1, warnings: 2, checked: true, changed: true } },
-    { schematic: "3 sheets", review: "1 error, old" },
+    { schematic: "3 sheets", review: "1 error, stale" },
   ],
   [{ review: null }, { review: "Not run" }],
-  [{ failing: 1 }, { simulate: "1 fail" }],
+  [{ failing: { count: 1, stale: false } }, { simulate: "1 fail" }],
+  [{ failing: { count: 2, stale: true } }, { simulate: "2 fail, stale" }],
   [{ review: "loading" }, {}],
   [{ review: { errors: 0, warnings: 0, checked: false, changed: true } }, { review: "Not run" }],
   [{ review: { errors: 0, warnings: 0, checked: true, changed: true } }, { review: "Out of date" }],

@@ -1,6 +1,7 @@
 // What goes into one solve and what comes out of it. The files' other side is data/em/runner.py.
 
 import type { EM_SCHEMA, EmAntennaModel, EmFeedModel, EmPly } from "@gavrovesk/kicad/em";
+import type { FailureCode } from "@gavrovesk/protocol/failure";
 import type { Json } from "@gavrovesk/protocol/json";
 import type { ComplexPair, EmFieldGrid, FarField, PatternCut } from "@gavrovesk/protocol/wire/em";
 
@@ -87,7 +88,9 @@ export class EmRunError extends Error {
   }
 }
 
-export const stopped = (): EmRunError => new EmRunError("cancelled", "Stopped");
+/** It has the code by which a client knows the person's own Stop. */
+export const stopped = (): EmRunError =>
+  Object.assign(new EmRunError("cancelled", "Stopped"), { code: "stopped" satisfies FailureCode });
 
 export const failedAs = (error: unknown, ...kinds: EmFailure[]): error is EmRunError =>
   error instanceof EmRunError && kinds.includes(error.kind);

@@ -30,8 +30,12 @@ const CHANGED = { bench: "Bench changed", schematic: "Schematic changed", models
 export const changedText = (outcome: Pick<SetupOutcome, "changed"> | null | undefined): string | null =>
   outcome?.changed ? CHANGED[outcome.changed] : null;
 
+/** For a narrow list, whose tooltip has the whole. Of an antenna's, the figure stays. */
 export const shortCheckText = (verdict: string): string =>
-  verdict.replace(/^(\d+) of (\d+) fail/, "$1/$2 fail").replace(/(\d+) not measured\b/, "$1 unmeasured");
+  verdict
+    .replace(/^.*: (?=S11 )/, "")
+    .replace(/^(\d+) of (\d+) fail/, "$1/$2 fail")
+    .replace(/(\d+) not measured\b/, "$1 unmeasured");
 
 /** A row for each measure, a column for each point. */
 export function measuresTable(run: SimRunSummary) {

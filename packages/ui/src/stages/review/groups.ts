@@ -53,6 +53,8 @@ export interface ReviewRow {
   title: string | null;
   /** Excluded in KiCad, or waived: it doesn't count. */
   excluded: boolean;
+  /** Of an analysis that was made before the design changed. */
+  stale?: boolean;
   open: ReviewTarget | null;
   /** Of a layout rule's hit; `id` is that of the waiver in force. */
   waive?: { rule: string; target: string; id: string | null };
@@ -217,8 +219,10 @@ function simGroup({ runs: all = [], analyses, judging }: ReviewSources): CheckGr
     if (kind === "bench") return [];
     const problem = { severity: failed ? "error" : "info", text: joined([ANALYSES[kind], last.verdict], ": ") };
     const alone: ReviewTarget = kind === "feed" ? { kind: "impedance", net: name } : { kind: "rf", antenna: name };
+    const stale = last.status === "stale";
     return problemRows([problem], () => ({
-      meta: joined([joined([setupId, name], " "), last.status === "stale" && "out of date"], " · "),
+      meta: joined([joined([setupId, name], " "), stale && "stale"], " · "),
+      stale,
       open: setupId ? { kind: "bench", benchId: setupId } : alone,
     }));
   });
@@ -234,8 +238,10 @@ function simGroup({ runs: all = [], analyses, judging }: ReviewSources): CheckGr
     const failed = checks.filter(({ pass }) => pass === false).map((check) => ({ ...check, severity: "error" }));
     const doubts = [...(run.error ? [run.error] : []), ...(run.doubts ?? [])];
     const warnings = doubts.map((text) => ({ severity: "warning", text, requirement: undefined }));
+    const stale = analyses?.some(({ setupId, last }) => setupId === benchId && last.status === "stale") ?? false;
     return problemRows([...failed, ...warnings], ({ requirement }) => ({
-      meta: requirement ? `${bench} · ${requirement}` : bench,
+      meta: joined([bench, requirement, stale && "stale"], " · "),
+      stale,
       open: { kind: "bench", benchId },
     }));
   });

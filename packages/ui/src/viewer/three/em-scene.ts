@@ -49,10 +49,13 @@ export function buildEmScene(model: EmModelView, colors: EmColors): { group: Gro
   const group = new Group().rotateX(-Math.PI / 2);
 
   for (const ply of model.plies) {
-    const slab = new ExtrudeGeometry(region, { depth: z(ply.top) - z(ply.bottom), bevelEnabled: false });
+    // Its faces end short of the copper that lies on them: two planes at one height flicker into one another.
+    const height = z(ply.top) - z(ply.bottom);
+    const skin = height / 50;
+    const slab = new ExtrudeGeometry(region, { depth: height - 2 * skin, bevelEnabled: false });
     const tint = 0.35 + 0.65 * Math.min(1, Math.max(0, (ply.er - 1) / 9));
     const color = colors.background.clone().lerp(colors.ply, tint);
-    group.add(mesh(slab.translate(0, 0, z(ply.bottom)), color, 0.32, { roughness: 0.8, depthWrite: false }));
+    group.add(mesh(slab.translate(0, 0, z(ply.bottom) + skin), color, 0.32, { roughness: 0.8, depthWrite: false }));
   }
 
   const foil = { metalness: 0.2, roughness: 0.5, polygonOffset: true, polygonOffsetFactor: -1, polygonOffsetUnits: -1 };
