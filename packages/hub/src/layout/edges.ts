@@ -563,7 +563,8 @@ const outlineFor = (board: BoardFile, ref: string): Box | null =>
 
 /**
  * How far inside a side a part goes: as asked, or as far as its copper needs to keep its distance from the board's edge. What
- * is to overhang, or is made for the edge, may have copper there. Throws as `edgePlacement` does.
+ * is to overhang, or is made for the edge, may have copper there. KiCad 9 and 10 ask no distance of bare holes. Throws as
+ * `edgePlacement` does.
  */
 export function clearInset(
   board: BoardFile,
@@ -574,7 +575,9 @@ export function clearInset(
   const footprint = board.footprint(ref);
   if (!footprint || inset < 0 || isForEdge(board, footprint)) return inset;
   const { at, rotation } = edgePlacement(board, place);
-  const copper = obstacles(board).list.filter((item) => item.ref === ref && ["pad", "drawing"].includes(item.kind));
+  const copper = obstacles(board).list.filter(
+    (item) => item.ref === ref && ["pad", "drawing"].includes(item.kind) && !item.unplated,
+  );
   if (copper.length === 0) return inset;
   const corners = copper
     .flatMap(({ box }) => boxCorners(box))

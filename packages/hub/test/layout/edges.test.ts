@@ -151,8 +151,11 @@ describe("A part put at a side", () => {
   const printed = upwards("RF_Antenna:T", "AE1", 5, '(fp_rect (start -9 -4) (end 1 0.5) (layer "F.Cu"))');
   // Its body reaches down from its pads, and only half as far to the left.
   const lopsided = sized("X:BarrelJack_Horizontal", "J14", "30 20", "1 9").replace("(start -1 -9)", "(start -4.9 -1)");
+  const peg = (at: string) => `(pad "" np_thru_hole circle (at ${at}) (size 1 1) (drill 1) (layers "*.Cu" "*.Mask"))`;
+  const pegged = sized("X:Y", "J15", "30 20", "3 3").replace(/\)$/, `${peg("2 2")}${peg("-2 -2")})`);
   const board = boardOf(
     edge,
+    pegged,
     upwards("Connector_USB:USB_C_Receptacle", "J12", 4),
     upwards("Connector_JST:JST_Vertical", "J13", 4),
     upwards("RF_Module:ESP", "U1", 9),
@@ -205,6 +208,7 @@ describe("A part put at a side", () => {
     ["AE1", 0.8, 0.8],
     ["AE1", -1, -1],
     ["J1", 0, 0],
+    ["J15", 0, 0],
   ])("keeps its copper off the edge, unless it overhangs or is made for it: %s at %s", (ref, inset, expected) => {
     expect(clearInset(board, { ref, edge: "bottom", along: 20, inset }, 1.5)).toBe(expected);
   });

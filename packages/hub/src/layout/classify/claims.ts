@@ -25,7 +25,6 @@ import {
   pinFn,
   pinWord,
   rowId,
-  SUPPLY_PIN,
   SWITCH_PIN,
 } from "./names.js";
 import { findPairs, type NetPair } from "./pairs.js";
@@ -43,6 +42,7 @@ export interface Claim {
 type Parts = ReadonlyMap<string, NetlistPart>;
 
 const RF_CLASS = /50ohm|(?<![a-z])RF/i;
+const SUPPLY_PIN = /^(?:VBUS|VIN?|VCC|VDD|V?BAT|V?SYS|V\+)\d*$/i;
 const RAIL_NAME = /^\+?\d+V|^(?:VCC|VDD|VIN|VBAT)|VBUS|_BUS$|PWR|POWER|BATT/i;
 /** What power symbols draw that feeds no part: a chassis or a protective earth. */
 const EARTH = /^(?:EARTH(?:_\w+)?|PE|CHASSIS|SHIELD)$/i;
