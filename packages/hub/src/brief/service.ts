@@ -19,7 +19,7 @@ import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import type { BriefStatus } from "@gavrovesk/protocol/brief/status";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { BriefIndexEntry, BriefReading } from "@gavrovesk/protocol/wire/brief";
-import type { DocEditResult, TurnAccepted, TurnUndone } from "@gavrovesk/protocol/wire/documents";
+import type { DocEditResult, Refusal, TurnAccepted, TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import { DocumentService, ifKnown } from "../docstore/service.js";
 import {
   type AcceptRules,
@@ -134,9 +134,8 @@ export class BriefService extends DocumentService<Brief, BriefItem> {
     ops: readonly BriefOp[],
     { tools, ...context }: BriefChangeContext,
   ): Promise<BriefEditResult> {
-    const refused = (...errors: string[]): BriefEditResult => ({ ok: false, errors, conflicts: [] });
     const unparsed = await diagramErrors(ops);
-    if (unparsed.length > 0) return refused(...unparsed);
+    if (unparsed.length > 0) return { ok: false, errors: unparsed, conflicts: [] };
 
     const { by } = context;
     const seen = by.kind === "agent" ? this.store.seenOf(by.threadId) : undefined;
@@ -144,7 +143,7 @@ export class BriefService extends DocumentService<Brief, BriefItem> {
     const outcome = await this.store.change<BriefEditResult, BriefEditResult>(
       projectId,
       context,
-      refused,
+      (text) => ({ ok: false, errors: [{ text }], conflicts: [] }),
       async (start, rev, at) => {
         const names = ops.some(hasLinks) ? await ifKnown(() => this.#host.names?.(projectId)) : null;
         const { brief, errors, conflicts, ...done } = applyOps(start, ops, {
@@ -194,7 +193,7 @@ export class BriefService extends DocumentService<Brief, BriefItem> {
       [{ op: "note", id, title: "Imported from brief.md", text }],
       PERSON_CONTEXT,
     );
-    if (!outcome.ok) throw new Error(outcome.errors[0] ?? "brief.md could not be imported.");
+    if (!outcome.ok) throw new Error(outcome.errors[0]?.text ?? "brief.md could not be imported.");
     return { rev: outcome.rev };
   }
 
@@ -206,13 +205,13 @@ export class BriefService extends DocumentService<Brief, BriefItem> {
 const hasLinks = (op: BriefOp): boolean =>
   Boolean(("links" in op && op.links?.length) || ("requirements" in op && op.requirements?.length));
 
-async function diagramErrors(ops: readonly BriefOp[]): Promise<string[]> {
-  const errors: string[] = [];
+async function diagramErrors(ops: readonly BriefOp[]): Promise<Refusal[]> {
+  const errors: Refusal[] = [];
   for (const [i, op] of ops.entries()) {
     if (op.op !== "diagram" || !op.mermaid?.trim()) continue;
     const check = await checkMermaid(op.mermaid);
-    if (!check.ok)
-      errors.push(`ops[${i}] (diagram ${op.id}): Mermaid does not parse: ${diagramErrorText(op.mermaid, check)}`);
+    const text = check.ok ? null : `Mermaid does not parse: ${diagramErrorText(op.mermaid, check)}`;
+    if (text !== null) errors.push({ where: `ops[${i}] (diagram ${op.id}): `, text });
   }
   return errors;
 }

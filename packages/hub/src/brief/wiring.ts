@@ -14,7 +14,8 @@ export const briefWiring: Wiring<BriefService, BriefMethods> = {
     "brief.read": async ({ projectId }) => (await hub.brief()).read(text(projectId)),
     "brief.edit": async ({ projectId, ops }) => {
       const [brief, { parseOps }] = await Promise.all([hub.brief(), import("./model.js")]);
-      return brief.edit(text(projectId), parseOps(ops), PERSON_CONTEXT);
+      const read = parseOps(ops);
+      return Array.isArray(read) ? brief.edit(text(projectId), read, PERSON_CONTEXT) : read;
     },
     "brief.undoTurn": async ({ threadId, turnId, redo }) =>
       (await hub.brief()).undoTurn(text(threadId), text(turnId), redo === true),

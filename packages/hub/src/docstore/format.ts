@@ -4,6 +4,7 @@
 import { NEWER_FORMAT, NOT_JSON } from "@gavrovesk/protocol/brief";
 import type { Author } from "@gavrovesk/protocol/events";
 import { isRecord } from "@gavrovesk/protocol/json";
+import type { DocEditResult } from "@gavrovesk/protocol/wire/documents";
 import { z } from "zod";
 import { jsonErrorLine } from "./jsonline.js";
 import type { Invalid } from "./types.js";
@@ -20,18 +21,24 @@ export function parseDocument<D>(text: string, shape: z.ZodType<D>): { ok: true;
   }
   if (isRecord(value) && typeof value.format === "number" && value.format > 1)
     return { ok: false, error: NEWER_FORMAT, line: null };
-  const read = shape.safeParse(value);
+  const read = shape.safeParse(value, PLAINLY);
   return read.success
     ? { ok: true, doc: read.data }
     : { ok: false, error: issueText(read.error.issues[0]!, value), line: null };
 }
 
-/** A client's list of operations, when it has the list's shape. Fails with its first three faults. */
-export function parseOpList<Ops>(list: z.ZodType<Ops>, ops: unknown): Ops {
-  const read = z.object({ ops: list }).safeParse({ ops });
-  if (read.success) return (read.data as { ops: Ops }).ops;
-  const faults = read.error.issues.slice(0, 3).map((issue) => issueText(issue, { ops }));
-  throw new Error(`Invalid operations: ${faults.join("; ")}.`);
+type RefusedOps = DocEditResult<never> & { ok: false };
+
+/** A client's list of operations, or the first three faults of its shape. */
+export function parseOpList<Op>(list: z.ZodType<Op[]>, ops: unknown): Op[] | RefusedOps {
+  const read = list.safeParse(ops, PLAINLY);
+  if (read.success) return read.data;
+  const errors = read.error.issues.slice(0, 3).map(({ path: [i, ...path], ...issue }) => {
+    const op = i === undefined ? ops : fieldOf(ops, i);
+    const where = i === undefined ? "ops" : `ops[${String(i)}]`;
+    return { where: where + (path.length > 0 ? "." : ": "), text: issueText({ ...issue, path }, op) };
+  });
+  return { ok: false, errors, conflicts: [] };
 }
 
 /** One fault with its path: "functions[0].qty: at least 1". `input` is the whole value that was checked. */
@@ -70,6 +77,23 @@ function phraseOf(issue: z.core.$ZodIssue, value: unknown): string {
       return issue.message;
   }
 }
+
+/**
+ * Words for the faults of which zod speaks in its own. For every parse whose faults somebody reads; what a schema says
+ * itself goes before them.
+ */
+export const PLAINLY: z.core.ParseContext<z.core.$ZodIssue> = {
+  error: (issue) => {
+    if (issue.code === "not_multiple_of") return `expected a multiple of ${issue.divisor}`;
+    if (issue.code === "invalid_format") return `expected the form ${issue.pattern ?? issue.format}`;
+    if (issue.code === "unrecognized_keys" && issue.inst instanceof z.ZodObject)
+      return `unknown ${issue.keys.join(", ")}; takes ${Object.keys(issue.inst.shape).join(", ")}`;
+    if (issue.code !== "invalid_union") return undefined;
+    if (Array.isArray(issue.options)) return `expected one of ${issue.options.join(", ")}`;
+    const kinds = (issue.errors ?? []).flatMap(([first]) => (first ? phraseOf(first, issue.input) : []));
+    return [...new Set(kinds)].join(", or ");
+  },
+};
 
 const unitOf = (origin: string) => (origin === "string" ? " characters" : origin === "array" ? " items" : "");
 

@@ -3,7 +3,7 @@
 
 import type { DocChange } from "@gavrovesk/protocol/events";
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
-import type { DocConflict } from "@gavrovesk/protocol/wire/documents";
+import type { DocConflict, Refusal } from "@gavrovesk/protocol/wire/documents";
 import { conflictOf, OpError, type Touched } from "../docstore/ops.js";
 import { diffLayouts, sortNumbered } from "./model/items.js";
 import { findItem, itemsOf, type LayoutItem, type LayoutRecord, LIMITS } from "./model.js";
@@ -23,7 +23,7 @@ export interface LayoutOpsResult {
   ids: (string | null)[];
   warnings: string[];
   notes: string[];
-  errors: string[];
+  errors: Refusal[];
   conflicts: DocConflict<LayoutItem>[];
 }
 
@@ -57,7 +57,7 @@ export function applyLayoutOps(
     notes: [],
     adopted: new Set(),
   };
-  const errors = ops.length > LIMITS.ops ? [`At most ${LIMITS.ops} operations per change.`] : [];
+  const errors: Refusal[] = ops.length > LIMITS.ops ? [{ text: `At most ${LIMITS.ops} operations per change.` }] : [];
   const bases = new Map<string, number | undefined>();
   const ids = structuredClone(ops).map((op, i) => {
     draft.label = labelOf(op);
@@ -67,13 +67,13 @@ export function applyLayoutOps(
       return id;
     } catch (error) {
       if (!(error instanceof OpError)) throw error;
-      errors.push(`ops[${i}] (${draft.label}): ${error.message}`);
+      errors.push({ where: `ops[${i}] (${draft.label}): `, text: error.message });
       return null;
     }
   });
   leaveOwned(draft);
   sortNumbered(layout);
-  if (errors.length === 0) errors.push(...sharedNets(before, layout));
+  if (errors.length === 0) errors.push(...sharedNets(before, layout).map((text) => ({ text })));
 
   const { rev, at, by } = context;
   const changes = diffLayouts(before, layout);

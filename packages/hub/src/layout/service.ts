@@ -94,7 +94,7 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
     context: ChangeContext,
     root?: string,
   ): Promise<LayoutEditResult> {
-    const refused = (error: string): LayoutEditResult => ({ ok: false, errors: [error], conflicts: [] });
+    const refused = (text: string): LayoutEditResult => ({ ok: false, errors: [{ text }], conflicts: [] });
     const survey = await ifKnown(() => this.#host.survey(projectId, root));
     const facts = await ifKnown(() => survey?.walkFacts());
     const plan = asked.some((op) => op.op === "region" && op.adopt)
@@ -185,7 +185,7 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
   async waive(projectId: string, rule: string, target: string, reason: string): Promise<{ rev: number; id: string }> {
     const outcome = await this.edit(projectId, [{ op: "waiver", rule, target, reason }], PERSON_CONTEXT);
     if (outcome.ok) return { rev: outcome.rev, id: outcome.ids[0]! };
-    throw new Error(outcome.errors[0] ?? outcome.conflicts.map(({ id }) => `${id} changed meanwhile`).join("; "));
+    throw new Error(outcome.errors[0]?.text ?? outcome.conflicts.map(({ id }) => `${id} changed meanwhile`).join("; "));
   }
 
   undoTurn(threadId: string, turnId: string, redo = false): Promise<TurnUndone> {

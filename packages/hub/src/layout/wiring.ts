@@ -24,7 +24,8 @@ export const layoutWiring: Wiring<LayoutService, LayoutMethods> = {
     },
     "layout.edit": async ({ projectId, ops }) => {
       const [layout, { parseLayoutOps }] = await Promise.all([hub.layout(), import("./model/opshapes.js")]);
-      return layout.edit(text(projectId), parseLayoutOps(ops), PERSON_CONTEXT);
+      const read = parseLayoutOps(ops);
+      return Array.isArray(read) ? layout.edit(text(projectId), read, PERSON_CONTEXT) : read;
     },
     "layout.check": async ({ projectId, group }) => {
       const phase = groupOf(group);

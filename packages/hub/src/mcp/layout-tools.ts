@@ -6,6 +6,7 @@ import { isLayoutId, PHASES } from "@gavrovesk/protocol/layout";
 import type { LayoutStatus } from "@gavrovesk/protocol/layout/status";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { listed } from "@gavrovesk/protocol/text";
+import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import type { McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import { followPlan } from "../hub/edits/follow.js";
@@ -112,7 +113,7 @@ const layoutEdit = tool(
         lines([
           changed && `${changed}. Read them again with layout_get {id}.`,
           errors.length > 0 ? "Nothing saved." : "",
-          ...bullets(errors),
+          ...bullets(errors.map(refusalToAgent)),
         ]),
       );
     }

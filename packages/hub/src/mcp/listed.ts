@@ -3,8 +3,9 @@
 // passes a lone `true` on as it is. So such choices are told in words. What a call may hold stays as it is.
 
 import { isRecord, isText, type Json } from "@gavrovesk/protocol/json";
+import { clip } from "@gavrovesk/protocol/text";
 import { z } from "zod";
-import { fieldOf, issueText } from "../docstore/format.js";
+import { fieldOf, issueText, PLAINLY } from "../docstore/format.js";
 
 type Standard = z.ZodType["~standard"];
 
@@ -13,7 +14,7 @@ export function asListed(schema: z.ZodType): { "~standard": Standard } {
   const fields = schema instanceof z.ZodObject ? schema.shape : {};
   const input: Standard["jsonSchema"]["input"] = (options) => inWords(standard.jsonSchema.input(options)) as Json;
   const validate: Standard["validate"] = async (value) => {
-    const read = await standard.validate(value);
+    const read = await parsed(schema, value);
     if (!isRecord(value)) return read;
     const strange = Object.keys(value).filter((key) => !Object.hasOwn(fields, key));
     if (!read.issues) {
@@ -26,14 +27,14 @@ export function asListed(schema: z.ZodType): { "~standard": Standard } {
     if (missing.length === 1 && strange.length === 1) {
       // Agents call a bench, a case or a part as the neighbouring tools do.
       const { [strange[0]!]: given, ...rest } = value;
-      const renamed = await standard.validate({ ...rest, [missing[0]!]: given });
+      const renamed = await parsed(schema, { ...rest, [missing[0]!]: given });
       if (!renamed.issues) {
         notes.set(renamed.value as object, `Took ${strange[0]} as ${missing[0]}.`);
         return renamed;
       }
     }
     const unknown = strange.map((key) => ({ path: [key], message: "not a field of this tool" }));
-    return { issues: [...read.issues.map((issue) => namingMissing(issue as z.core.$ZodIssue, value)), ...unknown] };
+    return { issues: [...read.issues, ...unknown] };
   };
   return { "~standard": { ...standard, validate, jsonSchema: { ...standard.jsonSchema, input } } };
 }
@@ -50,11 +51,32 @@ export const strangeText = (input: unknown): string | null => (isRecord(input) &
 const missingIn = (fields: z.core.$ZodShape, value: Record<string, unknown>): string[] =>
   Object.keys(fields).filter((key) => value[key] === undefined && !z.safeParse(fields[key]!, undefined).success);
 
-/** Of a field that was not given, zod says only what it should have been. */
-function namingMissing(issue: z.core.$ZodIssue, input: unknown): z.core.$ZodIssue {
-  if (issue.path.reduce(fieldOf, input) !== undefined) return issue;
-  const wanted = issueText({ ...issue, path: [] }, undefined);
-  return { ...issue, message: ["missing", "Invalid input"].includes(wanted) ? "missing" : `missing, ${wanted}` };
+async function parsed(schema: z.ZodType, value: unknown): Promise<Awaited<ReturnType<Standard["validate"]>>> {
+  const { data, error } = await schema.safeParseAsync(value, PLAINLY);
+  return error
+    ? { issues: error.issues.map((issue) => ({ ...issue, message: wrongText(issue, value) })) }
+    : { value: data };
+}
+
+/** What is allowed, and what was given: "at most 10, not 14". */
+function wrongText(issue: z.core.$ZodIssue, input: unknown): string {
+  if (issue.code === "unrecognized_keys") return issue.message;
+  const value = issue.path.reduce(fieldOf, input);
+  const wanted = issueText({ ...issue, path: [] }, value);
+  if (value === undefined) return wanted === "missing" ? wanted : `missing, ${wanted}`;
+  const given = givenText(issue, value);
+  return given === null ? wanted : `${wanted}, not ${given}`;
+}
+
+const GIVEN_LENGTH = 40;
+
+/** Null where what is wrong lies deeper in it, or is said already. */
+function givenText({ code, ...issue }: z.core.$ZodIssue, value: unknown): string | null {
+  if ("origin" in issue && (isText(value) || Array.isArray(value))) return `${value.length}`;
+  if (isText(value)) return JSON.stringify(clip(value, GIVEN_LENGTH));
+  if (typeof value !== "object" || value === null) return String(value);
+  if (code !== "invalid_type") return null;
+  return Array.isArray(value) ? "a list" : "an object";
 }
 
 function inWords(part: unknown): unknown {

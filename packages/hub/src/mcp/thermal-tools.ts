@@ -2,6 +2,7 @@
 // writes only the setups' document, the other only into the hub's own folder.
 
 import { kindOf } from "@gavrovesk/protocol/sim/document";
+import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import type { McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import { setupOpSchema } from "../sim/model/ops.js";
@@ -32,7 +33,7 @@ const setupEdit = tool(
   },
   async (chat, { ops }) => {
     const edit = await (await chat.hub.sim()).edit(projectOf(chat).projectId, ops, byAgent(chat));
-    if (!edit.ok) return fail(edit.error);
+    if (!edit.ok) return fail(refusalToAgent(edit.error));
     const { said, kept } = describeEdit(edit, ops);
     const id = kept.find((one) => kindOf(one) === "thermal");
     return text(`${said} (setups rev ${edit.rev}).${id ? ` Solve with thermal_run {case: "${id}"}.` : ""}`);

@@ -127,7 +127,7 @@ export class SimService {
   }
 
   edit(projectId: string, ops: readonly unknown[], context: ChangeContext): Promise<SimEditResult> {
-    const refuse = (error: string): SimEditResult => ({ ok: false, error });
+    const refuse = (text: string): SimEditResult => ({ ok: false, error: { text } });
     return this.store.change<SimEditResult, SimEditResult>(projectId, context, refuse, (from, rev, at) => {
       const applied = applySimOps(from, ops, { rev, at, by: context.by });
       if (!applied.ok) return { ok: false, refusal: applied };

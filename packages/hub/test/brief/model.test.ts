@@ -62,10 +62,16 @@ test("a file is read with defaults, in order and with its counters above its ids
 
 test("the person's operations are checked for their shape", () => {
   const ops = [{ op: "note", colour: 1 }, { op: "summary", title: "😀".repeat(61) }, { op: "remove" }];
-  expect(() => parseOps(ops)).toThrow(
-    "Invalid operations: ops[0].id: missing; ops[0]: unknown field colour; ops[1].title: at most 120 characters.",
-  );
-  expect(() => parseOps([])).toThrow("Invalid operations: ops: at least 1 items.");
+  expect(parseOps(ops)).toEqual({
+    ok: false,
+    errors: [
+      { where: "ops[0].", text: "id: missing" },
+      { where: "ops[0]: ", text: "unknown field colour" },
+      { where: "ops[1].", text: "title: at most 120 characters" },
+    ],
+    conflicts: [],
+  });
+  expect(parseOps([])).toMatchObject({ errors: [{ where: "ops: ", text: "at least 1 items" }] });
   expect(parseOps(DECIDED)).toEqual(DECIDED);
 });
 

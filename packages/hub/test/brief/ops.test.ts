@@ -1,6 +1,7 @@
 import { EXAMPLE_DECISION, EXAMPLE_QUESTION } from "@gavrovesk/hub/brief/concise";
 import { findItem, itemsOf } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
+import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import { expect, test } from "vitest";
 import { AGENT, apply, briefOf, DECIDED, PERSON, part } from "./briefs.js";
 
@@ -69,7 +70,7 @@ test.each<[BriefOp, string]>([
   [{ op: "remove", id: "Q-1" }, THEIRS],
   [{ op: "remove", id: "DEC-1" }, "DEC-1 was accepted by the person; an agent cannot remove it."],
 ])("only the person may %j", (op, reason) => {
-  expect(asAgent(op).errors).toEqual([expect.stringContaining(reason)]);
+  expect(asAgent(op).errors.map(refusalToAgent)).toEqual([expect.stringContaining(reason)]);
   expect(apply(brief, [op]).errors).toEqual([]);
 });
 
@@ -125,7 +126,7 @@ test.each<[BriefOp, string]>([
   [part("X1", { symbol: "A:B:C" }), 'symbol "A:B:C" is not Lib:Name.'],
   [part("X1", { datasheet: "file:///a.pdf" }), "is neither an https link nor a path."],
 ])("nobody may %j", (op, reason) => {
-  expect(apply(brief, [op]).errors).toEqual([expect.stringContaining(reason)]);
+  expect(apply(brief, [op]).errors.map(refusalToAgent)).toEqual([expect.stringContaining(reason)]);
 });
 
 test("a list tells every reason and every change, and leaves its input alone", () => {
@@ -136,9 +137,9 @@ test("a list tells every reason and every change, and leaves its input alone", (
     { op: "candidate", id: "CAND-1", function: "led" },
   ]);
   expect(refused).toMatchObject({ ids: [null, "CAND-4", "CAND-1"], brief: { rev: 1 } });
-  expect(refused.errors[1]).toBe(
-    "led would have 2 chosen parts (CAND-1, CAND-4). Return all but one to candidate first.",
-  );
+  expect(refused.errors[1]).toEqual({
+    text: "led would have 2 chosen parts (CAND-1, CAND-4). Return all but one to candidate first.",
+  });
 
   const { changes, warnings } = apply(
     brief,

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { parseBrief } from "@gavrovesk/hub/brief/model";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
+import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import { expect, test } from "vitest";
 import { random, rounds } from "../../../../testing/kicad.js";
 import { chat } from "../mcp/chat.js";
@@ -117,7 +118,7 @@ test("files written by hand: an older Brief, an edited export, and a broken file
     /^# Brief: Supply · rev 3\nbrief.json can’t be read \(not valid JSON, line 40\).*\n1 requirement/,
   );
   expect(await edit({ op: "summary", text: "x" })).toMatchObject({
-    errors: ["brief.json is not valid JSON (line 40). Fix it, or restore the last valid version."],
+    errors: [{ text: "brief.json is not valid JSON (line 40). Fix it, or restore the last valid version." }],
   });
   await service.restore(projectId);
   expect(await service.read(projectId)).toMatchObject({
@@ -141,7 +142,7 @@ test("mixed edits hand out no number twice, and every revision comes back as it 
   ];
   const add = async (send: typeof edit, n: number) => {
     const outcome = await send(one(additions), part(`P${n}`, { recommended: true }));
-    if (!outcome.ok) throw new Error(outcome.errors.join());
+    if (!outcome.ok) throw new Error(outcome.errors.map(refusalToAgent).join());
     given.push(...outcome.ids);
   };
   const byAgent = (n: number) => {

@@ -7,6 +7,7 @@ import { layoutEditInput, parseLayoutOps } from "@gavrovesk/hub/layout/model/ops
 import { applyLayoutOps, type LayoutOpsContext } from "@gavrovesk/hub/layout/ops";
 import { resolveFixed, resolveRegions } from "@gavrovesk/hub/layout/ops/shorthand";
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
+import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import { describe, expect, it } from "vitest";
 import { GADGET, modelsOf } from "./circuit.js";
 
@@ -123,12 +124,14 @@ describe("operations", () => {
     [{ op: "waiver", rule: "LW-801", target: "x" }, "LW-801: a waiver names one rule"],
     [{ op: "decision", id: "LD-2", text: "x" }, "LD-2 is a waiver"],
   ])("refuses %j", (op, error) => {
-    expect(apply(PLAN, [op]).errors).toEqual([expect.stringContaining(error)]);
+    expect(apply(PLAN, [op]).errors.map(refusalToAgent)).toEqual([expect.stringContaining(error)]);
   });
 
   it("take the project's own name for a class, whatever it is", () => {
     const ops = [{ op: "class", id: "usb_diff", kind: "diff", kicad: "USB Diff" }];
-    expect(apply(PLAN, ops).errors).toEqual([expect.stringContaining("kicad: a KiCad net class name")]);
+    expect(apply(PLAN, ops).errors.map(refusalToAgent)).toEqual([
+      expect.stringContaining("kicad: a KiCad net class name"),
+    ]);
     expect(apply(PLAN, ops, { kicadNames: new Set(["USB Diff"]) }).errors).toEqual([]);
   });
 
@@ -183,7 +186,9 @@ describe("operations", () => {
     const waiver = { op: "waiver", rule: "LW-001", target: "x" };
     const tried = apply(PLAN, [{ op: "remove", id: "RS-2" }, { op: "step", id: "RS-2" }, waiver, waiver]);
     expect(tried).toMatchObject({ ids: ["RS-2", null, "LD-3", "LD-3"], layout: { rev: 1 } });
-    expect(tried.errors).toEqual([expect.stringContaining("ops[1] (step RS-2): RS-2 was removed; its number is not")]);
+    expect(tried.errors.map(refusalToAgent)).toEqual([
+      expect.stringContaining("ops[1] (step RS-2): RS-2 was removed; its number is not"),
+    ]);
     expect(PLAN).toEqual(before);
   });
 
@@ -232,8 +237,8 @@ describe("operations", () => {
   it("takes from the person what it does not from an agent", () => {
     const ops = [{ op: "step", id: "RS-1", reviewed: true, base: 1 }];
     expect([parseLayoutOps(ops), layoutEditInput.safeParse({ ops }).success]).toEqual([ops, false]);
-    expect(() => parseLayoutOps([])).toThrow("Invalid operations: ops: at least 1 items.");
-    expect(() => parseLayoutOps([{ op: "layers", colour: 1 }])).toThrow("ops[0]: unknown field colour.");
+    expect(parseLayoutOps([])).toMatchObject({ errors: [{ text: "at least 1 items" }] });
+    expect(parseLayoutOps([{ op: "layers", colour: 1 }])).toMatchObject({ errors: [{ text: "unknown field colour" }] });
   });
 });
 

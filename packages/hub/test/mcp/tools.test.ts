@@ -107,7 +107,10 @@ test("each tool says what it can't do without a KiCad project", async () => {
     ["checks_run", {}, none],
     ["sch_edit", { ops: [{ op: "annotate" }] }, none],
     ["next_steps", {}, /next_steps: summary: missing/],
-    ["library_get", { kind: "part" }, /kind: Invalid option: .*, id: missing$/],
+    ["library_get", { kind: "part" }, /kind: expected one of symbol, footprint, not "part", id: missing$/],
+    ["board_get", { what: "picture", r: 0 }, /r: at least 0\.1, not 0$/],
+    ["sch_edit", { ops: [{ op: "draw" }] }, /ops\.0\.op: expected one of place, move, .*, not "draw"$/],
+    ["sch_edit", { ops: [{ op: "junction", at: [1, 1], size: 2 }] }, /ops\.0: unknown size; takes op, at$/],
     // A neighbour's name for the one field that a tool needs is taken, where its value fits.
     ["thermal_run", { setup: "TH-9" }, /TH-9/],
     ["em_run", { setup: "RF-1" }, /em_run: sweep_mhz: missing, setup: not a field of this tool$/],

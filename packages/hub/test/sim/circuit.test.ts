@@ -16,6 +16,7 @@ import { nodeTokens, readDeck } from "@gavrovesk/hub/sim/spice/deck";
 import { planModelPins, withBulk } from "@gavrovesk/hub/sim/vendor/pins";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { BenchFields } from "@gavrovesk/protocol/sim/document";
+import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import { expect, it } from "vitest";
 
 const SPICE = `.title Amp
@@ -62,7 +63,7 @@ const design = { circuit, netlist, files, errors: [], beside: [] };
 function render(fields: Partial<BenchFields>, vary: { target: string; value: string } | null = null, of = design) {
   const op = { op: "add", bench: { name: "One\n.control", analysis: { kind: "op" }, ...fields } };
   const made = applySimOps(emptySim(), [op], { rev: 1, at: 0, by: { kind: "person" } });
-  const bench = made.ok ? made.doc.benches[0]! : expect.fail(made.error);
+  const bench = made.ok ? made.doc.benches[0]! : expect.fail(refusalToAgent(made.error));
   const resolved = resolve(of, bench, { vary });
   return { ...lacks(resolved), text: writeDeck(resolved), excluded: exclusions(resolved), of: resolved };
 }

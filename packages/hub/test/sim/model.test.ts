@@ -3,6 +3,7 @@
 import { applySimOps, diffSim, emptySim, parseSim, renderSim, serializeSim } from "@gavrovesk/hub/sim/model";
 import { Runs } from "@gavrovesk/hub/sim/runs";
 import type { SimDocument } from "@gavrovesk/protocol/sim/document";
+import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import { expect, it, vi } from "vitest";
 
 const STAMP = { rev: 1, at: 5, by: { kind: "person" } } as const;
@@ -17,7 +18,7 @@ const CASE = { op: "add", thermal: { name: "Hot", power: [{ ref: "U1", watts: 1 
 
 function applied(ops: unknown[], from = emptySim(), rev = 1) {
   const result = applySimOps(from, ops, { ...STAMP, rev });
-  return result.ok ? result : expect.fail(result.error);
+  return result.ok ? result : expect.fail(refusalToAgent(result.error));
 }
 
 const reread = (doc: SimDocument, change = (text: string) => text) => parseSim(change(serializeSim(doc)));
@@ -90,7 +91,8 @@ it.each([
   ],
 ])("refuses the whole batch for %j", (op, error) => {
   const doc = emptySim();
-  expect(applySimOps(doc, [ANTENNA, op], STAMP)).toEqual({ ok: false, error });
+  const refused = applySimOps(doc, [ANTENNA, op], STAMP);
+  expect(refused.ok || refusalToAgent(refused.error)).toBe(error);
   expect(doc).toEqual(emptySim());
 });
 

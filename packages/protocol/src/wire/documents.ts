@@ -19,6 +19,17 @@ export interface DocConflict<Item = unknown> {
   rev: number;
 }
 
+/**
+ * Why an operation was refused. An agent sends many at once and is told which one it is by what stands before the text,
+ * such as "ops[2] (step RS-2): ". The person has sent only one.
+ */
+export interface Refusal {
+  where?: string;
+  text: string;
+}
+
+export const refusalToAgent = ({ where = "", text }: Refusal): string => where + text;
+
 export type DocEditResult<Item = unknown> =
   | {
       ok: true;
@@ -30,7 +41,7 @@ export type DocEditResult<Item = unknown> =
       warnings: string[];
       notes: string[];
     }
-  | { ok: false; errors: string[]; conflicts: DocConflict<Item>[] };
+  | { ok: false; errors: Refusal[]; conflicts: DocConflict<Item>[] };
 
 export interface Skipped {
   id: string;

@@ -3,7 +3,7 @@
 import type { BoardOverlay } from "../overlay.js";
 import type { PlotSpec, PolarSpec, SmithSpec } from "../plot.js";
 import type { AnalysisKind, MeasureFn, SimDocument, SimOp } from "../sim/document.js";
-import type { TurnUndone } from "./documents.js";
+import type { Refusal, TurnUndone } from "./documents.js";
 import type { AntennaResult, FeedResult, MatchResult, RfBlock, RfLatest, Served, TuneResult } from "./em.js";
 import type { Empty } from "./empty.js";
 import type { AntennaAnalysis, RunKind, RunProgress } from "./runs.js";
@@ -29,7 +29,7 @@ export interface SimRead {
 
 /** `changed` holds the removed items too. */
 export type SimEditResult =
-  { ok: true; rev: number; added: string[]; changed: string[] } | { ok: false; error: string };
+  { ok: true; rev: number; added: string[]; changed: string[] } | { ok: false; error: Refusal };
 
 // The list of setups
 

@@ -3,6 +3,7 @@
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { type DraftBlock, type ReloadOutcome, readReload } from "@gavrovesk/protocol/recorded";
 import { capitalize, lastPart } from "@gavrovesk/protocol/text";
+import type { Refusal } from "@gavrovesk/protocol/wire/documents";
 import { timeOfDay } from "./time.js";
 
 export { messageOf as errorText } from "@gavrovesk/protocol/text";
@@ -13,10 +14,9 @@ export const GIT_STATUS_WORDS: Readonly<Record<FileChange["status"], string>> = 
   D: "Deleted",
 };
 
-/** How a document's refusal names the operation that it is about. The person has sent only one. */
-const OPERATION = /^Invalid operations: |\bops\[\d+\](?: \([^)]*\))?[.:] ?|^op \d+: (?:(?:patch|bench|rf|thermal)\.)?/g;
-
-export const withoutOperation = (reason: string): string => capitalize(reason.replace(OPERATION, ""));
+/** Why an edit of a document was refused. */
+export const refusalText = (...refusals: readonly Refusal[]): string =>
+  refusals.map(({ text }) => capitalize(text)).join(" ");
 
 /** A short age: "now", "5m", "3h", "2d", and from a week on the date. Times are in milliseconds. */
 export function relativeTime(at: number, now = Date.now()): string {

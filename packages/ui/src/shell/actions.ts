@@ -14,6 +14,7 @@ import { useCan, useClient } from "../client.js";
 import type { Work } from "../history/work.js";
 import { useActions, useStable } from "../kit.js";
 import { baseName } from "../lib/os.js";
+import { refusalText } from "../lib/text.js";
 import { REDO_LABEL } from "../lib/turns.js";
 import type { Shell } from "./state.js";
 
@@ -165,7 +166,7 @@ export function useDiagramSaver({ place: { projectId }, selection, toasts }: She
     if (!projectId) return { ok: false, error: "No project open." };
     try {
       const answer = await client.request("brief.edit", { projectId, ops: [{ op: "diagram", ...diagram }] });
-      if (!answer.ok) return { ok: false, error: answer.errors.join(" ") || "Not saved." };
+      if (!answer.ok) return { ok: false, error: refusalText(...answer.errors) || "Not saved." };
     } catch (error) {
       return { ok: false, error: messageOf(error) };
     }

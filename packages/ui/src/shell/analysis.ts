@@ -7,7 +7,7 @@ import { useActions } from "../kit.js";
 import { groundNet } from "../lib/design-index.js";
 import { probeBenchOps } from "../lib/probe.js";
 import { findRfSetup, type RfSubject, type RfTab } from "../lib/rf/setups.js";
-import { capitalize, withoutOperation } from "../lib/text.js";
+import { capitalize, refusalText } from "../lib/text.js";
 import type { Shell } from "./state.js";
 
 export type RfApi = ReturnType<typeof useRfApi>;
@@ -62,6 +62,6 @@ const readSetups = async (client: HubClient, projectId: string) =>
 /** Answers the id of the first setup that was added. */
 async function editSetups(client: HubClient, projectId: string, ops: ParamsOf<"sim.edit">["ops"]) {
   const answer = await client.request("sim.edit", { projectId, ops });
-  if (!answer.ok) throw new Error(withoutOperation(answer.error));
+  if (!answer.ok) throw new Error(refusalText(answer.error));
   return answer.added[0];
 }

@@ -71,7 +71,7 @@ test("what was typed while the hub was away is sent when it is back, and a refus
   close();
   await answer(new CodedError("disconnected", "Away."));
   reconnect();
-  await answer({ ok: false, errors: ["ops[0] (note): Too long."], conflicts: [] });
+  await answer({ ok: false, errors: [{ where: "ops[0] (note): ", text: "Too long." }], conflicts: [] });
   expect([sent.length, tell.mock.calls, doc.state.saving]).toEqual([
     2,
     [["The Brief was not saved: Too long."]],

@@ -5,14 +5,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { draftState, readBriefDraft, writeBriefDraft } from "../../src/lib/brief-drafts.js";
 import { nextVersionName, revisionLabel, turnRequests } from "../../src/lib/history.js";
 import { changeMarks } from "../../src/lib/marks.js";
-import {
-  BLOCK_LABELS,
-  RELOAD_LABELS,
-  relativeTime,
-  reloadNote,
-  svgDataUrl,
-  withoutOperation,
-} from "../../src/lib/text.js";
+import { BLOCK_LABELS, RELOAD_LABELS, refusalText, relativeTime, reloadNote, svgDataUrl } from "../../src/lib/text.js";
 import { activityText, toolRunning } from "../../src/lib/tool-words.js";
 
 afterEach(() => vi.unstubAllGlobals());
@@ -44,16 +37,11 @@ test("unsaved work in KiCad is named before any other conflict", () => {
 });
 
 test("a refusal names the field, not the operation that the page sent", () => {
-  const reasons = [
-    "Invalid operations: ops[0].title: at most 120 characters.",
-    "op 1: patch.name: at most 120 characters",
-    "op 1: No bench SB-2",
+  const [field, whole] = [
+    { where: "op 1: patch.", text: "name: at most 120 characters." },
+    { where: "ops[0] (note): ", text: "no note heat." },
   ];
-  expect(reasons.map(withoutOperation)).toEqual([
-    "Title: at most 120 characters.",
-    "Name: at most 120 characters",
-    "No bench SB-2",
-  ]);
+  expect(refusalText(field!, whole!)).toBe("Name: at most 120 characters. No note heat.");
 });
 
 test("a drawing's address holds its text in UTF-8", async () => {

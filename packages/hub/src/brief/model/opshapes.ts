@@ -165,5 +165,5 @@ export const opsSchema: z.ZodType<BriefOp[]> = list(
   LIMITS.ops,
 ).min(1);
 
-/** The person's list of operations. Fails with "Invalid operations: …". */
-export const parseOps = (input: unknown): BriefOp[] => parseOpList(opsSchema, input);
+/** The person's list of operations. */
+export const parseOps = (input: unknown) => parseOpList<BriefOp>(opsSchema, input);

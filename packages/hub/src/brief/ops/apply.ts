@@ -5,7 +5,7 @@ import { isBriefId, isBriefSlug } from "@gavrovesk/protocol/brief";
 import { type Brief, type BriefItem, candidatesOf, findItem, LIMITS } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import type { DocChange } from "@gavrovesk/protocol/events";
-import type { DocConflict } from "@gavrovesk/protocol/wire/documents";
+import type { DocConflict, Refusal } from "@gavrovesk/protocol/wire/documents";
 import { conflictOf, OpError, type Touched } from "../../docstore/ops.js";
 import { diffBriefs, sortNumbered } from "../model.js";
 import { candidate } from "./candidate.js";
@@ -22,7 +22,7 @@ export interface BriefApplyResult {
   warnings: string[];
   /** For the agent to pass on. */
   notes: string[];
-  errors: string[];
+  errors: Refusal[];
   conflicts: DocConflict<BriefItem>[];
 }
 
@@ -38,7 +38,7 @@ export function applyOps(before: Brief, ops: readonly BriefOp[], context: BriefE
     warnings: [],
     notes: [],
   };
-  const errors = ops.length > LIMITS.ops ? [`At most ${LIMITS.ops} operations per change.`] : [];
+  const errors: Refusal[] = ops.length > LIMITS.ops ? [{ text: `At most ${LIMITS.ops} operations per change.` }] : [];
   const moved = new Set<string>();
   const bases = new Map<string, number | undefined>();
   const ids = ops.map((op, i) => {
@@ -49,12 +49,13 @@ export function applyOps(before: Brief, ops: readonly BriefOp[], context: BriefE
       return id;
     } catch (error) {
       if (!(error instanceof OpError)) throw error;
-      errors.push(...[error.message, ...error.more].map((reason) => `ops[${i}] (${step.label}): ${reason}`));
+      const where = `ops[${i}] (${step.label}): `;
+      errors.push(...[error.message, ...error.more].map((text) => ({ where, text })));
       return null;
     }
   });
   sortNumbered(brief);
-  errors.push(...chosenTwice(brief));
+  errors.push(...chosenTwice(brief).map((text) => ({ text })));
 
   const { rev, at, by } = context;
   const changes = diffBriefs(before, brief, moved);

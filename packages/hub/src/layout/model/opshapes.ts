@@ -189,5 +189,5 @@ const personOps: z.ZodType<LayoutOp[]> = opList(
   ]),
 );
 
-/** The person's list of operations. Fails with "Invalid operations: …". */
-export const parseLayoutOps = (input: unknown): LayoutOp[] => parseOpList(personOps, input);
+/** The person's list of operations. */
+export const parseLayoutOps = (input: unknown) => parseOpList<LayoutOp>(personOps, input);

@@ -3,6 +3,7 @@
 import { type Brief, findItem } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import { entryOf } from "@gavrovesk/protocol/state";
+import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import { conflictText } from "../../brief/markdown.js";
 import { bullets, lines } from "../answers.js";
 import { projectOf, unchanged } from "../design.js";
@@ -44,7 +45,10 @@ export async function briefOf(chat: ToolContext) {
       if (outcome.ok) return outcome.changes.length > 0 ? outcome : unchanged(chat, outcome);
       const { conflicts, errors } = outcome;
       throw new Error(
-        lines([conflicts.length > 0 ? conflictText(conflicts, titleOf) : "Nothing saved.", ...bullets(errors)]),
+        lines([
+          conflicts.length > 0 ? conflictText(conflicts, titleOf) : "Nothing saved.",
+          ...bullets(errors.map(refusalToAgent)),
+        ]),
       );
     },
   };

@@ -1,6 +1,7 @@
 // The tools that list, show and change the benches.
 
 import type { Bench } from "@gavrovesk/protocol/sim/document";
+import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import { z } from "zod";
 import { benchOpSchema } from "../../sim/model/ops.js";
 import type { InChat, SimService } from "../../sim/service.js";
@@ -86,7 +87,7 @@ export const benchEdit = tool(
   },
   async (chat, { ops }) => {
     const edit = await (await chat.hub.sim()).edit(projectOf(chat).projectId, ops, byAgent(chat));
-    if (!edit.ok) return fail(edit.error);
+    if (!edit.ok) return fail(refusalToAgent(edit.error));
     const { said, kept } = describeEdit(edit, ops);
     return text(`${said} (benches rev ${edit.rev}).${kept[0] ? ` Run with sim_run {bench: "${kept[0]}"}.` : ""}`);
   },

@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { kindOf } from "@gavrovesk/protocol/sim/document";
 import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { bracketed, labelled } from "@gavrovesk/protocol/text";
+import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import type { ServerContext } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import { milliDoubt } from "../../sim/bench/values.js";
@@ -54,7 +55,7 @@ export const sweep = tool(
   async (chat, { bench: id, target, values }, request) => {
     const set = { op: "set", id, patch: { sweep: { target, values } } };
     const edit = await (await chat.hub.sim()).edit(projectOf(chat).projectId, [set], byAgent(chat));
-    return edit.ok ? runAndTell("sim_sweep", chat, request, id) : fail(edit.error);
+    return edit.ok ? runAndTell("sim_sweep", chat, request, id) : fail(refusalToAgent(edit.error));
   },
 );
 

@@ -13,8 +13,9 @@ import {
   type SimOp,
   type ThermalFields,
 } from "@gavrovesk/protocol/sim/document";
+import type { Refusal } from "@gavrovesk/protocol/wire/documents";
 import { z } from "zod";
-import { dottedIssueText } from "../../docstore/format.js";
+import { dottedIssueText, fieldOf, PLAINLY } from "../../docstore/format.js";
 import type { Stamp } from "../../docstore/types.js";
 import { EM_SWEEP } from "../../em/requests.js";
 import { rfSweep } from "../rf.js";
@@ -40,7 +41,7 @@ export const benchOpSchema = z.discriminatedUnion("op", [addBench, set(idOf("SB"
 export const setupOpSchema = z.union([addRf, addThermal, setRf, setThermal, remove(idOf("RF", "TH"))], {
   // A union's own message is "Invalid input".
   error: ({ input }) => {
-    const issue = schemaOf(input).safeParse(input).error?.issues[0];
+    const issue = schemaOf(input).safeParse(input, PLAINLY).error?.issues[0];
     return issue ? dottedIssueText(issue, input, "op") : "a bench is changed with sim_bench_edit";
   },
 });
@@ -85,19 +86,28 @@ export function applySimOps(
   from: SimDocument,
   ops: readonly unknown[],
   stamp: Stamp,
-): ({ ok: true } & Batch) | { ok: false; error: string } {
+): ({ ok: true } & Batch) | { ok: false; error: Refusal } {
   const batch: Batch = { doc: structuredClone(from), added: [], changed: [] };
   for (const [i, given] of ops.entries()) {
-    const read = schemaOf(given).safeParse(given);
+    const read = schemaOf(given).safeParse(given, PLAINLY);
     const op = read.data as SimOp;
     const full = read.success && op.op === "add" && noRoom(batch.doc, addedBy(op).kind);
-    if (full) return { ok: false, error: full };
-    const problem = read.success ? apply(batch, op, stamp) : dottedIssueText(read.error.issues[0]!, given, "op");
-    if (problem) return { ok: false, error: `op ${i + 1}: ${problem}` };
+    if (full) return { ok: false, error: { text: full } };
+    const where = `op ${i + 1}: `;
+    if (!read.success) return { ok: false, error: shapeFault(where, read.error.issues[0]!, given) };
+    const problem = apply(batch, op, stamp);
+    if (problem) return { ok: false, error: { where, text: problem } };
   }
   sortSim(batch.doc);
   const changed = [...new Set(batch.changed)].filter((id) => !batch.added.includes(id));
   return { ok: true, ...batch, changed };
+}
+
+/** A setup's fields lie in a record of the operation, which the person never sees. */
+function shapeFault(where: string, issue: z.core.$ZodIssue, given: unknown): Refusal {
+  const [record, ...path] = issue.path;
+  if (record === undefined || path.length === 0) return { where, text: dottedIssueText(issue, given, "op") };
+  return { where: `${where}${String(record)}.`, text: dottedIssueText({ ...issue, path }, fieldOf(given, record), "") };
 }
 
 /** The one shape that an operation means to have, so that its fault can be named. */

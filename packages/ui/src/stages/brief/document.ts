@@ -8,7 +8,7 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
 import type { DocConflict } from "@gavrovesk/protocol/wire/documents";
 import type { HubClient } from "../../client.js";
-import { withoutOperation } from "../../lib/text.js";
+import { refusalText } from "../../lib/text.js";
 
 /** `theirs`: the person chose the other side of a conflict; `away`: the hub was not there. */
 export type BriefEditOutcome =
@@ -91,7 +91,12 @@ export class BriefDocument {
     this.#set({});
     const answer = await this.#client
       .request("brief.edit", { projectId: this.projectId, ops })
-      .catch((failure) => ({ ok: false as const, errors: [messageOf(failure)], conflicts: [], away: isAway(failure) }));
+      .catch((failure) => ({
+        ok: false as const,
+        errors: [{ text: messageOf(failure) }],
+        conflicts: [],
+        away: isAway(failure),
+      }));
     this.#inFlight--;
     if (answer.ok) {
       this.setError(null);
@@ -100,7 +105,7 @@ export class BriefDocument {
     }
     if (answer.conflicts.length === 0) {
       const away = "away" in answer && answer.away;
-      const error = answer.errors.map(withoutOperation).join(" ");
+      const error = refusalText(...answer.errors);
       this.setError(error, away);
       if (!away) this.#tell(`The Brief was not saved: ${error}`);
       return { saved: false, theirs: false, away };

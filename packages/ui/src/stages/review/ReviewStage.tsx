@@ -19,7 +19,7 @@ import {
   ToolButton,
   useActions,
 } from "../../kit.js";
-import { dateTimeText } from "../../lib/text.js";
+import { dateTimeText, refusalText } from "../../lib/text.js";
 import type { ReviewStageProps } from "../inputs.js";
 import { BomView } from "./BomView.js";
 import { Findings } from "./Findings.js";
@@ -199,7 +199,7 @@ function useReviewActions(
       waiving.save(async () => {
         // An edit that is refused is an answer, not a failed request.
         const answer = await client.request("layout.edit", { projectId, ops: [{ op: "remove", id }] });
-        if (!answer.ok) throw new Error(answer.errors[0] ?? `${id} changed meanwhile`);
+        if (!answer.ok) throw new Error(refusalText(...answer.errors) || `${id} changed meanwhile`);
       }),
   });
   return { running, generating, waiving, ...actions };

@@ -13,7 +13,7 @@ import { StackupLine } from "../../analysis/stackup.js";
 import { useAsk, useCan, useClient, useSnapshot } from "../../client.js";
 import { useRemovals, useRequest, useWork } from "../../desk.js";
 import { Icon, Loading, Notice, Segmented, Spinner, StageBar, useOnChange, useStable } from "../../kit.js";
-import { withoutOperation } from "../../lib/text.js";
+import { refusalText } from "../../lib/text.js";
 import type { SimulateStageProps } from "../inputs.js";
 import { type Failable, StageError } from "../StageError.js";
 import { BenchesPane } from "./benches/BenchesPane.js";
@@ -72,7 +72,7 @@ export function SimulateStage(props: SimulateStageProps) {
       const ops = await make((await client.request("sim.read", { projectId })).doc);
       if (ops.length === 0) return;
       const outcome = await client.request("sim.edit", { projectId, ops });
-      if (!outcome.ok) throw new Error(withoutOperation(outcome.error));
+      if (!outcome.ok) throw new Error(refusalText(outcome.error));
       const saved = await client.request("sim.read", { projectId });
       read.setAnswer(saved);
       then?.(outcome.added[0] ?? "", saved.doc);
