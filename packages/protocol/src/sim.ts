@@ -47,8 +47,10 @@ export const BOARD_SPREAD_WHY =
   "A laminate’s εr is known to some 10%, and a plug, a cable or a battery that lengthens a small board’s ground can move it further. Measure a first board before more are made.";
 
 /** Of an antenna that a library's footprint draws in copper. */
-export const PRINTED_ANTENNA =
-  "Its shape was drawn for its maker’s own board: another size, ground or thickness can move its resonance by over 10%, and a footprint’s shape can’t be tuned here. Keep places for a matching network (shunt, series, shunt) at its feed, and solve it (em_run, em_match) before you lay out the board round it. An arm drawn in tracks can be tuned (em_tune).";
+export const PRINTED_ANTENNA = {
+  text: "Its shape was drawn for its maker’s own board: another size, ground or thickness can move its resonance by over 10%, and a footprint’s shape can’t be tuned here. Keep places for a matching network (shunt, series, shunt) at its feed, and solve it before you lay out the board round it. An arm drawn in tracks can be tuned.",
+  call: "em_run and em_match to solve it (em_tune for an arm in tracks)",
+};
 
 // A result that is not a number is no good result.
 const grade = (s11: number, ok: number, note: number): RfStatus =>

@@ -3,6 +3,8 @@
 
 import type { CheckRun, Design } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES } from "@gavrovesk/protocol/layout";
+import { countedIn, type OtherChecks } from "@gavrovesk/protocol/layout/status";
+import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
 import type { JudgedAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { Hub } from "../hub.js";
 import { knownChecks } from "../kicad/checks.js";
@@ -40,9 +42,12 @@ async function checkErrors(hub: Hub, projectId: string): Promise<DesignFindings[
     .catch(() => null);
   const read = own === kicad ? errors : await kicadErrors(root, design, own);
   const isKnown = ![...read.values()].includes(null);
-  const asked = isKnown ? [layoutErrors(hub, projectId), impedanceErrors(hub, projectId)] : [];
-  const [layout = null, impedance = null] = await Promise.all(asked.map(soon));
-  return errors.set("Layout rules", layout).set("Impedance", impedance);
+  if (!isKnown) return errors.set("Layout rules", null).set("Impedance", null);
+  const lines = lineFindings(hub, projectId);
+  const others = lines.catch(() => []).then((impedance) => ({ drc: errors.get("DRC") !== null, impedance }));
+  const asked = [layoutErrors(hub, projectId, others), lines.then(errorsIn)];
+  const [layout, impedance] = await Promise.all(asked.map(soon));
+  return errors.set("Layout rules", layout!).set("Impedance", impedance!);
 }
 
 /** One that fails counts as not known. */
@@ -65,15 +70,20 @@ const errorsOf = (run: CheckRun | null): number | null =>
     ? null
     : run.findings.filter(({ severity, excluded }) => severity === "error" && !excluded).length;
 
-async function impedanceErrors(hub: Hub, projectId: string): Promise<number> {
+const errorsIn = (findings: readonly { severity: string }[]) =>
+  findings.filter(({ severity }) => severity === "error").length;
+
+async function lineFindings(hub: Hub, projectId: string): Promise<ImpedanceFinding[]> {
   const { impedanceBoard } = await import("../impedance/answers.js");
-  const { findings } = await impedanceBoard(hub, projectId, { nets: [], uncontrolled: true });
-  return findings.filter(({ severity }) => severity === "error").length;
+  return (await impedanceBoard(hub, projectId, { nets: [], uncontrolled: true })).findings;
 }
 
-/** Null when a phase's check failed. */
-async function layoutErrors(hub: Hub, projectId: string): Promise<number | null> {
+/** Without those that another check counts. Null when a phase's check failed. */
+async function layoutErrors(hub: Hub, projectId: string, others: Promise<OtherChecks>): Promise<number | null> {
   const { checks } = (await (await hub.layout()).read(projectId)).status;
-  const counts = PHASES.flatMap((phase) => (phase === "ready" ? [] : [checks[phase]?.blocking ?? null]));
-  return counts.reduce((sum, count) => (sum === null || count === null ? null : sum + count), 0);
+  const known = await others;
+  const phases = PHASES.flatMap((phase) => (phase === "ready" ? [] : [checks[phase]]));
+  if (!phases.every((check) => check !== undefined)) return null;
+  const hits = phases.flatMap((check) => check.hits);
+  return errorsIn(hits.filter((hit) => hit.waived === null && !countedIn(hit, known)));
 }

@@ -12,26 +12,18 @@ import { fabOf } from "../hub/services.js";
 import { documentHost, type Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
 import type { LayoutService, LayoutServiceHost } from "./service.js";
-import { checkForPerson, checksForPerson } from "./spoken.js";
 import { Walk } from "./walk.js";
 
 export const layoutWiring: Wiring<LayoutService, LayoutMethods> = {
   make: async (hub) => new (await import("./service.js")).LayoutService(hostOf(hub)),
   handlers: (hub) => ({
-    "layout.read": async ({ projectId }) => {
-      const read = await (await hub.layout()).read(text(projectId));
-      return { ...read, status: { ...read.status, checks: checksForPerson(read.status.checks) } };
-    },
+    "layout.read": async ({ projectId }) => (await hub.layout()).read(text(projectId)),
     "layout.edit": async ({ projectId, ops }) => {
       const [layout, { parseLayoutOps }] = await Promise.all([hub.layout(), import("./model/opshapes.js")]);
       const read = parseLayoutOps(ops);
       return Array.isArray(read) ? layout.edit(text(projectId), read, PERSON_CONTEXT) : read;
     },
-    "layout.check": async ({ projectId, group }) => {
-      const phase = groupOf(group);
-      const check = await (await hub.layout()).check(text(projectId), phase);
-      return check && checkForPerson(check);
-    },
+    "layout.check": async ({ projectId, group }) => (await hub.layout()).check(text(projectId), groupOf(group)),
     "layout.waive": async ({ projectId, rule, target, reason }) =>
       (await hub.layout()).waive(text(projectId), text(rule), text(target), text(reason ?? "")),
     "layout.undoTurn": async ({ threadId, turnId, redo }) =>

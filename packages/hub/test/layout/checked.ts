@@ -3,9 +3,11 @@
 import { checkPhase } from "@gavrovesk/hub/layout/checks";
 import type { LayoutFacts } from "@gavrovesk/hub/layout/context";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
+import { toAgent } from "@gavrovesk/protocol/advice";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { PhaseId } from "@gavrovesk/protocol/layout";
 import type { PhaseResult } from "@gavrovesk/protocol/layout/status";
+import { expect } from "vitest";
 import { KICAD } from "../../../../testing/register.js";
 
 export const OUTLINE = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
@@ -42,14 +44,22 @@ export const finding = (source: Finding["source"], type: string, items: string[]
   ...more,
 });
 
-/** What one rule says: "severity target: text" for each hit, "skipped: why" for each skip. A rule that passes says nothing. */
+/**
+ * What one rule says to an agent: "severity target: text" for each hit, "skipped: why" for each skip. A rule that passes
+ * says nothing.
+ */
 export const saidBy = (id: string, { hits, skipped }: PhaseResult): string[] => [
-  ...hits.flatMap(({ rule, severity, target, text }) => (rule === id ? `${severity} ${target}: ${text}` : [])),
-  ...skipped.flatMap(({ rule, why }) => (rule === id ? `skipped: ${why}` : [])),
+  ...hits.flatMap((hit) => (hit.rule === id ? `${hit.severity} ${hit.target}: ${toAgent(hit)}` : [])),
+  ...skipped.flatMap(({ rule, why, call }) => (rule === id ? `skipped: ${toAgent({ text: why, call })}` : [])),
 ];
+
+/** What a person reads names no tool. */
+const TOOL = /\b(?:pcb|sch|layout|em|sim|fab|board)_[a-z]+\b/;
 
 export function check(phase: PhaseId, facts: Partial<LayoutFacts>, plan: Partial<LayoutRecord> = {}) {
   const result = checkPhase(phase, factsOf(facts), planOf(plan), []);
+  for (const said of [...result.hits.map(({ text }) => text), ...result.skipped.map(({ why }) => why)])
+    expect(said).not.toMatch(TOOL);
   return {
     said: (...numbers: number[]) => numbers.flatMap((n) => saidBy(`LW-${String(n).padStart(3, "0")}`, result)),
     fact: (label: string) => result.facts.find((fact) => fact.label === label)?.value,

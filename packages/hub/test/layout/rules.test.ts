@@ -2,11 +2,9 @@ import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { checkPhase, fixedHits, hit, phaseCheck } from "@gavrovesk/hub/layout/checks";
 import { proposeClasses } from "@gavrovesk/hub/layout/classify";
 import type { ClassRow, EdgeItem, LayerPlan, LayoutDecision, RoutingStep } from "@gavrovesk/hub/layout/model";
-import { checkForPerson } from "@gavrovesk/hub/layout/spoken";
 import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { PHASES } from "@gavrovesk/protocol/layout";
-import type { PhaseCheck } from "@gavrovesk/protocol/layout/status";
 import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
 import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { describe, expect, it } from "vitest";
@@ -194,7 +192,7 @@ describe("The class table", () => {
     const kicadClasses = new Map(Object.entries({ GND: ["IO", "Default"], HV: ["HV", "IO"] }));
     const plan = { classes: [row("io", "signal", ["GND", "HV"])] };
     expect(check("classes", { kicadClasses, classSource: "pcbnew" }, plan).said(106)).toEqual([
-      "error IO: KiCad reads 1 of 2 nets of IO otherwise: HV (HV,IO). Write the table into the project (pcb_edit netclasses).",
+      "error IO: KiCad reads 1 of 2 nets of IO otherwise: HV (HV,IO). Write the table into the project. Call pcb_edit netclasses.",
     ]);
     expect(check("classes", { kicadClasses, classSource: "netlist" }, plan).said(106)[0]).toMatch(/^skipped/);
   });
@@ -311,7 +309,7 @@ describe("Edges", () => {
       "warning edges: J2 (connector) is 1.01 mm from the left edge; J3 (connector) overhangs the left edge by 0.5 mm with pads off the board; J4 (connector) is 8.5 mm from the left edge; J7 (connector) is 4.5 mm from the top edge (limit 1 mm).",
       expect.stringMatching(/^error board: The copper-to-edge rule is 0.1 mm; JLCPCB needs 0.2 mm to a routed edge/),
       "warning screws: Holes that fit none of M2, M2.5, M3 and M4: H2 5 mm; check their screws.",
-      "warning H1: H1 (M3) has no keepout on every copper layer; it needs r 3.5 mm (pcb_edit keepout circle).",
+      "warning H1: H1 (M3) has no keepout on every copper layer; it needs r 3.5 mm. Call pcb_edit keepout circle.",
       "info H1: H1 (M3) is 3 mm from the edge; it needs 3.7 mm.",
       "info left: left: J3 0.5 mm over the edge.",
     ]);
@@ -380,14 +378,16 @@ describe("Edges", () => {
       return `(zone (net "GND") (net_name "GND") (layer "B.Cu") (polygon ${fill}) (filled_polygon (layer "B.Cu") ${fill}))`;
     };
     const op =
-      'draw one (pcb_edit keepout {id: "ae1_keepout", rect: {at: [10, 2], size: [5.5, 3.5]}, no: {vias: true, pour: true}} and keepout {id: "ae1_tracks", rect: {at: [10, 2], size: [5.5, 2.5]}, no: {tracks: true}}).';
+      'Call pcb_edit keepout {id: "ae1_keepout", rect: {at: [10, 2], size: [5.5, 3.5]}, no: {vias: true, pour: true}} and keepout {id: "ae1_tracks", rect: {at: [10, 2], size: [5.5, 2.5]}, no: {tracks: true}}';
     const barred = (bottom: number) =>
       `(zone (net "") (layers "*.Cu") (keepout (copperpour not_allowed)) (polygon ${corners(9, 1, 16, bottom)}))`;
     const bar = barred(5.5);
     const said = (...items: string[]) => on(OUTLINE, antenna, ...items).said(305);
-    expect(said()).toEqual([`warning AE1: AE1's footprint draws no keepout for its copper; ${op} ${PRINTED_ANTENNA}`]);
+    expect(said()).toEqual([
+      `warning AE1: AE1's footprint draws no keepout for its copper; draw one. ${PRINTED_ANTENNA.text} ${op}; then ${PRINTED_ANTENNA.call}.`,
+    ]);
     expect(said(pour(1), track("RF", "15 6", "15 3"), track("A", "5 3", "25 3"))).toEqual([
-      `warning AE1: AE1's footprint draws no keepout, and its copper has GND's pour on B.Cu, 1 track or via in it; ${op}`,
+      `warning AE1: AE1's footprint draws no keepout, and its copper has GND's pour on B.Cu, 1 track or via in it; draw one. ${op}.`,
     ]);
     expect(said(bar, pour(5.5))).toEqual([]);
     expect(said(bar, pour(8))).toEqual([
@@ -398,7 +398,7 @@ describe("Edges", () => {
       "warning AE1: AE1's copper has 1 track or via in it, within the rule area round it; refill the zones, and lead tracks and vias past it.",
     ]);
     expect(said(barred(4.5), pour(4.5))).toEqual([
-      "warning AE1: AE1's copper has GND's pour on B.Cu in it, past the rule area round it; extend that to rect: {at: [10, 2], size: [5.5, 3.5]}.",
+      "warning AE1: AE1's copper has GND's pour on B.Cu in it, past the rule area round it; extend that from 10, 2 to 15.5, 5.5.",
     ]);
   });
 
@@ -508,16 +508,4 @@ describe("The review", () => {
       ]);
     },
   );
-});
-
-it("tells a person what to do without the names of an agent's tools", () => {
-  const texts = [
-    "It needs r 3.5 mm (pcb_edit keepout circle).",
-    'Radio has no region: adopt Vesk\'s, or record one (layout_edit region {id, adopt: true}, or with blocks: ["u1"]).',
-  ];
-  const hits = texts.map((text) => ({ text }));
-  expect(checkForPerson({ hits, skipped: [] } as unknown as PhaseCheck).hits.map(({ text }) => text)).toEqual([
-    "It needs r 3.5 mm.",
-    "Radio has no region: adopt Vesk's, or record one.",
-  ]);
 });

@@ -1,6 +1,7 @@
 // What the hub works out at every read of the layout plan: the rules' findings, its own proposals, and what the board
 // view draws over the board. None of it is stored.
 
+import type { Advice } from "../advice.js";
 import type { LayoutSummary, PhaseId, RoutingTier } from "../layout.js";
 import type { Point } from "../point.js";
 import type { ClassRow, RoutingStep } from "./document.js";
@@ -30,23 +31,45 @@ export interface LayoutStatus extends Partial<LayoutOverlays> {
 export type RuleSeverity = "error" | "warning" | "info";
 
 /** One breach of a rule. */
-export interface RuleHit {
+export interface RuleHit extends Advice {
   rule: string;
   severity: RuleSeverity;
   /** What a waiver names: a part, a net, a class row, or a word such as "board". */
   target: string;
-  text: string;
   /** The things that have the same cause, where one hit stands for all of them. */
   names?: string[];
   at: Point | null;
   /** The waiver in force. */
   waived: string | null;
+  /** Another check that looks for this too. */
+  also?: "erc" | "drc" | "impedance";
 }
+
+/** What is known of the checks that find some of the same. */
+export interface OtherChecks {
+  /** DRC has run. */
+  drc: boolean;
+  /** What the impedance check found. */
+  impedance: readonly { line: string; severity: string }[];
+}
+
+/** The check in which a hit's fault counts: here it is only listed. Null for one that nothing else counts. */
+export function countedIn(
+  { also, target, severity }: { also?: RuleHit["also"]; target: string; severity: string },
+  { drc, impedance }: OtherChecks,
+): "DRC" | "Impedance" | null {
+  if (also === "drc") return drc ? "DRC" : null;
+  const isThere = also === "impedance" && impedance.some((one) => one.line === target && isAsGrave(one, severity));
+  return isThere ? "Impedance" : null;
+}
+
+const isAsGrave = (found: { severity: string }, severity: string) =>
+  found.severity === severity || found.severity === "error";
 
 export interface PhaseResult {
   hits: RuleHit[];
   /** The rules that could not look; they never count as passed. */
-  skipped: { rule: string; why: string }[];
+  skipped: { rule: string; why: string; call?: string }[];
   /** What the check read, in short lines. */
   facts: PhaseFact[];
 }

@@ -73,6 +73,22 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
   ]);
 });
 
+test("a fault that two checks find is listed by both and counted once", () => {
+  const hit = (rule: string, severity: string, also?: "drc" | "impedance") => {
+    return { rule, target: "USB", text: "Off", severity, ...(also && { also }) };
+  };
+  const hits = [hit("LW-1", "error", "drc"), hit("LW-2", "error", "impedance"), hit("LW-3", "error")];
+  const counts = (severity: string, drc: CheckRun | null = run([finding({ source: "drc" })])) => {
+    const impedance = { lines: [], findings: [{ severity, line: "USB", text: "Off" }] };
+    const groups = reviewGroups({ checks: { erc: null, drc }, impedance, layout: { review: { hits } } });
+    const { rows, errors } = groups.find(({ id }) => id === "layout")!;
+    return [rows.map((row) => row.countedIn), errors, problemCounts(groups).errors];
+  };
+  expect(counts("error")).toEqual([["DRC", "Impedance", undefined], 1, 3]);
+  expect(counts("warning")).toEqual([["DRC", undefined, undefined], 2, 3]);
+  expect(counts("error", null)).toEqual([[undefined, "Impedance", undefined], 2, 3]);
+});
+
 test("KiCad's findings that read the same are one row, and layout rules stay single", () => {
   const library = (severity: Finding["severity"]) => finding({ severity, description: "Library missing" });
   const erc = run([library("error"), finding({}), library("warning"), library("error")]);

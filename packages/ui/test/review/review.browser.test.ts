@@ -29,8 +29,11 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   const root = copyOf("pic_programmer");
   // J1's four unused pins end at this x.
   rewrite(join(root, SHEET), (text) => text.replace(/\(no_connect\s+\(at 43\.18 [^)]+\)\s+\(uuid [^)]+\)\s+\)/g, ""));
-  // The board has R1 under another name: the one error of the layout rules.
-  rewrite(join(root, BOARD), (text) => text.replace('"Reference" "R1"', '"Reference" "R99"'));
+  // The layout rules tell of DRC's errors again. A second outline is an error to them alone.
+  const outline = '(gr_rect (start 10 10) (end 20 20) (stroke (width 0.1) (type solid)) (fill no) (layer "Edge.Cuts"))';
+  rewrite(join(root, BOARD), (text) =>
+    text.replace('"Reference" "R1"', '"Reference" "R99"').replace(/\)\s*$/, `${outline})`),
+  );
   const erc = severities("sch", "erc", join(root, SHEET));
   const drc = severities("pcb", "drc", join(root, BOARD), "--schematic-parity");
 
@@ -54,7 +57,10 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   const hits = Number(await rules.locator(".badge").innerText());
   await tab(page, `All ${erc.length + drc.length + hits}`).waitFor();
   await page.getByRole("tab", { name: /^Errors/ }).click();
-  const errors = [...erc, ...drc].filter((each) => each === "error").length + (await rules.locator(".finding").count());
+  // What DRC has found too is listed again, and not counted.
+  const own = rules.locator(".waivable").filter({ hasNotText: "counted in DRC" });
+  expect(await rules.getByText("counted in DRC").count()).toBeGreaterThan(0);
+  const errors = [...erc, ...drc].filter((each) => each === "error").length + (await own.count());
   await page.getByRole("button", { name: `Review ${errors} errors` }).waitFor();
   // Findings that read the same are one row, which unfolds to its places.
   const loose = group(page, "ERC").getByRole("button", { name: /^J1 pin/ });
@@ -62,7 +68,7 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   await page.getByRole("button", { name: "Pin not connected 4 places" }).click();
   expect(await loose.count()).toBe(4);
 
-  await rules.getByRole("button", { name: "Waive…" }).first().click();
+  await own.getByRole("button", { name: "Waive…" }).first().click();
   await page.getByLabel("Reason").fill("Soldered by hand");
   await page.keyboard.press("Enter");
   await page.getByLabel(/^Show \d+ excluded/).check();

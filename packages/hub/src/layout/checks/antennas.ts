@@ -4,6 +4,7 @@ import { type BoardFile, copperLayers, expandLayers, type FootprintInfo } from "
 import { boxOf, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
 import { arcPoints, type CopperItem, copperItems } from "@gavrovesk/kicad/route";
 import { someEdge } from "@gavrovesk/kicad/spatial";
+import type { Advice } from "@gavrovesk/protocol/advice";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
@@ -16,7 +17,7 @@ import { isRouted } from "./reports.js";
 import { isGround, planesOf } from "./routing/planes.js";
 import { partsOf, yardsOf } from "./survey.js";
 import type { Verdicts } from "./verdicts.js";
-import { figure } from "./words.js";
+import { figure, spot } from "./words.js";
 
 /** In mm: how closely pours are looked for in an antenna, and how far one may reach in at its rim. */
 const STEP = 0.25;
@@ -140,16 +141,25 @@ function printedAntenna(
   if (found.length === 0 && (isRouted(facts, board) || barred.length === spots.length)) return;
 
   const inside = found.length > 0 && `copper has ${firstFew(found, 4, ", ")} in it`;
-  const textNow = () => {
+  const advice = (): Advice => {
     if (barred.length === spots.length)
-      return `${ref}'s ${inside}, within the rule area round it; refill the zones, and lead tracks and vias past it.`;
+      return {
+        text: `${ref}'s ${inside}, within the rule area round it; refill the zones, and lead tracks and vias past it.`,
+      };
     if (barred.length > spots.length / 2)
-      return `${ref}'s ${inside || "copper lies partly open"}, past the rule area round it; extend that to ${rectOf(keepout)}.`;
-    const tip = isRouted(facts, board) ? "" : ` ${PRINTED_ANTENNA}`;
-    return `${ref}'s footprint draws no keepout${inside ? `, and its ${inside}` : " for its copper"}; draw one (${keepoutOps(ref, keepout, fed)}).${tip}`;
+      return {
+        text: `${ref}'s ${inside || "copper lies partly open"}, past the rule area round it; extend that from ${spot([keepout.x1, keepout.y1])} to ${spot([keepout.x2, keepout.y2])}.`,
+      };
+    const text = `${ref}'s footprint draws no keepout${inside ? `, and its ${inside}` : " for its copper"}; draw one.`;
+    const call = keepoutOps(ref, keepout, fed);
+    return isRouted(facts, board)
+      ? { text, call }
+      : { text: `${text} ${PRINTED_ANTENNA.text}`, call: `${call}; then ${PRINTED_ANTENNA.call}` };
   };
-  out.hit("LW-305", ref, textNow(), {
+  const { text, call } = advice();
+  out.hit("LW-305", ref, text, {
     severity: "warning",
+    call,
     at: pours[0]?.at ?? crossing[0]?.points[0] ?? centreOf(room),
   });
 }

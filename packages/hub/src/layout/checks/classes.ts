@@ -132,7 +132,8 @@ function readback(out: Verdicts, facts: LayoutFacts, held: readonly { net: strin
       out.hit(
         "LW-106",
         name,
-        `KiCad reads ${wrong.length} of ${plural(members.length, "net")} of ${name} otherwise: ${firstFew(wrong, 4, ", ")}. Write the table into the project (pcb_edit netclasses).`,
+        `KiCad reads ${wrong.length} of ${plural(members.length, "net")} of ${name} otherwise: ${firstFew(wrong, 4, ", ")}. Write the table into the project.`,
+        { call: "pcb_edit netclasses" },
       );
   }
 }

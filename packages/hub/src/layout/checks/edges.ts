@@ -102,18 +102,21 @@ export function fixedHits(board: BoardFile, { id, fixed }: Pick<EdgeItem, "id" |
 }
 
 function outlineCloses(out: Verdicts, { box, loops, open, cutouts }: OutlineLoops, facts: LayoutFacts) {
-  const fault = (text: string) => out.hit("LW-301", "outline", text);
+  const invalid = drcOfType(facts, "invalid_outline");
+  const fault = (text: string, more: Parameters<Verdicts["hit"]>[3] = {}) =>
+    out.hit("LW-301", "outline", text, { repeats: invalid, ...more });
   const size = box && `${mm(box.x2 - box.x1)} × ${mm(box.y2 - box.y1)}`;
   out.fact("Outline", joined([size, cutouts > 0 && plural(cutouts, "cutout")], ", ") || "none");
   if (!box)
-    return fault(
-      "No Edge.Cuts outline: draw it (pcb_edit outline), or record the outline the Brief asks for (layout_edit outline).",
-    );
+    return fault("No Edge.Cuts outline: draw it, or record the outline the Brief asks for.", {
+      call: "pcb_edit outline, or layout_edit outline",
+    });
   if (open > 0) return fault(`Edge.Cuts does not close: ${plural(open, "open chain")}.`);
   if (loops - cutouts > 1)
-    fault(`Edge.Cuts makes ${loops - cutouts} separate outlines; a board has one (cutouts go inside it).`);
-  const [invalid] = drcOfType(facts, "invalid_outline");
-  if (invalid) fault(`KiCad DRC: ${invalid.description}`);
+    fault(`Edge.Cuts makes ${loops - cutouts} separate outlines; a board has one (cutouts go inside it).`, {
+      repeats: [],
+    });
+  if (invalid[0]) fault(`KiCad DRC: ${invalid[0].description}`);
 }
 
 /** Wires bend down to a terminal block over so many mm of the board, where a plug could not come in. */

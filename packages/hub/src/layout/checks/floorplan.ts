@@ -51,11 +51,9 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
     `${model.blocks.length} (${big.length} of ${parts} parts or more); ${plural(regions.length, "region")}`,
   );
   for (const { id, name, refs } of unplaced.filter((block) => !regionOf(block.id)))
-    out.hit(
-      "LW-407",
-      id,
-      `${name} (${refs.length} parts) has no region: adopt Vesk's, or record one (layout_edit region {id, adopt: true, reason}, or with blocks: ["${id}"]).`,
-    );
+    out.hit("LW-407", id, `${name} (${refs.length} parts) has no region: adopt Vesk's, or record one.`, {
+      call: `layout_edit region {id, adopt: true, reason}, or with blocks: ["${id}"]`,
+    });
   const { t } = placementFacts(facts, layout, proposal);
   const regionOfPart = regionsOfParts(layout, model.blocks, { board, t, pinned: input.pinned });
   // What is not fitted is in no block, and stands where it would serve.

@@ -43,8 +43,8 @@ export function mountingHoles(
   for (const hole of holes) {
     const { ref, at, size, keepout, inset } = hole;
     if (size === null) continue;
-    const tell = (text: string, missed?: readonly [number, number]) =>
-      out.hit("LW-304", ref, `${ref}${bracketed(size)}${text}.`, { at, ...(missed && { missed }) });
+    const tell = (text: string, missed?: readonly [number, number], call?: string) =>
+      out.hit("LW-304", ref, `${ref}${bracketed(size)}${text}.`, { at, call, ...(missed && { missed }) });
     const need = rule("LW-304").params.holes[size];
     const head = need.keepout - ROUND_HEAD;
     const isShort = keepout === null || keepout < need.keepout - SHORT_BY;
@@ -52,7 +52,11 @@ export function mountingHoles(
     const under = isShort && routed ? copperUnder(board, hole, head) : null;
     if (under) tell(`: ${under} under its screw's head (r ${mm(head)})`);
     else if (isShort && !routed && keepout === null)
-      tell(` has no keepout on every copper layer; it needs r ${mm(need.keepout)} (pcb_edit keepout circle)`);
+      tell(
+        ` has no keepout on every copper layer; it needs r ${mm(need.keepout)}`,
+        undefined,
+        "pcb_edit keepout circle",
+      );
     else if (isShort && !routed)
       tell(`: keepout r ${mm(keepout!)} < ${mm(need.keepout)} (largest common head ${mm(2 * head)} plus 0.5 mm)`, [
         keepout!,

@@ -20,10 +20,10 @@ import { rule } from "../rules.js";
 import { edgePartsOf } from "./floor.js";
 import { checkPassives } from "./passives.js";
 import { kindsOf, type PlacementFacts, placementFacts } from "./placed.js";
-import { drcOf, findingAt, findingText, refIn, severityOf, tellOverlaps } from "./reports.js";
+import { drcOf, findingAt, findingText, refIn, tellOverlaps } from "./reports.js";
 import { isFinger, ON_OUTLINE } from "./rim.js";
 import { edgesOf, isLeaded, outlineOf, padsByNet, partsOf, yardsOf } from "./survey.js";
-import { ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
+import { ruleIds, severityOf, tellOnce, type Verdicts } from "./verdicts.js";
 import { lacking, some, spot } from "./words.js";
 
 export function checkPlacement(
@@ -65,7 +65,7 @@ function kicadsFindings(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord,
       if (!refs.every((ref) => atEdge.has(ref)))
         overlaps.push({ name: refs.join("/"), at: findingAt(finding), finding });
     } else if (finding.type === "items_not_allowed" && items.some((item) => /Footprint|of [A-Z]+\d/.test(item)))
-      out.hit("LW-513", items[0]!, findingText(finding), { severity: severityOf(finding) });
+      out.hit("LW-513", items[0]!, findingText(finding), { severity: severityOf(finding), repeats: [finding] });
   }
   tellOverlaps(out, layout, "LW-501", overlaps);
 }

@@ -12,9 +12,9 @@ import { joined, labelled, percent, plural } from "@gavrovesk/protocol/text";
 import { fittedRefs, type LayoutFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
-import { drcOf, ercOf, findingAt, findingPad, findingRef, findingText, parityOf, severityOf } from "./reports.js";
+import { drcOf, ercOf, findingAt, findingPad, findingRef, findingText, parityOf } from "./reports.js";
 import { courtyardsOf, outlineOf, partsOf } from "./survey.js";
-import { RANK, tellOnce, type Verdicts } from "./verdicts.js";
+import { RANK, severityOf, tellOnce, type Verdicts } from "./verdicts.js";
 import { NO_BOARD } from "./words.js";
 
 /** From this share of its parts on, a board counts as placed. */
@@ -52,7 +52,8 @@ function ercErrors(out: Verdicts, facts: LayoutFacts) {
     const more = mistyped
       ? `; and ${plural(all.length - found.length, "pin")} of passive parts, which their symbols call inputs (first: ${findingRef(mistyped)})`
       : "";
-    out.hit("LW-001", cause, `ERC ${cause}: ${plural(found.length, "error")}: ${description}${first}${more}`);
+    const text = `ERC ${cause}: ${plural(found.length, "error")}: ${description}${first}${more}`;
+    out.hit("LW-001", cause, text, { repeats: all });
   }
   const types = new Set(errors.map(({ type }) => type)).size;
   out.fact("ERC", errors.length > 0 ? `${plural(errors.length, "error")} in ${plural(types, "type")}` : "no errors");
@@ -109,7 +110,8 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   if (pcb === null)
     return out.skip(
       "LW-003",
-      "No board yet: create it in KiCad (Update PCB from Schematic), or have an agent make it (pcb_edit sync).",
+      "No board yet: create it in KiCad (Update PCB from Schematic), or have an agent make it.",
+      "pcb_edit sync",
     );
   const compared = sch === null ? "No schematic." : parityOf(facts, "Parity");
   if (typeof compared === "string") return out.skip("LW-003", compared);
@@ -133,7 +135,7 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
         const count = others.length > 0 ? `${others.length + 1} differences${slight?.words ?? ""}, the first: ` : "";
         return `${finding.type}: ${count}${findingText(finding)}`;
       },
-      ([worst]) => ({ severity: worst!.severity }),
+      (left) => ({ severity: left[0]!.severity, repeats: left.map(({ finding }) => finding) }),
     );
   out.fact("Parity", found.length > 0 ? plural(found.length, "item") : "in step");
 }

@@ -5,14 +5,13 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, isLive, problemTexts } from "@gavrovesk/protocol/kicad/reports";
-import type { RuleSeverity } from "@gavrovesk/protocol/layout/status";
 import { bracketed, firstFew } from "@gavrovesk/protocol/text";
 import { itemNet } from "../../design/pcbedit/findings.js";
 import { drcProblems } from "../../kicad/checks.js";
 import type { LayoutFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { padsByNet } from "./survey.js";
-import { type Instance, tellOnce, type Verdicts } from "./verdicts.js";
+import { type Instance, severityOf, tellOnce, type Verdicts } from "./verdicts.js";
 import { NO_BOARD } from "./words.js";
 
 export type Findings = Finding[] | string;
@@ -46,10 +45,6 @@ export function drcOfType(facts: LayoutFacts, type: string): Finding[] {
   return typeof drc === "string" ? [] : drc.filter((finding) => finding.type === type);
 }
 
-/** The project says in KiCad how much a finding weighs. */
-export const severityOf = ({ severity }: Finding): RuleSeverity =>
-  severity === "error" || severity === "warning" ? severity : "info";
-
 /** Courtyards that overlap, as one matter. */
 export function tellOverlaps(
   out: Verdicts,
@@ -68,7 +63,10 @@ export function tellOverlaps(
         6,
         ", ",
       )}.`,
-    (left) => ({ severity: left.some(({ finding }) => severityOf(finding) === "error") ? "error" : "warning" }),
+    (left) => ({
+      severity: left.some(({ finding }) => severityOf(finding) === "error") ? "error" : "warning",
+      repeats: left.map(({ finding }) => finding),
+    }),
   );
 }
 

@@ -51,7 +51,7 @@ function controlledLines(
   const { hits } = judged((quick) => impedances(quick, routed));
   for (const [line, found] of groupBy(findings, (each) => each.line)) {
     const notes = found.filter(({ severity }) => severity === "info");
-    for (const { text, severity, at } of notes) out.hit("LW-704", line, text, { severity, at });
+    for (const { text, severity, at } of notes) out.hit("LW-704", line, text, { severity, at, repeats: "impedance" });
     const faults = found.filter(({ severity }) => severity !== "info");
     const worst = greatest(faults, ({ severity }) => RANK[severity]);
     if (!worst) continue;
@@ -61,7 +61,7 @@ function controlledLines(
     const more = faults.length > 1 ? ` ${plural(faults.length - 1, "more fault")} on this line.` : "";
     if (hits.some((hit) => hit.target === line && RANK[hit.severity] >= RANK[severity]))
       out.skip("LW-704", `${line}: LW-602 tells it.`);
-    else out.hit("LW-704", line, text + more, { severity, at });
+    else out.hit("LW-704", line, text + more, { severity, at, repeats: "impedance" });
   }
 }
 
@@ -78,12 +78,15 @@ function kicadsVerdict(out: Verdicts, facts: LayoutFacts) {
   const drc = drcOf(facts);
   if (typeof drc === "string") return out.skip(ruleIds(701, 703), drc);
   const errors = drc.filter(({ source, severity }) => source === "drc" && severity === "error");
-  if (errors.length > 0) out.hit("LW-701", "board", `DRC: ${plural(errors.length, "error")} (${byType(errors)}).`);
+  if (errors.length > 0)
+    out.hit("LW-701", "board", `DRC: ${plural(errors.length, "error")} (${byType(errors)}).`, { repeats: errors });
 
   const open = drc.filter(({ source }) => source === "unconnected");
   const nets = open.flatMap(({ items }) => items.flatMap((item) => itemNet(item) ?? []));
   if (open.length > 0)
-    out.hit("LW-702", "board", `${plural(open.length, "unconnected item")} (${firstDistinct(nets, 6)}).`);
+    out.hit("LW-702", "board", `${plural(open.length, "unconnected item")} (${firstDistinct(nets, 6)}).`, {
+      repeats: open,
+    });
 
   const parity = parityOf(facts);
   if (typeof parity === "string") out.skip("LW-703", parity);

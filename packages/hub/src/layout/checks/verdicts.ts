@@ -1,5 +1,6 @@
 // How a check tells what it found: hits, rules that it could not apply, and facts.
 
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { PhaseFact, PhaseResult, RuleHit, RuleSeverity } from "@gavrovesk/protocol/layout/status";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { LayoutRecord } from "../model.js";
@@ -14,7 +15,15 @@ interface HitOptions {
   names?: string[];
   /** What was found, and the rule's figure that it misses, where nothing fails just beyond that. */
   missed?: readonly [found: number, figure: number];
+  /** What another check has found, which the hit tells again. */
+  repeats?: readonly Finding[] | "impedance";
+  /** By which an agent does what the text asks for. */
+  call?: string | undefined;
 }
+
+/** The project says in KiCad how much a finding weighs. */
+export const severityOf = ({ severity }: Finding): RuleSeverity =>
+  severity === "error" || severity === "warning" ? severity : "info";
 
 /** A figure of ours that is missed by a smaller share is only noted. */
 const SLIGHT = 0.2;
@@ -23,7 +32,7 @@ const isSlight = (found: number, figure: number): boolean => Math.abs(found - fi
 
 export interface Verdicts {
   hit(id: string, target: string, text: string, options?: HitOptions): void;
-  skip(ids: string | readonly string[], why: string): void;
+  skip(ids: string | readonly string[], why: string, call?: string): void;
   fact(label: string, value: string, more?: Pick<PhaseFact, "line">): void;
 }
 
@@ -33,15 +42,26 @@ export function hit(id: string, target: string, text: string, options: HitOption
   const isPractice = row.confidence === "practice";
   const least = options.missed && isSlight(...options.missed) ? "info" : isPractice ? "warning" : row.severity;
   const cap = lesser(row.severity, least);
+  const severity = lesser(options.severity ?? cap, cap);
+  const also = otherCheck(severity, options.repeats);
   return {
     rule: id,
-    severity: lesser(options.severity ?? cap, cap),
+    severity,
     target,
     text,
+    ...(options.call && { call: options.call }),
     ...(options.names && { names: options.names }),
     at: options.at ?? null,
     waived: null,
+    ...(also && { also }),
   };
+}
+
+/** What KiCad takes more lightly than the rule is the rule's own fault. */
+function otherCheck(severity: RuleSeverity, repeats: HitOptions["repeats"]): RuleHit["also"] {
+  if (!repeats || repeats === "impedance") return repeats;
+  const same = repeats.find((finding) => RANK[severityOf(finding)] >= RANK[severity]);
+  return same && (same.source === "erc" ? "erc" : "drc");
 }
 
 const lesser = (a: RuleSeverity, b: RuleSeverity) => (RANK[a] <= RANK[b] ? a : b);
@@ -50,7 +70,8 @@ export function judged(check: (out: Verdicts) => void): PhaseResult {
   const result: PhaseResult = { hits: [], skipped: [], facts: [] };
   check({
     hit: (...args) => result.hits.push(hit(...args)),
-    skip: (ids, why) => result.skipped.push(...[ids].flat().map((id) => ({ rule: id, why }))),
+    skip: (ids, why, call) =>
+      result.skipped.push(...[ids].flat().map((id) => ({ rule: id, why, ...(call && { call }) }))),
     fact: (label, value, more) => result.facts.push({ label, value, ...more }),
   });
   return result;
@@ -74,7 +95,7 @@ export function tellOnce<Each extends Instance>(
   [id, cause]: readonly [rule: string, cause: string],
   found: readonly Each[],
   text: (left: readonly Each[]) => string,
-  options: (left: readonly Each[]) => Pick<HitOptions, "severity" | "missed"> = () => ({}),
+  options: (left: readonly Each[]) => Pick<HitOptions, "severity" | "missed" | "repeats"> = () => ({}),
 ) {
   const waivers = decisions.filter(({ rule, status }) => rule === id && status !== "superseded");
   const waived = new Set(waivers.map(({ target }) => target));

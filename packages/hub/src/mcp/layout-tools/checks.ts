@@ -1,8 +1,9 @@
 // The layout's checks as an agent reads them.
 
+import { toAgent } from "@gavrovesk/protocol/advice";
 import { PHASES } from "@gavrovesk/protocol/layout";
 import type { LayoutStatus, PhaseCheck, RuleHit, RuleSeverity } from "@gavrovesk/protocol/layout/status";
-import { plural } from "@gavrovesk/protocol/text";
+import { bracketed, plural } from "@gavrovesk/protocol/text";
 import { RANK } from "../../layout/checks.js";
 import { n } from "../../layout/markdown.js";
 import type { LayoutRecord } from "../../layout/model.js";
@@ -36,15 +37,18 @@ export const checksInBrief = ({ checks }: LayoutStatus): string[] =>
     const errors = standing(check, "error").slice(0, 4);
     return [
       `- ${groupName(phase)}: ${faults(check)}${notRun}.`,
-      ...errors.map(({ rule, target, text }) => `  - ${rule} ${target}: ${text}`),
+      ...errors.map((hit) => `  - ${hit.rule} ${hit.target}: ${toAgent(hit)}`),
     ];
   });
 
 const standing = ({ hits }: PhaseCheck, wanted: RuleSeverity): RuleHit[] =>
   hits.filter(({ severity, waived }) => severity === wanted && waived === null);
 
-const faults = (check: PhaseCheck) =>
-  `${plural(check.blocking, "error")}, ${plural(standing(check, "warning").length, "warning")}`;
+function faults(check: PhaseCheck): string {
+  const kicads = standing(check, "error").filter(({ also }) => also === "erc" || also === "drc").length;
+  const errors = plural(check.blocking, "error") + bracketed(kicads > 0 && `${kicads} of KiCad's own checks`);
+  return `${errors}, ${plural(standing(check, "warning").length, "warning")}`;
+}
 
 function checkLines(check: PhaseCheck, most: number): Line[] {
   const { pass, skipped } = check;
@@ -55,9 +59,9 @@ function checkLines(check: PhaseCheck, most: number): Line[] {
     `Check: ${pass} pass, ${faults(check)}, ${standing(check, "info").length} info${waived > 0 ? `, ${waived} waived` : ""}`,
     tableOf(
       ["Rule", "Severity", "Target", "Finding", "Waiver"],
-      hits.slice(0, most).map((hit) => [hit.rule, hit.severity, hit.target, hit.text, n(hit.waived)]),
+      hits.slice(0, most).map((hit) => [hit.rule, hit.severity, hit.target, toAgent(hit), n(hit.waived)]),
     ),
     hits.length > most && `+${hits.length - most} more, none heavier than these`,
-    ...skipped.map(({ rule, why }) => `Not run: ${rule}: ${why}`),
+    ...skipped.map(({ rule, why, call }) => `Not run: ${rule}: ${toAgent({ text: why, call })}`),
   ];
 }

@@ -1,5 +1,6 @@
 // `library_get`: a symbol or footprint as KiCad finds it for the chat's design now, else an earlier board's copy.
 
+import { toAgent } from "@gavrovesk/protocol/advice";
 import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
 import { joined, labelled } from "@gavrovesk/protocol/text";
 import { z } from "zod";
@@ -98,6 +99,6 @@ async function describeFootprint(id: string, libraries: DesignLibraries, index: 
     `Pads: ${scan.pads} · ${kind}${scan.pitch === null ? "" : ` · pitch ${scan.pitch} mm`}`,
     labelled("Tags: ", scan.tags),
     `3D model: ${scan.models.join(", ") || "none"}`,
-    isPrintedAntenna(own, id) ? `An antenna drawn in copper. ${PRINTED_ANTENNA}` : "",
+    isPrintedAntenna(own, id) ? `An antenna drawn in copper. ${toAgent(PRINTED_ANTENNA)}` : "",
   ]);
 }

@@ -89,14 +89,12 @@ export class BriefDocument {
   async edit(ops: readonly BriefOp[]): Promise<BriefEditOutcome> {
     this.#inFlight++;
     this.#set({});
-    const answer = await this.#client
-      .request("brief.edit", { projectId: this.projectId, ops })
-      .catch((failure) => ({
-        ok: false as const,
-        errors: [{ text: messageOf(failure) }],
-        conflicts: [],
-        away: isAway(failure),
-      }));
+    const answer = await this.#client.request("brief.edit", { projectId: this.projectId, ops }).catch((failure) => ({
+      ok: false as const,
+      errors: [{ text: messageOf(failure) }],
+      conflicts: [],
+      away: isAway(failure),
+    }));
     this.#inFlight--;
     if (answer.ok) {
       this.setError(null);

@@ -12,6 +12,7 @@ import {
   partIn,
 } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
+import { countedIn, type OtherChecks, type RuleHit } from "@gavrovesk/protocol/layout/status";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { pointsOf } from "@gavrovesk/protocol/sim/outcome";
@@ -55,6 +56,8 @@ export interface ReviewRow {
   excluded: boolean;
   /** Of an analysis that was made before the design changed. */
   stale?: boolean;
+  /** The group that lists this too, and counts it. */
+  countedIn?: string;
   open: ReviewTarget | null;
   /** Of a layout rule's hit; `id` is that of the waiver in force. */
   waive?: { rule: string; target: string; id: string | null };
@@ -67,7 +70,7 @@ interface Problem {
   text: string;
 }
 
-export interface LayoutHit extends Problem {
+export interface LayoutHit extends Problem, Pick<RuleHit, "also"> {
   rule: string;
   target: string;
   at?: Readonly<Point> | null;
@@ -113,7 +116,10 @@ export function reviewGroups(sources: ReviewSources): CheckGroup[] {
   return [
     design?.sch === null ? checkGroup("erc", [], "—") : kicadGroup("erc", checks.erc),
     design?.pcb === null ? checkGroup("drc", [], "—") : kicadGroup("drc", checks.drc),
-    layoutGroup(layout),
+    layoutGroup(layout, {
+      drc: checks.drc?.problems.length === 0,
+      impedance: impedance && impedance !== "loading" ? impedance.findings : [],
+    }),
     impedanceGroup(impedance),
     panelGroup(panel),
     simGroup(sources),
@@ -159,7 +165,8 @@ export const checkFailText = ({ check, needs }: CheckProblem): string =>
   `${check.toUpperCase()} failed${needs ? ` · needs KiCad ${needs.replace(/\.0$/, "")}+` : ""}`;
 
 function checkGroup(id: CheckGroup["id"], rows: readonly ReviewRow[], state: CheckGroup["state"] = null): CheckGroup {
-  const count = (severity: string) => rows.filter((row) => !row.excluded && row.severity === severity).length;
+  const count = (severity: string) =>
+    rows.filter((row) => !row.excluded && !row.countedIn && row.severity === severity).length;
   const [errors, warnings] = [count("error"), count("warning")];
   return { id, label: CHECK_FAMILY_LABELS[id], rows, errors, warnings, ranAt: null, state, loading: false };
 }
@@ -175,17 +182,22 @@ function problemRows<P extends Problem>(problems: readonly P[], rest: (problem: 
   });
 }
 
-function layoutGroup(checks: ReviewSources["layout"]): CheckGroup {
+function layoutGroup(checks: ReviewSources["layout"], others: OtherChecks): CheckGroup {
   if (checks === "loading") return { ...checkGroup("layout", []), loading: true };
   if (!checks) return checkGroup("layout", [], "Not run");
   const hits = PHASES.flatMap((phase) => (phase === "ready" ? [] : (checks[phase]?.hits ?? [])));
-  const rows = problemRows(hits, ({ rule, target, text, at = null, waived = null }) => ({
-    text: unescapeNet(text),
-    meta: `${rule} ${unescapeNet(target)}`,
-    excluded: waived !== null,
-    open: { kind: "layout", at },
-    waive: { rule, target, id: waived },
-  }));
+  const rows = problemRows(hits, (hit) => {
+    const { rule, target, text, at = null, waived = null } = hit;
+    const counted = countedIn(hit, others);
+    return {
+      text: unescapeNet(text),
+      meta: joined([`${rule} ${unescapeNet(target)}`, counted && `counted in ${counted}`], " · "),
+      excluded: waived !== null,
+      ...(counted && { countedIn: counted }),
+      open: { kind: "layout", at },
+      waive: { rule, target, id: waived },
+    };
+  });
   return checkGroup("layout", rows);
 }
 

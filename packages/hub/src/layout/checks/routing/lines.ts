@@ -101,7 +101,8 @@ export function impedances(out: Verdicts, routed: Routed) {
 
     const most = isOnlyReported(pair ?? []) ? { severity: "info" as const } : {};
     if (Array.isArray(found)) tellImpedance(out, label, found, target!, most);
-    else if (found) out.hit("LW-602", label, `${label} ${found.text}.`, { at: found.at, ...most });
+    else if (found)
+      out.hit("LW-602", label, `${label} ${found.text}.`, { at: found.at, repeats: "impedance", ...most });
   }
 }
 
@@ -256,10 +257,12 @@ function tellImpedance(
   if (!worst) {
     out.skip("LW-602", `${text}, but what is off is too short to judge.`);
     out.fact(`Impedance ${line}`, `${range} Ω, too short to judge (${targetText(target)})`, { line });
-  } else if (isOff(worst, 2))
-    out.hit("LW-602", line, `${text}, beyond twice the tolerance.`, { at: worst.at, ...most });
-  else if (isOff(worst)) out.hit("LW-602", line, `${text}.`, { at: worst.at, severity: "warning", ...most });
-  else out.fact(`Impedance ${line}`, `${range} Ω (${targetText(target)})`, { line });
+  } else if (isOff(worst)) {
+    const far = isOff(worst, 2);
+    const severity = far ? "error" : "warning";
+    const words = far ? `${text}, beyond twice the tolerance.` : `${text}.`;
+    out.hit("LW-602", line, words, { at: worst.at, repeats: "impedance", severity, ...most });
+  } else out.fact(`Impedance ${line}`, `${range} Ω (${targetText(target)})`, { line });
 }
 
 export function pairSkews(out: Verdicts, { board, layout, nets }: Routed) {
