@@ -1,6 +1,6 @@
 // The layout plan beside the board: what goes where, and how far the routing has come. Its regions lie on the board meanwhile.
 
-import type { LayoutRecord } from "@gavrovesk/protocol/layout/document";
+import type { LayoutKind, LayoutRecord } from "@gavrovesk/protocol/layout/document";
 import type { ProjectState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { useMemo } from "react";
@@ -8,7 +8,7 @@ import { type Asked, useAsk } from "../../client.js";
 import { useRequester } from "../../desk.js";
 import { ErrorNotice, Loading } from "../../kit.js";
 import { MARK_COLORS, type Mark } from "../../lib/marks.js";
-import { capitalize } from "../../lib/text.js";
+import { capitalize, linesOf } from "../../lib/text.js";
 
 interface PlanRow {
   /** Where its name may be another's, too. */
@@ -28,7 +28,8 @@ export function usePlan({ id: projectId, layout }: ProjectState, open: boolean) 
 
 export function PlanPanel({ asked: { answer, error, loading } }: { asked: Asked<LayoutRecord | null> }) {
   if (loading && !answer) return <Loading />;
-  const groups = answer ? planGroups(answer).filter(([, rows]) => rows.length > 0) : [];
+  const all = answer ? Object.values(GROUPS).map(([heading, rowsOf]) => [heading, rowsOf(answer)] as const) : [];
+  const groups = all.filter(([, rows]) => rows.length > 0);
   return (
     <div className="plan scroll">
       <ErrorNotice error={error} />
@@ -72,11 +73,11 @@ function Row({ name, detail, why, box }: PlanRow) {
   );
 }
 
-function planGroups({ steps, regions, anchors, edges, layers, classes }: LayoutRecord): [string, PlanRow[]][] {
-  const anchored = (region: string) => anchors.filter((anchor) => anchor.region === region).map(({ ref }) => ref);
-  return [
-    [
-      "Routing steps",
+/** By the kind of item, so that a plan holds none that is not shown. */
+const GROUPS: { [Kind in LayoutKind]: [heading: string, rows: (plan: LayoutRecord) => PlanRow[]] } = {
+  step: [
+    "Routing steps",
+    ({ steps }) =>
       steps
         .toSorted((a, b) => a.order - b.order)
         .map(({ id, title, state, nets, reason }) => ({
@@ -84,36 +85,84 @@ function planGroups({ steps, regions, anchors, edges, layers, classes }: LayoutR
           detail: capitalize(state),
           why: [nets.join(", "), reason].join("\n"),
         })),
-    ],
-    [
-      "Regions",
-      regions.map(({ id, name, box, reason }) => ({
-        name: name || id,
-        detail: anchored(id).join(", ") || (name === id ? "" : id),
-        why: reason,
-        box,
+  ],
+  decision: [
+    "Decisions",
+    ({ decisions }) =>
+      decisions.map(({ id, title, kind, status, text, reason }) => ({
+        name: `${id} ${title}`,
+        detail: capitalize(status === "superseded" || kind === "decision" ? status : kind),
+        why: linesOf(text, reason),
       })),
-    ],
-    ["At the edge", edges.map(({ id, kind, edge, reason }) => ({ name: id, detail: edge ?? kind, why: reason }))],
-    [
-      "Layers",
+  ],
+  region: [
+    "Regions",
+    ({ regions, anchors }) =>
+      regions.map(({ id, name, box, reason }) => {
+        const anchored = anchors.filter(({ region }) => region === id).map(({ ref }) => ref);
+        return { name: name || id, detail: anchored.join(", ") || (name === id ? "" : id), why: reason, box };
+      }),
+  ],
+  anchor: [
+    "Anchors",
+    ({ anchors, regions }) =>
+      anchors.map(({ ref, region, position, reason }) => ({
+        name: ref,
+        detail:
+          regions.find(({ id }) => id === region)?.name || region || (position ? `${position.join(", ")} mm` : ""),
+        why: reason,
+      })),
+  ],
+  edge: [
+    "At the edge",
+    ({ edges }) => edges.map(({ id, kind, edge, reason }) => ({ name: id, detail: edge ?? kind, why: reason })),
+  ],
+  outline: [
+    "Outline",
+    ({ outline }) =>
+      outline ? [{ name: capitalize(outline.shape), detail: sizeText(outline.size), why: outline.reason }] : [],
+  ],
+  layers: [
+    "Layers",
+    ({ layers }) =>
       (layers?.roles ?? []).map(({ layer, role, net }) => ({
         name: layer,
         detail: [role, net].filter(Boolean).join(" "),
         why: layers!.reason,
       })),
-    ],
-    [
-      "Net classes",
+  ],
+  class: [
+    "Net classes",
+    ({ classes }) =>
       classes.map(({ id, kind, kicad, width, nets, reason }) => ({
         id,
         name: classes.some((other) => other.id !== id && other.kicad === kicad) ? `${kicad} · ${kind}` : kicad,
         detail: [width !== null && `${width} mm`, plural(nets.length, "net")].filter(Boolean).join(", "),
         why: [nets.join(", "), reason].join("\n"),
       })),
-    ],
-  ];
-}
+  ],
+  group: [
+    "Groups",
+    ({ groups }) =>
+      groups.map(({ id, name, kind, nets, refs, reason }) => ({
+        id,
+        name: name || id,
+        detail: kind,
+        why: linesOf(nets.join(", "), refs.join(", "), reason),
+      })),
+  ],
+  passive: [
+    "Passives",
+    ({ passives }) =>
+      passives.map(({ ref, role, anchor, reason }) => ({
+        name: ref,
+        detail: [role, anchor].filter(Boolean).join(" · "),
+        why: reason,
+      })),
+  ],
+};
+
+const sizeText = (size: readonly number[] | null): string => (size ? `${size.join(" × ")} mm` : "");
 
 const regionMarks = ({ regions }: LayoutRecord): Mark[] =>
   regions.flatMap(({ id, name, box: [x1, y1, x2, y2] }): Mark[] => [
