@@ -81,9 +81,11 @@ export function useSelection({ projectId, stage, navigate }: Place, design: Proj
       navigate({ stage: "simulate" });
     },
     /** A click in a design view. The view does not move: the thing is under the pointer. */
-    pick({ ref, uuid, file, label }: PickedItem, shift: boolean) {
+    pick({ ref, uuid, file, label, net }: PickedItem, shift: boolean) {
       attach(ref ? attachmentOf({ ref }) : { key: `item:${file}:${uuid}`, label, uuid, file }, shift);
-      if (!ref || shift) return;
+      if (shift) return;
+      // What the inspector showed is picked no more.
+      if (!ref) return setTarget((last) => (last && net ? { kind: "net", name: net } : null));
       setTarget({ kind: "part", ref });
       if (!anchorMatches(target && selectionAnchor(target), { ref })) desk.ask("inspector", {});
     },

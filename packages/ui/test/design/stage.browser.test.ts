@@ -36,6 +36,9 @@ test("a click picks a footprint, a track and a symbol; wheel, drag and Layers ch
   await expect.poll(() => markedAt(page, PICKED)).toEqual(near(...onTrack, 1));
   await click(...middleOf("P101"));
   await expect.poll(() => markedAt(page, PICKED)).toEqual(near(...middleOf("P101"), 1));
+  await click(...onTrack);
+  await page.getByRole("main").getByText(track!.net!, { exact: true }).first().waitFor();
+  await click(...middleOf("P101"));
 
   await page.getByRole("button", { name: "Layers" }).click();
   await look(page, "layout");
