@@ -3,6 +3,7 @@
 import {
   filesOfTurn,
   isTakenBack,
+  type Made,
   type Origins,
   originsOf,
   type Redo,
@@ -24,8 +25,9 @@ import {
   type Step,
   type ThreadItemOf,
   type ThreadState,
+  type TurnRecord,
 } from "@gavrovesk/protocol/state";
-import { clipLine, plural } from "@gavrovesk/protocol/text";
+import { clipLine, joined, plural } from "@gavrovesk/protocol/text";
 import {
   chatLabel,
   type HistoryGroup,
@@ -49,9 +51,18 @@ export interface DesignVersion {
   at: number;
   /** The version that a reply or a step of it started from. */
   before?: string;
+  /** What others did to the design's files meanwhile. */
+  meanwhile?: Meanwhile;
   /** The workbench made it, not the person. */
   auto?: boolean;
   restorable?: boolean;
+}
+
+export interface Meanwhile {
+  /** Who did it, in words. */
+  title: string;
+  /** In order: a file in the version before a change of theirs, and after. */
+  changes: readonly { path: string; from: string | null; to: string }[];
 }
 
 export type HistoryAction =
@@ -88,6 +99,8 @@ export interface HistoryEntry {
   /** The id of a saved version. */
   checkpoint?: string;
   brief?: DocLogEntry;
+  /** Of a reply in which others alone changed the design: the tree that they left. */
+  found?: string;
 }
 
 const TITLE_LENGTH = 80;
@@ -97,13 +110,19 @@ const NAME_LENGTH = 40;
 export function projectHistoryEntries(project: ProjectState, threads: ById<ThreadState>): HistoryEntry[] {
   const chats = Object.values(threads).filter((thread) => thread.projectId === project.id);
   return [
-    ...chats.flatMap((chat) => chatHistoryEntries(project, chat)),
+    ...foundOnce(chats.flatMap((chat) => chatHistoryEntries(project, chat))),
     ...savedEntries(project),
     ...cutOffEntries(project),
     ...undoEntries(project, threads),
     ...briefEntries(project.brief, threads),
     ...layoutEntries(project.layout, threads),
   ].sort((a, b) => b.at - a.at);
+}
+
+/** Each chat at work records what the person saves, and has a row of it when it did nothing itself. */
+function foundOnce(entries: readonly HistoryEntry[]): HistoryEntry[] {
+  const told = new Set<string>();
+  return entries.filter(({ found }) => found === undefined || (!told.has(found) && told.add(found)));
 }
 
 /** The versions of the chats' replies, also of one that is not at its end, of their steps and of approvals. */
@@ -146,6 +165,15 @@ function byOthers(steps: readonly Step[]): string {
   const by = steps.flatMap(({ others = [] }) => others.map((other) => (other.by === null ? "you" : "another chat")));
   return ["Changed meanwhile", [...new Set(by)].sort().reverse().join(" and ")].filter(Boolean).join(" by ");
 }
+
+/** Of a chat's steps, if the chat did anything in them itself. */
+function meanwhileOf(steps: readonly Step[]): { meanwhile?: Meanwhile } {
+  const changes = steps.flatMap(({ parent: from, commit: to, others = [] }) =>
+    others.filter(({ too }) => !too).map(({ path }) => ({ path, from, to })),
+  );
+  return changes.length > 0 && ownFiles(steps).length > 0 ? { meanwhile: { title: byOthers(steps), changes } } : {};
+}
+
 const BEFORE = "Replace your files with the version before this reply";
 
 const pathsOf = (files: readonly FileChange[]): string[] => [...new Set(files.map(({ path }) => path))];
@@ -183,7 +211,8 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
     title,
     source: own.length > 0 ? chatLabel(chat) : "While an agent worked",
     tip: paths.join("\n"),
-    version: { id, name: clipLine(title, NAME_LENGTH), commit: last, before: turn.base, at },
+    ...(own.length === 0 && { found: steps.at(-1)!.tree }),
+    version: { id, name: clipLine(title, NAME_LENGTH), commit: last, before: turn.base, at, ...meanwhileOf(steps) },
     steps:
       turn.steps.length > 1
         ? steps.map((step, i) => stepEntry(step, i + 1, reply, steps[i - 1]?.commit ?? turn.base!, at))
@@ -203,7 +232,14 @@ function stepEntry(step: Step, number: number, { calls }: Reply, before: string,
     id,
     title: `${number} · ${what}`,
     tip: [...(call ? [toolTitle(call.name, call.input)] : []), ...pathsOf(files)].join("\n"),
-    version: { id, name: clipLine(`Step ${number} · ${what}`, NAME_LENGTH), commit, before, at },
+    version: {
+      id,
+      name: clipLine(`Step ${number} · ${what}`, NAME_LENGTH),
+      commit,
+      before,
+      at,
+      ...meanwhileOf([step]),
+    },
   };
 }
 
@@ -262,7 +298,7 @@ function savedEntries({ checkpoints }: ProjectState): HistoryEntry[] {
 const swapTitle = ({ ref, to }: ProjectSwap): string => `${ref} replaced with ${to}`;
 const applyTitle = ({ label }: ProjectApply): string => `${capitalize(label)} applied`;
 
-/** What a restore was of: a chat's work, what was applied or replaced outside one, or a saved version; else empty. */
+/** What a restore was of: a chat's reply, what was applied or replaced outside one, or a saved version; else empty. */
 export function restoredWhat(
   project: ProjectState,
   threads: ById<ThreadState>,
@@ -270,12 +306,27 @@ export function restoredWhat(
   origins: Origins = originsOf(project, threads),
 ): string {
   const chat = entryOf(threads, restore.threadId ?? "");
-  if (chat) return chatLabel(chat);
   const { earlier, made } = origins.get(restore)!;
+  if (earlier && !made) return restoredWhat(project, threads, earlier, origins);
+  if (chat) return joined([restoredReply(chat, restore, made), chatLabel(chat)], " · ");
   if (made?.change) return "ref" in made.change ? swapTitle(made.change) : applyTitle(made.change);
   if (earlier) return restoredWhat(project, threads, earlier, origins);
   const saved = project.checkpoints.find(({ commit }) => commit === restore.to);
   return saved ? `“${saved.name}”` : "";
+}
+
+/** Which of a chat's replies that was, in the words of its request. */
+function restoredReply(chat: ThreadState, { to, undid }: RestoreRecord, made: Made | undefined): string {
+  const requests = turnRequests(chat);
+  const request = (turnId = "") => clipLine(requests.get(turnId) ?? "", NAME_LENGTH);
+  if (undid === undefined) {
+    const isLater = ([, { base, steps }]: [string, TurnRecord]) => base === to && steps.length > 0;
+    const later = request(Object.entries(chat.turns).find(isLater)?.[0]);
+    return later && `Before “${later}”`;
+  }
+  // What was staged was approved after its reply.
+  const ended = chat.items.filter((item) => item.kind === "turn-end").findLast(({ at }) => made && at <= made.at);
+  return request(ended?.turnId);
 }
 
 function cutOffEntries({ cutOff = [] }: ProjectState): HistoryEntry[] {

@@ -43,7 +43,7 @@ export const MARK_ORDER: Readonly<Record<Mark["kind"], number>> = {
 };
 
 // Not the theme's: they lie on KiCad's colours.
-export const CHANGE_COLORS = { added: "#3fb37f", changed: "#e0a63a", removed: "#e5534b" } as const;
+const CHANGE_COLORS = { added: "#3fb37f", changed: "#e0a63a", removed: "#e5534b" } as const;
 export const PICK_COLOR = "#3fb37f";
 const PIN_COLOR = "#e5534b";
 const PIN_MARGIN = 1.5;
@@ -69,7 +69,12 @@ export interface PlacedChange {
   type: ItemChange["type"];
   before?: Spotted;
   after?: Spotted;
+  /** Others made it while the chat worked whose changes are shown. */
+  theirs?: true;
 }
+
+export const changeColor = ({ type, theirs }: PlacedChange): string =>
+  theirs ? MARK_COLORS.muted : CHANGE_COLORS[type];
 
 interface Spotted {
   box: Box | undefined;
@@ -79,9 +84,10 @@ interface Spotted {
 
 /** Each where it is now, and the current one also where it was: the ways of many moved parts would hide them all. */
 export function changeMarks(changes: readonly PlacedChange[], current: number | null): Mark[] {
-  return changes.flatMap(({ type, before, after }, index): Mark[] => {
+  return changes.flatMap((change, index): Mark[] => {
+    const { type, before, after } = change;
     const [was, is] = [before?.box, after?.box];
-    const color = CHANGE_COLORS[type];
+    const color = changeColor(change);
     const box = is ?? was;
     if (!box) return [];
     const path = (after ?? before)?.path;

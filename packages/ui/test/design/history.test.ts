@@ -148,10 +148,12 @@ test("a card's View tells which work it shows, and shows nothing else in its pla
 test("an undone reply offers Redo, and Undo again once it is redone", () => {
   const undo = restore(6, { to: "c0", undid: "c2", undo: true, threadId: "t" });
   expect(rows(project({ restores: [undo] }))).toEqual([
-    "Undone · 1 file | Chat “Route” | Redo b6",
+    "Undone · 1 file | Move R1 · Chat “Route” | Redo b6",
     expect.anything(),
     "Move R1 | Chat “Route” | Redo b6",
   ]);
+  const older = restore(6, { to: "c0", threadId: "t" });
+  expect(rows(project({ restores: [older] }))[0]).toBe("Restored · 1 file | Before “Move R1” · Chat “Route” | Undo b6");
   expect(rows(project({ restores: [{ ...undo, after: null }] })).at(-1)).toBe(
     "Move R1 | Chat “Route” | undefined undefined",
   );
@@ -159,16 +161,16 @@ test("an undone reply offers Redo, and Undo again once it is redone", () => {
   expect(rows(project({ restores: [unrecorded] }))[0]).toBe("Undone · 1 file |  | Undo b6");
   const redo = restore(7, { to: "b6", undid: "a6" });
   expect(rows(project({ restores: [undo, redo] }))).toEqual([
-    "Restored · 1 file | Chat “Route” | Undo b7",
-    "Undone · 1 file | Chat “Route” | undefined undefined",
+    "Restored · 1 file | Move R1 · Chat “Route” | Undo b7",
+    "Undone · 1 file | Move R1 · Chat “Route” | undefined undefined",
     expect.anything(),
     "Move R1 | Chat “Route” | Undo c0",
   ]);
   const again = restore(8, { to: "c0", undid: "c2", undo: true });
   expect(rows(project({ restores: [undo, redo, again] }))).toEqual([
     "Undone · 1 file |  | Redo b8",
-    "Restored · 1 file | Chat “Route” | undefined undefined",
-    "Undone · 1 file | Chat “Route” | Redo b6",
+    "Restored · 1 file | Move R1 · Chat “Route” | undefined undefined",
+    "Undone · 1 file | Move R1 · Chat “Route” | Redo b6",
     expect.anything(),
     "Move R1 | Chat “Route” | Redo b8",
   ]);
@@ -216,11 +218,20 @@ test("a reply in which others changed the design offers the version before it", 
     "Move R1 | Chat “Route” | Restore",
   ]);
 
+  // Two chats at work have both recorded one save.
+  const idle = { ...CHAT, steps: [others("a.kicad_pcb")], turns: { one: { base: "c0", steps: ["c1"] } } };
+  const items = CHAT.items.slice(0, 3);
+  expect(projectHistoryEntries(project(), { t: { ...idle, items }, u: { ...idle, id: "u", items } })).toHaveLength(1);
+
   const saved = { ...CHAT, steps: [CHAT.steps[0]!, others("a.kicad_pcb", { toolId: null }), CHAT.steps[2]!] };
   const steps = [{ ...saved.steps[1]!, toolId: null }, saved.steps[2]!];
   const [made] = projectHistoryEntries(project(), { t: { ...saved, steps, items: CHAT.items.slice(0, 3) } });
   expect(made?.steps?.map(({ title }) => title)).toEqual(["1 · Changed meanwhile by you", "2 · End of reply"]);
   expect(resumeState({ ...saved, steps, items: CHAT.items.slice(0, 3) })?.steps).toBe(1);
+  expect(made?.version?.meanwhile).toEqual({
+    title: "Changed meanwhile by you",
+    changes: [{ path: "a.kicad_pcb", from: null, to: "c1" }],
+  });
 });
 
 test("a turn that goes on with a request is resumed with that request", () => {
@@ -272,7 +283,7 @@ test("a change that KiCad's save took back is no longer told as done", () => {
   expect(rows(project({ overKicad: [lost("c3")] }))[0]).toBe("Applied · 0 of 1 file | Chat “Route” | Undo c2");
   const undo = restore(6, { to: "c2", undid: "c3", undo: true, threadId: "t" });
   expect(rows(project({ restores: [undo], overKicad: [lost("a6")] })).slice(0, 2)).toEqual([
-    "Undone · 0 of 1 file | Chat “Route” | undefined undefined",
+    "Undone · 0 of 1 file | Move R1 · Chat “Route” | undefined undefined",
     "Applied · 1 file | Chat “Route” | Undo c2",
   ]);
 });

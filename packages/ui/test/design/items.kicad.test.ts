@@ -69,6 +69,21 @@ test("a net is framed by its pads, else by its parts", () => {
   expect(items.focusBox("R2")).toBeUndefined();
 });
 
+test("what others did while a chat worked is told apart, but for the items that the chat changed, too", () => {
+  const at = (x: number, ref = "R1") => PART.replace("10 10", `${x} 10`).replace('"part"', ref).replace("R1", ref);
+  const [base, now] = [board(at(1), at(1, "R2"), at(1, "R3")), board(at(2), at(2, "R2"), at(3, "R3"), TRACK)];
+  // The chat moves R1, others move R2 and draw a track, and both of them move R3.
+  const mine = board(at(2), at(1, "R2"), at(2, "R3"));
+  const told = (...meanwhile: [string | null, string | null][]) =>
+    new FileItems("pcb", now)
+      .changesSince(base, meanwhile)
+      ?.map(({ label, theirs }) => (theirs ? `others: ${label}` : label));
+  expect(told([mine, now])).toEqual(["R1", "R3", "others: R2", "others: Track on F.Cu"]);
+  const half = board(at(2), at(2, "R2"), at(2, "R3"));
+  expect(told([mine, half], [half, now])).toEqual(told([mine, now]));
+  expect(told()).toEqual(["R1", "R2", "R3", "Track on F.Cu"]);
+});
+
 test("only a base that lacks the file makes everything new; one that is broken makes no comparison", () => {
   const items = new FileItems("pcb", board(PART, TRACK));
   const rows = (base: string | null) => items.changesSince(base)?.map(({ label, detail }) => `${label}: ${detail}`);

@@ -2,7 +2,7 @@
 
 import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { Loading, Notice } from "../../kit.js";
-import { CHANGE_COLORS } from "../../lib/marks.js";
+import { changeColor } from "../../lib/marks.js";
 import type { Comparison } from "./file-items.js";
 import type { ChangeRow } from "./items.js";
 
@@ -10,6 +10,8 @@ export interface CompareDrawerProps {
   title: ReactNode;
   /** Null until the first result has come. */
   comparison: Comparison | null;
+  /** The heading of what others did. */
+  theirs: string | undefined;
   focus: number | null;
   onFocus(row: number): void;
 }
@@ -21,12 +23,12 @@ const TONES = [
   ["removed", "error"],
 ] as const;
 
-export function CompareDrawer({ title, comparison, focus, onFocus }: CompareDrawerProps) {
+export function CompareDrawer({ title, comparison, theirs, focus, onFocus }: CompareDrawerProps) {
   const rows = comparison && "rows" in comparison ? comparison.rows : null;
-  const counts = useMemo(
-    () => TONES.map(([type, tone]) => ({ type, tone, count: rows?.filter((row) => row.type === type).length })),
-    [rows],
-  );
+  const counts = useMemo(() => {
+    const own = rows?.filter((row) => !row.theirs);
+    return TONES.map(([type, tone]) => ({ type, tone, count: own?.filter((row) => row.type === type).length }));
+  }, [rows]);
   return (
     <>
       <div className="compare-head wrap">
@@ -40,7 +42,7 @@ export function CompareDrawer({ title, comparison, focus, onFocus }: CompareDraw
       {!comparison && <Loading text="Comparing…" />}
       {comparison && "failure" in comparison && <Notice tone="error" text="Can’t compare" title={comparison.failure} />}
       {rows?.length === 0 && <p className="group faint">No changes</p>}
-      {rows && rows.length > 0 && <ChangeList rows={rows} focus={focus} onFocus={onFocus} />}
+      {rows && rows.length > 0 && <ChangeList rows={rows} theirs={theirs} focus={focus} onFocus={onFocus} />}
     </>
   );
 }
@@ -52,21 +54,34 @@ const SPARE = 20;
 
 function ChangeList({
   rows,
+  theirs,
   focus,
   onFocus,
-}: { rows: readonly ChangeRow[] } & Pick<CompareDrawerProps, "focus" | "onFocus">) {
+}: { rows: readonly ChangeRow[] } & Pick<CompareDrawerProps, "theirs" | "focus" | "onFocus">) {
   const list = useRef<HTMLDivElement>(null);
   const [top, setTop] = useState(0);
   const follow = () => setTop(Math.floor(list.current!.scrollTop / ROW_HEIGHT));
   // A shorter list scrolls back by itself.
   useLayoutEffect(follow);
+  const lines = useMemo(() => {
+    const places = [...rows.keys()];
+    const heading = rows.findIndex((row) => row.theirs);
+    return heading < 0 ? places : [...places.slice(0, heading), null, ...places.slice(heading)];
+  }, [rows]);
   const first = Math.max(0, top - SPARE);
-  const inView = rows.slice(first, top + Math.ceil(screen.height / ROW_HEIGHT) + SPARE);
+  const inView = lines.slice(first, top + Math.ceil(screen.height / ROW_HEIGHT) + SPARE);
   return (
     <div ref={list} className="changes scroll" onScroll={follow}>
-      <div style={{ height: rows.length * ROW_HEIGHT, paddingTop: first * ROW_HEIGHT }}>
-        {inView.map(({ type, label, detail }, i) => {
-          const row = first + i;
+      <div style={{ height: lines.length * ROW_HEIGHT, paddingTop: first * ROW_HEIGHT }}>
+        {inView.map((row) => {
+          if (row === null) {
+            return (
+              <h3 key="theirs" className="theirs cut" style={{ height: ROW_HEIGHT }} title={theirs}>
+                {theirs}
+              </h3>
+            );
+          }
+          const { label, detail } = rows[row]!;
           return (
             <button
               key={row}
@@ -77,7 +92,7 @@ function ChangeList({
               aria-current={row === focus || undefined}
               onClick={() => onFocus(row)}
             >
-              <span className="swatch" style={{ color: CHANGE_COLORS[type] }} />
+              <span className="swatch" style={{ color: changeColor(rows[row]!) }} />
               <span className="cut">{label}</span>
               <span className="cut small">{detail}</span>
             </button>

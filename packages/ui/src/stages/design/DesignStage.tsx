@@ -56,6 +56,7 @@ function Stage(props: DesignStageProps & { file: string }) {
   const comparing = view.comparing && comparable;
   const compare = comparing && {
     commit: base && base.commit !== commit ? base.commit : null,
+    meanwhile: base && base.value === `before:${made?.id}` ? made?.meanwhile : undefined,
     head: (
       <>
         <Select

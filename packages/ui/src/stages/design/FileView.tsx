@@ -4,6 +4,7 @@ import type { Box } from "@gavrovesk/protocol/box";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { type CameraTarget, useKept, useRequest, useWaiting } from "../../desk.js";
+import type { Meanwhile } from "../../history/entries.js";
 import { useDesign, useKeyedState, useOnChange, useStable, ZoomButtons } from "../../kit.js";
 import { fileUrl } from "../../lib/files.js";
 import { changeBox, changeMarks, type Mark, PICK_COLOR, pinMark } from "../../lib/marks.js";
@@ -30,8 +31,11 @@ export interface FileViewProps {
   /** Null for the file on disk. */
   commit: string | null;
   version: string;
-  /** `commit` is null when the base is the shown version; `head` stands on top of the compare drawer. */
-  compare: { commit: string | null; head: ReactNode } | null;
+  /**
+   * `commit` is null when the base is the shown version; `head` stands on top of the compare drawer. `meanwhile` is what
+   * others did to the files while the chat worked whose changes are shown.
+   */
+  compare: { commit: string | null; head: ReactNode; meanwhile: Meanwhile | undefined } | null;
   /** The place that was last asked for. It stays marked. */
   located: Place | null;
   onLocated(place: Place): void;
@@ -118,8 +122,12 @@ export function FileView(props: FileViewProps) {
   });
 
   const baseUrl = compare?.commit ? fileUrl(projectId, file, compare.commit) : null;
-  const comparison = useAnswer(open, compare && (baseUrl ?? ""), (thread, signal) =>
-    compareWith(baseUrl, thread, signal),
+  const urlAt = (version: string | null) => version && fileUrl(projectId, file, version);
+  const meanwhile = (compare?.meanwhile?.changes ?? [])
+    .filter(({ path }) => path === file)
+    .map(({ from, to }) => [urlAt(from), urlAt(to)] as const);
+  const comparison = useAnswer(open, compare && [baseUrl, ...meanwhile].join(), (thread, signal) =>
+    compareWith(baseUrl, meanwhile, thread, signal),
   );
   const changes = comparison && "rows" in comparison ? comparison.rows : null;
   const [focused, setFocused] = useKeyedState<number | null>(comparison, null);
@@ -152,7 +160,13 @@ export function FileView(props: FileViewProps) {
 
   const missing = status && !status.busy ? { failure: status.text } : null;
   const drawer = compare && (
-    <CompareDrawer title={compare.head} comparison={missing ?? comparison} focus={focused} onFocus={focusChange} />
+    <CompareDrawer
+      title={compare.head}
+      comparison={missing ?? comparison}
+      theirs={compare.meanwhile?.title}
+      focus={focused}
+      onFocus={focusChange}
+    />
   );
   return (
     <div className="stage-body">

@@ -71,20 +71,30 @@ export function useAnswer<Answer>(
 /** The rows, or why there are none. A failure must never read as "no changes", nor as everything added. */
 export type Comparison = { rows: readonly ChangeRow[] } | { failure: string };
 
-/** @param baseUrl null when the base is the shown version itself */
+/**
+ * @param baseUrl null when the base is the shown version itself
+ * @param meanwhile the file before and after each change of others, null where it was not there yet
+ */
 export async function compareWith(
   baseUrl: string | null,
+  meanwhile: readonly (readonly [string | null, string | null])[],
   thread: OpenFile["thread"],
   signal: AbortSignal,
 ): Promise<Comparison> {
   const rows: ChangeRow[] = [];
   if (baseUrl === null) return { rows };
   try {
-    const answer = await authFetch(baseUrl, { signal });
-    if (!answer.ok && answer.status !== 404) return { failure: await answer.text() };
-    const base = answer.ok ? await answer.blob() : null;
+    const files = new Map<string | null, Blob | null>([[null, null]]);
+    for (const url of new Set([baseUrl, ...meanwhile.flat()])) {
+      if (url === null) continue;
+      const answer = await authFetch(url, { signal });
+      if (!answer.ok && answer.status !== 404) return { failure: await answer.text() };
+      files.set(url, answer.ok ? await answer.blob() : null);
+    }
     signal.throwIfAborted();
-    if (!(await thread.ask("compare", base))) return { failure: "The brackets of one of the two files do not match." };
+    const theirs = meanwhile.map((pair) => pair.map((url) => files.get(url) ?? null));
+    if (!(await thread.ask("compare", files.get(baseUrl) ?? null, theirs)))
+      return { failure: "The brackets of one of the two files do not match." };
     for (;;) {
       const portion = await thread.ask("changes", rows.length);
       if (portion.length === 0 || signal.aborted) return { rows };

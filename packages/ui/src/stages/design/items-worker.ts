@@ -22,8 +22,10 @@ const jobs = {
   focusBox: (...args: Parameters<FileItems["focusBox"]>) => items.focusBox(...args),
 
   /** Answers whether the comparison could be made; `changes` then gives its rows. */
-  async compare(base: Blob | null) {
-    const found = items.changesSince(base && (await base.text()));
+  async compare(base: Blob | null, meanwhile: readonly (readonly (Blob | null)[])[]) {
+    const textOf = async (file: Blob | null) => (file ? file.text() : null);
+    const theirs = await Promise.all(meanwhile.map((files) => Promise.all(files.map(textOf))));
+    const found = items.changesSince(await textOf(base), theirs);
     changes = found ?? [];
     return found !== undefined;
   },

@@ -78,19 +78,46 @@ export class FileItems {
     return unionBox(this.netBoxes([target])) ?? unionBox(this.boxesOf(target.nodes));
   }
 
-  /** @param base null for a version that lacks the file. Absent when a text cannot be read. */
-  changesSince(base: string | null): ChangeRow[] | undefined {
-    const changes = compareTexts(this.kind, base ?? `(kicad_${this.kind})`, this.text);
-    const rows = changes?.sort((a, b) => partsFirst(itemOf(a), itemOf(b)));
-    return rows?.map((change) => ({
-      type: change.type,
-      label: itemOf(change).label,
-      detail: change.type === "changed" ? change.detail : change.type,
-      ...("before" in change && { before: spotOf(change.before) }),
-      ...("after" in change && { after: spotOf(change.after) }),
-    }));
+  /**
+   * Absent when a text cannot be read. What others did comes last.
+   * @param base null for a version that lacks the file
+   * @param meanwhile the text before and after each change of others since the base, in order
+   */
+  changesSince(base: string | null, meanwhile: readonly (readonly (string | null)[])[] = []): ChangeRow[] | undefined {
+    const changes = this.changes(base, this.text);
+    const theirs = meanwhile.map(([from = null, to = null]) => this.changes(from, to) ?? []);
+    const isTheirs = madeBy(theirs);
+    const rows = changes
+      ?.sort((a, b) => partsFirst(itemOf(a), itemOf(b)))
+      .map((change) => ({
+        type: change.type,
+        label: itemOf(change).label,
+        detail: change.type === "changed" ? change.detail : change.type,
+        ...("before" in change && { before: spotOf(change.before) }),
+        ...("after" in change && { after: spotOf(change.after) }),
+        ...(isTheirs(change) && { theirs: true as const }),
+      }));
+    return rows?.sort((a, b) => Number(a.theirs ?? false) - Number(b.theirs ?? false));
+  }
+
+  private changes(from: string | null, to: string | null): ItemChange[] | undefined {
+    const none = `(kicad_${this.kind})`;
+    return compareTexts(this.kind, from ?? none, to ?? none);
   }
 }
+
+/** Whether these changes, one after the other, are all that became of an item. */
+function madeBy(steps: readonly (readonly ItemChange[])[]): (change: ItemChange) => boolean {
+  const byKey = steps.map((changes) => new Map(changes.map((change) => [itemOf(change).key, change])));
+  return (change) => {
+    const way = byKey.flatMap((changes) => changes.get(itemOf(change).key) ?? []);
+    const states = [...way.map(stateBefore), stateAfter(change)];
+    return way.length > 0 && [stateBefore(change), ...way.map(stateAfter)].every((state, i) => state === states[i]);
+  };
+}
+
+const stateBefore = (change: ItemChange) => ("before" in change ? change.before.hash : null);
+const stateAfter = (change: ItemChange) => ("after" in change ? change.after.hash : null);
 
 const itemOf = (change: ItemChange): CompareItem => (change.type === "removed" ? change.before : change.after);
 
