@@ -9,6 +9,8 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardStackup, calcLayers } from "@gavrovesk/protocol/stackup";
 import type { ControlledLine, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import { lineOf } from "../layout/checks/routing/arms.js";
+import { copperOf, lengthOf as segsLength } from "../layout/checks/routing/nets.js";
 import type { LayoutFacts } from "../layout/context.js";
 import type { LayoutRecord } from "../layout/model.js";
 import { controlledLines, type LineClass, linesOfNets } from "./lines.js";
@@ -112,7 +114,7 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
       ...(routed && partner
         ? pairFigures(route, partner, samples, gap)
         : { coupled: null, uncoupled: null, skew: null }),
-      stubs: routed ? route.stubs : [],
+      stubs: routed ? withoutArm(board, route) : [],
       launches: [],
       sections,
       z: null,
@@ -126,6 +128,17 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
     partnerFaults: routed && partner?.ends ? partnerFaults(around, route, partner, samples) : [],
   };
 }
+
+/** An antenna drawn in tracks is no stub of the line that feeds it. The branch that leads to it is as long as its arm, or longer. */
+function withoutArm(board: BoardFile, { net, stubs }: NetRoute): NetStub[] {
+  if (stubs.length === 0) return stubs;
+  const copper = copperOf(board, net);
+  const arm = segsLength(copper.segs) - segsLength(lineOf(board, copper));
+  return arm > LEAST_ARM ? stubs.filter(({ length }) => length < arm) : stubs;
+}
+
+/** In mm. */
+const LEAST_ARM = 0.01;
 
 const lengthOf = ({ path }: NetRoute) => path.reduce((sum, { length }) => sum + length, 0);
 

@@ -179,6 +179,16 @@ describe("the check of routed lines", () => {
     expect(sections.filter(({ length }) => length > 1)).toMatchObject([{ kind: "coupled", s: 0.127, length: 27.533 }]);
   });
 
+  it.each([
+    ["an antenna's arm past its plane", 15, []],
+    ["a branch over its plane", 25, [{ length: 14, to: ["C1.1"] }]],
+  ])("takes %s for what it is", async (_, edge, stubs) => {
+    const ends = [part("U1", "0 0", ["A", "0 0", 0.2]), part("C1", "10 0", ["A", "0 0", 0.2])];
+    const tracks = [track("A", "0 0", "10 0"), track("A", "10 0", "24 0")];
+    const { lines } = traceLines(boardOf(STACKUP, EDGE, ...ends, ...tracks, plane("In1.Cu", -5, edge)), [RF]);
+    expect(lines[0]!.report.stubs).toEqual(stubs);
+  });
+
   it("measures a pair's gap, skew and stubs, and solves nothing twice", async () => {
     const partner = [
       ["0 0.5", "10 0.5"],

@@ -18,7 +18,7 @@ export const withoutArms = (routed: Routed): Routed => ({
 });
 
 /** A feed's tracks without those that go on past the planes of all layers to an open end. */
-function lineOf(board: BoardFile, { name, segs, pads }: NetCopper): Seg[] {
+export function lineOf(board: BoardFile, { name, segs, pads }: NetCopper): Seg[] {
   const tips = pads.length > 0 ? openEnds(board, name, copperByNet(board).get(name) ?? []).map(({ tip }) => tip) : [];
   const planeOn = referencesOf(board);
   const planes = tips.length > 0 ? copperLayers(board.layers.copper).flatMap((layer) => planeOn(layer) ?? []) : [];
