@@ -23,6 +23,24 @@ export const isStripline = (structure: LineStructure): boolean =>
 /** A stripline may have coplanar ground too, but is not coplanar in this sense. */
 export const isCoplanar = (structure: LineStructure): boolean => structure === "cpwg" || structure === "diff-cpwg";
 
+/** Between a track and the coplanar ground beside it. */
+export interface Gaps {
+  /** The least; null without such ground. */
+  g: number | null;
+  /** The greatest, where they differ from side to side or along the track; null where one side has no such ground. */
+  gMax?: number | null;
+}
+
+/** The least and the greatest where they differ, which may be infinite. */
+export const gapsOf = ({ g, gMax }: Gaps): number[] =>
+  g === null ? [] : gMax === undefined ? [g] : [g, gMax ?? Number.POSITIVE_INFINITY];
+
+/** "0.3 mm", and with ground beside it "0.3 / 0.2 mm" or "0.3 / 0.2–0.5 mm". */
+export const lineSize = ({ w, ...gaps }: Gaps & { w: number }): string =>
+  `${[w, gapsOf(gaps).map(gapText).join("–")].filter((size) => size !== "").join(" / ")} mm`;
+
+export const gapText = (mm: number): string => (Number.isFinite(mm) ? `${mm}` : "∞");
+
 /** A track's width, the gap inside a pair, or the gap to coplanar ground. */
 export type LineDimension = "w" | "s" | "g";
 

@@ -32,7 +32,7 @@ const QUESTIONS = {
 
   feed(board: BoardFile, request: FeedRequest) {
     const model = feedModel(board, request);
-    return { model, sections: feedSections(model), stack: emStack(board).stack, masks: boardMasks(board) };
+    return { model, sections: feedSections(board, model), stack: emStack(board).stack, masks: boardMasks(board) };
   },
 
   /** The copper is most of a model, and only meshing needs it. */

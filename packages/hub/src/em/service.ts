@@ -32,6 +32,7 @@ import type { KeptResults } from "../design/apply.js";
 import { asOfNow, boardNow } from "../design/drawn.js";
 import type { Fab } from "../fab/registry.js";
 import { readFile, readJsonOrNull, readOrNull } from "../files.js";
+import { withFab } from "../impedance/request.js";
 import { listSchematics } from "../kicad/designs.js";
 import { type RfRequest, setupFor, setupsWithKey, subjectOf } from "../sim/rf.js";
 import { antennaPlots } from "../sim/rfspec.js";
@@ -155,7 +156,9 @@ export class EmService implements KeptResults {
     const request = emRequest(raw);
     const [key, label] = [feedKeyOf(request), request.net];
     return this.#check(projectId, request, { ...how, key, label, kind: "feed" }, async (board, context) => {
-      const result = { ...(await feedCheck(board, request, { ...context, calc: this.#host.calc })), key };
+      const fab = (await this.#host.fab(projectId)) ?? null;
+      const calc: FeedContext["calc"] = (input) => this.#host.calc(withFab(input, fab));
+      const result = { ...(await feedCheck(board, request, { ...context, calc })), key };
       await this.#store.keep(projectId, "feed", label, result);
       return served(projectId, result);
     });

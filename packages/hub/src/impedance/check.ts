@@ -1,7 +1,7 @@
 // The second half of the board's check: the traced sections are solved, and held against their lines' targets. One solve
 // is asked for at a time, so that a person's own calculation waits for one at most.
 
-import type { ImpedanceInput, ImpedanceResult } from "@gavrovesk/protocol/impedance";
+import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { calcLayers } from "@gavrovesk/protocol/stackup";
 import type { ImpedanceFinding, ImpedanceReport, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
@@ -10,15 +10,12 @@ import { type Fab, impedanceFab } from "../fab/registry.js";
 import { templatesOf } from "../fab/stackups.js";
 import { sha256 } from "../files.js";
 import { lineFindings } from "./findings.js";
+import { type Solution, type Solve, solveSection } from "./solve.js";
 import { isLong, isRunning, misses, stretchesOf } from "./stretches.js";
 import type { TracedBoard, TracedLine } from "./trace.js";
 
-type Solution = Pick<ImpedanceResult, "z0" | "zdiff" | "delay">;
-
 /** By the request's text; null for a solve that failed. Checks that run at the same time share what is under way. */
 export type SolveCache = Map<string, Promise<Solution | null>>;
-
-type Solve = (line: Omit<ImpedanceInput, "stackup">) => Promise<Solution | null>;
 
 export async function impedanceCheck(
   traced: TracedBoard,
@@ -77,15 +74,17 @@ async function solved({ report, ends }: TracedLine, solve: Solve): Promise<LineR
 
   const sections: SectionReport[] = [];
   for (const section of report.sections) {
-    // Ground beside a stripline is left out of its impedance.
-    const found = await solveSection(section.refs.length > 1 ? { ...section, g: null } : section, solve);
+    const found = await solveSection(section, solve);
     sections.push({ ...section, z: ohms(section.s === null ? found?.z0 : found?.zdiff) });
   }
 
   const launches: LineReport["launches"] = [];
-  for (const { name, layer, ref, width, g } of ends) {
-    const ground = g === null ? ({ structure: "microstrip" } as const) : ({ structure: "cpwg", g } as const);
-    const found = ref && !report.line.pair ? await solve({ ...ground, layer, refs: [ref], w: width }) : null;
+  for (const { name, ref, width, ...pad } of ends) {
+    const structure = pad.g === null ? "microstrip" : "cpwg";
+    const found =
+      ref && !report.line.pair
+        ? await solveSection({ ...pad, structure, refs: [ref], w: width, s: null }, solve)
+        : null;
     launches.push({ pad: name, z: ohms(found?.z0) });
   }
 
@@ -94,11 +93,6 @@ async function solved({ report, ends }: TracedLine, solve: Solve): Promise<LineR
   const skew = report.skew && { mm: report.skew.mm, ps: delay ? round2(report.skew.mm * delay) : null };
   return { ...report, skew, launches, sections, z: rangeOf(stretchesOf(report.line, sections)) };
 }
-
-const solveSection = async ({ structure, layer, refs, w, s, g }: SectionReport, solve: Solve) =>
-  structure === "none"
-    ? null
-    : solve({ structure, layer, refs, w, ...(s !== null && { s }), ...(g !== null && { g }) });
 
 /** Short sections count only on a line that has no others. */
 function rangeOf(sections: readonly SectionReport[]): LineReport["z"] {

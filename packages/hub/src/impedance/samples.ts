@@ -4,7 +4,9 @@
 import { segmentDistance } from "@gavrovesk/kicad/board";
 import type { NetPiece, NetRoute } from "@gavrovesk/kicad/netpath";
 import { isInNeck } from "@gavrovesk/kicad/route";
+import { type Gaps, gapsOf } from "@gavrovesk/protocol/impedance";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import type { PlaneProblem } from "@gavrovesk/protocol/wire/impedance";
 import { isLaunch } from "../layout/checks/routing/lands.js";
@@ -13,7 +15,7 @@ import { heightBetween, type Planes } from "./planes.js";
 import { runsBy } from "./runs.js";
 import { place } from "./words.js";
 
-export interface LineSample {
+export interface LineSample extends Gaps {
   at: Point;
   layer: string;
   w: number;
@@ -28,8 +30,7 @@ export interface LineSample {
   narrow: boolean;
   /** Its references that are supplies, as "In2.Cu (+5V)". */
   supplies: string[];
-  /** The gaps to coplanar ground and to the pair's other track. */
-  g: number | null;
+  /** The gap to the pair's other track. */
   s: number | null;
 }
 
@@ -44,6 +45,8 @@ const LONGEST_STEP = 0.25;
 const LEAST_STEPS = 8;
 /** Copper beside a track counts up to so many widths away, and a plane must reach so many heights past its edges. */
 export const NEAR = 3;
+/** Gaps that differ by less are alike: that changes an impedance by 1% at most. */
+const EVEN = 1.1;
 /** A pair's tracks lose their plane at the same slot when they do so nearer to each other, in mm. */
 const SAME_FAULT = 2;
 
@@ -72,7 +75,7 @@ export function samplesOf(around: Surroundings, route: NetRoute, partner: NetRou
       step,
       launch,
       ...references(around, cut, launch, all[i - 1]),
-      g: groundGap(around, cut, sides),
+      ...groundGaps(around, cut, sides),
       s,
     };
   });
@@ -175,11 +178,38 @@ function references({ copper, layers, planes }: Surroundings, cut: Cut, launch: 
 }
 
 /** A side is 1 along the normal and -1 against it. */
-export function groundGap({ planes }: Surroundings, { at, normal: [nx, ny], layer, w }: Cut, sides: readonly number[]) {
+export function groundGaps(
+  { planes }: Surroundings,
+  { at, normal: [nx, ny], layer, w }: Cut,
+  sides: readonly number[],
+): Gaps {
   const ground = planes.grounds(layer);
-  if (!ground) return null;
-  const gap = Math.min(...sides.map((side) => ground.edgeAlong(at, [nx * side, ny * side], (NEAR + 0.5) * w))) - w / 2;
-  return gap <= NEAR * w ? gap : null;
+  const gaps = sides.map((side) =>
+    ground ? ground.edgeAlong(at, [nx * side, ny * side], (NEAR + 0.5) * w) - w / 2 : Number.POSITIVE_INFINITY,
+  );
+  return betweenSides(gaps.map((gap) => (gap <= NEAR * w ? gap : Number.POSITIVE_INFINITY)));
+}
+
+/** The gaps on the nearer and the farther side, infinite without ground there. */
+export function sidesOf(gaps: Gaps): [number, number] {
+  const [near = Number.POSITIVE_INFINITY, far = near] = gapsOf(gaps);
+  return [near, far];
+}
+
+/** The other way round. */
+export function betweenSides(sides: readonly number[]): Gaps {
+  const [g, gMax] = [Math.min(...sides), Math.max(...sides)];
+  if (g === Number.POSITIVE_INFINITY) return { g: null };
+  if (gMax <= EVEN * g) return { g };
+  return { g, gMax: Number.isFinite(gMax) ? gMax : null };
+}
+
+/** Of places that are alike, by their lengths. */
+export function meanGaps(places: readonly (Gaps & Pick<LineSample, "step">)[]): Gaps {
+  const length = places.reduce((sum, { step }) => sum + step, 0);
+  const mean = (side: 0 | 1) =>
+    round3(places.reduce((sum, place) => sum + sidesOf(place)[side] * place.step, 0) / length);
+  return betweenSides([mean(0), mean(1)]);
 }
 
 function nearestChord(all: readonly { ends: [Point, Point]; layer: string }[], { at, layer }: Cut) {

@@ -4,6 +4,7 @@
 import { type BoardFile, copperLayers, segmentDistance } from "@gavrovesk/kicad/board";
 import { type NetPad, type NetPiece, type NetRoute, type NetStub, netRoute } from "@gavrovesk/kicad/netpath";
 import { readStackup } from "@gavrovesk/kicad/stackup";
+import type { Gaps } from "@gavrovesk/protocol/impedance";
 import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -18,8 +19,9 @@ import { planesRound } from "./planes.js";
 import { inSteps, runsBy } from "./runs.js";
 import {
   chords,
-  groundGap,
+  groundGaps,
   type LineSample,
+  meanGaps,
   NEAR,
   normalOf,
   partnerFaults,
@@ -46,7 +48,8 @@ export interface TracedLine {
   partnerFaults: ReturnType<typeof partnerFaults>;
 }
 
-export interface EndPad {
+/** With the coplanar ground beside it. */
+export interface EndPad extends Gaps {
   name: string;
   at: Point;
   layer: string;
@@ -54,8 +57,6 @@ export interface EndPad {
   width: number;
   /** Whether that is a track's. */
   covered: boolean;
-  /** The gap to coplanar ground beside it. */
-  g: number | null;
   /** The layer under a pad on the front or the back. */
   ref: string | null;
 }
@@ -86,13 +87,15 @@ export function traceLines(board: BoardFile, rows: readonly LineClass[], choice:
   const lines = nets.length > 0 ? linesOfNets(rows, nets, measured) : controlledLines(rows);
   const stackup = readStackup(board);
   if (lines.length === 0) return { stackup, lines: [] };
-  const around = {
-    copper: copperLayers(board.layers.copper),
-    layers: calcLayers(stackup) ?? null,
-    planes: planesRound(board),
-  };
+  const around = surroundings(board, stackup);
   return { stackup, lines: lines.map((line) => traceLine(board, around, line)) };
 }
+
+export const surroundings = (board: BoardFile, stackup = readStackup(board)): Surroundings => ({
+  copper: copperLayers(board.layers.copper),
+  layers: calcLayers(stackup) ?? null,
+  planes: planesRound(board),
+});
 
 function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine): TracedLine {
   const route = netRoute(board, line.nets[0]!);
@@ -165,17 +168,20 @@ function pairFigures(route: NetRoute, partner: NetRoute, samples: readonly LineS
   };
 }
 
+/** The ground on the farther side counts for little, and its gap is cut into steps of a third. */
+const FARTHER = 0.3;
+
 function geometryOf(sample: LineSample, gap: number | null): string {
-  const { layer, refs, w, s, g, launch, problem } = sample;
+  const { layer, refs, w, s, g, gMax, launch, problem } = sample;
   const sizes = [inSteps(w, 0.0005), isCoupled(sample, gap) ? inSteps(s, 0.002) : null, inSteps(g, 0.01)];
-  return JSON.stringify([layer, refs, sizes, launch, problem !== null]);
+  const farther = gMax === undefined ? "even" : gMax && Math.round(Math.log(gMax) / FARTHER);
+  return JSON.stringify([layer, refs, sizes, farther, launch, problem !== null]);
 }
 
 function sectionOf(run: readonly LineSample[], isPair: boolean, gap: number | null): SectionReport {
   const first = run[0]!;
   const { layer, refs, launch, problem } = first;
   const length = stepsOf(run);
-  const mean = (key: "s" | "g") => round3(run.reduce((sum, sample) => sum + sample[key]! * sample.step, 0) / length);
   const coupled = isCoupled(first, gap);
   const single = refs.length > 1 ? "stripline" : first.g === null ? "microstrip" : "cpwg";
   return {
@@ -186,8 +192,8 @@ function sectionOf(run: readonly LineSample[], isPair: boolean, gap: number | nu
     to: run.at(-1)!.at,
     length: round3(length),
     w: round3(first.w),
-    s: coupled ? mean("s") : null,
-    g: first.g === null ? null : mean("g"),
+    s: coupled ? round3(run.reduce((sum, sample) => sum + sample.s! * sample.step, 0) / length) : null,
+    ...meanGaps(run),
     kind: launch ? "launch" : !isPair ? "line" : coupled ? "coupled" : "uncoupled",
     z: null,
     problem,
@@ -205,6 +211,6 @@ function endPad({ name, at, layers, size }: NetPad, { pieces, path }: NetRoute, 
   const w = Math.max(own, ...over.map(({ width }) => width));
   const run = path.flatMap(({ pts }) => chords(pts)).filter(([a, b]) => distance(a, b) > 0);
   const nearest = greatest(run, (ends) => -segmentDistance(at, ...ends));
-  const g = nearest ? groundGap(around, { at, normal: normalOf(nearest), layer, w }, [1, -1]) : null;
-  return { name, at, layer, width: round3(w), covered: w > own, g: g === null ? null : round3(g), ref: ref ?? null };
+  const gaps = nearest ? groundGaps(around, { at, normal: normalOf(nearest), layer, w }, [1, -1]) : { g: null };
+  return { name, at, layer, width: round3(w), covered: w > own, ...meanGaps([{ ...gaps, step: 1 }]), ref: ref ?? null };
 }

@@ -12,6 +12,7 @@ import {
 } from "@gavrovesk/kicad/em";
 import { boxOf, ruleAreas } from "@gavrovesk/kicad/geometry";
 import { boxesMeet } from "@gavrovesk/protocol/box";
+import { lineSize } from "@gavrovesk/protocol/impedance";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { BoardOverlay, OverlayMark } from "@gavrovesk/protocol/overlay";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -51,7 +52,7 @@ export function feedOverlay(board: BoardFile, setup: RfSetup): BoardOverlay | nu
   if (!net) return null;
   const sweep = rfSweep(setup) ?? ANY_SWEEP;
   const model = feedModel(board, { net, sweep, ...(ends && { ends: [...ends] }), ...(margin !== null && { margin }) });
-  const marks = [...base(board, model, emLeftCopper(board, model)), ...sectionMarks(model)];
+  const marks = [...base(board, model, emLeftCopper(board, model)), ...sectionMarks(board, model)];
   return { ...withPorts(model, marks), pads: netPads(board, net) };
 }
 
@@ -101,15 +102,15 @@ function base(board: BoardFile, model: EmModel, left: readonly EmShape[] = []): 
 }
 
 /** A line across the middle of each cross-section. */
-function sectionMarks(model: FeedModel): OverlayMark[] {
-  return feedSections(model).flatMap(({ from, to, w, g }, i): OverlayMark[] => {
+function sectionMarks(board: BoardFile, model: FeedModel): OverlayMark[] {
+  return feedSections(board, model).flatMap(({ from, to, w, ...gaps }, i): OverlayMark[] => {
     const middle = alongFeed(model, (from + to) / 2);
     if (!middle) return [];
     const { at, u } = middle;
-    const half = w / 2 + (g ?? w) + 0.25;
+    const half = w / 2 + (gaps.g ?? w) + 0.25;
     const points = [-half, half].map((d) => emToBoard(model, [at[0] - u[1] * d, at[1] + u[0] * d]));
     const line: OverlayMark = { kind: "line", points, tone: "info", width: 2, dashed: false };
-    const text = g === null ? `${w} mm` : `${w} / ${g} mm`;
+    const text = lineSize({ w, ...gaps });
     return i < LABELLED ? [line, { kind: "label", at: points[1]!, text, tone: "info" }] : [line];
   });
 }

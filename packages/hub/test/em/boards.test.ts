@@ -1,6 +1,7 @@
 // What is found on a board without solving: a feed's cross-sections, an antenna's keepout, a matching network.
 
 import { solvableAntenna } from "@gavrovesk/hub/em/antenna/fit";
+import { withoutCuts } from "@gavrovesk/hub/em/feed/lines";
 import { feedSections } from "@gavrovesk/hub/em/feed/sections";
 import { antennaKeepout } from "@gavrovesk/hub/em/keepout";
 import { findNetwork } from "@gavrovesk/hub/em/match/network";
@@ -40,15 +41,15 @@ test("a feed is cut where ground begins beside it, and drawn with its sections a
   const board = boardOf(...BOARD, ...LINE, ...ground, filled("GND", "F.Cu", "spoke", 16, 10.25, 16.3, 14));
   const model = feedModel(board, { net: "RF", sweep });
   expect(model.stackNotes).toEqual(["The stackup gives no loss tangent for some plies: FR-4's 0.02 is used"]);
-  expect(feedSections(model)).toEqual([
+  expect(feedSections(board, model).map(withoutCuts)).toEqual([
     { from: 1.5, to: 5, layer: "F.Cu", structure: "microstrip", w: 0.3, g: null },
-    { from: 5, to: 8.5, layer: "F.Cu", structure: "cpwg", w: 0.3, g: 0.196 },
+    { from: 5, to: 8.5, layer: "F.Cu", structure: "cpwg", w: 0.3, g: 0.196, gMax: null },
   ]);
   const setup = { kind: "feed", net: "RF", ends: null, margin: null, sweep: null, bands: [] } as unknown as RfSetup;
   const { marks, pads } = rfOverlay(board, setup)!;
   expect(marks.flatMap((mark) => (mark.kind === "label" ? [[mark.text, ...mark.at]] : []))).toEqual([
     ["0.3 mm", 13.25, 9.3],
-    ["0.3 / 0.196 mm", 16.75, 9.404],
+    ["0.3 / 0.196–∞ mm", 16.75, 9.404],
     ["P1", 9.5, 10],
     ["P2", 20.5, 10],
   ]);

@@ -66,8 +66,8 @@ describe("the check of routed lines", () => {
       zdiff: null,
       delay: 6,
     });
-    const ground = filled("GND", "F.Cu", "", -5, 0.35, 25, 5);
-    const traced = traceLines(boardOf(STACKUP, ...ENDS, LINE, plane("In1.Cu"), ground), [RF]);
+    const ground = [filled("GND", "F.Cu", "", -5, 0.35, 25, 5), filled("GND", "F.Cu", "", -5, -5, 25, -0.35)];
+    const traced = traceLines(boardOf(STACKUP, ...ENDS, LINE, plane("In1.Cu"), ...ground), [RF]);
     const { lines, findings } = await impedanceCheck(traced, solver, fabOf());
     expect(lines[0]!.launches).toEqual(["U1.1", "J1.1"].map((pad) => ({ pad, z: 50 })));
     expect(findings).toEqual([]);
@@ -157,7 +157,7 @@ describe("the check of routed lines", () => {
         "A: 70 Ω over 19.5 mm on F.Cu at 0.38, 0; target 50 Ω ±10%, beyond twice the tolerance.",
       );
       expect(describeCheck({ ...report, from: "layout", boardSha: null })).toContain(
-        "| line | cpwg | F.Cu | In1.Cu | 19.5 mm | 0.3 | — | 0.15–0.2 | 70.0 Ω | 0.38, 0.00 |",
+        "| line | cpwg | F.Cu | In1.Cu | 19.5 mm | 0.3 | — | 0.15–∞ | 70.0 Ω | 0.38, 0.00 |",
       );
     });
 
@@ -177,6 +177,27 @@ describe("the check of routed lines", () => {
     );
     const { sections } = traceLines(board, [USB]).lines[0]!.report;
     expect(sections.filter(({ length }) => length > 1)).toMatchObject([{ kind: "coupled", s: 0.127, length: 27.533 }]);
+  });
+
+  it.each([
+    ["the same gap", 0.2, 0.2, 50, 1],
+    ["another gap", 0.2, 0.6, 56.9, 2],
+    ["no ground", 0.2, null, 60, 2],
+  ])("solves a track with %s on its other side", async (_, near, far, ohms, solves) => {
+    const solver = async ({ g }: ImpedanceInput) => ({
+      z0: g === 0.2 ? 50 : g === 0.6 ? 66 : 75,
+      zdiff: null,
+      delay: 6,
+    });
+    const beside = [near, far].flatMap((gap, i) => {
+      const y = [1, -1][i]! * ((gap ?? 0) + 0.15);
+      return gap === null
+        ? []
+        : filled("GND", "F.Cu", `${i}`, -5, Math.min(y, 5 * Math.sign(y)), 25, Math.max(y, 5 * Math.sign(y)));
+    });
+    const traced = traceLines(boardOf(STACKUP, ...ENDS, LINE, plane("In1.Cu"), ...beside), [RF]);
+    const report = await impedanceCheck(traced, solver, fabOf());
+    expect([report.lines[0]!.z, report.solves]).toEqual([[expect.closeTo(ohms, 1), expect.closeTo(ohms, 1)], solves]);
   });
 
   it.each([

@@ -1,6 +1,6 @@
 // The impedance calculator, and the check of a board's controlled lines. Lengths and places are board mm, impedances Ω.
 
-import type { ImpedanceInput, ImpedanceResult, LineStructure } from "../impedance.js";
+import type { Gaps, ImpedanceInput, ImpedanceResult, LineStructure } from "../impedance.js";
 import type { ClassRow } from "../layout/document.js";
 import type { Point } from "../point.js";
 import type { BoardStackup } from "../stackup.js";
@@ -81,7 +81,7 @@ export interface LineReport {
 }
 
 /** A stretch of a line with one cross-section. */
-export interface SectionReport {
+export interface SectionReport extends Gaps {
   layer: string;
   /** The plane above first. */
   refs: string[];
@@ -91,7 +91,6 @@ export interface SectionReport {
   length: number;
   w: number;
   s: number | null;
-  g: number | null;
   /** A launch lies by a pad or a via. */
   kind: "launch" | "coupled" | "uncoupled" | "line";
   /** Zdiff where a pair is coupled, else Z0. */

@@ -23,7 +23,7 @@ import { dB, GB, gigabytes, secondsSince } from "../numbers.js";
 import { feedAnswer } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
 import { farGround, lostPower, withoutPorts } from "./doubts.js";
-import { type FeedContext, type Gathered, lineFindings, linesSeconds, solveLines } from "./lines.js";
+import { type FeedContext, type Gathered, lineFindings, linesSeconds, solveLines, withoutCuts } from "./lines.js";
 import { bandResults, convergence } from "./read.js";
 import { FEED_GB, FINE_RATIO, feedTets, leastTets, refuseTooLarge, WAY_OUT } from "./size.js";
 
@@ -133,7 +133,7 @@ export async function feedPlan(board: SavedBoard, request: FeedRequest, options:
     copper: { shapes, vertices, vias },
     length: rounded(length, 3),
     width: rounded(width, 3),
-    sections,
+    sections: sections.map(withoutCuts),
     estimate: estimate(model, linesSeconds({ model, sections }), options.limitBytes),
     limitGb: gigabytes(options.limitBytes),
     notes: notesOf(model),

@@ -2,15 +2,17 @@
 // as built and as modelled: the difference says how far the model is off the board.
 
 import { EM_SCHEMA, type StackPly } from "@gavrovesk/kicad/em";
-import type { ImpedanceInput, LineValues } from "@gavrovesk/protocol/impedance";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { gapsOf, gapText, type ImpedanceInput, type LineValues } from "@gavrovesk/protocol/impedance";
+import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { EmFinding, FeedSection, SectionLines } from "@gavrovesk/protocol/wire/em";
+import { type Solution, solveSection } from "../../impedance/solve.js";
 import { type CheckContext, jobNotes, type MemoryLine, memoryOnly, solveWithin, told, withoutStop } from "../check.js";
 import { failedAs, type LineModel, type RunnableFeed, stopped } from "../job.js";
 import { rangeText } from "../numbers.js";
 import { type BoardMasks, tlStack } from "../stack.js";
+import type { CutSection } from "./sections.js";
 
 export interface FeedContext extends CheckContext {
   calc(input: ImpedanceInput): Promise<LineValues>;
@@ -18,7 +20,7 @@ export interface FeedContext extends CheckContext {
 
 export interface Feed {
   model: RunnableFeed;
-  sections: FeedSection[];
+  sections: CutSection[];
   stack: StackPly[];
   masks: BoardMasks;
 }
@@ -58,8 +60,10 @@ export async function solveLines(
   }
   const ohms = [...solved.values()].flatMap(({ z3d, z2dModel }) => z3d ?? z2dModel ?? []);
   if (ohms.length > 0) track.keep("lines", `${rangeText(ohms, (z) => z.toFixed(1))} Ω`);
-  return sections.map((section) => ({ ...section, ...solved.get(shapeOf(section))! }));
+  return sections.map((section) => ({ ...withoutCuts(section), ...solved.get(shapeOf(section))! }));
 }
+
+export const withoutCuts = ({ cuts: _, ...section }: CutSection): FeedSection => section;
 
 export const linesSeconds = ({ model, sections }: Pick<Feed, "model" | "sections">): number =>
   hasLineModel(model) ? LINE_SECONDS * longest(sections).length : 1;
@@ -72,14 +76,18 @@ export function lineFindings(sections: readonly (FeedSection & SectionLines)[]):
 }
 
 function modelOffBoard(w: number, sections: readonly (FeedSection & SectionLines)[]): string | null {
-  const off = sections.flatMap(({ g, z2d, z2dModel, z3d }) =>
+  const off = sections.flatMap(({ z2d, z2dModel, z3d, ...section }) =>
     z2d !== null && z2dModel !== null && Math.abs(z2dModel - z2d) > 2
-      ? { g, z2d, z2dModel, z3d, by: rounded(Math.abs(z2dModel - z2d), 2) }
+      ? { gaps: gapsOf(section), z2d, z2dModel, z3d, by: rounded(Math.abs(z2dModel - z2d), 2) }
       : [],
   );
   if (off.length === 0) return null;
-  const gaps = off.flatMap(({ g }) => g ?? []);
-  const beside = gaps.length === off.length ? ` with ${rangeText(gaps)} mm gaps` : "";
+  const beside = off.every(({ gaps }) => gaps.length > 0)
+    ? ` with ${rangeText(
+        off.flatMap(({ gaps }) => gaps),
+        gapText,
+      )} mm gaps`
+    : "";
   const in3d = off.flatMap(({ z3d }) => z3d ?? []);
   const built = `${rangeText(off.map(({ z2d }) => z2d))} Ω as built (2D, with copper thickness and solder mask)`;
   const thin = `thin copper, no mask${in3d.length > 0 ? `; ${rangeText(in3d)} Ω in 3D` : ""}`;
@@ -99,10 +107,11 @@ function modeOffModel(w: number, sections: readonly SectionLines[]): string | nu
 /** The cross-sections that are solved in 3D too. A line past other copper has a dozen, which would take minutes. */
 const IN_3D = 3;
 
-/** The shapes of the cross-sections that take up most of the feed. */
-function longest(sections: readonly FeedSection[]): string[] {
+/** The shapes of the cross-sections that take up most of the feed. The runner's line has the same gap on both sides. */
+function longest(sections: readonly CutSection[]): string[] {
   const lengths = new Map<string, number>();
   for (const section of sections) {
+    if (section.gMax !== undefined) continue;
     const shape = shapeOf(section);
     lengths.set(shape, (lengths.get(shape) ?? 0) + section.to - section.from);
   }
@@ -112,28 +121,36 @@ function longest(sections: readonly FeedSection[]): string[] {
 /** The runner's line is one sheet over a conducting floor. */
 const hasLineModel = ({ floor, layers }: RunnableFeed): boolean => floor !== null && layers.length === 1;
 
-const shapeOf = ({ layer, w, g }: FeedSection): string => `${layer} ${w} ${g}`;
+const shapeOf = ({ layer, w, cuts }: CutSection): string =>
+  JSON.stringify([layer, w, cuts.map(({ refs, g, gMax, length }) => [refs, g, gMax, cuts.length > 1 && length])]);
 
-async function in2d(section: FeedSection, { stack, masks }: Feed, { calc }: FeedContext, { notes }: Gathered) {
-  const { structure, layer, w, g } = section;
-  const solve = (thin: string | null, mask: ImpedanceInput["mask"]) =>
-    calc({
-      structure,
-      stackup: { layers: tlStack(stack, thin) },
-      layer,
-      w,
-      ...(g !== null && { g }),
-      ...(mask && { mask }),
-    }).catch((error: unknown) => {
-      notes.add(`2D solver, the ${w} mm track: ${withoutStop(messageOf(error).slice(0, 200))}`);
-      return null;
-    });
+/** By the lengths of its cuts. */
+async function in2d(section: CutSection, { stack, masks }: Feed, { calc }: FeedContext, { notes }: Gathered) {
+  const { layer, w, cuts } = section;
+  const solve = async (thin: string | null, mask: ImpedanceInput["mask"]) => {
+    const common = { stackup: { layers: tlStack(stack, thin) }, ...(mask && { mask }) };
+    const line = (cut: Omit<ImpedanceInput, "stackup">) =>
+      calc({ ...cut, ...common }).then(
+        // Delays are those of vacuum here.
+        ({ z0, eeff }) => ({ z0, zdiff: null, delay: Math.sqrt(eeff) }),
+        (error: unknown) => {
+          notes.add(`2D solver, the ${w} mm track: ${withoutStop(messageOf(error).slice(0, 200))}`);
+          return null;
+        },
+      );
+    const solved = await Promise.all(cuts.map((cut) => solveSection(cut, line)));
+    const mean = (read: (line: Solution) => number) =>
+      solved.some((line) => line === null)
+        ? null
+        : sum(solved.map((line, i) => read(line!) * cuts[i]!.length)) / sum(cuts.map(({ length }) => length));
+    return { z0: mean(({ z0 }) => z0!), eeff: mean(({ delay }) => delay ** 2) };
+  };
   const coat = masks.get(layer);
   const [built, modelled] = await Promise.all([
     solve(null, coat === "default" ? undefined : coat),
     solve(layer, "none"),
   ]);
-  return { z2d: figure(built?.z0, 2), z2dModel: figure(modelled?.z0, 2), eeff2dModel: figure(modelled?.eeff, 3) };
+  return { z2d: figure(built.z0, 2), z2dModel: figure(modelled.z0, 2), eeff2dModel: figure(modelled.eeff, 3) };
 }
 
 /** The port mode's search goes wrong from about 20,000 unknowns on, some eight for each triangle. */

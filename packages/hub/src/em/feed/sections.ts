@@ -1,131 +1,118 @@
-// Cuts a feed into stretches of one layer, one track width and one gap to coplanar ground, by looking to both sides of it
-// every quarter of a millimetre. The launches at its two pads are no lines and are left out.
+// Cuts a feed into stretches of one layer, one track width and one gap to coplanar ground. It is measured where the check
+// of impedances measures it, so that both speak of one line. The launches at its pads and vias are no lines, and are left out.
 
-import { rayToEdge } from "@gavrovesk/kicad/spatial";
+import { type BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
+import { netRoute } from "@gavrovesk/kicad/netpath";
+import { sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { rounded } from "@gavrovesk/protocol/rounding";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import type { FeedSection } from "@gavrovesk/protocol/wire/em";
+import { betweenSides, chords, type LineSample, meanGaps, samplesOf, sidesOf } from "../../impedance/samples.js";
+import type { CrossSection } from "../../impedance/solve.js";
+import { isLong } from "../../impedance/stretches.js";
+import { surroundings } from "../../impedance/trace.js";
 import type { RunnableFeed } from "../job.js";
 
-type Edge = [Point, Point];
-
-interface Segment {
-  a: Point;
-  /** Its direction. */
-  u: Point;
-  length: number;
-  /** How far along the feed it begins. */
+/** Along the feed. */
+interface Span {
   from: number;
-  layer: string;
-  width: number;
+  to: number;
 }
 
-interface Sample {
-  position: number;
-  step: number;
-  layer: string;
-  width: number;
-  gap: number | null;
+/** What has one cross-section. */
+export type FeedCut = Span & CrossSection & { length: number };
+
+export interface CutSection extends FeedSection {
+  cuts: FeedCut[];
 }
 
 // In mm
-const SAMPLE_STEP = 0.25;
-const SECTION_BREAK = 0.6;
-/** The share by which a gap may change: that changes a line's impedance by 2% at most. */
+const SECTION_BREAK = 0.35;
+/** The share by which a gap may change, and the greater of two: that changes a line's impedance by 2% at most. */
 const SAME_GAP = 0.1;
-/** In sizes of the pad. */
-const LAUNCH = 1.5;
-/** From the centre line, in track widths. */
-const GROUND_REACH = 3.5;
+const SAME_FARTHER = 0.3;
 
-/** From port 1 to port 2. */
-export function feedSections(model: Pick<RunnableFeed, "feed" | "pads" | "copper">): FeedSection[] {
-  const runs: Sample[][] = [];
-  for (const sample of steadied([...samples(model)])) {
-    const run = runs.at(-1);
-    const goesOn = run && isAlike(run[0]!, sample);
-    if (goesOn && sample.position - run.at(-1)!.position <= SECTION_BREAK) run.push(sample);
-    else runs.push([sample]);
-  }
-  return runs.map((run) => {
-    const [first, last] = [run[0]!, run.at(-1)!];
-    return {
-      from: rounded(first.position - first.step / 2, 3),
-      to: rounded(last.position + last.step / 2, 3),
-      layer: first.layer,
-      structure: first.gap === null ? "microstrip" : "cpwg",
-      w: rounded(first.width, 3),
-      g: first.gap === null ? null : rounded(run.reduce((sum, { gap }) => sum + gap!, 0) / run.length, 3),
-    };
+/** From port 1 to port 2. Where the gaps change all the time, the short pieces make one section. */
+export function feedSections(board: BoardFile, feed: Pick<RunnableFeed, "net" | "ends">): CutSection[] {
+  const cuts = runsOf(steadied(lineSamples(board, feed)), isAlike).map(cutOf);
+  return runsOf(cuts, (first, cut) => isOneTrack(first, cut) && !isLong(first) && !isLong(cut)).map((cuts) => {
+    const { from, layer, refs, w } = cuts[0]!;
+    const sides = cuts.map(sidesOf);
+    const gaps = betweenSides([Math.min(...sides.map(([near]) => near)), Math.max(...sides.map(([, far]) => far))]);
+    const structure = refs.length > 1 ? "stripline" : gaps.g === null ? "microstrip" : "cpwg";
+    return { from: round3(from), to: round3(cuts.at(-1)!.to), layer, structure, w, ...gaps, cuts };
   });
 }
 
 /** The point so far along the feed, and its direction there; its end for a distance beyond that. */
-export function alongFeed(model: Pick<RunnableFeed, "feed">, d: number): { at: Point; u: Point } | undefined {
-  const all = segments(model);
-  const segment = all.find(({ from, length }) => from + length >= d) ?? all.at(-1);
-  if (!segment) return undefined;
-  return { at: pointOn(segment, Math.min(Math.max(0, d - segment.from), segment.length)), u: segment.u };
-}
-
-export const groundEdges = ({ copper }: Pick<RunnableFeed, "copper">, layer: string): Edge[] =>
-  copper
-    .filter((shape) => shape.layer === layer && shape.role === "ground")
-    .flatMap(({ outer, holes }) => [outer, ...holes])
-    .flatMap((ring) => ring.map((a, i): Edge => [a, ring[(i + 1) % ring.length]!]));
-
-/** How far from `p` in the direction `u` the nearest edge lies; infinity without one within `max`. */
-export const ray = (edges: readonly Edge[], p: Point, u: Point, max: number): number =>
-  edges.reduce((nearest, [a, b]) => Math.min(nearest, rayToEdge(p, u, max, a, b)), Infinity);
-
-function* samples(model: Pick<RunnableFeed, "feed" | "pads" | "copper">): Generator<Sample> {
-  const layers = new Set(model.feed.map(({ layer }) => layer));
-  const edges = new Map([...layers].map((layer) => [layer, groundEdges(model, layer)]));
-  for (const segment of segments(model)) {
-    const { u, length, from, layer, width } = segment;
-    const n = Math.max(1, Math.round(length / SAMPLE_STEP));
-    for (let k = 0; k < n; k++) {
-      const t = ((k + 0.5) * length) / n;
-      const p = pointOn(segment, t);
-      if (model.pads.some(({ at, size }) => distance(p, at) < LAUNCH * size)) continue;
-      const toGround = (side: number) => ray(edges.get(layer)!, p, [-side * u[1], side * u[0]], GROUND_REACH * width);
-      const d = Math.min(toGround(1), toGround(-1));
-      yield { position: from + t, step: length / n, layer, width, gap: Number.isFinite(d) ? d - width / 2 : null };
-    }
+export function alongFeed({ feed }: Pick<RunnableFeed, "feed">, d: number): { at: Point; u: Point } | undefined {
+  let left = Math.max(0, d);
+  let reached: { at: Point; u: Point } | undefined;
+  for (const [a, b] of feed.flatMap(({ pts }) => chords(pts))) {
+    const length = distance(a, b);
+    if (length < 1e-6) continue;
+    const u: Point = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
+    const t = Math.min(left, length);
+    reached = { at: [a[0] + t * u[0], a[1] + t * u[1]], u };
+    if (left <= length) break;
+    left -= length;
   }
+  return reached;
 }
 
-/** A via adds no length. */
-function segments({ feed }: Pick<RunnableFeed, "feed">): Segment[] {
-  const all: Segment[] = [];
-  let from = 0;
-  for (const { layer, width, pts } of feed) {
-    for (const [i, b] of pts.slice(1).entries()) {
-      const a = pts[i]!;
-      const length = distance(a, b);
-      if (length < 1e-6) continue;
-      all.push({ a, u: [(b[0] - a[0]) / length, (b[1] - a[1]) / length], length, from, layer, width });
-      from += length;
-    }
+type Sample = Span & LineSample;
+
+/** A feed that is all launch is taken from pad to pad. */
+function lineSamples(board: BoardFile, { net, ends }: Pick<RunnableFeed, "net" | "ends">): Sample[] {
+  const route = netRoute(board, net, { ends });
+  const samples: Sample[] = [];
+  for (const sample of route.ends ? samplesOf(surroundings(board), route, null) : []) {
+    const from = samples.at(-1)?.to ?? 0;
+    samples.push({ ...sample, from, to: from + sample.step });
   }
-  return all;
+  const clear = samples.filter(({ launch }) => !launch);
+  const isOnPad = ({ at, layer }: Sample) =>
+    route.ends!.some(({ layers, shape }) => layers.includes(layer) && shapeDistance(shape, at) === 0);
+  return clear.length > 0 ? clear : samples.filter((sample) => !isOnPad(sample));
 }
 
-const pointOn = ({ a, u }: Segment, t: number): Point => [a[0] + t * u[0], a[1] + t * u[1]];
+/** Neighbours that go on as the first of them. */
+function runsOf<Item extends Span>(items: readonly Item[], goesOn: (first: Item, item: Item) => boolean): Item[][] {
+  const runs: Item[][] = [];
+  for (const item of items) {
+    const run = runs.at(-1);
+    if (run && item.from - run.at(-1)!.to < SECTION_BREAK && goesOn(run[0]!, item)) run.push(item);
+    else runs.push([item]);
+  }
+  return runs;
+}
 
-/** Each with the median gap of those round it: a via or a pad beside the line makes no line of its own. */
+function cutOf(run: readonly Sample[]): FeedCut {
+  const { from, layer, refs, w } = run[0]!;
+  const gaps = meanGaps(run);
+  const single = refs.length > 1 ? "stripline" : gaps.g === null ? "microstrip" : "cpwg";
+  const structure = refs.length === 0 ? "none" : single;
+  const length = sum(run.map(({ step }) => step));
+  return { from, to: run.at(-1)!.to, length, structure, layer, refs, w: round3(w), s: null, ...gaps };
+}
+
+/** Each with the median gaps of those round it: a via or a pad beside the line makes no line of its own. */
 const steadied = (samples: readonly Sample[]): Sample[] =>
   samples.map((sample, i) => {
     const near = samples.slice(Math.max(0, i - 2), i + 3).filter((other) => isOneTrack(sample, other));
-    const gaps = near.map(({ gap }) => gap ?? Infinity).sort((a, b) => a - b);
-    const gap = gaps[gaps.length >> 1]!;
-    return { ...sample, gap: Number.isFinite(gap) ? gap : null };
+    const median = (side: 0 | 1) => near.map((other) => sidesOf(other)[side]).sort((a, b) => a - b)[near.length >> 1]!;
+    const { gMax: _, ...rest } = sample;
+    return { ...rest, ...betweenSides([median(0), median(1)]) };
   });
 
-const isOneTrack = (a: Sample, b: Sample): boolean =>
-  a.layer === b.layer && rounded(a.width, 3) === rounded(b.width, 3);
+type Track = Pick<LineSample, "layer" | "refs" | "w">;
+
+const isOneTrack = (a: Track, b: Track): boolean =>
+  a.layer === b.layer && `${a.refs}` === `${b.refs}` && round3(a.w) === round3(b.w);
 
 function isAlike(a: Sample, b: Sample): boolean {
-  if (!isOneTrack(a, b)) return false;
-  return a.gap === null || b.gap === null ? a.gap === b.gap : Math.abs(a.gap - b.gap) <= SAME_GAP * a.gap;
+  const isNear = (one: number, other: number, share: number) =>
+    one === other || (Number.isFinite(one) && Math.abs(one - other) <= share * one);
+  const [[near, far], [otherNear, otherFar]] = [sidesOf(a), sidesOf(b)];
+  return isOneTrack(a, b) && isNear(near, otherNear, SAME_GAP) && isNear(far, otherFar, SAME_FARTHER);
 }

@@ -1,5 +1,6 @@
 // What an agent reads of a feed check and of an antenna analysis: the verdict, the figures, and how far to trust them.
 
+import { gapsOf, gapText } from "@gavrovesk/protocol/impedance";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { percent } from "@gavrovesk/protocol/text";
 import type { AntennaResult, ComplexPair, FarField, FeedResult, PatternCut } from "@gavrovesk/protocol/wire/em";
@@ -88,7 +89,7 @@ function sectionTable(sections: FeedResult["sections"]): string {
     const [{ from, w }, { to }] = [alike[0]!, alike.at(-1)!];
     return [
       alike.length > 1 ? `${alike.length} in ${from}–${to}` : `${from}–${to}`,
-      `${w} / ${range(alike.map(({ g }) => g))} mm`,
+      `${w} / ${range(alike.flatMap(gapsOf), gapText)} mm`,
       ohms(alike.map(({ z2d }) => z2d)),
       ohms(alike.map(({ z2dModel }) => z2dModel)),
       ohms(alike.map(({ z3d }) => z3d)),

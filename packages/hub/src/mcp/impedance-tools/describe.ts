@@ -1,6 +1,14 @@
 // A calculation and the board's check as an agent reads them.
 
-import type { ImpedanceResult, LineFlag, LineStructure, LineValues, Ply } from "@gavrovesk/protocol/impedance";
+import {
+  gapsOf,
+  gapText,
+  type ImpedanceResult,
+  type LineFlag,
+  type LineStructure,
+  type LineValues,
+  type Ply,
+} from "@gavrovesk/protocol/impedance";
 import { round3, round4 } from "@gavrovesk/protocol/rounding";
 import { joined, labelled, plural } from "@gavrovesk/protocol/text";
 import type { BoardImpedance, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
@@ -135,8 +143,8 @@ function rowsOf(sections: readonly SectionReport[]): SectionReport[][] {
 
 function sectionRow(run: readonly SectionReport[]): string[] {
   const { kind, layer, refs, from } = run[0]!;
-  const span = (key: "w" | "s" | "g" | "z", write: (value: number) => string = String) => {
-    const values = run.flatMap((section) => section[key] ?? []);
+  const span = (key: "w" | "s" | "g" | "z", write = gapText) => {
+    const values = run.flatMap((section) => (key === "g" ? gapsOf(section) : (section[key] ?? [])));
     return values.length > 0 ? [...new Set([Math.min(...values), Math.max(...values)].map(write))].join("–") : "—";
   };
   return [

@@ -2,6 +2,7 @@
 // millimetres. A gigabyte is 2^30 bytes.
 
 import type { Box } from "../../box.js";
+import type { Gaps } from "../../impedance.js";
 import type { BoardOverlay } from "../../overlay.js";
 import type { Point } from "../../point.js";
 import type { RfStatus } from "../../sim.js";
@@ -133,13 +134,12 @@ interface CheckPlan {
 // Feeds
 
 /** A stretch of one layer, track width and gap to coplanar ground; `from` and `to` count from port 1. */
-export interface FeedSection {
+export interface FeedSection extends Gaps {
   from: number;
   to: number;
   layer: string;
-  structure: "microstrip" | "cpwg";
+  structure: "microstrip" | "cpwg" | "stripline";
   w: number;
-  g: number | null;
 }
 
 /** A cross-section as a line: in 2D as built, in 2D as the model draws it (thin copper, no mask), and in 3D. */

@@ -1,5 +1,6 @@
 // What EM analysis found for a feed or an antenna, and what it proposes. These views only read.
 
+import { lineSize } from "@gavrovesk/protocol/impedance";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { PlotSpec, PolarSpec, SmithSpec } from "@gavrovesk/protocol/plot";
 import { antennaStatus, feedStatus } from "@gavrovesk/protocol/sim";
@@ -82,9 +83,9 @@ export function LineEmResult(props: CheckProps<FeedResult> & { smith: SmithSpec 
       {r.sections.length > 0 && (
         <NumberTable
           head={["Line", "As built", "Modeled", "3D"]}
-          rows={r.sections.map(({ w, g, z2d, z2dModel, z3d }) => [
-            g === null ? `${w} mm` : `${w} / ${g} mm`,
-            ...[z2d, z2dModel, z3d].map(ohms),
+          rows={r.sections.map((section) => [
+            lineSize(section),
+            ...[section.z2d, section.z2dModel, section.z3d].map(ohms),
           ])}
         />
       )}

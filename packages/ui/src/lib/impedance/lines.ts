@@ -1,7 +1,7 @@
 // What is said of a board's controlled lines as they are routed.
 
 import type { Box } from "@gavrovesk/protocol/box";
-import { isPair } from "@gavrovesk/protocol/impedance";
+import { gapsOf, gapText, isPair } from "@gavrovesk/protocol/impedance";
 import { lastSegment, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { capitalize } from "@gavrovesk/protocol/text";
@@ -74,8 +74,10 @@ export function lineFigures(report: LineReport, stackup: string): Figure[] {
   );
   const mm = (value: number, decimals = 2) => `${rounded(value, decimals)} mm`;
   const range = (dimension: "w" | "s" | "g") => {
-    const values = alike.flatMap((section) => section[dimension] ?? []);
-    const [least, greatest] = [Math.min(...values), Math.max(...values)].map((value) => value.toFixed(2));
+    const values = alike.flatMap((section) => (dimension === "g" ? gapsOf(section) : (section[dimension] ?? [])));
+    const [least, greatest] = [Math.min(...values), Math.max(...values)].map((value) =>
+      Number.isFinite(value) ? value.toFixed(2) : gapText(value),
+    );
     return values.length > 0 && `${least === greatest ? least : `${least}–${greatest}`} mm`;
   };
   return figuresOf({
