@@ -241,7 +241,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
         current.invalid && current.disk.json
           ? [{ name: this.chain.jsonName.replace(/\.json$/, ".invalid.json"), data: current.disk.json }]
           : [];
-      const places = await turns.placesAfter(new turns.Past(this, projectId), next, changes);
+      const places = turns.placesAfter(this, projectId, next, changes);
       await save(next, { source: "restore", context: PERSON_CONTEXT, changes, turns: places, migration, extra });
       return { rev };
     });

@@ -98,6 +98,9 @@ function foldRevision<Kind extends keyof Cards>(
   const ours = !foreign.includes(source);
   const found = source === "outside" && before !== null && changes.length > 0;
   const entry = { rev, at, by, threadId, source, after, labels: changes.slice(0, MAX_LABELS).map(words) };
+  // What came from an older brief.md is recorded together with the change that follows.
+  const log = entryOf(state.projects, event.projectId)?.[kind]?.log ?? [];
+  const since = log.findLast((earlier) => earlier.source !== "migrate")?.at ?? 0;
   const next = updateCard(
     state,
     event,
@@ -132,7 +135,7 @@ function foldRevision<Kind extends keyof Cards>(
     );
 
   const turn = threadId && event.turnId ? { threadId, turnId: event.turnId } : null;
-  if (source === "edit" && turn) return inTurn(turn, (known) => editedTurn(known, event));
+  if (source === "edit" && turn) return inTurn(turn, (known) => editedTurn(known, event, since));
   if (source === "undo" && event.undo) {
     const undone = !event.undo.redo;
     return placeTurns(
@@ -166,9 +169,9 @@ function placeTurns(
   return threads === state.threads ? state : { ...state, threads };
 }
 
-function editedTurn(known: DocTurn | undefined, event: Revision): DocTurn {
+function editedTurn(known: DocTurn | undefined, event: Revision, since: number): DocTurn {
   const turn = known ?? { items: {}, undone: false, accepted: false };
-  const items = mergeChanges(turn.items, event.changes, event.before, event.after);
+  const items = mergeChanges(turn.items, event.changes, event.before, event.after, since);
   if (event.type !== "BriefChanged") return { ...turn, items };
   const touched = new Set(event.changes.map((change) => change.id));
   const questions = [...(turn.questions ?? []).filter((id) => !touched.has(id)), ...(event.personQuestions ?? [])];
@@ -184,14 +187,18 @@ export function mergeChanges(
   changes: readonly DocChange[],
   before: string | null,
   after: string | null,
+  since = 0,
 ): ById<TurnChange> {
   const merged = new Map(Object.entries(items));
   for (const { kind, id, op, label } of changes) {
     const key = `${kind}:${id}`;
     const had = merged.get(key);
-    if (!had) merged.set(key, { kind, id, op, label, from: before, to: after });
+    if (!had) merged.set(key, { kind, id, op, label, from: before, to: after, since });
     else if (had.op === "added" && op === "removed") merged.delete(key);
-    else merged.set(key, { ...had, op: mergedOp(had.op, op), label: op === "removed" ? had.label : label, to: after });
+    else {
+      const now = { op: mergedOp(had.op, op), label: op === "removed" ? had.label : label, to: after, since };
+      merged.set(key, { ...had, ...now });
+    }
   }
   return Object.fromEntries(merged);
 }

@@ -355,6 +355,8 @@ export interface TurnChange {
   /** The document before the turn first changed the item, and after its latest change to it. */
   from: string | null;
   to: string | null;
+  /** When the revision before that latest change was made; 0 for none. */
+  since: number;
 }
 
 /** One entry of a chat's timeline. Where the id is made here, it is a word and the event's `seq`, as in `sim-57`. */

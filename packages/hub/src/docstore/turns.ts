@@ -43,14 +43,14 @@ export function undoTurn<D extends Doc, I extends DocItem>(
     store.revise(projectId, async (current, save) => {
       const { spec } = store;
       if (current.invalid) throw new Error(spec.unreadableText(current.invalid));
-      const past = new Past(store, projectId);
+      const past = new Past(store, projectId, threadId);
       const planned: Planned<I>[] = [];
       const kept: Skipped[] = [];
       for (const change of items) {
         const { kind, id } = change;
         // Of a turn that is undone in part, the rest needs no redo.
-        if (redo && isPartly && !(await past.isOut(change, current.doc))) continue;
-        const found = await past.target(change, current.doc, threadId, redo);
+        if (redo && isPartly && !isOut(spec.find(current.doc, id)?.item, change)) continue;
+        const found = await past.target(change, current.doc, redo);
         if ("why" in found) kept.push({ id, why: found.why });
         else planned.push({ kind, id, item: found.item });
       }
@@ -73,8 +73,8 @@ export function undoTurn<D extends Doc, I extends DocItem>(
       const rev = current.doc.rev + 1;
       const changes = store.broughtBack(current.doc, next, rev);
       if (changes.length === 0) return { rev: current.doc.rev, reverted, skipped };
-      const places = await placesAfter(past, next, changes);
       const undo = { threadId, turnId, redo };
+      const places = placesAfter(store, projectId, next, changes);
       await save(next, { source: "undo", context: PERSON_CONTEXT, changes, undo, turns: places });
       return { rev, reverted, skipped };
     }),
@@ -91,7 +91,7 @@ export function accept<D extends Doc, I extends DocItem>(
     store.revise(projectId, async (current, save) => {
       const { spec } = store;
       if (current.invalid) throw new Error(spec.unreadableText(current.invalid));
-      const past = new Past(store, projectId);
+      const past = new Past(store, projectId, threadId);
       const next = structuredClone(current.doc);
       const accepted: string[] = [];
       const skipped: string[] = [];
@@ -115,29 +115,40 @@ export function accept<D extends Doc, I extends DocItem>(
  * Which turns of the project's chats are in a document, and which are not, of those of whose changes the revision that
  * leads to it takes some out or brings some back.
  */
-export async function placesAfter<D extends Doc, I extends DocItem>(
-  past: Past<D, I>,
+export function placesAfter<D extends Doc, I extends DocItem>(
+  { host, spec }: DocumentStore<D, I>,
+  projectId: string,
   next: D,
   changes: readonly DocChange[],
-): Promise<DocTurnPlace[]> {
+): DocTurnPlace[] {
+  const state = host.state();
   const touched = new Set(changes.map(keyOf));
-  const places: DocTurnPlace[] = [];
-  for (const { threadId, turnId, turn } of past.turns()) {
-    const items = Object.values(turn.items);
-    if (!items.some((item) => touched.has(keyOf(item)))) continue;
-    const [out, held] = [[], []] as [TurnChange[], TurnChange[]];
-    for (const item of items) {
-      // What somebody has removed or changed back by hand is no undo.
-      const isOut = (touched.has(keyOf(item)) || turn.undone) && (await past.isOut(item, next));
-      (isOut ? out : held).push(item);
-    }
-    const undone = out.length > 0;
-    places.push({ threadId, turnId, undone, ...(undone && held.length > 0 && { part: true }) });
-  }
-  return places;
+  const isTouched = (change: TurnChange) => touched.has(keyOf(change));
+  const placeOf = (threadId: string, turnId: string): DocTurnPlace[] => {
+    const turn = spec.turn(state, threadId, turnId);
+    const items = Object.values(turn?.items ?? {});
+    if (!turn || !items.some(isTouched)) return [];
+    // What somebody has removed by hand is no undo.
+    const out = items.filter((item) => (isTouched(item) || turn.undone) && isOut(spec.find(next, item.id)?.item, item));
+    const part = out.length > 0 && out.length < items.length;
+    return [{ threadId, turnId, undone: out.length > 0, ...(part && { part }) }];
+  };
+  return Object.values(state.threads)
+    .filter((thread) => thread.projectId === projectId)
+    .flatMap(({ id, items, runningTurn }) => {
+      const ended = items.flatMap((item) => (item.kind === "turn-end" ? item.turnId : []));
+      return [...ended, ...(runningTurn ? [runningTurn] : [])].flatMap((turnId) => placeOf(id, turnId));
+    });
 }
 
 const keyOf = ({ kind, id }: Pick<TurnChange, "kind" | "id">): string => `${kind}:${id}`;
+
+/**
+ * Whether an item lacks what a turn did to it. Whoever changed it further went on with that; and one that was put back
+ * has kept its time.
+ */
+const isOut = (item: DocItem | undefined, { op, since }: TurnChange): boolean =>
+  op === "removed" ? item !== undefined : item === undefined || item.at < since;
 
 /** Finds what a chat's turn changed, before anything waits. */
 async function withTurn<D extends Doc, I extends DocItem, T>(
@@ -156,50 +167,23 @@ async function withTurn<D extends Doc, I extends DocItem, T>(
 }
 
 /** The document's versions, each read once. */
-export class Past<D extends Doc, I extends DocItem> {
+class Past<D extends Doc, I extends DocItem> {
   readonly #store: DocumentStore<D, I>;
   readonly #projectId: string;
+  readonly #threadId: string;
   readonly #docs = new Map<string, Promise<D | null>>();
   readonly #spans = new Map<string, Promise<Version[] | null>>();
 
-  constructor(store: DocumentStore<D, I>, projectId: string) {
+  constructor(store: DocumentStore<D, I>, projectId: string, threadId: string) {
     this.#store = store;
     this.#projectId = projectId;
-  }
-
-  /** Those of the project's chats that changed the document. */
-  turns(): { threadId: string; turnId: string; turn: DocTurn }[] {
-    const { host, spec } = this.#store;
-    const state = host.state();
-    return Object.values(state.threads)
-      .filter(({ projectId }) => projectId === this.#projectId)
-      .flatMap(({ id: threadId, items, runningTurn }) => {
-        const ended = items.flatMap((item) => (item.kind === "turn-end" ? item.turnId : []));
-        return [...ended, ...(runningTurn ? [runningTurn] : [])].flatMap((turnId) => {
-          const turn = spec.turn(state, threadId, turnId);
-          return turn ? { threadId, turnId, turn } : [];
-        });
-      });
-  }
-
-  /**
-   * Whether a document lacks what a turn did to an item. Whoever changed that further went on with it, and what is put back
-   * keeps its time.
-   */
-  async isOut({ kind, id, from, to }: TurnChange, now: D): Promise<boolean> {
-    if (to === null) return false;
-    const before = from === null ? null : await this.itemAt(from, id);
-    const after = await this.itemAt(to, id);
-    const current = this.#store.spec.find(now, id)?.item ?? null;
-    if (this.#same(kind, before, after)) return false;
-    return after === null ? current !== null : current === null || current.at < after.at;
+    this.#threadId = threadId;
   }
 
   /** What an item goes back to (null removes it), or why it stays. */
   async target(
     { kind, id, from, to }: TurnChange,
     now: D,
-    threadId: string,
     redo: boolean,
   ): Promise<{ item: I | null } | { why: string }> {
     if (to === null) return { why: "Revision not recorded" };
@@ -211,7 +195,7 @@ export class Past<D extends Doc, I extends DocItem> {
     // Items go back, not their places: one that was only moved must not be told as taken back.
     if (from !== null && this.#same(kind, before, after) && (await this.#reordered(from, to)))
       return { why: ONLY_MOVED };
-    const why = await this.#otherAuthor(kind, id, from, to, before, threadId);
+    const why = await this.#otherAuthor(kind, id, from, to, before);
     return why === null ? { item: target && current ? this.#withOwn(target, current) : target } : { why };
   }
 
@@ -239,14 +223,7 @@ export class Past<D extends Doc, I extends DocItem> {
   }
 
   /** Whether somebody else changed the item between the turn's first and last change to it. */
-  async #otherAuthor(
-    kind: string,
-    id: string,
-    from: string | null,
-    to: string,
-    before: I | null,
-    threadId: string,
-  ): Promise<string | null> {
+  async #otherAuthor(kind: string, id: string, from: string | null, to: string, before: I | null) {
     const span = await remembered(this.#spans, `${from} ${to}`, () =>
       this.#store.chain.span(this.#projectId, from, to),
     );
@@ -259,7 +236,7 @@ export class Past<D extends Doc, I extends DocItem> {
       const by = this.#authorOf(version, item);
       if (by?.kind === "person") return "changed by the person during the turn";
       if (by?.kind !== "agent") return "changed outside Vesk during the turn";
-      if (by.threadId !== threadId) return "changed by another chat during the turn";
+      if (by.threadId !== this.#threadId) return "changed by another chat during the turn";
     }
     return null;
   }
