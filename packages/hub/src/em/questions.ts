@@ -2,24 +2,26 @@
 
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { armNetAt, sheetOf } from "@gavrovesk/kicad/em";
-import type { AntennaRequest, AntennaResult, FeedRequest } from "@gavrovesk/protocol/wire/em";
+import type { AntennaRequest, AntennaResult } from "@gavrovesk/protocol/wire/em";
 import { drawnSha } from "../design/drawn.js";
 import { antennaModelOverlay, rfOverlay } from "../sim/overlay.js";
 import type { RfRequest } from "../sim/rf.js";
 import { solvableAntenna } from "./antenna/fit.js";
-import { feedSections } from "./feed/sections.js";
+import { feedCut, hasFeed } from "./feed/cut.js";
 import { antennaAloneRequest, antennaKeepout, USUAL } from "./keepout.js";
 import { copperOf, hasCopper, slotsNow } from "./match/fitted.js";
 import { networkOf } from "./match/network.js";
 import { antennaModel, feedModel } from "./models.js";
-import { boardMasks, emStack, isGround } from "./stack.js";
+import { isGround } from "./stack.js";
 import { modelView } from "./view.js";
 
 const QUESTIONS = {
   antennaModel,
   copperOf,
   drawnSha: (board: BoardFile) => drawnSha(board),
+  feed: feedCut,
   hasCopper,
+  hasFeed,
   networkOf,
   rfOverlay,
   slotsNow,
@@ -28,11 +30,6 @@ const QUESTIONS = {
   antennaAt(board: BoardFile, ref: string): { footprint: string } | { net: string } {
     const net = board.footprint(ref) && armNetAt(board, ref, { ground: isGround, band: USUAL.sweep });
     return net ? { net } : { footprint: ref };
-  },
-
-  feed(board: BoardFile, request: FeedRequest) {
-    const model = feedModel(board, request);
-    return { model, sections: feedSections(board, model), stack: emStack(board).stack, masks: boardMasks(board) };
   },
 
   /** The copper is most of a model, and only meshing needs it. */

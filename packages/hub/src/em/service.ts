@@ -263,7 +263,9 @@ export class EmService implements KeptResults {
     return {
       install,
       running: this.#queue.running(projectId),
-      results: (await asNow(results)).map((result) => served(projectId, result)),
+      results: (await Promise.all((await asNow(results)).map((result) => this.#asSolved(projectId, result)))).map(
+        (result) => served(projectId, result),
+      ),
       antennas: (await Promise.all(judged)).flatMap((result) => (result ? served(projectId, result) : [])),
       tunes: await asNow(tunes),
       matches: matchesNow,
@@ -272,8 +274,9 @@ export class EmService implements KeptResults {
     };
   }
 
-  result(projectId: string, net: string): Promise<FeedResult | null> {
-    return this.#one(projectId, "feed", net);
+  async result(projectId: string, net: string): Promise<FeedResult | null> {
+    const result = await this.#one(projectId, "feed", net);
+    return result && this.#asSolved(projectId, result);
   }
 
   async antennaResult(projectId: string, antenna: string): Promise<AntennaResult | null> {
@@ -376,6 +379,16 @@ export class EmService implements KeptResults {
   async #one<Kind extends "feed" | "antenna" | "tune" | "match">(projectId: string, kind: Kind, name: string) {
     const kept = await this.#store.one(projectId, kind, name);
     return kept && asOfNow(kept, await boardNow(this.#boardFile(projectId)));
+  }
+
+  /** A feed's check is of every board that still has what it took from its own. */
+  async #asSolved(projectId: string, result: FeedResult): Promise<FeedResult> {
+    const { net, solved, at, boardSha } = result;
+    const sha = solved && (await this.boardSha(projectId));
+    if (!sha || boardSha === sha) return result;
+    const ask = async () => (await this.board(projectId)).ask("hasFeed", solved);
+    const isSame = await this.#askOnce(["feed", projectId, net], `${sha} ${at}`, ask);
+    return isSame ? { ...result, boardSha: sha } : result;
   }
 
   /** An antenna's analysis as fitted; null when its footprint has left the board, or made way for another. */

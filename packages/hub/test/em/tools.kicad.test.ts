@@ -96,7 +96,10 @@ test("a feed is planned, solved while the agent comes back for it, and kept", as
   };
   expect(await changed("(pcbplotparams", "(grid_origin 1 1) $&")).toBe(false);
   expect(await ask("sim.judged")).toMatchObject([{ kind: "feed", failed: false, last: { status: "ok" } }]);
-  expect(await changed("(thickness 1", "$&1")).toBe(true);
+  // The antenna's arm is none of the feed's.
+  expect(await changed("(end 127 104)", "(end 126 104)")).toBe(false);
+  expect(await ask("sim.judged")).toMatchObject([{ last: { status: "ok" } }]);
+  expect(await changed("(end 109 114)", "(end 109 114.2)")).toBe(true);
   expect(await ask("sim.judged")).toMatchObject([{ setupId: null, name: "/RF", last: { status: "stale" } }]);
   const sheet = join(stage.root, "radio.kicad_sch");
   writeFileSync(sheet, readFileSync(sheet, "utf8").replaceAll('"RF"', '"LINE"'));

@@ -22,16 +22,21 @@ import { bandsOf, finer, notesOf, runnable } from "../models.js";
 import { dB, GB, gigabytes, secondsSince } from "../numbers.js";
 import { feedAnswer } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
+import { cutHash } from "./cut.js";
 import { farGround, lostPower, withoutPorts } from "./doubts.js";
 import { type FeedContext, type Gathered, lineFindings, linesSeconds, solveLines, withoutCuts } from "./lines.js";
 import { bandResults, convergence } from "./read.js";
 import { FEED_GB, FINE_RATIO, feedTets, leastTets, refuseTooLarge, WAY_OUT } from "./size.js";
 
+/** In corners of the copper round it: a larger part of a board takes seconds, which no change of the board should cost again. */
+const QUICK = 50_000;
+
 export async function feedCheck(board: SavedBoard, request: FeedRequest, context: FeedContext): Promise<FeedResult> {
   const began = Date.now();
   const { track } = context;
   track.step("model");
-  const { model: full, ...cut } = await board.ask("feed", request);
+  const taken = await board.ask("feed", request);
+  const { model: full, ...cut } = taken;
   refuseTooLarge(full, context.limitBytes);
   const model = runnable(full);
   const feed = { model, ...cut };
@@ -73,6 +78,7 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
   return {
     ...job,
     net,
+    ...(full.stats.verticesBefore < QUICK && { solved: { request, cut: cutHash(taken) } }),
     sweep: request.sweep,
     status: feedStatus(Math.max(...bands.map(({ s11 }) => s11))),
     ...read,

@@ -7,7 +7,7 @@ import type { BoardOverlay } from "../../overlay.js";
 import type { Point } from "../../point.js";
 import type { RfStatus } from "../../sim.js";
 import type { OfBoard } from "../runs.js";
-import type { AntennaRequest, FrequencySpan } from "./requests.js";
+import type { AntennaRequest, FeedRequest, FrequencySpan } from "./requests.js";
 
 /** The solver on this machine. */
 export interface EmStatus {
@@ -164,6 +164,8 @@ export interface FeedPlan extends CheckPlan {
 
 export interface FeedResult extends CheckResult<FeedResponse> {
   net: string;
+  /** What was asked, and the hash of what the check took from the board; absent where that is much, and of older ones. */
+  solved?: { request: FeedRequest; cut: string };
   /** Port 1's pad first. */
   ends: [string, string];
   bands: FeedBandResult[];
