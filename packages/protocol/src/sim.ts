@@ -30,6 +30,16 @@ export const RF_MARGIN = {
   antenna: { min: 1, max: 200 },
 } as const;
 
+/** A part, by as much as tells an antenna. */
+export interface Placed {
+  ref: string;
+  value?: string | null;
+  footprint?: string | null;
+}
+
+export const isAntennaPart = ({ ref, value, footprint }: Placed): boolean =>
+  /^(AE|ANT|E)\d/i.test(ref) || /antenna/i.test(`${footprint} ${value}`);
+
 export type RfStatus = "ok" | "note" | "warning";
 
 /** Grades the worst S11 (dB) over a feed's bands. */

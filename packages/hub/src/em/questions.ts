@@ -2,6 +2,8 @@
 
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { armNetAt, sheetOf } from "@gavrovesk/kicad/em";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { isAntennaPart } from "@gavrovesk/protocol/sim";
 import type { AntennaRequest, AntennaResult } from "@gavrovesk/protocol/wire/em";
 import { drawnSha } from "../design/drawn.js";
 import { antennaModelOverlay, rfOverlay } from "../sim/overlay.js";
@@ -27,7 +29,13 @@ const QUESTIONS = {
   slotsNow,
   solvableAntenna,
 
-  antennaAt(board: BoardFile, ref: string): { footprint: string } | { net: string } {
+  antennaAt(board: BoardFile, named?: string): { footprint: string } | { net: string } | null {
+    const parts = board
+      .footprints()
+      .map(({ reference, value, libId }) => ({ ref: reference, value, footprint: libId }));
+    const [first] = parts.filter(isAntennaPart).sort((a, b) => naturalOrder(a.ref, b.ref));
+    const ref = named ?? first?.ref;
+    if (ref === undefined) return null;
     const net = board.footprint(ref) && armNetAt(board, ref, { ground: isGround, band: USUAL.sweep });
     return net ? { net } : { footprint: ref };
   },

@@ -142,7 +142,7 @@ export class EmService implements KeptResults {
     return this.planAntenna(projectId, antennaAloneRequest(antenna, last), how);
   }
 
-  async antennaAt(projectId: string, ref: string): Promise<Antenna> {
+  async antennaAt(projectId: string, ref?: string): Promise<Antenna | null> {
     return (await this.board(projectId)).ask("antennaAt", ref);
   }
 

@@ -36,7 +36,8 @@ export const emWiring: Wiring<EmService, EmMethods> = {
     "em.plan": async ({ projectId, request, cached }) =>
       (await hub.em()).plan(text(projectId), request, { cached: cached === true }),
     "em.run": async ({ projectId, request }) => (await hub.em()).run(text(projectId), request),
-    "em.antennaAt": async ({ projectId, ref }) => (await hub.em()).antennaAt(text(projectId), text(ref)),
+    "em.antennaAt": async ({ projectId, ref }) =>
+      (await hub.em()).antennaAt(text(projectId), isText(ref) ? ref : undefined),
     "em.antennaPlan": async ({ projectId, setupId, antenna, request, quick, cached }) => {
       const options = { quick: quick === true, cached: cached === true };
       if (isText(setupId)) return (await hub.sim()).rf.antennaPlan(text(projectId), setupId, options);

@@ -9,6 +9,7 @@ import { type KnownPart, type Shelf, settle } from "@gavrovesk/hub/em/match/part
 import { byPower, currentNetwork } from "@gavrovesk/hub/em/match/solutions";
 import { formatValue, parseValue } from "@gavrovesk/hub/em/match/values";
 import { antennaModel, feedModel } from "@gavrovesk/hub/em/models";
+import { answer } from "@gavrovesk/hub/em/questions";
 import { type DrawnShape, drawShapes } from "@gavrovesk/hub/em/view";
 import { rfOverlay } from "@gavrovesk/hub/sim/overlay";
 import { boxOf } from "@gavrovesk/kicad/geometry";
@@ -103,6 +104,20 @@ test.each([
   const board = boardOf(...BOARD, part("U1", "10 10", ["/ANT", "0 0"]), track("/ANT", "10 10", tip));
   const keepout = antennaKeepout(board, antennaModel(board, { kind: "antenna", net: "/ANT", sweep, band: sweep }))!;
   expect([keepout.name, keepout.outline[0], keepout.outline[2]]).toEqual(["KO_ANT", [x1, y1], [x2, y2]]);
+});
+
+test("a new antenna is at the board's antenna part, or is the arm in tracks that leaves that part's pads", () => {
+  const antennaOf = (...items: string[]) => {
+    const bytes = Uint8Array.from(Buffer.from(boardOf(...items, part("U1", "5 5", ["/ANT", "0 0"])).text));
+    return answer({ name: "a.kicad_pcb", sha: items.join(), bytes }, "antennaAt", []);
+  };
+  const place = part("AE1", "10 5", ["/ANT", "0 0"]);
+  const feed = track("/ANT", "5 5", "10 5");
+  expect([antennaOf(), antennaOf(place, feed), antennaOf(place, feed, track("/ANT", "10 5", "30 5"))]).toEqual([
+    null,
+    { footprint: "AE1" },
+    { net: "/ANT" },
+  ]);
 });
 
 test("a keepout leaves the ground under the feed line, and clears it under an arm that comes back over it", () => {

@@ -62,8 +62,14 @@ export interface EmMethods {
   "em.stopPreparing": { params: Empty; result: Empty };
   "em.plan": { params: { projectId: string; request: unknown; cached?: boolean }; result: FeedPlan };
   "em.run": { params: { projectId: string; request: unknown }; result: Served<FeedResult> };
-  /** What to analyze for the antenna at a part: the net, where the part is only pads at the foot of an arm in tracks. */
-  "em.antennaAt": { params: { projectId: string; ref: string }; result: { footprint: string } | { net: string } };
+  /**
+   * What to analyze for the antenna at a part, or at the board's first antenna part, if it has one: the net, where the part is
+   * only pads at the foot of an arm in tracks.
+   */
+  "em.antennaAt": {
+    params: { projectId: string; ref?: string };
+    result: { footprint: string } | { net: string } | null;
+  };
   /** Plans for the setup, else for the antenna alone, else for the request. */
   "em.antennaPlan": {
     params: {

@@ -35,7 +35,8 @@ export function useRfApi({ selection, restores, toasts }: Shell, projectId: stri
       toasts.runToasted(async () => {
         const { rf, next } = await readSetups(client, projectId);
         const isPart = kind === "antenna" && "footprint" in subject && !findRfSetup(rf, subject, kind);
-        const at = isPart ? await client.request("em.antennaAt", { projectId, ref: subject.footprint }) : subject;
+        const found = isPart && (await client.request("em.antennaAt", { projectId, ref: subject.footprint }));
+        const at = found || subject;
         const known = findRfSetup(rf, at, kind);
         const add = { op: "add", rf: { name: `${capitalize(kind)} ${next.RF}`, kind, ...at } } as const;
         selection.openBench(known?.id ?? (await editSetups(client, projectId, [add])), { tab });

@@ -2,6 +2,7 @@
 
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { rounded } from "@gavrovesk/protocol/rounding";
+import { isAntennaPart, type Placed } from "@gavrovesk/protocol/sim";
 import type { RfBand, RfMatch, RfSetup, RfSpan, RfTune } from "@gavrovesk/protocol/sim/document";
 import type { AntennaResult, EmProjectStatus, RfBlock } from "@gavrovesk/protocol/wire/em";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
@@ -9,12 +10,6 @@ import type { SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 
 export type RfSubject = { footprint: string } | { net: string };
 export type RfTab = "antenna" | "tune" | "match";
-
-interface Part {
-  ref: string;
-  value?: string | null;
-  footprint?: string | null;
-}
 
 export const REF_PATTERN = /^[A-Za-z]+\d+[A-Za-z]?$/;
 
@@ -35,7 +30,7 @@ export function pickedSubject(picked: readonly { ref?: string }[], nets: readonl
 export function rfSubject(
   antennas: readonly Pick<AntennaResult, "antenna" | "at">[],
   setups: readonly RfSetup[],
-  { parts, nets }: { parts: readonly Part[]; nets: readonly string[] },
+  { parts, nets }: { parts: readonly Placed[]; nets: readonly string[] },
 ): RfSubject | null {
   const unknown = parts.length === 0 && nets.length === 0;
   const named = (name: string): RfSubject | null => {
@@ -86,20 +81,10 @@ export function rfTabState(row: SimSetupRow | undefined, tab: RfTab, blocked: Rf
   return { badge: current ? "Current" : null, run: true, current };
 }
 
-export const isAntennaPart = ({ ref, value, footprint }: Part): boolean =>
-  /^(AE|ANT|E)\d/i.test(ref) || /antenna/i.test(`${footprint} ${value}`);
-
-/** The part that a new antenna is taken to be at. */
-export const firstAntenna = (parts: readonly Part[]): string | undefined =>
-  parts
-    .filter(isAntennaPart)
-    .map(({ ref }) => ref)
-    .sort(naturalOrder)[0];
-
 const firstThose = (first: (name: string) => boolean) => (a: string, b: string) =>
   Number(first(b)) - Number(first(a)) || naturalOrder(a, b);
 
-export function antennaRefs(parts: readonly Part[]): string[] {
+export function antennaRefs(parts: readonly Placed[]): string[] {
   const antennas = new Set(parts.filter(isAntennaPart).map(({ ref }) => ref));
   return parts.map(({ ref }) => ref).sort(firstThose((ref) => antennas.has(ref)));
 }

@@ -5,7 +5,7 @@ import { rounded } from "@gavrovesk/protocol/rounding";
 import type { SimDocument, SimOp } from "@gavrovesk/protocol/sim/document";
 import type { RunKind, RunProgress, RunStep } from "@gavrovesk/protocol/wire/runs";
 import type { SimRead, SimRunSummary, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type FormEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { FieldView, useKept, useWork, type Work } from "../../desk.js";
 import {
   ErrorNotice,
@@ -106,7 +106,9 @@ export function usePaneAction(publish: PaneProps["publish"], action: PaneAction 
 export function useUnsaved({ queue }: Work) {
   const [unsaved, setUnsaved] = useState(false);
   const inputs = useRef(0);
-  const onInput = () => {
+  const onInput = ({ target }: FormEvent) => {
+    // What is chosen from a list is saved at once.
+    if (target instanceof HTMLSelectElement) return;
     inputs.current++;
     setUnsaved(true);
   };

@@ -22,7 +22,6 @@ import {
 } from "../../../kit.js";
 import {
   antennaRefs,
-  firstAntenna,
   type RfTab,
   rfAnalysis,
   rfNetsFirst,
@@ -130,14 +129,12 @@ export function RfSetupsPane(props: RfPaneProps) {
     view.pick("rf", id);
     props.onPicked();
   };
-  const parts = [...(index?.parts.values() ?? [])];
-  const refs = antennaRefs(parts);
+  const refs = antennaRefs([...(index?.parts.values() ?? [])]);
   const nets = rfNetsFirst([...(index?.nets.keys() ?? [])]);
   const add = (kind?: string) =>
     edit(async ({ next }) => {
       if (kind === "feed") return [{ op: "add", rf: { name: `Feed ${next.RF}`, kind, net: nets[0] } }];
-      const ref = firstAntenna(parts);
-      const at = ref && pcb !== null ? await client.request("em.antennaAt", { projectId, ref }) : { footprint: ref };
+      const at = pcb === null ? null : await client.request("em.antennaAt", { projectId });
       return [{ op: "add", rf: { name: `Antenna ${next.RF}`, kind: "antenna", ...at } }];
     }, pick);
 
