@@ -46,6 +46,7 @@ export {
   type CopperGraph,
   type CopperNode,
   copperGraph,
+  copperServing,
   type PadNode,
   type RipUpOptions,
   reach,

@@ -60,6 +60,24 @@ export const classWidths = (classes: LayoutFacts["classes"]): Map<string, number
     classes.flatMap(({ name, track_width: width }) => (typeof width === "number" ? [[name, width] as const] : [])),
   );
 
+/** What each net's copper keeps from others', in mm: by its row of the plan, else by its class. */
+export function clearanceOf(
+  { classes, assignments, kicadClasses, defaults, boardRules }: LayoutFacts,
+  layout: Pick<LayoutRecord, "classes">,
+): (net: string | null) => number {
+  const least = boardRules.minClearance ?? 0;
+  const rows = new Map(layout.classes.flatMap(({ nets, clearance }) => nets.map((net) => [net, clearance] as const)));
+  const ofClass = (name: unknown) => {
+    const clearance = classes.find((each) => each.name === name)?.clearance;
+    return typeof clearance === "number" ? clearance : [];
+  };
+  return (net) => {
+    if (net === null) return least;
+    const [own] = [kicadClasses?.get(net) ?? assignments.get(net)].flat().flatMap(ofClass);
+    return Math.max(least, rows.get(net) ?? own ?? defaults.clearance);
+  };
+}
+
 /** The fab to check against: the project's, else that of a record that names none. */
 export const fabOfFacts = ({ fab }: Pick<LayoutFacts, "fab">): Fab => fab ?? fabOf(LEGACY_FAB);
 

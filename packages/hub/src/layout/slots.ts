@@ -3,8 +3,9 @@
 // the agent. A rotation is the part's final angle; offsets are from its position.
 
 export { type Compass, offsets, placeNear, pullTo } from "./slots/beside.js";
+export { keptOff, type OffCopper, tracksOn } from "./slots/copper.js";
 export { type FitSpot, fitsFor, type PadRules } from "./slots/fit.js";
-export { type PartSpot, type Pull, type SpotOptions, spotFor } from "./slots/region.js";
+export { bestSpot, type PartSpot, type Pull, type SpotOptions, spotFor } from "./slots/region.js";
 export { alignMoves, distributeMoves, type Move } from "./slots/rows.js";
 export {
   type Blocker,

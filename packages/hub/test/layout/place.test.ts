@@ -1,5 +1,6 @@
 // In which order, and by which pins, a region's parts are placed.
 
+import { shortAt } from "@gavrovesk/hub/design/pcbops";
 import { modelFrom } from "@gavrovesk/hub/layout/checks";
 import { fromBox } from "@gavrovesk/hub/layout/floorplan";
 import { cuts } from "@gavrovesk/hub/layout/floorplan/boxes";
@@ -11,7 +12,7 @@ import { lineRow } from "@gavrovesk/hub/layout/place/line";
 import { type SpotOp, tryOut, withPart } from "@gavrovesk/hub/layout/place/trial";
 import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
 import { matchedTopology } from "@gavrovesk/hub/layout/roles/match";
-import { padExtent } from "@gavrovesk/hub/layout/slots";
+import { keptOff, padExtent, tracksOn } from "@gavrovesk/hub/layout/slots";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
@@ -123,6 +124,27 @@ it("places what filters a pin's supply right after its capacitor", () => {
   expect(made.ops.map(({ ref }) => ref)).toEqual(["U1", "C1", "L1", "R1"]);
 });
 
+it("keeps parts off tracks that stay, as far as there is room", () => {
+  const netlist = netlistOf({ N: "U1.1 R1.1", M: "U1.2 R1.2", OTHER: "J1.1 J2.1" });
+  const pair = (ref: string, at: string) => part(ref, at, ["N", "0 0"], ["M", "1.5 0"]);
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 25, 15], blocks: ["u1"] })];
+  const shortsWith = (...tracks: string[]) => {
+    const parts = [pair("U1", "0 60"), pair("R1", "20 60"), part("J1", "2 30", ["OTHER", "0 0"])];
+    const board = boardOf(OUTLINE, ...parts, ...tracks);
+    const { ops } = madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r"));
+    const off = keptOff(tracksOn(board), { clearance: () => 0.2, holeClearance: 0.25 });
+    const done = tryOut(board, ops as unknown as SpotOp[], fromBox([5, 5, 25, 15]), {
+      avoid: [],
+      offCopper: off,
+    }).board;
+    return ["U1", "R1"].flatMap((ref) => shortAt(done, ref) ?? []);
+  };
+  const across = (y: number, width = 0.2) => track("OTHER", `2 ${y}`, `50 ${y}`, { width });
+  expect(shortsWith(across(8), across(10), across(12))).toEqual([]);
+  // Where all is copper, they go there all the same.
+  expect(shortsWith(across(10, 12))).toHaveLength(2);
+});
+
 it("keeps the two halves of a divider together", () => {
   const nets = {
     "+12V": "J1.1 R1.1 U1.3:VDD:power_in",
@@ -182,7 +204,7 @@ it("takes along what waits at a connector in no region, and the places in an RF 
   const said = (ops as SpotOp[]).map((op) => ("anchor" in op ? `${op.ref} ${op.anchor}` : op.ref));
   expect(said).toEqual(["D1", "U1", "L1", "C1", "L2"]);
 
-  const { board } = tryOut(design.board!, ops as SpotOp[], fromBox([5, 5, 55, 35]), []);
+  const { board } = tryOut(design.board!, ops as SpotOp[], fromBox([5, 5, 55, 35]), { avoid: [] });
   const toPlace = (board: BoardFile) =>
     madeBy(blockOps({ ...design, board }, planOf({ regions }), [], "r")).ops.map(({ ref }) => ref);
   expect(toPlace(board)).toContain("D1");
@@ -327,7 +349,7 @@ function placedIn(netlist: Netlist, parts: string[], box: LayoutRegion["box"], b
     design.board!,
     (blockOps(design, planOf({ regions }), [], "r") as Expanded).ops as SpotOp[],
     fromBox(box),
-    [],
+    { avoid: [] },
   );
   const padsOf = (ref: string, net: string) =>
     board.footprint(ref)!.pads.flatMap((pad) => (pad.net === net ? [pad.at] : []));
@@ -453,7 +475,7 @@ it.each([
     expect(own).toHaveLength(sheetName ? 1 : numbers.length);
     const regions = [item<LayoutRegion>({ id: "r", name: "Buck", box, blocks: own })];
     const made = blockOps(design, planOf({ regions }), [], "r") as Expanded;
-    const { board, outside } = tryOut(design.board!, made.ops as SpotOp[], fromBox(box), []);
+    const { board, outside } = tryOut(design.board!, made.ops as SpotOp[], fromBox(box), { avoid: [] });
     expect(outside).toEqual([]);
     const notes = hotLoopNotes(board, made.hotLoops!);
     expect(notes.map((note) => note.replace(/[\d.]+ mm/g, "…"))).toEqual(

@@ -176,13 +176,23 @@ export function ripUpSet(board: BoardFile, nets: readonly string[] | null, optio
     return candidates.filter(({ uuid }) => a!.has(uuid) && b!.has(uuid));
   }
   if (near === undefined) return candidates;
-  const graph = copperGraph(board, chosen);
-  const own = graph.nodes.filter(
-    (node) => node.kind === "pad" && node.pin.slice(0, node.pin.lastIndexOf(".")) === near,
-  );
-  if (own.length === 0) throw new EditError(`rip_up: ${near} has no pad on ${named}.`);
-  const served = new Set(own.flatMap(({ id }) => [...reach(graph, id)]));
+  const served = reachedFrom(copperGraph(board, chosen), new Set([near]));
+  if (!served) throw new EditError(`rip_up: ${near} has no pad on ${named}.`);
   return candidates.filter(({ uuid }) => served.has(uuid));
+}
+
+/** The tracks and vias that serve some parts, by their uuids: they go when the parts move. */
+export function copperServing(board: BoardFile, refs: ReadonlySet<string>): ReadonlySet<string> {
+  const nets = padsOf(board).flatMap(({ ref, net }) => (refs.has(ref) && net !== null ? net : []));
+  return reachedFrom(copperGraph(board, new Set(nets)), refs) ?? new Set();
+}
+
+/** The copper that some parts' pads reach; null where they have none in the graph. */
+function reachedFrom(graph: CopperGraph, refs: ReadonlySet<string>): Set<string> | null {
+  const own = graph.nodes.filter(
+    (node) => node.kind === "pad" && refs.has(node.pin.slice(0, node.pin.lastIndexOf("."))),
+  );
+  return own.length > 0 ? new Set(own.flatMap(({ id }) => [...reach(graph, id)])) : null;
 }
 
 /** The nets of a part's pads, or of two pads. */

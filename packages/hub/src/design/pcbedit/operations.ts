@@ -294,15 +294,7 @@ class Operations {
   async #item(start: BoardFile, op: Exclude<PcbOp, CopperOp>): Promise<void> {
     const { edited, hub } = this;
     if ("tracks" in op && op.tracks === "remove")
-      for (const ref of thatMove(start, op, partsOf(op))) {
-        // a part without a net has no copper to lose
-        if (!edited.board!.footprint(ref)?.pads.some(({ net }) => net !== undefined)) continue;
-        const told = edited.summary.length;
-        if (this.#draw(edited.board!, { op: "remove_copper", near: ref }) > 0)
-          edited.wroteCopper = edited.needsFill = edited.vacated = true;
-        // that a part had none is not worth a line for each part of a block
-        else edited.summary.length = told;
-      }
+      this.#clear("arranged" in op && op.arranged ? this.#arranged() : thatMove(start, op, partsOf(op)));
     const board = edited.board ?? start;
     const { geometry, hole: holeClearance } = this.settings;
     const pads = { clearance: (net: string | null) => geometry(net).clearance, holeClearance };
@@ -317,6 +309,26 @@ class Operations {
     edited.warnings.push(...done.warnings);
     if (done.copper) edited.needsFill = edited.vacated = true;
     if (op.op === "outline") edited.outline = done.outline;
+  }
+
+  /** The parts of a block, once: none finds its place before the tracks of all are gone. */
+  #arranged(): readonly string[] {
+    if (this.edited.ops.some((op) => "arranged" in op && op.arranged)) return [];
+    return this.job.ops.flatMap((op) => ("arranged" in op && op.arranged ? partsOf(op) : []));
+  }
+
+  /** Takes off the tracks that serve some parts. */
+  #clear(refs: readonly string[]): void {
+    const { edited } = this;
+    for (const ref of refs) {
+      // a part without a net has no copper to lose
+      if (!edited.board!.footprint(ref)?.pads.some(({ net }) => net !== undefined)) continue;
+      const told = edited.summary.length;
+      if (this.#draw(edited.board!, { op: "remove_copper", near: ref }) > 0)
+        edited.wroteCopper = edited.needsFill = edited.vacated = true;
+      // that a part had none is not worth a line for each part of a block
+      else edited.summary.length = told;
+    }
   }
 
   async #sync(board: BoardFile | null): Promise<void> {

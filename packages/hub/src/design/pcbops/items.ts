@@ -6,7 +6,7 @@ import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import type { BoardItemOp } from "@gavrovesk/kicad/pcbops";
-import { boxOfShape, copperItems, itemObstacles, netText, shapeGap } from "@gavrovesk/kicad/route";
+import { boxOfShape, netText, obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
 import type { Box } from "@gavrovesk/protocol/box";
@@ -16,12 +16,15 @@ import { edgePlacement } from "../../layout/edges.js";
 import { rule } from "../../layout/rules.js";
 import {
   alignMoves,
+  bestSpot,
   distributeMoves,
+  keptOff,
   type Move,
+  type OffCopper,
   type PadRules,
   type PartSpot,
   placeNear,
-  spotFor,
+  tracksOn,
 } from "../../layout/slots.js";
 import { FAB_STACKUPS, type FabStackups, stackupFor, templatePlies } from "./stackup.js";
 import { isKind } from "./table.js";
@@ -36,7 +39,7 @@ const EDGE_MARGIN = 1;
 export type FootprintReader = (id: string) => Promise<string | null | undefined>;
 
 interface ItemRules {
-  /** What the pads of a part that is put beside a pin keep from other copper: its tracks stay. */
+  /** What the pads of a part that a place is searched for keep from the copper that stays. */
   pads?: PadRules;
   stackups?: FabStackups;
 }
@@ -137,7 +140,7 @@ function movesOf(board: BoardFile, op: OpsByKind["part" | "parts"], pads?: PadRu
       return [placed(op.ref, edgePlacement(board, op))];
     case "place_near":
     case "place_in":
-      return [placed(op.ref, spotOf(board, op, pads))];
+      return [placed(op.ref, spotOf(board, op, pads && keptOff(standingFor(board, op), pads)))];
     case "align":
       return alignMoves(board, op.refs, op.axis, typeof op.to === "number" ? op.to : undefined).map(moved);
     case "distribute":
@@ -196,31 +199,30 @@ function nextHole(refs: ReadonlySet<string>): string {
 // Places for one part
 
 /** Where an operation that searches puts its part. Throws `EditError`. */
-export const spotOf = (board: BoardFile, op: PlaceNearOp | PlaceInOp, pads?: PadRules): PartSpot =>
-  searched(() => (op.op === "place_near" ? slotBy(board, op, pads) : spotIn(board, op)));
+export const spotOf = (board: BoardFile, op: PlaceNearOp | PlaceInOp, off?: OffCopper): PartSpot =>
+  searched(() => (op.op === "place_near" ? slotBy(board, op, off) : spotIn(board, op, off)));
+
+/** The copper that stays round a part: of a block only the tracks, as its other parts are still to find their places. */
+const standingFor = (board: BoardFile, { within }: PlaceNearOp | PlaceInOp) =>
+  within ? tracksOf(board) : obstacles(board);
 
 const boxFrom = ([x1, y1, x2, y2]: readonly [number, number, number, number]): Box => ({ x1, y1, x2, y2 });
 
-function slotBy(board: BoardFile, op: PlaceNearOp, pads?: PadRules): PartSpot {
+function slotBy(board: BoardFile, op: PlaceNearOp, off?: OffCopper): PartSpot {
   const { ref, anchor, gap, side, within, ignore } = op;
-  const options = { ...(gap !== undefined && { gap }), ...(side && { side }) };
-  // The tracks of a block are drawn anew.
-  if (!within) return placeNear(board, ref, anchor, { ...options, offCopper: pads });
   return placeNear(board, ref, anchor, {
-    ...options,
-    within: boxFrom(within),
-    ...(ignore && { ignore: new Set(ignore) }),
+    ...(gap !== undefined && { gap }),
+    ...(side && { side }),
+    ...(within && { within: boxFrom(within), ...(ignore && { ignore: new Set(ignore) }) }),
+    offCopper: off,
   });
 }
 
-/** In the region with room for the block's channel, else without, else anywhere on the board. */
-function spotIn(board: BoardFile, { ref, within, pulls, ignore: ignored, channel }: PlaceInOp) {
-  const region = boxFrom(within);
-  const options = { ignore: new Set(ignored) };
-  const spot =
-    (channel &&
-      spotFor(board, ref, region, pulls, { ...options, channel: { gap: channel.gap, own: new Set(channel.own) } })) ??
-    spotFor(board, ref, region, pulls, options);
+/** In the region, else anywhere on the board. */
+function spotIn(board: BoardFile, { ref, within, pulls, ignore: ignored, channel }: PlaceInOp, off?: OffCopper) {
+  const options = { ignore: new Set(ignored), offCopper: off };
+  const wide = channel && { channel: { gap: channel.gap, own: new Set(channel.own) } };
+  const spot = bestSpot(board, ref, boxFrom(within), pulls, { ...options, ...wide });
   if (spot) return spot;
   const { box } = boardOutline(board);
   const inside = box && {
@@ -229,7 +231,7 @@ function spotIn(board: BoardFile, { ref, within, pulls, ignore: ignored, channel
     x2: box.x2 - EDGE_MARGIN,
     y2: box.y2 - EDGE_MARGIN,
   };
-  const anywhere = inside && spotFor(board, ref, inside, pulls, { ...options, onBoard: true });
+  const anywhere = inside && bestSpot(board, ref, inside, pulls, { ...options, onBoard: true });
   if (!anywhere) throw new EditError(`No room on the board for ${ref}.`);
   return anywhere;
 }
@@ -249,25 +251,17 @@ function padsWithCopper(board: BoardFile, ref: string) {
   });
 }
 
-/** Without the holes of vias. Only these are read, since on a large board reading all that is in the way takes seconds. */
-const tracksAndVias = once((board: BoardFile) => {
-  const index = new SpatialIndex<ReturnType<typeof itemObstacles>[number]>();
-  for (const item of copperItems(board).flatMap(itemObstacles))
-    if (item.obstacle.kind !== "hole") index.add(item, item.obstacle.box, item.layers);
-  return index;
-});
+/** Only these are read, since on a large board reading all that is in the way takes seconds. */
+const tracksOf = once((board: BoardFile) => tracksOn(board));
 
 /** The first track or via of another net that a part's pads lie on, in words; null when there is none. */
 export function shortAt(board: BoardFile, ref: string): string | null {
   for (const pad of padsWithCopper(board, ref)) {
-    const under = tracksAndVias(board)
-      .query(pad.box, null)
-      .find(
-        ({ obstacle: { net, shape }, layers }) =>
-          net !== pad.net && pad.layers.some((layer) => layers.includes(layer)) && shapeGap(pad.shape, shape) === 0,
-      );
+    const under = pad.layers
+      .flatMap((layer) => tracksOf(board).near(pad.box, layer))
+      .find(({ kind, net, shape }) => kind !== "hole" && net !== pad.net && shapeGap(pad.shape, shape) === 0);
     if (!under) continue;
-    const { label, net } = under.obstacle;
+    const { label, net } = under;
     return `${ref} pad ${pad.number} (${netText(pad.net)}) on the ${label} (${netText(net)})`;
   }
   return null;

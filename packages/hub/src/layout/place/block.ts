@@ -6,6 +6,7 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { editItems } from "@gavrovesk/kicad/pcbops";
+import { copperItems, copperServing } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { areaOf, type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
@@ -19,7 +20,7 @@ import { padAt } from "../checks/survey.js";
 import { modelFrom, type PlacementFacts, partsOf, pinnedParts, placementFacts } from "../checks.js";
 import { GROUND, isCrystal, ownName } from "../classify/names.js";
 import type { ProposedClass } from "../classify.js";
-import type { LayoutFacts } from "../context.js";
+import { clearanceOf, type LayoutFacts } from "../context.js";
 import { edgePlacement, tabFor } from "../edges.js";
 import { type EdgeSide, marginFor, nearestSide, overlaps } from "../floorplan/boxes.js";
 import { fromBox, toBox } from "../floorplan.js";
@@ -36,6 +37,8 @@ import {
   boxTaken,
   type Compass,
   inTheWay,
+  keptOff,
+  type OffCopper,
   type PartSpot,
   type Pull,
   padAfter,
@@ -44,6 +47,7 @@ import {
   ROTATIONS,
   type SpotOptions,
   spotFor,
+  tracksOn,
   turn,
 } from "../slots.js";
 import { type Bounds, type Core, coreOf, movedCore, type Small } from "./core.js";
@@ -53,6 +57,7 @@ import { CORE_GAP } from "./laying.js";
 import { type LineRow, lineRow } from "./line.js";
 import {
   areaOfPart,
+  type Clear,
   isTight,
   packBulky,
   placeOp,
@@ -70,6 +75,8 @@ const BESIDE = 3;
 const BEHIND = 2;
 /** What a crystal keeps free round it, in mm, for its capacitors and for its chip's other signals. */
 const ROUND_CRYSTAL = 0.5;
+/** What copper keeps off a hole, in mm: KiCad's default. */
+const HOLE_CLEARANCE = 0.25;
 /** Parts are placed on a grid of this many mm, which a region's corner need not lie on. */
 const GRID_PLAY = 0.25;
 
@@ -108,13 +115,20 @@ interface Site {
   model: BoardModel;
   region: LayoutRegion;
   regionOf: ReadonlyMap<string, string>;
+  /** Keeps parts off the tracks that stay. */
+  offCopper?: OffCopper | undefined;
 }
 
 /** The parts with a recorded place go there first, and the others round them. */
-function arranged(site: Site, members: readonly BoardBlock[]): Expanded {
-  const { facts, layout, proposal, region } = site;
+function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]): Expanded {
+  const { facts, layout, proposal, region } = given;
   const refs = members.flatMap((block) => block.refs);
-  const pinned = pinnedParts(site.board, layout);
+  const pinned = pinnedParts(given.board, layout);
+  const offCopper = offTracks(
+    given,
+    refs.filter((ref) => !pinned.has(ref)),
+  );
+  const site = { ...given, offCopper };
   const planned = recordedPlaces(site.board, layout, new Set(refs.filter((ref) => !pinned.has(ref))));
   const isSettled = (ref: string) => pinned.has(ref) || planned.some((each) => each.ref === ref);
   const cards = cardPlaces(
@@ -126,7 +140,7 @@ function arranged(site: Site, members: readonly BoardBlock[]): Expanded {
   const staying = new Set([...pinned, ...recorded.map(({ ref }) => ref)]);
   const known = placementFacts(facts, layout, proposal);
   const waiting = new Set(refs.filter((ref) => !staying.has(ref)));
-  const { ops: guards, board } = guardOps(begun, region, known, waiting);
+  const { ops: guards, board } = guardOps({ ...site, board: begun }, known, waiting);
   for (const { ref } of guards) staying.add(ref);
   const shared = { ...known, pad: padAt(board) };
   const hotLoops = sortedNames(refs.filter(isIc)).flatMap((ic) => hotLoopOf(shared, ic, refs) ?? []);
@@ -146,13 +160,13 @@ function arranged(site: Site, members: readonly BoardBlock[]): Expanded {
   /** What isn't fitted comes last, and must not keep the others from their places. */
   const whole = ({ ops, notes, board: tried }: Placed): Placed => {
     if (!triesAll || !tried) return { ops: [...ops, ...unfitted], notes };
-    const last = tryOut(tried, unfitted, fromBox(region.box), avoid);
+    const last = tryOut(tried, unfitted, fromBox(region.box), { avoid, offCopper });
     return { ops: [...ops, ...last.ops], notes: [...notes, ...homelessNotes(last.homeless)] };
   };
   try {
     const lead = placing().lead();
     const plan = (cores: Spots) =>
-      fitted(board, region, { avoid, lead, triesAll }, cores, (settled) => placing().run(settled));
+      fitted(board, region, { avoid, offCopper, lead, triesAll }, cores, (settled) => placing().run(settled));
     const cores = placing().cores(hotLoops);
     let best = plan(cores);
     if (cores.size > 0 && best.spilt > 0 && board.text.length < LARGE) {
@@ -171,10 +185,16 @@ function arranged(site: Site, members: readonly BoardBlock[]): Expanded {
   }
 }
 
+/** What keeps parts off the tracks that stay when some move; nothing on a board without tracks. */
+function offTracks({ facts, layout, board }: Omit<Site, "offCopper">, refs: readonly string[]): OffCopper | undefined {
+  if (copperItems(board).length === 0) return;
+  const standing = tracksOn(board, copperServing(board, new Set(refs)));
+  return keptOff(standing, { clearance: clearanceOf(facts, layout), holeClearance: HOLE_CLEARANCE });
+}
+
 /** At a connector that stands, what protects its lines comes first; the others then find their places behind it. */
 function guardOps(
-  start: BoardFile,
-  { box: corners }: LayoutRegion,
+  { board: start, region, offCopper }: Pick<Site, "board" | "region" | "offCopper">,
   { roles }: PlacementFacts,
   ignore: ReadonlySet<string>,
 ) {
@@ -187,7 +207,7 @@ function guardOps(
       return [];
     try {
       const rotation = turnedAlong(partsOf(start).get(ref)!, partsOf(start).get(anchor.ref)!);
-      const options = { within: fromBox(corners), ignore: left, rotation };
+      const options = { within: fromBox(region.box), ignore: left, rotation, offCopper };
       const spot = placeNear(board, ref, `${anchor.ref}.${anchor.pin}`, options);
       if (!boxHolds(options.within, spot.at)) return [];
       left.delete(ref);
@@ -283,7 +303,7 @@ type Spots = ReadonlyMap<string, Spot>;
 function fitted(
   board: BoardFile,
   { name, box: corners }: LayoutRegion,
-  { avoid, lead, triesAll }: { avoid: readonly Box[]; lead: Point; triesAll: boolean },
+  { lead, triesAll, ...clear }: Clear & { lead: Point; triesAll: boolean },
   cores: Spots,
   after: (settled: Spots) => Placed,
 ): Placed & { spilt: number } {
@@ -294,7 +314,7 @@ function fitted(
     .footprints()
     .flatMap(({ reference: ref, at }) => (boxHolds(box, at) && !refs.includes(ref) ? ref : []));
   if (!triesAll && !isTight(board, [...refs, ...there], box)) return { ...plain, spilt: 0 };
-  const tried = ({ ops, notes }: Placed) => ({ ...tryOut(board, ops, box, avoid), notes });
+  const tried = ({ ops, notes }: Placed) => ({ ...tryOut(board, ops, box, clear), notes });
   const lost = ({ outside, homeless }: Trial) => [...outside, ...homeless];
   const spilt = (trial: Trial) => sum(lost(trial).map((ref) => areaOfPart(board, ref)));
 
@@ -306,7 +326,9 @@ function fitted(
   // The key part stays free to take the middle as long as it can: its small parts need room on all its sides.
   for (const first of [lost(best), refs]) {
     const packed =
-      begun && lost(best).length > 0 && packBulky(begun, first.filter(mayGo), refs.filter(isFree), box, lead);
+      begun &&
+      lost(best).length > 0 &&
+      packBulky(begun, first.filter(mayGo), refs.filter(isFree), box, { lead, ...clear });
     if (!packed || packed.size === 0) continue;
     const other = tried(after(new Map([...cores, ...packed])));
     other.notes.push(`${name} is tight: ${[...packed.keys()].join(", ")} went in first, packed from one end.`);
@@ -337,6 +359,15 @@ function goesInto(region: Box): (box: Box) => boolean {
   return (box) => sidesOf(box).every((side, i) => side + GRID_PLAY <= room[i]!);
 }
 
+/** Keeps all of a core off copper, wherever its IC goes. */
+const coreTest =
+  (offCopper: OffCopper, core: Core): OffCopper =>
+  (board, ic) => {
+    const tests = new Map([...core.spots.keys()].map((ref) => [ref, offCopper(board, partsOf(board).get(ref)!)]));
+    return (at, rotation) =>
+      [...movedCore(core, ic, { at, rotation })].every(([ref, spot]) => tests.get(ref)!(spot.at, spot.rotation));
+  };
+
 /** What is left out of a converter's core, one after another, until there is room for it. */
 const STAGES = ["nothing", "fed", "small", "all"] as const;
 
@@ -359,10 +390,11 @@ class Placing {
   private readonly region: LayoutRegion;
   private readonly model: BoardModel;
   private readonly regionOf: ReadonlyMap<string, string>;
+  private readonly offCopper: OffCopper | undefined;
 
   /** `staying` has the parts that are left where the board has them. */
   constructor(
-    { board, layout, region, model, regionOf }: Omit<Site, "facts" | "proposal">,
+    { board, layout, region, model, regionOf, offCopper }: Omit<Site, "facts" | "proposal">,
     private readonly members: readonly BoardBlock[],
     private readonly shared: PlacementFacts,
     staying: ReadonlySet<string>,
@@ -373,6 +405,7 @@ class Placing {
     this.region = region;
     this.model = model;
     this.regionOf = regionOf;
+    this.offCopper = offCopper;
     this.#footprints = partsOf(board);
     this.#outline = boardOutline(board).box;
     this.#box = fromBox(region.box);
@@ -439,15 +472,16 @@ class Placing {
     const share = areaOf(this.#box) / sum(this.#refs.map((ref) => areaOfPart(board, ref)));
     const own = new Set(this.members.find(({ refs }) => refs.includes(loop.ic))!.refs);
     const channel = { gap: rule("LW-517").params.channel, own };
-    for (const part of pack ? [0] : [1, 0.5, 0]) {
-      const company = grow(core.box, marginFor(core.box, 1 + part * (share - 1)));
-      const options = { ignore, company, ...(pack && { pack: [this.#box.x2, this.#box.y2] as Point }) };
-      const pulls = this.#pullsFor(loop.ic);
-      const spot =
-        spotFor(board, loop.ic, this.#box, pulls, { ...options, channel }) ??
-        spotFor(board, loop.ic, this.#box, pulls, options);
-      if (spot) return movedCore(core, board.footprint(loop.ic)!, spot);
-    }
+    const pulls = this.#pullsFor(loop.ic);
+    for (const offCopper of this.offCopper ? [coreTest(this.offCopper, core), undefined] : [undefined])
+      for (const part of pack ? [0] : [1, 0.5, 0]) {
+        const company = grow(core.box, marginFor(core.box, 1 + part * (share - 1)));
+        const options = { ignore, company, offCopper, ...(pack && { pack: [this.#box.x2, this.#box.y2] as Point }) };
+        const spot =
+          spotFor(board, loop.ic, this.#box, pulls, { ...options, channel }) ??
+          spotFor(board, loop.ic, this.#box, pulls, options);
+        if (spot) return movedCore(core, board.footprint(loop.ic)!, spot);
+      }
     return;
   }
 
@@ -529,7 +563,7 @@ class Placing {
     const channel = { gap, own: new Set(own) };
     const withRow = (room: Box) => (row ? boxOf([room, row.box].flatMap(boxCorners)) : room);
     const rooms = this.#roomBeside(ref).map((boxes) => boxes.map(withRow));
-    const spotWith = (more: Pick<SpotOptions, "channel">) => {
+    const spotWith = (more: Pick<SpotOptions, "channel" | "offCopper">) => {
       const spotIn = (rooms: readonly Box[], rotation?: number) =>
         rooms.reduce<PartSpot | null>(
           (spot, company) => spot ?? spotFor(this.board, ref, box, pulls, { ignore, ...more, company, rotation }),
@@ -546,14 +580,21 @@ class Placing {
       );
       return roomy ?? tight;
     };
-    const clear = spotWith({ channel });
-    const spot = clear ?? spotWith({});
+    const { offCopper } = this;
+    const wishes = [...(offCopper ? [{ offCopper, channel }, { offCopper }] : []), { channel }, {}];
+    let spot: PartSpot | null = null;
+    let hasChannel = false;
+    for (const wish of wishes) {
+      spot = spotWith(wish);
+      hasChannel = "channel" in wish;
+      if (spot) break;
+    }
     if (!spot) {
       const size = [box.x2 - box.x1, box.y2 - box.y1].map((side) => Number(side.toFixed(1))).join(" × ");
       this.#notes.push(`${ref} has no room in ${name} (${size} mm); place it by hand or give the region more room.`);
       return;
     }
-    if (!clear)
+    if (!hasChannel)
       this.#notes.push(
         `${ref} has no room in ${name} ${gap} mm clear of the other blocks' parts (LW-517); placed closer.`,
       );
@@ -570,8 +611,11 @@ class Placing {
     const blockers = inTheWay(board, ref, new Set(this.#waiting()), CORE_GAP);
     const clear = [false, true].map((other) => {
       const parts = [...(lineRow(board, t, ref, (each) => this.#waits(each), other)?.parts ?? [])];
+      const isOnTrack = (ref: string, { at, rotation }: Spot) =>
+        this.offCopper?.(board, partsOf(board).get(ref)!)(at, rotation) === false;
       const barred = parts.findIndex(
-        ([, { box }]) => !isFree(box) || blockers.some((each) => overlaps(box, each.box, each.gap)),
+        ([ref, { box, spot }]) =>
+          !isFree(box) || blockers.some((each) => overlaps(box, each.box, each.gap)) || isOnTrack(ref, spot),
       );
       return barred < 0 ? parts : parts.slice(0, barred);
     });

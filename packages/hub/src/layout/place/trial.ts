@@ -12,7 +12,7 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { spotOf } from "../../design/pcbops/items.js";
 import type { PlaceInOp, PlaceNearOp, PlaceOp } from "../../design/pcbops/types.js";
 import { rule } from "../rules.js";
-import { boxTaken, holds, type PartSpot, pullTo, spotFor } from "../slots.js";
+import { bestSpot, boxTaken, holds, type OffCopper, type PartSpot, pullTo } from "../slots.js";
 
 /** What puts one part somewhere: a place that is settled, or a search for one. */
 export type SpotOp = (PlaceOp & Spot) | PlaceNearOp | PlaceInOp;
@@ -45,8 +45,16 @@ export const areaOfPart = (board: BoardFile, ref: string): number => {
 export const isTight = (board: BoardFile, refs: readonly string[], region: Box): boolean =>
   sum(refs.map((ref) => areaOfPart(board, ref))) > TIGHT * areaOf(region);
 
-/** Runs placing operations. A part without room in the region gets a place beside it that is clear of `avoid`. */
-export function tryOut(start: BoardFile, asked: readonly SpotOp[], region: Box, avoid: readonly Box[]): Trial {
+/** What parts keep clear of. */
+export interface Clear {
+  /** Where those without room in their region don't go. */
+  avoid: readonly Box[];
+  /** The tracks that stay. */
+  offCopper?: OffCopper | undefined;
+}
+
+/** Runs placing operations. A part without room in the region gets a place beside it. */
+export function tryOut(start: BoardFile, asked: readonly SpotOp[], region: Box, clear: Clear): Trial {
   const ops: SpotOp[] = [];
   const outside: string[] = [];
   const homeless: string[] = [];
@@ -54,14 +62,14 @@ export function tryOut(start: BoardFile, asked: readonly SpotOp[], region: Box, 
   for (const op of asked) {
     const { ref } = op;
     const search = op.op === "place" ? null : op;
-    const found = op.op === "place" ? op : foundSpot(board, op);
+    const found = op.op === "place" ? op : foundSpot(board, op, clear.offCopper);
     if (!found) {
       homeless.push(ref);
       continue;
     }
     const next = withPart(board, ref, found);
     const spills = search && !holds(grow(region, 0.001), boxOfPart(next, ref)!);
-    const spot = spills && spotBeside(board, search, region, avoid);
+    const spot = spills && spotBeside(board, search, region, clear);
     if (spills) outside.push(ref);
     ops.push(spot ? placeOp(ref, spot) : op);
     board = spot ? withPart(board, ref, spot) : next;
@@ -70,9 +78,9 @@ export function tryOut(start: BoardFile, asked: readonly SpotOp[], region: Box, 
 }
 
 /** Null for a part that finds no room; on a board without an outline none has any. */
-function foundSpot(board: BoardFile, op: PlaceNearOp | PlaceInOp): Spot | null {
+function foundSpot(board: BoardFile, op: PlaceNearOp | PlaceInOp, off?: OffCopper): Spot | null {
   try {
-    return spotOf(board, op);
+    return spotOf(board, op, off);
   } catch (error) {
     if (error instanceof EditError && boardOutline(board).box) return null;
     throw error;
@@ -88,14 +96,14 @@ export function packBulky(
   refs: readonly string[],
   waiting: readonly string[],
   region: Box,
-  lead: Point,
+  { lead, offCopper }: { lead: Point; offCopper?: OffCopper | undefined },
 ): Map<string, PartSpot> {
   const area = (ref: string) => areaOfPart(start, ref);
   const ignore = new Set(waiting);
   const packed = new Map<string, PartSpot>();
   let board = start;
   for (const ref of refs.filter((each) => area(each) >= BULKY * areaOf(region)).sort((a, b) => area(b) - area(a))) {
-    const spot = spotFor(board, ref, region, [], { ignore, pack: lead });
+    const spot = bestSpot(board, ref, region, [], { ignore, pack: lead, offCopper });
     if (!spot) continue;
     packed.set(ref, spot);
     ignore.delete(ref);
@@ -113,10 +121,10 @@ export const withPart = (board: BoardFile, ref: string, spot: Spot) => editItems
 export const besideRegion = ({ x1, y1, x2, y2 }: Box, region: Box): Box =>
   grow(region, REACH + Math.max(x2 - x1, y2 - y1));
 
-function spotBeside(board: BoardFile, op: PlaceNearOp | PlaceInOp, region: Box, avoid: readonly Box[]) {
+function spotBeside(board: BoardFile, op: PlaceNearOp | PlaceInOp, region: Box, clear: Clear) {
   const outline = boardOutline(board).box;
   if (!outline) return null;
   const room = commonBox(besideRegion(boxOfPart(board, op.ref)!, region), grow(outline, -rule("LW-502").params.min));
   const pulls = op.op === "place_near" ? [pullTo(board, op.ref, op.anchor) ?? []].flat() : op.pulls;
-  return spotFor(board, op.ref, room, pulls, { ignore: new Set(op.ignore), avoid, onBoard: true });
+  return bestSpot(board, op.ref, room, pulls, { ignore: new Set(op.ignore), ...clear, onBoard: true });
 }

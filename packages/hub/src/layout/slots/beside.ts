@@ -2,12 +2,11 @@
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
-import { obstacles } from "@gavrovesk/kicad/route";
 import { type Box, boxCorners, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
 import { offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { overlaps } from "../floorplan/boxes.js";
-import { fitPads, type PadRules, padTest } from "./fit.js";
+import type { OffCopper } from "./copper.js";
 import { lineCosts, RADIUS, type Served } from "./lines.js";
 import { type PartSpot, type Pull, spotFor } from "./region.js";
 import {
@@ -44,8 +43,8 @@ export interface SlotOptions extends Around {
   within?: Box;
   /** The only angle that will do. */
   rotation?: number | undefined;
-  /** What the part's pads keep from the copper of other nets; without it, they may lie on that. */
-  offCopper?: PadRules | undefined;
+  /** Keeps the part's pads off copper that stays; in its region as far as there is room. */
+  offCopper?: OffCopper | undefined;
 }
 
 const GRID = 0.05;
@@ -62,11 +61,17 @@ const GIVES_WAY = 1.5;
  * the wished gap only where that leaves it near.
  */
 export function placeNear(board: BoardFile, ref: string, anchor: string, options: SlotOptions = {}): PartSpot {
+  const { offCopper, ...anyhow } = options;
+  if (!options.within) return slotNear(board, ref, anchor, options);
+  return (offCopper && found(() => placeIn(board, ref, anchor, options))) ?? placeIn(board, ref, anchor, anyhow);
+}
+
+function placeIn(board: BoardFile, ref: string, anchor: string, options: SlotOptions): PartSpot {
   const { gap, ...closer } = options;
-  const { within, ignore, rotation, side: wished } = options;
+  const { within, ignore, rotation, side: wished, offCopper } = options;
   if (!within) return slotNear(board, ref, anchor, options);
   if (gap !== undefined) {
-    const tight = placeNear(board, ref, anchor, closer);
+    const tight = placeIn(board, ref, anchor, closer);
     const roomy = found(() => slotNear(board, ref, anchor, options));
     return roomy && roomy.distance < tight.distance + FOR_ROOM ? roomy : tight;
   }
@@ -78,8 +83,10 @@ export function placeNear(board: BoardFile, ref: string, anchor: string, options
   } catch (failure) {
     const pull = pullTo(board, ref, anchor);
     const kept = { ...(ignore && { ignore }), rotation };
-    const spot = pull && spotFor(board, ref, within, [pull], { ...kept, offLines: true });
+    const spot = pull && spotFor(board, ref, within, [pull], { ...kept, offLines: true, offCopper });
     if (spot) return spot;
+    // Rather on a track, which can go, than far away.
+    if (offCopper) throw failure;
     try {
       const { within: _region, ...anywhere } = options;
       return slotNear(board, ref, anchor, anywhere);
@@ -127,7 +134,7 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
   const room = within ? commonBox(inner, within) : inner;
 
   const isOnBoard = boardTest(board, part);
-  const isClear = offCopper && padTest(offCopper, obstacles(board), (one) => one.ref === ref, []);
+  const isClear = offCopper?.(board, part);
   // A block's parts keep out of the others' ways; alone, a part goes where it is nearest.
   const stands = (other: FootprintInfo) => !ignore?.has(other.reference) && isWithin(outline, other.at);
   const costsAt = lineCosts(parts, served, part, own, outline, within ? stands : null);
@@ -137,7 +144,6 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
     const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
     const ownBox = boxOf(boxCorners(box).map(turned));
     const blockers = [...beside, ...behind(ownBox, turned)];
-    const pads = isClear ? fitPads(board, part, false, turned) : [];
     const cost = costsAt(turned);
     let nearestClear = Number.POSITIVE_INFINITY;
     const reach = () => Math.min(slot ? slot.score + SLACK : Number.POSITIVE_INFINITY, nearestClear + GIVES_WAY);
@@ -147,7 +153,7 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
       if (isWorse && nearestClear < Number.POSITIVE_INFINITY) continue;
       const here = movedBox(ownBox, at);
       if (!LIES[side](centreOf(here), pin.at) || !isOnBoard(here)) continue;
-      if (isClear && !pads.every((pad) => isClear(pad, at))) {
+      if (isClear && !isClear(at, rotation)) {
         isBarred = true;
         continue;
       }

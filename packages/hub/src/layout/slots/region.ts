@@ -6,6 +6,7 @@ import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { cuts, overlaps } from "../floorplan/boxes.js";
+import type { OffCopper } from "./copper.js";
 import { CUT, LINK, linksOf } from "./lines.js";
 import {
   type Around,
@@ -49,6 +50,8 @@ export interface SpotOptions extends Around {
   avoid?: readonly Box[];
   /** Keeps the part's pads out of the short lines between others. */
   offLines?: boolean;
+  /** Keeps the part's pads off the tracks that stay. */
+  offCopper?: OffCopper | undefined;
   /** A box that is to be free together with the part's own, as the part lies now: others will stand there. */
   company?: Box | undefined;
   /** The only angle that will do. */
@@ -84,6 +87,7 @@ export function spotFor(
   const pads = new Map(part.pads.map(({ number, at }) => [number, offset(part.at, at)]));
   const centre: Point = [(region.x1 + region.x2) / 2, (region.y1 + region.y2) / 2];
   const isOnBoard = options.onBoard ? boardTest(board, part) : () => true;
+  const isClear = options.offCopper?.(board, part) ?? (() => true);
   let best: (PartSpot & { cost: number }) | undefined;
   for (const rotation of options.rotation === undefined ? ROTATIONS : [options.rotation]) {
     const angle = rotation - part.angle;
@@ -103,11 +107,28 @@ export function spotFor(
         : drawn.reduce((sum, { from, to, w }) => sum + w * distance([x + from[0], y + from[1]], to), 0);
       if (lines.length > 0 && (!best || cost < best.cost))
         cost += CUT * lines.filter((line) => cuts(line, movedBox(ownPads, [x, y]))).length;
-      if ((!best || cost < best.cost - SLACK) && isOnBoard(movedBox(ownBox, [x, y])))
+      const isBetter = !best || cost < best.cost - SLACK;
+      if (isBetter && isOnBoard(movedBox(ownBox, [x, y])) && isClear([x, y], rotation))
         best = { at: [round3(x), round3(y)], rotation, distance: round3(cost), cost };
     }
   }
   return best ? { at: best.at, rotation: best.rotation, distance: best.distance } : null;
+}
+
+/** The same, off copper and with its channel as far as there is room: rather without the channel than on a track. */
+export function bestSpot(
+  board: BoardFile,
+  ref: string,
+  region: Box,
+  pulls: readonly Pull[],
+  { channel, offCopper, ...options }: SpotOptions,
+): PartSpot | null {
+  for (const off of offCopper ? [{ offCopper }, {}] : [{}])
+    for (const wide of channel ? [{ channel }, {}] : [{}]) {
+      const spot = spotFor(board, ref, region, pulls, { ...options, ...off, ...wide });
+      if (spot) return spot;
+    }
+  return null;
 }
 
 /** How far a box reaches along a region's longer side; of equal ones, the one that reaches less far across is cheaper. */

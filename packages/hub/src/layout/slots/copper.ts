@@ -1,0 +1,33 @@
+// Keeps a part's pads off copper that stays where it is.
+
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { copperItems, itemObstacles, Obstacles } from "@gavrovesk/kicad/route";
+import { offset, type Point } from "@gavrovesk/protocol/point";
+import { fitPads, type PadRules, padTest } from "./fit.js";
+import { turn } from "./taken.js";
+
+/** Tells for a part whether it keeps clear at a place and a final angle. */
+export type OffCopper = (board: BoardFile, part: FootprintInfo) => (at: Point, rotation: number) => boolean;
+
+/** Keeps parts off what stands somewhere, but for their own copper. */
+export const keptOff =
+  (standing: Obstacles, rules: PadRules): OffCopper =>
+  (board, part) => {
+    const isClear = padTest(rules, standing, ({ ref }) => ref === part.reference, []);
+    const turns = new Map<number, ReturnType<typeof fitPads>>();
+    const padsAt = (rotation: number) => {
+      const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
+      const pads = turns.get(rotation) ?? fitPads(board, part, false, turned);
+      turns.set(rotation, pads);
+      return pads;
+    };
+    return (at, rotation) => padsAt(rotation).every((pad) => isClear(pad, at));
+  };
+
+/** The board's tracks and vias; those to `skip` are about to go. */
+export function tracksOn(board: BoardFile, skip: ReadonlySet<string> = new Set()): Obstacles {
+  const tracks = new Obstacles();
+  for (const item of copperItems(board))
+    if (!skip.has(item.uuid)) for (const { obstacle, layers } of itemObstacles(item)) tracks.add(obstacle, layers);
+  return tracks;
+}
