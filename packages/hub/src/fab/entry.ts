@@ -2,7 +2,7 @@
 
 import { FINISHES } from "@gavrovesk/protocol/fabs";
 import { z } from "zod";
-import { dottedIssueText } from "../docstore/format.js";
+import { dottedIssueText, PLAINLY } from "../docstore/format.js";
 
 const date = z.string().regex(/^\d{4}-\d{2}-\d{2}$/);
 const words = z.string().min(1);
@@ -150,7 +150,7 @@ export type PanelRule = PanelRules["rules"][number];
 
 /** The value that passes a schema; otherwise an error that names each field and its fault. */
 export function checked<Value>(schema: z.ZodType<Value>, value: unknown): Value {
-  const result = schema.safeParse(value);
+  const result = schema.safeParse(value, PLAINLY);
   if (result.success) return result.data;
   const faults = result.error.issues.map((issue) => dottedIssueText(issue, value, "settings"));
   throw new Error(faults.join("; "));

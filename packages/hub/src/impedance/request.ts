@@ -3,7 +3,7 @@
 
 import { type ImpedanceInput, STRUCTURES } from "@gavrovesk/protocol/impedance";
 import { z } from "zod";
-import { dottedIssueText } from "../docstore/format.js";
+import { dottedIssueText, PLAINLY } from "../docstore/format.js";
 import { type Fab, impedanceFab } from "../fab/registry.js";
 
 const positive = z.number().positive();
@@ -61,7 +61,7 @@ export const impedanceInput = z.object({
 });
 
 export function parseImpedanceInput(params: unknown): ImpedanceInput {
-  const { data, error } = impedanceInput.safeParse(params);
+  const { data, error } = impedanceInput.safeParse(params, PLAINLY);
   if (data) return data as ImpedanceInput;
   const issues = error.issues.slice(0, 3).map((issue) => dottedIssueText(issue, params, "request"));
   throw new Error(`Invalid impedance request (${issues.join("; ")}).`);

@@ -5,7 +5,7 @@ import { NEWER_FORMAT, NOT_JSON } from "@gavrovesk/protocol/brief";
 import type { DocChange } from "@gavrovesk/protocol/events";
 import { recordOf } from "@gavrovesk/protocol/json";
 import { PREFIX, SETUP_KINDS, type Setup, type SetupKind, type SimDocument } from "@gavrovesk/protocol/sim/document";
-import { byIdNumber, counterAbove, dottedIssueText } from "../../docstore/format.js";
+import { byIdNumber, counterAbove, dottedIssueText, PLAINLY } from "../../docstore/format.js";
 import type { Invalid } from "../../docstore/types.js";
 import { benchSchema, fileSchema, rfSchema, thermalSchema } from "./schema.js";
 
@@ -30,7 +30,7 @@ export function parseSim(text: string): { ok: true; doc: SimDocument } | ({ ok: 
   }
   const { format } = recordOf(value);
   if (typeof format === "number" && format > 2) return refused(NEWER_FORMAT);
-  const read = fileSchema.safeParse(value);
+  const read = fileSchema.safeParse(value, PLAINLY);
   if (!read.success) return refused(dottedIssueText(read.error.issues[0]!, value, "file"));
 
   const { format: _format, ...doc } = read.data;
