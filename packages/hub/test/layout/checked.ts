@@ -50,7 +50,7 @@ export const finding = (source: Finding["source"], type: string, items: string[]
  */
 export const saidBy = (id: string, { hits, skipped }: PhaseResult): string[] => [
   ...hits.flatMap((hit) => (hit.rule === id ? `${hit.severity} ${hit.target}: ${toAgent(hit)}` : [])),
-  ...skipped.flatMap(({ rule, why, call }) => (rule === id ? `skipped: ${toAgent({ text: why, call })}` : [])),
+  ...skipped.flatMap(({ rule, why }) => (rule === id ? `skipped: ${why}` : [])),
 ];
 
 /** What a person reads names no tool. */

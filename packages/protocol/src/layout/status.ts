@@ -69,7 +69,7 @@ const isAsGrave = (found: { severity: string }, severity: string) =>
 export interface PhaseResult {
   hits: RuleHit[];
   /** The rules that could not look; they never count as passed. */
-  skipped: { rule: string; why: string; call?: string }[];
+  skipped: { rule: string; why: string }[];
   /** What the check read, in short lines. */
   facts: PhaseFact[];
 }

@@ -333,8 +333,7 @@ class Operations {
 
   async #sync(board: BoardFile | null): Promise<void> {
     const { edited, hub, job } = this;
-    if (!board)
-      return refuse("Not done: no board. Create it in KiCad (File › New board, then Update PCB from Schematic).");
+    if (!board) return refuse("Not done: no board. The PCB Editor, opened in KiCad’s project window, creates it.");
     if (!job.netlist) return refuse("Not done: sync needs the schematic’s netlist (kicad-cli).");
     const { ops, notes } = await syncOps(board, job.netlist, (id) => hub.footprint(id));
     edited.warnings.push(...notes);

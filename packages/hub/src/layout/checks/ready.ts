@@ -108,11 +108,7 @@ const NO_PAD = /^No pad found for pin \S+(?: \((.+)\))? in schematic/;
 function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   const { pcb, sch } = facts.design;
   if (pcb === null)
-    return out.skip(
-      "LW-003",
-      "No board yet: create it in KiCad (Update PCB from Schematic), or have an agent make it.",
-      "pcb_edit sync",
-    );
+    return out.skip("LW-003", "No board yet: open the PCB Editor in KiCad’s project window, which creates it.");
   const compared = sch === null ? "No schematic." : parityOf(facts, "Parity");
   if (typeof compared === "string") return out.skip("LW-003", compared);
   const found = compared.filter(({ description }) => !BLANK.test(description));

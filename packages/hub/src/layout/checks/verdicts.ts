@@ -32,7 +32,7 @@ const isSlight = (found: number, figure: number): boolean => Math.abs(found - fi
 
 export interface Verdicts {
   hit(id: string, target: string, text: string, options?: HitOptions): void;
-  skip(ids: string | readonly string[], why: string, call?: string): void;
+  skip(ids: string | readonly string[], why: string): void;
   fact(label: string, value: string, more?: Pick<PhaseFact, "line">): void;
 }
 
@@ -70,8 +70,7 @@ export function judged(check: (out: Verdicts) => void): PhaseResult {
   const result: PhaseResult = { hits: [], skipped: [], facts: [] };
   check({
     hit: (...args) => result.hits.push(hit(...args)),
-    skip: (ids, why, call) =>
-      result.skipped.push(...[ids].flat().map((id) => ({ rule: id, why, ...(call && { call }) }))),
+    skip: (ids, why) => result.skipped.push(...[ids].flat().map((id) => ({ rule: id, why }))),
     fact: (label, value, more) => result.facts.push({ label, value, ...more }),
   });
   return result;

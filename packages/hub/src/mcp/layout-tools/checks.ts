@@ -62,6 +62,6 @@ function checkLines(check: PhaseCheck, most: number): Line[] {
       hits.slice(0, most).map((hit) => [hit.rule, hit.severity, hit.target, toAgent(hit), n(hit.waived)]),
     ),
     hits.length > most && `+${hits.length - most} more, none heavier than these`,
-    ...skipped.map(({ rule, why, call }) => `Not run: ${rule}: ${toAgent({ text: why, call })}`),
+    ...skipped.map(({ rule, why }) => `Not run: ${rule}: ${why}`),
   ];
 }
