@@ -303,7 +303,7 @@ test.each([
   // A zone's tip beside the pad is too narrow to stand on.
   ["No ground under U1.1 on any layer", [...line(), filled("GND", "F.Cu", "tip", 20.35, 0, 20.65, 9.28)], {}],
   [
-    "The board has a stackup of 1 copper layers for its 4, and the model needs the heights between its layers: set them in KiCad (Board Setup › Physical Stackup) or with pcb_edit stackup.",
+    "The board has a stackup of 1 copper layers for its 4, and the model needs the heights between its layers: set them in KiCad (Board Setup › Physical Stackup).",
     line(),
     { stack: [copper("F.Cu")] },
   ],

@@ -264,7 +264,7 @@ describe("a swap that can't be made safely is refused", () => {
       { lib: "Made:TURNED" },
       { "U1.1": "/A" },
       "No free spot to connect U1 pin 1 (A) at (109.22, 101.6): label X is in the way at (110.49, 101.6). " +
-        "Move U1 with sch_edit, or map the pin to another one.",
+        "Move U1, or map the pin to another one.",
     ],
     [
       "lost connections, several errors at once",

@@ -145,7 +145,7 @@ async function match(source: ApplySource, context: ApplyContext): Promise<ApplyS
     );
   if (sheets.size > 1)
     refuse(
-      `${refs.join(", ")} are on different sheets (${[...sheets].join(", ")}). Apply this solution from a chat with sch_edit, one sheet at a time.`,
+      `${refs.join(", ")} are on different sheets (${[...sheets].join(", ")}). Have an agent write these values, one sheet at a time.`,
     );
   return { kind: "sch", sheet: [...sheets][0]!, ops, label: `matching ${id}` };
 }

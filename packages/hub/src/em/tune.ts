@@ -140,10 +140,10 @@ function checkedTarget(request: TuneRequest): number {
   const f = targetFrequency(request);
   if (footprint !== undefined)
     throw new EmModelError(
-      `em_tune changes an antenna drawn in tracks (its open arm). ${footprint} is a footprint: its shape changes in the footprint itself, in KiCad's footprint editor.`,
+      `Only an antenna drawn in tracks is tuned, by its open arm. ${footprint} is a footprint: its shape changes in the footprint itself, in KiCad's footprint editor.`,
     );
   if (dimension !== "arm")
-    throw new EmModelError("The dimension em_tune changes is the arm: the open arm of an antenna drawn in tracks.");
+    throw new EmModelError("The dimension that is tuned is the arm: the open arm of an antenna drawn in tracks.");
   if (!(f > sweep.start && f < sweep.stop))
     throw new EmModelError(
       `The target (${mhz(f)}) lies outside the sweep (${spanText(sweep)}): widen the sweep round it.`,

@@ -1,5 +1,7 @@
 // How every design tool is registered: each call runs as its chat, whose mode decides what it may write, and is counted.
 
+import { toAgent } from "@gavrovesk/protocol/advice";
+import { type FailureCode, failureCode } from "@gavrovesk/protocol/failure";
 import type { DesignTool } from "@gavrovesk/protocol/progress";
 import type { CallToolResult, McpServer, ServerContext } from "@modelcontextprotocol/server";
 import type { z } from "zod";
@@ -54,6 +56,9 @@ type Register<Schema> = (
   run: (input: unknown, request: ServerContext) => unknown,
 ) => unknown;
 
+/** What an agent does about a failure, by its code. */
+const CALLS: Partial<Record<FailureCode, string>> = { "no-stackup": "pcb_edit stackup" };
+
 /** The server itself, but for its `registerTool`. */
 export function asChat(server: McpServer, { hub, threadId }: ToolContext): McpServer {
   const register = server.registerTool.bind(server) as Register<object>;
@@ -69,7 +74,8 @@ export function asChat(server: McpServer, { hub, threadId }: ToolContext): McpSe
         if (strange) (answer as CallToolResult).content.push({ type: "text", text: strange });
         return answer;
       } catch (error) {
-        return fail(refusalOf(name, error));
+        const code = failureCode(error);
+        return fail(toAgent({ text: refusalOf(name, error), call: code && CALLS[code] }));
       }
     });
   };

@@ -99,7 +99,7 @@ export function modelFinder(design: ModelledDesign): ModelFinder {
     if (file && !file.fault && own && own.sha !== file.sha && own.defines.some((one) => modelKey(one) === known))
       return { name, file: file.path, fault: null, doubt: runsWith(name, titleOf(file.path), titleOf(own.path)) };
     if (known !== undefined) return { name, file: file?.path ?? null, fault: file?.fault ? unread(file) : null };
-    const mend = ["choose a model in KiCad", "add one (sim_model_add)"];
+    const mend = ["choose a model in KiCad", "add one"];
     const nowhere = { name, file: null, fault: { file: "", says: `no model file has ${name}`, mend } };
     return (part && libraryModel(design, part, named, false)) ?? nowhere;
   };
@@ -174,7 +174,7 @@ function libraryModel(design: ModelledDesign, part: NetlistPart, name: string, i
     const back = found
       ? `set Sim.Library to ${title}, which is in the design’s folder (the schematic names ${library})`
       : `put it back (the schematic names ${library})`;
-    return fault(" is missing", back, "add it again with sim_model_add");
+    return fault(" is missing", back, "add it again");
   }
   if (file.fault) return { name, file: file.path, fault: unread(file) };
   // KiCad then has none of its models, and takes the pins of a subcircuit in any order.
@@ -183,14 +183,13 @@ function libraryModel(design: ModelledDesign, part: NetlistPart, name: string, i
     return fault(
       ` can’t be read by KiCad (${said})`,
       "mend that line of it",
-      "add the models without the rest of the file (sim_model_add with text)",
+      "add the models without the rest of the file",
     );
   const isThere = file.defines.some((one) => modelKey(one) === modelKey(name));
   if (isThere && isLoaded) return { name, file: file.path, fault: null };
   if (isThere) return fault(` has ${name}, but KiCad can’t load it`, "choose the model again in KiCad");
   // An empty file, or the page of a link that is dead.
-  if (file.defines.length === 0)
-    return fault(" holds no SPICE model", "put the maker’s model into it", "add that with sim_model_add");
+  if (file.defines.length === 0) return fault(" holds no SPICE model", "put the maker’s model into it", "add another");
   const has = firstFew(file.defines.toSorted(byLikeness(name)), NAMES_SHOWN, ", ");
   return fault(` has no model ${name} (it has ${has})`, "set Sim.Name to one that it has");
 }
@@ -206,7 +205,7 @@ export function kicadComplaint({ errors }: Pick<ModelledDesign, "errors">, libra
 
 function unread({ path, fault }: ModelFile): ModelFault {
   if (fault === NOT_FOUND)
-    return { file: titleOf(path), says: " is missing", mend: [`put it back at ${path}`, "add it with sim_model_add"] };
+    return { file: titleOf(path), says: " is missing", mend: [`put it back at ${path}`, "add it again"] };
   return { file: path, says: `: ${fault!.replace(/\.$/, "")}`, mend: [] };
 }
 

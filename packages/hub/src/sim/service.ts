@@ -123,7 +123,7 @@ export class SimService {
     const bench = doc.benches.find((one) => one.id === id);
     if (bench) return bench;
     const others = doc.benches.map((one) => `${one.id} ${one.name}`).join(", ");
-    throw new Error(`No bench ${id}. ${others ? `Benches: ${others}.` : "Make one with sim_bench_edit."}`);
+    throw new Error(`No bench ${id}. ${others ? `Benches: ${others}.` : "The project has none yet."}`);
   }
 
   edit(projectId: string, ops: readonly unknown[], context: ChangeContext): Promise<SimEditResult> {

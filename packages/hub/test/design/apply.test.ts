@@ -83,7 +83,7 @@ test.each([
   [
     { ...match, choice: 1 },
     {},
-    "C1, L1, L2 are on different sheets (rf.kicad_sch, amp.kicad_sch). Apply this solution from a chat with sch_edit, one sheet at a time.",
+    "C1, L1, L2 are on different sheets (rf.kicad_sch, amp.kicad_sch). Have an agent write these values, one sheet at a time.",
   ],
   [
     match,

@@ -55,7 +55,7 @@ describe.concurrent("one edit", () => {
     expect(result.placed).toMatchObject([{ handle: "new" }]);
     expect(result.changes).toContain(`${ref}.1 added on VPP`);
     expect(result.summary).toContain(
-      `${ref} is not on the board yet; bring it there with pcb_edit sync, or update the PCB from the schematic in KiCad.`,
+      `${ref} is not on the board yet; sync the board to bring it there, or update the PCB from the schematic in KiCad.`,
     );
     expect(result.summary.filter((line) => line.startsWith("board: "))).toEqual([
       "board: set Value, Sim.Type, Note on R1",

@@ -209,7 +209,7 @@ it("names the part whose model is in no file", async () => {
   // Nobody has chosen a model for KiCad's LED as it is.
   expect((await run({ ...only("D8"), analysis: { kind: "op" } })).said).toMatch(/: ran .*no model: D8/s);
   expect((await run({ ...only("D9"), analysis: { kind: "op" } })).said).toContain(
-    "Error: D9: no model file has LED. Choose a model in KiCad, add one (sim_model_add), or exclude it",
+    "Error: D9: no model file has LED. Choose a model in KiCad, add one, or exclude it",
   );
 });
 

@@ -33,7 +33,7 @@ export function heightsOf(board: BoardFile, stack: readonly StackPly[], turnedOv
       count === 0 ? "no physical stackup" : `a stackup of ${count} copper layers for its ${board.layers.copper}`;
     throw new EmModelError(
       `The board has ${lack}, and the model needs the heights between its layers: set them in KiCad (Board Setup › ` +
-        "Physical Stackup) or with pcb_edit stackup.",
+        "Physical Stackup).",
       "no-stackup",
     );
   }

@@ -634,7 +634,7 @@ function byLabels(job: Job, move: PinMove, to: SymbolPin[], hub?: SheetPoint): v
     if (!end) {
       throw new EditError(
         `No free spot to connect ${move.ref} pin ${pinLabel(pin)} at (${pin.at.x}, ${pin.at.y}): ` +
-          `${inTheWay(job, pin)} Move ${move.ref} with sch_edit, or map the pin to another one.`,
+          `${inTheWay(job, pin)} Move ${move.ref}, or map the pin to another one.`,
       );
     }
     if (!wired) drawWire(job, pin.at, end);

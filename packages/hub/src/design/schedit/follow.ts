@@ -44,7 +44,7 @@ export function boardFollows(before: Netlist, after: Netlist, board: BoardFile):
     const [are, them] = refs.length === 1 ? ["is", "it"] : ["are", "them"];
     notes.push(`${refs.join(", ")} ${are} ${where}; ${how(them)}.`);
   };
-  tell(added, "not on the board yet", (them) => `bring ${them} there with pcb_edit sync, or ${IN_KICAD}`);
+  tell(added, "not on the board yet", (them) => `sync the board to bring ${them} there, or ${IN_KICAD}`);
   const left = [...gone].filter((ref) => onBoard.has(ref));
   tell(left, "still on the board", (them) => `${IN_KICAD} to remove ${them}`);
   return { ops, footprints, notes };

@@ -51,7 +51,7 @@ export function withMeshThatFits<Model extends Sized & { notes: string[] }>(mode
 }
 
 export const WAY_OUT =
-  "Name two of its pads (ends) that are nearer to each other, if it has such. The impedance of its track alone needs no such model: impedance_calc gives it.";
+  "Name two of its pads (ends) that are nearer to each other, if it has such. The impedance of its track alone needs no such model: the impedance calculator gives it.";
 
 /** Drawing and meshing a model that can't be solved takes many minutes. */
 export function refuseTooLarge(model: RunnableFeed, limitBytes: number): void {

@@ -78,7 +78,10 @@ export const editsLeftOut = (panel: string): FabFinding =>
 /** Both ways out, since either loses something. */
 export function editedPanelRefusal(panel: string, toPerson: boolean): string {
   const save = `${toPerson ? "Save" : "The person can save"} a new build in its place in Fab › Panel (the edited one goes into the trash)`;
-  const asIs = `${toPerson ? "have an agent write the files" : "write the files"} of the edited one as it is, without the board’s changes (fab_outputs with panel: "saved")`;
+  const files = "of the edited one as it is, without the board’s changes";
+  const asIs = toPerson
+    ? `have an agent write the files ${files}`
+    : `write the files ${files} (fab_outputs with panel: "saved")`;
   const other = toPerson ? "" : ' Only if the person wants the files without those edits: panel: "build".';
   return `${panel} was edited since Vesk saved it, and the board changed since: files from a new build would lack those edits. ${save}, or ${asIs}.${other}`;
 }
@@ -149,7 +152,7 @@ export function notOnBoard({ parts }: Netlist, refs: readonly string[]): FabFind
   if (lacking.length === 0) return [];
   const text = `In the schematic, not on the board (no footprint placed): ${firstOf(lacking, 20)}.`;
   // Kept with the files, so that both the person and agents read it.
-  const advice = "Update the board from the schematic in KiCad, or with pcb_edit sync.";
+  const advice = "Update the board from the schematic in KiCad, or have an agent sync it.";
   return [veskFinding("F-footprints", "outputs", "error", `${text} ${advice}`, `Not on board: ${fewOf(lacking)}`)];
 }
 

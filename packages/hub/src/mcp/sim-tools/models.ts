@@ -34,7 +34,7 @@ export const models = tool(
     title: "Simulation models",
     description: [
       "How each part will be simulated, from KiCad's SPICE netlist of the design: model file (a model out of a library file, the maker's or another); typed (a built-in model with Sim fields); from value (R, C, L); source; generic default (the simulator's default diode or transistor, not the part); excluded; no model (left out of every run).",
-      "Problems are what likely makes a result wrong: a value read as another than was meant, a ferrite bead simulated as a large inductor, a missing library.",
+      "Problems are what likely makes a result wrong: a value read as another than was meant, a ferrite bead simulated as a large inductor, a missing library. sim_model_add adds a model.",
       "Also shows the schematic's own simulation directives, which benches replace.",
     ].join(" "),
     inputSchema: z.object({

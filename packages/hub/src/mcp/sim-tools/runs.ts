@@ -28,7 +28,7 @@ export const run = tool(
     title: "Run a bench",
     description: [
       "Runs the bench with KiCad's ngspice on the design (in a Staged chat, with its draft): once, or once per value of its sweep.",
-      "Answers the measures and checks, what was left out (no model, outside the scope) and the simulator's warnings.",
+      "Answers the measures and checks, what was left out (no model, outside the scope) and the simulator's warnings. A model that is missing is added with sim_model_add, also as text.",
       "The same circuit is answered from the cache. A long run goes on after the call answers; calling again waits for it.",
     ].join(" "),
     inputSchema: z.object({ bench }),

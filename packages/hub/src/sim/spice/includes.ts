@@ -24,7 +24,7 @@ export const ENCRYPTED =
 export const IS_ENCRYPTED =
   "an encrypted model: ngspice cannot read it. Ask the vendor for an unencrypted SPICE model.";
 const OUTSIDE =
-  "outside the project’s folders: Vesk reads models from the project (and the two folders above it) or ~/Documents/KiCad. Copy the model into the project (sim_model_add does that).";
+  "outside the project’s folders: Vesk reads models from the project (and the two folders above it) or ~/Documents/KiCad. Copy the model into the project.";
 
 /** Where models are read from. */
 export interface ModelPlaces {
