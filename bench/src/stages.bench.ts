@@ -58,6 +58,10 @@ export async function rows(): Promise<Row[]> {
       }
       table.push({ what: `${stage}, seen before, after the click`, on, ours: middle(times), under: 200 });
     }
+    table.push(
+      { what: "a new bench's editor, after the click", on, ours: await newBench(parts), under: 200 },
+      { what: "a chosen fab's name, after the choice", on, ours: await chosenFab(parts), under: 200 },
+    );
     await parts.close();
     const nets = await open("nets");
     table.push({
@@ -94,15 +98,47 @@ const SEEN = [
 ] as const;
 
 const timeToShow = (page: Page, stage: string, content: string): Promise<number> =>
+  timeUntil(
+    page,
+    `[...document.querySelectorAll(".rail nav .item")].find((row) => row.textContent.startsWith("${stage}")).click()`,
+    `document.querySelector(${JSON.stringify(content)})`,
+  );
+
+/** From what the person does to the painted page on which it has shown. */
+const timeUntil = (page: Page, act: string, shows: string): Promise<number> =>
   page.evaluate(`(async () => {
-    const row = [...document.querySelectorAll(".rail nav .item")].find((row) => row.textContent.startsWith("${stage}"));
-    const clicked = performance.now();
-    row.click();
+    const began = performance.now();
+    ${act};
     do await new Promise(requestAnimationFrame);
-    while (!document.querySelector(${JSON.stringify(content)}));
+    while (!(${shows}));
     await new Promise((painted) => setTimeout(painted));
-    return performance.now() - clicked;
+    return performance.now() - began;
   })()`);
+
+/** The second one: with the first the project's history begins, too. */
+async function newBench(page: Page): Promise<number> {
+  await timeToShow(page, "Simulate", ".setups, .empty");
+  await page.getByRole("button", { name: "New bench", exact: true }).click();
+  await page.locator(".bench-editor").getByRole("button", { name: "Cancel", exact: true }).click();
+  // The stages that were hurried through before still get their answers.
+  await page.waitForTimeout(5000);
+  const button = '[...document.querySelectorAll("button")].find((button) => button.textContent === "New")';
+  return timeUntil(page, `${button}.click()`, 'document.querySelector(".bench-editor")');
+}
+
+/** The fab that is not chosen yet is, and its name has to stay while the hub saves it. */
+async function chosenFab(page: Page): Promise<number> {
+  await timeToShow(page, "Fab", ".panel-form, .side.scroll");
+  await page.getByRole("tab", { name: "Profile" }).click();
+  const fab = page.getByLabel("Fab", { exact: true });
+  const other = await fab.locator("option:not(:checked)").first().getAttribute("value");
+  const select = 'document.querySelector("select[aria-label=Fab]")';
+  return timeUntil(
+    page,
+    `${select}.value = "${other}"; ${select}.dispatchEvent(new Event("change", { bubbles: true }))`,
+    `${select}.value === "${other}"`,
+  );
+}
 
 async function tableTime(page: Page, table: string, method: string): Promise<number> {
   await page.waitForFunction(`shown["${table}"]`);

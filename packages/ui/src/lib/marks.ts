@@ -101,8 +101,11 @@ export function changeMarks(changes: readonly PlacedChange[], current: number | 
   });
 }
 
-const pointsOf = (path: readonly number[]): Spot[] =>
-  path.flatMap((x, i) => (i % 2 === 0 ? [[x, path[i + 1]!] satisfies Spot] : []));
+function pointsOf(path: readonly number[]): Spot[] {
+  const points: Spot[] = [];
+  for (let i = 0; i < path.length; i += 2) points.push([path[i]!, path[i + 1]!]);
+  return points;
+}
 
 const overlaps = (a: Box, b: Box): boolean => a.x1 < b.x2 && b.x1 < a.x2 && a.y1 < b.y2 && b.y1 < a.y2;
 

@@ -29,8 +29,7 @@ export function drawMarks(overlay: Overlay, marks: readonly Mark[], dim: boolean
   const { context } = overlay;
   const shown = marks.length < CROWD ? marks : thinned(overlay, marks);
   if (dim) {
-    context.fillStyle = "rgba(0, 0, 0, 0.38)";
-    context.fillRect(0, 0, overlay.width, overlay.height);
+    shade(context, overlay.width, overlay.height);
     for (const mark of shown) if (mark.kind === "box") context.clearRect(...frameOf(overlay, mark.box));
   }
   let style = "";
@@ -43,6 +42,12 @@ export function drawMarks(overlay: Overlay, marks: readonly Mark[], dim: boolean
     }
     DRAW[mark.kind](overlay, mark as never);
   }
+}
+
+/** Darkens the whole view. */
+export function shade(context: CanvasRenderingContext2D, width: number, height: number): void {
+  context.fillStyle = "rgba(0, 0, 0, 0.38)";
+  context.fillRect(0, 0, width, height);
 }
 
 /** A comparison may have tens of thousands of boxes and tracks, and a frame has no time for them all. */
