@@ -159,7 +159,7 @@ test("a change of some objects can be taken out of a board on which others worke
     // a track in place of another, which the next has replaced since
     [[PART, third], [PART, via(0)], [PART, other], null],
     // a track taken off, which the next has drawn again in its place
-    [[PART, via(0)], [PART, via(0)], [PART], null],
+    [[PART, via(0)], [PART, via(0), other], [PART], [PART, via(0), other]],
     // one moves a part, another gives it a value
     [[moved(valued(PART))], [PART], [moved(PART)], [valued(PART)]],
     [[moved(valued(PART))], [moved(PART)], [moved(valued(PART))], [moved(PART)]],

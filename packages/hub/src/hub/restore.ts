@@ -15,7 +15,7 @@ import { planRestore, type RestorePlan } from "../design/restore.js";
 import { designSheets } from "../design/sheets.js";
 import type { EditorBoard } from "../design/types.js";
 import { ConflictError, type FileWrite, inside, PartialWriteError, writeFiles } from "../design/write.js";
-import { copyFile, nullIfMissing, readHashed, readOrNull } from "../files.js";
+import { copyFile, readOrNull } from "../files.js";
 import { briefChain, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { logFailure, lostMeanwhile, requireProject, requireThread, runningChat, shortId } from "./core.js";
@@ -25,7 +25,7 @@ import { kicadHolds } from "./held/files.js";
 import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting, waitingFor } from "./held.js";
 import { finishBoard } from "./restore/board.js";
-import { faultAfter, type Span } from "./restore/fault.js";
+import { faultAfter, type Redrawn } from "./restore/fault.js";
 import {
   type Restoring,
   settleRestore,
@@ -35,9 +35,10 @@ import {
   withNote,
 } from "./restore/interrupted.js";
 import { namedFiles } from "./restore/named.js";
+import { type Reordered, reordered } from "./restore/order.js";
 import { changedBy, namesOf } from "./restore/since.js";
+import { fileWithout, spansOf } from "./restore/without.js";
 import { changeThroughKicad, rememberOwn, someFiles, versionIn, writtenStep } from "./steps.js";
-import { type Left, withoutChange } from "./texts.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
 import { underWay } from "./underway.js";
 import { afterRestore, approvalsIn, changeBetween, chatsOf, type Extent } from "./writers.js";
@@ -315,7 +316,7 @@ interface TakenOut {
   /** Of these, the board that KiCad has yet to fill and check. */
   made: FileWrite | null;
   /** The change, when sheets are among them that KiCad has yet to read. */
-  redrawn: readonly Span[] | null;
+  redrawn: readonly Redrawn[] | null;
   /** What others wrote meanwhile, which is left alone. */
   left: readonly string[];
   /** Of that, what the change may have written, too. */
@@ -348,7 +349,9 @@ async function changeOnly(
     steps: [{ from: to, to: after!, files: differing }],
     others: [],
   };
-  const own = differing.filter((path) => steps.some(({ files }) => files.includes(path)));
+  const order = step ? null : await reordered(hub, projectId, { to, after: after! });
+  const written = differing.filter((path) => steps.some(({ files }) => files.includes(path)));
+  const own = unique([...written, ...(order?.files ?? [])]);
   const moved = before && new Set((await history.diffRaw(after!, before)).map(({ path }) => path));
   const since = own.filter((path) => !moved || moved.has(path));
   const held = own.find((path) => viaKicad.includes(path));
@@ -361,18 +364,22 @@ async function changeOnly(
   const sheets = design?.sch ? await designSheets(requireProject(hub, projectId).root, design, design.sch) : [];
   const judged = [design?.pcb, ...("error" in sheets ? [] : sheets)];
   let made: FileWrite | null = null;
-  let redrawn: readonly Span[] | null = null;
+  let isRedrawn = false;
   const apart = new Set<string>();
-  for (const path of step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved)) {
+  const tellable = step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved);
+  const sheetStates: SheetStates[] = [];
+  for (const path of tellable) {
     const theirs = others.filter((other) => other.path === path);
-    if (theirs.some(({ too }) => too) || (theirs.length === 0 && !since.includes(path))) continue;
-    const left = await fileWithout(hub, projectId, path, steps);
+    if (theirs.some(({ too }) => too) || (!order && theirs.length === 0 && !since.includes(path))) continue;
+    const left = await fileWithout(hub, projectId, path, steps, order);
     if (!left || (left.isNew && !judged.includes(path))) continue;
     apart.add(path);
     if (left.write) mixed.push(left.write);
     if (left.isNew && path === design?.pcb) made = left.write;
-    else if (left.isNew) redrawn = spansOf(steps, /\.kicad_sch$/);
+    else if (left.isNew) isRedrawn = true;
+    if (left.states && path.endsWith(".kicad_sch")) sheetStates.push({ path, states: left.states });
   }
+  const redrawn = isRedrawn ? redrawnBy(steps, order, sheetStates) : null;
   const files = own.filter((path) => !apart.has(path));
 
   const left = differing.filter((path) => !own.includes(path));
@@ -387,8 +394,9 @@ async function changeOnly(
     const isLeft = (path: string) => !kept.includes(path);
     const rest = mixed.filter(({ path }) => isLeft(path));
     if (made && !isLeft(made.path)) made = null;
-    if (!rest.some(({ path }) => path.endsWith(".kicad_sch"))) redrawn = null;
-    return { files: new Set(files.filter(isLeft)), mixed: rest, made, redrawn, left, unsure, kept };
+    const isDrawn = rest.some(({ path }) => path.endsWith(".kicad_sch"));
+    const others = { made, redrawn: isDrawn ? redrawn : null, left, unsure, kept };
+    return { files: new Set(files.filter(isLeft)), mixed: rest, ...others };
   }
   const refused = (why: string) => new CodedError(isPart ? "partly" : "changed-since", why);
   const surely = theirs.filter(({ unsure }) => !unsure);
@@ -417,49 +425,25 @@ async function changeOnly(
   return { files: new Set(files), mixed, made, redrawn, left, unsure, kept: [] };
 }
 
-/** The steps that wrote some of the files, as one where they follow each other. */
-function spansOf(steps: Extent["steps"], some: RegExp | string): Span[] {
-  const spans: Span[] = [];
-  for (const { from, to, files } of steps) {
-    if (!files.some((path) => (typeof some === "string" ? path === some : some.test(path)))) continue;
-    const last = spans.at(-1);
-    if (last?.to === from) last.to = to;
-    else spans.push({ from, to });
-  }
-  return spans;
+interface SheetStates {
+  path: string;
+  states: readonly [without: string, there: string];
 }
 
-/**
- * The write that takes a change out of a file and leaves what others did to it; none when nothing of the change is left
- * there. Several chats work on the one board, and KiCad completes the project file of a board that is only looked at:
- * none of them could ever be undone otherwise. Null when others changed the same as the change did.
- */
-async function fileWithout(
-  hub: Hub,
-  projectId: string,
-  path: string,
-  steps: Extent["steps"],
-): Promise<{ write: FileWrite | null; isNew: boolean } | null> {
-  const now = await readHashed(inside(requireProject(hub, projectId).root, path)).catch(nullIfMissing);
-  if (!now) return null;
-  const kind = /(?:pcb|pro)$/.exec(path)?.[0] ?? "sch";
-  let left: Left = { text: now.text, isNew: false };
-  // One by one, as a board may have 70 MB.
-  for (const { from, to } of spansOf(steps, path).toReversed()) {
-    if (from === null) return null;
-    const at = (version: string) =>
-      hub
-        .history(projectId)
-        .read(version, path)
-        .then(String, () => null);
-    const [before, after] = await Promise.all([at(from), at(to)]);
-    if (before === null || after === null) return null;
-    const without = await withoutChange(kind as "pcb" | "pro" | "sch", left.text, before, after);
-    if (!without) return null;
-    left = { text: without.text, isNew: left.isNew || without.isNew };
+/** The sheets before and after each part of a change. */
+function redrawnBy(steps: Extent["steps"], order: Reordered | null, sheets: readonly SheetStates[]): Redrawn[] {
+  if (order) {
+    const drawing = (state: 0 | 1) => ({
+      version: order.version,
+      writes: sheets.map(({ path, states }) => ({ path, data: states[state] })),
+    });
+    return [{ from: drawing(0), to: drawing(1) }];
   }
-  if (left.text === now.text) return { write: null, isNew: false };
-  return { write: { path, data: left.text, expect: now.hash }, isNew: left.isNew };
+  const recorded = (version: string) => ({ version, writes: [] });
+  return spansOf(steps, /\.kicad_sch$/).map(({ from, to }) => ({
+    from: from === null ? null : recorded(from),
+    to: recorded(to),
+  }));
 }
 
 // By an agent

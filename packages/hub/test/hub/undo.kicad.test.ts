@@ -176,6 +176,56 @@ it("takes back what each chat did to the objects of one board, unless KiCad find
   expect(files(scene)).toEqual({ ...end, [PRO]: settings });
 });
 
+it("takes back and does again, in any order, what one chat took off and the next put there anew", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const [clear, route] = [
+    { op: "remove_copper", net: "/12Vext" },
+    { op: "route_step", nets: ["/12Vext"] },
+  ];
+  const draw = async (threadId: string | null, ...ops: object[]) =>
+    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
+  const edit = async (threadId: string, ...ops: SheetOp[]) =>
+    expect(await hub.editSchematic(projectId, { threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
+  await draw(null, clear, route);
+  const design = () => [text(scene, AMP), text(scene, BOARD).replace(/\n\t\t\(filled_polygon[\s\S]*?\n\t\t\)/g, "")];
+  const start = design();
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  await draw(one.threadId, clear);
+  const [, cleared] = design();
+  await edit(one.threadId, { op: "place", lib: "Device:R", at: [25.4, 25.4], ref: "R299" }, ...wire(12.7));
+  await draw(two.threadId, route);
+  await edit(two.threadId, { op: "delete", target: "R299" }, ...wire(38.1));
+  const end = design();
+  const [first, second] = [await one.stop(), await two.stop()];
+
+  const take = async ({ to, after }: { to: string; after: string }, undo: boolean) => {
+    const taken = await hub.restore(projectId, to, { after, undo });
+    if (!taken.ok) throw new Error();
+    return { to: taken.before!, after: taken.after! };
+  };
+  const redos = [await take(first, true), await take(second, true)] as const;
+  expect(design()).toEqual(start);
+  await take(redos[0], false);
+  expect(design()[1]).toBe(cleared);
+  await take(redos[1], false);
+  expect(design()).toEqual(end);
+});
+
+it("takes back what was done to a net that has got another name since", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const start = text(scene, AMP);
+  const { commit: to } = await hub.createCheckpoint(projectId, "");
+  const ops: SheetOp[] = [{ op: "disconnect", pin: "R209.1" }];
+  expect(await hub.editSchematic(projectId, { threadId: null, sheet: AMP, ops })).toMatchObject({ ok: true });
+  const { commit: after } = await hub.createCheckpoint(projectId, "");
+  const renamed = (sheet: string) => sheet.replace('"S_OUT+"', '"OUT+"');
+  writeFileSync(join(scene.root, AMP), renamed(text(scene, AMP)));
+  expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true });
+  expect(text(scene, AMP)).toBe(renamed(start));
+});
+
 it.each([
   ["Two", "a tool"],
   ["Two by hand", "a tool"],

@@ -24,7 +24,8 @@ type Pieces = ReadonlyMap<string, Piece>;
 
 /**
  * The board `text` without the change that led from `before` to `after`; null when others have changed the same of one of
- * its objects since, or took off what it drew in place of what would come back. What others have removed stays away.
+ * its objects since, or took off what it drew in place of what would come back. What others have removed stays away, and
+ * what they have drawn again stays there.
  */
 export function withoutObjectChange(text: string, before: string, after: string): string | null {
   const given = [text, before, after].map((each) => new BoardFile("the board", each));
@@ -42,8 +43,6 @@ export function withoutObjectChange(text: string, before: string, after: string)
   const back: CstList[] = [];
   for (const key of new Set([...was.keys(), ...is.keys()])) {
     const [left, first, second] = [here.get(key), was.get(key), is.get(key)];
-    // A track that others drew again where it had been is theirs by now, and would go with their change.
-    if (first && !second && same(left, first)) return null;
     if (same(first, second) || same(left, first) || (!left && second)) continue;
     const node = (first ?? second)!.node as CstList;
     if (FRAME.has(node.name)) return null;

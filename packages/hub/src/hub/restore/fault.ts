@@ -13,10 +13,16 @@ import { logFailure } from "../core.js";
 import { type Drawn, drawnIn, inVersion, newlyTwice } from "../drafts/effect.js";
 import { someFiles } from "../steps.js";
 
-/** A part of a change: from one version to another. */
-export interface Span {
-  from: string | null;
-  to: string;
+/** A recorded version, or what some writes make of it. */
+interface Drawing {
+  version: string;
+  writes: readonly FileWrite[];
+}
+
+/** A part of a change of the sheets. */
+export interface Redrawn {
+  from: Drawing | null;
+  to: Drawing;
 }
 
 /**
@@ -31,7 +37,7 @@ export async function faultAfter(
   version: string,
   to: string,
   writes: readonly FileWrite[],
-  taken: readonly Span[] | null,
+  taken: readonly Redrawn[] | null,
 ): Promise<string | null> {
   if (!writes.some(({ path }) => /\.kicad_(?:sch|sym|mod)$|-lib-table$/.test(path))) return null;
   const rest = (await hub.history(projectId).diffRaw(to, version)).filter(
@@ -46,7 +52,8 @@ export async function faultAfter(
       const [before, after] = await Promise.all([drawnIn(kicad, now, design), drawnIn(kicad, then, design)]);
       const twice = newlyTwice(before, after);
       if (twice.length > 0) return `${someFiles(twice)} would be used twice`;
-      const drawn = (at: string) => inVersion(hub, projectId, at, [], (root) => drawnIn(kicad, root, design));
+      const drawn = ({ version, writes }: Drawing) =>
+        inVersion(hub, projectId, version, writes, (root) => drawnIn(kicad, root, design));
       const astray = taken ? await notTakenBack(before, after, taken, drawn) : [];
       if (astray.length > 0) return `What came later is connected with this change: ${someFiles(astray)}`;
       return faultBetween(kicad, design, { now, then, parts: after.parts });
@@ -64,17 +71,21 @@ const UNREAD = "KiCad could not read the schematic that would be left";
 async function notTakenBack(
   now: Netlist,
   then: Netlist,
-  taken: readonly Span[],
-  drawn: (version: string) => Promise<Drawn>,
+  taken: readonly Redrawn[],
+  drawn: (at: Drawing) => Promise<Drawn>,
 ): Promise<string[]> {
   const expected = factsOf(now);
   const astray = new Set<string>();
   for (const { from, to } of taken.toReversed()) {
-    const was = from === null ? new Map<string, string>() : factsOf(await drawn(from));
-    const made = factsOf(await drawn(to));
+    const after = await drawn(to);
+    const renamed = renamedSince(after, now);
+    const was = from === null ? new Map<string, string>() : factsOf(await drawn(from), renamed);
+    const made = factsOf(after, renamed);
     for (const key of differing(was, made)) {
-      if (expected.get(key) !== made.get(key)) astray.add(key);
-      const old = was.get(key);
+      const [left, old] = [expected.get(key), was.get(key)];
+      // Others have taken it off, or drawn it again.
+      if (left === old) continue;
+      if (left !== made.get(key)) astray.add(key);
       if (old === undefined) expected.delete(key);
       else expected.set(key, old);
     }
@@ -88,11 +99,28 @@ const differing = (one: Facts, other: Facts): string[] =>
   [...new Set([...one.keys(), ...other.keys()])].filter((key) => one.get(key) !== other.get(key));
 
 /** The net of each pin, and what each part is. */
-const factsOf = (netlist: Netlist): Map<string, string> =>
+const factsOf = (netlist: Netlist, renamed: Facts = new Map()): Map<string, string> =>
   new Map([
-    ...pinNets(netlist),
+    ...[...pinNets(netlist)].map(([pin, net]) => [pin, renamed.get(net) ?? net] as const),
     ...netlist.parts.map(({ ref, value, footprint }) => [ref, `${value} ${footprint}`] as const),
   ]);
+
+/** The nets of a schematic that have another name by now, which all their pins there share. */
+function renamedSince(then: Netlist, now: Netlist): Facts {
+  const [old, names] = [then, now].map(({ nets }) => new Set(nets.map(({ name }) => name))) as [
+    Set<string>,
+    Set<string>,
+  ];
+  const there = pinNets(now);
+  const found = new Map<string, Set<string>>();
+  for (const [pin, net] of pinNets(then)) {
+    const name = there.get(pin);
+    if (name !== undefined && !names.has(net)) found.set(net, (found.get(net) ?? new Set()).add(name));
+  }
+  return new Map(
+    [...found].flatMap(([net, [name, ...others]]) => (others.length === 0 && !old.has(name!) ? [[net, name!]] : [])),
+  );
+}
 
 /** What the schematic in one folder, with these parts, lacks that the one in another has. */
 async function faultBetween(

@@ -1,0 +1,77 @@
+// An Undo or Redo in another order than the changes were made in. What one of them took off, a later one may have drawn
+// again, so what goes and what comes back depends on what else is undone. It is worked out anew, from the last version in
+// which all of them stood.
+
+import { TOLD_APART } from "@gavrovesk/protocol/documents";
+import { unique } from "@gavrovesk/protocol/lists";
+import type { RestoreRecord } from "@gavrovesk/protocol/state";
+import type { Hub } from "../../hub.js";
+import { requireProject } from "../core.js";
+import { afterRestore, changeBetween, type Extent } from "../writers.js";
+
+type Steps = Extent["steps"];
+
+/** The versions before and after a change. */
+interface Change {
+  to: string;
+  after: string;
+}
+
+/** What is taken out of a version for the design without a change, and with it; the oldest step comes first. */
+export interface Reordered {
+  version: string;
+  without: Steps;
+  with: Steps;
+  /** All that the change is about; an Undo of it may have had nothing to do in some. */
+  files: readonly string[];
+}
+
+/** How a change comes to be taken out; null where nothing that was undone or done again since can matter to it. */
+export async function reordered(hub: Hub, projectId: string, asked: Change): Promise<Reordered | null> {
+  const madeAt = async (version: string) => (await hub.history(projectId).commitInfo(version))?.at ?? 0;
+  const undos = requireProject(hub, projectId).restores.filter(({ undid }) => undid);
+  const start = await madeAt(originOf(asked, undos).after);
+  const later = undos.filter(({ at }) => at >= start);
+  const stepsOf = ({ to, after }: Change): Steps => changeBetween(hub, projectId, to, after)?.steps ?? [];
+  const { again, ...change } = originOf(asked, later);
+  const files = filesIn(stepsOf(change));
+  const since = later.filter((undo) =>
+    filesIn(stepsOf(originOf(undoneIn(undo), later))).some((path) => files.includes(path)),
+  );
+  const [first, last] = [since[0], since.at(-1)];
+  if (!first?.before || since.some(({ kept }) => kept) || madeBy(last!, asked)) return null;
+
+  const out = new Map<string, Change>();
+  for (const undo of since) {
+    const { again, ...origin } = originOf(undoneIn(undo), later);
+    if (again) out.delete(keyOf(origin));
+    else out.set(keyOf(origin), origin);
+  }
+  const isOut = out.delete(keyOf(change));
+  const timed = (steps: Steps) => Promise.all(steps.map(async (step) => ({ ...step, at: await madeAt(step.to) })));
+  const [own, others] = [await timed(stepsOf(change)), await timed([...out.values()].flatMap(stepsOf))];
+  // What was undone of the time after it has gone already.
+  if (!again && others.every(({ at }) => at > own.at(-1)!.at)) return null;
+  const inOrder = (steps: typeof own): Steps => steps.filter(({ at }) => at <= first.at).sort((a, b) => a.at - b.at);
+  const [fewer, more] = [inOrder(others), inOrder([...others, ...own])];
+  return { version: first.before, without: again ? fewer : more, with: isOut ? more : fewer, files };
+}
+
+const filesIn = (steps: Steps): string[] =>
+  unique(steps.flatMap(({ files }) => files)).filter((path) => TOLD_APART.test(path));
+
+const keyOf = ({ to, after }: Change): string => `${to} ${after}`;
+
+const undoneIn = ({ to, undid }: RestoreRecord): Change => ({ to, after: undid! });
+
+const madeBy = (undo: RestoreRecord, { to, after }: Change): boolean =>
+  undo.before === to && afterRestore(undo) === after;
+
+/**
+ * What was first done, or undone before all of these: each Redo and the next Undo have versions of their own. `again`: to
+ * take the given change out is to do that again.
+ */
+function originOf(change: Change, undos: readonly RestoreRecord[], again = false): Change & { again: boolean } {
+  const place = undos.findLastIndex((undo) => madeBy(undo, change));
+  return place < 0 ? { ...change, again } : originOf(undoneIn(undos[place]!), undos.slice(0, place), !again);
+}

@@ -1,0 +1,81 @@
+// One change, taken out of a file that others have changed as well.
+
+import { type FileWrite, inside } from "../../design/write.js";
+import { nullIfMissing, readHashed } from "../../files.js";
+import type { Hub } from "../../hub.js";
+import { requireProject } from "../core.js";
+import { type Left, withoutChange } from "../texts.js";
+import type { Extent } from "../writers.js";
+import type { Reordered } from "./order.js";
+
+/** A part of a change: from one version to another. */
+export interface Span {
+  from: string | null;
+  to: string;
+}
+
+/** The steps that wrote some of the files, as one where they follow each other. */
+export function spansOf(steps: Extent["steps"], some: RegExp | string): Span[] {
+  const spans: Span[] = [];
+  for (const { from, to, files } of steps) {
+    if (!files.some((path) => (typeof some === "string" ? path === some : some.test(path)))) continue;
+    const last = spans.at(-1);
+    if (last?.to === from) last.to = to;
+    else spans.push({ from, to });
+  }
+  return spans;
+}
+
+export interface FileWithout {
+  /** None when nothing of the change is left there. */
+  write: FileWrite | null;
+  isNew: boolean;
+  /** What the change was found by, where that is not its own steps: the file without it and with it. */
+  states?: readonly [string, string];
+}
+
+/**
+ * The write that takes a change out of a file and leaves what others did to it. Several chats work on the one board, and
+ * KiCad completes the project file of a board that is only looked at: none of them could ever be undone otherwise. Null
+ * when others changed the same as the change did.
+ */
+export async function fileWithout(
+  hub: Hub,
+  projectId: string,
+  path: string,
+  steps: Extent["steps"],
+  order: Reordered | null,
+): Promise<FileWithout | null> {
+  const now = await readHashed(inside(requireProject(hub, projectId).root, path)).catch(nullIfMissing);
+  if (!now) return null;
+  const kind = (/(?:pcb|pro)$/.exec(path)?.[0] ?? "sch") as "pcb" | "pro" | "sch";
+  const at = (version: string) =>
+    hub
+      .history(projectId)
+      .read(version, path)
+      .then(String, () => null);
+
+  // One by one, as a board may have 70 MB.
+  const takenOut = async (text: string | null, steps: Extent["steps"]): Promise<Left | null> => {
+    let left = text === null ? null : { text, isNew: false };
+    for (const { from, to } of spansOf(steps, path).toReversed()) {
+      const [before, after] = await Promise.all([from === null ? null : at(from), at(to)]);
+      if (!left || before === null || after === null) return null;
+      const without = await withoutChange(kind, left.text, before, after);
+      left = without && { text: without.text, isNew: left.isNew || without.isNew };
+    }
+    return left;
+  };
+  const written = (left: Left): FileWithout => {
+    const isSame = left.text === now.text;
+    return { write: isSame ? null : { path, data: left.text, expect: now.hash }, isNew: !isSame && left.isNew };
+  };
+  if (!order) {
+    const left = await takenOut(now.text, steps);
+    return left && written(left);
+  }
+  const start = await at(order.version);
+  const [less, more] = [await takenOut(start, order.without), await takenOut(start, order.with)];
+  const left = less && more && (await withoutChange(kind, now.text, less.text, more.text));
+  return left && { ...written(left), states: [less.text, more.text] };
+}
