@@ -1,6 +1,7 @@
 // What the check says of one measured line.
 
 import type { NetStub } from "@gavrovesk/kicad/netpath";
+import { sum } from "@gavrovesk/protocol/lists";
 import { round1, round2 } from "@gavrovesk/protocol/rounding";
 import { labelled } from "@gavrovesk/protocol/text";
 import type { ControlledLine, ImpedanceFinding, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
@@ -34,10 +35,13 @@ export function lineFindings(traced: TracedLine): ImpedanceFinding[] {
 
 const note = (text: string, at: Said["at"] = null): Said => ({ severity: "info", text, at });
 
-const nothingToMeasure = ({ line, length, sections }: LineReport): Said | null =>
-  line.target && sections.every(({ kind }) => kind === "launch")
-    ? note(`${line.label} has no section to measure: its ${round2(length)} mm lie by its pads and vias.`)
-    : null;
+function nothingToMeasure({ line, length, sections }: LineReport): Said | null {
+  if (!line.target || sections.some(({ kind }) => kind !== "launch")) return null;
+  const solved = sections.filter(({ z }) => z !== null);
+  const ohms = sum(solved.map(({ z, length }) => z! * length)) / sum(solved.map(({ length }) => length));
+  const mean = solved.length > 0 ? `, at about ${Math.round(ohms)} Ω on the whole` : "";
+  return note(`${line.label} has no section to measure: its ${round2(length)} mm lie by its pads and vias${mean}.`);
+}
 
 function bareLaunches({ line, sections }: LineReport): Said | null {
   const bare = sections.filter(({ structure, problem }) => structure === "none" && problem === null);

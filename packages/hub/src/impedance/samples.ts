@@ -179,7 +179,7 @@ function references({ copper, layers, planes }: Surroundings, cut: Cut, launch: 
 
 /** A side is 1 along the normal and -1 against it. */
 export function groundGaps(
-  { planes }: Surroundings,
+  { planes }: { planes: Pick<Planes, "grounds"> },
   { at, normal: [nx, ny], layer, w }: Cut,
   sides: readonly number[],
 ): Gaps {

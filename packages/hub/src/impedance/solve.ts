@@ -23,9 +23,10 @@ export async function solveSection(section: CrossSection, solve: Solve): Promise
   return near && far && halfOfEach(near, far);
 }
 
-/** Their capacitances add up, and the inverses of their inductances. */
 function halfOfEach(a: Solution, b: Solution): Solution {
-  const c = (a.delay / a.z0! + b.delay / b.z0!) / 2;
-  const l = 2 / (1 / (a.delay * a.z0!) + 1 / (b.delay * b.z0!));
-  return { ...a, z0: Math.sqrt(l / c), delay: Math.sqrt(l * c) };
+  const z0 = ohmsOfHalves(a.z0!, b.z0!);
+  return { ...a, z0, delay: (z0 * (a.delay / a.z0! + b.delay / b.z0!)) / 2 };
 }
+
+/** Two halves side by side, each of a line of so many Ω. */
+export const ohmsOfHalves = (a: number, b: number): number => 2 / (1 / a + 1 / b);

@@ -4,6 +4,7 @@ import { traceLines } from "@gavrovesk/hub/impedance/trace";
 import { checkRouting, measurable } from "@gavrovesk/hub/layout/checks/routing";
 import type { ClassRow, LayerPlan, RoutingStep } from "@gavrovesk/hub/layout/model";
 import { SOLVED, takeSolved } from "@gavrovesk/hub/layout/solve";
+import { calc } from "@gavrovesk/tline/calc";
 import { describe, expect, it } from "vitest";
 import { boardOf, corners, filled, part, STACKUP, THROUGH, track, via } from "../../../kicad/test/copper.js";
 import { check, finding, item, OUTLINE, ohms, planOf, row, saidBy } from "./checked.js";
@@ -75,7 +76,20 @@ describe("A controlled line", () => {
     const solver = async () => ({ z0: 69, zdiff: null, delay: 6 });
     const { lines, findings } = await impedanceCheck(traceLines(boardOf(...items), [RF]), solver, fabOf());
     expect(lines).toMatchObject([{ z: null, status: "measured" }]);
-    expect(findings[0]?.text).toBe("RF has no section to measure: its 1.4 mm lie by its pads and vias.");
+    expect(findings[0]?.text).toBe(
+      "RF has no section to measure: its 1.4 mm lie by its pads and vias, at about 69 Ω on the whole.",
+    );
+  });
+
+  it("reads the same as in the check of routed lines with ground on one side", async () => {
+    const ends = [part("U4", "0 0", ["RF", "0 0", 0.2]), part("U5", "10 0", ["RF", "0 0", 0.2])];
+    const items = [STACKUP, PLANE, ...ends, line(0.2), filled("GND", "F.Cu", "beside", -1, 0.25, 11, 5)];
+    const { lines } = await impedanceCheck(
+      traceLines(boardOf(...items), [RF]),
+      async (one) => calc(one),
+      fabOf("jlcpcb"),
+    );
+    expect(said([RF], ...items).join()).toContain(`RF: ${lines[0]!.z![0].toFixed(1)} Ω measured`);
   });
 
   it("needs a whole plane on each side that it has", () => {

@@ -11,6 +11,8 @@ import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { runsBy } from "../../../impedance/runs.js";
+import { groundGaps, meanGaps, normalOf } from "../../../impedance/samples.js";
+import { ohmsOfHalves } from "../../../impedance/solve.js";
 import { isLong, misses, stretchesOf } from "../../../impedance/stretches.js";
 import { isOnlyReported } from "../../classify.js";
 import type { ClassRow } from "../../model.js";
@@ -48,9 +50,6 @@ const AT_CONNECTOR = 3;
 
 /** Most of a line's return current flows within so many heights over its plane to each side. */
 const RETURN_HEIGHTS = 3;
-
-/** Ground nearer than so many widths makes a line coplanar. */
-const COPLANAR_WIDTHS = 3;
 
 interface Fault {
   text: string;
@@ -210,26 +209,32 @@ function measure(
 
 /** At its middle. */
 function measureSection(
-  { layer, width, length, points }: Section,
+  { a, b, layer, width, length, points }: Section,
   gap: number | undefined,
   { stack, layers, grounds, mask }: Around,
 ): Measured | Fault {
   const at = points[(points.length - 1) >> 1]!;
   const refs = referenceLayers(layers, layer);
   const inner = refs.length === 2;
-  const edge = inner ? undefined : grounds(layer)?.edgeFrom(at, (COPLANAR_WIDTHS + 0.5) * width);
-  const beside = (edge ?? Number.POSITIVE_INFINITY) - width / 2;
-  const coplanar = beside < COPLANAR_WIDTHS * width;
-  const structure = structureOf({ inner, coplanar, pair: gap !== undefined });
-  const [w, s, g] = [round3(width), gap && round3(gap), coplanar ? round3(beside) : undefined];
-  const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g, mask });
-  if (z === null) {
+  const pair = gap !== undefined;
+  const place = { at, normal: normalOf([a, b]), layer, w: width };
+  const beside = inner ? { g: null } : meanGaps([{ ...groundGaps({ planes: { grounds } }, place, [1, -1]), step: 1 }]);
+  const gaps = pair ? { g: beside.g } : beside;
+  const structure = structureOf({ inner, coplanar: gaps.g !== null, pair });
+  const [w, s] = [round3(width), gap && round3(gap)];
+  const solved = [gaps.g, gaps.gMax === undefined ? gaps.g : gaps.gMax].map((g) => {
+    const own = structureOf({ inner, coplanar: g !== null, pair });
+    return solve({ structure: own, stackup: { layers: stack }, layer, w, s, g: g ?? undefined, mask });
+  });
+  const [near, far] = solved as [number | null, number | null];
+  if (near === null || far === null) {
     const size = `${w} mm${s === undefined ? "" : `, gap ${s} mm`}`;
     return { text: `could not be solved as ${structure} on ${layer} at ${spot(at)} (${size})`, at };
   }
   const kind = gap === undefined ? "line" : "coupled";
   const ends = { from: points[0]!, to: points.at(-1)! };
-  return { at, layer, refs, structure, ...ends, length, w, s: s ?? null, g: g ?? null, kind, z, problem: null };
+  const z = ohmsOfHalves(near, far);
+  return { at, layer, refs, structure, ...ends, length, w, s: s ?? null, ...gaps, kind, z, problem: null };
 }
 
 /** From a piece's middle to its partner on the same layer, edge to edge; infinite where the partner does not run. */
