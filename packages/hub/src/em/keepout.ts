@@ -2,13 +2,14 @@
 // where the ground under the feed line does, or else at the feed pad: the port and a shorting stub need the ground there.
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
-import { type EmAntennaModel, emToBoard, findPad } from "@gavrovesk/kicad/em";
+import { armNetAt, type EmAntennaModel, emToBoard, findPad } from "@gavrovesk/kicad/em";
 import { boxOf, ruleAreas } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { AntennaRequest, AntennaResult, KeepoutProposal } from "@gavrovesk/protocol/wire/em";
 import { type PastGround, pastGround } from "./keepout/ground.js";
+import { isGround } from "./stack.js";
 import { nameOf } from "./view.js";
 
 /** IPC-7351's courtyard excess, in mm. */
@@ -20,7 +21,7 @@ const LINE_REACH = 3;
 const SLANT = 0.5;
 
 /** The 2.4 GHz ISM band, for an antenna of which nothing is known. */
-export const USUAL = { sweep: { start: 2.2e9, stop: 2.7e9 }, band: { start: 2.4e9, stop: 2.4835e9 } };
+const USUAL = { sweep: { start: 2.2e9, stop: 2.7e9 }, band: { start: 2.4e9, stop: 2.4835e9 } };
 
 /** Null when no area is left beside the feed. */
 export function antennaKeepout(board: BoardFile, model: EmAntennaModel): KeepoutProposal | null {
@@ -46,6 +47,12 @@ export function antennaKeepout(board: BoardFile, model: EmAntennaModel): Keepout
 export function keepoutName(antenna: string): string {
   const safe = antenna.replace(/[^A-Za-z0-9_.+-]+/g, "_").replace(/^_+|_+$/g, "");
   return `KO_${safe.slice(0, 37) || "ANT"}`;
+}
+
+/** A part of the board as an antenna: its net in its place, where the part is only pads at the foot of an arm in tracks. */
+export function antennaAt(board: BoardFile, ref: string): { footprint: string } | { net: string } {
+  const net = board.footprint(ref) && armNetAt(board, ref, { ground: isGround, band: USUAL.sweep });
+  return net ? { net } : { footprint: ref };
 }
 
 /** For an antenna without a setup: as it was analysed last. */

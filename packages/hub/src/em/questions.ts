@@ -1,7 +1,7 @@
 // What a `SavedBoard` can be asked. This runs in its thread; every answer is plain data.
 
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { armNetAt, sheetOf } from "@gavrovesk/kicad/em";
+import { sheetOf } from "@gavrovesk/kicad/em";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { isAntennaPart } from "@gavrovesk/protocol/sim";
 import type { AntennaRequest, AntennaResult } from "@gavrovesk/protocol/wire/em";
@@ -10,11 +10,10 @@ import { antennaModelOverlay, rfOverlay } from "../sim/overlay.js";
 import type { RfRequest } from "../sim/rf.js";
 import { solvableAntenna } from "./antenna/fit.js";
 import { feedCut, hasFeed } from "./feed/cut.js";
-import { antennaAloneRequest, antennaKeepout, USUAL } from "./keepout.js";
+import { antennaAloneRequest, antennaAt, antennaKeepout } from "./keepout.js";
 import { copperOf, hasCopper, slotsNow } from "./match/fitted.js";
 import { networkOf } from "./match/network.js";
 import { antennaModel, feedModel } from "./models.js";
-import { isGround } from "./stack.js";
 import { modelView } from "./view.js";
 
 const QUESTIONS = {
@@ -29,15 +28,15 @@ const QUESTIONS = {
   slotsNow,
   solvableAntenna,
 
-  antennaAt(board: BoardFile, named?: string): { footprint: string } | { net: string } | null {
+  antennaAt,
+
+  /** At the first of its antenna parts. */
+  boardAntenna(board: BoardFile) {
     const parts = board
       .footprints()
       .map(({ reference, value, libId }) => ({ ref: reference, value, footprint: libId }));
     const [first] = parts.filter(isAntennaPart).sort((a, b) => naturalOrder(a.ref, b.ref));
-    const ref = named ?? first?.ref;
-    if (ref === undefined) return null;
-    const net = board.footprint(ref) && armNetAt(board, ref, { ground: isGround, band: USUAL.sweep });
-    return net ? { net } : { footprint: ref };
+    return first ? antennaAt(board, first.ref) : null;
   },
 
   /** The copper is most of a model, and only meshing needs it. */
@@ -56,7 +55,7 @@ const QUESTIONS = {
 
   /** `name` is a footprint's reference, or else a net. */
   keepout(board: BoardFile, name: string, last: AntennaResult | null) {
-    const antenna = board.footprint(name) ? { footprint: name } : { net: name };
+    const antenna = board.footprint(name) ? antennaAt(board, name) : { net: name };
     return antennaKeepout(board, antennaModel(board, antennaAloneRequest(antenna, last)));
   },
 

@@ -137,13 +137,15 @@ export class EmService implements KeptResults {
   }
 
   /** For an antenna without a setup. */
-  async planAlone(projectId: string, antenna: Antenna, how: PlanHow = {}): Promise<AntennaPlan> {
+  async planAlone(projectId: string, named: Antenna, how: PlanHow = {}): Promise<AntennaPlan> {
+    const antenna = ("footprint" in named && (await this.antennaAt(projectId, named.footprint))) || named;
     const last = await this.antennaResult(projectId, nameOf(antenna));
     return this.planAntenna(projectId, antennaAloneRequest(antenna, last), how);
   }
 
   async antennaAt(projectId: string, ref?: string): Promise<Antenna | null> {
-    return (await this.board(projectId)).ask("antennaAt", ref);
+    const board = await this.board(projectId);
+    return ref === undefined ? board.ask("boardAntenna") : board.ask("antennaAt", ref);
   }
 
   async keepout(projectId: string, antenna: string): Promise<KeepoutProposal | null> {

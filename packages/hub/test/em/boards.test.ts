@@ -109,7 +109,7 @@ test.each([
 test("a new antenna is at the board's antenna part, or is the arm in tracks that leaves that part's pads", () => {
   const antennaOf = (...items: string[]) => {
     const bytes = Uint8Array.from(Buffer.from(boardOf(...items, part("U1", "5 5", ["/ANT", "0 0"])).text));
-    return answer({ name: "a.kicad_pcb", sha: items.join(), bytes }, "antennaAt", []);
+    return answer({ name: "a.kicad_pcb", sha: items.join(), bytes }, "boardAntenna", []);
   };
   const place = part("AE1", "10 5", ["/ANT", "0 0"]);
   const feed = track("/ANT", "5 5", "10 5");

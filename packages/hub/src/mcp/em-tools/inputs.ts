@@ -33,7 +33,7 @@ export const checkInput = z.object({
   feed: z
     .string()
     .optional()
-    .describe('antenna: the feed pad where the port goes ("AE1.1"); by default its one pad off ground'),
+    .describe('antenna: the feed pad where the port goes ("AE1.1"); by default its one pad that leads to the radio'),
   band_mhz: bandInput
     .optional()
     .describe('antenna: the band it must cover ({name: "2.4 GHz ISM", start: 2400, stop: 2483.5})'),

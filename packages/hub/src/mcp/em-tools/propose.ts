@@ -13,7 +13,7 @@ const matchInput = z.object({
   setup: z.string().optional().describe("An antenna setup (RF-n), whose Match runs as Simulate runs it"),
   footprint: z.string().optional().describe('The antenna\'s footprint ("AE1")'),
   net: z.string().optional().describe("Or the net that the antenna's tracks are on"),
-  feed: z.string().optional().describe("The antenna's feed pad; by default its one pad off ground"),
+  feed: z.string().optional().describe("The antenna's feed pad; by default its one pad that leads to the radio"),
   parts: z
     .array(z.string())
     .optional()
