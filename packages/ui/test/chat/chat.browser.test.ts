@@ -128,6 +128,12 @@ test("a turn's cards lead to the sheet that it changed, and its steps are named 
   await button(page.locator(".card", { hasText: "1 step" }), "View").click();
   await page.locator(".plan").getByText("RS-1 Rails").waitFor();
 
+  // The layout plan has an Undo of its own.
+  await button(page.locator(".turn-end"), "Undo").click();
+  await page.locator(".turn-end").getByText("Design reverted", { exact: true }).waitFor();
+  await look(page, "turn-design-reverted");
+  await page.locator(".plan").getByText("RS-1 Rails").waitFor();
+
   // Where the chat covers the stage, it gives way to what a card shows, also on the stage that is open.
   await page.setViewportSize({ width: 800, height: 900 });
   await button(page, "Chats").click();
