@@ -9,8 +9,13 @@ export const emCard = (result: FeedResult | AntennaResult): RfCard =>
 
 export const s11Verdict = (s11: number): string => `S11 ${dB(s11, 1)}`;
 
-export const antennaVerdict = ({ band, matched }: Pick<AntennaResult, "band" | "matched">): string =>
-  matched === undefined ? s11Verdict(band.s11) : `with its match: ${s11Verdict(matched)}`;
+/** The level first: lists cut the end off. */
+export function antennaVerdict({ band, matched, uncounted }: AntennaVerdict): string {
+  if (matched) return `${s11Verdict(matched.s11)} with ${matched.parts.join(", ")}`;
+  return `${s11Verdict(band.s11)}${uncounted?.length ? ` without ${uncounted.join(", ")}` : ""}`;
+}
+
+type AntennaVerdict = Pick<AntennaResult, "band" | "matched" | "uncounted">;
 
 export const worstS11 = ({ bands }: FeedResult): number => Math.max(...bands.map(({ s11 }) => s11));
 

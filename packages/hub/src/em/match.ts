@@ -1,7 +1,6 @@
 // What values the matching network on a board should hold. The antenna is solved as the network sees it, with the
 // network's parts left out; the networks themselves are arithmetic. It proposes schematic edits and writes nothing.
 
-import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { AntennaRequest, EmResponse, MatchRequest, MatchResult, MatchSolution } from "@gavrovesk/protocol/wire/em";
 import type { OfBoard } from "@gavrovesk/protocol/wire/runs";
 import { linspace, smithTraces } from "@gavrovesk/tline/matching";
@@ -43,6 +42,8 @@ export interface MatchServices {
   schematics: readonly string[];
   parts: PartSource | null;
   fab?: Fab | undefined;
+  /** The nets that the project keeps to 50 Ω. */
+  lines: readonly string[];
 }
 
 export const MATCH_Q = { inductor: 30, capacitor: 60 } as const;
@@ -56,7 +57,7 @@ export async function matchAnalysis(
   services: MatchServices,
 ): Promise<MatchResult> {
   const { band, sweep } = request;
-  const { label, network: placed } = await board.ask("networkOf", request);
+  const { label, network: placed } = await board.ask("networkOf", request, services.lines);
   const [{ s11, ohms, id, radiation, of }, { shelf, drawnAs }] = await Promise.all([
     services.solve(solveRequest(request, placed)),
     shelfOf(services),
@@ -103,10 +104,10 @@ export async function matchAnalysis(
     notes.push(`No L, π or T solution: ${why.join("; ")}.`);
   if (solutions.length === 0)
     notes.push(`No network betters the antenna alone, which is at ${dB(before.worst)} at worst in the band.`);
-  const chip = network.sourcePads.find(isIc);
-  if (chip && !request.parts && network.slots.filter(({ topology }) => topology === "series").length > 1)
+  const { reference, sourceNet } = network;
+  if (reference?.assumed)
     notes.push(
-      `${chip} is taken to have 50 Ω. Where the parts next to it bring it to that, as in many makers' reference designs, leave them as they are and name only the antenna's own (parts).`,
+      `Nothing on the board says where its 50 Ω are: they are taken at ${sourceNet}, ${reference.why}. Where that is wrong, name all parts of the antenna's own network (parts).`,
     );
   const stamp = await board.stamp();
   const isOfThis = of.boardSha === stamp.boardSha || (of.drawnSha !== undefined && of.drawnSha === stamp.drawnSha);

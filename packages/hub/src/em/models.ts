@@ -12,6 +12,7 @@ import {
 import type { AntennaRequest, FeedRequest, FrequencySpan, NamedBand } from "@gavrovesk/protocol/wire/em";
 import { withMeshThatFits } from "./feed/size.js";
 import type { RunnableModel } from "./job.js";
+import { footOf } from "./match/network.js";
 import { spanText } from "./numbers.js";
 import { centreOf, clipped } from "./requests.js";
 import { emStack, isGround } from "./stack.js";
@@ -46,9 +47,15 @@ const BEAT = 7.5e10;
  */
 const isNarrow = ({ start, stop }: FrequencySpan): boolean => stop / start <= 1.5;
 
-/** On the coarser mesh. With a change of its arm, even of 0 mm, an antenna without one open end is refused. */
+/**
+ * On the coarser mesh. With a change of its arm, even of 0 mm, an antenna without one open end is refused. Fed where its
+ * matching network begins, it is solved as that sees it, so that the parts there can be reckoned with.
+ */
 export function antennaModel(board: BoardFile, request: AntennaRequest, arm?: number): AntennaModel {
-  const { footprint, net, feed, margin, omit, sweep, band } = request;
+  const { footprint, net, margin, sweep, band } = request;
+  const foot = request.omit ? null : footOf(board, request);
+  const isAtFoot = foot !== null && (request.feed ?? (net && foot.feed)) === foot.feed;
+  const { feed, omit } = isAtFoot ? foot : request;
   const { stack, notes, assumed } = emStack(board);
   const model = emAntennaModel(board, {
     ...(footprint !== undefined && { footprint }),
@@ -67,7 +74,7 @@ export function antennaModel(board: BoardFile, request: AntennaRequest, arm?: nu
 
 /** As the runner gets it and the job's key hashes it: without what is only for people. */
 export function runnable<Model extends FeedModel | AntennaModel>(model: Model) {
-  const { stackNotes: _notes, assumed: _assumed, leftOut: _short, ...rest } = model;
+  const { notes: _notes, stackNotes: _stack, assumed: _assumed, left: _left, leftOut: _short, ...rest } = model;
   return rest;
 }
 

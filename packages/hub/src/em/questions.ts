@@ -11,7 +11,7 @@ import type { RfRequest } from "../sim/rf.js";
 import { solvableAntenna } from "./antenna/fit.js";
 import { feedCut, hasFeed } from "./feed/cut.js";
 import { antennaAloneRequest, antennaAt, antennaKeepout } from "./keepout.js";
-import { copperOf, hasCopper, slotsNow } from "./match/fitted.js";
+import { copperOf, hasCopper, networkBefore, networkNow } from "./match/fitted.js";
 import { networkOf } from "./match/network.js";
 import { antennaModel, feedModel } from "./models.js";
 import { modelView } from "./view.js";
@@ -23,9 +23,10 @@ const QUESTIONS = {
   feed: feedCut,
   hasCopper,
   hasFeed,
+  networkBefore,
+  networkNow,
   networkOf,
   rfOverlay,
-  slotsNow,
   solvableAntenna,
 
   antennaAt,

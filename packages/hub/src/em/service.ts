@@ -21,7 +21,6 @@ import {
   type FrequencySpan,
   isOfOlderBoard,
   type KeepoutProposal,
-  type MatchJudgement,
   type MatchResult,
   type Served,
   type SetupResults,
@@ -38,7 +37,7 @@ import { type RfRequest, setupFor, setupsWithKey, subjectOf } from "../sim/rf.js
 import { antennaPlots } from "../sim/rfspec.js";
 import type { TellRun } from "../sim/runs.js";
 import { KeptThread } from "../threads.js";
-import { antennaCheck, antennaPlan, withMatch } from "./antenna/check.js";
+import { antennaCheck, antennaPlan, asFitted, type Fitted } from "./antenna/check.js";
 import { SavedBoard } from "./board.js";
 import { type CheckContext, type PlanOptions, patienceMs } from "./check.js";
 import { feedCheck, feedPlan } from "./feed/check.js";
@@ -46,14 +45,15 @@ import type { FeedContext } from "./feed/lines.js";
 import { fieldPng, runUrl } from "./field.js";
 import { emLimitBytes, isJobKey, pruneRuns, type RunnableModel } from "./job.js";
 import { antennaAloneRequest } from "./keepout.js";
-import { isMatchOf, judgeSlots } from "./match/fitted.js";
+import { fittedParts, isMatchOf, judgeNetwork } from "./match/fitted.js";
 import type { PartSource } from "./match/parts.js";
-import { matchAnalysis } from "./match.js";
+import { MATCH_Q, matchAnalysis } from "./match.js";
 import { antennaLabel } from "./models.js";
 import { GB } from "./numbers.js";
 import { EmQueue, type QueuedCheck, type RunFor } from "./queue.js";
 import {
   antennaKeyOf,
+  centreOf,
   emAntennaRequest,
   emMatchRequest,
   emRequest,
@@ -78,6 +78,8 @@ export interface EmServiceOptions {
   run: TellRun;
   /** The project's RF setups; it never fails. */
   setups(projectId: string): Promise<{ rf: readonly RfSetup[] }>;
+  /** The nets that the project keeps to 50 Ω; it never fails. */
+  lines(projectId: string): Promise<readonly string[]>;
 }
 
 /** `quick` leaves the estimate out; `cached` takes it only from a mesh that was made before. */
@@ -208,12 +210,13 @@ export class EmService implements KeptResults {
     };
     const kept: Promise<MatchResult> = (async () => {
       const board = await this.board(projectId);
-      const [schematics, parts, fab] = await Promise.all([
+      const [schematics, parts, fab, lines] = await Promise.all([
         this.#schematics(projectId),
         this.#host.parts(),
         this.#host.fab(projectId),
+        this.#host.lines(projectId),
       ]);
-      const result = await matchAnalysis(board, request, { solve, schematics, parts, fab });
+      const result = await matchAnalysis(board, request, { solve, schematics, parts, fab, lines });
       await this.#keepProposal(projectId, "match", matchKeyOf(request), { request, result }, setupId);
       return result;
     })();
@@ -259,7 +262,7 @@ export class EmService implements KeptResults {
     const asNow = <Result extends OfBoard>(kept: Result[]) => Promise.all(kept.map((one) => asOfNow(one, now)));
     const matchesNow = await asNow(matches);
     const judged = (await asNow(antennas)).map((result) => {
-      const match = matchesNow.find(({ antenna }) => antenna === result.antenna);
+      const match = matchesNow.find((each) => isMatchOf(each, result));
       return this.#asPlaced(projectId, result, match ?? null, now?.sha);
     });
     return {
@@ -309,7 +312,7 @@ export class EmService implements KeptResults {
   }
 
   /** Whether a result is of the board as it is saved now. */
-  async current(projectId: string, result: OfBoard & { matched?: number }): Promise<boolean> {
+  async current(projectId: string, result: OfBoard & { matched?: unknown }): Promise<boolean> {
     const now = await boardNow(this.#boardFile(projectId));
     return !isOfOlderBoard(await asOfNow(result, now), now?.sha);
   }
@@ -411,27 +414,42 @@ export class EmService implements KeptResults {
     return this.#asFitted(projectId, result, match, sha);
   }
 
-  /** An antenna's analysis, with the parts that the board holds now where the latest match solved its copper. */
+  /** An antenna's analysis with the parts that the board holds now, where it has the copper that was solved. */
   async #asFitted(
     projectId: string,
     result: AntennaResult,
     match: MatchResult | null,
     sha: string | null,
   ): Promise<AntennaResult> {
-    if (sha === null || !match || !isMatchOf(match, result)) return result;
-    const judged = await this.#askOnce(["match", projectId, match.antenna], `${sha} ${match.at}`, () =>
-      this.#judgedNow(projectId, match, sha),
-    );
-    return judged && (await this.#isOfCopper(projectId, result, match, sha)) ? withMatch(result, judged.worst) : result;
+    if (sha === null) return result;
+    const lines = await this.#host.lines(projectId);
+    const of = JSON.stringify([sha, result.at, match?.at, lines]);
+    const fitted = await this.#askOnce(["fitted", projectId, result.antenna], of, async () => {
+      const board = await this.board(projectId);
+      return (await isOfCopper(board, result, match)) ? this.#fittedNow(projectId, board, result, match, lines) : null;
+    });
+    return fitted ? asFitted(result, fitted) : result;
   }
 
-  /** Whether an analysis is of the copper that the board has now, as the match is: its own figures are told beside that. */
-  async #isOfCopper(projectId: string, result: AntennaResult, match: MatchResult, sha: string): Promise<boolean> {
-    const { antenna, boardSha, solved, at } = result;
-    if (boardSha === sha) return true;
-    if (!solved) return boardSha === match.boardSha;
-    const ask = async () => (await this.board(projectId)).ask("hasCopper", solved);
-    return (await this.#askOnce(["copper", projectId, antenna], `${sha} ${at}`, ask)) ?? false;
+  /** By the latest match, which may know the network's parts by name, or else by the analysis itself. */
+  async #fittedNow(
+    projectId: string,
+    board: SavedBoard,
+    result: AntennaResult,
+    match: MatchResult | null,
+    lines: readonly string[],
+  ): Promise<Fitted | null> {
+    const { band, sweep, solved, feed } = result;
+    if (match && isMatchOf(match, result)) {
+      const isOfThis = match.boardSha === board.sha && match.network.reference;
+      const network = isOfThis ? match.network : await board.ask("networkNow", match, lines);
+      const solve = network && (await this.#store.all(projectId, "antenna")).find(({ id }) => id === match.solve);
+      if (solve) return { matched: judgeNetwork(network, { ...match, band }, solve) };
+    }
+    const network = solved ? await board.ask("networkBefore", solved, lines) : null;
+    if (!network) return null;
+    if (network.port !== feed) return { uncounted: fittedParts(network.slots) };
+    return { matched: judgeNetwork(network, { band, sweep, q: { ...MATCH_Q, at: centreOf(band) } }, result) };
   }
 
   /** The answer is kept until another board is asked, or another match; after a failure, which is null, it is asked again. */
@@ -446,13 +464,6 @@ export class EmService implements KeptResults {
     });
     this.#answers.set(key, { of, answer });
     return answer;
-  }
-
-  async #judgedNow(projectId: string, match: MatchResult, sha: string): Promise<MatchJudgement | null> {
-    const isOfThis = match.boardSha === sha;
-    const slots = isOfThis ? match.network.slots : await (await this.board(projectId)).ask("slotsNow", match);
-    const solve = slots && (await this.#store.all(projectId, "antenna")).find(({ id }) => id === match.solve);
-    return solve ? judgeSlots(slots, match, solve) : null;
   }
 
   async #planned<Plan extends FeedPlan | AntennaPlan>(
@@ -535,6 +546,13 @@ export class EmService implements KeptResults {
     const isSame = solved?.kind === kind && isDeepStrictEqual([solved.region, solved.ports], [now.region, now.ports]);
     return { ...now.view, run: isSame ? last!.id : null };
   }
+}
+
+/** Whether an analysis is of the copper that the board has now. */
+async function isOfCopper(board: SavedBoard, result: AntennaResult, match: MatchResult | null): Promise<boolean> {
+  const { boardSha, solved } = result;
+  if (boardSha === board.sha) return true;
+  return solved ? board.ask("hasCopper", solved) : boardSha === match?.boardSha;
 }
 
 const served = <Result extends FeedResult | AntennaResult>(projectId: string, result: Result): Served<Result> => ({

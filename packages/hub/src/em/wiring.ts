@@ -1,10 +1,12 @@
 // EM analysis in the hub.
 
+import { join } from "node:path";
 import { isText, recordOf } from "@gavrovesk/protocol/json";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { EmMethods } from "@gavrovesk/protocol/wire/em";
+import { readFile } from "../files.js";
 import { text } from "../handlers/params.js";
-import { fabOf, libraryIndex, tellRun } from "../hub/services.js";
+import { fabOf, layoutRecord, libraryIndex, tellRun } from "../hub/services.js";
 import type { Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
 import { field, foundInProject, type Get, sendFixed } from "../server/files.js";
@@ -24,6 +26,7 @@ export const emWiring: Wiring<EmService, EmMethods> = {
       consent: { given: () => emConsented(dataDir), record: () => setEmConsent(dataDir, true) },
       run: (projectId, runId, progress) => tellRun(hub, projectId, runId, progress),
       setups: (projectId) => rfSetups(hub, projectId),
+      lines: (projectId) => linesOf(hub, projectId).catch(() => []),
     });
   },
   handlers: (hub) => ({
@@ -76,6 +79,19 @@ export const rfSetups = (hub: Hub, projectId: string): Promise<{ rf: readonly Rf
     .sim()
     .then(async (sim) => (await sim.read(projectId)).doc)
     .catch(() => ({ rf: [] }));
+
+/** The nets that the project keeps to 50 Ω. */
+async function linesOf(hub: Hub, projectId: string): Promise<string[]> {
+  const [{ fiftyOhmNets }, { parse }] = await Promise.all([
+    import("./match/lines.js"),
+    import("../layout/netclasses.js"),
+  ]);
+  const { root, design } = await hub.design(projectId);
+  const project = await readFile(join(root, design.pro), "utf8")
+    .then(parse)
+    .catch(() => null);
+  return fiftyOhmNets((await layoutRecord(hub, projectId)).classes, project);
+}
 
 function bandOf(value: unknown): { start: number; stop: number } | null {
   const { start, stop } = recordOf(value);

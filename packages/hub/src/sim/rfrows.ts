@@ -54,14 +54,17 @@ export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): Judge
   const judged = (result: RfResult, setup?: RfSetup): JudgedAnalysis => ({
     kind: "kind" in result ? "antenna" : "feed",
     setupId: setup?.id ?? null,
-    name: setup?.name ?? ("kind" in result ? result.antenna : result.net),
+    name: setup?.name ?? ("kind" in result ? antennaOf(result) : result.net),
     failed: TONES[result.status] === "fail",
     last: resultOutcome(result, setup ? ownStale(setup, result, em) : isOfOlderBoard(result, em?.boardSha)),
   });
   const own = setups.map((setup) => ({ setup, result: rfResult(setup, em) }));
-  const alone = [...em.results, ...em.antennas.filter((each) => !isBare(each))].filter(
-    (each) => !own.some(({ result }) => result === each),
+  const whole = em.antennas.filter((each) => !isBare(each));
+  // After a Match alone, its solve tells with the parts that are fitted.
+  const matched = em.antennas.filter(
+    (each) => isBare(each) && each.matched && !whole.some(({ antenna }) => antenna === antennaOf(each)),
   );
+  const alone = [...em.results, ...whole, ...matched].filter((each) => !own.some(({ result }) => result === each));
   return [
     ...own.flatMap(({ setup, result }) => (result ? judged(result, setup) : [])),
     ...alone.map((each) => judged(each)),
@@ -71,6 +74,9 @@ export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): Judge
 /** Whether parts were left out, as a Match leaves its network's out: that tells nothing of the board as it is. */
 const isBare = ({ omit, antenna, feed }: AntennaResult): boolean =>
   omit !== undefined || antenna.endsWith(` at ${feed}`); // older versions kept only the name
+
+const antennaOf = ({ solved, antenna }: AntennaResult): string =>
+  solved?.request.footprint ?? solved?.request.net ?? antenna;
 
 /** The latest check of the setup's net or antenna, whoever asked for it. */
 export function rfResult({ kind, net, footprint }: RfSetup, em: EmProjectStatus | null): RfResult | null {
@@ -93,8 +99,13 @@ export function keptStale(
   em: EmProjectStatus | null,
 ): boolean {
   const key = rfKey(setup, kind);
+  // Older versions took the radio's own match for the antenna's.
+  const isOlder = result.kind === "match" && !result.network.reference;
   return (
-    isOfOlderBoard(result, em?.boardSha) || key === null || key !== unlessRefused(() => analysisKey(kind, request))
+    isOlder ||
+    isOfOlderBoard(result, em?.boardSha) ||
+    key === null ||
+    key !== unlessRefused(() => analysisKey(kind, request))
   );
 }
 
@@ -115,7 +126,7 @@ function ownOutcome(setup: RfSetup, em: EmProjectStatus | null, live: RunProgres
 
 function resultOutcome(result: RfResult, stale: boolean): SetupOutcome {
   const isAntenna = "kind" in result;
-  const s11 = isAntenna ? result.band.s11 : worstS11(result);
+  const s11 = isAntenna ? (result.matched?.s11 ?? result.band.s11) : worstS11(result);
   const verdict = isAntenna ? antennaVerdict(result) : s11Verdict(s11);
   const judged = { status: TONES[result.status], verdict: Number.isFinite(s11) ? verdict : null };
   return outcome(result.at, judged, stale);

@@ -33,11 +33,11 @@ export function feedPlot({ net, curve: fitted, points, coarse, bands }: FeedResu
 }
 
 export function antennaPlot(result: AntennaResult): PlotSpec {
-  const { antenna, coarse, band, resonance } = result;
-  const curves = [s11Curve(result)];
+  const { antenna, coarse, band, resonance, matched } = result;
+  const curves = s11Curves(result);
   if (coarse) curves.push(dotted(curve("s11c", "Coarser", coarse.f, coarse.s11)));
   const markers = bandMarkers(band);
-  if (!resonance.edge) markers.push({ kind: "x", at: resonance.f, label: null, axis: "left" });
+  if (!resonance.edge && !matched) markers.push({ kind: "x", at: resonance.f, label: null, axis: "left" });
   return plot(`S11 of ${antenna}`, "S11", curves, markers);
 }
 
@@ -73,7 +73,7 @@ export function antennaPlots(of: {
   band?: FrequencySpan | null | undefined;
 }): AntennaPlots {
   const { antenna, result, tune, match } = of;
-  const curves = result ? [s11Curve(result)] : [];
+  const curves = result ? s11Curves(result) : [];
   const tuned = tune?.proposal?.curve;
   if (tuned) curves.push(dashed(curve("tuned", "Tuned", tuned.f, tuned.s11)));
   const band = of.band ?? result?.band ?? (tune?.target.kind === "band" ? tune.target : null);
@@ -120,9 +120,12 @@ const plot = (title: string, label: string, curves: Curve[], markers: PlotMarker
   decimated: false,
 });
 
-function s11Curve(result: AntennaResult): Curve {
+/** The first is what the analysis is judged by. */
+function s11Curves({ matched, uncounted, ...result }: AntennaResult): Curve[] {
   const { f, s11 } = result.curve ?? result.points;
-  return curve("s11", "S11", f, s11);
+  const alone = curve("s11", matched || uncounted?.length ? "Antenna alone" : "S11", f, s11);
+  if (!matched) return [alone];
+  return [curve("matched", `With ${matched.parts.join(", ")}`, matched.curve.f, matched.curve.s11), dashed(alone)];
 }
 
 const curve = (id: string, label: string, x: number[], values: ComplexPair[]): Curve => ({

@@ -4,6 +4,7 @@ import { solvableAntenna } from "@gavrovesk/hub/em/antenna/fit";
 import { withoutCuts } from "@gavrovesk/hub/em/feed/lines";
 import { feedSections } from "@gavrovesk/hub/em/feed/sections";
 import { antennaKeepout } from "@gavrovesk/hub/em/keepout";
+import { fiftyOhmNets, saysFifty } from "@gavrovesk/hub/em/match/lines";
 import { findNetwork } from "@gavrovesk/hub/em/match/network";
 import { type KnownPart, type Shelf, settle } from "@gavrovesk/hub/em/match/parts";
 import { byPower, currentNetwork } from "@gavrovesk/hub/em/match/solutions";
@@ -169,6 +170,61 @@ test("a network is found from the source to the antenna", () => {
     ],
   });
   expect(findNetwork(boardOf(...PI, between("R1", "ANT", "TEST")), "ANT", undefined, ["R1"]).sourceNet).toBe("TEST");
+});
+
+const valued = (ref: string, value: string, a: string, b: string, x = 0) =>
+  part(ref, `${x} 0`, [a, "0 0"], [b, "1 0"]).replace(`"${ref}")`, `"${ref}") (property "Value" "${value}")`);
+
+/** A radio with a match of its own (L2, C15), and the antenna's behind it. */
+const radio = (line: string, behindPin = valued("L2", "3.9nH", "PIN", line)) => [
+  part("U2", "0 0", ["PIN", "0 0"]),
+  behindPin,
+  valued("C15", "0.8pF", line, "GND", 2),
+  valued("C14", "1.2pF", "GND", line, 8),
+  valued("R6", "0.7pF", line, "ANT", 9),
+  valued("C16", "DNP", "ANT", "GND", 11),
+];
+
+test.each<[string, string[], string[], string, string, boolean]>([
+  ["its name", radio("RF_50"), [], "C14 R6 C16", "RF_50: by its name", false],
+  ["its class", radio("RF"), ["RF"], "C14 R6 C16", "RF: by its net class", false],
+  ["no word", radio("RF"), ["PIN", "RF", "ANT"], "C14 R6 C16", "RF: if U2 is matched to it by L2", true],
+  [
+    "a socket",
+    [...radio("RF"), part("J1", "0 0", ["RF", "0 0"]).replace('"L:P"', '"Connector_Coaxial:U.FL"')],
+    [],
+    "C14 R6 C16",
+    "RF: at J1's socket",
+    false,
+  ],
+  [
+    "a pin behind a blocking capacitor",
+    radio("RF", valued("C9", "100pF", "PIN", "RF")).filter((text) => !text.includes('"C15"')),
+    [],
+    "C14 R6 C16",
+    "RF: if U2 has it",
+    true,
+  ],
+])("a radio's own match is none of the antenna's, by %s", (_, parts, lines, slots, at, assumed) => {
+  const network = findNetwork(boardOf(...parts), "ANT", undefined, [], lines);
+  expect(network.slots.map(({ ref }) => ref).join(" ")).toBe(slots);
+  expect(`${network.sourceNet}: ${network.reference!.why}`).toBe(at);
+  expect(network.reference!.assumed).toBe(assumed);
+});
+
+test("a net is a 50 Ω line by its name, by the plan's target or by its class", () => {
+  const names = ["/RF_50", "/radio/ANT_50R", "RF50", "50OHM", "Net-(C50-Pad1)", "GPIO50", "+50V", "RF_500", "CLK_50M"];
+  expect(names.filter(saysFifty)).toEqual(names.slice(0, 4));
+  const row = (nets: string[], mode: "single" | "diff", ohms: number) => ({
+    nets,
+    target: { mode, ohms, tolerance: 0.1 },
+  });
+  const settings = {
+    netclass_patterns: [{ netclass: "RF_50", pattern: "/A" }],
+    netclass_assignments: { "/B": ["50R"], "/C": "USB_90" },
+  };
+  const rows = [row(["/D"], "single", 50), row(["/E"], "single", 75), row(["/F"], "diff", 50)];
+  expect(fiftyOhmNets(rows, { net_settings: settings }).sort()).toEqual(["/A", "/B", "/D"]);
 });
 
 test.each<[string[], string[], string]>([

@@ -2,6 +2,7 @@
 
 import { mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { antennaVerdict } from "@gavrovesk/hub/em/card";
 import { emLimitBytes, pruneRuns } from "@gavrovesk/hub/em/job";
 import { copperHash, copperOf } from "@gavrovesk/hub/em/match/fitted";
 import { networkOf } from "@gavrovesk/hub/em/match/network";
@@ -185,47 +186,81 @@ test("a solve may take 40% of the machine's memory, within 2 to 8 GB", () => {
   vi.unstubAllEnvs();
 });
 
+/** An antenna in tracks behind 3.3 nH. */
+const COIL = part("L1", "10 10", ["SRC", "0 0"], ["ANT", "2 0"]).replace('"L1")', '"L1") (property "Value" "3n3")');
+const BARE = [
+  STACKUP,
+  '(gr_rect (start 0 0) (end 40 20) (layer "Edge.Cuts"))',
+  filled("GND", "In1.Cu", "plane", 0, 0, 20, 20),
+  track("ANT", "12 10", "30 10"),
+];
+/** 50 − j50 Ω, of which 3.3 nH take the reactance away at 2.41 GHz. */
+const POINTS = { f: [2.4e9, 2.5e9], s11: Array.from({ length: 2 }, () => [0.2, -0.4]) };
+const ISM = { name: "ISM", start: 2.4e9, stop: 2.5e9 };
+const SWEEP = { start: 2e9, stop: 3e9 };
+
+test("without a match too, an antenna counts with its parts where it was solved at their pad", async () => {
+  const root = scratch("fitted");
+  const board = boardOf(...BARE, COIL, part("TP1", "16 10", ["ANT", "0 0"]));
+  writeFileSync(join(root, "amp.kicad_pcb"), board.text);
+  const store = new EmStore(join(root, "em"));
+  const design = async () => ({ root, design: { pcb: "amp.kicad_pcb" } });
+  const em = new EmService({ dataDir: root, design, lines: async () => ["SRC"] } as unknown as EmServiceOptions);
+  onTestFinished(() => em.close());
+  const told = [];
+  for (const feed of [undefined, "L1.2", "TP1.1"]) {
+    const request = { kind: "antenna", net: "ANT", sweep: SWEEP, band: ISM, ...(feed && { feed }) } as const;
+    const model = antennaModel(board, request);
+    const solved = { request, copper: copperHash(model) };
+    const read = { band: { ...ISM, s11: -7 }, sweep: SWEEP, ohms: 50, points: POINTS, curve: null };
+    const kept = {
+      kind: "antenna",
+      antenna: "ANT",
+      boardSha: "earlier",
+      status: "warning",
+      findings: [],
+      at: told.length,
+    };
+    await store.keep("P", "antenna", "ANT", { ...kept, ...read, feed: model.feed, solved } as unknown as AntennaResult);
+    const result = (await em.antennaResult("P", "ANT"))!;
+    told.push(`${result.feed} ${result.status}: ${antennaVerdict(result)}`);
+  }
+  const matched = expect.stringMatching(/^L1\.2 ok: S11 −\d\d\.\d dB with L1 3n3$/);
+  expect(told).toEqual([matched, matched, "TP1.1 note: S11 −7.0 dB without L1 3n3"]);
+});
+
 test("an antenna counts with its match until that is gone from the board, also after judging it has failed", async () => {
   const root = scratch("judged");
-  const coil = part("L1", "10 10", ["SRC", "0 0"], ["ANT", "2 0"]).replace('"L1")', '"L1") (property "Value" "3n3")');
-  const bare = [
-    STACKUP,
-    '(gr_rect (start 0 0) (end 40 20) (layer "Edge.Cuts"))',
-    filled("GND", "In1.Cu", "plane", 0, 0, 20, 20),
-    track("ANT", "12 10", "30 10"),
-  ];
-  const board = boardOf(...bare, coil);
+  const board = boardOf(...BARE, COIL);
   const save = ({ text }: typeof board) => writeFileSync(join(root, "amp.kicad_pcb"), text);
   save(board);
 
-  const band = { name: "ISM", start: 2.4e9, stop: 2.5e9 };
-  const request = { kind: "match", net: "ANT", sweep: { start: 2e9, stop: 3e9 }, band } as const;
-  const { network } = networkOf(board, request);
+  const band = ISM;
+  const request = { kind: "match", net: "ANT", sweep: SWEEP, band } as const;
+  const { network } = networkOf(board, request, []);
   const solved = { request, copper: copperOf(board, request, network) };
   const store = new EmStore(join(root, "em"));
   const kept = { antenna: "ANT", band, boardSha: "earlier", at: 1 };
   await store.keep("P", "antenna", "ANT", { ...kept, findings: [] } as unknown as AntennaResult);
-  // 50 − j50 Ω, of which 3.3 nH take the reactance away at 2.41 GHz
-  const points = { f: [2.4e9, 2.5e9], s11: Array.from({ length: 2 }, () => [0.2, -0.4]) };
-  const bareSolve = { ...kept, antenna: "ANT at L1.2", id: key(1), ohms: 50, points, curve: null };
+  const bareSolve = { ...kept, antenna: "ANT at L1.2", id: key(1), ohms: 50, points: POINTS, curve: null };
   await store.keep("P", "antenna", "ANT at L1.2", bareSolve as unknown as AntennaResult);
   const q = { inductor: 1000, capacitor: 1000, at: 2.45e9 };
   const match = { ...kept, sweep: request.sweep, solve: key(1), solved, network, q };
   await store.keep("P", "match", "ANT", match as unknown as MatchResult);
 
   const design = async () => ({ root, design: { pcb: "amp.kicad_pcb" } });
-  const em = new EmService({ dataDir: root, design } as unknown as EmServiceOptions);
+  const em = new EmService({ dataDir: root, design, lines: async () => [] } as unknown as EmServiceOptions);
   onTestFinished(() => em.close());
   const log = vi.spyOn(console, "error").mockImplementation(() => {});
   onTestFinished(() => log.mockRestore());
   vi.spyOn(KeptThread.prototype, "call").mockRejectedValueOnce(new Error("The thread ended"));
-  const matched = async () => (await em.antennaResult("P", "ANT"))?.matched;
+  const matched = async () => (await em.antennaResult("P", "ANT"))?.matched?.s11;
   expect([await matched(), await matched()]).toEqual([undefined, expect.closeTo(-34.7, 1)]);
-  save(boardOf(...bare, coil.replace("3n3", "1n")));
+  save(boardOf(...BARE, COIL.replace("3n3", "1n")));
   expect(await matched()).toBeCloseTo(-9.6, 1);
   // An analysis of other copper stays one of an older board, whatever a later match has solved.
   const alone = { kind: "antenna", net: "ANT", feed: "L1.2", sweep: request.sweep, band } as const;
-  const shorter = boardOf(...bare.slice(0, -1), track("ANT", "12 10", "28 10"), coil);
+  const shorter = boardOf(...BARE.slice(0, -1), track("ANT", "12 10", "28 10"), COIL);
   for (const [at, of, counts] of [
     [2, board, true],
     [3, shorter, false],
@@ -239,14 +274,14 @@ test("an antenna counts with its match until that is gone from the board, also a
     await store.keep("P", "antenna", "ANT", analysis as unknown as AntennaResult);
     expect((await matched()) !== undefined).toBe(counts);
   }
-  save(boardOf(...bare));
+  save(boardOf(...BARE));
   expect(await matched()).toBeUndefined();
   // A footprint's analysis counts until another footprint stands there.
   const solvedAs = (libId: string) => ({ ...kept, antenna: "AE1", findings: [], part: { ref: "AE1", libId } });
   await store.keep("P", "antenna", "AE1", solvedAs("L:P") as unknown as AntennaResult);
   const chip = part("AE1", "10 10", ["ANT", "0 0"]);
   const known = async () => (await em.antennaResult("P", "AE1")) !== null;
-  const after = [boardOf(...bare, chip), boardOf(...bare, chip.replace("L:P", "L:PAD")), boardOf(...bare)];
+  const after = [boardOf(...BARE, chip), boardOf(...BARE, chip.replace("L:P", "L:PAD")), boardOf(...BARE)];
   const counts: boolean[] = [];
   for (const board of after) {
     save(board);

@@ -188,7 +188,8 @@ board.Add(zone)`;
 
 test("the places of a π network get the parts that match best, of whatever kind, by the calls of the answer", async () => {
   const { stage, call, ask, status, board } = await bench();
-  useStandIn();
+  const log = join(scratch("solver"), "log");
+  useStandIn({ log });
   const answer = await call("em_match", ANTENNA);
   const { matches, antennas } = await status();
   const { settings, swaps, after } = matches[0]!.solutions[0]!;
@@ -224,26 +225,31 @@ test("the places of a π network get the parts that match best, of whatever kind
       expect(parts.find((part) => part.ref === ref)).toMatchObject({ value: text, lib: `Device:${kind}` });
   expect(readFileSync(join(stage.root, "radio.kicad_sch"), "utf8")).not.toContain("OLD-0R");
   const analysis = { kind: "antenna", ...ANTENNA };
-  const met = `with its match: S11 −${Math.abs(after.worst).toFixed(1)} dB`;
+  const met = expect.stringContaining(`S11 −${Math.abs(after.worst).toFixed(1)} dB with `);
   const judged = async () => (await ask("sim.judged")) as object[];
+  expect(await judged()).toMatchObject([{ name: "/ANT", failed: false, last: { status: "ok", verdict: met } }]);
+  const solves = readFileSync(log, "utf8");
   expect(await call("em_run", analysis)).toMatch(
     /: with its match, S11 at or under −10 dB across ISM\n(?!.*Next: ).*\nFinding: With its match: S11 at worst/s,
   );
   expect(await judged()).toMatchObject([{ name: "/ANT", failed: false, last: { status: "ok", verdict: met } }]);
   expect(await call("em_match", ANTENNA)).toMatch(/\nSolution 1 .* The parts already hold these values/);
   expect(await judged()).toMatchObject([{ last: { status: "ok", verdict: met } }]);
+  expect(readFileSync(log, "utf8")).toBe(solves);
 
   // Another value, and then other copper
   const saved = readFileSync(board, "utf8");
   const fitted = settings.find(({ fit }) => fit === "element")!;
   writeFileSync(board, saved.replace(`"Value" "${fitted.text}"`, '"Value" "33pF"'));
-  const missed = { failed: true, last: { status: "fail", verdict: expect.stringMatching(/^with its match: S11/) } };
+  const missed = { failed: true, last: { status: "fail", verdict: expect.stringMatching(/^S11 .* with .*33pF/) } };
   expect(await judged()).toMatchObject([missed]);
   expect(await call("em_result", { kind: "antenna", net: "/ANT" })).toMatch(
     /\nFinding: Next: em_match names the parts/,
   );
   writeFileSync(board, saved.replace("(end 127 104)", "(end 126 104)"));
-  expect(await judged()).toMatchObject([{ last: { verdict: expect.stringMatching(/^S11/) } }]);
+  expect(await judged()).toMatchObject([
+    { last: { status: "stale", verdict: expect.stringMatching(/^S11 −\S+ dB$/) } },
+  ]);
   expect(await call("em_result", { kind: "antenna", net: "/ANT" })).toMatch(/\nFinding: Next: /);
 });
 

@@ -28,7 +28,7 @@ export interface EmProjectStatus {
 
 /** Whether an analysis was made of another board than the present one. What an antenna comes to with its match is of that. */
 export const isOfOlderBoard = (
-  { boardSha, matched }: { boardSha: string; matched?: number },
+  { boardSha, matched }: { boardSha: string; matched?: unknown },
   present: string | null | undefined,
 ): boolean => matched === undefined && Boolean(present) && present !== boardSha;
 

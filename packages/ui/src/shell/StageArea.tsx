@@ -145,6 +145,7 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
           {...inspector}
           version={versions.sim}
           onPick={selection.setPickedBench}
+          rf={rf}
           pcb={board}
           pcbVersion={versions.board}
           stackup={board ? stackup : undefined}

@@ -28,7 +28,7 @@ export function useRfApi({ selection, restores, toasts }: Shell, projectId: stri
         const title = capitalize(answer.label);
         toasts.show({ text, title, action: restores.undoAction(projectId, answer) });
       }
-      return answer;
+      if (!answer.ok) throw new Error(answer.error);
     },
     /** Opens the subject's setup in the Simulate stage, made first where there is none. */
     simulate: (subject: RfSubject, kind: "antenna" | "feed", tab?: RfTab) =>

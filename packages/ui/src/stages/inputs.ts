@@ -117,6 +117,7 @@ export interface SimulateStageProps extends StageProps, InspectorProps {
   onPick(benchId: string | null): void;
   pcb: string | null;
   pcbVersion: string;
+  rf: RfApi;
   /** With a board. */
   stackup?(): ReactNode;
 }

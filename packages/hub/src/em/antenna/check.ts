@@ -6,7 +6,14 @@ import { boxOf } from "@gavrovesk/kicad/geometry";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { antennaStatus, BOARD_SPREAD } from "@gavrovesk/protocol/sim";
 import { messageOf, percent } from "@gavrovesk/protocol/text";
-import type { AntennaPlan, AntennaRequest, AntennaResult, EmFinding, FarField } from "@gavrovesk/protocol/wire/em";
+import type {
+  AntennaPlan,
+  AntennaRequest,
+  AntennaResult,
+  EmFinding,
+  FarField,
+  MatchedAntenna,
+} from "@gavrovesk/protocol/wire/em";
 import type { SavedBoard } from "../board.js";
 import {
   type CheckContext,
@@ -82,9 +89,9 @@ export async function antennaCheck(
   };
   const { arm } = model;
   const minutes = Math.ceil((coarse.result.seconds + (fine?.result.seconds ?? 0)) / 60);
-  const matchTime = omit
+  const matchTime = model.match
     ? "from this solve, within seconds"
-    : `after one more solve, without these parts, of about ${minutes} min`;
+    : `after one more solve, at the pad where they begin, of about ${minutes} min`;
   return {
     kind: "antenna",
     ...job,
@@ -114,25 +121,53 @@ export async function antennaCheck(
   };
 }
 
-/** The analysis of an antenna that has its match, which brings the band to `matched` dB at worst. */
-export function withMatch(result: AntennaResult, matched: number): AntennaResult {
-  const status = antennaStatus(matched);
-  const { band, findings } = result;
-  const own = findings.filter(({ unmatched }) => !unmatched);
-  const next =
-    "Next: em_match names the parts for these places that bring the antenna most power (by its last solve, within seconds).";
-  const text = `With its match: S11 at worst ${dB(matched)} in ${band.name}, by em_match on this copper with the parts that the board holds. All other figures are the antenna's alone.`;
+/** What the parts at an antenna's foot make of it; without a solve at their pad they can't be counted. */
+export type Fitted = { matched: MatchedAntenna | null } | { uncounted: string[] };
+
+/** The analysis of an antenna as the board holds it. */
+export function asFitted(result: AntennaResult, fitted: Fitted): AntennaResult {
+  if ("matched" in fitted) return fitted.matched ? withMatch(result, fitted.matched) : result;
+  const { uncounted } = fitted;
+  return uncounted.length > 0 ? withoutMatch(result, uncounted) : { ...result, uncounted };
+}
+
+const NEXT = "Next: em_match names the parts for these places that bring the antenna most power";
+
+function withMatch(result: AntennaResult, matched: MatchedAntenna): AntennaResult {
+  const { s11, parts, at, reference } = matched;
+  const status = antennaStatus(s11);
+  const text = `With its match: S11 at worst ${dB(s11)} in ${result.band.name}, with ${parts.join(", ")} as the board holds them, seen from ${at} (50 Ω ${reference.why}). All other figures are the antenna's alone.`;
   return {
     ...result,
     status,
     matched,
     findings: [
       { severity: status === "ok" ? "info" : "warning", text },
-      ...own.map((finding): EmFinding => (finding.band ? { ...finding, severity: "info" } : finding)),
-      ...(status === "ok" ? [] : [{ severity: "info" as const, text: next }]),
+      ...ofAntennaAlone(result),
+      ...(status === "ok" ? [] : [{ severity: "info" as const, text: `${NEXT} (within seconds).` }]),
     ],
   };
 }
+
+/** It judges nothing that the board has, so it can't fail. */
+function withoutMatch(result: AntennaResult, uncounted: string[]): AntennaResult {
+  const text = `The board has ${uncounted.join(", ")} before the antenna, which the solve at ${result.feed} can't count: all figures are the antenna's alone, and don't say how it does on the board.`;
+  return {
+    ...result,
+    status: result.status === "warning" ? "note" : result.status,
+    uncounted,
+    findings: [
+      { severity: "warning", text },
+      ...ofAntennaAlone(result),
+      { severity: "info", text: `${NEXT}, and judges those that it has (after one more solve, at their pad).` },
+    ],
+  };
+}
+
+const ofAntennaAlone = ({ findings }: AntennaResult): EmFinding[] =>
+  findings.flatMap((finding) =>
+    finding.unmatched ? [] : finding.band ? { ...finding, severity: "info" as const } : finding,
+  );
 
 /** What the analysis would model, drawn, and about what it would cost. */
 export async function antennaPlan(

@@ -16,8 +16,10 @@ export interface EmEnv {
   base?: string;
 }
 
-export type RunnableFeed = Omit<EmFeedModel, "leftOut">;
-export type RunnableAntenna = Omit<EmAntennaModel, "leftOut">;
+type ForPeople = "notes" | "left" | "leftOut";
+
+export type RunnableFeed = Omit<EmFeedModel, ForPeople>;
+export type RunnableAntenna = Omit<EmAntennaModel, ForPeople>;
 export type RunnableModel = RunnableFeed | RunnableAntenna;
 
 /** A short piece of one cross-section of a feed. In mm; `mesh` and `port` are mesh sizes. */

@@ -1,13 +1,21 @@
-// What an antenna comes to with the parts that its board holds now, by the solve of an earlier match. Parts and copper
+// What an antenna comes to with the parts that its board holds now, by a solve at the pad where they begin. Parts and copper
 // change after it, so this is asked of the board as it is, and kept with no result.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
-import type { AntennaResult, MatchNetwork, MatchRequest, MatchResult, MatchSlot } from "@gavrovesk/protocol/wire/em";
+import type {
+  AntennaResult,
+  MatchedAntenna,
+  MatchNetwork,
+  MatchRequest,
+  MatchResult,
+  MatchSlot,
+} from "@gavrovesk/protocol/wire/em";
+import { smithTraces } from "@gavrovesk/tline/matching";
 import { sha256 } from "../../files.js";
 import { type AntennaModel, antennaModel, runnable } from "../models.js";
 import { MatchError, networkOf, solveRequest } from "./network.js";
-import { benchOf, currentNetwork, judge } from "./solutions.js";
+import { benchOf, currentNetwork, judge, Z0 } from "./solutions.js";
 
 /** The hash of what is solved, which no part's value changes. */
 export const copperHash = (model: AntennaModel): string => sha256(JSON.stringify(runnable(model)));
@@ -16,38 +24,68 @@ export const copperOf = (board: BoardFile, request: MatchRequest, network: Match
   copperHash(antennaModel(board, solveRequest(request, network)));
 
 /** Whether the board still has the copper that an analysis solved. */
-export function hasCopper(board: BoardFile, { request, copper }: NonNullable<AntennaResult["solved"]>): boolean {
-  try {
-    return copperHash(antennaModel(board, request)) === copper;
-  } catch (error) {
-    if (error instanceof EmModelError) return false;
-    throw error;
-  }
-}
+export const hasCopper = (board: BoardFile, { request, copper }: NonNullable<AntennaResult["solved"]>): boolean =>
+  unlessGone(() => copperHash(antennaModel(board, request)) === copper) ?? false;
 
-/** The network's parts as the board has them; null when the antenna or the network is gone, or the copper is another. */
-export function slotsNow(board: BoardFile, { solved }: MatchResult): MatchSlot[] | null {
+/** The network as the board has it; null when it or the antenna is gone, or the copper is another. */
+export function networkNow(
+  board: BoardFile,
+  { solved }: Pick<MatchResult, "solved">,
+  lines: readonly string[],
+): MatchNetwork | null {
   if (!solved?.copper) return null;
   const { request, copper } = solved;
+  return unlessGone(() => {
+    const { network } = networkOf(board, request, lines);
+    return copperOf(board, request, network) === copper ? network : null;
+  });
+}
+
+/** The network before an antenna that was solved alone; null when there is none, or more than one way on. */
+export const networkBefore = (
+  board: BoardFile,
+  { request }: NonNullable<AntennaResult["solved"]>,
+  lines: readonly string[],
+): MatchNetwork | null => unlessGone(() => networkOf(board, request, lines).network);
+
+function unlessGone<T>(ask: () => T): T | null {
   try {
-    const { network } = networkOf(board, request);
-    return copperOf(board, request, network) === copper ? network.slots : null;
+    return ask();
   } catch (error) {
     if (error instanceof MatchError || error instanceof EmModelError) return null;
     throw error;
   }
 }
 
-/** `solve` is what the match stands on. Null also where nothing is fitted: then the antenna stands alone. */
-export function judgeSlots(slots: readonly MatchSlot[], match: MatchResult, solve: AntennaResult) {
+/** `solve` is what this stands on. Null also where nothing is fitted: then the antenna stands alone. */
+export function judgeNetwork(
+  { slots, sourceNet, reference }: MatchNetwork,
+  of: Pick<MatchResult, "band" | "sweep" | "q">,
+  solve: AntennaResult,
+): MatchedAntenna | null {
   const fitted = currentNetwork(slots);
-  return fitted && fitted.length > 0 ? judge(fitted, benchOf(solve.curve ?? solve.points, solve.ohms, match)) : null;
+  if (!fitted?.length || !reference) return null;
+  const response = solve.curve ?? solve.points;
+  const bench = benchOf(response, solve.ohms, of);
+  const { re, im } = smithTraces(fitted, bench.load, response.f, Z0, bench.loss).matched;
+  return {
+    s11: judge(fitted, bench).worst,
+    parts: fittedParts(slots),
+    at: sourceNet,
+    reference,
+    curve: { f: response.f, s11: re.map((part, i) => [part, im[i]!]) },
+  };
 }
 
+/** Such as "R6 0.7pF"; links and empty places are none. */
+export const fittedParts = (slots: readonly MatchSlot[]): string[] =>
+  slots.flatMap((slot) => (currentNetwork([slot])?.length ? `${slot.ref} ${slot.value}` : []));
+
 /** Whether a match is of the antenna and the band that an analysis is of. */
-export function isMatchOf({ antenna, band, solved }: MatchResult, result: AntennaResult): boolean {
+export function isMatchOf({ antenna, band, solve, solved }: MatchResult, result: AntennaResult): boolean {
   const { footprint, feed } = solved?.request ?? {};
   // A footprint may hold two antennas, and then the request names the feed.
   const isSameFeed = !footprint || !feed || feed === result.feed;
-  return antenna === result.antenna && isSameFeed && band.start <= result.band.start && band.stop >= result.band.stop;
+  const isSame = (antenna === result.antenna && isSameFeed) || solve === result.id;
+  return isSame && band.start <= result.band.start && band.stop >= result.band.stop;
 }

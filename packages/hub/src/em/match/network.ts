@@ -1,16 +1,24 @@
 // Finds the matching network on a board: from the antenna's net along two-pad parts in series, with at most one part to
-// ground at each node. Where the way is not clear it refuses and asks for the parts' names.
+// ground at each node, up to the 50 Ω point. A radio may have a match of its own beyond, which brings it to 50 Ω there and
+// is not the antenna's. Where the way is not clear it refuses and asks for the parts' names.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { findPad } from "@gavrovesk/kicad/em";
 import { fabAttributes } from "@gavrovesk/kicad/geometry";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { distance } from "@gavrovesk/protocol/point";
 import type { AntennaRequest, MatchNetwork, MatchRequest, MatchSlot } from "@gavrovesk/protocol/wire/em";
 import { NAME_THE_ANTENNA } from "../requests.js";
 import { isGround } from "../stack.js";
-import { kindOfValue, sizeCode } from "./values.js";
+import { saysFifty } from "./lines.js";
+import { currentNetwork } from "./solutions.js";
+import { kindOfValue, parseValue, sizeCode } from "./values.js";
 
 export class MatchError extends Error {}
+
+/** What names an antenna, and where it is fed. */
+type Antenna = Pick<MatchRequest, "footprint" | "net" | "feed">;
 
 interface Part {
   footprint: FootprintInfo;
@@ -28,20 +36,44 @@ const KINDS = new Map<string, MatchSlot["kind"]>([
 const MOST_IN_SERIES = 3;
 const NAME_THEM = "name the network's footprints (parts).";
 
-export function networkOf(board: BoardFile, request: MatchRequest): { label: string; network: MatchNetwork } {
+/** `lines` are the nets that the project keeps to 50 Ω. */
+export function networkOf(
+  board: BoardFile,
+  request: Antenna & Pick<MatchRequest, "parts">,
+  lines: readonly string[],
+): { label: string; network: MatchNetwork } {
   const { antennaNet, antennaRef, label } = antennaOf(board, request);
-  return { label, network: findNetwork(board, antennaNet, antennaRef, request.parts) };
+  return { label, network: findNetwork(board, antennaNet, antennaRef, request.parts, lines) };
 }
 
 /** The antenna as the network sees it. */
 export function solveRequest(request: MatchRequest, { port, slots }: MatchNetwork): AntennaRequest {
   const { parts: _parts, q: _q, ...antenna } = request;
-  return { ...antenna, kind: "antenna", feed: port, omit: slots.map(({ ref }) => ref) };
+  const foot = slots.slice(slots.findLastIndex(({ topology }) => topology === "series"));
+  return { ...antenna, kind: "antenna", feed: port, omit: foot.map(({ ref }) => ref) };
+}
+
+/**
+ * Where an antenna's network begins, and the parts that stand on the antenna's own net there. Null where there is none, or
+ * more than one way on.
+ */
+export function footOf(board: BoardFile, antenna: Antenna): Required<Pick<AntennaRequest, "feed" | "omit">> | null {
+  try {
+    const { antennaNet, antennaRef } = antennaOf(board, antenna);
+    const parts = candidates(board, antennaRef, []);
+    const [first, another] = onward(parts, antennaNet);
+    if (!first || another || isGround(antennaNet)) return null;
+    const refs = [first, ...toGround(parts, antennaNet)].map(({ part }) => part.ref);
+    return { feed: `${first.part.ref}.${first.near.number}`, omit: refs };
+  } catch (error) {
+    if (error instanceof MatchError) return null;
+    throw error;
+  }
 }
 
 export function antennaOf(
   board: BoardFile,
-  { footprint, net, feed }: Pick<MatchRequest, "footprint" | "net" | "feed">,
+  { footprint, net, feed }: Antenna,
 ): { antennaNet: string; antennaRef?: string; label: string } {
   if ((footprint === undefined) === (net === undefined)) refuse(NAME_THE_ANTENNA);
   if (footprint === undefined) return { antennaNet: net!, label: net! };
@@ -62,15 +94,24 @@ export function findNetwork(
   antennaNet: string,
   antennaRef?: string,
   named: readonly string[] = [],
+  lines: readonly string[] = [],
 ): MatchNetwork {
   if (isGround(antennaNet)) refuse(`${antennaNet} is ground, not the antenna's feed net.`);
   const parts = candidates(board, antennaRef, named);
-  const { nodes, series } = seriesChain(parts, antennaNet);
-  if (series.length === 0)
+  const isNamed = named.length > 0;
+  const chain = seriesChain(parts, antennaNet, (net) => !isNamed && proofOf(board, net) !== null);
+  if (chain.series.length === 0)
     refuse(
-      `No capacitor, inductor or resistor in series from ${antennaNet}: there is no matching network between the antenna's feed and the RF side${named.length > 0 ? " among the parts named" : ""}.`,
+      `No capacitor, inductor or resistor in series from ${antennaNet}: there is no matching network between the antenna's feed and the RF side${isNamed ? " among the parts named" : ""}.`,
     );
-  const fromAntenna = nodes.flatMap((node, i) => [...(i > 0 ? [series[i - 1]!] : []), ...shuntAt(parts, node)]);
+  const { end, reference } = isNamed
+    ? { end: chain.series.length, reference: { why: "behind the parts that were named", assumed: false } }
+    : sourceIn(board, chain, lines);
+  const [nodes, series] = [chain.nodes.slice(0, end + 1), chain.series.slice(0, end)];
+  const sourceNet = nodes.at(-1)!;
+  const radios = radiosShunt(parts, sourceNet, series);
+  const own = parts.filter(({ ref }) => ref !== radios);
+  const fromAntenna = nodes.flatMap((node, i) => [...(i > 0 ? [series[i - 1]!] : []), ...shuntAt(own, node)]);
   const slots = fromAntenna.reverse();
   const isSlot = (ref: string) => slots.some((slot) => slot.ref === ref);
   const off = named.filter((ref) => !isSlot(ref));
@@ -78,14 +119,79 @@ export function findNetwork(
     refuse(
       `${off.join(", ")} ${off.length === 1 ? "is" : "are"} not on the path from ${antennaNet}: a series part from its net, or a part shunting one of its nodes to ground.`,
     );
-  const sourceNet = nodes.at(-1)!;
-  const sourcePads = board
+  const sourcePads = padsOn(board, sourceNet).filter(({ ref }) => !isSlot(ref));
+  return {
+    antennaNet,
+    sourceNet,
+    reference,
+    slots,
+    port: `${series[0]!.ref}.${series[0]!.pads[1]}`,
+    sourcePads: sourcePads.map(({ ref, number }) => `${ref}.${number}`),
+  };
+}
+
+const padsOn = (board: BoardFile, wanted: string) =>
+  board
     .footprints()
-    .filter(({ reference }) => !isSlot(reference))
-    .flatMap(({ reference, pads }) =>
-      pads.flatMap(({ net, number }) => (net === sourceNet ? `${reference}.${number}` : [])),
+    .flatMap(({ reference: ref, libId, pads }) =>
+      pads.flatMap(({ net, number }) => (net === wanted ? { ref, number, libId } : [])),
     );
-  return { antennaNet, sourceNet, slots, port: `${series[0]!.ref}.${series[0]!.pads[1]}`, sourcePads };
+
+// The 50 Ω point
+
+/** What says that a net has 50 Ω, wherever on the way it lies. */
+function proofOf(board: BoardFile, net: string): string | null {
+  if (saysFifty(net)) return "by its name";
+  const socket = padsOn(board, net).find(({ libId }) => /^Connector_Coaxial:/.test(libId));
+  return socket ? `at ${socket.ref}'s socket` : null;
+}
+
+interface Source {
+  /** The node's place in the chain. */
+  end: number;
+  reference: NonNullable<MatchNetwork["reference"]>;
+}
+
+/**
+ * How far the antenna's network goes. The nets of a line are often kept to one impedance up to the radio's pin, whatever
+ * the parts between them make of it: that tells only where it ends before.
+ */
+function sourceIn(board: BoardFile, { nodes, series }: Chain, lines: readonly string[]): Source {
+  const last = series.length;
+  const proof = proofOf(board, nodes[last]!);
+  if (proof) return { end: last, reference: { why: proof, assumed: false } };
+  const kept = nodes.findLastIndex((net, i) => i > 0 && lines.includes(net));
+  if (kept > 0 && kept < last) return { end: kept, reference: { why: "by its net class", assumed: false } };
+  const chip = padsOn(board, nodes[last]!).find(({ ref }) => isIc(ref))?.ref;
+  if (!chip || last === 1) return { end: last, reference: { why: `if ${chip ?? "the line"} has it`, assumed: true } };
+  // A pin at 50 Ω has seldom more than one part in series before its antenna.
+  const match = series.slice(1).flatMap((slot) => (passes(slot) ? [] : slot.ref));
+  const why = match.length > 0 ? `if ${chip} is matched to it by ${match.join(" and ")}` : `if ${chip} has it`;
+  return { end: 1, reference: { why, assumed: true } };
+}
+
+/**
+ * Where a radio's own match goes on from the source, it may end in a part to ground there: the one that is nearest to it.
+ * A link or a blocking capacitor is no match.
+ */
+function radiosShunt(parts: readonly Part[], source: string, series: readonly MatchSlot[]): string | undefined {
+  const beyond = onward(parts, source, series).find(
+    ({ part, near, far }) => !passes(slotOf(part, "series", far, near)),
+  );
+  if (!beyond) return undefined;
+  const fitted = toGround(parts, source).filter(
+    ({ part, near, far }) => currentNetwork([slotOf(part, "shunt", near, far)])?.length,
+  );
+  const apart = ({ near }: OnNode) => distance(near.at, beyond.near.at);
+  return fitted.sort((a, b) => apart(a) - apart(b))[0]?.part.ref;
+}
+
+/** In farad. */
+const BLOCKING = 10e-12;
+
+function passes({ kind, value: text }: MatchSlot): boolean {
+  const value = parseValue(text);
+  return value === 0 || (kind === "C" && value !== null && value >= BLOCKING);
 }
 
 function refuse(sentence: string): never {
@@ -117,24 +223,43 @@ function candidates(board: BoardFile, antennaRef: string | undefined, named: rea
   return named.length > 0 ? parts.filter(({ ref }) => named.includes(ref)) : parts;
 }
 
+interface OnNode {
+  part: Part;
+  near: PadInfo;
+  far: PadInfo;
+}
+
 /** The parts with a pad on a node, each with that pad and its other one. */
-const onNode = (parts: readonly Part[], node: string) =>
+const onNode = (parts: readonly Part[], node: string): OnNode[] =>
   parts.flatMap((part) => {
     const [a, b] = part.pads;
     return a.net === node ? { part, near: a, far: b } : b.net === node ? { part, near: b, far: a } : [];
   });
 
+const toGround = (parts: readonly Part[], node: string): OnNode[] =>
+  onNode(parts, node).filter(({ far }) => far.net && isGround(far.net));
+
+/** Those in series that are not taken yet. */
+const onward = (parts: readonly Part[], node: string, taken: readonly MatchSlot[] = []): OnNode[] =>
+  onNode(parts, node).filter(
+    ({ part, far }) => isSignal(far.net) && far.net !== node && !taken.some(({ ref }) => ref === part.ref),
+  );
+
 /** Both from the antenna to the source. */
-function seriesChain(parts: readonly Part[], antennaNet: string): { nodes: string[]; series: MatchSlot[] } {
+interface Chain {
+  nodes: string[];
+  series: MatchSlot[];
+}
+
+function seriesChain(parts: readonly Part[], antennaNet: string, isSource: (net: string) => boolean): Chain {
   const nodes = [antennaNet];
   const series: MatchSlot[] = [];
   for (;;) {
     const node = nodes.at(-1)!;
-    const onward = onNode(parts, node).filter(
-      ({ part, far }) => isSignal(far.net) && far.net !== node && !series.some(({ ref }) => ref === part.ref),
-    );
-    if (onward.length > 1) refuse(`${refsOf(onward)} are all in series from ${node}: ${NAME_THEM}`);
-    const [next] = onward;
+    if (series.length > 0 && isSource(node)) return { nodes, series };
+    const ways = onward(parts, node, series);
+    if (ways.length > 1) refuse(`${refsOf(ways)} are all in series from ${node}: ${NAME_THEM}`);
+    const [next] = ways;
     if (!next || nodes.includes(next.far.net!)) return { nodes, series };
     if (series.length === MOST_IN_SERIES) refuse(`More than three parts in series from ${antennaNet}: ${NAME_THEM}`);
     series.push(slotOf(next.part, "series", next.far, next.near));
@@ -143,7 +268,7 @@ function seriesChain(parts: readonly Part[], antennaNet: string): { nodes: strin
 }
 
 function shuntAt(parts: readonly Part[], node: string): MatchSlot[] {
-  const shunts = onNode(parts, node).filter(({ far }) => far.net && isGround(far.net));
+  const shunts = toGround(parts, node);
   if (shunts.length > 1) refuse(`${refsOf(shunts)} all shunt ${node} to ground: ${NAME_THEM}`);
   return shunts.map(({ part, near, far }) => slotOf(part, "shunt", near, far));
 }

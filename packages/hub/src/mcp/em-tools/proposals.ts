@@ -60,7 +60,7 @@ export function describeMatch(result: MatchResult, { row, stale }: { row: number
     `# Matching ${result.antenna} (feed ${network.antennaNet}) for ${bandName(band)}: network ${slots.map(({ ref, topology, kind }) => `${ref} ${topology} ${kind}`).join(", ")}`,
     stale &&
       "The board has changed since this solve: ask again for the board as it is. That takes seconds where the copper round the antenna is the same.",
-    `The antenna as the network sees it (${slots.map(({ ref }) => ref).join(", ")} left out, port at ${network.port}): ${zText(zant)} at ${mhz(zant.f)}. Source side ${network.sourceNet}${bracketed(network.sourcePads.join(", "))}. Components Q: inductors ${q.inductor}, capacitors ${q.capacitor} at ${mhz(q.at)}; values rounded to E24 (capacitors; under 1 pF to tenths of a pF, as they are sold) and E12 (inductors) for the most power to the antenna over the band.`,
+    `The antenna as the network sees it (${slots.map(({ ref }) => ref).join(", ")} left out, port at ${network.port}): ${zText(zant)} at ${mhz(zant.f)}. The network ends at the 50 Ω point, ${network.sourceNet}${bracketed(joined([network.reference?.why, network.sourcePads.join(", ")], "; "))}. Components Q: inductors ${q.inductor}, capacitors ${q.capacitor} at ${mhz(q.at)}; values rounded to E24 (capacitors; under 1 pF to tenths of a pF, as they are sold) and E12 (inductors) for the most power to the antenna over the band.`,
     bestText(result),
     networkTable(result),
     ...(stale ? [] : chosen(result, row)),

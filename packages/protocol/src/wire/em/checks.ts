@@ -7,6 +7,7 @@ import type { BoardOverlay } from "../../overlay.js";
 import type { Point } from "../../point.js";
 import type { RfStatus } from "../../sim.js";
 import type { OfBoard } from "../runs.js";
+import type { MatchNetwork } from "./proposals.js";
 import type { AntennaRequest, FeedRequest, FrequencySpan } from "./requests.js";
 
 /** The solver on this machine. */
@@ -263,6 +264,17 @@ export interface FarField {
   grid?: { theta: number[]; phi: number[]; gain: number[][] };
 }
 
+export interface MatchedAntenna {
+  /** The band's worst S11, seen from the 50 Ω point. */
+  s11: number;
+  /** Such as "R6 0.7pF". */
+  parts: string[];
+  /** The 50 Ω point's net. */
+  at: string;
+  reference: NonNullable<MatchNetwork["reference"]>;
+  curve: EmResponse;
+}
+
 export interface AntennaResult extends CheckResult<EmResponse> {
   kind: "antenna";
   /** Its footprint or net; with " at <pad>" when matching parts were left out. */
@@ -275,8 +287,13 @@ export interface AntennaResult extends CheckResult<EmResponse> {
   solved?: { request: AntennaRequest; copper: string };
   feed: string;
   band: BandResult;
-  /** The band's worst S11 behind the parts that the board holds now, by the latest match; `status` is then of this. */
-  matched?: number;
+  /** With the parts that the board holds now; `status` is then of this, and all other figures are of the antenna alone. */
+  matched?: MatchedAntenna;
+  /**
+   * The parts that the board holds before the antenna, which no figure counts: it wasn't solved at their pad. Empty where
+   * only places are.
+   */
+  uncounted?: string[];
   resonance: Resonance;
   bandwidth: Bandwidth | null;
   /** At the band's centre. */

@@ -87,7 +87,10 @@ export interface MatchSlot {
 
 export interface MatchNetwork {
   antennaNet: string;
+  /** Where 50 Ω are reckoned with. */
   sourceNet: string;
+  /** What that goes by, such as "by its name". Older kept results lack it: they went on to the radio's pin. */
+  reference?: { why: string; assumed: boolean };
   /** From the source to the antenna. */
   slots: MatchSlot[];
   /** The pad at which the network meets the antenna. */

@@ -112,8 +112,7 @@ function Antenna(props: AntennaProps) {
 
   const apply = async (source: ApplySource) => {
     const setupId = source.kind === "keepout" ? undefined : setup?.id;
-    const outcome = await rf.apply({ ...source, setupId }).finally(status.refresh);
-    if (!outcome.ok) throw new Error(outcome.error);
+    await rf.apply({ ...source, setupId }).finally(status.refresh);
     setApplied((count) => count + 1);
   };
   const simulate: SectionProps["simulate"] = (tab) => rf.simulate(subject, "antenna", tab);

@@ -1,8 +1,10 @@
-// The one-line bars of the RF tool, and the feed check's under a controlled line.
+// The one-line bars of the RF views, and the feed check's under a controlled line.
 
+import type { ApplySource } from "@gavrovesk/protocol/events";
 import { type EmProjectStatus, isOfOlderBoard } from "@gavrovesk/protocol/wire/em";
 import type { ReactNode } from "react";
-import { Icon, NetChip } from "../../kit.js";
+import { useWork } from "../../desk.js";
+import { Icon, NetChip, Spinner } from "../../kit.js";
 import { feedVerdict } from "../../lib/rf/figures.js";
 import type { RfApi } from "../../shell/analysis.js";
 import { useEmStatus } from "./status.js";
@@ -13,6 +15,41 @@ export function RfBar({ end, children }: { end: ReactNode; children: ReactNode }
       <div className="wrap">{children}</div>
       <div className="end">{end}</div>
     </div>
+  );
+}
+
+interface ApplyBarProps {
+  /** Of the work, which goes on when the view is gone. */
+  name: string;
+  /** What is written; null when there is nothing to write. */
+  source: ApplySource | null;
+  /** Fails with the reason. */
+  apply(source: ApplySource): Promise<void>;
+  children: ReactNode;
+}
+
+export function ApplyBar({ name, source, apply, children }: ApplyBarProps) {
+  const { locked, error, run } = useWork(name);
+  const button = (
+    <button
+      type="button"
+      className="button primary sm"
+      disabled={!source || locked}
+      onClick={() => source && run("Applying", () => apply(source))}
+    >
+      {locked ? <Spinner /> : <Icon c="apply" />}
+      Apply
+    </button>
+  );
+  return (
+    <>
+      <RfBar end={button}>{children}</RfBar>
+      {error && (
+        <p className="small error" role="alert">
+          {error}
+        </p>
+      )}
+    </>
   );
 }
 
@@ -30,7 +67,7 @@ export function BoardChanged({
   result,
 }: {
   status: EmProjectStatus | null;
-  result: { boardSha: string; matched?: number } | undefined;
+  result: { boardSha: string; matched?: unknown } | undefined;
 }) {
   return result && isOfOlderBoard(result, status?.boardSha) && <span className="badge warn">Board changed</span>;
 }

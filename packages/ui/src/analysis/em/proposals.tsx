@@ -3,13 +3,12 @@
 import type { ApplySource } from "@gavrovesk/protocol/events";
 import type { AntennaPlan, RfLatest } from "@gavrovesk/protocol/wire/em";
 import { type ReactNode, useState } from "react";
-import { useWork } from "../../desk.js";
-import { Icon, Spinner, useKeyedState } from "../../kit.js";
+import { useKeyedState } from "../../kit.js";
 import { formatQuantity } from "../../lib/numbers.js";
 import { dbText, matchFigures, tuneText, tuneTone } from "../../lib/rf/figures.js";
 import type { RfTab } from "../../lib/rf/setups.js";
 import { FiguresTable } from "../FiguresTable.js";
-import { RfBar, SimulateButton } from "./bars.js";
+import { ApplyBar, RfBar, SimulateButton } from "./bars.js";
 import { MatchNetwork, MatchPlots, MatchSolutions, StaleBadge } from "./pieces.js";
 
 type Kind = ApplySource["kind"];
@@ -87,29 +86,13 @@ interface ProposalProps extends SectionProps {
 }
 
 function Proposal({ name, kind, rerun, source, apply, simulate, children }: ProposalProps) {
-  const { locked, error, run } = useWork(`apply ${kind} to ${name}`);
-  const end =
-    rerun && kind !== "keepout" ? (
-      <SimulateButton text="Run in Simulate" onClick={() => simulate(kind)} />
-    ) : (
-      <button
-        type="button"
-        className="button primary sm"
-        disabled={!source || locked}
-        onClick={() => source && run("Applying", () => apply({ kind, ...source }))}
-      >
-        {locked ? <Spinner /> : <Icon c="apply" />}
-        Apply
-      </button>
-    );
+  if (rerun && kind !== "keepout") {
+    const end = <SimulateButton text="Run in Simulate" onClick={() => simulate(kind)} />;
+    return <RfBar end={end}>{children}</RfBar>;
+  }
   return (
-    <>
-      <RfBar end={end}>{children}</RfBar>
-      {error && (
-        <p className="small error" role="alert" title={error}>
-          Apply failed
-        </p>
-      )}
-    </>
+    <ApplyBar source={source ? { kind, ...source } : null} name={`apply ${kind} to ${name}`} apply={apply}>
+      {children}
+    </ApplyBar>
   );
 }

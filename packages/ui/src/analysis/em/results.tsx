@@ -1,5 +1,6 @@
 // What EM analysis found for a feed or an antenna, and what it proposes. These views only read.
 
+import type { ApplySource } from "@gavrovesk/protocol/events";
 import { lineSize } from "@gavrovesk/protocol/impedance";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { PlotSpec, PolarSpec, SmithSpec } from "@gavrovesk/protocol/plot";
@@ -22,6 +23,7 @@ import {
   levelText,
   matchFigures,
   meshFigures,
+  referenceFigure,
   tuneFigures,
   tuneSolves,
   tuneText,
@@ -31,6 +33,7 @@ import {
 import { PlotOf, PolarOf, type SharedCursor, SmithOf } from "../../plots.js";
 import { FiguresTable } from "../FiguresTable.js";
 import { NumberTable } from "../NumberTable.js";
+import { ApplyBar } from "./bars.js";
 import {
   EmModelDetails,
   MatchNetwork,
@@ -53,6 +56,8 @@ interface CheckProps<Result> extends SharedCursor {
 interface ProposalProps extends SharedCursor {
   plots: AntennaPlots;
   stale: boolean;
+  /** Writes what is proposed into the design; fails with the reason. */
+  apply(source: ApplySource): Promise<void>;
 }
 
 const marked = (text: string, look: string | false) => <span className={look || undefined}>{text}</span>;
@@ -103,6 +108,8 @@ export function AntennaEmResult(props: CheckProps<AntennaResult> & { polar: Pola
         {r.band.name} · {antennaLevel(r, levelText)}
       </Verdict>
       {plot && <PlotOf spec={plot} height={PLOT_HEIGHT} {...cursor} />}
+      {r.matched && <FiguresTable figures={[referenceFigure(r.matched.at, r.matched.reference)]} />}
+      {r.matched && <span className="label">Antenna alone</span>}
       <FiguresTable figures={antennaFigures(r)} />
       {polar && <PolarOf spec={polar} size={240} title={`Pattern of ${r.antenna}`} />}
       <StackLine stack={r.stack} />
@@ -112,14 +119,17 @@ export function AntennaEmResult(props: CheckProps<AntennaResult> & { polar: Pola
   );
 }
 
-export function TuneResultView({ r, stale, plots, ...cursor }: ProposalProps & { r: TuneResult }) {
+export function TuneResultView({ r, stale, plots, apply, ...cursor }: ProposalProps & { r: TuneResult }) {
   const { unit, rows } = tuneSolves(r);
+  const source = r.op && !stale ? ({ kind: "tune", id: r.antenna } as const) : null;
   return (
     <>
-      <Verdict tone={!stale && tuneTone(r)} stale={stale}>
-        {tuneText(r)}
-        {r.proposal && ` · ${formatQuantity(r.proposal.resonance, "Hz")}`}
-      </Verdict>
+      <ApplyBar name={`apply tune to ${r.antenna}`} source={source} apply={apply}>
+        <Verdict tone={!stale && tuneTone(r)} stale={stale}>
+          {tuneText(r)}
+          {r.proposal && ` · ${formatQuantity(r.proposal.resonance, "Hz")}`}
+        </Verdict>
+      </ApplyBar>
       {plots.s11 && <PlotOf spec={plots.s11} height={PLOT_HEIGHT} {...cursor} />}
       <FiguresTable figures={tuneFigures(r)} />
       {rows.length > 0 && (
@@ -137,14 +147,20 @@ export function TuneResultView({ r, stale, plots, ...cursor }: ProposalProps & {
   );
 }
 
-export function MatchResultView({ m, stale, plots, ...cursor }: ProposalProps & { m: MatchResult }) {
-  const best = m.solutions[0]?.after.worst;
-  const [choice, setChoice] = useKeyedState<number | null>(m.at, best === undefined ? null : 0);
+export function MatchResultView({ m, stale, plots, apply, ...cursor }: ProposalProps & { m: MatchResult }) {
+  const [choice, setChoice] = useKeyedState<number | null>(m.at, m.solutions.length > 0 ? 0 : null);
+  const chosen = choice === null ? undefined : m.solutions[choice];
+  const level = chosen?.after.worst;
+  const hasEdits = chosen && (chosen.ops.length > 0 || chosen.swaps);
+  const source = hasEdits && !stale ? ({ kind: "match", id: m.antenna, choice: choice! } as const) : null;
   return (
     <>
-      <Verdict tone={!stale && VERDICT_TONES[best === undefined ? "warning" : antennaStatus(best)]} stale={stale}>
-        {best === undefined ? "No solution" : `S11 ${levelText(best)}`}
-      </Verdict>
+      <ApplyBar name={`apply match ${choice} to ${m.antenna}`} source={source} apply={apply}>
+        <Verdict tone={!stale && VERDICT_TONES[level === undefined ? "warning" : antennaStatus(level)]} stale={stale}>
+          {level === undefined ? "No solution" : `S11 ${levelText(level)}`}
+        </Verdict>
+        {chosen && !hasEdits && <span className="badge ok">Fitted</span>}
+      </ApplyBar>
       <MatchNetwork m={m} />
       <FiguresTable figures={matchFigures(m)} />
       <MatchSolutions m={m} choice={choice} onChoose={setChoice} />

@@ -1,5 +1,6 @@
 // The texts and figure rows of EM results.
 
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { BOARD_SPREAD, BOARD_SPREAD_WHY, type RfStatus } from "@gavrovesk/protocol/sim";
 import { percent } from "@gavrovesk/protocol/text";
@@ -8,6 +9,7 @@ import type {
   Bandwidth,
   EmStackUsed,
   FeedResult,
+  MatchNetwork,
   MatchResult,
   MatchSolution,
   Resonance,
@@ -67,8 +69,18 @@ export function meshFigures({ convergence }: FeedResult): Figure[] {
 // Antennas
 
 /** By `level`, as the place writes dB. */
-export const antennaLevel = ({ band, matched }: AntennaResult, level: (db: number) => string): string =>
-  matched === undefined ? `S11 ${level(band.s11)}` : `With its match: S11 ${level(matched)}`;
+export function antennaLevel({ band, matched, uncounted }: AntennaResult, level: (db: number) => string): string {
+  if (matched) return `S11 ${level(matched.s11)} with ${matched.parts.join(", ")}`;
+  return `S11 ${level(band.s11)}${uncounted?.length ? ` without ${uncounted.join(", ")}` : ""}`;
+}
+
+/** Where an antenna's match is judged, and whether anything on the board says that this is right. */
+export const referenceFigure = (net: string, { why, assumed }: NonNullable<MatchNetwork["reference"]>): Figure => ({
+  label: "50 Ω at",
+  value: `${unescapeNet(net)}${assumed ? " · Assumed" : ""}`,
+  title: `50 Ω ${why}`,
+  warn: assumed,
+});
 
 export function antennaFigures(result: AntennaResult): Figure[] {
   const { resonance, bandwidth, zin, farfield, convergence } = result;
@@ -159,7 +171,8 @@ export function tuneSolves({ solves }: TuneResult) {
 
 // Matching
 
-export const matchFigures = ({ zant, before, current, q }: MatchResult): Figure[] => [
+export const matchFigures = ({ zant, before, current, q, network }: MatchResult): Figure[] => [
+  ...(network.reference ? [referenceFigure(network.sourceNet, network.reference)] : []),
   { label: "Zant", value: impedanceText(zant) },
   levelFigure("Alone", before.worst),
   ...(current ? [levelFigure("Fitted", current.worst)] : []),

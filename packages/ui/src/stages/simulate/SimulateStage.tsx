@@ -160,7 +160,7 @@ export function SimulateStage(props: SimulateStageProps) {
           onAsk={props.onAsk}
         />
       )}
-      {pane && tab === "rf" && <RfSetupsPane {...pane} {...board} em={em.answer} />}
+      {pane && tab === "rf" && <RfSetupsPane {...pane} {...board} em={em.answer} rf={props.rf} />}
       {pane && tab === "thermal" && (
         <ThermalCasesPane {...pane} {...board} noStackup={known?.stackup.source === "none"} />
       )}

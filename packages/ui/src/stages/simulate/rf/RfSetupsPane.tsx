@@ -1,5 +1,6 @@
 // The RF tab: the setups, the picked one's model on the board, in 3D or as its field, and its form and results in the drawer.
 
+import type { ApplySource } from "@gavrovesk/protocol/events";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
@@ -29,6 +30,7 @@ import {
   rfTabState,
   subjectOf,
 } from "../../../lib/rf/setups.js";
+import type { RfApi } from "../../../shell/analysis.js";
 import { EmModel3DLazy } from "../../../viewer.js";
 import { NoBoard } from "../../absent.js";
 import {
@@ -49,6 +51,7 @@ import { MatchForm, type RfChange, SubjectForm, TuneForm } from "./forms.js";
 
 interface RfPaneProps extends BoardPaneProps {
   em: EmProjectStatus | null;
+  rf: RfApi;
 }
 
 type Result = ReturnType<typeof rfResultFor>;
@@ -174,6 +177,9 @@ export function RfSetupsPane(props: RfPaneProps) {
           </FieldView>
         </SetupFields>
         {refused && <Notice tone="warn" text={refused} />}
+        {tab === "match" && !state.current && result?.kind === "antenna" && result.r.uncounted && (
+          <p className="small muted">Solves the antenna once more, where its match begins</p>
+        )}
         {progress && (
           <RunSteps
             progress={progress}
@@ -190,7 +196,13 @@ export function RfSetupsPane(props: RfPaneProps) {
             stale={row?.last?.status === "stale"}
           />
         )}
-        {tab !== "antenna" && state.run && latest.answer && <Proposals tab={tab} latest={latest.answer} />}
+        {tab !== "antenna" && state.run && latest.answer && (
+          <Proposals
+            tab={tab}
+            latest={latest.answer}
+            apply={(source) => props.rf.apply({ ...source, setupId: shown.id })}
+          />
+        )}
       </div>
     );
   };
@@ -290,9 +302,15 @@ function CheckResults(props: RfPaneProps & { setupId: string; result: NonNullabl
   return <AntennaEmResult r={result.r} polar={polar.answer} {...shared} />;
 }
 
-function Proposals({ tab, latest: { tune, match, plots } }: { tab: "tune" | "match"; latest: RfLatest }) {
+interface ProposalsProps {
+  tab: "tune" | "match";
+  latest: RfLatest;
+  apply(source: ApplySource): Promise<void>;
+}
+
+function Proposals({ tab, latest: { tune, match, plots }, apply }: ProposalsProps) {
   const [cursor, setCursor] = useState<number | null>(null);
-  const shared = { plots, cursor, onCursor: setCursor };
+  const shared = { plots, apply, cursor, onCursor: setCursor };
   if (tab === "tune") return tune && <TuneResultView r={tune.result} stale={tune.stale} {...shared} />;
   return match && <MatchResultView m={match.result} stale={match.stale} {...shared} />;
 }
