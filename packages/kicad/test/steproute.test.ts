@@ -573,6 +573,12 @@ test("a net's pads are joined to the track that leads past them, not to each oth
   expect(routed.map(({ length }) => length)).toEqual([5, 6]);
 });
 
+test("where one part alone bars the way, it is named", () => {
+  const ring = [-1, 0, 1].flatMap((x) => [-1, 0, 1].map((y): Pad => ["S", x / 2, y / 2])).filter(([, x, y]) => x || y);
+  const { failed } = routeStep(board(EDGE, ...TWO, part("RING", 0, 0, ...ring)), step(["A"], { viaBudget: 0 }), rules);
+  expect(failed.map(({ why }) => why)).toEqual([expect.stringContaining("there is one without RING")]);
+});
+
 test("a step draws what its part lacks, also where other copper of the net brings that near", () => {
   const track = '(segment (start 0 0) (end 0 20) (width 0.2) (layer "F.Cu") (net "A"))';
   const parts = [part("U1", 0, 0, ["A", 0, 0]), part("U2", 0, 20, ["A", 0, 0]), part("U3", 5, 12, ["A", 0, 0])];

@@ -142,11 +142,11 @@ export const largestNeed = (net: string, obstacles: Obstacles, rules: ClearanceR
 
 // Reading them
 
-/** What stands on a board, read once for each. `skip` names tracks and vias that are about to go. */
+/** What stands on a board, read once for each. `skip` names tracks, vias and parts that are taken for gone. */
 export function obstacles(board: BoardFile, skip?: ReadonlySet<string>): Obstacles {
   if (!skip?.size) return everyObstacle(board);
   const left = new Obstacles();
-  for (const { obstacle, layers, item } of standing(board))
+  for (const { obstacle, layers, item = obstacle.ref } of standing(board))
     if (item === undefined || !skip.has(item)) left.add(obstacle, layers);
   return left;
 }

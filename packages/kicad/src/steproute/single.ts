@@ -2,8 +2,9 @@
 // its way if all of them can be drawn again after it.
 
 import type { Box } from "@gavrovesk/protocol/box";
-import { distance } from "@gavrovesk/protocol/point";
-import { type BoardFile, type CopperShape, copperLayers } from "../board.js";
+import { unique } from "@gavrovesk/protocol/lists";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { type BoardFile, type CopperShape, copperLayers, segmentDistance } from "../board.js";
 import { islandsOf, itemsByNet, type NetItem } from "../connectivity.js";
 import { copperItems } from "../route/copper.js";
 import { boxOfShape, disc } from "../route/distance.js";
@@ -16,10 +17,11 @@ import {
   Obstacles,
   obstacles,
 } from "../route/obstacles.js";
+import { padsOf } from "../route/pads.js";
 import { EVERY_LAYER } from "../spatial.js";
 import { viasBeside } from "./beside.js";
 import { padEnd } from "./ends.js";
-import { endsToAvoid, type Planes } from "./open.js";
+import { endsToAvoid, type Planes, refOf } from "./open.js";
 import { add, copperOf, type Routes } from "./routes.js";
 import { CORRIDORS, type Corridor, type Drawn, legsOf, route, sizeOf } from "./search.js";
 import type { FailedConnection, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
@@ -61,6 +63,8 @@ const MOST_PRICE = 240;
 const MOST_TRIES = 60;
 /** How many states it may take: what can be drawn so nearly always needs less than a million. */
 const MOST_STATES = 4_000_000;
+/** How far off the straight way a part may bar it, in mm. */
+const BARRING = 3;
 /** How many obstacles of a failed connection are named. */
 const MOST_NAMED = 5;
 /** A step that has looked at so many states takes up nothing more: it would run out of its time, and draw nothing at all. */
@@ -106,7 +110,9 @@ function drawMissing(work: Work, i: number): FailedConnection | null {
   const near = closing.size > 0 ? [...closing.values()].slice(0, MOST_NAMED) : found.obstacles;
   const nets = [...closing.keys()].filter((net) => net !== null);
   const avoid = endsToAvoid(work.spec, connection);
-  const failed = { ...ends, why: found.why, obstacles: near };
+  const part = closing.size > 0 ? null : barredBy(work, connection);
+  const why = part === null ? found.why : `${found.why}; there is one without ${part}: place that elsewhere`;
+  const failed = { ...ends, why, obstacles: near };
   return { ...failed, ...(nets.length > 0 && { closedBy: nets }), ...(avoid && { ends: avoid }) };
 }
 
@@ -271,17 +277,38 @@ function isMet(
   return clearanceHits(alone, copper, rules).length > 0;
 }
 
-/** What the best way of a connection would run across if all tracks and vias gave way, by its net. */
-function closedBy(work: Work, connection: StepConnection): Map<string | null, string> {
-  const { board, spec, rules, routes } = work;
-  if (work.states >= ENOUGH || spec.cutOff || isOver(spec)) return new Map();
+/** The best way of a connection if all tracks and vias gave way, and a part. */
+function searchBare(work: Work, connection: StepConnection, part?: string): SearchResult | null {
+  const { board, spec, routes } = work;
+  if (work.states >= ENOUGH || spec.cutOff || isOver(spec)) return null;
   const { net } = connection;
   const own = new Set(spec.earlier?.copper);
   const standing = copperItems(board).filter((item) => item.net !== net && !own.has(item.uuid));
   const drawn = routes.inOrder().flatMap(([, route]) => (route.net === net ? [] : copperOf(route, spec)));
-  const bare = obstacles(board, new Set([...own, ...standing.map(({ uuid }) => uuid)]));
+  const gone = [...own, ...standing.map(({ uuid }) => uuid), ...(part === undefined ? [] : [part])];
   const crossing = [{ copper: [...standing.flatMap(itemObstacles), ...drawn], price: PRICE }];
-  const found = search(work, { ...connection, crossing }, FAR, {}, bare);
+  const budget = part === undefined ? {} : { budget: SHORT_WAY };
+  return search(work, { ...connection, crossing }, FAR, budget, obstacles(board, new Set(gone)));
+}
+
+/** The one part that bars a connection's way, the smallest if several do. */
+function barredBy(work: Work, connection: StepConnection): string | null {
+  const { a, b = a } = connection;
+  const own = [refOf(a.name), refOf(b.name)];
+  const off = ({ at }: { at: Point }) => segmentDistance(at, a.at, b.at);
+  const near = padsOf(work.board).filter((pad) => !own.includes(pad.ref) && off(pad) <= BARRING);
+  const parts = unique(near.sort((one, other) => off(one) - off(other)).map(({ ref }) => ref)).slice(0, MOST_NAMED);
+  const size = (ref: string) => work.board.footprint(ref)?.pads.length ?? 0;
+  return (
+    parts.sort((one, other) => size(one) - size(other)).find((part) => searchBare(work, connection, part)?.ok) ?? null
+  );
+}
+
+/** What the best way of a connection would run across if all tracks and vias gave way, by its net. */
+function closedBy(work: Work, connection: StepConnection): Map<string | null, string> {
+  const { spec, rules, routes } = work;
+  const found = searchBare(work, connection);
+  if (!found) return new Map();
   const hits = found.ok ? clearanceHits(routes.around, newCopper(connection, found, spec), rules) : [];
   return new Map(hits.map((hit) => [hit.net, hit.net === null ? hit.obstacle : `${hit.obstacle} (${hit.net})`]));
 }
