@@ -42,6 +42,27 @@ it("takes out only the route that cuts a plane apart, and looks for no way round
   expect(searches).toBe(1);
 });
 
+it("takes both tracks of a pair out where one cuts a plane apart, also of one that runs uncoupled", async () => {
+  const [p, n] = [line("P", [7, 0], [9, 0]), line("N", [10, -10], [10, 10])];
+  for (const routed of [
+    [
+      { ...p, pair: {} as never },
+      { ...n, coupled: "P" },
+    ],
+    [
+      { ...p, apart: "first" as const },
+      { ...n, apart: "second" as const },
+    ],
+  ]) {
+    const result = await routeWhole(whole, specOf(["P", "N"]), {
+      route: async (_, { cutOff }) => (cutOff ? none : { ...none, routed }),
+      draw: async (routes) => (routes.includes(routed[1]!) ? halves : whole),
+      specOf,
+    });
+    expect([result.routed, result.failed.map(({ net }) => net)]).toEqual([[], ["P", "N"]]);
+  }
+});
+
 it.each([true, false])(
   "gives a pad its via first where none fits beside the route that cuts it off: %s",
   async (helps) => {

@@ -134,7 +134,16 @@ export function routeApart(
   };
   const p = draw(0);
   const n = p && draw(1);
-  return n ? { ok: true, states, routed: [p, n] } : fail();
+  return n
+    ? {
+        ok: true,
+        states,
+        routed: [
+          { ...p, apart: "first" },
+          { ...n, apart: "second" },
+        ],
+      }
+    : fail();
 }
 
 /** The room that a pad between those of a pair needs for a way of its own, in mm. */

@@ -196,6 +196,8 @@ export interface RoutedConnection {
   };
   /** On the second track of a pair: the net of the first. */
   coupled?: string;
+  /** Which of a pair's two tracks it is that run uncoupled over a short way. */
+  apart?: "first" | "second";
 }
 
 export interface FailedConnection {

@@ -249,7 +249,7 @@ async function withoutCuts(
       }
     now = await draw(now.kept.filter((route) => !gone.has(route)));
   }
-  const units = out.map(({ route }) => route).filter(({ coupled }) => coupled === undefined);
+  const units = out.map(({ route }) => route).filter((route) => !isSecond(route));
   now = await withBack(now, units, routes, draw, tools.isSpent);
   const cuts = tools.isSpent() ? "its way, or one near it, cuts" : "its way cuts";
   const removed = out
@@ -315,9 +315,11 @@ export function rejoinedNote(rejoined: readonly RoutedConnection[]): string {
 export const spokesNote = (spokes: readonly RoutedConnection[]): string =>
   `Tracks leave these pads too few spokes into their pours; a piece of track adds one to each: ${spokes.map(({ net, from }) => `${from} (${net})`).join(", ")}.`;
 
+const isSecond = ({ coupled, apart }: RoutedConnection) => coupled !== undefined || apart === "second";
+
 /** A pair's tracks are drawn together, P before N. */
 function withPartner(routes: readonly RoutedConnection[], route: RoutedConnection): RoutedConnection[] {
   const at = routes.indexOf(route);
-  if (route.pair) return routes.slice(at, at + 2);
-  return route.coupled === undefined ? [route] : routes.slice(at - 1, at + 1);
+  if (route.pair || route.apart === "first") return routes.slice(at, at + 2);
+  return isSecond(route) ? routes.slice(at - 1, at + 1) : [route];
 }
