@@ -448,6 +448,7 @@ export class EmService implements KeptResults {
     }
     const network = solved ? await board.ask("networkBefore", solved, lines) : null;
     if (!network) return null;
+    if (Array.isArray(network)) return { uncounted: network };
     if (network.port !== feed) return { uncounted: fittedParts(network.slots) };
     return { matched: judgeNetwork(network, { band, sweep, q: { ...MATCH_Q, at: centreOf(band) } }, result) };
   }

@@ -201,14 +201,16 @@ const SWEEP = { start: 2e9, stop: 3e9 };
 
 test("without a match too, an antenna counts with its parts where it was solved at their pad", async () => {
   const root = scratch("fitted");
-  const board = boardOf(...BARE, COIL, part("TP1", "16 10", ["ANT", "0 0"]));
-  writeFileSync(join(root, "amp.kicad_pcb"), board.text);
+  const parts = [...BARE, COIL, part("TP1", "16 10", ["ANT", "0 0"])];
+  const another = part("R9", "16 12", ["ANT", "0 0"], ["TEST", "2 0"]);
   const store = new EmStore(join(root, "em"));
   const design = async () => ({ root, design: { pcb: "amp.kicad_pcb" } });
   const em = new EmService({ dataDir: root, design, lines: async () => ["SRC"] } as unknown as EmServiceOptions);
   onTestFinished(() => em.close());
   const told = [];
-  for (const feed of [undefined, "L1.2", "TP1.1"]) {
+  for (const [feed, more] of [[undefined], ["L1.2"], ["TP1.1"], ["L1.2", another]] as const) {
+    const board = boardOf(...parts, more ?? "");
+    writeFileSync(join(root, "amp.kicad_pcb"), board.text);
     const request = { kind: "antenna", net: "ANT", sweep: SWEEP, band: ISM, ...(feed && { feed }) } as const;
     const model = antennaModel(board, request);
     const solved = { request, copper: copperHash(model) };
@@ -226,7 +228,8 @@ test("without a match too, an antenna counts with its parts where it was solved 
     told.push(`${result.feed} ${result.status}: ${antennaVerdict(result)}`);
   }
   const matched = expect.stringMatching(/^L1\.2 ok: S11 −\d\d\.\d dB with L1 3n3$/);
-  expect(told).toEqual([matched, matched, "TP1.1 note: S11 −7.0 dB without L1 3n3"]);
+  const without = "note: S11 −7.0 dB without L1 3n3";
+  expect(told).toEqual([matched, matched, `TP1.1 ${without}`, `L1.2 ${without}`]);
 });
 
 test("an antenna counts with its match until that is gone from the board, also after judging it has failed", async () => {

@@ -41,12 +41,21 @@ export function networkNow(
   });
 }
 
-/** The network before an antenna that was solved alone; null when there is none, or more than one way on. */
-export const networkBefore = (
+/** The network before an antenna that was solved alone, or the fitted parts that don't make a clear one; null without any. */
+export function networkBefore(
   board: BoardFile,
   { request }: NonNullable<AntennaResult["solved"]>,
   lines: readonly string[],
-): MatchNetwork | null => unlessGone(() => networkOf(board, request, lines).network);
+): MatchNetwork | string[] | null {
+  return unlessGone(() => {
+    try {
+      return networkOf(board, request, lines).network;
+    } catch (error) {
+      if (error instanceof MatchError && error.unclear.length > 0) return fittedParts(error.unclear);
+      throw error;
+    }
+  });
+}
 
 function unlessGone<T>(ask: () => T): T | null {
   try {

@@ -15,7 +15,15 @@ import { saysFifty } from "./lines.js";
 import { currentNetwork } from "./solutions.js";
 import { kindOfValue, parseValue, sizeCode } from "./values.js";
 
-export class MatchError extends Error {}
+export class MatchError extends Error {
+  /** `unclear` are the parts of which any may belong to the network. */
+  constructor(
+    message: string,
+    readonly unclear: readonly MatchSlot[] = [],
+  ) {
+    super(message);
+  }
+}
 
 /** What names an antenna, and where it is fed. */
 type Antenna = Pick<MatchRequest, "footprint" | "net" | "feed">;
@@ -194,8 +202,8 @@ function passes({ kind, value: text }: MatchSlot): boolean {
   return value === 0 || (kind === "C" && value !== null && value >= BLOCKING);
 }
 
-function refuse(sentence: string): never {
-  throw new MatchError(sentence);
+function refuse(sentence: string, unclear?: readonly MatchSlot[]): never {
+  throw new MatchError(sentence, unclear);
 }
 
 const isSignal = (net: string | undefined): net is string => Boolean(net) && !isGround(net!);
@@ -258,7 +266,11 @@ function seriesChain(parts: readonly Part[], antennaNet: string, isSource: (net:
     const node = nodes.at(-1)!;
     if (series.length > 0 && isSource(node)) return { nodes, series };
     const ways = onward(parts, node, series);
-    if (ways.length > 1) refuse(`${refsOf(ways)} are all in series from ${node}: ${NAME_THEM}`);
+    if (ways.length > 1)
+      refuse(
+        `${refsOf(ways)} are all in series from ${node}: ${NAME_THEM}`,
+        ways.map(({ part, near, far }) => slotOf(part, "series", far, near)),
+      );
     const [next] = ways;
     if (!next || nodes.includes(next.far.net!)) return { nodes, series };
     if (series.length === MOST_IN_SERIES) refuse(`More than three parts in series from ${antennaNet}: ${NAME_THEM}`);
@@ -269,8 +281,9 @@ function seriesChain(parts: readonly Part[], antennaNet: string, isSource: (net:
 
 function shuntAt(parts: readonly Part[], node: string): MatchSlot[] {
   const shunts = toGround(parts, node);
-  if (shunts.length > 1) refuse(`${refsOf(shunts)} all shunt ${node} to ground: ${NAME_THEM}`);
-  return shunts.map(({ part, near, far }) => slotOf(part, "shunt", near, far));
+  const slots = shunts.map(({ part, near, far }) => slotOf(part, "shunt", near, far));
+  if (shunts.length > 1) refuse(`${refsOf(shunts)} all shunt ${node} to ground: ${NAME_THEM}`, slots);
+  return slots;
 }
 
 const refsOf = (found: readonly { part: Part }[]): string => found.map(({ part }) => part.ref).join(" and ");
