@@ -35,9 +35,11 @@ export interface Gaps {
 export const gapsOf = ({ g, gMax }: Gaps): number[] =>
   g === null ? [] : gMax === undefined ? [g] : [g, gMax ?? Number.POSITIVE_INFINITY];
 
+export const gapsText = (gaps: Gaps): string => gapsOf(gaps).map(gapText).join("–");
+
 /** "0.3 mm", and with ground beside it "0.3 / 0.2 mm" or "0.3 / 0.2–0.5 mm". */
 export const lineSize = ({ w, ...gaps }: Gaps & { w: number }): string =>
-  `${[w, gapsOf(gaps).map(gapText).join("–")].filter((size) => size !== "").join(" / ")} mm`;
+  gaps.g === null ? `${w} mm` : `${w} / ${gapsText(gaps)} mm`;
 
 export const gapText = (mm: number): string => (Number.isFinite(mm) ? `${mm}` : "∞");
 

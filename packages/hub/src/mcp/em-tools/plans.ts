@@ -2,6 +2,7 @@
 
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import type { Box } from "@gavrovesk/protocol/box";
+import { gapsText } from "@gavrovesk/protocol/impedance";
 import type { AntennaPlan, FeedPlan } from "@gavrovesk/protocol/wire/em";
 import { count } from "../../em/numbers.js";
 import { lines } from "../answers.js";
@@ -10,13 +11,13 @@ import { copperText, noteLines } from "./format.js";
 
 export function describePlan(plan: FeedPlan): string {
   const { net, ends, copper, ports, sections } = plan;
-  const rows = sections.map(({ from, to, layer, structure, w, g }) => [
+  const rows = sections.map(({ from, to, layer, structure, w, ...gaps }) => [
     `${from}`,
     `${to}`,
     layer,
     structure,
     `${w} mm`,
-    g === null ? "—" : `${g} mm`,
+    gaps.g === null ? "—" : `${gapsText(gaps)} mm`,
   ]);
   return lines([
     `# ${net}: ${ends[0]} to ${ends[1]}, ${plan.length} mm of ${plan.width} mm track`,
