@@ -3,7 +3,7 @@
 // passes a lone `true` on as it is. So such choices are told in words. What a call may hold stays as it is.
 
 import { isRecord, isText, type Json } from "@gavrovesk/protocol/json";
-import { clip } from "@gavrovesk/protocol/text";
+import { clip, joined } from "@gavrovesk/protocol/text";
 import { z } from "zod";
 import { fieldOf, issueText, PLAINLY } from "../docstore/format.js";
 
@@ -33,8 +33,9 @@ export function asListed(schema: z.ZodType): { "~standard": Standard } {
         return renamed;
       }
     }
-    const unknown = strange.map((key) => ({ path: [key], message: "not a field of this tool" }));
-    return { issues: [...read.issues, ...unknown] };
+    const faults = [...read.issues.map(({ message }) => message), ...strange.map((key) => `${key}: ${NO_FIELD}`)];
+    // Several would be joined by commas, as the choices in them are.
+    return { issues: [{ message: faults.join("; ") }] };
   };
   return { "~standard": { ...standard, validate, jsonSchema: { ...standard.jsonSchema, input } } };
 }
@@ -51,11 +52,15 @@ export const strangeText = (input: unknown): string | null => (isRecord(input) &
 const missingIn = (fields: z.core.$ZodShape, value: Record<string, unknown>): string[] =>
   Object.keys(fields).filter((key) => value[key] === undefined && !z.safeParse(fields[key]!, undefined).success);
 
+const NO_FIELD = "not a field of this tool";
+
 async function parsed(schema: z.ZodType, value: unknown): Promise<Awaited<ReturnType<Standard["validate"]>>> {
   const { data, error } = await schema.safeParseAsync(value, PLAINLY);
-  return error
-    ? { issues: error.issues.map((issue) => ({ ...issue, message: wrongText(issue, value) })) }
-    : { value: data };
+  if (!error) return { value: data };
+  const inside = error.issues.filter(({ code, path }) => code !== "unrecognized_keys" || path.length > 0);
+  return {
+    issues: inside.map((issue) => ({ message: joined([issue.path.join("."), wrongText(issue, value)], ": ") })),
+  };
 }
 
 /** What is allowed, and what was given: "at most 10, not 14". */
