@@ -19,7 +19,7 @@ import { sortedNames } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { expect, it } from "vitest";
 import { boardOf, part, track } from "../../../kicad/test/copper.js";
-import { factsOf, item, OUTLINE, planOf } from "./checked.js";
+import { factsOf, item, OUTLINE, planOf, row } from "./checked.js";
 import { GADGET, modelsOf, netlistOf } from "./circuit.js";
 
 /** Every part waits below the outline, its pads in a row. */
@@ -143,6 +143,25 @@ it("keeps parts off tracks that stay, as far as there is room", () => {
   expect(shortsWith(across(8), across(10), across(12))).toEqual([]);
   // Where all is copper, they go there all the same.
   expect(shortsWith(across(10, 12))).toHaveLength(2);
+});
+
+it("stands relays behind their terminal in the order of its pins, with room for their tracks", () => {
+  const nets = { A: "J1.1 K1.3", B: "J1.2 K1.4", C: "J1.3 K2.3", D: "J1.4 K2.4", N1: "K1.1 U1.1", N2: "K2.1 U1.2" };
+  const netlist = netlistOf({ ...nets, "+24V": "K1.2 K2.2 U1.3" });
+  const relay = (ref: string, x: number, coil: string, com: string, no: string) =>
+    part(ref, `${x} 80`, [coil, "0 0"], ["+24V", "5 0"], [com, "5 -6"], [no, "5 -12"]);
+  const terminal = part("J1", "0 5", ["A", "45 0"], ["B", "37 0"], ["C", "29 0"], ["D", "21 0"]);
+  const parts = [terminal, relay("K1", 0, "N1", "A", "B"), relay("K2", 20, "N2", "C", "D")];
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const classes = [row("relay", "signal", ["A", "B", "C", "D"], { width: 2.5, clearance: 1 })];
+  const of = modelFrom(design, planOf({ classes }), [])!.blocks.filter(({ refs }) =>
+    refs.some((ref) => /^K/.test(ref)),
+  );
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 8, 55, 38], blocks: of.map(({ id }) => id) })];
+  const { ops } = madeBy(blockOps(design, planOf({ regions, classes }), [], "r"));
+  // Turned with their contacts to the terminal, each below its own two pins, and so far off that a track has room there.
+  const place = (ref: string, x: number) => ({ op: "place", ref, at: [x, 15.5], rotation: 90 });
+  expect(ops.slice(0, 2)).toEqual([place("K2", 34), place("K1", 50)]);
 });
 
 it("keeps the two halves of a divider together", () => {

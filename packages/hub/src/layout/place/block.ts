@@ -10,7 +10,7 @@ import { copperItems, copperServing } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { areaOf, type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
-import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
@@ -28,7 +28,7 @@ import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { powerChain } from "../powerchain.js";
 import { regionsOfParts, WIDE } from "../regions.js";
 import { matchParts } from "../roles/match.js";
-import { isLed } from "../roles/parts.js";
+import { isConnector, isLed } from "../roles/parts.js";
 import { isSupply, isSwitchPin, pinsOfPart } from "../roles/topology.js";
 import { farads, guardsOf, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
@@ -55,6 +55,7 @@ import { type Expanded, type Expansion, needsDesign } from "./expansion.js";
 import { type HotLoop, hotLoopOf } from "./hotloop.js";
 import { CORE_GAP } from "./laying.js";
 import { type LineRow, lineRow } from "./line.js";
+import { type RowLine, rowBehind } from "./row.js";
 import {
   areaOfPart,
   type Clear,
@@ -75,6 +76,8 @@ const BESIDE = 3;
 const BEHIND = 2;
 /** What a crystal keeps free round it, in mm, for its capacitors and for its chip's other signals. */
 const ROUND_CRYSTAL = 0.5;
+/** A track so wide, in mm, finds no way of its own between parts. */
+const HEAVY = 1;
 /** What copper keeps off a hole, in mm: KiCad's default. */
 const HOLE_CLEARANCE = 0.25;
 /** Parts are placed on a grid of this many mm, which a region's corner need not lie on. */
@@ -167,7 +170,7 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
     const lead = placing().lead();
     const plan = (cores: Spots) =>
       fitted(board, region, { avoid, offCopper, lead, triesAll }, cores, (settled) => placing().run(settled));
-    const cores = placing().cores(hotLoops);
+    const cores = hotLoops.length > 0 ? placing().cores(hotLoops) : placing().row();
     let best = plan(cores);
     if (cores.size > 0 && best.spilt > 0 && board.text.length < LARGE) {
       const atOneEnd = plan(placing().cores(hotLoops, true));
@@ -425,6 +428,49 @@ class Placing {
       if (placed.length > most.length) most = placed;
     }
     return new Map(most.flatMap((core) => [...core]));
+  }
+
+  /** Where equal parts go that carry heavy lines of a connector beside the region; none where there is no room for them so. */
+  row(): Spots {
+    const parts = [...this.#toPlace].flatMap((ref) => {
+      const part = this.#footprints.get(ref)!;
+      const box = boxTaken(this.board, part);
+      const lines = isIc(ref) || part.pads.length < 3 ? [] : this.#heavyLines(ref);
+      const [to, ...more] = unique(lines.map(({ connector }) => connector));
+      return box && to && more.length === 0 ? { part, box, lines, to } : [];
+    });
+    const rows = groupBy(parts, ({ part, to }) => `${part.libId} ${to.reference}`);
+    const row = greatest([...rows.values()], ({ length }) => length) ?? [];
+    const connector = row.length > 1 && boxTaken(this.board, row[0]!.to);
+    const spots = connector && rowBehind(row, connector, this.#box);
+    return spots && [...spots].every(([ref, spot]) => this.#isFree(ref, spot)) ? spots : new Map();
+  }
+
+  /** A part's lines with wide tracks to connectors that stand. */
+  #heavyLines(ref: string): (RowLine & { connector: FootprintInfo })[] {
+    const { t } = this.shared;
+    return pinsOfPart(t, ref).flatMap(({ pin, net }) => {
+      const { width, clearance } = this.layout.classes.find(({ nets }) => nets.includes(net)) ?? {};
+      if (!width || width < HEAVY || t.isGround(net) || isSupply(t, net)) return [];
+      const ends = t.on(net).filter((end) => isConnector(t.parts.get(end.ref)!) && this.#stands(end.ref));
+      return ends.flatMap((end) => {
+        const connector = this.#footprints.get(end.ref)!;
+        const to = connector.pads.find(({ number }) => number === end.pin);
+        return to ? { pad: pin, to, room: width + 2 * (clearance ?? 0), connector } : [];
+      });
+    });
+  }
+
+  /** Whether a part would be clear of what stands, and on the board. */
+  #isFree(ref: string, spot: Spot): boolean {
+    const part = this.#footprints.get(ref)!;
+    const moved = withPart(this.board, ref, spot);
+    const box = boxTaken(moved, moved.footprint(ref)!)!;
+    return (
+      boardTest(this.board, part)(box) &&
+      !inTheWay(moved, ref, this.#toPlace, CORE_GAP).some((each) => overlaps(box, each.box, each.gap)) &&
+      this.offCopper?.(this.board, part)(spot.at, spot.rotation) !== false
+    );
   }
 
   /** Where small parts need their room: at a key part that stands, else where the lines of one that waits lead. */
