@@ -96,10 +96,10 @@ async function save(
 ): Promise<SavedPart> {
   const { projectId } = requireThread(hub, threadId);
   const part = await pipelines.readMadePart(hub.partsRoot, partId);
-  if (!part) throw new Error(`Part ${partId} not found. Make it with part_make first.`);
+  if (!part) throw new Error(`Part ${partId} not found. It has to be made first.`);
   const errors = part.checks.filter(({ level }) => level === "error").map(({ text }) => text);
   if (errors.length > 0)
-    throw new Error(`Part ${part.spec.name} has errors: ${errors.join("; ")}. Fix them and run part_make again.`);
+    throw new Error(`Part ${part.spec.name} has errors: ${errors.join("; ")}. Have it made again without them.`);
 
   const refusal = await mayWrite(hub, threadId, running);
   if (refusal !== null) throw new Error(refusal);

@@ -66,10 +66,10 @@ it("saves a made part as a step of the chat, or into its draft", async () => {
   const { hub, projectId, root } = scene;
   const library = join(root, "amp.kicad_sym");
   const threadId = hub.createThread(projectId);
-  await expect(hub.savePart(threadId, "abc")).rejects.toThrow("Part abc not found. Make it with part_make first.");
+  await expect(hub.savePart(threadId, "abc")).rejects.toThrow("Part abc not found. It has to be made first.");
   readMadePart.mockResolvedValueOnce(made({ level: "error", text: "no pins" }, { level: "warning", text: "odd" }));
   await expect(hub.savePart(threadId, PART)).rejects.toThrow(
-    "Part X1 has errors: no pins. Fix them and run part_make again.",
+    "Part X1 has errors: no pins. Have it made again without them.",
   );
   const plan = hub.createThread(projectId, { mode: "plan" });
   await expect(hub.savePart(plan, PART)).rejects.toThrow(`part ${PART} was not saved`);

@@ -31,6 +31,7 @@ const CANDIDATE_CONTENT = [
   "specs",
 ] as const;
 
+/** For an agent. */
 export const noFunctionText = (id: string): string =>
   `No function ${id}. Add it with brief_edit {op: "function", id: "${id}", name, needs}.`;
 
@@ -41,7 +42,7 @@ export function candidate(step: Step, given: Op): Touched {
   const functionId = op.function?.trim();
   const mpn = op.mpn?.trim();
   if (functionId !== undefined && !brief.functions.some(({ id }) => id === functionId))
-    refuse(noFunctionText(functionId));
+    refuse(agent ? noFunctionText(functionId) : `No function ${functionId}.`);
   if (mpn !== undefined && (mpn.length < 2 || mpn.length > 80))
     refuse("mpn is 2 to 80 characters, as the maker writes it.");
   if (!found) {
