@@ -155,20 +155,29 @@ function indexOfEnds(pieces: readonly NetPiece[]): SpatialIndex<PieceEnd> {
   return index;
 }
 
+const widestOf = (pieces: readonly NetPiece[]) => pieces.reduce((widest, { width }) => Math.max(widest, width), 0);
+
+/** So near to each other, tracks touch with their round ends, which joins them in KiCad too. */
+const touchAt = (a: NetPiece, b: NetPiece) => (a.width + b.width) / 2;
+
 /** The pieces, with the straight ones cut where another one ends on them. */
 export function splitAtTees(pieces: readonly NetPiece[]): NetPiece[] {
   const index = indexOfEnds(pieces);
+  const widest = widestOf(pieces);
   return pieces.flatMap((piece) => {
     const [a, b] = endsOf(piece);
     const length = distance(a, b);
     if (piece.item.kind === "arc" || length === 0) return piece;
     const reach = Math.max(piece.width / 2, TOUCH);
+    // A short one still lies beside the track that it leaves.
+    const leads = (other: NetPiece) => endsOf(other).some((end) => segmentDistance(end, a, b) > touchAt(piece, other));
     const along = ([x, y]: Point) => ((x - a[0]) * (b[0] - a[0]) + (y - a[1]) * (b[1] - a[1])) / length;
     const cuts = index
-      .query(grow(boxOf([a, b]), reach), piece.layer)
+      .query(grow(boxOf([a, b]), reach + widest / 2), piece.layer)
       .filter(({ piece: other, at }) => {
         if (other === piece || distance(at, a) <= TOUCH || distance(at, b) <= TOUCH) return false;
-        return segmentDistance(at, a, b) <= reach;
+        const apart = segmentDistance(at, a, b);
+        return apart <= reach || (apart <= touchAt(piece, other) && leads(other));
       })
       .map(({ at }) => along(at))
       // what lies in its round ends meets the ends themselves
@@ -238,7 +247,7 @@ function graphOf({ pieces, vias, pads }: NetCopper): Graph {
   };
 
   const ends = indexOfEnds(pieces);
-  const widest = pieces.reduce((widest, { width }) => Math.max(widest, width), 0);
+  const widest = widestOf(pieces);
   const joinNear = (layer: string, a: Point, b: Point, reach: number) => {
     const gap = distance(a, b);
     if (gap > EQUAL && gap <= reach) join(place(layer, a), place(layer, b), OVERLAP * gap);
@@ -249,8 +258,8 @@ function graphOf({ pieces, vias, pads }: NetCopper): Graph {
   }
   for (const [i, piece] of pieces.entries()) {
     for (const end of endsOf(piece)) {
-      for (const other of ends.near(end, widest / 2, piece.layer))
-        if (other.index > i) joinNear(piece.layer, end, other.at, Math.max(piece.width, other.piece.width) / 2);
+      for (const other of ends.near(end, widest, piece.layer))
+        if (other.index > i) joinNear(piece.layer, end, other.at, touchAt(piece, other.piece));
     }
   }
   for (const { points, width, layers } of vias) {

@@ -501,6 +501,9 @@ test("a part that radiates by its body is refused, also at the end of its net", 
   const shunt = part("C1", "15 8", ["ANT", "0 0"], ["GND", "0 -1"]);
   const { arm, feed } = antennaOf([...whip, shunt], { net: "ANT" });
   expect([feed, arm]).toEqual(["L1.2", expect.objectContaining({ length: expect.closeTo(13.4, 1) })]);
+  // Its tracks are joined where their copper overlaps.
+  const pieces = [track("ANT", "18 10", "24 7"), track("ANT", "24.15 7", "30 4")];
+  expect(antennaOf([...ceramic, ...pieces, shunt], { net: "ANT" }).arm!.length).toBeCloseTo(6.6, 1);
   expect(() => antennaOf(whip, { footprint: "AE1" })).toThrow(
     "AE1 is only pads, and the antenna is the tracks that leave it: analyze their net, ANT, in place of AE1.",
   );

@@ -77,6 +77,14 @@ test.each([
     ...[undefined, "R1.1 R2.1", 8.7, []],
   ],
   [
+    "tracks whose copper overlaps are joined, end to end and at a side",
+    [
+      ...[pad("R1", "0 0"), track("A", "0 0", "5 0", { width: 1 }), track("A", "5.7 0", "9 0", { width: 0.6 })],
+      ...[pad("R2", "9 0"), track("A", "3 0.6", "3 4", { width: 0.4 }), pad("R3", "3 4")],
+    ],
+    ...[undefined, "R2.1 R3.1", 8.7, ["3 R1.1"]],
+  ],
+  [
     "a wide track is followed along its short pieces, also past a pad that it bends to",
     [
       ...[pad("R1", "0 0", 0.6), track("A", "0 0", "0.4 0", { width: 0.9 }), pad("R2", "1 0.5", 0.6)],
