@@ -37,7 +37,7 @@ import { type RfRequest, setupFor, setupsWithKey, subjectOf } from "../sim/rf.js
 import { antennaPlots } from "../sim/rfspec.js";
 import type { TellRun } from "../sim/runs.js";
 import { KeptThread } from "../threads.js";
-import { antennaCheck, antennaPlan, asFitted, type Fitted } from "./antenna/check.js";
+import { antennaCheck, antennaPlan, asFitted } from "./antenna/check.js";
 import { SavedBoard } from "./board.js";
 import { type CheckContext, type PlanOptions, patienceMs } from "./check.js";
 import { feedCheck, feedPlan } from "./feed/check.js";
@@ -45,7 +45,7 @@ import type { FeedContext } from "./feed/lines.js";
 import { fieldPng, runUrl } from "./field.js";
 import { emLimitBytes, isJobKey, pruneRuns, type RunnableModel } from "./job.js";
 import { antennaAloneRequest } from "./keepout.js";
-import { fittedParts, isMatchOf, judgeNetwork } from "./match/fitted.js";
+import { type Fitted, fittedParts, isMatchOf, judgeNetwork } from "./match/fitted.js";
 import type { PartSource } from "./match/parts.js";
 import { MATCH_Q, matchAnalysis } from "./match.js";
 import { antennaLabel } from "./models.js";
@@ -268,9 +268,9 @@ export class EmService implements KeptResults {
     return {
       install,
       running: this.#queue.running(projectId),
-      results: (await Promise.all((await asNow(results)).map((result) => this.#asSolved(projectId, result)))).map(
-        (result) => served(projectId, result),
-      ),
+      results: (
+        await Promise.all((await asNow(results)).map((result) => this.#asSolved(projectId, result, now?.sha)))
+      ).map((result) => served(projectId, result)),
       antennas: (await Promise.all(judged)).flatMap((result) => (result ? served(projectId, result) : [])),
       tunes: await asNow(tunes),
       matches: matchesNow,
@@ -312,7 +312,7 @@ export class EmService implements KeptResults {
   }
 
   /** Whether a result is of the board as it is saved now. */
-  async current(projectId: string, result: OfBoard & { matched?: unknown }): Promise<boolean> {
+  async current(projectId: string, result: OfBoard): Promise<boolean> {
     const now = await boardNow(this.#boardFile(projectId));
     return !isOfOlderBoard(await asOfNow(result, now), now?.sha);
   }
@@ -387,9 +387,9 @@ export class EmService implements KeptResults {
   }
 
   /** A feed's check is of every board that still has what it took from its own. */
-  async #asSolved(projectId: string, result: FeedResult): Promise<FeedResult> {
+  async #asSolved(projectId: string, result: FeedResult, now?: string | null): Promise<FeedResult> {
     const { net, solved, at, boardSha } = result;
-    const sha = solved && (await this.boardSha(projectId));
+    const sha = solved && (now ?? (await this.boardSha(projectId)));
     if (!sha || boardSha === sha) return result;
     const ask = async () => (await this.board(projectId)).ask("hasFeed", solved);
     const isSame = await this.#askOnce(["feed", projectId, net], `${sha} ${at}`, ask);
@@ -428,7 +428,7 @@ export class EmService implements KeptResults {
       const board = await this.board(projectId);
       return (await isOfCopper(board, result, match)) ? this.#fittedNow(projectId, board, result, match, lines) : null;
     });
-    return fitted ? asFitted(result, fitted) : result;
+    return fitted ? { ...asFitted(result, fitted), boardSha: sha } : result;
   }
 
   /** By the latest match, which may know the network's parts by name, or else by the analysis itself. */
@@ -444,13 +444,14 @@ export class EmService implements KeptResults {
       const isOfThis = match.boardSha === board.sha && match.network.reference;
       const network = isOfThis ? match.network : await board.ask("networkNow", match, lines);
       const solve = network && (await this.#store.all(projectId, "antenna")).find(({ id }) => id === match.solve);
-      if (solve) return { matched: judgeNetwork(network, { ...match, band }, solve) };
+      if (solve) return judgeNetwork(network, { ...match, band }, solve);
     }
-    const network = solved ? await board.ask("networkBefore", solved, lines) : null;
-    if (!network) return null;
+    if (!solved) return null;
+    const network = await board.ask("networkBefore", solved, lines);
+    if (!network) return { matched: null };
     if (Array.isArray(network)) return { uncounted: network };
     if (network.port !== feed) return { uncounted: fittedParts(network.slots) };
-    return { matched: judgeNetwork(network, { band, sweep, q: { ...MATCH_Q, at: centreOf(band) } }, result) };
+    return judgeNetwork(network, { band, sweep, q: { ...MATCH_Q, at: centreOf(band) } }, result);
   }
 
   /** The answer is kept until another board is asked, or another match; after a failure, which is null, it is asked again. */

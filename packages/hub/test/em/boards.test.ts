@@ -169,7 +169,16 @@ test("a network is found from the source to the antenna", () => {
       { ref: "C2", topology: "shunt", pads: ["2", "1"] },
     ],
   });
-  expect(findNetwork(boardOf(...PI, between("R1", "ANT", "TEST")), "ANT", undefined, ["R1"]).sourceNet).toBe("TEST");
+});
+
+test.each<[string, string, string, Parameters<typeof findNetwork>[2], string]>([
+  ["named", "", "", { parts: ["R1"] }, "TEST"],
+  ["at the feed pad", "0R", "3n3", { feed: "R1.1" }, "TEST"],
+  ["fitted", "0R", "DNP", {}, "TEST"],
+  ["fitted", "DNP", "3n3", {}, "SRC"],
+])("of two ways on from an antenna, its network takes the one that is %s", (_, r1, l1, how, source) => {
+  const board = boardOf(PI[0]!, valued("L1", l1, "ANT", "SRC"), valued("R1", r1, "ANT", "TEST"));
+  expect(findNetwork(board, "ANT", how).sourceNet).toBe(source);
 });
 
 const valued = (ref: string, value: string, a: string, b: string, x = 0) =>
@@ -206,7 +215,7 @@ test.each<[string, string[], string[], string, string, boolean]>([
     true,
   ],
 ])("a radio's own match is none of the antenna's, by %s", (_, parts, lines, slots, at, assumed) => {
-  const network = findNetwork(boardOf(...parts), "ANT", undefined, [], lines);
+  const network = findNetwork(boardOf(...parts), "ANT", { lines });
   expect(network.slots.map(({ ref }) => ref).join(" ")).toBe(slots);
   expect(`${network.sourceNet}: ${network.reference!.why}`).toBe(at);
   expect(network.reference!.assumed).toBe(assumed);
@@ -239,7 +248,7 @@ test.each<[string[], string[], string]>([
   [[], ["U1"], "U1 is not a two-pad capacitor, inductor or resistor"],
   [[between("C9", "A", "GND")], ["L1", "C9"], "C9 is not on the path from ANT"],
 ])("a network that is not clear is refused (%#)", (more, named, reason) => {
-  expect(() => findNetwork(boardOf(...PI, ...more), "ANT", undefined, named)).toThrow(reason);
+  expect(() => findNetwork(boardOf(...PI, ...more), "ANT", { parts: named })).toThrow(reason);
 });
 
 const slot = (ref: string, topology: MatchSlot["topology"], value: string, dnp?: true): MatchSlot => ({

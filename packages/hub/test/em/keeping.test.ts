@@ -201,15 +201,22 @@ const SWEEP = { start: 2e9, stop: 3e9 };
 
 test("without a match too, an antenna counts with its parts where it was solved at their pad", async () => {
   const root = scratch("fitted");
-  const parts = [...BARE, COIL, part("TP1", "16 10", ["ANT", "0 0"])];
-  const another = part("R9", "16 12", ["ANT", "0 0"], ["TEST", "2 0"]);
+  const pad = part("TP1", "16 10", ["ANT", "0 0"]);
+  const shunts = ["C8", "C9"].map((ref) => part(ref, "16 12", ["ANT", "0 0"], ["GND", "2 0"]));
   const store = new EmStore(join(root, "em"));
   const design = async () => ({ root, design: { pcb: "amp.kicad_pcb" } });
   const em = new EmService({ dataDir: root, design, lines: async () => ["SRC"] } as unknown as EmServiceOptions);
   onTestFinished(() => em.close());
   const told = [];
-  for (const [feed, more] of [[undefined], ["L1.2"], ["TP1.1"], ["L1.2", another]] as const) {
-    const board = boardOf(...parts, more ?? "");
+  for (const [feed, ...parts] of [
+    [undefined, COIL],
+    ["L1.2", COIL],
+    ["TP1.1", COIL],
+    ["L1.2", COIL, ...shunts],
+    ["L1.2", COIL.replace("3n3", "3n3 5%")],
+    ["TP1.1"],
+  ] as const) {
+    const board = boardOf(...BARE, pad, ...parts);
     writeFileSync(join(root, "amp.kicad_pcb"), board.text);
     const request = { kind: "antenna", net: "ANT", sweep: SWEEP, band: ISM, ...(feed && { feed }) } as const;
     const model = antennaModel(board, request);
@@ -226,10 +233,14 @@ test("without a match too, an antenna counts with its parts where it was solved 
     await store.keep("P", "antenna", "ANT", { ...kept, ...read, feed: model.feed, solved } as unknown as AntennaResult);
     const result = (await em.antennaResult("P", "ANT"))!;
     told.push(`${result.feed} ${result.status}: ${antennaVerdict(result)}`);
+    expect(await em.current("P", result)).toBe(true);
   }
   const matched = expect.stringMatching(/^L1\.2 ok: S11 −\d\d\.\d dB with L1 3n3$/);
   const without = "note: S11 −7.0 dB without L1 3n3";
-  expect(told).toEqual([matched, matched, `TP1.1 ${without}`, `L1.2 ${without}`]);
+  expect(told).toEqual([
+    ...[matched, matched, `TP1.1 ${without}`, `L1.2 ${without}`, `L1.2 ${without} 5%`],
+    "TP1.1 warning: S11 −7.0 dB",
+  ]);
 });
 
 test("an antenna counts with its match until that is gone from the board, also after judging it has failed", async () => {

@@ -26,11 +26,9 @@ export interface EmProjectStatus {
   limitGb: number;
 }
 
-/** Whether an analysis was made of another board than the present one. What an antenna comes to with its match is of that. */
-export const isOfOlderBoard = (
-  { boardSha, matched }: { boardSha: string; matched?: unknown },
-  present: string | null | undefined,
-): boolean => matched === undefined && Boolean(present) && present !== boardSha;
+/** Whether an analysis was made of another board than the present one. */
+export const isOfOlderBoard = ({ boardSha }: { boardSha: string }, present: string | null | undefined): boolean =>
+  Boolean(present) && present !== boardSha;
 
 /** An antenna setup's latest Tune and Match, each with the request that it answered. */
 export interface SetupResults {

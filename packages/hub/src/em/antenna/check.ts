@@ -28,7 +28,7 @@ import {
 } from "../check.js";
 import { failedAs, type RunnableAntenna, type SweepResult } from "../job.js";
 import { armAlong, boardExtent } from "../keepout.js";
-import { copperHash } from "../match/fitted.js";
+import { copperHash, type Fitted } from "../match/fitted.js";
 import { type AntennaModel, antennaLabel, finer, notesOf, runnable } from "../models.js";
 import { dB, gigabytes, mhz, secondsSince, signed } from "../numbers.js";
 import { centreOf } from "../requests.js";
@@ -121,9 +121,6 @@ export async function antennaCheck(
   };
 }
 
-/** What the parts at an antenna's foot make of it; without a solve at their pad they can't be counted. */
-export type Fitted = { matched: MatchedAntenna | null } | { uncounted: string[] };
-
 /** The analysis of an antenna as the board holds it. */
 export function asFitted(result: AntennaResult, fitted: Fitted): AntennaResult {
   if ("matched" in fitted) return fitted.matched ? withMatch(result, fitted.matched) : result;
@@ -151,7 +148,7 @@ function withMatch(result: AntennaResult, matched: MatchedAntenna): AntennaResul
 
 /** It judges nothing that the board has, so it can't fail. */
 function withoutMatch(result: AntennaResult, uncounted: string[]): AntennaResult {
-  const text = `The board has ${uncounted.join(", ")} before the antenna, which the solve at ${result.feed} can't count: all figures are the antenna's alone, and don't say how it does on the board.`;
+  const text = `The board has ${uncounted.join(", ")} before the antenna, which no figure here counts: all are of the antenna alone, fed at ${result.feed}, and don't say how it does on the board.`;
   return {
     ...result,
     status: result.status === "warning" ? "note" : result.status,
@@ -159,7 +156,10 @@ function withoutMatch(result: AntennaResult, uncounted: string[]): AntennaResult
     findings: [
       { severity: "warning", text },
       ...ofAntennaAlone(result),
-      { severity: "info", text: `${NEXT}, and judges those that it has (after one more solve, at their pad).` },
+      {
+        severity: "info",
+        text: `${NEXT}, and judges those that it has (it may solve the antenna once more, at their pad).`,
+      },
     ],
   };
 }

@@ -5,6 +5,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
 import type {
   AntennaResult,
+  EmResponse,
   MatchedAntenna,
   MatchNetwork,
   MatchRequest,
@@ -15,7 +16,8 @@ import { smithTraces } from "@gavrovesk/tline/matching";
 import { sha256 } from "../../files.js";
 import { type AntennaModel, antennaModel, runnable } from "../models.js";
 import { MatchError, networkOf, solveRequest } from "./network.js";
-import { benchOf, currentNetwork, judge, Z0 } from "./solutions.js";
+import { benchOf, currentNetwork, isEmptyPlace, judge, Z0 } from "./solutions.js";
+import { parseValue } from "./values.js";
 
 /** The hash of what is solved, which no part's value changes. */
 export const copperHash = (model: AntennaModel): string => sha256(JSON.stringify(runnable(model)));
@@ -66,29 +68,32 @@ function unlessGone<T>(ask: () => T): T | null {
   }
 }
 
-/** `solve` is what this stands on. Null also where nothing is fitted: then the antenna stands alone. */
+/** What the parts at an antenna's foot make of it. With none the antenna stands alone; `uncounted` can't be reckoned with. */
+export type Fitted = { matched: MatchedAntenna | null } | { uncounted: string[] };
+
+/** `solve` is what this stands on. */
 export function judgeNetwork(
   { slots, sourceNet, reference }: MatchNetwork,
   of: Pick<MatchResult, "band" | "sweep" | "q">,
   solve: AntennaResult,
-): MatchedAntenna | null {
-  const fitted = currentNetwork(slots);
-  if (!fitted?.length || !reference) return null;
+): Fitted {
+  const [fitted, parts] = [currentNetwork(slots), fittedParts(slots)];
+  if (parts.length === 0) return { matched: null };
+  // A value may not be readable, and an empty place in series is a gap.
+  if (!fitted || !reference) return { uncounted: parts };
   const response = solve.curve ?? solve.points;
   const bench = benchOf(response, solve.ohms, of);
   const { re, im } = smithTraces(fitted, bench.load, response.f, Z0, bench.loss).matched;
-  return {
-    s11: judge(fitted, bench).worst,
-    parts: fittedParts(slots),
-    at: sourceNet,
-    reference,
-    curve: { f: response.f, s11: re.map((part, i) => [part, im[i]!]) },
-  };
+  const curve: EmResponse = { f: response.f, s11: re.map((part, i) => [part, im[i]!]) };
+  return { matched: { s11: judge(fitted, bench).worst, parts, at: sourceNet, reference, curve } };
 }
 
 /** Such as "R6 0.7pF"; links and empty places are none. */
 export const fittedParts = (slots: readonly MatchSlot[]): string[] =>
-  slots.flatMap((slot) => (currentNetwork([slot])?.length ? `${slot.ref} ${slot.value}` : []));
+  slots.flatMap((slot) => {
+    const isLink = slot.topology === "series" && parseValue(slot.value) === 0;
+    return isLink || isEmptyPlace(slot) ? [] : `${slot.ref} ${slot.value}`;
+  });
 
 /** Whether a match is of the antenna and the band that an analysis is of. */
 export function isMatchOf({ antenna, band, solve, solved }: MatchResult, result: AntennaResult): boolean {

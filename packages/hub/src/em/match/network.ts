@@ -12,7 +12,7 @@ import type { AntennaRequest, MatchNetwork, MatchRequest, MatchSlot } from "@gav
 import { NAME_THE_ANTENNA } from "../requests.js";
 import { isGround } from "../stack.js";
 import { saysFifty } from "./lines.js";
-import { currentNetwork } from "./solutions.js";
+import { currentNetwork, isEmptyPlace } from "./solutions.js";
 import { kindOfValue, parseValue, sizeCode } from "./values.js";
 
 export class MatchError extends Error {
@@ -51,7 +51,7 @@ export function networkOf(
   lines: readonly string[],
 ): { label: string; network: MatchNetwork } {
   const { antennaNet, antennaRef, label } = antennaOf(board, request);
-  return { label, network: findNetwork(board, antennaNet, antennaRef, request.parts, lines) };
+  return { label, network: findNetwork(board, antennaNet, { ...request, antennaRef, lines }) };
 }
 
 /** The antenna as the network sees it. */
@@ -62,15 +62,16 @@ export function solveRequest(request: MatchRequest, { port, slots }: MatchNetwor
 }
 
 /**
- * Where an antenna's network begins, and the parts that stand on the antenna's own net there. Null where there is none, or
- * more than one way on.
+ * Where an antenna's network begins, and the parts that stand on the antenna's own net there. Null where there is none,
+ * more than one way on, or a chip on that net, which may feed the antenna itself.
  */
 export function footOf(board: BoardFile, antenna: Antenna): Required<Pick<AntennaRequest, "feed" | "omit">> | null {
   try {
     const { antennaNet, antennaRef } = antennaOf(board, antenna);
     const parts = candidates(board, antennaRef, []);
-    const [first, another] = onward(parts, antennaNet);
+    const [first, another] = waysOn(parts, antennaNet, { feed: antenna.feed });
     if (!first || another || isGround(antennaNet)) return null;
+    if (!antenna.feed && padsOn(board, antennaNet).some(({ ref }) => isIc(ref))) return null;
     const refs = [first, ...toGround(parts, antennaNet)].map(({ part }) => part.ref);
     return { feed: `${first.part.ref}.${first.near.number}`, omit: refs };
   } catch (error) {
@@ -97,17 +98,20 @@ export function antennaOf(
   };
 }
 
+interface Search extends Pick<MatchRequest, "feed" | "parts"> {
+  antennaRef?: string | undefined;
+  lines?: readonly string[];
+}
+
 export function findNetwork(
   board: BoardFile,
   antennaNet: string,
-  antennaRef?: string,
-  named: readonly string[] = [],
-  lines: readonly string[] = [],
+  { antennaRef, feed, parts: named = [], lines = [] }: Search = {},
 ): MatchNetwork {
   if (isGround(antennaNet)) refuse(`${antennaNet} is ground, not the antenna's feed net.`);
   const parts = candidates(board, antennaRef, named);
   const isNamed = named.length > 0;
-  const chain = seriesChain(parts, antennaNet, (net) => !isNamed && proofOf(board, net) !== null);
+  const chain = seriesChain(parts, antennaNet, feed, (net) => !isNamed && proofOf(board, net) !== null);
   if (chain.series.length === 0)
     refuse(
       `No capacitor, inductor or resistor in series from ${antennaNet}: there is no matching network between the antenna's feed and the RF side${isNamed ? " among the parts named" : ""}.`,
@@ -119,7 +123,7 @@ export function findNetwork(
   const sourceNet = nodes.at(-1)!;
   const radios = radiosShunt(parts, sourceNet, series);
   const own = parts.filter(({ ref }) => ref !== radios);
-  const fromAntenna = nodes.flatMap((node, i) => [...(i > 0 ? [series[i - 1]!] : []), ...shuntAt(own, node)]);
+  const fromAntenna = nodes.flatMap((node, i) => [...(i > 0 ? [series[i - 1]!] : []), ...shuntAt(own, node, series)]);
   const slots = fromAntenna.reverse();
   const isSlot = (ref: string) => slots.some((slot) => slot.ref === ref);
   const off = named.filter((ref) => !isSlot(ref));
@@ -183,7 +187,7 @@ function sourceIn(board: BoardFile, { nodes, series }: Chain, lines: readonly st
  * A link or a blocking capacitor is no match.
  */
 function radiosShunt(parts: readonly Part[], source: string, series: readonly MatchSlot[]): string | undefined {
-  const beyond = onward(parts, source, series).find(
+  const beyond = waysOn(parts, source, { taken: series }).find(
     ({ part, near, far }) => !passes(slotOf(part, "series", far, near)),
   );
   if (!beyond) return undefined;
@@ -247,11 +251,19 @@ const onNode = (parts: readonly Part[], node: string): OnNode[] =>
 const toGround = (parts: readonly Part[], node: string): OnNode[] =>
   onNode(parts, node).filter(({ far }) => far.net && isGround(far.net));
 
-/** Those in series that are not taken yet. */
-const onward = (parts: readonly Part[], node: string, taken: readonly MatchSlot[] = []): OnNode[] =>
-  onNode(parts, node).filter(
+/** Those in series that are not taken yet. Of several it is the one at the feed pad, or else the only one that is fitted. */
+function waysOn(
+  parts: readonly Part[],
+  node: string,
+  { taken = [], feed }: { taken?: readonly MatchSlot[]; feed?: string | undefined },
+): OnNode[] {
+  const ways = onNode(parts, node).filter(
     ({ part, far }) => isSignal(far.net) && far.net !== node && !taken.some(({ ref }) => ref === part.ref),
   );
+  const fed = ways.filter(({ part, near }) => `${part.ref}.${near.number}` === feed);
+  const fitted = ways.filter(({ part, near, far }) => !isEmptyPlace(slotOf(part, "series", far, near)));
+  return [fed, fitted].find(({ length }) => length === 1) ?? ways;
+}
 
 /** Both from the antenna to the source. */
 interface Chain {
@@ -259,30 +271,35 @@ interface Chain {
   series: MatchSlot[];
 }
 
-function seriesChain(parts: readonly Part[], antennaNet: string, isSource: (net: string) => boolean): Chain {
+function seriesChain(
+  parts: readonly Part[],
+  antennaNet: string,
+  feed: string | undefined,
+  isSource: (net: string) => boolean,
+): Chain {
   const nodes = [antennaNet];
   const series: MatchSlot[] = [];
   for (;;) {
     const node = nodes.at(-1)!;
     if (series.length > 0 && isSource(node)) return { nodes, series };
-    const ways = onward(parts, node, series);
-    if (ways.length > 1)
-      refuse(
-        `${refsOf(ways)} are all in series from ${node}: ${NAME_THEM}`,
-        ways.map(({ part, near, far }) => slotOf(part, "series", far, near)),
-      );
+    const ways = waysOn(parts, node, { taken: series, feed });
+    if (ways.length > 1) {
+      const slots = ways.map(({ part, near, far }) => slotOf(part, "series", far, near));
+      refuse(`${refsOf(ways)} are all in series from ${node}: ${NAME_THEM}`, [...series, ...slots]);
+    }
     const [next] = ways;
     if (!next || nodes.includes(next.far.net!)) return { nodes, series };
-    if (series.length === MOST_IN_SERIES) refuse(`More than three parts in series from ${antennaNet}: ${NAME_THEM}`);
+    if (series.length === MOST_IN_SERIES)
+      refuse(`More than three parts in series from ${antennaNet}: ${NAME_THEM}`, series);
     series.push(slotOf(next.part, "series", next.far, next.near));
     nodes.push(next.far.net!);
   }
 }
 
-function shuntAt(parts: readonly Part[], node: string): MatchSlot[] {
+function shuntAt(parts: readonly Part[], node: string, series: readonly MatchSlot[]): MatchSlot[] {
   const shunts = toGround(parts, node);
   const slots = shunts.map(({ part, near, far }) => slotOf(part, "shunt", near, far));
-  if (shunts.length > 1) refuse(`${refsOf(shunts)} all shunt ${node} to ground: ${NAME_THEM}`, slots);
+  if (shunts.length > 1) refuse(`${refsOf(shunts)} all shunt ${node} to ground: ${NAME_THEM}`, [...series, ...slots]);
   return slots;
 }
 

@@ -174,11 +174,15 @@ export function fitToSlots(
 export const labelOf = (elements: readonly MatchElement[]): string =>
   elements.map(({ topology, kind }) => `${topology} ${kind}`).join(" – ");
 
+export const isEmptyPlace = ({ value, dnp }: Pick<MatchSlot, "value" | "dnp">): boolean =>
+  dnp === true || /^(?:dnp|nc|nf)?$/i.test(value.replace(/\s/g, ""));
+
 /** The network as the board's values stand; null when they make none that can be worked out. */
 export function currentNetwork(slots: readonly MatchSlot[]): MatchElement[] | null {
   const elements: MatchElement[] = [];
-  for (const { kind, topology, value: text, dnp } of slots) {
-    if (dnp || /^(?:dnp|nc|nf)?$/i.test(text.replace(/\s/g, ""))) {
+  for (const slot of slots) {
+    const { kind, topology, value: text } = slot;
+    if (isEmptyPlace(slot)) {
       // An empty place in series is a gap, through which nothing reaches the antenna.
       if (topology === "series") return null;
       continue;

@@ -290,8 +290,8 @@ export interface AntennaResult extends CheckResult<EmResponse> {
   /** With the parts that the board holds now; `status` is then of this, and all other figures are of the antenna alone. */
   matched?: MatchedAntenna;
   /**
-   * The parts that the board holds before the antenna, which no figure counts: it wasn't solved at their pad. Empty where
-   * only places are.
+   * The parts that the board holds before the antenna, which no figure counts: it wasn't solved at their pad, or their values
+   * can't be read. Empty where only places are.
    */
   uncounted?: string[];
   resonance: Resonance;

@@ -67,7 +67,7 @@ export function BoardChanged({
   result,
 }: {
   status: EmProjectStatus | null;
-  result: { boardSha: string; matched?: unknown } | undefined;
+  result: { boardSha: string } | undefined;
 }) {
   return result && isOfOlderBoard(result, status?.boardSha) && <span className="badge warn">Board changed</span>;
 }

@@ -82,9 +82,10 @@ export const referenceFigure = (net: string, { why, assumed }: NonNullable<Match
   warn: assumed,
 });
 
+const at = (f: number, value: string): string => `${value} · ${formatQuantity(f, "Hz")}`;
+
 export function antennaFigures(result: AntennaResult): Figure[] {
   const { resonance, bandwidth, zin, farfield, convergence } = result;
-  const at = (f: number, value: string) => `${value} · ${formatQuantity(f, "Hz")}`;
   const meshes = convergence && `${convergenceLabel(result).text} · ${formatQuantity(convergence.shift, "Hz", 3)}`;
   return [
     resonanceFigure(resonance),
@@ -173,7 +174,7 @@ export function tuneSolves({ solves }: TuneResult) {
 
 export const matchFigures = ({ zant, before, current, q, network }: MatchResult): Figure[] => [
   ...(network.reference ? [referenceFigure(network.sourceNet, network.reference)] : []),
-  { label: "Zant", value: impedanceText(zant) },
+  { label: "Zant", value: at(zant.f, impedanceText(zant)) },
   levelFigure("Alone", before.worst),
   ...(current ? [levelFigure("Fitted", current.worst)] : []),
   { label: "Q", value: `L ${q.inductor} · C ${q.capacitor}` },

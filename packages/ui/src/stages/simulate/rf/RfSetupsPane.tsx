@@ -178,7 +178,7 @@ export function RfSetupsPane(props: RfPaneProps) {
         </SetupFields>
         {refused && <Notice tone="warn" text={refused} />}
         {tab === "match" && !state.current && result?.kind === "antenna" && result.r.uncounted && (
-          <p className="small muted">Solves the antenna once more, where its match begins</p>
+          <p className="small muted">May solve the antenna once more, where its match begins</p>
         )}
         {progress && (
           <RunSteps
