@@ -220,4 +220,16 @@ test("a feed and an antenna are solved, and the tuning is applied beside the boa
   await button(page, "Apply").click();
   await button(page, "Run in Simulate").waitFor();
   await page.getByText("Board changed").waitFor();
+
+  // What is fitted then is matched anew by itself.
+  await stage(page, "Simulate");
+  await run();
+  const latest = async () => (await ask("sim.rfLatest", { projectId, setupId: "RF-2" }))!.match!;
+  const { result } = await latest();
+  const plain = result.solutions.findIndex(({ swaps }) => !swaps);
+  await page.getByRole("listbox", { name: "Solutions" }).getByRole("option").nth(plain).click();
+  await button(page, "Apply").click();
+  await expect.poll(async () => (await latest()).result.at).toBeGreaterThan(result.at);
+  await page.getByText("Current", { exact: true }).waitFor();
+  expect(await latest()).toMatchObject({ stale: false, result: { solve: result.solve } });
 });

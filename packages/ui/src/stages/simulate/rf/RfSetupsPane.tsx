@@ -200,7 +200,11 @@ export function RfSetupsPane(props: RfPaneProps) {
           <Proposals
             tab={tab}
             latest={latest.answer}
-            apply={(source) => props.rf.apply({ ...source, setupId: shown.id })}
+            apply={async (source) => {
+              await props.rf.apply({ ...source, setupId: shown.id });
+              // The solve still holds, so this takes seconds.
+              if (source.kind === "match" && ready && !atWork) run(shown.id);
+            }}
           />
         )}
       </div>
