@@ -126,7 +126,7 @@ test("an antenna is analysed and tuned, and its arm and keepout are written", as
   expect(await call("em_tune", { setup: setupId })).toMatch(/^✗ RF-1’s antenna has no analysis yet/);
   const analysis = { kind: "antenna", ...ANTENNA };
   expect(await call("em_run", analysis)).toMatch(
-    /may resonate up to about 5% \(\d+(?:\.\d)? MHz\) away.* is electrically short; a longer arm lowers it\..*\nFinding: Next: em_tune finds the arm's length/s,
+    /may resonate up to about 5% \(\d+(?:\.\d)? MHz\) away.* is electrically short; a longer arm lowers it\..*\nFinding: Next: tune the arm's length, then [^\n]* Call em_tune, then em_match\.\n/s,
   );
   const { farfield, meshes, id } = (await status()).antennas[0]!;
   const { gain, theta, phi } = farfield!.grid!;
@@ -244,7 +244,7 @@ test("the places of a π network get the parts that match best, of whatever kind
   const missed = { failed: true, last: { status: "fail", verdict: expect.stringMatching(/^S11 .* with .*33pF/) } };
   expect(await judged()).toMatchObject([missed]);
   expect(await call("em_result", { kind: "antenna", net: "/ANT" })).toMatch(
-    /\nFinding: Next: em_match names the parts/,
+    /\nFinding: Next: find the parts for .* Call em_match\.\n/,
   );
   writeFileSync(board, saved.replace("(end 127 104)", "(end 126 104)"));
   expect(await judged()).toMatchObject([

@@ -128,7 +128,7 @@ export function asFitted(result: AntennaResult, fitted: Fitted): AntennaResult {
   return uncounted.length > 0 ? withoutMatch(result, uncounted) : { ...result, uncounted };
 }
 
-const NEXT = "Next: em_match names the parts for these places that bring the antenna most power";
+const NEXT = "Next: find the parts for these places that bring the antenna most power";
 
 function withMatch(result: AntennaResult, matched: MatchedAntenna): AntennaResult {
   const { s11, parts, at, reference } = matched;
@@ -141,7 +141,7 @@ function withMatch(result: AntennaResult, matched: MatchedAntenna): AntennaResul
     findings: [
       { severity: status === "ok" ? "info" : "warning", text },
       ...ofAntennaAlone(result),
-      ...(status === "ok" ? [] : [{ severity: "info" as const, text: `${NEXT} (within seconds).` }]),
+      ...(status === "ok" ? [] : [{ severity: "info" as const, text: `${NEXT} (within seconds).`, call: "em_match" }]),
     ],
   };
 }
@@ -158,7 +158,8 @@ function withoutMatch(result: AntennaResult, uncounted: string[]): AntennaResult
       ...ofAntennaAlone(result),
       {
         severity: "info",
-        text: `${NEXT}, and judges those that it has (it may solve the antenna once more, at their pad).`,
+        text: `${NEXT}, and judge those that it has (it may solve the antenna once more, at their pad).`,
+        call: "em_match",
       },
     ],
   };
@@ -291,19 +292,21 @@ function nextStep(
         ? `The ${what} is further off than the ${share} by which a real board differs, ${misses}`
         : `The ${what} is off by less than the ${share} by which a real board differs, so the board may be better or worse`;
   const isTuned = !edge && f >= band.start && f <= band.stop;
-  const matching = `em_match judges the parts at the matching network's places and names what to fit, with the S11 that it gives (${matchTime})`;
-  const cure = !arm
-    ? `the footprint's shape stays as it is; ${matching}`
-    : reactive
-      ? matching
-      : isTuned
-        ? `the arm's length is right; ${matching}`
-        : "em_tune finds the arm's length, and em_match a matching network";
+  const matching = `judge the parts at the matching network's places, which tells what to fit and the S11 that it gives (${matchTime})`;
+  const isArmOff = arm !== null && !reactive && !isTuned;
+  const cure = isArmOff
+    ? "tune the arm's length, then judge a matching network"
+    : !arm
+      ? `the footprint's shape stays as it is; ${matching}`
+      : reactive
+        ? matching
+        : `the arm's length is right; ${matching}`;
   return [
     {
       severity: "info",
       unmatched: true,
       text: `Next: ${cure}. ${trust}: keep places for the network's three parts at ${feed}, and settle their values by a measurement of the first board.`,
+      call: isArmOff ? "em_tune, then em_match" : "em_match",
     },
   ];
 }

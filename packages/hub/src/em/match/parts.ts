@@ -173,7 +173,7 @@ function wantedFields({ text, part }: SlotSetting, own: Fields, { mpn, distribut
 
 function noteOf({ ref, kind, value }: MatchSlot, { fit, part, text }: SlotSetting): string | null {
   if (fit === "dnp")
-    return `${ref} is not fitted: sch_edit sets its do-not-populate flag (Value ${value || "empty"} stays); the BOM and placement files leave it off.`;
+    return `${ref} is not fitted: its do-not-populate flag is set (Value ${value || "empty"} stays), and the BOM and placement files leave it off.`;
   if (fit === "element") {
     if (part?.mpn || part?.number) return null;
     return part?.source === "none"
@@ -183,6 +183,6 @@ function noteOf({ ref, kind, value }: MatchSlot, { fit, part, text }: SlotSettin
   const what =
     kind === "R"
       ? "a resistor"
-      : "not a resistor symbol, so change the part to a 0 Ω resistor with part_swap if the BOM must say so";
+      : "not a resistor symbol, so swap the part for a 0 Ω resistor if the BOM must say so";
   return `${ref} is a 0 Ω link here (Value 0R); it is ${what}.`;
 }

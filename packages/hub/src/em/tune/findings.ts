@@ -66,7 +66,7 @@ export function tuneFindings({ target, tolerance, arm }: Aim, proposal: TuneProp
   if (moved > CONVERGED * resonance)
     add(
       "warning",
-      `The two meshes differ by more than ${CONVERGED * 100}% (${mhz(CONVERGED * resonance)}) at this arm: read the resonance to about ±${mhz(moved)}; em_run after the change gives the board's own verdict.`,
+      `The two meshes differ by more than ${CONVERGED * 100}% (${mhz(CONVERGED * resonance)}) at this arm: read the resonance to about ±${mhz(moved)}; an analysis after the change gives the board's own verdict.`,
     );
 
   if (off && !met) {

@@ -1,5 +1,6 @@
 // The figures and lines that the EM tools' answers share.
 
+import { toAgent } from "@gavrovesk/protocol/advice";
 import { BOARD_SPREAD, BOARD_SPREAD_WHY } from "@gavrovesk/protocol/sim";
 import { joined, percent } from "@gavrovesk/protocol/text";
 import type { EmFinding, ForeignCopper, FrequencySpan, Resonance } from "@gavrovesk/protocol/wire/em";
@@ -27,7 +28,7 @@ export const copperText = ({ area, share }: ForeignCopper): string => `${area} m
 export const findingLines = (findings: readonly EmFinding[], bands: readonly { name: string }[] = []): string[] =>
   findings
     .filter(({ severity, band }) => severity === "warning" || !bands.some(({ name }) => name === band))
-    .map(({ severity, text }) => `${severity === "warning" ? "Warning" : "Finding"}: ${text}`);
+    .map((finding) => `${finding.severity === "warning" ? "Warning" : "Finding"}: ${toAgent(finding)}`);
 
 export const noteLines = ({ notes, left }: { notes: readonly string[]; left: readonly string[] }): string[] => [
   ...notes.map((note) => `Note: ${note}.`),

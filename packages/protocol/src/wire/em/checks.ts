@@ -1,6 +1,7 @@
 // Plans and results of feed checks and antenna analyses. Frequencies are Hz, levels dB, impedances Ω, and places board
 // millimetres. A gigabyte is 2^30 bytes.
 
+import type { Advice } from "../../advice.js";
 import type { Box } from "../../box.js";
 import type { Gaps } from "../../impedance.js";
 import type { BoardOverlay } from "../../overlay.js";
@@ -38,9 +39,8 @@ export interface FeedResponse extends EmResponse {
   s22: ComplexPair[];
 }
 
-export interface EmFinding {
+export interface EmFinding extends Advice {
   severity: "warning" | "info";
-  text: string;
   /** The name of the band that it is about. */
   band?: string;
   /** Of no matter for an antenna that has its match. */
