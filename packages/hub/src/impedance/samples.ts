@@ -45,6 +45,8 @@ const LONGEST_STEP = 0.25;
 const LEAST_STEPS = 8;
 /** Copper beside a track counts up to so many widths away, and a plane must reach so many heights past its edges. */
 export const NEAR = 3;
+/** In heights over its plane: ground that is nearer lowers a narrow track's impedance by 2% to 35%. */
+const FELT = 2;
 /** Gaps that differ by less are alike: that changes an impedance by 1% at most. */
 const EVEN = 1.1;
 /** A pair's tracks lose their plane at the same slot when they do so nearer to each other, in mm. */
@@ -68,14 +70,15 @@ export function samplesOf(around: Surroundings, route: NetRoute, partner: NetRou
     const beside = nearestChord(partnerChords, cut);
     const s = beside && beside.distance - w;
     const sides = beside && s! < NEAR * w ? [awayFrom(beside.start, cut)] : [1, -1];
+    const found = references(around, cut, launch, all[i - 1]);
     return {
       at,
       layer,
       w,
       step,
       launch,
-      ...references(around, cut, launch, all[i - 1]),
-      ...groundGaps(around, cut, sides),
+      ...found,
+      ...groundGaps(around, cut, found.refs, sides),
       s,
     };
   });
@@ -177,17 +180,20 @@ function references({ copper, layers, planes }: Surroundings, cut: Cut, launch: 
   return found;
 }
 
-/** A side is 1 along the normal and -1 against it. */
+/** A side is 1 along the normal and -1 against it. `refs` are the layers of the track's planes. */
 export function groundGaps(
-  { planes }: { planes: Pick<Planes, "grounds"> },
+  { copper, layers, planes }: Omit<Surroundings, "planes"> & { planes: Pick<Planes, "grounds"> },
   { at, normal: [nx, ny], layer, w }: Cut,
+  refs: readonly string[],
   sides: readonly number[],
 ): Gaps {
   const ground = planes.grounds(layer);
+  const heights = refs.map((ref) => heightBetween(layers, copper.indexOf(layer), copper.indexOf(ref)));
+  const reach = Math.max(NEAR * w, refs.length > 0 ? FELT * Math.min(...heights) : 0);
   const gaps = sides.map((side) =>
-    ground ? ground.edgeAlong(at, [nx * side, ny * side], (NEAR + 0.5) * w) - w / 2 : Number.POSITIVE_INFINITY,
+    ground ? ground.edgeAlong(at, [nx * side, ny * side], reach + w / 2) - w / 2 : Number.POSITIVE_INFINITY,
   );
-  return betweenSides(gaps.map((gap) => (gap <= NEAR * w ? gap : Number.POSITIVE_INFINITY)));
+  return betweenSides(gaps.map((gap) => (gap <= reach ? gap : Number.POSITIVE_INFINITY)));
 }
 
 /** The gaps on the nearer and the farther side, infinite without ground there. */

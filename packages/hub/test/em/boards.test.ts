@@ -337,6 +337,6 @@ test("a solution takes known parts, and leaves no number of the old part behind"
   expect(notes).toEqual([
     expect.stringMatching(/^L1: no part number on file for 3\.3nH/),
     expect.stringMatching(/^C2 is not fitted/),
-    expect.stringMatching(/^C3 is a 0 Ω link.*part_swap/),
+    expect.stringMatching(/^C3 is a 0 Ω link.*swap the part/),
   ]);
 });

@@ -120,6 +120,12 @@ describe("the check of routed lines", () => {
     ],
     ["ground close by", [LINE, plane("In1.Cu"), filled("/GND", "F.Cu", "", -5, 0.3, 25, 5)], ["cpwg In1.Cu 0.15"], []],
     ["ground far off", [LINE, plane("In1.Cu"), filled("GND", "F.Cu", "", -5, 1.15, 25, 5)], ["microstrip In1.Cu"], []],
+    [
+      "ground within two heights of its far plane",
+      [LINE, plane("In2.Cu"), filled("GND", "F.Cu", "", -5, 2.3, 25, 5)],
+      ["cpwg In2.Cu 2.15"],
+      ["A crosses a void in In1.Cu's plane at 0.38, 0 (its reference falls to In2.Cu)."],
+    ],
     ["planes on both sides", [...inner, plane("F.Cu"), plane("In2.Cu")], ["stripline F.Cu,In2.Cu"], []],
     [
       "a plane on one side",

@@ -218,7 +218,8 @@ function measureSection(
   const inner = refs.length === 2;
   const pair = gap !== undefined;
   const place = { at, normal: normalOf([a, b]), layer, w: width };
-  const beside = inner ? { g: null } : meanGaps([{ ...groundGaps({ planes: { grounds } }, place, [1, -1]), step: 1 }]);
+  const around = { copper: layers, layers: stack, planes: { grounds } };
+  const beside = inner ? { g: null } : meanGaps([{ ...groundGaps(around, place, refs, [1, -1]), step: 1 }]);
   const gaps = pair ? { g: beside.g } : beside;
   const structure = structureOf({ inner, coplanar: gaps.g !== null, pair });
   const [w, s] = [round3(width), gap && round3(gap)];
