@@ -2,7 +2,7 @@ import type { ImpedanceResult } from "@gavrovesk/protocol/impedance";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import { thermalNotes } from "@gavrovesk/protocol/thermal";
-import type { TemplateRow } from "@gavrovesk/protocol/wire/impedance";
+import type { LineReport, TemplateRow } from "@gavrovesk/protocol/wire/impedance";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { describe, expect, test } from "vitest";
 import {
@@ -13,7 +13,7 @@ import {
   impedanceRequest,
   withStructure,
 } from "../../src/lib/impedance/calculator.js";
-import { findingText } from "../../src/lib/impedance/lines.js";
+import { findingText, gapNote } from "../../src/lib/impedance/lines.js";
 import { makeScale } from "../../src/lib/plot/axes.js";
 import { plotLayout, readoutAt } from "../../src/lib/plot/layout.js";
 import { nearestAngle, polarAngle, polarPath, polarPoint, polarScale } from "../../src/lib/plot/polar.js";
@@ -241,6 +241,16 @@ test.each([
   const model = { t: 0.035, below: [], above: null, mask: mask ?? { onCopper: 0.015, onLaminate: 0.025, er: 3.5 } };
   const result = { structure: "microstrip", estimate: {}, model, delayEven: null } as unknown as ImpedanceResult;
   expect(calcFigures(result, { stackup, mask }).find(({ label }) => label === "Mask")?.value).toBe(text);
+});
+
+test.each([
+  [undefined, null],
+  [0.6, /other has 0\.6 mm, which makes the line 52\.3 Ω/],
+  [null, /other has no ground beside it/],
+])("the calculator says that it takes a line's nearer gap, with %s on the other side", (gMax, note) => {
+  const section = { kind: "line", structure: "cpwg", w: 0.3, s: null, g: 0.2, gMax, z: 52.3, length: 9 };
+  const said = gapNote({ line: { pair: null }, sections: [section] } as unknown as LineReport);
+  expect(said).toEqual(note && expect.stringMatching(note));
 });
 
 test("the RF tool follows the newest antenna, else the board's only one", () => {

@@ -29,6 +29,8 @@ interface CalculatorProps {
   projectId: string;
   board: Asked<DesignStackup>;
   typed: CalcForm;
+  /** What the dimensions leave out of the line that they are of. */
+  note: string | null;
   setForm(form: CalcForm): void;
 }
 
@@ -43,7 +45,7 @@ const DIMENSIONS = {
   },
 };
 
-export function ImpedanceCalculator({ projectId, board, typed, setForm }: CalculatorProps) {
+export function ImpedanceCalculator({ projectId, board, typed, note, setForm }: CalculatorProps) {
   const templates = useAsk("impedance.templates", { projectId });
   const usable = board.answer && calcLayers(board.answer.stackup) ? board.answer.stackup : null;
   const profile = useAsk("fab.profile", !board.loading && !usable && { projectId });
@@ -63,6 +65,7 @@ export function ImpedanceCalculator({ projectId, board, typed, setForm }: Calcul
       {stack && <StackupCard compact stackup={stack} preset={context.template?.name ?? board.answer?.preset} />}
       <LineFields {...fields} templates={templates.answer} hasBoard={usable !== null} />
       <Dimensions {...fields} />
+      {note && <p className="small muted">{note}</p>}
       <Solution projectId={projectId} request={impedanceRequest(form, context)} />
     </>
   );

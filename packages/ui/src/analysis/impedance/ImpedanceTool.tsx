@@ -7,6 +7,7 @@ import { useKept } from "../../desk.js";
 import { ErrorNotice, NetChip, Segmented, Spinner, useDesign, useOnChange } from "../../kit.js";
 import { CALC_DEFAULTS, type CalcForm } from "../../lib/impedance/calculator.js";
 import {
+  gapNote,
   lineBox,
   lineFigures,
   lineFindingBadges,
@@ -91,6 +92,7 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
           projectId={projectId}
           board={board}
           typed={calculation.form}
+          note={shown && calculation.line === line ? gapNote(shown) : null}
           setForm={(form) => setCalculation({ form, line: "", typedAt: picks })}
         />
       )}

@@ -66,6 +66,14 @@ export function lineSeed(report: LineReport, copper: number): Partial<CalcForm> 
   };
 }
 
+/** The calculator takes the same gap on both sides, and so reads lower than a line that has more on one. */
+export function gapNote(report: LineReport): string | null {
+  const { structure, s, gMax, z } = mainSection(report) ?? {};
+  if (structure !== "cpwg" || s || gMax === undefined || !z) return null;
+  const other = gMax === null ? "no ground beside it" : `${rounded(gMax, 4)} mm`;
+  return `G is the gap on the line’s nearer side. The other has ${other}, which makes the line ${z.toFixed(1)} Ω.`;
+}
+
 export function lineFigures(report: LineReport, stackup: string): Figure[] {
   const { line, length, coupled, uncoupled, skew, vias, layers, sections } = report;
   const main = mainSection(report);
