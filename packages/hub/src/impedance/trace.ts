@@ -174,7 +174,11 @@ const FARTHER = 0.3;
 
 function geometryOf(sample: LineSample, gap: number | null): string {
   const { layer, refs, w, s, g, gMax, launch, problem } = sample;
-  const sizes = [inSteps(w, 0.0005), isCoupled(sample, gap) ? inSteps(s, 0.002) : null, g && Math.round(Math.log(g) / NEARER)];
+  const sizes = [
+    inSteps(w, 0.0005),
+    isCoupled(sample, gap) ? inSteps(s, 0.002) : null,
+    g && Math.round(Math.log(g) / NEARER),
+  ];
   const farther = gMax === undefined ? "even" : gMax && Math.round(Math.log(gMax) / FARTHER);
   return JSON.stringify([layer, refs, sizes, farther, launch, problem !== null]);
 }
@@ -212,6 +216,8 @@ function endPad({ name, at, layers, size }: NetPad, { pieces, path }: NetRoute, 
   const w = Math.max(own, ...over.map(({ width }) => width));
   const run = path.flatMap(({ pts }) => chords(pts)).filter(([a, b]) => distance(a, b) > 0);
   const nearest = greatest(run, (ends) => -segmentDistance(at, ...ends));
-  const gaps = nearest ? groundGaps(around, { at, normal: normalOf(nearest), layer, w }, ref ? [ref] : [], [1, -1]) : { g: null };
+  const gaps = nearest
+    ? groundGaps(around, { at, normal: normalOf(nearest), layer, w }, ref ? [ref] : [], [1, -1])
+    : { g: null };
   return { name, at, layer, width: round3(w), covered: w > own, ...meanGaps([{ ...gaps, step: 1 }]), ref: ref ?? null };
 }

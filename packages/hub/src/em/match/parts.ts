@@ -181,8 +181,6 @@ function noteOf({ ref, kind, value }: MatchSlot, { fit, part, text }: SlotSettin
       : `${ref}: no part number on file for ${text}: choose a part before you order.`;
   }
   const what =
-    kind === "R"
-      ? "a resistor"
-      : "not a resistor symbol, so swap the part for a 0 Ω resistor if the BOM must say so";
+    kind === "R" ? "a resistor" : "not a resistor symbol, so swap the part for a 0 Ω resistor if the BOM must say so";
   return `${ref} is a 0 Ω link here (Value 0R); it is ${what}.`;
 }
