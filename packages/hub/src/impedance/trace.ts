@@ -140,8 +140,8 @@ function withoutArm(board: BoardFile, { net, stubs }: NetRoute): NetStub[] {
   return arm > LEAST_ARM ? stubs.filter(({ length }) => length < arm) : stubs;
 }
 
-/** In mm. */
-const LEAST_ARM = 0.01;
+/** In mm. What goes on for less past the planes is a stub that ends over a void in them. */
+const LEAST_ARM = 5;
 
 const lengthOf = ({ path }: NetRoute) => path.reduce((sum, { length }) => sum + length, 0);
 

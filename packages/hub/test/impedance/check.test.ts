@@ -209,6 +209,7 @@ describe("the check of routed lines", () => {
   it.each([
     ["an antenna's arm past its plane", 15, []],
     ["a branch over its plane", 25, [{ length: 14, to: ["C1.1"] }]],
+    ["a branch whose end alone has no plane", 23, [{ length: 14, to: ["C1.1"] }]],
   ])("takes %s for what it is", async (_, edge, stubs) => {
     const ends = [part("U1", "0 0", ["A", "0 0", 0.2]), part("C1", "10 0", ["A", "0 0", 0.2])];
     const tracks = [track("A", "0 0", "10 0"), track("A", "10 0", "24 0")];
