@@ -2,7 +2,7 @@
 
 import { unique } from "@gavrovesk/protocol/lists";
 import { rounded } from "@gavrovesk/protocol/rounding";
-import type { ComplexPair, FrequencySpan, NamedBand } from "@gavrovesk/protocol/wire/em";
+import type { ComplexPair, EmStackUsed, FrequencySpan, NamedBand, PatternCut } from "@gavrovesk/protocol/wire/em";
 
 export const GB = 2 ** 30;
 
@@ -35,12 +35,12 @@ export function signed(value: number, decimals?: number): string {
 
 export const dB = (value: number, decimals?: number): string => `${signed(value, decimals)} dB`;
 
-/** Where the angles of a pattern's cut point, on the board as its view shows it. */
-export const CUT_ANGLES = {
-  XY: "0° right, 90° top of the board",
-  XZ: "0° above the board, 90° right",
-  YZ: "0° above the board, 90° top",
-} as const;
+/** Where the angles of a pattern's cut point, on the board as its view shows it. With the antenna on its back, up is down. */
+export function cutAngles(axes: NonNullable<PatternCut["axes"]>, { layers }: Pick<EmStackUsed, "layers">): string {
+  if (axes === "XY") return "0° right, 90° top of the board";
+  const up = layers[0]?.name === "B.Cu" ? "below" : "above";
+  return `0° ${up} the board, 90° ${axes === "XZ" ? "right" : "top"}`;
+}
 
 /** In dB; nothing at all reads −240. */
 export const level = ([re, im]: ComplexPair): number => 20 * Math.log10(Math.max(Math.hypot(re, im), 1e-12));

@@ -19,7 +19,7 @@ import type {
   MatchSolution,
   TuneResult,
 } from "@gavrovesk/protocol/wire/em";
-import { CUT_ANGLES, level } from "../em/numbers.js";
+import { cutAngles, level } from "../em/numbers.js";
 
 type Curve = Omit<PlotCurve, "color">;
 
@@ -41,7 +41,7 @@ export function antennaPlot(result: AntennaResult): PlotSpec {
   return plot(`S11 of ${antenna}`, "S11", curves, markers);
 }
 
-export function antennaPolar({ farfield }: AntennaResult): PolarSpec | null {
+export function antennaPolar({ farfield, stack }: AntennaResult): PolarSpec | null {
   if (!farfield?.cuts.length) return null;
   const gains = farfield.cuts.flatMap(({ gain }) => gain).filter(Number.isFinite);
   const { gain, theta, phi } = farfield.peak;
@@ -50,7 +50,7 @@ export function antennaPolar({ farfield }: AntennaResult): PolarSpec | null {
     cuts: farfield.cuts.map(({ plane, axes, angle, gain }, color) => ({
       id: plane,
       label: `${plane} plane${axes ? ` · ${axes}` : ""}`,
-      toward: axes ? CUT_ANGLES[axes] : "0° at the peak",
+      toward: axes ? cutAngles(axes, stack) : "0° at the peak",
       color,
       angle,
       gain,

@@ -5,7 +5,7 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { percent } from "@gavrovesk/protocol/text";
 import type { AntennaResult, ComplexPair, FarField, FeedResult, PatternCut } from "@gavrovesk/protocol/wire/em";
 import { CONVERGED, zOf } from "../../em/antenna/read.js";
-import { CUT_ANGLES, count, dB, level, mhz, rangeText, signed, spanText } from "../../em/numbers.js";
+import { count, cutAngles, dB, level, mhz, rangeText, signed, spanText } from "../../em/numbers.js";
 import { centreOf } from "../../em/requests.js";
 import { table } from "../design.js";
 import { boardText, bwText, copperText, findingLines, noteLines, parts, resonanceText, zText } from "./format.js";
@@ -130,11 +130,22 @@ function pattern({ f, peak, cuts, efficiency }: FarField): string[] {
   ];
 }
 
-function details({ farfield, sweep, band, resonance, curve, points, ohms, keepout, arm }: AntennaResult): string[] {
+function details({
+  farfield,
+  sweep,
+  band,
+  resonance,
+  curve,
+  points,
+  ohms,
+  keepout,
+  arm,
+  stack,
+}: AntennaResult): string[] {
   const cutTable = (cut: PatternCut) => {
     const shown = cut.angle.flatMap((angle, i) => (angle % 30 === 0 ? i : []));
     const gains = ["Gain (dBi)", ...shown.map((i) => signed(cut.gain[i]!))];
-    return `${planeName(cut)}${cut.axes ? `, ${CUT_ANGLES[cut.axes]}` : ""}:\n${table(["Angle", ...shown.map((i) => `${cut.angle[i]}°`)], [gains])}`;
+    return `${planeName(cut)}${cut.axes ? `, ${cutAngles(cut.axes, stack)}` : ""}:\n${table(["Angle", ...shown.map((i) => `${cut.angle[i]}°`)], [gains])}`;
   };
   const { f, s11 } = curve ?? points;
   const wanted = [sweep.start, band.start, centreOf(band), band.stop, resonance.f, sweep.stop];

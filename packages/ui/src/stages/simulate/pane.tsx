@@ -145,10 +145,10 @@ export function unlessStopped(failure: unknown): void {
 /** A solve that failed is told whichever setup shows, until that setup is changed. */
 export function SolveFailure({ setupId, rev }: { setupId: string; rev: number }) {
   const { error, setError } = useSolve(setupId);
-  const failedAt = useRef(rev);
+  const seen = useRef(rev);
   useOnChange(rev, () => {
-    if (rev !== failedAt.current) setError(null);
-    failedAt.current = rev;
+    if (rev !== seen.current) setError(null);
+    seen.current = rev;
   });
   return (
     <ErrorNotice error={error && `${setupId}: ${error}`}>
