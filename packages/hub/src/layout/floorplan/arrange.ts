@@ -3,7 +3,7 @@
 // tested only against the obstacles that reach into it, and the dear tests are left to a box that could still win.
 
 import { type Box, centreOf } from "@gavrovesk/protocol/box";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { Point } from "@gavrovesk/protocol/point";
 import { type Edge, fits, overlaps, rectGap } from "./boxes.js";
 import type { Sides } from "./sections.js";
 
@@ -78,7 +78,8 @@ function bestOf(sizes: readonly Size[], sites: readonly Site[], floor: Floor, mo
   let least = Number.POSITIVE_INFINITY;
   for (const size of sizes) {
     for (const line of lines(floor.usable, size, sites.length > 1)) {
-      const found = sites.length > 1 ? lineUp(sites, line, floor, mode) : cheapest(sites[0]!, line, floor, mode, least);
+      const found =
+        sites.length > 1 ? lineUp(sites, line, floor, mode, least) : cheapest(sites[0]!, line, floor, mode, least);
       if (!found || found.cost >= least - SLACK) continue;
       best = "box" in found ? [found.box] : found.boxes;
       least = found.cost;
@@ -120,13 +121,19 @@ function* lines({ x1, y1, x2, y2 }: Box, [width, height]: Size, columns: boolean
   if (columns) for (const x of xs) yield ys.map((y) => at(x, y));
 }
 
-/** Copies take their places on a line one after another, those with pinned parts first. */
-function lineUp(sites: readonly Site[], line: Box[], floor: Floor, mode: Mode): { boxes: Box[]; cost: number } | null {
+/** Copies take their places on a line one after another, those with pinned parts first, if all cost less than the bound. */
+function lineUp(
+  sites: readonly Site[],
+  line: Box[],
+  floor: Floor,
+  mode: Mode,
+  bound: number,
+): { boxes: Box[]; cost: number } | null {
   const order = [...sites.entries()].sort(([, a], [, b]) => Number(a.pins.length === 0) - Number(b.pins.length === 0));
   const boxes: Box[] = [];
   let [free, cost] = [line, 0];
   for (const [i, site] of order) {
-    const found = cheapest(site, free, floor, mode, Number.POSITIVE_INFINITY, boxes[i - 1]);
+    const found = cheapest(site, free, floor, mode, bound - cost, boxes[i - 1]);
     if (!found) return null;
     boxes[i] = found.box;
     cost += found.cost;
@@ -134,6 +141,9 @@ function lineUp(sites: readonly Site[], line: Box[], floor: Floor, mode: Mode): 
   }
   return { boxes, cost };
 }
+
+/** Not `distance`: its `Math.hypot`, which guards against lengths that no board has, takes a quarter of the search's time. */
+const between = (a: Point, b: Point): number => Math.sqrt((b[0] - a[0]) ** 2 + (b[1] - a[1]) ** 2);
 
 /** The cheapest box of a line, if it costs less than the bound. */
 function cheapest(site: Site, line: Box[], floor: Floor, mode: Mode, bound: number, before?: Box): Priced | null {
@@ -154,8 +164,11 @@ function cheapest(site: Site, line: Box[], floor: Floor, mode: Mode, bound: numb
     if (blocker) continue;
     const limit: number = (best?.cost ?? bound) - SLACK;
     const centre = centreOf(box);
-    let cost = before ? NEXT * distance(centre, centreOf(before)) : 0;
-    for (const other of linked) cost += other.weight * distance(centre, other.centre);
+    let cost = before ? NEXT * between(centre, centreOf(before)) : 0;
+    for (const other of linked) {
+      if (cost >= limit) break;
+      cost += other.weight * between(centre, other.centre);
+    }
     for (const pin of site.pins) cost += pin.pull * gapToPin(box, pin);
     for (const other of kept) {
       if (cost >= limit) break;
