@@ -144,7 +144,7 @@ test("a change of some objects can be taken out of a board on which others worke
   const pour = zone(3, "(fill yes)");
   const bare = (text: string | null) => text?.replace(/\s+/g, "");
   const without = (now: string[], before: string[], after: string[]) =>
-    bare(withoutObjectChange(board(...now).text, board(...before).text, board(...after).text));
+    bare(withoutObjectChange(board(...now).text, board(...before).text, board(...after).text)?.text ?? null);
   const rows: [now: string[], before: string[], after: string[], left: string[] | null][] = [
     // tracks drawn, taken off and led otherwise, beside another's
     [[valued(PART), via(0), other], [PART], [PART, via(0)], [valued(PART), other]],
@@ -179,13 +179,23 @@ test("a change of some objects can be taken out of a board on which others worke
   const before = named(board(via(0, 1)).text, "GND");
   const after = named(board(via(0, 1), via(5, 2).replace('"v"', '"w"')).text, "GND", "NEW");
   const now = named(board(via(0, 2), via(5, 1).replace('"v"', '"w"')).text, "NEW", "GND");
-  expect(withoutObjectChange(now, before, after)).toBe(before);
+  expect(withoutObjectChange(now, before, after)?.text).toBe(before);
+
+  // A connection was taken off, and others have led their own: a part of the way, and all of it.
+  const parts = [PART, PART.replaceAll("1", "2").replace("(at 20 20)", "(at 10 20)")];
+  const track = (x: number, y: number) =>
+    `(segment (start ${x} 10) (end ${x} ${y}) (width 0.2) (layer "F.Cu") (net 3) (uuid "${x}"))`;
+  const anew = (y: number) => {
+    const [now, before, after] = [[track(10.4, y)], [track(10, 20)], []].map((led) => board(...parts, ...led).text);
+    return withoutObjectChange(now!, before!, after!)!.anew;
+  };
+  expect([anew(15), anew(20)]).toEqual([[], ["GND"]]);
 
   // Who adds a part may rename a net: what comes back is on it by its new name, and what others drew by its old one.
   const [plain, drawn] = [board(PART).text, board(PART, via(0)).text];
   const earth = (text: string) => text.replaceAll("GND", "EARTH");
-  expect(bare(withoutObjectChange(earth(plain), drawn, plain))).toBe(bare(earth(drawn)));
-  expect(withoutObjectChange(earth(drawn), plain, earth(plain))).toBe(drawn);
+  expect(bare(withoutObjectChange(earth(plain), drawn, plain)!.text)).toBe(bare(earth(drawn)));
+  expect(withoutObjectChange(earth(drawn), plain, earth(plain))?.text).toBe(drawn);
   // Without a part on both boards nobody can tell which net it is now.
   expect(withoutObjectChange(earth(board().text), drawn, plain)).toBeNull();
 });

@@ -25,7 +25,7 @@ import { kicadHolds } from "./held/files.js";
 import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting, waitingFor } from "./held.js";
 import { finishBoard } from "./restore/board.js";
-import { faultAfter, type Redrawn } from "./restore/fault.js";
+import { connectedLater, faultAfter, type Redrawn } from "./restore/fault.js";
 import {
   type Restoring,
   settleRestore,
@@ -180,7 +180,9 @@ export async function restoreNow(
   const fault = isJudged ? await faultAfter(hub, projectId, before!, to, plan.writes, change.redrawn) : null;
   if (fault !== null) throw new CodedError("changed-since", `${refusalOf(request)}. ${fault}`);
   const made = change?.made;
-  const flaw = made && before ? await finishBoard(hub, projectId, { version: before, to }, plan.writes, made) : null;
+  const anew = change && change.anew.length > 0 ? connectedLater(change.anew) : null;
+  const flaw =
+    made && before ? ((await finishBoard(hub, projectId, { version: before, to }, plan.writes, made)) ?? anew) : null;
   if (flaw !== null) leaveOut(plan, change!, `${refusalOf(request)}. ${flaw}`, request);
   const open = board && plan.files.find(({ path }) => viaKicad.includes(path))?.path;
   if (open) before = (await board.keep()) ?? before;
@@ -315,6 +317,8 @@ interface TakenOut {
   mixed: readonly FileWrite[];
   /** Of these, the board that KiCad has yet to fill and check. */
   made: FileWrite | null;
+  /** Its nets on which tracks would come back beside those that others have led since. */
+  anew: readonly string[];
   /** The change, when sheets are among them that KiCad has yet to read. */
   redrawn: readonly Redrawn[] | null;
   /** What others wrote meanwhile, which is left alone. */
@@ -350,8 +354,10 @@ async function changeOnly(
     others: [],
   };
   const order = step ? null : await reordered(hub, projectId, { to, after: after! });
-  const written = differing.filter((path) => steps.some(({ files }) => files.includes(path)));
-  const own = unique([...written, ...(order?.files ?? [])]);
+  const isOwn = (path: string) => steps.some(({ files }) => files.includes(path));
+  // One may have done again what another had undone meanwhile: its file is then as it was.
+  const shared = others.map(({ path }) => path).filter((path) => isOwn(path) && TOLD_APART.test(path));
+  const own = unique([...differing.filter(isOwn), ...shared, ...(order?.files ?? [])]);
   const moved = before && new Set((await history.diffRaw(after!, before)).map(({ path }) => path));
   const since = own.filter((path) => !moved || moved.has(path));
   const held = own.find((path) => viaKicad.includes(path));
@@ -364,6 +370,7 @@ async function changeOnly(
   const sheets = design?.sch ? await designSheets(requireProject(hub, projectId).root, design, design.sch) : [];
   const judged = [design?.pcb, ...("error" in sheets ? [] : sheets)];
   let made: FileWrite | null = null;
+  let anew: readonly string[] = [];
   let isRedrawn = false;
   const apart = new Set<string>();
   const tellable = step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved);
@@ -375,7 +382,7 @@ async function changeOnly(
     if (!left || (left.isNew && !judged.includes(path))) continue;
     apart.add(path);
     if (left.write) mixed.push(left.write);
-    if (left.isNew && path === design?.pcb) made = left.write;
+    if (left.isNew && path === design?.pcb) [made, anew] = [left.write, left.anew];
     else if (left.isNew) isRedrawn = true;
     if (left.states && path.endsWith(".kicad_sch")) sheetStates.push({ path, states: left.states });
   }
@@ -395,7 +402,7 @@ async function changeOnly(
     const rest = mixed.filter(({ path }) => isLeft(path));
     if (made && !isLeft(made.path)) made = null;
     const isDrawn = rest.some(({ path }) => path.endsWith(".kicad_sch"));
-    const others = { made, redrawn: isDrawn ? redrawn : null, left, unsure, kept };
+    const others = { made, anew, redrawn: isDrawn ? redrawn : null, left, unsure, kept };
     return { files: new Set(files.filter(isLeft)), mixed: rest, ...others };
   }
   const refused = (why: string) => new CodedError(isPart ? "partly" : "changed-since", why);
@@ -422,7 +429,7 @@ async function changeOnly(
     const by = names && ` (by ${names})`;
     throw refused(`${refusal}. Changed since: ${someFiles(lost)}${by}`);
   }
-  return { files: new Set(files), mixed, made, redrawn, left, unsure, kept: [] };
+  return { files: new Set(files), mixed, made, anew, redrawn, left, unsure, kept: [] };
 }
 
 interface SheetStates {

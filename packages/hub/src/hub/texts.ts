@@ -67,6 +67,8 @@ export interface Left {
   text: string;
   /** It is a board or sheet that nobody has seen, so KiCad has yet to judge it. */
   isNew: boolean;
+  /** The nets of a board on which tracks have come back that others have led anew since. */
+  anew?: readonly string[];
 }
 
 /**
@@ -99,8 +101,12 @@ export function takenOut(kind: TextKind, text: string, before: string, after: st
   try {
     const fields = withoutFieldChange(text, before, after);
     if (fields !== null) return { text: fields, isNew: false };
-    const objects = (kind === "pcb" ? withoutObjectChange : withoutItemChange)(text, before, after);
-    return objects === null ? null : { text: objects, isNew: true };
+    if (kind === "pcb") {
+      const board = withoutObjectChange(text, before, after);
+      return board && { ...board, isNew: true };
+    }
+    const items = withoutItemChange(text, before, after);
+    return items === null ? null : { text: items, isNew: true };
   } catch (error) {
     if (error instanceof KicadSyntaxError || error instanceof EditError) return null;
     throw error;

@@ -210,6 +210,14 @@ it("takes back and does again, in any order, what one chat took off and the next
   expect(design()[1]).toBe(cleared);
   await take(redos[1], false);
   expect(design()).toEqual(end);
+
+  // An older version of the whole design holds both again.
+  await take(first, true);
+  await take(second, true);
+  await hub.restore(projectId, redos[0].to);
+  expect(design()).toEqual(end);
+  await take(second, true);
+  expect(design()[1]).toBe(cleared);
 });
 
 it("takes back what was done to a net that has got another name since", async () => {

@@ -1,11 +1,13 @@
 // Takes a change out of a board that others have worked on since, object by object: footprints, tracks, zones and
 // drawings keep their uuids. What is left is no board that anybody has seen, so KiCad has to fill its zones and check it.
 import { BoardFile } from "../board.js";
+import { connectivity, type Island } from "../connectivity.js";
 import { atomsOf, type CstList, type CstNode, firstOf, glance, listsNamed, textOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { kw, L, str, toForm } from "../format.js";
 import { categoryOf, insertAll, keyOf, netCodes } from "../pcbops/order.js";
 import { takeOff } from "../pcbops/run.js";
+import { copperItems } from "../route/copper.js";
 import { numberOf } from "../util.js";
 import { refuseOlder } from "../versions.js";
 import { isReplaced } from "./items.js";
@@ -22,12 +24,18 @@ interface Piece {
 
 type Pieces = ReadonlyMap<string, Piece>;
 
+export interface BoardWithout {
+  text: string;
+  /** The nets on which tracks come back that others have led anew since. */
+  anew: readonly string[];
+}
+
 /**
  * The board `text` without the change that led from `before` to `after`; null when others have changed the same of one of
  * its objects since, or took off what it drew in place of what would come back. What others have removed stays away, and
  * what they have drawn again stays there.
  */
-export function withoutObjectChange(text: string, before: string, after: string): string | null {
+export function withoutObjectChange(text: string, before: string, after: string): BoardWithout | null {
   const given = [text, before, after].map((each) => new BoardFile("the board", each));
   // Its objects may have no uuids.
   for (const board of given) refuseOlder("board", board.file, board.version);
@@ -54,6 +62,7 @@ export function withoutObjectChange(text: string, before: string, after: string)
     else back.push(node);
   }
   if (back.length > 0 && isReplaced(here, was, is)) return null;
+  const anew = back.length > 0 ? ledAnew([now, old, made], back) : [];
 
   let board = new BoardFile(now.file, edit.apply());
   const commit = (change: (edit: TextEdit) => void) => {
@@ -77,7 +86,7 @@ export function withoutObjectChange(text: string, before: string, after: string)
   }
   if (isOther && board.syntax === 9) board = new BoardFile(board.file, unusedNets(board)?.text ?? board.text);
   const isGone = (name: string) => !names.has(name) && made.netNames().includes(name);
-  return board.netNames().some(isGone) || isTwice(board, [now, old]) ? null : board.text;
+  return board.netNames().some(isGone) || isTwice(board, [now, old]) ? null : { text: board.text, anew };
 }
 
 /** Whether a reference is on a board twice that none of the others has twice. */
@@ -124,6 +133,35 @@ function takeInside(edit: TextEdit, left: Piece, first: Piece, second: Piece): b
   }
   return true;
 }
+
+/** The nets on which others have since joined, with tracks of their own, what the copper that comes back had joined. */
+function ledAnew([now, old, made]: [BoardFile, BoardFile, BoardFile], back: readonly CstNode[]): string[] {
+  const known = new Set([old, made].flatMap((board) => copperItems(board).map(({ uuid }) => uuid)));
+  const drawn = new Set(copperItems(now).flatMap(({ uuid, net }) => (known.has(uuid) ? [] : net)));
+  const lost = new Set(back);
+  const nets = new Set(
+    copperItems(old).flatMap(({ node, net }) => (net && drawn.has(net) && lost.has(node) ? net : [])),
+  );
+  if (nets.size === 0) return [];
+  const islands = [now, old, made].map((board) => connectivity(board, nets).islands);
+  return [...nets].filter((net) => {
+    const [here, was, is] = islands.map((each) => islandByPad(each.get(net) ?? [])) as [Pads, Pads, Pads];
+    // Of the pads that were joined and are again, all lay in one island meanwhile, unless the change had parted them.
+    const meanwhile = new Map<string, number>();
+    return [...was].some(([pad, island]) => {
+      const [left, apart] = [here.get(pad), is.get(pad)];
+      if (left === undefined || apart === undefined) return false;
+      const both = `${island} ${left}`;
+      if (!meanwhile.has(both)) meanwhile.set(both, apart);
+      return meanwhile.get(both) !== apart;
+    });
+  });
+}
+
+type Pads = ReadonlyMap<string, number>;
+
+const islandByPad = (islands: readonly Island[]): Pads =>
+  new Map(islands.flatMap(({ pads }, i) => pads.map((pad) => [pad, i] as const)));
 
 // Nets
 

@@ -55,7 +55,7 @@ export async function faultAfter(
       const drawn = ({ version, writes }: Drawing) =>
         inVersion(hub, projectId, version, writes, (root) => drawnIn(kicad, root, design));
       const astray = taken ? await notTakenBack(before, after, taken, drawn) : [];
-      if (astray.length > 0) return `What came later is connected with this change: ${someFiles(astray)}`;
+      if (astray.length > 0) return connectedLater(astray);
       return faultBetween(kicad, design, { now, then, parts: after.parts });
     }),
   ).catch((error) => {
@@ -64,6 +64,10 @@ export async function faultAfter(
     return taken && UNREAD;
   });
 }
+
+/** Why a change can't be taken out: these pins, parts or nets. */
+export const connectedLater = (names: readonly string[]): string =>
+  `What came later is connected with this change: ${someFiles(names)}`;
 
 const UNREAD = "KiCad could not read the schematic that would be left";
 

@@ -29,7 +29,9 @@ export interface Reordered {
 /** How a change comes to be taken out; null where nothing that was undone or done again since can matter to it. */
 export async function reordered(hub: Hub, projectId: string, asked: Change): Promise<Reordered | null> {
   const madeAt = async (version: string) => (await hub.history(projectId).commitInfo(version))?.at ?? 0;
-  const undos = requireProject(hub, projectId).restores.filter(({ undid }) => undid);
+  const { restores } = requireProject(hub, projectId);
+  // With an older version of the whole design, what had been undone may have come back.
+  const undos = restores.slice(restores.findLastIndex(({ undid }) => !undid) + 1);
   const start = await madeAt(originOf(asked, undos).after);
   const later = undos.filter(({ at }) => at >= start);
   const stepsOf = ({ to, after }: Change): Steps => changeBetween(hub, projectId, to, after)?.steps ?? [];
@@ -47,14 +49,17 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
     if (again) out.delete(keyOf(origin));
     else out.set(keyOf(origin), origin);
   }
-  const isOut = out.delete(keyOf(change));
-  const timed = (steps: Steps) => Promise.all(steps.map(async (step) => ({ ...step, at: await madeAt(step.to) })));
+  out.delete(keyOf(change));
+  const timed = (steps: Steps) => {
+    const shared = steps.filter((step) => step.files.some((path) => files.includes(path)));
+    return Promise.all(shared.map(async (step) => ({ ...step, at: await madeAt(step.to) })));
+  };
   const [own, others] = [await timed(stepsOf(change)), await timed([...out.values()].flatMap(stepsOf))];
   // What was undone of the time after it has gone already.
   if (!again && others.every(({ at }) => at > own.at(-1)!.at)) return null;
   const inOrder = (steps: typeof own): Steps => steps.filter(({ at }) => at <= first.at).sort((a, b) => a.at - b.at);
   const [fewer, more] = [inOrder(others), inOrder([...others, ...own])];
-  return { version: first.before, without: again ? fewer : more, with: isOut ? more : fewer, files };
+  return { version: first.before, ...(again ? { without: fewer, with: more } : { without: more, with: fewer }), files };
 }
 
 const filesIn = (steps: Steps): string[] =>

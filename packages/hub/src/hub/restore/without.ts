@@ -1,5 +1,6 @@
 // One change, taken out of a file that others have changed as well.
 
+import { unique } from "@gavrovesk/protocol/lists";
 import { type FileWrite, inside } from "../../design/write.js";
 import { nullIfMissing, readHashed } from "../../files.js";
 import type { Hub } from "../../hub.js";
@@ -30,6 +31,8 @@ export interface FileWithout {
   /** None when nothing of the change is left there. */
   write: FileWrite | null;
   isNew: boolean;
+  /** As in `Left`. */
+  anew: readonly string[];
   /** What the change was found by, where that is not its own steps: the file without it and with it. */
   states?: readonly [string, string];
 }
@@ -57,18 +60,19 @@ export async function fileWithout(
 
   // One by one, as a board may have 70 MB.
   const takenOut = async (text: string | null, steps: Extent["steps"]): Promise<Left | null> => {
-    let left = text === null ? null : { text, isNew: false };
+    let left: Left | null = text === null ? null : { text, isNew: false };
     for (const { from, to } of spansOf(steps, path).toReversed()) {
       const [before, after] = await Promise.all([from === null ? null : at(from), at(to)]);
       if (!left || before === null || after === null) return null;
       const without = await withoutChange(kind, left.text, before, after);
-      left = without && { text: without.text, isNew: left.isNew || without.isNew };
+      left = without && { text: without.text, isNew: left.isNew || without.isNew, anew: both(left, without) };
     }
     return left;
   };
   const written = (left: Left): FileWithout => {
     const isSame = left.text === now.text;
-    return { write: isSame ? null : { path, data: left.text, expect: now.hash }, isNew: !isSame && left.isNew };
+    if (isSame) return { write: null, isNew: false, anew: [] };
+    return { write: { path, data: left.text, expect: now.hash }, isNew: left.isNew, anew: left.anew ?? [] };
   };
   if (!order) {
     const left = await takenOut(now.text, steps);
@@ -77,5 +81,7 @@ export async function fileWithout(
   const start = await at(order.version);
   const [less, more] = [await takenOut(start, order.without), await takenOut(start, order.with)];
   const left = less && more && (await withoutChange(kind, now.text, less.text, more.text));
-  return left && { ...written(left), states: [less.text, more.text] };
+  return left && { ...written({ ...left, anew: both(less, left) }), states: [less.text, more.text] };
 }
+
+const both = (one: Left, other: Left): string[] => unique([...(one.anew ?? []), ...(other.anew ?? [])]);
