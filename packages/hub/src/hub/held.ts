@@ -83,11 +83,14 @@ export async function applyHeld(hub: Hub): Promise<void> {
     // A running chat's next version would take these changes for its own.
     if (hub.closed || runningChat(hub, projectId)) continue;
     const held = await heldBeyondKicad(hub, projectId);
-    if (draft?.files.some(({ path }) => held.includes(path))) continue;
-    const answer = await hub.approveDraft(threadId).catch((error) => whyNotApplied(hub, threadId, error));
+    if (!draft || draft.files.some(({ path }) => held.includes(path))) continue;
+    // The person may be applying it, and meet what has to be reviewed first.
+    const answer = await hub
+      .approveDraft(threadId, { head: draft.head })
+      .catch((error) => whyNotApplied(hub, threadId, error));
     if (answer) hub.heldFailures.delete(threadId);
-    if (!answer || answer.ok || "openInKicad" in answer) continue;
-    const reason = "again" in answer ? answer.again : "unsaved" in answer ? answer.unsaved : answer.conflict;
+    if (!answer || answer.ok || "openInKicad" in answer || "again" in answer) continue;
+    const reason = "unsaved" in answer ? answer.unsaved : answer.conflict;
     hub.commit({ type: "DraftBlocked", threadId, reason });
   }
 }
@@ -95,6 +98,7 @@ export async function applyHeld(hub: Hub): Promise<void> {
 /** A failure that the next try would meet again, for the person; null for others, each of which is logged once. */
 function whyNotApplied(hub: Hub, threadId: string, error: unknown): { ok: false; conflict: string } | null {
   const reason = messageOf(error);
+  if (!entryOf(hub.state.threads, threadId)?.draft) return null; // the person was quicker
   if (error instanceof UnwritableError || error instanceof PartialWriteError) return { ok: false, conflict: reason };
   if (hub.heldFailures.get(threadId) !== reason)
     logFailure(`Applying the changes of chat ${threadId} that waited for KiCad`)(error);

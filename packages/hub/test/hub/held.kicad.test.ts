@@ -1,6 +1,6 @@
 // Changes of a design that KiCad's own editors have open.
 
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeFiles } from "@gavrovesk/hub/design/write";
 import { applyHeld, heldBeforeWriting, kicadBoard, kicadUnsaved } from "@gavrovesk/hub/hub/held";
@@ -245,4 +245,16 @@ it("writes an agent's change of a sheet once the schematic editor has closed it"
   await eventually(() => expect(scene.thread(threadId).draft).toBeNull());
   expect(scene.events("DraftClosed")).toMatchObject([{ outcome: "approved", held: true }]);
   expect(readFileSync(join(root, SHEET), "utf8")).toContain('"Value" "48K"');
+  // The person has saved another value since, and tried in vain to apply the change.
+  running = true;
+  const change = { ...edit, fields: { Value: "49K" } };
+  expect(await hub.editSchematic(projectId, { threadId, ops: [change] })).toMatchObject({ ok: true });
+  const saved = readFileSync(join(root, SHEET), "utf8").replace('"Value" "48K"', '"Value" "50K"');
+  writeFileSync(join(root, SHEET), saved);
+  expect(await hub.approveDraft(threadId, { force: true })).toMatchObject({ again: expect.stringContaining("R4") });
+  running = false;
+  await applyHeld(hub);
+  expect(readFileSync(join(root, SHEET), "utf8")).toBe(saved);
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
+  expect(readFileSync(join(root, SHEET), "utf8")).toBe(saved.replace('"50K"', '"49K"'));
 });

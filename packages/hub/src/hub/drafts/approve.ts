@@ -191,7 +191,10 @@ async function prepare(
     if (differing.length > 0 && held) return { ok: false, unsaved: UNSAVED_IN_KICAD };
     if (differing.length > 0) {
       await rebaseDraft(hub, threadId, version, target);
-      return { ok: false, again: changedSinceReview(differing) };
+      const again = changedSinceReview(differing);
+      // What waits is another change now, which must not go in by itself, whoever asked for this one.
+      if (draft!.held) hub.commit({ type: "DraftBlocked", threadId, reason: again });
+      return { ok: false, again };
     }
   }
 
