@@ -139,8 +139,9 @@ export function parseNetlist(text: string, sheets: ReadonlyMap<string, string> =
   if (!root) throw new Error("The netlist is not readable.");
   const tool = value(child(root, "design") ?? root, "tool");
   const major = Number(/(\d+)\./.exec(tool)?.[1] ?? 0);
+  const prefixes = prefixesOf(root);
   return {
-    parts: children(child(root, "components") ?? root, "comp").map((comp) => partOf(comp, sheets)),
+    parts: children(child(root, "components") ?? root, "comp").map((comp) => partOf(comp, sheets, prefixes)),
     nets: children(child(root, "nets") ?? root, "net").map((net) => netOf(net, major)),
   };
 }
@@ -148,7 +149,23 @@ export function parseNetlist(text: string, sheets: ReadonlyMap<string, string> =
 /** The one value of a list's child, such as (ref "R1"). */
 const value = (list: SexprList, name: string): string => atoms(child(list, name))[0] ?? "";
 
-function partOf(comp: SexprList, sheets: ReadonlyMap<string, string>): NetlistPart {
+const symbolIn = (list: SexprList): string => `${value(list, "lib")}:${value(list, "part")}`;
+
+/** By symbol. */
+const prefixesOf = (root: SexprList): Map<string, string> =>
+  new Map(
+    children(child(root, "libparts") ?? root, "libpart").map((symbol) => {
+      const fields = children(child(symbol, "fields") ?? symbol, "field");
+      const reference = fields.find((field) => value(field, "name") === "Reference");
+      return [symbolIn(symbol), (reference && atoms(reference)[0]) ?? ""];
+    }),
+  );
+
+function partOf(
+  comp: SexprList,
+  sheets: ReadonlyMap<string, string>,
+  prefixes: ReadonlyMap<string, string>,
+): NetlistPart {
   // without a prototype, since a field may be called "constructor"
   const fields: Record<string, string> = Object.create(null);
   const emptyFields: string[] = [];
@@ -170,8 +187,10 @@ function partOf(comp: SexprList, sheets: ReadonlyMap<string, string>): NetlistPa
     ...(emptyFields.length > 0 && { emptyFields }),
   };
   const source = child(comp, "libsource");
-  const [lib, name] = source ? [value(source, "lib"), value(source, "part")] : ["", ""];
-  if (lib !== "" || name !== "") part.lib = `${lib}:${name}`;
+  const lib = source ? symbolIn(source) : ":";
+  if (lib !== ":") part.lib = lib;
+  const prefix = prefixes.get(lib);
+  if (prefix) part.prefix = prefix;
   const properties = new Map(children(comp, "property").map((each) => [value(each, "name"), value(each, "value")]));
   if (properties.has("dnp")) part.dnp = true;
   if (properties.has("exclude_from_bom")) part.excludeFromBom = true;

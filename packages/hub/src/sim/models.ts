@@ -106,16 +106,19 @@ export function modelFinder(design: ModelledDesign): ModelFinder {
 }
 
 /**
- * KiCad's own LED maps its pins for a model that nobody has chosen, and KiCad exports its value for the model's name. Such
- * parts have no model, like the diodes beside them.
+ * Parts for which nobody has chosen a model have none, like the diodes beside them, whatever KiCad exports: of its own LED,
+ * which maps its pins for a model, it writes the value for that model's name. And of any symbol with two pins it takes the
+ * reference's first letter for its kind, so that LED1 is an inductor and a jumper VDD1 a source.
  */
 export function withoutUnchosen(design: ModelledDesign): KicadCircuit {
   const { circuit, netlist } = design;
-  const fields = new Map(netlist.parts.map((part) => [part.ref, Object.keys(part.fields)]));
+  const parts = new Map(netlist.parts.map((part) => [part.ref, part]));
   const modelOf = modelFinder(design);
-  const isUnchosen = (part: CircuitPart) => {
-    if (!isSemiconductor(part) || fields.get(part.ref)?.some((name) => MODEL_FIELD.test(name))) return false;
-    const model = modelOf(part.ref);
+  const isUnchosen = (element: CircuitPart) => {
+    const part = parts.get(element.ref);
+    if (part && Object.keys(part.fields).some((name) => MODEL_FIELD.test(name))) return false;
+    if (!isSemiconductor(element)) return part !== undefined && isOfOtherKind(part, element);
+    const model = modelOf(element.ref);
     return model !== null && model.file === null && model.fault !== null;
   };
   const unchosen = circuit.parts.filter(isUnchosen);
@@ -128,6 +131,19 @@ export function withoutUnchosen(design: ModelledDesign): KicadCircuit {
 }
 
 const MODEL_FIELD = /^(?:Sim\.(?!Pins$)|Spice_)/;
+
+/** The prefixes of symbols that are simulated as what their letter says. */
+const KINDS: Readonly<Record<string, RegExp>> = {
+  R: /^(?:R|RT|TH)$/,
+  C: /^CP?$/,
+  L: /^(?:L|FB)$/,
+  V: /^(?:VS?|BT)$/,
+  I: /^IS?$/,
+};
+
+/** A symbol of somebody's own may have any prefix; its part then is what a plain reference such as R1 says. */
+const isOfOtherKind = ({ ref, prefix }: NetlistPart, { letter }: CircuitPart): boolean =>
+  prefix !== undefined && KINDS[letter]?.test(prefix.replace(/\W+$/, "")) === false && !/^[A-Z]\d*$/i.test(ref);
 
 /** ngspice takes the first of two models with one name. */
 const runsWith = (name: string, file: string, own: string) =>

@@ -200,14 +200,17 @@ it("names the part whose model is in no file", async () => {
   const ops = [
     { ...led, ref: "D8" },
     { ...led, ref: "D9", at: [25.4, 50.8], fields },
+    { ...led, ref: "LED1", at: [25.4, 76.2] },
+    { op: "place", lib: "Jumper:Jumper_2_Open", ref: "VDD1", at: [25.4, 101.6] },
   ];
   expect(await call("sch_edit", { ops })).toContain("D9");
-  const only = (ref: string) => ({
-    scope: { sheets: [], parts: ["R2", ref] },
+  const only = (...refs: string[]) => ({
+    scope: { sheets: [], parts: ["R2", ...refs] },
     elements: [source("VIN", "/out2", "1")],
   });
-  // Nobody has chosen a model for KiCad's LED as it is.
-  expect((await run({ ...only("D8"), analysis: { kind: "op" } })).said).toMatch(/: ran .*no model: D8/s);
+  // Nobody has chosen a model for KiCad's LED as it is, and its reference makes it no inductor.
+  const unchosen = await run({ ...only("D8", "LED1", "VDD1"), analysis: { kind: "op" } });
+  expect(unchosen.said).toMatch(/: ran .*no model: D8, VDD1, LED1/s);
   expect((await run({ ...only("D9"), analysis: { kind: "op" } })).said).toContain(
     "Error: D9: no model file has LED. Choose a model in KiCad, add one, or exclude it",
   );

@@ -110,6 +110,8 @@ export interface NetlistPart {
   emptyFields?: string[];
   /** The symbol's library and name, "Device:R". */
   lib?: string;
+  /** With which the references of its symbol begin, whatever this one's does: "D" for an LED. */
+  prefix?: string;
   dnp?: true;
   excludeFromBom?: true;
   /** The uuids from the root sheet down to the symbol. */

@@ -354,6 +354,9 @@ function partValue({ ref, letter, tail }: CircuitPart, given: Given | undefined,
       misread: misread(letter, [typed]),
     };
   }
+  // KiCad writes "dc" before whatever value the symbol of a source has, and ngspice then reads none of the deck.
+  const word = "VI".includes(letter) && tail.length === 2 && /^dc$/i.test(value) ? rest[0]! : "";
+  if (/^[a-z]\w*$/i.test(word)) return { typed: "", tail, unread: `its value “${word}” is not a number` };
   if (!passive) return { typed: "", tail };
   if (!beginsWithNumber(value)) return { typed: value, tail, unread: `its value “${tail.join(" ")}” is not a number` };
   const wrong = misread(letter, tail, shown);
