@@ -348,6 +348,20 @@ test("keeping the symbol changes fields alone", () => {
   expect([{ footprint: "New:R" }, { value: "10K", fields: { MPN: "RES-10K" } }].flatMap(warned)).toEqual([]);
 });
 
+test.each([
+  ["1N4004", "https://maker/1N4007.pdf", undefined, "1N4007"],
+  ["1N4004", "https://maker/1N4007.pdf", "1N4007-T", "1N4007-T"],
+  ["1N4004", "~", undefined, "1N4004"],
+  ["4.7k", "https://maker/1N4007.pdf", undefined, "4.7k"],
+])("a part of value %s gets a symbol with the datasheet “%s”, typed value %s: %s", (was, datasheet, value, now) => {
+  const { project } = drawn([{ ...place("Device:R", "D1", 101.6, 101.6), value: was } as SheetOp]);
+  const text = `(symbol "1N4007" (property "Value" "1N4007") (property "Datasheet" "${datasheet}"))`;
+  const context = { library: new Map([["Diode:1N4007", { libId: "Diode:1N4007", text }]]), pinNets: new Map() };
+  const { fields, warnings } = planSwap(project, { ref: "D1", lib: "Diode:1N4007", value }, context);
+  expect(fields.find(({ name }) => name === "Value")?.to ?? was).toBe(now);
+  expect(warnings.some((text) => text.startsWith("Value kept"))).toBe(now === "1N4004");
+});
+
 /** KiCad's electrical errors, by kind. */
 function electricalErrors({ dir, root }: Design): Map<string, number> {
   const report = join(scratch("erc"), "erc.json");

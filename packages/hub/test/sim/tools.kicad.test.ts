@@ -210,7 +210,7 @@ it("names the part whose model is in no file", async () => {
   });
   // Nobody has chosen a model for KiCad's LED as it is, and its reference makes it no inductor.
   const unchosen = await run({ ...only("D8", "LED1", "VDD1"), analysis: { kind: "op" } });
-  expect(unchosen.said).toMatch(/: ran .*no model: D8, VDD1, LED1/s);
+  expect(unchosen.said).toMatch(/: ran .*no model: (?=.*\bLED1\b)(?=.*\bVDD1\b).*D8/s);
   expect((await run({ ...only("D9"), analysis: { kind: "op" } })).said).toContain(
     "Error: D9: no model file has LED. Choose a model in KiCad, add one, or exclude it",
   );

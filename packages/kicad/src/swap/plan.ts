@@ -2,7 +2,7 @@
 // on every sheet that draws it; only the design's own sheets count, since a folder can hold several designs.
 
 import { SOURCING_FIELD } from "@gavrovesk/protocol/fabs";
-import { outgrownNumbers } from "@gavrovesk/protocol/partvalue";
+import { outgrownNumbers, quantity } from "@gavrovesk/protocol/partvalue";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
 import type { TextEdit } from "../edit.js";
@@ -311,11 +311,15 @@ function keptFields(
     warnings.push(`Footprint kept: ${footprint}${better}. Check that its pads match the new pins.`);
   }
   const value = own.get("Value");
-  if (value && !isChanged("Value") && !/^[\d.]/.test(value)) {
+  if (value && !isChanged("Value") && quantity(value) === null) {
     warnings.push(`Value kept as ${value}; set the new part's value.`);
   }
   return warnings;
 }
+
+/** Whether a library symbol is one part's, as KiCad's 1N4007 is and its D isn't: only such a one has these. */
+const isOnePart = (fields: ReadonlyMap<string, string>): boolean =>
+  ["Footprint", "Datasheet"].some((name) => !["", "~"].includes(fields.get(name) ?? ""));
 
 export function fieldChanges(symbol: CstList, oldLib: CstList, newLib: CstList, request: SwapRequest): FieldChange[] {
   const [own, old, offered] = [properties(symbol), properties(oldLib), properties(newLib)];
@@ -326,7 +330,8 @@ export function fieldChanges(symbol: CstList, oldLib: CstList, newLib: CstList, 
   const followsLibrary = (name: string) => {
     const value = own.get(name) ?? "";
     if (value === "" || value === "~" || value === (old.get(name) ?? "")) return true;
-    return name === "Value" && changing && namesPart(value, oldName);
+    if (name !== "Value" || !changing) return false;
+    return namesPart(value, oldName) || (quantity(value) === null && isOnePart(offered));
   };
   for (const name of ["Value", "Datasheet", "Description"]) {
     const offer = offered.get(name);

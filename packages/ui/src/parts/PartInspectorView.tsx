@@ -1,8 +1,10 @@
 // One part of the design: its pictures, properties and pins, and what can be done with it. Its close button is the drawer's.
 
-import { mpnOf } from "@gavrovesk/protocol/fabs";
+import { mpnOf, partNumbers } from "@gavrovesk/protocol/fabs";
+import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { joined, labelled } from "@gavrovesk/protocol/text";
 import type { BoardPlacement, PartInspection } from "@gavrovesk/protocol/wire/library";
+import { useMemo } from "react";
 import { useAsk } from "../client.js";
 import { InspectorComments } from "../comments.js";
 import { useKept } from "../desk.js";
@@ -43,6 +45,7 @@ export function PartInspectorView(props: PartInspectorProps) {
     refresh();
     onReplaced(`Replaced · ${partRef}`, outcome.before);
   });
+  const alike = useAlike(partRef);
   const shown = error === null && info;
   return (
     <>
@@ -51,6 +54,11 @@ export function PartInspectorView(props: PartInspectorProps) {
           <div className="row">
             <RefChip part={partRef} />
             <span className="cut muted">{info?.value}</span>
+            {alike > 1 && (
+              <span className="faint" title={`What is changed here changes ${partRef} alone`}>
+                1 of {alike} alike
+              </span>
+            )}
             {info?.dnp && (
               <span className="badge end" title="Do not populate">
                 DNP
@@ -88,6 +96,19 @@ export function PartInspectorView(props: PartInspectorProps) {
       {chat}
     </>
   );
+}
+
+/** How many parts share its line in the bill of materials. */
+function useAlike(ref: string): number {
+  const { index } = useDesign();
+  return useMemo(() => {
+    const lineOf = ({ value, footprint, dnp, fields }: NetlistPart) =>
+      JSON.stringify([value, footprint, dnp, partNumbers(fields)]);
+    const part = index?.parts.get(ref);
+    const line = part && lineOf(part);
+    const others = [...(index?.parts.values() ?? [])].filter((other) => !other.excludeFromBom);
+    return others.filter((other) => other.value === part?.value && lineOf(other) === line).length;
+  }, [index, ref]);
 }
 
 function Pictures({ info: { ref, libId, footprint, symbolSvg, footprintSvg } }: { info: PartInspection }) {

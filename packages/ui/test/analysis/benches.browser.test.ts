@@ -41,7 +41,6 @@ test("a low-pass goes from the form to its plot, is swept and checked, and a lon
     await field(group("Overrides"), "Value").last().fill(value);
   }
   await enter(combo(group("Probes"), "Net"), "/subsheet1/in");
-  await page.locator(".bench-editor .fold").click();
   for (const part of ["R1", "C1"]) await enter(combo(group("Scope"), "Part"), part);
   await field(page, "Name").scrollIntoViewIfNeeded();
   await look(page, "bench-form");

@@ -2,7 +2,7 @@
 // file and the way out: ngspice would find most of these too, but in words that only it understands, or not at all.
 
 import { basename } from "node:path";
-import { sortedNames } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
@@ -290,10 +290,14 @@ export const unwired = (ref: string): string =>
   `${ref} is on none of the bench’s nets, as Vesk can’t tell its nodes: the result is that of a circuit without it`;
 
 /** A load that changes with time is no load here, nor is one that nobody has chosen yet. */
-const unread = ({ elements }: BenchCircuit): string[] =>
-  elements
-    .filter(({ out, unread }) => out !== null && out === unread)
-    .map(({ ref, out }) => `${ref} is left out, as ${out}; give it one in the bench’s overrides`);
+function unread({ elements }: BenchCircuit): string[] {
+  const left = elements.filter(({ out, unread }) => out !== null && out === unread);
+  return [...groupBy(left, ({ out }) => out)].map(([why, parts]) => {
+    const refs = parts.map(({ ref }) => ref).sort(naturalOrder);
+    const [are, it] = refs.length > 1 ? ["are", "each"] : ["is", "it"];
+    return `${refs.join(", ")} ${are} left out, as ${why}; give ${it} one in the bench’s overrides`;
+  });
+}
 
 const strange = ({ strangers }: BenchCircuit): string[] =>
   strangers.length === 0 ? [] : [`The bench names ${strangers.join(", ")}, which the design does not have`];

@@ -65,6 +65,7 @@ export function BenchEditor({ state, onChange, onSave, onCancel }: BenchEditorPr
       {state.mode === "form" ? (
         <>
           <Basics {...form} />
+          <Scope {...form} />
           <Circuit {...form} />
           <Readings {...form} />
           <Sweep {...form} />
@@ -181,6 +182,19 @@ function AnalysisFields({ analysis, set }: { analysis: AnalysisInputs; set(patch
   }
 }
 
+/** Without any, the bench has the whole design. */
+const Scope = ({ form, change }: FormProps) => (
+  <FieldGroup name="Scope">
+    <BenchField
+      label="Sheets"
+      placeholder={form.scopeParts.length > 0 ? undefined : "Whole design"}
+      value={form.scopeSheets}
+      onChange={(scopeSheets) => change({ scopeSheets })}
+    />
+    <ItemsPicker of="parts" items={form.scopeParts} onChange={(scopeParts) => change({ scopeParts })} />
+  </FieldGroup>
+);
+
 function Circuit({ form, change }: FormProps) {
   const { index } = useDesign();
   const idFor = (kind: string) => freeElement(kind, form.elements, (ref) => index?.parts.has(ref) ?? false);
@@ -255,7 +269,7 @@ function Readings({ form, change }: FormProps) {
         {(measure, set) => (
           <>
             <BenchField label="Name" value={measure.id} onChange={(id) => set({ id })} />
-            <BenchField label="Of" value={measure.of} onChange={(of) => set({ of })} />
+            <Picker label="Of" of="probes" value={measure.of} onChange={(of) => set({ of })} />
             <SelectField
               label="Function"
               options={named(MEASURE_FNS)}
@@ -329,10 +343,6 @@ function More({ form, change }: FormProps) {
   const set = (patch: Partial<typeof options>) => change({ options: { ...options, ...patch } });
   return (
     <Collapsed label="More" state={useKept("bench more", false)}>
-      <FieldGroup name="Scope">
-        <BenchField label="Sheets" value={form.scopeSheets} onChange={(scopeSheets) => change({ scopeSheets })} />
-        <ItemsPicker of="parts" items={form.scopeParts} onChange={(scopeParts) => change({ scopeParts })} />
-      </FieldGroup>
       <FieldGroup name="Options">
         <div className="form">
           <BenchField label="Temp" unit="°C" value={options.temp} onChange={(temp) => set({ temp })} />

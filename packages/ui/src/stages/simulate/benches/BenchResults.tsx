@@ -8,7 +8,7 @@ import type { SetupOutcome, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { ReactNode } from "react";
 import { NumberTable } from "../../../analysis/NumberTable.js";
 import { useAsk } from "../../../client.js";
-import { BriefChip, ErrorNotice, Notice, RefChip } from "../../../kit.js";
+import { BriefChip, Collapsed, ErrorNotice, Notice, RefChip } from "../../../kit.js";
 import { changedText, measuresTable, opPointRows } from "../../../lib/sim/runs.js";
 import { PlotOf } from "../../../plots.js";
 import { type PaneProps, useTrouble } from "../pane.js";
@@ -48,6 +48,8 @@ function Parts({ label, refs }: { label: string; refs: readonly string[] }) {
   );
 }
 
+const DOUBTS_SHOWN = 3;
+
 interface BenchResultsProps extends Pick<PaneProps, "projectId" | "trouble"> {
   bench: Bench;
   run: SimRunSummary;
@@ -72,10 +74,7 @@ export function BenchResults(props: BenchResultsProps) {
     <>
       {!run.ok && <ErrorNotice error={run.error} />}
       {changed && <Notice tone="warn" text={changed} />}
-      {run.doubts?.map((doubt) => (
-        <Notice key={doubt} tone="warn" text={doubt} />
-      ))}
-      {hasResults && <Parts label="No model" refs={partsWithoutModel(run)} />}
+      <Doubts doubts={run.doubts ?? []} />
       {plot.answer && <PlotOf spec={plot.answer} height={300} />}
       {vectors.answer && (
         <NumberTable
@@ -85,7 +84,21 @@ export function BenchResults(props: BenchResultsProps) {
       )}
       <Measures run={run} />
       <Checks run={run} />
+      {hasResults && <Parts label="No model" refs={partsWithoutModel(run)} />}
       {hasResults && <Parts label="Generic" refs={run.generic} />}
+    </>
+  );
+}
+
+/** A board may have many parts that are in doubt, and the answer stands below them. */
+function Doubts({ doubts }: { doubts: readonly string[] }) {
+  const notices = doubts.map((doubt) => <Notice key={doubt} tone="warn" text={doubt} />);
+  const more = notices.length - DOUBTS_SHOWN;
+  if (more <= 1) return notices;
+  return (
+    <>
+      {notices.slice(0, DOUBTS_SHOWN)}
+      <Collapsed label={`${more} more warnings`}>{notices.slice(DOUBTS_SHOWN)}</Collapsed>
     </>
   );
 }

@@ -33,19 +33,35 @@ function useOptions(of: "nets" | "parts"): SelectOption[] {
   }, [index, of]);
 }
 
-/** One net or part; the empty text is none. */
-export function Picker(props: { label: string; of: "nets" | "parts"; value: string; onChange(value: string): void }) {
-  const { label, of, value, onChange } = props;
-  const options = useOptions(of);
+interface PickerProps {
+  label: string;
+  of: "nets" | "parts" | "probes";
+  value: string;
+  onChange(value: string): void;
+}
+
+/** One net, part or probe; the empty text is none. */
+export function Picker({ label, of, value, onChange }: PickerProps) {
+  const options = useOptions(of === "parts" ? "parts" : "nets");
   return (
     <Field label={label}>
       {value ? (
         <div className="row picked">
-          {of === "parts" ? <RefChip part={value} /> : <NameChip name={value} />}
+          {of === "parts" ? (
+            <RefChip part={value} />
+          ) : of === "nets" ? (
+            <NameChip name={value} />
+          ) : (
+            <ProbeLabel probe={value} />
+          )}
           <IconButton sm c="close" label={`Clear ${label.toLowerCase()}`} onClick={() => onChange("")} />
         </div>
       ) : (
-        <SearchCombo label={label} options={options} onPick={onChange} />
+        <SearchCombo
+          label={label}
+          options={options}
+          onPick={(name) => onChange(of === "probes" ? probeOf(name) : name)}
+        />
       )}
     </Field>
   );

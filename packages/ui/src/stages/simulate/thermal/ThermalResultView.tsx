@@ -44,6 +44,7 @@ export function ThermalResultView({ result, stale }: JudgedThermal) {
             {(stats.ms / 1000).toFixed(1)} s
           </p>
           {bench && <p>Power · {bench}</p>}
+          <h4 className="label">Left out or assumed</h4>
           {thermalNotes(left).map(({ text, short }) => (
             <p key={text} title={text}>
               {short}
