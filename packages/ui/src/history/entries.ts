@@ -298,7 +298,10 @@ function savedEntries({ checkpoints }: ProjectState): HistoryEntry[] {
 const swapTitle = ({ ref, to }: ProjectSwap): string => `${ref} replaced with ${to}`;
 const applyTitle = ({ label }: ProjectApply): string => `${capitalize(label)} applied`;
 
-/** What a restore was of: a chat's reply, what was applied or replaced outside one, or a saved version; else empty. */
+/**
+ * What a restore was of: a chat's reply, what was applied or replaced outside one, or a version of the whole design; else
+ * empty.
+ */
 export function restoredWhat(
   project: ProjectState,
   threads: ById<ThreadState>,
@@ -307,27 +310,35 @@ export function restoredWhat(
 ): string {
   const chat = entryOf(threads, restore.threadId ?? "");
   const { earlier, made } = origins.get(restore)!;
-  if (earlier && !made) return restoredWhat(project, threads, earlier, origins);
-  if (chat) return joined([restoredReply(chat, restore, made), chatLabel(chat)], " · ");
+  if (earlier && !made) {
+    // Both are called restored, but this one brought back what the older version had taken out.
+    const since = !restore.undo && !earlier.undo && versionName(project, threads, earlier);
+    return since ? `All since ${since}` : restoredWhat(project, threads, earlier, origins);
+  }
+  if (restore.undid === undefined) {
+    const name = versionName(project, threads, restore);
+    return chat ? joined([name && `Before ${name}`, chatLabel(chat)], " · ") : name;
+  }
+  if (chat) return joined([made && replyBefore(chat, made), chatLabel(chat)], " · ");
   if (made?.change) return "ref" in made.change ? swapTitle(made.change) : applyTitle(made.change);
-  if (earlier) return restoredWhat(project, threads, earlier, origins);
-  const saved = project.checkpoints.find(({ commit }) => commit === restore.to);
-  return saved ? `“${saved.name}”` : "";
+  return earlier ? restoredWhat(project, threads, earlier, origins) : "";
 }
 
-/** Which of a chat's replies that was, in the words of its request. */
-function restoredReply(chat: ThreadState, { to, undid }: RestoreRecord, made: Made | undefined): string {
-  const requests = turnRequests(chat);
-  const request = (turnId = "") => clipLine(requests.get(turnId) ?? "", NAME_LENGTH);
-  if (undid === undefined) {
-    const isLater = ([, { base, steps }]: [string, TurnRecord]) => base === to && steps.length > 0;
-    const later = request(Object.entries(chat.turns).find(isLater)?.[0]);
-    return later && `Before “${later}”`;
-  }
-  // What was staged was approved after its reply.
-  const ended = chat.items.filter((item) => item.kind === "turn-end").findLast(({ at }) => made && at <= made.at);
-  return request(ended?.turnId);
+/** A version of the whole design: the reply of the chat that it came before, in the words of its request, or a saved one. */
+function versionName({ checkpoints }: ProjectState, threads: ById<ThreadState>, { to, threadId }: RestoreRecord) {
+  const chat = entryOf(threads, threadId ?? "");
+  const isLater = ([, { base, steps }]: [string, TurnRecord]) => base === to && steps.length > 0;
+  const later = chat && Object.entries(chat.turns).find(isLater)?.[0];
+  const name = chat ? requestOf(chat, later) : checkpoints.find(({ commit }) => commit === to)?.name;
+  return name ? `“${name}”` : "";
 }
+
+/** What was staged was approved after its reply. */
+const replyBefore = (chat: ThreadState, { at: madeAt }: Made): string =>
+  requestOf(chat, chat.items.filter((item) => item.kind === "turn-end").findLast(({ at }) => at <= madeAt)?.turnId);
+
+const requestOf = (chat: ThreadState, turnId = ""): string =>
+  clipLine(turnRequests(chat).get(turnId) ?? "", NAME_LENGTH);
 
 function cutOffEntries({ cutOff = [] }: ProjectState): HistoryEntry[] {
   const tip = "Replace your files with the version before this change";
