@@ -73,18 +73,18 @@ export async function snapshot(
  * before they do, and a save of the person's would pass for the agent's.
  */
 export async function recordBetweenCalls(hub: Hub, projectId: string): Promise<void> {
-  for (const thread of Object.values(hub.state.threads)) {
-    if (
-      thread.projectId !== projectId ||
-      threadHarness(hub, thread.id)?.driver !== "acp" ||
-      !runningRecord(hub, thread.id)
-    )
-      continue;
-    // The version at the end of a call tells what the call wrote.
-    if (thread.items.some((item) => item.kind === "tool" && item.state === "running")) continue;
-    await snapshot(hub, thread.id, null);
-  }
+  for (const { id } of betweenCalls(hub, projectId))
+    if (threadHarness(hub, id)?.driver === "acp") await snapshot(hub, id, null);
 }
+
+/** The chats at work of which no call is under way: the version at its end tells what the call wrote. */
+const betweenCalls = (hub: Hub, projectId: string): ThreadState[] =>
+  Object.values(hub.state.threads).filter(
+    (thread) =>
+      thread.projectId === projectId &&
+      runningRecord(hub, thread.id) &&
+      !thread.items.some((item) => item.kind === "tool" && item.state === "running"),
+  );
 
 const withOthers = (step: Step, others: readonly OthersFile[]): Step =>
   others.length > 0 ? { ...step, others } : step;
@@ -139,7 +139,11 @@ export function rememberOwn(hub: Hub, threadId: string, { commit, others }: Step
  * null.
  */
 export async function beforeWrite(hub: Hub, threadId: string): Promise<string | null> {
-  await snapshot(hub, threadId, null);
+  const found = await snapshot(hub, threadId, null);
+  // In the next version of another chat at work, what the person saved would pass for a part of what is written now.
+  if (found?.others?.some(({ by }) => by === null))
+    for (const { id } of betweenCalls(hub, requireThread(hub, threadId).projectId))
+      if (id !== threadId) await snapshot(hub, id, null);
   const failure = hub.historyErrors.get(threadId);
   return failure === undefined ? null : `Not done: Undo is not recording (${failure}). Nothing was written.`;
 }

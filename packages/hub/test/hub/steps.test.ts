@@ -2,6 +2,7 @@ import { readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeFiles } from "@gavrovesk/hub/design/write";
 import {
+  beforeWrite,
   changedOutside,
   firstStep,
   keptStep,
@@ -77,6 +78,20 @@ it.each(["hook", "event"])("takes a call for ended whose %s could not be stored"
   await expect(ended).rejects.toThrow("full");
   writeFileSync(join(root, "amp.kicad_sch"), "(kicad_sch (saved))");
   expect(await snapshot(hub, threadId, null)).toMatchObject({ others: [{ path: "amp.kicad_sch", by: null }] });
+});
+
+it("tells every chat at work the person's save from what another chat writes next", async () => {
+  const scene = await stage({ watch: false, script: waits });
+  const { hub, root } = scene;
+  const [one, two] = [await working(scene), await working(scene)];
+  const file = { path: "amp.kicad_sch", data: "(kicad_sch)" };
+  writeFileSync(join(root, file.path), "(kicad_sch (saved))");
+  expect(await beforeWrite(hub, one)).toBeNull();
+  await hub.writers.noting(one, root, () => writeFiles(root, [file]));
+  await ownStep(hub, one, [], null);
+  await snapshot(hub, two, null);
+  const by = scene.thread(two).steps.map(({ others }) => others?.map(({ by }) => by));
+  expect(by.slice(-2)).toEqual([[null], [one]]);
 });
 
 it("starts a turn from the board as KiCad held it when the turn's first change went through KiCad", async () => {
