@@ -97,7 +97,8 @@ function foldRevision<Kind extends keyof Cards>(
   const { rev, at, by, threadId, source, before, after, changes } = event;
   const ours = !foreign.includes(source);
   const found = source === "outside" && before !== null && changes.length > 0;
-  const entry = { rev, at, by, threadId, source, after, labels: changes.slice(0, MAX_LABELS).map(words) };
+  const labels = changes.slice(0, MAX_LABELS).map(words);
+  const entry = { rev, at, by, threadId, source, ...(event.undo?.redo && { redo: true as const }), after, labels };
   // What came from an older brief.md is recorded together with the change that follows.
   const log = entryOf(state.projects, event.projectId)?.[kind]?.log ?? [];
   const since = log.findLast((earlier) => earlier.source !== "migrate")?.at ?? 0;

@@ -224,6 +224,8 @@ export interface DocLogEntry {
   by: Author;
   threadId: string | null;
   source: DocSource;
+  /** Of "undo": that was a Redo. */
+  redo?: true;
   after: string | null;
   /** The first 40 changes in words. */
   labels: readonly string[];

@@ -99,8 +99,8 @@ export interface HistoryEntry {
   /** The id of a saved version. */
   checkpoint?: string;
   brief?: DocLogEntry;
-  /** Of a reply in which others alone changed the design: the tree that they left. */
-  found?: string;
+  /** Of a reply in which others alone changed the design: the tree that they left, and the chats; null for the person. */
+  found?: { tree: string; by: readonly (string | null)[] };
 }
 
 const TITLE_LENGTH = 80;
@@ -110,7 +110,10 @@ const NAME_LENGTH = 40;
 export function projectHistoryEntries(project: ProjectState, threads: ById<ThreadState>): HistoryEntry[] {
   const chats = Object.values(threads).filter((thread) => thread.projectId === project.id);
   return [
-    ...foundOnce(chats.flatMap((chat) => chatHistoryEntries(project, chat))),
+    ...foundOnce(
+      chats.flatMap((chat) => chatHistoryEntries(project, chat)),
+      threads,
+    ),
     ...savedEntries(project),
     ...cutOffEntries(project),
     ...undoEntries(project, threads),
@@ -119,10 +122,17 @@ export function projectHistoryEntries(project: ProjectState, threads: ById<Threa
   ].sort((a, b) => b.at - a.at);
 }
 
-/** Each chat at work records what the person saves, and has a row of it when it did nothing itself. */
-function foundOnce(entries: readonly HistoryEntry[]): HistoryEntry[] {
+/**
+ * Each chat at work records what others do, and has a row of it when it did nothing itself. One is enough for what the
+ * person saves; what another chat did has a row of its own.
+ */
+function foundOnce(entries: readonly HistoryEntry[], threads: ById<ThreadState>): HistoryEntry[] {
   const told = new Set<string>();
-  return entries.filter(({ found }) => found === undefined || (!told.has(found) && told.add(found)));
+  return entries.filter(({ found }) => {
+    if (!found) return true;
+    if (found.by.every((by) => entryOf(threads, by ?? "")) || told.has(found.tree)) return false;
+    return told.add(found.tree);
+  });
 }
 
 /** The versions of the chats' replies, also of one that is not at its end, of their steps and of approvals. */
@@ -211,7 +221,9 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
     title,
     source: own.length > 0 ? chatLabel(chat) : "While an agent worked",
     tip: paths.join("\n"),
-    ...(own.length === 0 && { found: steps.at(-1)!.tree }),
+    ...(own.length === 0 && {
+      found: { tree: steps.at(-1)!.tree, by: steps.flatMap(({ others = [] }) => others.map(({ by }) => by)) },
+    }),
     version: { id, name: clipLine(title, NAME_LENGTH), commit: last, before: turn.base, at, ...meanwhileOf(steps) },
     steps:
       turn.steps.length > 1

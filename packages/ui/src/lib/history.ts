@@ -115,9 +115,9 @@ const SOURCE_WORDS: Partial<Record<DocLogEntry["source"], string>> = {
 };
 
 /** Who made a document's revision, and how. */
-export function revisionSourceText({ by, source }: DocLogEntry, threads: ById<ThreadState>): string {
+export function revisionSourceText({ by, source, redo }: DocLogEntry, threads: ById<ThreadState>): string {
   if (source === "migrate") return "Imported from brief.md";
-  const [author, how] = [authorText(by, threads), SOURCE_WORDS[source]];
+  const [author, how] = [authorText(by, threads), redo ? "Redo" : SOURCE_WORDS[source]];
   return how && how !== author ? `${author} · ${how}` : author;
 }
 

@@ -224,6 +224,10 @@ test("a reply in which others changed the design offers the version before it", 
   const idle = { ...CHAT, steps: [others("a.kicad_pcb")], turns: { one: { base: "c0", steps: ["c1"] } } };
   const items = CHAT.items.slice(0, 3);
   expect(projectHistoryEntries(project(), { t: { ...idle, items }, u: { ...idle, id: "u", items } })).toHaveLength(1);
+  // What another chat did has its own row, for as long as that chat is there.
+  const watched = { ...idle, items, steps: [others("a.kicad_pcb", { by: "u" })] };
+  const told = (more: Record<string, ThreadState>) => projectHistoryEntries(project(), { t: watched, ...more }).length;
+  expect([told({}), told({ u: { ...CHAT, id: "u", items: [] } })]).toEqual([1, 0]);
 
   const saved = { ...CHAT, steps: [CHAT.steps[0]!, others("a.kicad_pcb", { toolId: null }), CHAT.steps[2]!] };
   const steps = [{ ...saved.steps[1]!, toolId: null }, saved.steps[2]!];
