@@ -68,7 +68,10 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       }
       if (!undo || failureCode(error) !== "changed-since") throw error;
       const title = "Replace your files with the version before this change: what came later goes, too";
-      const run = () => actions.runRestore({ projectId, commit, threadId });
+      const restoring = { label: "Restore", title, run: () => actions.runRestore({ projectId, commit, threadId }) };
+      // The refusal names only what is in the way, and the person's own saves would go without a word.
+      const text = "All since that change goes, too: yours and other chats’. Your files are saved first.";
+      const run = () => toasts.show({ text, action: restoring });
       toasts.show({ text: messageOf(error), error: true, action: { label: "Restore version", title, run } });
     });
     if (!answer) return;

@@ -106,6 +106,7 @@ test("a part is replaced with every connection, and Undo brings back the same by
   writeFileSync(sheet, readFileSync(sheet, "utf8").replace('"Value" "47k"', '"Value" "56k"'));
   await undo.click();
   await button(page.locator(".toast"), "Restore version").click();
+  await button(page.locator(".toast"), "Restore").click();
   await expect.poll(design).toEqual(before.design);
 });
 

@@ -106,7 +106,7 @@ export function TurnEndItem({
             change={{ commit: turn.base, after: turn.steps.at(-1) ?? null }}
             files={filesOfTurn(thread, item.turnId)}
             undone={place.place === "undone" ? place : null}
-            beside={besideDesign(project, thread, item.turnId)}
+            beside={place.place === "undone" ? besideDesign(project, thread, item.turnId) : undefined}
             redoTitle={`Reapply ${redoneWords(place.redo)}`}
             project={project}
             actions={actions}
@@ -122,7 +122,7 @@ interface WayBackProps {
   change: Redo;
   files: readonly string[];
   undone: { redo: Redo | null; part?: true } | null;
-  beside?: Beside;
+  beside?: Beside | undefined;
   redoTitle: string;
   project: ProjectState;
   actions: ChatActions;
