@@ -143,8 +143,8 @@ describe("what parts are for", () => {
         GND: "C1.2 C2.2 C3.2 C4.2 C5.2",
       }),
     );
-    const place = (x: number) => ({ sheet: "a#", at: [x, 0] as [number, number], pins: new Map() });
-    const drawn = ["U1", "U2", "U3", "U4"].flatMap((ref, i): [string, SchematicPlace][] => {
+    const place = (x: number): SchematicPlace[] => [{ sheet: "a#", at: [x, 0], pins: new Map() }];
+    const drawn = ["U1", "U2", "U3", "U4"].flatMap((ref, i): [string, SchematicPlace[]][] => {
       return [
         [ref, place(50 * i)],
         [`C${i + 1}`, place(50 * i + 9)],
@@ -178,8 +178,10 @@ describe("what parts are for", () => {
   });
 
   it("gives a capacitor to the pin that it is drawn beside, else to the nearest on the board", () => {
-    const at = (x: number, sheet = "a#"): SchematicPlace => ({ sheet, at: [x, 0], pins: new Map([["2", [x + 5, 0]]]) });
-    const served = (places: Record<string, SchematicPlace>, xs: Record<string, number> = {}) =>
+    const at = (x: number, sheet = "a#"): SchematicPlace[] => [
+      { sheet, at: [x, 0], pins: new Map([["2", [x + 5, 0]]]) },
+    ];
+    const served = (places: Record<string, SchematicPlace[]>, xs: Record<string, number> = {}) =>
       assignDecoupling(t, roles, new Map(Object.entries(places)), (ref) => [xs[ref] ?? 0, 0]).map(({ caps }) =>
         caps.join(),
       );
@@ -188,6 +190,14 @@ describe("what parts are for", () => {
     // U3 needs only one of the two that are drawn beside it.
     expect(served({ U1: at(0), U3: at(50), C4: at(49), C5: at(60) })).toEqual(["", "C5", "C4"]);
     expect(served({}, { U3: 20, C4: 19 })).toEqual(["C5", "C5", "C4"]);
+    // C4 stands at the far end of U1, and nearer to U3's amplifier than to its supply.
+    const symbol = (xs: Record<string, number>): SchematicPlace => {
+      const pins = Object.entries(xs).map(([pin, x]): [string, [number, number]] => [pin, [x, 0]]);
+      return { sheet: "a#", at: pins[0]![1], pins: new Map(pins) };
+    };
+    const long = [symbol({ 1: 0, 2: 0, 3: 100 })];
+    const parted = [symbol({ 2: 130 }), symbol({ 1: 300 })];
+    expect(served({ U1: long, U3: parted, C4: at(120), C5: at(280) })).toEqual(["C4", "C4", "C5"]);
   });
 
   it("gives a pin that has a capacitor of its own no other", () => {
@@ -196,7 +206,7 @@ describe("what parts are for", () => {
       GND: "C1.2 C2.2 C3.2",
     };
     const { t } = modelsOf(netlistOf(nets, { C1: { value: "100n" }, C2: { value: "100n" }, C3: { value: "100n" } }));
-    const at = (x: number): SchematicPlace => ({ sheet: "a#", at: [x, 0], pins: new Map() });
+    const at = (x: number): SchematicPlace[] => [{ sheet: "a#", at: [x, 0], pins: new Map() }];
     const places = new Map(Object.entries({ U1: at(0), C1: at(1), C2: at(2), C3: at(3), U2: at(50) }));
     const roles = passiveRoles(t, undefined, places).map((role) =>
       role.ref === "C1" ? { ...role, anchor: { ref: "U1", pin: "1", fn: "VDD" } } : role,
@@ -207,7 +217,7 @@ describe("what parts are for", () => {
   it("leaves a regulator the capacitor that keeps its output stable, and no capacitor without a pin", () => {
     const nets = { "+3V3": "U1.1:VOUT:power_out U2.1:VDD:power_in C1.1 C2.1 C3.1", GND: "C1.2 C2.2 C3.2 U1.2 U2.2" };
     const { t } = modelsOf(netlistOf(nets, { C1: { value: "1u" }, C2: { value: "100n" }, C3: { value: "1u" } }));
-    const at = (x: number): SchematicPlace => ({ sheet: "a#", at: [x, 0], pins: new Map() });
+    const at = (x: number): SchematicPlace[] => [{ sheet: "a#", at: [x, 0], pins: new Map() }];
     const places = new Map(Object.entries({ U1: at(0), C1: at(9), U2: at(50), C2: at(45), C3: at(60) }));
     const roles = passiveRoles(t, undefined, places);
     expect(roles.map(({ anchor }) => anchor?.ref)).toEqual(["U1", undefined, undefined]);

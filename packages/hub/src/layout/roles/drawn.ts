@@ -1,9 +1,11 @@
 // Whose capacitor is it? On one rail they are all alike to the netlist, so the schematic decides: a capacitor belongs to
 // the IC that it is drawn beside.
 
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import { instanceRefs, pointAt, properties, type SchematicProject, symbolPins } from "@gavrovesk/kicad/schematic";
 import { greatest } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
+import { rectGap } from "../floorplan/boxes.js";
 import { apart, type NetTopology, type PadLookup, type PinRef, pinsOfPart } from "./topology.js";
 
 export interface SchematicPlace {
@@ -14,11 +16,11 @@ export interface SchematicPlace {
   pins: ReadonlyMap<string, Point>;
 }
 
-export type SchematicPlaces = ReadonlyMap<string, SchematicPlace>;
+/** By reference, one for each symbol that carries it: an amplifier's supply pins are often drawn apart from the rest. */
+export type SchematicPlaces = ReadonlyMap<string, readonly SchematicPlace[]>;
 
-/** By reference; the first symbol that carries one counts. */
-export function schematicPlaces(project: SchematicProject | null): Map<string, SchematicPlace> {
-  const places = new Map<string, SchematicPlace>();
+export function schematicPlaces(project: SchematicProject | null): Map<string, SchematicPlace[]> {
+  const places = new Map<string, SchematicPlace[]>();
   for (const [file, sheet] of project?.sheets ?? []) {
     for (const symbol of sheet.symbols()) {
       const { x, y } = pointAt(symbol);
@@ -27,9 +29,12 @@ export function schematicPlaces(project: SchematicProject | null): Map<string, S
         (lib ? symbolPins(symbol, lib) : []).map(({ number, at }): [string, Point] => [number, [at.x, at.y]]),
       );
       const uses = [...instanceRefs(symbol), { reference: properties(symbol).get("Reference") ?? "", path: "" }];
-      for (const { reference, path } of uses)
-        if (reference !== "" && !places.has(reference))
-          places.set(reference, { sheet: `${file}#${path}`, at: [x, y], pins });
+      for (const { reference, path } of uses) {
+        if (reference === "") continue;
+        const own = places.get(reference) ?? [];
+        places.set(reference, own);
+        own.push({ sheet: `${file}#${path}`, at: [x, y], pins });
+      }
     }
   }
   return places;
@@ -37,8 +42,20 @@ export function schematicPlaces(project: SchematicProject | null): Map<string, S
 
 /** From a pin to a capacitor on their sheet; infinite when they share none. */
 export function drawnApart(places: SchematicPlaces, { ref, pin }: PinRef, cap: string): number {
-  const [ic, own] = [places.get(ref), places.get(cap)];
-  return apart(ic?.pins.get(pin) ?? ic?.at, own?.sheet === ic?.sheet ? own?.at : null);
+  const symbol = symbolWith(places, ref, pin);
+  const own = places.get(cap)?.[0];
+  return apart(symbol?.pins.get(pin) ?? symbol?.at, own?.sheet === symbol?.sheet ? own?.at : null);
+}
+
+/** A part's first symbol stands for the pins that none shows. */
+const symbolWith = (places: SchematicPlaces, ref: string, pin: string): SchematicPlace | undefined =>
+  places.get(ref)?.find(({ pins }) => pins.has(pin)) ?? places.get(ref)?.[0];
+
+/** From the symbol that shows a pin to a capacitor: one drawn below a tall symbol may be far from its supply pins. */
+function symbolApart(places: SchematicPlaces, pin: PinRef, cap: string): number {
+  if (!Number.isFinite(drawnApart(places, pin, cap))) return Number.POSITIVE_INFINITY;
+  const { at, pins } = symbolWith(places, pin.ref, pin.pin)!;
+  return rectGap(boxOf([places.get(cap)![0]!.at]), boxOf(pins.size > 0 ? pins.values() : [at]));
 }
 
 /** From a pin to a capacitor's pad on its net, on the board. */
@@ -60,7 +77,11 @@ export function servedBy(
     const nearest = greatest(among, (pin) => -away(pin));
     return nearest && Number.isFinite(away(nearest)) ? nearest : undefined;
   };
-  if (places.has(cap)) return nearestPin(pins, (pin) => drawnApart(places, pin, cap));
+  if (places.has(cap)) {
+    const owner = nearestPin(pins, (pin) => symbolApart(places, pin, cap));
+    const own = pins.filter(({ ref }) => ref === owner?.ref);
+    return nearestPin(own, (pin) => drawnApart(places, pin, cap));
+  }
   const sheet = t.parts.get(cap)?.sheetName;
   const beside = pins.filter(({ ref }) => sheet && sheet !== "/" && t.parts.get(ref)!.sheetName === sheet);
   return nearestPin(beside.length > 0 ? beside : pins, (pin) => placedApart(t, pad, pin, cap));
