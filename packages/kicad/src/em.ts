@@ -35,7 +35,7 @@ export {
   quarterWave,
   r6,
 } from "./em/model.js";
-export { farEdge, outerEdge, type PadEdge, portWay } from "./em/port.js";
+export { antennaPort, farEdge, outerEdge, type PadEdge, portWay } from "./em/port.js";
 export {
   type CopperSource,
   coveredCells,

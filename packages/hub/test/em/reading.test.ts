@@ -1,16 +1,18 @@
 // What is read from solved S-parameters, how a tuning searches, and how a check's time is told.
 
 import { antennaConvergence, bandwidthOf, resonanceOf, zOf } from "@gavrovesk/hub/em/antenna/read";
-import { farGround, lostPower, withoutPorts } from "@gavrovesk/hub/em/feed/doubts";
+import { withoutPort } from "@gavrovesk/hub/em/antenna/solve";
+import { farGround, lostPower } from "@gavrovesk/hub/em/feed/doubts";
 import { lineFindings } from "@gavrovesk/hub/em/feed/lines";
 import { at, bandResults, convergence } from "@gavrovesk/hub/em/feed/read";
 import { fieldDb } from "@gavrovesk/hub/em/field";
-import type { SMatrix, SweepResult } from "@gavrovesk/hub/em/job";
+import type { RunnableAntenna, SMatrix, SweepResult } from "@gavrovesk/hub/em/job";
+import { withoutPorts } from "@gavrovesk/hub/em/ports";
 import { meshPair, touchstone } from "@gavrovesk/hub/em/response";
 import { EmTrack } from "@gavrovesk/hub/em/track";
 import { tuneFindings } from "@gavrovesk/hub/em/tune/findings";
 import { bestOf, type SearchOptions, tuneSearch } from "@gavrovesk/hub/em/tune/search";
-import { portWay } from "@gavrovesk/kicad/em";
+import { antennaPort, portWay } from "@gavrovesk/kicad/em";
 import type { ComplexPair, EmResponse, FeedResponse, TuneProposal, TuneResult } from "@gavrovesk/protocol/wire/em";
 import { expect, test } from "vitest";
 
@@ -95,9 +97,31 @@ test("what the ports' way to the ground adds is taken off, and told where it wou
     [[through], [back]],
   ] as SMatrix;
   const solved = { freq: [2e9], S, dense: { f: [2e9], S }, ohms: [50, 50] } as SweepResult;
-  const bare = withoutPorts(solved, [port, strapped]);
+  const bare = withoutPorts(
+    solved,
+    [port, strapped].map((port) => portWay(port).henries),
+  );
   for (const entries of [bare.S, bare.dense!.S])
     expect(entries.flat(3)).toEqual([0, 0, 1, 0, 1, 0, 0, 0].map((part) => expect.closeTo(part, 9)));
+});
+
+test("an antenna's port is taken off its impedance, and the far field follows", () => {
+  const port = { top: 0, bottom: -1.4, width: 0.5 };
+  const ports = [port] as unknown as RunnableAntenna["ports"];
+  const ohms = 2 * Math.PI * 2.4e9 * antennaPort(port);
+  expect(ohms).toBeCloseTo(12.3, 1);
+  // 50 Ω behind the port's inductance
+  const s11 = [ohms ** 2 / (1e4 + ohms ** 2), (100 * ohms) / (1e4 + ohms ** 2)];
+  const solved = {
+    freq: [2.4e9],
+    S: [[[s11]]],
+    dense: null,
+    ohms: [50],
+    farfield: { f: 2.4e9, peak: { gain: 2, realized: 1.93 }, efficiency: { radiation: 0.9, total: 0.886 } },
+  } as unknown as SweepResult;
+  const { S, farfield } = withoutPort(solved, { ports });
+  expect(S[0]![0]![0]).toEqual([expect.closeTo(0, 9), expect.closeTo(0, 9)]);
+  expect(farfield).toMatchObject({ peak: { gain: 2, realized: 2 }, efficiency: { total: expect.closeTo(0.9, 6) } });
 });
 
 test("meshes without both curves are compared where both were solved", () => {

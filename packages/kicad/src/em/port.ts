@@ -170,6 +170,23 @@ export function portAt(
   };
 }
 
+type Standing = Pick<EmPort, "top" | "bottom" | "width" | "wall" | "strap">;
+
+/** Down to what a port stands on. */
+const heightOf = ({ top, bottom, wall, strap }: Standing): number =>
+  Math.abs(top - (wall ?? strap ?? { top: bottom }).top);
+
+/** The inductance of a flat wire, in H. */
+const ofStrip = (long: number, wide: number): number =>
+  Math.max(0, 0.2e-9 * long * (Math.log((2 * long) / wide) + 0.5));
+
+/**
+ * The inductance in H that an antenna's port adds before it. The real current comes along the board; the port's has to
+ * rise from the ground, which mirrors it. On 1.4 mm of board a port 0.5 mm wide read an antenna of 13 − j10 Ω as
+ * 13 + j5 Ω: so it was seen over 8 and over 15 mm of line, which were then taken off.
+ */
+export const antennaPort = (port: Standing): number => ofStrip(2 * heightOf(port), port.width) / 2;
+
 /** In pF, for each mm of a port's height and of its width: what the open end of a pad has on FR-4. */
 const END = { height: 0.03, width: 0.019 };
 
@@ -178,15 +195,14 @@ const END = { height: 0.03, width: 0.019 };
  * pad's end balances it, the port is only a little more line. Without it lines of 50 Ω over 0.7 to 1.5 mm of board, which
  * were solved as −18 to −30 dB, read −27 to −38 dB.
  */
-export function portWay(port: Pick<EmPort, "top" | "bottom" | "width" | "ohms" | "wall" | "strap">) {
-  const { top, bottom, width, ohms, wall, strap } = port;
-  const height = Math.abs(top - (wall ?? strap ?? { top: bottom }).top);
+export function portWay(port: Standing & Pick<EmPort, "ohms">) {
+  const { bottom, width, ohms, strap } = port;
+  const height = heightOf(port);
   const aside = strap ? [-strap.from, strap.to].map((end) => end - width / 2).filter((past) => past > 0) : [];
   const long = strap ? 2 * height + Math.min(...aside) : height;
   const narrow = strap ? Math.min(width, Math.abs(strap.top - bottom)) : width;
-  const own = 0.2e-9 * long * (Math.log((2 * long) / narrow) + 0.5);
   const balanced = (END.height * height + END.width * width) * 1e-12 * ohms ** 2;
-  return { long, henries: Math.max(0, own - balanced) };
+  return { long, henries: Math.max(0, ofStrip(long, narrow) - balanced) };
 }
 
 /** The nets whose tracks run under a pad, on other layers than its own. */

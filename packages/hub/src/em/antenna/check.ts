@@ -1,7 +1,7 @@
 // How well an antenna is matched across its band and how it radiates, on its board in free space. It is solved on two
 // meshes, and how far its resonance moves between them is how far the answer can be trusted.
 
-import { type EmAntennaModel, emToBoard } from "@gavrovesk/kicad/em";
+import { antennaPort, type EmAntennaModel, emToBoard } from "@gavrovesk/kicad/em";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { antennaStatus, BOARD_SPREAD } from "@gavrovesk/protocol/sim";
@@ -66,6 +66,7 @@ export async function antennaCheck(
   if (farfield) context.track.keep("farfield", `${signed(farfield.peak.gain, 1)} dBi`);
   if (farfield && !farfield.lossy)
     notes.push("The model has no losses (no loss tangent; copper is drawn lossless): efficiency is not given");
+  notes.push(...portNotes(model, centreOf(request.band)));
   context.track.part("done");
   context.track.step("done");
 
@@ -74,7 +75,7 @@ export async function antennaCheck(
     name: antenna,
     fallback: "antenna",
     title: `Gavro Vesk EM antenna analysis, ${antenna}: port 1 ${model.feed}`,
-    setting: ", the board in free space",
+    setting: ", the board in free space; without the port's own inductance",
   });
   const answer = antennaAnswer(result);
   const response = answer.curve ?? answer.points;
@@ -256,6 +257,16 @@ async function solveMeshes(model: RunnableAntenna, context: CheckContext) {
     notes.push(`No second mesh, so no convergence check: ${withoutStop(messageOf(error))}`);
     return { coarse, fine: null, notes };
   }
+}
+
+/** Where it is more than a few ohms, the person should know how far it can be told from the antenna. */
+function portNotes({ ports: [port], feed }: Pick<AntennaModel, "ports" | "feed">, f: number): string[] {
+  const henries = antennaPort(port);
+  const ohms = Math.round(2 * Math.PI * f * henries);
+  if (ohms < 5) return [];
+  return [
+    `The port rises to ${feed} from the ground below. The ${rounded(henries * 1e9, 1)} nH (${ohms} Ω) that this adds are no part of the antenna, and are taken off, to about a quarter`,
+  ];
 }
 
 function farFieldOf({ farfield }: SweepResult): FarField | null {

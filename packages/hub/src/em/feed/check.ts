@@ -1,7 +1,7 @@
 // Whether a feed carries its signal across its bands: its cross-sections as lines, then the whole of it on a coarser mesh
 // and, where that fits in memory, on a finer one. How far the two differ is how far the answer can be trusted.
 
-import { emToBoard } from "@gavrovesk/kicad/em";
+import { emToBoard, portWay } from "@gavrovesk/kicad/em";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { feedStatus } from "@gavrovesk/protocol/sim";
 import { messageOf } from "@gavrovesk/protocol/text";
@@ -20,10 +20,11 @@ import {
 import { type EmJobAnswer, failedAs, type RunnableFeed } from "../job.js";
 import { bandsOf, finer, notesOf, runnable } from "../models.js";
 import { dB, GB, gigabytes, secondsSince } from "../numbers.js";
+import { withoutPorts } from "../ports.js";
 import { feedAnswer } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
 import { cutHash } from "./cut.js";
-import { farGround, lostPower, withoutPorts } from "./doubts.js";
+import { farGround, lostPower } from "./doubts.js";
 import { type FeedContext, type Gathered, lineFindings, linesSeconds, solveLines, withoutCuts } from "./lines.js";
 import { bandResults, convergence } from "./read.js";
 import { FEED_GB, FINE_RATIO, feedTets, leastTets, refuseTooLarge, WAY_OUT } from "./size.js";
@@ -99,7 +100,13 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
     const job = await solveWithin(mesh, context, FEED_GB, told(label, context, follow), least);
     gathered.peak = Math.max(gathered.peak, job.peak);
     for (const note of jobNotes(label, job.notes)) gathered.notes.add(note);
-    return { ...job, result: withoutPorts(job.result, mesh.ports) };
+    return {
+      ...job,
+      result: withoutPorts(
+        job.result,
+        mesh.ports.map((port) => portWay(port).henries),
+      ),
+    };
   }
 
   async function solveFiner(coarserTets: number): Promise<EmJobAnswer | null> {

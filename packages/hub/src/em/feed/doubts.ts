@@ -3,9 +3,8 @@
 import { portWay } from "@gavrovesk/kicad/em";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { percent } from "@gavrovesk/protocol/text";
-import type { ComplexPair, EmFinding } from "@gavrovesk/protocol/wire/em";
-import { complex, div, mul, sub } from "@gavrovesk/tline/matching";
-import type { RunnableFeed, SMatrix, SweepResult } from "../job.js";
+import type { EmFinding } from "@gavrovesk/protocol/wire/em";
+import type { RunnableFeed, SweepResult } from "../job.js";
 import { mhz } from "../numbers.js";
 
 /** The model's copper has no loss: what its dielectric doesn't take either has gone wrong in the solve. */
@@ -26,31 +25,6 @@ const UNEXPLAINED = 0.05;
 /** The dielectric's share is summed over points, which miss up to a fifth of a resonance's field. */
 const READS_LOW = 1.25;
 const WORTH_TELLING = 0.1;
-
-/** What the ports' way to the ground adds is no part of the feed, and is taken off its S-parameters. */
-export function withoutPorts(result: SweepResult, ports: RunnableFeed["ports"]): SweepResult {
-  const ways = ports.map(portWay);
-  const taken = (f: readonly number[], S: SMatrix) =>
-    ways.reduce((S, { henries }, port) => withoutSeries(f, S, port, henries / result.ohms[port]!), S);
-  const { freq, S, dense } = result;
-  return { ...result, S: taken(freq, S), dense: dense && { f: dense.f, S: taken(dense.f, dense.S) } };
-}
-
-/** `seconds` is the inductance before a port, over the port's impedance. */
-function withoutSeries(f: readonly number[], S: SMatrix, port: number, seconds: number): SMatrix {
-  const at = (i: number, j: number, k: number) => complex(...S[i]![j]![k]!);
-  const rest = (i: number, j: number, k: number) => sub(complex(i === j ? 1 : 0), at(i, j, k));
-  return S.map((row, i) =>
-    row.map((entries, j) =>
-      entries.map((_, k): ComplexPair => {
-        const x = complex(0, 2 * Math.PI * f[k]! * seconds);
-        const share = div(x, sub(complex(2), mul(x, rest(port, port, k))));
-        const { re, im } = sub(at(i, j, k), mul(share, mul(rest(i, port, k), rest(port, j, k))));
-        return [re, im];
-      }),
-    ),
-  );
-}
 
 /** A port whose ground is far is an inductance of its own, as a wire to there would be. */
 export function farGround({ ports, band }: Pick<RunnableFeed, "ports" | "band">): EmFinding[] {
