@@ -9,6 +9,7 @@ import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { distance } from "@gavrovesk/protocol/point";
 import type { AntennaRequest, MatchNetwork, MatchRequest, MatchSlot } from "@gavrovesk/protocol/wire/em";
+import { isCoaxial } from "../../layout/classify/names.js";
 import { NAME_THE_ANTENNA } from "../requests.js";
 import { isGround } from "../stack.js";
 import { saysFifty } from "./lines.js";
@@ -154,7 +155,7 @@ const padsOn = (board: BoardFile, wanted: string) =>
 /** What says that a net has 50 Ω, wherever on the way it lies. */
 function proofOf(board: BoardFile, net: string): string | null {
   if (saysFifty(net)) return "by its name";
-  const socket = padsOn(board, net).find(({ libId }) => /^Connector_Coaxial:/.test(libId));
+  const socket = padsOn(board, net).find(({ libId }) => isCoaxial(libId));
   return socket ? `at ${socket.ref}'s socket` : null;
 }
 

@@ -8,12 +8,14 @@ import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest } from "@gavrovesk/protocol/lists";
-import { matchedNets } from "../roles/match.js";
+import { matchedNets, probePin } from "../roles/match.js";
 import { isCap, isLed, isRelay, isRes, isSwitch } from "../roles/parts.js";
 import { isControl, isSwitchPin, type NetTopology, netsOf, topology } from "../roles/topology.js";
 import { feeds } from "./feeds.js";
 import { type InterfaceRow, interfaceOfNets } from "./interfaces.js";
 import {
+  ANALOG_PIN,
+  DIFFERENCE_PIN,
   fnMatches,
   GROUND,
   isRfPart,
@@ -53,9 +55,6 @@ const CLOCK_NAME = /CLK(?!_?(?:REQ|EN(?![a-z])))|SCK|XIN|XOUT|MCO/i;
 /** That of I2C is slow. */
 const SLOW_CLOCK = /(?:^|[^a-z])SCL\d*(?:$|[^a-z])/i;
 const DEBUG_CLOCK = /SWD?CLK|SWCK|TCK/i;
-const ANALOG_PIN = /^(?:FB|COMP|V?REF|AIN\d*|ADC\d*|I?SENSE|ILIM|SS|RT|NTC|TS)$/i;
-/** One of the two inputs that take a difference: AINP1, VIN+, +, INA-. */
-const DIFFERENCE_PIN = /^(?:[+-]|[+-]IN\d*|AIN\d*|(?:A|V|L|R|RTD)?IN[ABLR]?\d*[PN+-]\d*)$/i;
 /** What a sensor or an amplifier tells a voltage at; a converter's DOUT and a memory's SO give levels. */
 const ANALOG_OUTPUT = /^(?:[VI]?OUT[\dA-D]?|~?)$/i;
 /** A thermistor or a potentiometer. */
@@ -85,6 +84,7 @@ export function claimNets(
     const claim =
       asGround(net, mainGround) ??
       asSwitchNode(net, parts, t) ??
+      asProbe(net, t) ??
       asRf(net, parts) ??
       // the pair of a differential clock may have a class of its own
       (kicad === undefined ? asCrystal(net, parts) : asRfClass(net, kicad));
@@ -137,6 +137,11 @@ function asSwitchNode(net: NetlistNet, parts: Parts, t: NetTopology): Claim | nu
   if (!pin || !coil) return null;
   const why = `${pinWord(pin)} with ${coil.ref}`;
   return { kind: "switching", row: rowId("sw_", pin.ref), kicad: `SW_${kicadName(pin.ref)}`, confidence: "high", why };
+}
+
+function asProbe({ name }: NetlistNet, t: NetTopology): Claim | null {
+  const pin = probePin(t, name);
+  return pin ? plain("analog", "medium", `a socket’s line to ${pinWord(pin.node)}`) : null;
 }
 
 function asRf({ nodes }: NetlistNet, parts: Parts): Claim | null {

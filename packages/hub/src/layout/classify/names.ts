@@ -33,15 +33,24 @@ export const fnMatches = (node: NetlistNode, pattern: RegExp): boolean =>
     .split("/")
     .some((use) => use !== "" && pattern.test(use));
 
+/** A chip's inputs and references that are slow, and tell a voltage. */
+export const ANALOG_PIN = /^(?:FB|COMP|V?REF|AIN\d*|ADC\d*|I?SENSE|ILIM|SS|RT|NTC|TS)$/i;
+/** One of the two inputs that take a difference: AINP1, VIN+, +, INA-. */
+export const DIFFERENCE_PIN = /^(?:[+-]|[+-]IN\d*|AIN\d*|(?:A|V|L|R|RTD)?IN[ABLR]?\d*[PN+-]\d*)$/i;
+
 const RF_PIN = /^(?:RF|RFIO|RF_?IN|RF_?OUT|ANT\d?|LNA_?IN)$/i;
-const RF_FOOTPRINT = /^(?:Connector_Coaxial|RF_Antenna):(?!.*RFID)/;
+const RF_ANTENNA = /^RF_Antenna:(?!.*RFID)/;
 /** A tag's coil and a dipole are no ends of a 50 Ω line. */
 const ANTENNA = /:Antenna(?!_(?:Loop|Dipole))/;
 
 /** Whether a pin is an end of an RF line by its function, or its part by its footprint or symbol. */
 export const isRfPin = (node: NetlistNode): boolean => fnMatches(node, RF_PIN);
+export const isAntenna = (part: Pick<NetlistPart, "footprint" | "lib"> | undefined): boolean =>
+  RF_ANTENNA.test(part?.footprint ?? "") || ANTENNA.test(part?.lib ?? "");
+/** By its footprint's id. An electrode's socket is one, too: see `probePin`. */
+export const isCoaxial = (footprint: string): boolean => footprint.startsWith("Connector_Coaxial:");
 export const isRfPart = (part: Pick<NetlistPart, "footprint" | "lib"> | undefined): boolean =>
-  RF_FOOTPRINT.test(part?.footprint ?? "") || ANTENNA.test(part?.lib ?? "");
+  isAntenna(part) || isCoaxial(part?.footprint ?? "");
 export const isRfEnd = (node: NetlistNode, part: NetlistPart): boolean => isRfPin(node) || isRfPart(part);
 
 /** "U3.5 SW". */

@@ -4,8 +4,9 @@
 import { once } from "@gavrovesk/kicad/util";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { isRfEnd } from "../classify/names.js";
-import { isBalun, isCap, isFerrite, isInductor, isRes } from "./parts.js";
+import { valueNumber } from "@gavrovesk/protocol/partvalue";
+import { ANALOG_PIN, DIFFERENCE_PIN, fnMatches, isAntenna, isCoaxial, isRfEnd, isRfPin } from "../classify/names.js";
+import { isBalun, isCap, isFerrite, isInductor, isRes, isTvs } from "./parts.js";
 import { isSupply, type NetPin, type NetTopology, netsOf, pinsOfPart, topology } from "./topology.js";
 
 /** A net of more pins leads elsewhere. */
@@ -66,7 +67,8 @@ export function matchedTopology(netlist: Netlist, ...named: [ground: Set<string>
 export const matchParts = once((t: NetTopology): ReadonlyMap<string, NetPin> => {
   const pins = [...t.pinsOf.keys()].flatMap((ref) => pinsOfPart(t, ref));
   // An antenna or a socket has its shield or its foot on ground.
-  const isLine = ({ ref, node, net }: NetPin) => isRfEnd(node, t.parts.get(ref)!) && !t.isGround(net);
+  const isLine = ({ ref, node, net }: NetPin) =>
+    isRfEnd(node, t.parts.get(ref)!) && !t.isGround(net) && !probePin(t, net);
   const ends = pins.filter(isLine).map(({ net }) => net);
   const lines = new Set([...ends, ...matchedNets(t, ends).keys()]);
   const anchors = new Map<string, NetPin>();
@@ -83,6 +85,38 @@ export const matchParts = once((t: NetTopology): ReadonlyMap<string, NetPin> => 
     }
   return anchors;
 });
+
+/** Symbols of chips that measure or amplify slowly. */
+const SLOW_CHIP = /^(?:Amplifier_|Comparator|Analog_|Sensor)/;
+/** What ends a cable, in Ω. */
+const TERMINATION = [45, 110] as const;
+
+/**
+ * The pin of an amplifier or a converter that a coaxial socket's line leads to, as that of an electrode does: such a line is no
+ * RF line. None where the line is terminated, or where anything else may want its 50 Ω.
+ */
+export function probePin(t: NetTopology, net: string): NetPin | undefined {
+  if (t.isGround(net) || !t.on(net).some(({ ref }) => isCoaxial(t.parts.get(ref)!.footprint))) return undefined;
+  const pins: NetPin[] = [];
+  const line = new Set([net]);
+  // Nets that are met on the way are walked too.
+  for (const on of line) {
+    for (const pin of t.on(on)) {
+      const part = t.parts.get(pin.ref)!;
+      if (isRfPin(pin.node) || isAntenna(part) || isBalun(part)) return undefined;
+      if (isIc(pin.ref) && !isTvs(part)) pins.push(pin);
+      if (!isRes(part) && !isCap(part) && !isInductor(part)) continue;
+      const others = netsOf(t, pin.ref).filter((next) => next !== on);
+      const ohms = isRes(part) && others.some(t.isGround) ? valueNumber(part.value) : null;
+      if (ohms !== null && ohms >= TERMINATION[0] && ohms <= TERMINATION[1]) return undefined;
+      for (const next of others)
+        if (!t.isGround(next) && !isSupply(t, next) && t.on(next).length <= MOST_PINS) line.add(next);
+    }
+  }
+  const isSlow = ({ ref, node }: NetPin) =>
+    SLOW_CHIP.test(t.parts.get(ref)!.lib ?? "") || fnMatches(node, ANALOG_PIN) || fnMatches(node, DIFFERENCE_PIN);
+  return pins.every(isSlow) ? pins[0] : undefined;
+}
 
 /** A balun, after the parts between it and its chip, each with the pin that it stands at. */
 function balancedParts(t: NetTopology, balun: string, lines: ReadonlySet<string>): [ref: string, at: NetPin][] {
