@@ -68,6 +68,22 @@ const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields,
     [[OP, /\nError: U1: ngspice could not read ad8051\.lib: .* 'if', in “B99 99 0 V = .*”\. The compatibility mode/]],
   ],
   [
+    "with sources whose values are none",
+    (folder) => {
+      const sheet = join(folder, "sallen_key.kicad_sch");
+      const valued = (text: string, ref: string, value: string) =>
+        text.replace(new RegExp(`("Reference" "${ref}".*?"Value" )"10"`, "s"), `$1"${value}"`);
+      writeFileSync(sheet, valued(valued(readFileSync(sheet, "utf8"), "V2", "BATTERY"), "V3", "5 2 oops"));
+    },
+    [
+      [{ ...OP, exclude: ["V3"] }, /: ran .*\nWarning: V2 is left out, as its value “BATTERY” is not a number; /s],
+      [
+        OP,
+        /\nError: V3: ngspice could not read the circuit: .*oops.*\. Mend its value, or exclude it from the bench\n/,
+      ],
+    ],
+  ],
+  [
     "as it is",
     () => {},
     [

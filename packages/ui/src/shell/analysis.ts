@@ -51,7 +51,11 @@ export function useProbe({ design, selection, toasts }: Shell, projectId: string
     toasts.runToasted(async () => {
       const { benches, next } = await readSetups(client, projectId);
       const ground = groundNet(design.index?.nets.keys() ?? []);
-      const { ops, id } = probeBenchOps(benches, next.SB, probe, { picked: selection.pickedBench, ground });
+      const { ops, id } = probeBenchOps(benches, next.SB, probe, {
+        picked: selection.pickedBench,
+        ground,
+        index: design.index,
+      });
       const added = ops.length > 0 ? await editSetups(client, projectId, ops) : null;
       selection.openBench(id ?? added);
     });

@@ -5,6 +5,7 @@ import { thermalNotes } from "@gavrovesk/protocol/thermal";
 import type { LineReport, TemplateRow } from "@gavrovesk/protocol/wire/impedance";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { describe, expect, test } from "vitest";
+import { designIndex } from "../../src/lib/design-index.js";
 import {
   CALC_DEFAULTS,
   type CalcForm,
@@ -27,6 +28,7 @@ import {
   vswr,
   zOfGamma,
 } from "../../src/lib/plot/smith.js";
+import { type ProbedBench, probeBenchOps } from "../../src/lib/probe.js";
 import { frequencyRange, signedMm } from "../../src/lib/rf/figures.js";
 import { bandPreset, bandRange, refList, rfNetsFirst, rfSubject } from "../../src/lib/rf/setups.js";
 import { benchEdit, editFor, startEdit, startNew, switchMode } from "../../src/lib/sim/bench-edit.js";
@@ -298,3 +300,24 @@ test.each<[unknown, unknown]>([
     "The line crosses a void under D$&+ at 1.5, -2 mm.",
   ],
 ])("reads %j", (made, wanted) => expect(made).toEqual(wanted));
+
+test.each([
+  ["V(/A)", "SB-1", 0, "the one that has it, not the picked one"],
+  ["V(/B)", "SB-2", 1, "the picked one"],
+  ["I(R3)", "SB-1", 1, "the only one that has the part"],
+  ["V(/C)", null, 1, "a new one, as none has the net"],
+])("%s is plotted in %s, after %i edits: %s", (probe, id, edits, _why) => {
+  const node = (ref: string) => ({ ref, pin: "1", fn: null, type: null });
+  const nets = Object.entries({ "/A": "R1 R3", "/B": "R1 R2", "/C": "R4" }).map(([name, refs]) => ({
+    ...{ name, netClass: null },
+    nodes: refs.split(" ").map(node),
+  }));
+  const bench = (id: string, parts: string[], probes: string[]): ProbedBench => ({
+    ...{ id, probes, at: 1, exclude: [], elements: [] },
+    scope: { sheets: [], parts },
+  });
+  const benches = [bench("SB-1", ["R1", "R3"], ["V(/A)"]), bench("SB-2", ["R1", "R2"], [])];
+  const index = designIndex({ parts: [], nets });
+  const made = probeBenchOps(benches, 3, probe, { picked: "SB-2", ground: null, index });
+  expect([made.id, made.ops.length]).toEqual([id, edits]);
+});

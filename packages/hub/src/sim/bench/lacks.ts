@@ -119,13 +119,16 @@ export function explained(
   const lines = deck.split("\n").filter((line) => line.trim() !== "");
   const at = Number([...unread.matchAll(DECK_LINE)][0]?.[1] ?? 0);
   const file = includedAt(lines.slice(0, at));
-  const refs = elements.filter((one) => isInDeck(one) && one.model?.file && basename(one.model.file) === file);
-  const who = sortedNames(refs.map(({ ref }) => ref)).join(", ");
   const card = lines[at - 1]?.trim().slice(0, QUOTED_LENGTH);
+  const isAbout = ({ name, model }: DeckElement) =>
+    file === undefined ? card?.startsWith(`${name} `) : model?.file && basename(model.file) === file;
+  const refs = elements.filter((one) => isInDeck(one) && isAbout(one));
+  const who = sortedNames(refs.map(({ ref }) => ref)).join(", ");
   const words = card ? joined(unread.replaceAll(DECK_LINE, "").split(/\s*·\s*/), " · ") : unread;
   const said = joined([words, card && `“${card}”`], ", in ");
   const about = joined([who, `ngspice could not read ${file ?? "the circuit"}: ${said}`], ": ");
-  if (behavior === BOTH) return about;
+  const own = file === undefined && refs.length > 0 ? ". Mend its value, or exclude it from the bench" : "";
+  if (behavior === BOTH || own) return about + own;
   return `${about}. The compatibility mode may be the cause: in KiCad’s simulator, set it to “PSpice and LTSpice” (Edit Analysis Tab… › Compatibility mode)`;
 }
 
@@ -294,8 +297,9 @@ function unread({ elements }: BenchCircuit): string[] {
   const left = elements.filter(({ out, unread }) => out !== null && out === unread);
   return [...groupBy(left, ({ out }) => out)].map(([why, parts]) => {
     const refs = parts.map(({ ref }) => ref).sort(naturalOrder);
-    const [are, it] = refs.length > 1 ? ["are", "each"] : ["is", "it"];
-    return `${refs.join(", ")} ${are} left out, as ${why}; give ${it} one in the bench’s overrides`;
+    return refs.length > 1
+      ? `${refs.join(", ")} are left out, as ${why!.replace(/^its/, "their")}; give each one in the bench’s overrides`
+      : `${refs[0]} is left out, as ${why}; give it one in the bench’s overrides`;
   });
 }
 

@@ -216,8 +216,8 @@ function Circuit({ form, change }: FormProps) {
               onChange={(kind) => set(/^[A-Z]\d+$/.test(id) ? { kind, id: idFor(kind) } : { kind })}
             />
             <BenchField label="Id" value={id} onChange={(id) => set({ id })} />
-            <Picker label="Net +" of="nets" value={pos} onChange={(pos) => set({ pos })} />
-            <Picker label="Net −" of="nets" value={neg} onChange={(neg) => set({ neg })} />
+            <Picker wide label="Net +" of="nets" value={pos} onChange={(pos) => set({ pos })} />
+            <Picker wide label="Net −" of="nets" value={neg} onChange={(neg) => set({ neg })} />
             <BenchField
               wide
               label="Value"
@@ -269,7 +269,7 @@ function Readings({ form, change }: FormProps) {
         {(measure, set) => (
           <>
             <BenchField label="Name" value={measure.id} onChange={(id) => set({ id })} />
-            <Picker label="Of" of="probes" value={measure.of} onChange={(of) => set({ of })} />
+            <Picker wide label="Of" of="probes" value={measure.of} onChange={(of) => set({ of })} />
             <SelectField
               label="Function"
               options={named(MEASURE_FNS)}

@@ -35,16 +35,17 @@ function useOptions(of: "nets" | "parts"): SelectOption[] {
 
 interface PickerProps {
   label: string;
+  wide?: boolean;
   of: "nets" | "parts" | "probes";
   value: string;
   onChange(value: string): void;
 }
 
 /** One net, part or probe; the empty text is none. */
-export function Picker({ label, of, value, onChange }: PickerProps) {
+export function Picker({ label, wide, of, value, onChange }: PickerProps) {
   const options = useOptions(of === "parts" ? "parts" : "nets");
   return (
-    <Field label={label}>
+    <Field label={label} wide={wide}>
       {value ? (
         <div className="row picked">
           {of === "parts" ? (
