@@ -1,8 +1,10 @@
 // The board far from an antenna. Its ground is part of the antenna, so none of it may be cut off; but its gaps and layers
 // there are not felt. The copper of all layers is drawn as one plate, which turns hundreds of shapes into a few.
 
-import { type Box, grow } from "@gavrovesk/protocol/box";
-import type { Point } from "@gavrovesk/protocol/point";
+import { type Box, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
+import { groupBy } from "@gavrovesk/protocol/lists";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { boxOf } from "../geometry.js";
 import { ringBox, ringInside, signedArea, simplifyRing } from "../polyclip.js";
 import { boxHolds } from "../spatial.js";
 import type { EmShape } from "./model.js";
@@ -18,6 +20,8 @@ const OVERLAP = 1;
 const REST = 4;
 /** The vias that join it to the other layers where the detailed part ends, in mm. */
 const SEAM = { pitch: 5, radius: 0.4 };
+/** The narrowest strip of ground that is joined there for itself, in mm. */
+const STRIP = 0.2;
 
 export interface Plated {
   /** On one layer. */
@@ -69,31 +73,69 @@ function platesOf(shapes: readonly EmShape[], board: Box, bare: Box, layer: stri
     });
 }
 
+/** Along the line where the detailed part ends. Ground that hung loose there would resonate, so each cut strip of it has one. */
 function seamOf(plates: readonly EmShape[], shapes: readonly EmShape[], line: Box): Barrel[] {
   const ground = shapes.filter(({ role }) => role === "ground");
-  return alongSides(line).flatMap((at) => {
+  const joint = (at: Point, radius: number): Barrel | [] => {
     const plate = plates.find((each) => inShape(at, each));
     if (!plate) return [];
     const span = new Set([plate, ...ground.filter((shape) => inShape(at, shape))].map(({ layer }) => layer));
-    return { at, radius: SEAM.radius, net: null, source: "seam", span: [...span] };
+    return { at, radius, net: null, source: "seam", span: [...span] };
+  };
+  const sides = sidesOf(line);
+  const seam = sides.flatMap((side) => evenly(side, SEAM.pitch).flatMap((at) => joint(at, SEAM.radius)));
+  for (const alike of groupBy(ground, ({ layer }) => layer).values()) {
+    for (const strip of sides.flatMap((side) => stripsOn(side, alike))) {
+      const [from, to] = strip;
+      const isJoined = seam.some(({ at }) => distance(from, at) + distance(at, to) < distance(from, to) + 1e-6);
+      if (!isJoined) seam.push(...[joint(centreOf(boxOf(strip)), Math.min(SEAM.radius, distance(from, to) / 3))].flat());
+    }
+  }
+  return seam;
+}
+
+type Side = [from: Point, to: Point];
+
+const sidesOf = ({ x1, y1, x2, y2 }: Box): Side[] => [
+  [
+    [x1, y1],
+    [x2, y1],
+  ],
+  [
+    [x1, y2],
+    [x2, y2],
+  ],
+  [
+    [x1, y1],
+    [x1, y2],
+  ],
+  [
+    [x2, y1],
+    [x2, y2],
+  ],
+];
+
+/** Points in the middle of equal parts of a side. */
+function evenly([a, b]: Side, pitch: number): Point[] {
+  const parts = Math.ceil(distance(a, b) / pitch);
+  return Array.from({ length: parts }, (_, i) => {
+    const share = (i + 0.5) / parts;
+    return [a[0] + share * (b[0] - a[0]), a[1] + share * (b[1] - a[1])];
   });
 }
 
-function alongSides({ x1, y1, x2, y2 }: Box): Point[] {
-  const between = (from: number, to: number) => {
-    const steps = Math.ceil((to - from) / SEAM.pitch);
-    return Array.from({ length: steps }, (_, i) => from + ((i + 0.5) * (to - from)) / steps);
-  };
-  return [
-    ...between(x1, x2).flatMap((x): Point[] => [
-      [x, y1],
-      [x, y2],
-    ]),
-    ...between(y1, y2).flatMap((y): Point[] => [
-      [x1, y],
-      [x2, y],
-    ]),
-  ];
+/** Where a side crosses copper. */
+function stripsOn(side: Side, shapes: readonly EmShape[]): Side[] {
+  const met = shapes.filter(({ outer }) => boxesMeet(ringBox(outer), boxOf(side)));
+  const strips: Side[] = [];
+  let isOn = false;
+  for (const at of evenly(side, STRIP / 2)) {
+    const was = isOn;
+    isOn = met.some((shape) => inShape(at, shape));
+    if (isOn && was) strips.at(-1)![1] = at;
+    else if (isOn) strips.push([at, at]);
+  }
+  return strips.filter(([from, to]) => distance(from, to) >= STRIP);
 }
 
 // Cells, in columns
