@@ -8,6 +8,7 @@ export {
   type EmArm,
   emAntennaModel,
   findPad,
+  isGroundTie,
   sheetOf,
 } from "./em/antenna.js";
 export { type EmFeedSpec, emFeedModel, emLeftCopper } from "./em/feed.js";

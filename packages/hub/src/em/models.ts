@@ -8,6 +8,7 @@ import {
   emAntennaModel,
   emFeedModel,
   feedFineMesh,
+  isGroundTie,
 } from "@gavrovesk/kicad/em";
 import type { AntennaRequest, FeedRequest, FrequencySpan, NamedBand } from "@gavrovesk/protocol/wire/em";
 import { withMeshThatFits } from "./feed/size.js";
@@ -71,6 +72,10 @@ export function antennaModel(board: BoardFile, request: AntennaRequest, arm?: nu
   });
   return { ...model, stackNotes: notes, assumed };
 }
+
+/** Whether a net is joined to ground, as that of an inverted F is. */
+export const isTied = (board: BoardFile, net: string): boolean =>
+  board.footprints().some((part) => part.pads.some((pad) => pad.net === net) && isGroundTie(part, isGround));
 
 /** As the runner gets it and the job's key hashes it: without what is only for people. */
 export function runnable<Model extends FeedModel | AntennaModel>(model: Model) {

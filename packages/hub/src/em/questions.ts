@@ -13,7 +13,7 @@ import { feedCut, hasFeed } from "./feed/cut.js";
 import { antennaAloneRequest, antennaAt, antennaKeepout } from "./keepout.js";
 import { copperOf, hasCopper, networkBefore, networkNow } from "./match/fitted.js";
 import { networkOf } from "./match/network.js";
-import { antennaModel, feedModel } from "./models.js";
+import { antennaModel, feedModel, isTied } from "./models.js";
 import { modelView } from "./view.js";
 
 const QUESTIONS = {
@@ -23,6 +23,7 @@ const QUESTIONS = {
   feed: feedCut,
   hasCopper,
   hasFeed,
+  isTied,
   networkBefore,
   networkNow,
   networkOf,

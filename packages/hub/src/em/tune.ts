@@ -43,7 +43,9 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
     slope0: ({ value }) => -value / quarterWave(value),
     max: TUNE_SOLVES.coarser,
   };
-  const solves = new ArmSolves(board, request, model, context, await keptTets(env, runsDir, runnable(model)));
+  const isOpen = !(await board.ask("isTied", net));
+  const kept = await keptTets(env, runsDir, runnable(model));
+  const solves = new ArmSolves(board, request, model, context, kept, isOpen);
 
   const onCoarser = (least: number) =>
     tuneSearch(async (by) => (await solves.solve(by, "coarser")).point, {
@@ -91,7 +93,7 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
     const finer = solves.on("finer").map(({ point }) => point);
     const first = finer[0] && solvedAt(finer[0]);
     const reading = first ? solvedAt(bestOf(finer, f)) : coarse;
-    const proposal = proposalOf(reading, request, first ? shiftOf(first, coarse) : null);
+    const proposal = proposalOf(reading, request, first ? shiftOf(first, coarse, isOpen) : null);
     const off = missOf(reading.point, options);
     const met = aim.target.kind === "band" ? proposal.band.s11 <= -10 : off === null && !isUnmatched(proposal);
     const verdict = {
@@ -189,9 +191,9 @@ function missOf(point: TunePoint, options: SearchOptions) {
   return point.edge || Math.abs(by) > tolerance ? { by, tolerance } : null;
 }
 
-function shiftOf(fine: Solved, coarse: Solved): number | null {
+function shiftOf(fine: Solved, coarse: Solved, isOpen: boolean): number | null {
   const pair = s11Pair(fine.job.result, coarse.job.result);
-  return pair && Math.round(resonanceOf(pair[0]).f - resonanceOf(pair[1]).f);
+  return pair && Math.round(resonanceOf(pair[0], isOpen).f - resonanceOf(pair[1], isOpen).f);
 }
 
 function proposalOf({ solve, curve }: Solved, { band }: TuneRequest, shift: number | null): TuneProposal {

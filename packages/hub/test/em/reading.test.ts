@@ -144,29 +144,43 @@ test("an antenna's resonance, bandwidth and impedance", () => {
   });
   expect(bandwidthOf(dip(-5, -9, -5), 1)).toBeNull();
   expect(zOf([0.2, 0.4], 50)).toEqual({ r: expect.closeTo(50), x: expect.closeTo(50) });
-  expect(antennaConvergence(dip(-20, -9), dip(-9, -20), { start: 2.4e9, stop: 2.41e9 })).toMatchObject({
-    shift: 13e6,
-    tolerance: 12e6,
-    converged: false,
-  });
+  const moved = antennaConvergence(dip(-5, -20, -5, -5, -5), dip(-5, -5, -5, -20, -5), { start: 2.4e9, stop: 2.41e9 });
+  expect(moved).toMatchObject({ shift: 26e6, tolerance: 12.065e6, converged: false });
   const within = { start: 2.41e9, stop: 2.42e9 };
-  // Equal solved points: a dip between them that moved, and one that may lie anywhere beyond the sweep
+  // Equal solved points: a dip between them that moved, and one that lies beyond the sweep, where only the curves tell
   expect(antennaConvergence(dip(-3, -12, -4), dip(-4, -12, -3), within).shift).toBeGreaterThan(1e6);
-  expect(antennaConvergence(dip(-12, -9), dip(-12, -9), within)).toMatchObject({ shift: 0, converged: false });
+  expect(antennaConvergence(dip(-12, -9), dip(-12, -9), within)).toMatchObject({ shift: null, converged: true });
+  expect(antennaConvergence(dip(-12, -9), dip(-12, -6), within)).toMatchObject({ shift: null, converged: false });
+});
+
+const seenAs = (...impedances: string[]): EmResponse => ({
+  f: impedances.map((_, i) => 2.2e9 + i * 1e8),
+  s11: impedances.map((z) => {
+    const [r, x] = z.split(" ").map((part) => Number(part) / 50) as ComplexPair;
+    const d = (r + 1) ** 2 + x ** 2;
+    return [(r * r + x * x - 1) / d, (2 * x) / d];
+  }),
 });
 
 test.each([
   ["an arm that is inductive throughout", ["13 39", "19 56", "43 103"], true],
   ["one whose reactance passes zero far from there", ["5 -1", "19 56", "43 103"], true],
   ["a resonance that is badly matched", ["10 -20", "10 1", "10 22"], undefined],
+  ["an inverted F's, where the reactance falls", ["30 45", "70 5", "30 -45"], undefined],
+  ["beside an antiresonance", ["246 4", "154 -100", "73 -107"], true],
 ])("S11's lowest point is called a resonance only where one is: %s", (_, impedances, reactive) => {
-  const s11 = impedances.map((z): ComplexPair => {
-    const [r, x] = z.split(" ").map((part) => Number(part) / 50) as ComplexPair;
-    const d = (r + 1) ** 2 + x ** 2;
-    return [(r * r + x * x - 1) / d, (2 * x) / d];
-  });
-  const { i, reactive: told } = resonanceOf({ f: [2.2e9, 2.3e9, 2.4e9], s11 });
+  const { i, reactive: told } = resonanceOf(seenAs(...impedances));
   expect([i, told]).toEqual([1, reactive]);
+});
+
+test.each([
+  ["in the sweep", ["5 -10", "19 30", "43 103"], { f: 2.225e9, edge: false }],
+  ["below one that ends past its antiresonance", ["8 8", "97 110", "154 -100"], { f: 2.2e9, edge: true }],
+  ["below one that begins there", ["240 -20", "154 -100", "73 -107"], { f: 2.2e9, edge: true }],
+  ["above one that is capacitive and rises", ["2 -90", "4 -60", "6 -40"], { f: 2.4e9, edge: true }],
+])("an open arm that is matched nowhere resonates where its reactance rises through zero: %s", (_, impedances, told) => {
+  const { f, edge, reactive } = resonanceOf(seenAs(...impedances), true);
+  expect({ f, edge, reactive }).toEqual({ ...told, f: expect.closeTo(told.f, -7.5) });
 });
 
 test("a two-port's Touchstone line has S21 before S12", () => {

@@ -584,16 +584,13 @@ export function findPad(
   return null;
 }
 
-/** Whether a net tie joins the pad to ground: an inverted F's short, which KiCad wants drawn so. An antenna may be a tie itself. */
-function isShorted(board: BoardFile, { ref }: BoardPad, { footprint, ground }: EmAntennaSpec): boolean {
-  if (ref === footprint) return false;
-  return board
-    .footprintsNamed(ref)
-    .some(
-      ({ node, pads }) =>
-        child(glance(node), "net_tie_pad_groups") !== undefined && pads.some(({ net }) => net && ground(net)),
-    );
-}
+/** Whether a net tie joins the pad to ground. An antenna may be a tie itself. */
+const isShorted = (board: BoardFile, { ref }: BoardPad, { footprint, ground }: EmAntennaSpec): boolean =>
+  ref !== footprint && board.footprintsNamed(ref).some((part) => isGroundTie(part, ground));
+
+/** Whether a part is the short of an inverted F, which KiCad wants drawn as a net tie. */
+export const isGroundTie = ({ node, pads }: FootprintInfo, ground: (net: string) => boolean): boolean =>
+  child(glance(node), "net_tie_pad_groups") !== undefined && pads.some(({ net }) => Boolean(net) && ground(net!));
 
 function onlyFeed(board: BoardFile, spec: EmAntennaSpec, label: string, pads: readonly BoardPad[]): string {
   // Pads without a number carry paste or stitch the antenna's layers, and several with one number are one pin.

@@ -30,7 +30,7 @@ import { failedAs, type RunnableAntenna, type SweepResult } from "../job.js";
 import { armAlong, boardExtent } from "../keepout.js";
 import { copperHash, type Fitted } from "../match/fitted.js";
 import { type AntennaModel, antennaLabel, finer, notesOf, runnable } from "../models.js";
-import { dB, gigabytes, mhz, secondsSince, signed } from "../numbers.js";
+import { dB, gigabytes, level, mhz, secondsSince, signed } from "../numbers.js";
 import { centreOf } from "../requests.js";
 import { antennaAnswer } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
@@ -56,7 +56,8 @@ export async function antennaCheck(
   const began = Date.now();
   context.track.step("model");
   const model = await board.ask("solvableAntenna", request);
-  const { footprint: ref, omit } = request;
+  const { footprint: ref, net, omit } = request;
+  const isOpen = net !== undefined && model.arm !== null && !(await board.ask("isTied", net));
   const libId = ref === undefined ? null : await board.ask("libIdOf", ref);
   const { coarse, fine, notes } = await solveMeshes(runnable(model), context).catch((error: unknown) => {
     throw withWayOut(error, model, request);
@@ -79,13 +80,13 @@ export async function antennaCheck(
   });
   const answer = antennaAnswer(result);
   const response = answer.curve ?? answer.points;
-  const { i, ...resonance } = resonanceOf(response);
+  const { i, ...resonance } = resonanceOf(response, isOpen);
   const pair = fine && s11Pair(fine.result, coarse.result);
   const read = {
     band: bandOf(response, request.band),
     resonance,
     bandwidth: bandwidthOf(response, i),
-    convergence: pair && antennaConvergence(...pair, request.band),
+    convergence: pair && antennaConvergence(...pair, request.band, isOpen),
     zinResonance: impedanceAt(response, resonance.f, job.ohms),
   };
   const { arm } = model;
@@ -111,7 +112,7 @@ export async function antennaCheck(
     arm: arm?.changed ? { length: arm.length, changed: arm.changed } : null,
     meshes: [meshRecord(model, coarse), ...(fine ? [meshRecord(finer(model), fine)] : [])],
     keepout: model.keepout,
-    findings: [...findings(read, i === 0, model), ...nextStep(read, model, matchTime)],
+    findings: [...findings(read, { ...model, isOpen, lowest: level(response.s11[i]!) }), ...nextStep(read, model, matchTime)],
     notes: [...notesOf(model), ...notes],
     left: model.left,
     leftOut: model.leftOut,
@@ -330,8 +331,7 @@ function findings(
     convergence,
     zinResonance: { x },
   }: Pick<AntennaResult, "band" | "resonance" | "bandwidth" | "convergence" | "zinResonance">,
-  isLowestAtStart: boolean,
-  { arm, antenna }: Pick<EmAntennaModel, "arm" | "antenna">,
+  { arm, antenna, isOpen, lowest }: Pick<EmAntennaModel, "arm" | "antenna"> & { isOpen: boolean; lowest: number },
 ): EmFinding[] {
   const found: EmFinding[] = [];
   const add = (severity: EmFinding["severity"], text: string, more: Partial<EmFinding> = {}) =>
@@ -343,13 +343,14 @@ function findings(
     text: `${band.name}: S11 at worst ${dB(band.s11)} (${dB(band.mismatch, 2)} lost to mismatch).`,
     band: band.name,
   });
+  const [side, is, change] =
+    f < centre ? ["below", "long", "a shorter arm raises it"] : ["above", "short", "a longer arm lowers it"];
   if (resonance.edge) {
-    const end = isLowestAtStart ? "start" : "end";
-    add(
-      "warning",
-      `S11 is lowest at the sweep's ${end} (${mhz(f)}): the resonance may lie beyond it; widen the sweep.`,
-      unmatched,
-    );
+    const end = `at the sweep's ${f < centre ? "start" : "end"} (${mhz(f)})`;
+    const text = isOpen
+      ? `The resonance lies ${end} or ${side}: the antenna is electrically ${is}; ${change}. A wider sweep shows it.`
+      : `S11 is lowest ${end}: the resonance may lie beyond it; widen the sweep.`;
+    add("warning", text, unmatched);
   } else if (resonance.reactive) {
     const kind = x > 0 ? "inductive" : "capacitive";
     add(
@@ -358,8 +359,6 @@ function findings(
       unmatched,
     );
   } else if (f < band.start || f > band.stop) {
-    const [side, is, change] =
-      f < centre ? ["below", "long", "a shorter arm raises it"] : ["above", "short", "a longer arm lowers it"];
     const made = "its shape was drawn for its maker's own board, and another ground or thickness moves it";
     const why = arm ? `; ${change}` : "footprint" in antenna ? `; ${made}` : "";
     add(
@@ -369,14 +368,14 @@ function findings(
     );
   }
   if (!bandwidth)
-    add("warning", `S11 does not reach −10 dB anywhere in the sweep (at best ${dB(resonance.s11)}).`, unmatched);
+    add("warning", `S11 does not reach −10 dB anywhere in the sweep (at best ${dB(rounded(lowest, 2))}).`, unmatched);
   else if (bandwidth.open) add("info", "The −10 dB band runs past the sweep: its width is at least what is shown.");
-  if (convergence && convergence.shift > convergence.tolerance) {
-    const shift = mhz(convergence.shift);
-    add(
-      "warning",
-      `The ${resonance.reactive ? "best match" : "resonance"} moves ${shift} between the meshes (over ${CONVERGED * 100}%, ${mhz(convergence.tolerance)}): not converged; read it to about ±${shift}.`,
-    );
+  if (convergence && !convergence.converged) {
+    const shift = convergence.shift === null ? null : mhz(convergence.shift);
+    const how = shift
+      ? `The resonance moves ${shift} between the meshes (over ${CONVERGED * 100}%, ${mhz(convergence.tolerance)}): not converged; read it to about ±${shift}.`
+      : `S11 differs by up to ${convergence.s11} dB in the band between the meshes: not converged.`;
+    add("warning", how);
   }
   return found;
 }

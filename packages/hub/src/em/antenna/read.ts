@@ -17,6 +17,8 @@ import { antennaAnswer, around, inBand, meshPair, mismatchOf } from "../response
 
 /** Two meshes agree when their resonances lie within this share of each other. */
 export const CONVERGED = 0.005;
+/** Or when their reflections differ by no more than this, wherever in the sweep: it reads −10 dB to about ±1.5 dB. */
+const SAME_CURVE = 0.05;
 
 export function s11Of(result: SweepResult): EmResponse {
   const { curve, points } = antennaAnswer(result);
@@ -40,25 +42,56 @@ export function impedanceAt(response: EmResponse, f: number, ohms: number) {
   return { f, r: rounded(r, 1), x: rounded(x, 1) };
 }
 
-/** `i` is the place in the response that it lies nearest to. */
-export function resonanceOf(response: EmResponse): Resonance & { i: number } {
+/** `i` is where S11 is lowest. `isOpen`: an arm that nothing joins to ground, whose resonance its reactance tells. */
+export function resonanceOf(response: EmResponse, isOpen = false): Resonance & { i: number } {
   const { f, s11 } = response;
   const powers = s11.map(([re, im]) => re * re + im * im);
   const i = powers.indexOf(Math.min(...powers));
+  const lowest = rounded(level(s11[i]!), 2);
   const edge = i === 0 || i === f.length - 1;
   const at = edge ? f[i]! : lowestAt(f, powers, i);
-  const reactive = resonatesNear(response, at) ? {} : { reactive: true as const };
-  return { f: at, s11: rounded(level(s11[i]!), 2), edge, ...reactive, i };
+  if (resonatesNear(response, at, lowest)) return { f: at, s11: lowest, edge, i };
+  if (isOpen && lowest > MATCHED) return { ...armResonance(response), i };
+  return { f: at, s11: lowest, edge, reactive: true, i };
 }
+
+const MATCHED = -10;
+/** What S11 is at most where a tapped arm, as an inverted F is, resonates: there its reactance falls through zero. */
+const TAPPED = -6;
 
 /**
  * Whether the reactance passes zero within the sweep, and is no larger than the resistance at `at`: there a resonance has
- * its half-power band. Without one, S11 has a lowest point all the same.
+ * its half-power band. Without one, S11 has a lowest point all the same, and so it has beside an antiresonance, where the
+ * reactance falls through zero at hundreds of ohms.
  */
-function resonatesNear(response: EmResponse, at: number): boolean {
+function resonatesNear(response: EmResponse, at: number, lowest: number): boolean {
   const [re, im] = s11At(response, at);
   const passes = response.s11.some(([, im]) => im <= 0) && response.s11.some(([, im]) => im >= 0);
-  return passes && 2 * Math.abs(im) <= 1 - re * re - im * im;
+  if (!passes || 2 * Math.abs(im) > 1 - re * re - im * im) return false;
+  const [nearest] = zerosOf(response).sort((a, b) => Math.abs(a.f - at) - Math.abs(b.f - at));
+  return nearest?.rises !== false || lowest <= TAPPED;
+}
+
+/** Where the reactance passes zero. */
+const zerosOf = ({ f, s11 }: EmResponse): { f: number; rises: boolean }[] =>
+  s11.slice(1).flatMap(([, after], k) => {
+    const before = s11[k]![1];
+    if (before < 0 === after < 0) return [];
+    return { f: Math.round(f[k]! + ((f[k + 1]! - f[k]!) * before) / (before - after)), rises: before < 0 };
+  });
+
+/**
+ * An open arm is capacitive up to its resonance and inductive beyond, until its resistance is highest and begins to fall. A
+ * sweep without the resonance still tells on which side it lies.
+ */
+function armResonance(response: EmResponse): Resonance {
+  const { f, s11 } = response;
+  const levelAt = (at: number) => rounded(level(s11At(response, at)), 2);
+  const own = zerosOf(response).find(({ rises }) => rises);
+  if (own) return { f: own.f, s11: levelAt(own.f), edge: false };
+  const [first, last] = [zOf(s11[0]!, 1), zOf(s11.at(-1)!, 1)];
+  const at = first.x > 0 || last.r < first.r ? f[0]! : f.at(-1)!;
+  return { f: at, s11: levelAt(at), edge: true };
 }
 
 /**
@@ -92,15 +125,23 @@ export function bandOf(response: EmResponse, band: NamedBand): BandResult {
   return { name: bandName(band), start: band.start, stop: band.stop, s11: rounded(s11, 2), mismatch: mismatchOf(s11) };
 }
 
+/** The meshes agree where their curves do, or where their resonances lie close: a narrow one moves the curve by much. */
 export function antennaConvergence(
   fine: EmResponse,
   coarse: EmResponse,
   band: FrequencySpan,
+  isOpen = false,
 ): NonNullable<AntennaResult["convergence"]> {
   const apart = inBand(fine, band).map((f) => Math.abs(level(s11At(fine, f)) - level(s11At(coarse, f))));
-  const [{ f, edge }, other] = [resonanceOf(fine), resonanceOf(coarse)];
-  const [shift, tolerance] = [Math.round(Math.abs(f - other.f)), Math.round(CONVERGED * f)];
-  // Beyond the sweep's end, where both are lowest, the resonances may lie apart.
-  const converged = shift <= tolerance && !edge && !other.edge;
+  const both = [fine, coarse].map((response) => resonanceOf(response, isOpen));
+  const tolerance = Math.round(CONVERGED * both[0]!.f);
+  // Beyond the sweep's end, or where S11 is only lowest, there is nothing to compare.
+  const isTold = both.every(({ edge, reactive }) => !edge && !reactive);
+  const shift = isTold ? Math.round(Math.abs(both[0]!.f - both[1]!.f)) : null;
+  const moved = fine.f.map((f, i) => {
+    const [[a, b], [c, d]] = [fine.s11[i]!, s11At(coarse, f)];
+    return Math.hypot(a - c, b - d);
+  });
+  const converged = Math.max(...moved) <= SAME_CURVE || (shift !== null && shift <= tolerance);
   return { shift, s11: rounded(Math.max(...apart), 2), converged, tolerance };
 }

@@ -14,13 +14,14 @@ import type {
 } from "@gavrovesk/protocol/wire/em";
 import { smithTraces } from "@gavrovesk/tline/matching";
 import { sha256 } from "../../files.js";
+import { withoutStats } from "../job.js";
 import { type AntennaModel, antennaModel, runnable } from "../models.js";
 import { MatchError, networkOf, solveRequest } from "./network.js";
 import { benchOf, currentNetwork, isEmptyPlace, judge, Z0 } from "./solutions.js";
 import { parseValue } from "./values.js";
 
 /** The hash of what is solved, which no part's value changes. */
-export const copperHash = (model: AntennaModel): string => sha256(JSON.stringify(runnable(model)));
+export const copperHash = (model: AntennaModel): string => sha256(JSON.stringify(withoutStats(runnable(model))));
 
 export const copperOf = (board: BoardFile, request: MatchRequest, network: MatchNetwork): string =>
   copperHash(antennaModel(board, solveRequest(request, network)));

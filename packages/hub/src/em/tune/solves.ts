@@ -37,6 +37,7 @@ export class ArmSolves {
     private readonly drawn: RunnableAntenna,
     private readonly context: CheckContext,
     keptTets: number,
+    private readonly isOpen: boolean,
   ) {
     this.#tets = keptTets;
     this.#expect();
@@ -56,7 +57,7 @@ export class ArmSolves {
     const onEvent = told(label, context, this.#follower(mesh));
     const job = await solveAntenna(mesh === "finer" ? finer(model) : model, context, onEvent, rate);
     for (const note of jobNotes(`Solve ${n}`, job.notes)) this.notes.add(note);
-    const solved = read(job, request, { by, length: model.arm!.length, mesh });
+    const solved = read(job, request, { by, length: model.arm!.length, mesh }, this.isOpen);
     this.all.push(solved);
     return solved;
   }
@@ -97,9 +98,14 @@ export class ArmSolves {
 }
 
 /** A band is met by centring the −10 dB window on it, which need not lie evenly round the resonance. */
-function read(job: EmJobAnswer, { target, band }: TuneRequest, arm: Pick<TuneSolve, "by" | "length" | "mesh">): Solved {
+function read(
+  job: EmJobAnswer,
+  { target, band }: TuneRequest,
+  arm: Pick<TuneSolve, "by" | "length" | "mesh">,
+  isOpen: boolean,
+): Solved {
   const curve = s11Of(job.result);
-  const { f, s11, edge, reactive, i } = resonanceOf(curve);
+  const { f, s11, edge, reactive, i } = resonanceOf(curve, isOpen);
   const bandwidth = bandwidthOf(curve, i);
   const window = target.kind === "band" && bandwidth && !bandwidth.open ? bandwidth : null;
   const value = window ? Math.round(centreOf(window)) : f;

@@ -70,7 +70,7 @@ export function describeAntenna(result: AntennaResult, how: { stale: boolean; de
       ],
     ),
     antennaMeshes(result),
-    !resonance.reactive && boardText(resonance.f),
+    !resonance.reactive && !resonance.edge && boardText(resonance.f),
     ...(farfield ? pattern(farfield) : []),
     ...(how.details ? details(result) : []),
     ...findingLines(result.findings, [band]),
@@ -102,10 +102,10 @@ function sectionTable(sections: FeedResult["sections"]): string {
 function antennaMeshes(result: AntennaResult): string {
   if (!result.convergence) return oneMesh(result);
   const { shift, s11, converged, tolerance } = result.convergence;
-  const limit = `${mhz(tolerance)}, ${CONVERGED * 100}%`;
-  const why = shift > tolerance ? `over ${limit}` : "it lies at the sweep’s end";
-  const judgement = converged ? `converged (at most ${limit})` : `not converged (${why})`;
-  return `Meshes ${meshSizes(result)} (the second finer near the antenna): ${result.resonance.reactive ? "the best match" : "the resonance"} moves ${mhz(shift)} between them, ${judgement}; S11 differs by up to ${s11} dB in the band.`;
+  const judgement = converged ? "converged" : "not converged";
+  const moves =
+    shift === null ? "" : `the resonance moves ${mhz(shift)} between them (${CONVERGED * 100}% is ${mhz(tolerance)}), `;
+  return `Meshes ${meshSizes(result)} (the second finer near the antenna): ${moves}S11 differs by up to ${s11} dB in the band: ${judgement}.`;
 }
 
 function pattern({ f, peak, cuts, efficiency }: FarField): string[] {

@@ -38,7 +38,7 @@ const tuneInput = z.object({
   margin: z.number().optional().describe("As for em_run"),
   dimension: z.enum(["arm"]).optional().describe("What changes: the open arm (default)"),
   target: z.enum(["resonance", "band"]).optional().describe("Needed without a setup"),
-  resonance_mhz: z.number().optional().describe('With target "resonance": where S11\'s minimum should be'),
+  resonance_mhz: z.number().optional().describe('With target "resonance": where it should resonate'),
   tolerance_mhz: z.number().optional().describe("Default 0.5% of the target"),
 });
 
@@ -70,7 +70,7 @@ export const emTune = tool(
   "em_tune",
   {
     title: "EM: tune an antenna",
-    description: `Proposes one dimension's change that meets a target, from 3D solves, and never writes. The dimension is the open arm of an antenna drawn in tracks (its net): the end segment is lengthened or shortened along itself, within the room that the board leaves. A footprint's antenna is refused: its shape changes in the footprint, not by tuning. Target "resonance" puts S11's minimum at resonance_mhz; "band" asks for S11 under −10 dB across band_mhz, with the −10 dB window centered on it. A secant search on the coarser mesh (at most 5 solves, each kept, so asking again replays at once), then the answer solved on the finer mesh, with how far the meshes differ; a target outside the arm's reach is refused with the reach. The answer gives the solves tried, the proposed change with its predicted response, and the pcb_edit extend operation that writes it. Write it as its own step with the value as proposed (not rounded), then em_run again on the board as written. A tuning takes several minutes (each solve one to two). The call answers within 50 seconds, and a tuning still running goes on: call em_tune again with the same arguments.\n\n${SETUP_HELP}`,
+    description: `Proposes one dimension's change that meets a target, from 3D solves, and never writes. The dimension is the open arm of an antenna drawn in tracks (its net): the end segment is lengthened or shortened along itself, within the room that the board leaves. A footprint's antenna is refused: its shape changes in the footprint, not by tuning. Target "resonance" puts the resonance at resonance_mhz (S11's minimum; of an open arm that is matched nowhere, where its reactance rises through zero); "band" asks for S11 under −10 dB across band_mhz, with the −10 dB window centered on it. A secant search on the coarser mesh (at most 5 solves, each kept, so asking again replays at once), then the answer solved on the finer mesh, with how far the meshes differ; a target outside the arm's reach is refused with the reach. The answer gives the solves tried, the proposed change with its predicted response, and the pcb_edit extend operation that writes it. Write it as its own step with the value as proposed (not rounded), then em_run again on the board as written. A tuning takes several minutes (each solve one to two). The call answers within 50 seconds, and a tuning still running goes on: call em_tune again with the same arguments.\n\n${SETUP_HELP}`,
     inputSchema: tuneInput,
     annotations: { ...READS, openWorldHint: true },
   },

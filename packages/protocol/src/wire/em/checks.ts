@@ -222,7 +222,10 @@ export interface AntennaPlan extends CheckPlan {
   addKeepout: KeepoutProposal | null;
 }
 
-/** Where S11 is lowest; `edge` when that is at an end of the sweep. */
+/**
+ * Where S11 is lowest, or where the reactance of an open arm that is matched nowhere rises through zero; `edge` when that is
+ * at an end of the sweep or beyond.
+ */
 export interface Resonance {
   f: number;
   s11: number;
@@ -299,8 +302,8 @@ export interface AntennaResult extends CheckResult<EmResponse> {
   /** At the band's centre. */
   zin: ImpedanceAt;
   zinResonance: ImpedanceAt;
-  /** `shift` is how far the resonance moves between the meshes. */
-  convergence: { shift: number; s11: number; converged: boolean; tolerance: number } | null;
+  /** `shift` is how far the resonance moves between the meshes; null without one. `s11` is how far S11 differs in the band. */
+  convergence: { shift: number | null; s11: number; converged: boolean; tolerance: number } | null;
   farfield: FarField | null;
   /** Set when the model's arm was not the board's. */
   arm: { length: number; changed: number } | null;

@@ -86,7 +86,8 @@ const at = (f: number, value: string): string => `${value} · ${formatQuantity(f
 
 export function antennaFigures(result: AntennaResult): Figure[] {
   const { resonance, bandwidth, zin, farfield, convergence } = result;
-  const meshes = convergence && `${convergenceLabel(result).text} · ${formatQuantity(convergence.shift, "Hz", 3)}`;
+  const { shift = null, s11 = 0 } = convergence ?? {};
+  const apart = shift === null ? `ΔS11 ${levelText(s11)}` : formatQuantity(shift, "Hz", 3);
   return [
     resonanceFigure(resonance),
     bandwidthFigure(bandwidth),
@@ -95,7 +96,7 @@ export function antennaFigures(result: AntennaResult): Figure[] {
     ...(farfield?.efficiency
       ? [{ label: "Efficiency", value: at(farfield.f, percent(farfield.efficiency.radiation)) }]
       : []),
-    { label: "Meshes", value: meshes ?? "One", warn: convergence?.converged === false },
+    { label: "Meshes", value: convergence ? `${convergenceLabel(result).text} · ${apart}` : "One", warn: convergence?.converged === false },
     ...spreadFigures(resonance),
   ];
 }
@@ -107,8 +108,8 @@ const resonanceFigure = ({ f, s11, edge, reactive }: Resonance): Figure => ({
   warn: edge,
 });
 
-const spreadFigures = ({ f, reactive }: Pick<Resonance, "f" | "reactive">): Figure[] => {
-  if (reactive) return [];
+const spreadFigures = ({ f, reactive, edge }: Pick<Resonance, "f" | "reactive" | "edge">): Figure[] => {
+  if (reactive || edge) return [];
   const value = `±${percent(BOARD_SPREAD)} · ±${formatQuantity(BOARD_SPREAD * f, "Hz", 2)}`;
   return [{ label: "Real board", value, title: BOARD_SPREAD_WHY }];
 };
