@@ -78,6 +78,13 @@ test("an antenna's model has the whole board, which counts as one plate of groun
   expect(boxOf(plate!.outer)).toEqual({ x1: 10.5, y1: -10, x2: 103, y2: 10 });
   expect([stats.vertices < 500, vias.filter(({ source }) => source === "seam").length]).toEqual([true, 5]);
   expect(left).toContainEqual(expect.stringMatching(/^The copper's gaps and layers more than 6 mm from the antenna/));
+  // Between two of them, a strip that is cut there would hang loose.
+  const strip = filled("GND", "F.Cu", "strip", 15, 12, 60, 12.9);
+  const seam = antennaModel(boardOf(...long, ...ground, ...LINE, strip), request).vias.slice(-6);
+  expect(seam.map(({ source, radius }) => [source, radius])).toEqual([
+    ...Array.from({ length: 5 }, () => ["seam", 0.4]),
+    ["seam", expect.closeTo(0.28, 1)],
+  ]);
   expect(rfOverlay(board, setup)!.focus).toEqual({ x1: 0, y1: 0, x2: 120, y2: 20 });
 
   vi.stubEnv("GAVROVESK_EM_MAX_GB", "2.2");

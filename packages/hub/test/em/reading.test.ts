@@ -178,10 +178,13 @@ test.each([
   ["below one that ends past its antiresonance", ["8 8", "97 110", "154 -100"], { f: 2.2e9, edge: true }],
   ["below one that begins there", ["240 -20", "154 -100", "73 -107"], { f: 2.2e9, edge: true }],
   ["above one that is capacitive and rises", ["2 -90", "4 -60", "6 -40"], { f: 2.4e9, edge: true }],
-])("an open arm that is matched nowhere resonates where its reactance rises through zero: %s", (_, impedances, told) => {
-  const { f, edge, reactive } = resonanceOf(seenAs(...impedances), true);
-  expect({ f, edge, reactive }).toEqual({ ...told, f: expect.closeTo(told.f, -7.5) });
-});
+])(
+  "an open arm that is matched nowhere resonates where its reactance rises through zero: %s",
+  (_, impedances, told) => {
+    const { f, edge, reactive } = resonanceOf(seenAs(...impedances), true);
+    expect({ f, edge, reactive }).toEqual({ ...told, f: expect.closeTo(told.f, -7.5) });
+  },
+);
 
 test("a two-port's Touchstone line has S21 before S12", () => {
   const entry = (re: number): ComplexPair[] => [[re, -0.01]];

@@ -88,7 +88,8 @@ function seamOf(plates: readonly EmShape[], shapes: readonly EmShape[], line: Bo
     for (const strip of sides.flatMap((side) => stripsOn(side, alike))) {
       const [from, to] = strip;
       const isJoined = seam.some(({ at }) => distance(from, at) + distance(at, to) < distance(from, to) + 1e-6);
-      if (!isJoined) seam.push(...[joint(centreOf(boxOf(strip)), Math.min(SEAM.radius, distance(from, to) / 3))].flat());
+      if (!isJoined)
+        seam.push(...[joint(centreOf(boxOf(strip)), Math.min(SEAM.radius, distance(from, to) / 3))].flat());
     }
   }
   return seam;

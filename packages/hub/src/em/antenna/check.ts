@@ -112,7 +112,10 @@ export async function antennaCheck(
     arm: arm?.changed ? { length: arm.length, changed: arm.changed } : null,
     meshes: [meshRecord(model, coarse), ...(fine ? [meshRecord(finer(model), fine)] : [])],
     keepout: model.keepout,
-    findings: [...findings(read, { ...model, isOpen, lowest: level(response.s11[i]!) }), ...nextStep(read, model, matchTime)],
+    findings: [
+      ...findings(read, { ...model, isOpen, lowest: level(response.s11[i]!) }),
+      ...nextStep(read, model, matchTime),
+    ],
     notes: [...notesOf(model), ...notes],
     left: model.left,
     leftOut: model.leftOut,

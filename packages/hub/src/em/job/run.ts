@@ -53,9 +53,10 @@ export function runEmJob<Model extends JobModel>(
 }
 
 export const jobKey = (env: Pick<EmEnv, "version">, model: JobModel, extra: unknown = null): string =>
-  sha256(
-    JSON.stringify({ runner: EM_RUNNER_VERSION, emerge: env.version, model: withoutStats(model), extra }),
-  ).slice(0, 24);
+  sha256(JSON.stringify({ runner: EM_RUNNER_VERSION, emerge: env.version, model: withoutStats(model), extra })).slice(
+    0,
+    24,
+  );
 
 /** As it is solved: its counts are also of copper that is not in the model. */
 export const withoutStats = (model: JobModel) => ({ ...model, stats: undefined });

@@ -96,7 +96,11 @@ export function antennaFigures(result: AntennaResult): Figure[] {
     ...(farfield?.efficiency
       ? [{ label: "Efficiency", value: at(farfield.f, percent(farfield.efficiency.radiation)) }]
       : []),
-    { label: "Meshes", value: convergence ? `${convergenceLabel(result).text} · ${apart}` : "One", warn: convergence?.converged === false },
+    {
+      label: "Meshes",
+      value: convergence ? `${convergenceLabel(result).text} · ${apart}` : "One",
+      warn: convergence?.converged === false,
+    },
     ...spreadFigures(resonance),
   ];
 }
