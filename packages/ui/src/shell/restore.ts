@@ -84,7 +84,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     const { files, before, left = [], unsure } = answer;
     const text = [
       files.length > 0 ? restoreToast(undo, files.length) : "No changes",
-      files.length > 0 && whatOf(projectId, answer),
+      files.length > 0 ? whatOf(projectId, answer) : undo && left.length === 0 && "Nothing was left to undo",
       left.length > 0 && leftText(left, unsure),
     ];
     const back = before &&
