@@ -296,6 +296,27 @@ test("networks are ranked by the power that they bring, and by their parts where
   ]);
 });
 
+test("a solution leaves the parts that hold its values as they are", () => {
+  const murata = { MPN: "GJM-0R5", Manufacturer: "Murata" };
+  const fields = new Map([["L3", new Map(Object.entries({ Value: "0.5p", ...murata }))]]);
+  const known = (value: string, mpn: string, maker: string): KnownPart => ({
+    ...{ libId: "Device:C", value, footprint: "C_0402_1005Metric", lcsc: null, mpn, maker },
+  });
+  const shelf: Shelf = {
+    project: [known("0.5p", "OTHER", "Other"), known("0.5p", "GJM-0R5", "Murata"), known("0.7p", "GJM-0R7", "Murata")],
+    ...{ source: null, names: { mpn: "MPN", distributor: null }, fields },
+  };
+  const slots = [slot("C14", "shunt", "1p", true), slot("L3", "series", "0.5p")].map((each) => ({
+    ...each,
+    kind: "C" as const,
+  }));
+  const fitted = (value: number) => settle(slots, [undefined, { kind: "C", topology: "series", value }], shelf);
+  expect(fitted(0.5e-12)).toMatchObject({ ops: [], settings: [{ fit: "dnp" }, { part: { mpn: "GJM-0R5" } }] });
+  expect(fitted(0.7e-12).ops).toEqual([
+    { op: "set_fields", target: "L3", fields: { Value: "0.7pF", MPN: "GJM-0R7", Manufacturer: "Murata" } },
+  ]);
+});
+
 test("a solution takes known parts, and leaves no number of the old part behind", () => {
   const known = (value: string, footprint: string, lcsc: string): KnownPart => ({
     libId: "Device:C",

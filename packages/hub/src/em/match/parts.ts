@@ -21,6 +21,7 @@ export interface KnownPart {
   footprint: string | null;
   lcsc: string | null;
   mpn: string | null;
+  maker?: string | null;
 }
 
 /** The parts library. */
@@ -86,6 +87,7 @@ export function pickPart(
     footprint: part.footprint || null,
     number: numberOf(part),
     mpn: part.mpn || null,
+    ...(part.maker && { maker: part.maker }),
   });
 
   const own = best(project);
@@ -104,36 +106,41 @@ export function pickPart(
   };
 }
 
-function settingOf(
-  { ref, kind, topology, footprint }: MatchSlot,
-  element: MatchElement | undefined,
-  shelf: Shelf,
-): SlotSetting {
+function settingOf(slot: MatchSlot, element: MatchElement | undefined, shelf: Shelf): SlotSetting {
+  const { ref, kind, topology, footprint } = slot;
   if (!element) {
     const empty =
       topology === "series" ? ({ fit: "link", text: "0R" } as const) : ({ fit: "dnp", text: "not fitted" } as const);
     return { ref, kind, topology, value: 0, part: null, ...empty };
   }
-  const text = formatValue(element.value, element.kind);
+  const { value } = element;
+  const own = fieldsOf(ref, shelf);
+  const isHeld = kind === element.kind && holds(slot, value, own);
+  const number = [...own].find(([name, text]) => MPN_FIELDS.test(name) && text)?.[1] ?? null;
+  const project = isHeld ? shelf.project.filter(({ mpn }) => (mpn || null) === number) : shelf.project;
   return {
     ref,
     fit: "element",
     kind: element.kind,
     topology,
-    value: element.value,
-    text,
-    part: pickPart(ref, element, footprint, shelf),
+    value,
+    text: formatValue(value, element.kind),
+    part: pickPart(ref, element, footprint, { ...shelf, project }),
   };
 }
 
-function opsOf({ ref: target, kind, dnp }: MatchSlot, setting: SlotSetting, shelf: Shelf): MatchOp[] {
+/** Whether a place's part has a value, however that is written. */
+const holds = (slot: MatchSlot, value: number, own: Fields): boolean =>
+  Math.abs((parseValue(own.get("Value") ?? slot.value) ?? Number.NaN) - value) <= 1e-3 * value;
+
+/** Only what differs: a part that has the value already is somebody's choice. */
+function opsOf(slot: MatchSlot, setting: SlotSetting, shelf: Shelf): MatchOp[] {
+  const { ref: target, kind, dnp } = slot;
   const isLeftOff = setting.fit === "dnp";
   const ops: MatchOp[] = Boolean(dnp) === isLeftOff ? [] : [{ op: "set_flags", target, dnp: isLeftOff }];
-  if (isLeftOff || kind !== setting.kind) return ops;
   const own = fieldsOf(target, shelf);
-  const fields = newFields(setting, own, shelf.names);
-  if (fields.some(([name, text]) => own.get(name) !== text))
-    ops.push({ op: "set_fields", target, fields: Object.fromEntries(fields) });
+  if (isLeftOff || kind !== setting.kind || holds(slot, setting.value, own)) return ops;
+  ops.push({ op: "set_fields", target, fields: Object.fromEntries(newFields(setting, own, shelf.names)) });
   return ops;
 }
 
@@ -151,18 +158,15 @@ const fieldsOf = (ref: string, { fields }: Shelf): Fields => fields.get(ref) ?? 
 const newFields = (setting: SlotSetting, own: Fields, names: SourcingFieldNames) =>
   [...wantedFields(setting, own, names)].filter(([name, text]) => text !== null || own.get(name));
 
-/**
- * Every part number that the symbol has names the old value, and would be bought: each is replaced or cleared. The maker
- * goes with the old part.
- */
+/** Every part number that the symbol has names the old value, and would be bought: each is replaced or cleared, as its maker is. */
 function wantedFields({ text, part }: SlotSetting, own: Fields, { mpn, distributor }: SourcingFieldNames) {
   const names = [...own.keys()];
   const wanted = new Map<string, string | null>([["Value", text]]);
   for (const name of names) if (MPN_FIELDS.test(name) || distributorOf(name)) wanted.set(name, null);
   const numberField = names.find((name) => MPN_FIELDS.test(name)) ?? mpn;
   wanted.set(numberField, part?.mpn ?? null);
-  if (own.get("Value") !== text || (own.get(numberField) ?? "") !== (part?.mpn ?? ""))
-    for (const name of MANUFACTURER_FIELD_NAMES) wanted.set(name, null);
+  for (const name of MANUFACTURER_FIELD_NAMES) wanted.set(name, null);
+  if (part?.maker) wanted.set(MANUFACTURER_FIELD_NAMES.find((name) => own.has(name)) ?? "Manufacturer", part.maker);
   if (distributor)
     wanted.set(
       names.find((name) => distributorOf(name)?.id === distributor.id) ?? distributor.field,

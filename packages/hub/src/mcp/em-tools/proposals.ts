@@ -121,8 +121,8 @@ function networkTable({ band, network, before, current, solutions }: MatchResult
     [
       ["Antenna alone", "—", "—", ...judged(before)],
       ...(current ? [["As fitted now", now, "—", ...judged(current)]] : []),
-      ...solutions.map(({ topology, settings, after }, i) => [
-        `${i + 1}. ${topology.split(":")[0]}`,
+      ...solutions.map(({ topology, settings, after, ops, swaps }, i) => [
+        `${i + 1}. ${topology.split(":")[0]}${ops.length === 0 && !swaps ? " (as fitted now)" : ""}`,
         settings.map(({ ref, text }) => `${ref} ${text}`).join(", "),
         settings.map((setting) => `${setting.ref}: ${partText(setting)}`).join("; "),
         ...judged(after),

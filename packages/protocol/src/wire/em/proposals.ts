@@ -116,6 +116,7 @@ export interface PartChoice {
   /** At the fab's distributor. */
   number: string | null;
   mpn: string | null;
+  maker?: string;
   /** Where it was found, for people. */
   from: string;
 }

@@ -1,11 +1,18 @@
 // What the views of EM results are put together from.
 
-import type { AntennaPlots, AntennaResult, EmStackUsed, FeedResult, MatchResult } from "@gavrovesk/protocol/wire/em";
+import type {
+  AntennaPlots,
+  AntennaResult,
+  EmStackUsed,
+  FeedResult,
+  MatchResult,
+  MatchSolution,
+} from "@gavrovesk/protocol/wire/em";
 import type { ReactNode } from "react";
 import { downloadFile } from "../../client.js";
 import { Collapsed, classes, Icon } from "../../kit.js";
 import { secondsText } from "../../lib/numbers.js";
-import { matchRows, stackBadges, type VerdictTone } from "../../lib/rf/figures.js";
+import { isFitted, matchRows, replaceText, stackBadges, type VerdictTone } from "../../lib/rf/figures.js";
 import { PlotOf, type SharedCursor, SmithOf } from "../../plots.js";
 import { NumberTable } from "../NumberTable.js";
 
@@ -97,6 +104,19 @@ export function MatchNetwork({ m }: { m: MatchResult }) {
         </span>
       ))}
     </div>
+  );
+}
+
+/** Why a solution has nothing to apply. */
+export function SolutionState({ of }: { of: MatchSolution }) {
+  if (isFitted(of)) return <span className="badge ok">Fitted</span>;
+  const replace = replaceText(of);
+  return (
+    replace && (
+      <span className="badge warn" title="These parts become ones of another kind: replace them, then match again">
+        Replace {replace}
+      </span>
+    )
   );
 }
 

@@ -5,11 +5,11 @@ import type { AntennaPlan, RfLatest } from "@gavrovesk/protocol/wire/em";
 import { type ReactNode, useState } from "react";
 import { useKeyedState } from "../../kit.js";
 import { formatQuantity } from "../../lib/numbers.js";
-import { dbText, matchFigures, tuneText, tuneTone } from "../../lib/rf/figures.js";
+import { dbText, matchFigures, matchSource, tuneText, tuneTone } from "../../lib/rf/figures.js";
 import type { RfTab } from "../../lib/rf/setups.js";
 import { FiguresTable } from "../FiguresTable.js";
 import { ApplyBar, RfBar, SimulateButton } from "./bars.js";
-import { MatchNetwork, MatchPlots, MatchSolutions, StaleBadge } from "./pieces.js";
+import { MatchNetwork, MatchPlots, MatchSolutions, SolutionState, StaleBadge } from "./pieces.js";
 
 type Kind = ApplySource["kind"];
 
@@ -45,12 +45,11 @@ export function MatchSection(props: SectionProps) {
   const [cursor, setCursor] = useState<number | null>(null);
   const fresh = kept && !kept.stale ? kept.result : null;
   const chosen = choice === null ? undefined : fresh?.solutions[choice];
-  const source =
-    fresh && choice !== null && (chosen?.ops.length || chosen?.swaps) ? { id: fresh.antenna, choice } : null;
   return (
     <>
-      <Proposal {...props} kind="match" rerun={!fresh} source={source}>
+      <Proposal {...props} kind="match" rerun={!fresh} source={fresh && matchSource(fresh, choice)}>
         {chosen && `S11 ${dbText(chosen.after.worst)}`}
+        {chosen && <SolutionState of={chosen} />}
         {!kept && <span className="faint">No proposal</span>}
         <StaleBadge stale={kept?.stale} />
       </Proposal>

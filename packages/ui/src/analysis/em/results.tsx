@@ -22,6 +22,7 @@ import {
   feedWarnings,
   levelText,
   matchFigures,
+  matchSource,
   meshFigures,
   referenceFigure,
   tuneFigures,
@@ -39,6 +40,7 @@ import {
   MatchNetwork,
   MatchPlots,
   MatchSolutions,
+  SolutionState,
   StackLine,
   TouchstoneLink,
   Verdict,
@@ -151,15 +153,15 @@ export function MatchResultView({ m, stale, plots, apply, ...cursor }: ProposalP
   const [choice, setChoice] = useKeyedState<number | null>(m.at, m.solutions.length > 0 ? 0 : null);
   const chosen = choice === null ? undefined : m.solutions[choice];
   const level = chosen?.after.worst;
-  const hasEdits = chosen && (chosen.ops.length > 0 || chosen.swaps);
-  const source = hasEdits && !stale ? ({ kind: "match", id: m.antenna, choice: choice! } as const) : null;
+  const written = stale ? null : matchSource(m, choice);
+  const source = written && ({ kind: "match", ...written } as const);
   return (
     <>
       <ApplyBar name={`apply match ${choice} to ${m.antenna}`} source={source} apply={apply}>
         <Verdict tone={!stale && VERDICT_TONES[level === undefined ? "warning" : antennaStatus(level)]} stale={stale}>
           {level === undefined ? "No solution" : `S11 ${levelText(level)}`}
         </Verdict>
-        {chosen && !hasEdits && <span className="badge ok">Fitted</span>}
+        {chosen && <SolutionState of={chosen} />}
       </ApplyBar>
       <MatchNetwork m={m} />
       <FiguresTable figures={matchFigures(m)} />

@@ -1,5 +1,6 @@
 // The texts and figure rows of EM results.
 
+import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { BOARD_SPREAD, BOARD_SPREAD_WHY, type RfStatus } from "@gavrovesk/protocol/sim";
@@ -185,11 +186,24 @@ export const matchFigures = ({ zant, before, current, q, network }: MatchResult)
   { label: "Q", value: `L ${q.inductor} · C ${q.capacitor}` },
 ];
 
+/** Whether the parts hold a solution's values now. */
+export const isFitted = ({ ops, swaps }: MatchSolution): boolean => ops.length === 0 && !swaps;
+
+/** What must be replaced by hand before a solution can be applied; empty where nothing must. */
+export const replaceText = ({ swaps = [] }: MatchSolution): string =>
+  swaps.map(({ ref, symbol = "", value }) => `${ref} → ${itemName(symbol)} ${value}`).join(" · ");
+
+/** What Apply writes of a match; null when there is nothing that it can. */
+export function matchSource({ antenna, solutions }: MatchResult, choice: number | null) {
+  const chosen = choice === null ? undefined : solutions[choice];
+  return chosen && chosen.ops.length > 0 && !chosen.swaps ? { id: antenna, choice: choice! } : null;
+}
+
 export const matchRows = ({ solutions }: MatchResult) =>
   solutions.map((solution) => {
     const { delivered, worst, bandwidth } = solution.after;
     return {
-      form: solution.topology.split(":")[0]!,
+      form: `${solution.topology.split(":")[0]}${isFitted(solution) ? " · Fitted" : ""}`,
       power: delivered === undefined ? "" : percent(10 ** (delivered / 10)),
       db: levelText(worst),
       bw: bandwidth ? `${Math.round((bandwidth.stop - bandwidth.start) / 1e6)} MHz` : "—",
