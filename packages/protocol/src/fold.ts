@@ -225,7 +225,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         // The turn's end took it for a call that did nothing.
         timeline?.endTools(step.toolId!, true);
         return {
-          ...countChecks(thread, counts, copies, false),
+          ...countChecks(countOthers(thread, step, copies), counts, copies, false),
           ...(timeline && { items: timeline.items }),
           steps: copies.added(thread.steps, step),
           turns: steps ? copies.with(turns, turnId, { ...turn, steps }) : turns,
@@ -617,12 +617,31 @@ function countChecks(
   isStaged: boolean,
 ): ThreadState {
   if (!counts) return thread;
-  const since = (first: BeforeAfter | null, now: BeforeAfter): BeforeAfter => [first ? first[0] : now[0], now[1]];
-  return countDesign(thread, copies, isStaged, (turn) => ({
+  const paired = (first: BeforeAfter | null, now: BeforeAfter): BeforeAfter => [first ? first[0] : now[0], now[1]];
+  const between = (last: BeforeAfter | null, now: BeforeAfter): number => (last ? now[0] - last[1] : 0);
+  return countDesign(thread, copies, isStaged, (turn) => {
+    const { others, drc, open } = turn;
+    const meanwhile = others?.since && {
+      drc: others.drc + between(drc, counts.drc),
+      open: others.open + between(open, counts.open),
+      since: false,
+    };
+    return {
+      ...turn,
+      drc: paired(drc, counts.drc),
+      open: paired(open, counts.open),
+      stale: false,
+      ...(meanwhile && { others: meanwhile }),
+    };
+  });
+}
+
+function countOthers(thread: ThreadState, { others = [] }: Step, copies: Copies): ThreadState {
+  const isCounted = entryOf(thread.designTurns, thread.runningTurn ?? "")?.drc;
+  if (!isCounted || !others.some(({ path }) => isBoard(path))) return thread;
+  return countDesign(thread, copies, false, (turn) => ({
     ...turn,
-    drc: since(turn.drc, counts.drc),
-    open: since(turn.open, counts.open),
-    stale: false,
+    others: { ...(turn.others ?? { drc: 0, open: 0 }), since: true },
   }));
 }
 

@@ -331,6 +331,8 @@ export interface DesignTurnCounts {
   open: BeforeAfter | null;
   /** The board changed after the last check. */
   stale: boolean;
+  /** What others added to these counts between the turn's checks; `since`: they changed the board after the last one, too. */
+  others?: { drc: number; open: number; since: boolean };
   /** While some of the changes are staged: what there was before them, null for nothing. */
   unstaged?: DesignTurnCounts | null;
   /** They were checked as staged changes, which were approved since: the design may have gone on meanwhile. */

@@ -180,6 +180,15 @@ describe("a chat", () => {
     expect(turn(first, edited())).toMatchObject({ drc: [3, 1], stale: true });
     expect(turn(edited(undefined, true))).toMatchObject({ drc: null, stale: false });
     expect(after(edited()).thread.designTurns).toBeUndefined();
+    // What another chat left open meanwhile is not this one's.
+    const path = "amp.kicad_pcb";
+    const step = { commit: "c", parent: null, toolId: null, files: [], tree: "", others: [{ path, by: "other" }] };
+    const later = edited({ drc: [5, 5], open: [12, 11] });
+    expect(turn(first, { type: "StepRecorded", ...chat, step }, later)).toMatchObject({
+      drc: [3, 5],
+      open: [9, 11],
+      others: { drc: 4, open: 3, since: false },
+    });
 
     // What was staged counts for as long as it is.
     const draft: EventBody = { type: "DraftChanged", ...chat, base: null, head: "h", files: [], summary: [] };

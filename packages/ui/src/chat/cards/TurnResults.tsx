@@ -1,6 +1,6 @@
 // Under a turn: what it changed in the design, the Brief, the layout plan and the simulations, and what it asks.
 
-import { stepsOfTurn, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
+import { turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { BeforeAfter } from "@gavrovesk/protocol/events";
 import { type DocCard, type DocTurn, entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
@@ -8,6 +8,7 @@ import type { TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import { useKept } from "../../desk.js";
 import { replyWork } from "../../history/work.js";
 import { CardLine, classes, statusWord, useAttempt, useDesign } from "../../kit.js";
+import { MINUS } from "../../lib/numbers.js";
 import { capitalize } from "../../lib/text.js";
 import { revertedWord } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
@@ -42,11 +43,7 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
   const place = endedAt === null ? null : turnPlace(project, thread, turnId, endedAt);
   const approval = !place && counts.wasStaged ? approvalUndone(project, thread, turnId) : null;
   const undone = place?.place === "undone" ? place : approval;
-  // What the checks found also tells of what others did to the board meanwhile.
-  const shared = stepsOfTurn(thread, turnId).some(({ others }) =>
-    others?.some(({ path }) => path.endsWith(".kicad_pcb")),
-  );
-  const checked = endedAt !== null && !undone && !counts.stale && !shared;
+  const checked = endedAt !== null && !undone && !counts.stale;
   const staged = counts.unstaged === undefined ? 0 : counts.changes - (counts.unstaged?.changes ?? 0);
   const name = (what: string) => (staged > 0 || counts.wasStaged ? `staged ${what}` : what);
   const what = (
@@ -54,8 +51,8 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
       {plural(counts.changes, "change")}
       {staged > 0 && (staged < counts.changes ? `, ${staged} staged` : ", staged")}
       {undone && `, ${revertedWord(undone)}`}
-      {checked && <Counter name={name("DRC errors")} counts={counts.drc} />}
-      {checked && <Counter name={name("Unconnected")} counts={counts.open} />}
+      {checked && <Counter name={name("DRC errors")} counts={counts.drc} others={counts.others?.drc} />}
+      {checked && <Counter name={name("Unconnected")} counts={counts.open} others={counts.others?.open} />}
     </>
   );
   const work = replyWork(thread, turnId);
@@ -79,11 +76,21 @@ function approvalUndone(project: ProjectState, { items }: ThreadState, turnId: s
   return closed?.before && closed.step ? undoneBy(project, closed.before, closed.step, closed.at) : null;
 }
 
-function Counter({ name, counts }: { name: string; counts: BeforeAfter | null }) {
+interface CounterProps {
+  name: string;
+  counts: BeforeAfter | null;
+  /** What others added meanwhile; absent when the board was the turn's alone. */
+  others: number | undefined;
+}
+
+function Counter({ name, counts, others }: CounterProps) {
   if (!counts) return null;
+  const more = counts[1] - counts[0] - (others ?? 0);
+  if (others !== undefined && more === 0) return null;
+  const count = others === undefined ? counts.join(" → ") : `${more > 0 ? "+" : MINUS}${Math.abs(more)}`;
   return (
     <>
-      , <span className={classes("cut", counts[1] > counts[0] && "warn")}>{`${name} ${counts.join(" → ")}`}</span>
+      , <span className={classes("cut", more > 0 && "warn")}>{`${name} ${count}`}</span>
     </>
   );
 }
