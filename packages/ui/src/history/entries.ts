@@ -324,29 +324,44 @@ export function restoredWhat(
   const { earlier, made } = origins.get(restore)!;
   if (earlier && !made) {
     // Both are called restored, but this one brought back what the older version had taken out.
-    const since = !restore.undo && !earlier.undo && versionName(project, threads, earlier);
+    const since =
+      !restore.undo && !earlier.undo && (savedName(project, earlier) || changeFrom(project, threads, earlier));
     return since ? `All since ${since}` : restoredWhat(project, threads, earlier, origins);
   }
   if (restore.undid === undefined) {
-    const name = versionName(project, threads, restore);
-    return chat ? joined([name && `Before ${name}`, chatLabel(chat)], " · ") : name;
+    const saved = savedName(project, restore);
+    const later = saved ? "" : changeFrom(project, threads, restore);
+    return joined([saved, later && `Before ${later}`, chat && chatLabel(chat)], " · ");
   }
   if (chat) return joined([made && replyBefore(chat, made), chatLabel(chat)], " · ");
   if (made?.change) return "ref" in made.change ? swapTitle(made.change) : applyTitle(made.change);
   return earlier ? restoredWhat(project, threads, earlier, origins) : "";
 }
 
-/** A version of the whole design: the reply of the chat that it came before, in the words of its request, or a saved one. */
-function versionName({ checkpoints }: ProjectState, threads: ById<ThreadState>, { to, threadId }: RestoreRecord) {
-  const chat = entryOf(threads, threadId ?? "");
-  const isLater = ([, { base, steps }]: [string, TurnRecord]) => base === to && steps.length > 0;
-  const later = chat && Object.entries(chat.turns).find(isLater)?.[0];
-  const name = chat ? requestOf(chat, later) : checkpoints.find(({ commit }) => commit === to)?.name;
-  return name ? `“${name}”` : "";
+function savedName({ checkpoints }: ProjectState, { to, threadId }: RestoreRecord): string {
+  const saved = threadId === null && checkpoints.find(({ commit }) => commit === to);
+  return saved ? `“${saved.name}”` : "";
+}
+
+/** What was changed next after the version that a restore went back to: a reply by its request, or what was applied. */
+function changeFrom(project: ProjectState, threads: ById<ThreadState>, { to, threadId }: RestoreRecord): string {
+  const { id, applies = [], swaps = [] } = project;
+  const isNext = ([, { base, steps }]: [string, TurnRecord]) => base === to && steps.length > 0;
+  for (const chat of Object.values(threads)) {
+    if (chat.projectId !== id || (threadId !== null && chat.id !== threadId)) continue;
+    const approved = chat.items.find((item) => item.kind === "draft" && item.before === to);
+    const request = approved
+      ? replyBefore(chat, approved)
+      : requestOf(chat, Object.entries(chat.turns).find(isNext)?.[0]);
+    if (request) return `“${request}”`;
+  }
+  const swap = swaps.find(({ before }) => before === to);
+  const apply = applies.find(({ before }) => before === to);
+  return swap ? swapTitle(swap) : apply ? applyTitle(apply) : "";
 }
 
 /** What was staged was approved after its reply. */
-const replyBefore = (chat: ThreadState, { at: madeAt }: Made): string =>
+const replyBefore = (chat: ThreadState, { at: madeAt }: Pick<Made, "at">): string =>
   requestOf(chat, chat.items.filter((item) => item.kind === "turn-end").findLast(({ at }) => at <= madeAt)?.turnId);
 
 const requestOf = (chat: ThreadState, turnId = ""): string =>
