@@ -8,12 +8,14 @@ import { copperItems } from "@gavrovesk/kicad/route";
 import type { FilledArea } from "@gavrovesk/kicad/steproute";
 import { boxCorners } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
-import { mayPass } from "./checks/routing/crossings.js";
-import { referenceLayers, referencesOf } from "./checks/routing/planes.js";
+import { CARRYING } from "./blocks/block.js";
+import { landsOf, mayPass } from "./checks/routing/crossings.js";
+import { isGround, referenceLayers, referencesOf } from "./checks/routing/planes.js";
+import { padsByNet } from "./checks/survey.js";
 import { isCrystal } from "./classify/names.js";
+import { isMatching, MOST_PINS } from "./roles/match.js";
 import { rule } from "./rules.js";
 import { padBox } from "./slots.js";
 
@@ -24,6 +26,25 @@ const BELOW = 50;
 /** How far past the line's ends it does so, in mm: below the pads there. */
 const PAST = 1;
 
+/**
+ * The nets of RF lines. A plan that keeps only one of them to an impedance may call the others signals: they lie behind the
+ * parts of its match, and carry the same.
+ */
+function radioLines(board: BoardFile, geometry: CopperSettings["geometry"]): ReadonlySet<string> {
+  const lines = new Set(board.netNames().filter((net) => geometry(net).kind === "rf"));
+  // Nets that are met on the way are walked too.
+  for (const net of lines) {
+    for (const { part } of padsByNet(board).get(net) ?? []) {
+      const { reference: ref, value, libId: footprint, pads } = part;
+      const beyond = pads.length === 2 ? pads.find((pad) => pad.net !== net)?.net : undefined;
+      if (!beyond || !isMatching({ ref, value, footprint }) || isGround(beyond)) continue;
+      const isSupply = CARRYING.includes(geometry(beyond).kind ?? "signal");
+      if (!isSupply && (padsByNet(board).get(beyond) ?? []).length <= MOST_PINS) lines.add(beyond);
+    }
+  }
+  return lines;
+}
+
 /** Those on some layers. */
 export function returnPaths(
   board: BoardFile,
@@ -33,7 +54,9 @@ export function returnPaths(
   const layers = copperLayers(board.layers.copper);
   const { margin } = rule("LW-613").params;
   const planeOn = referencesOf(board);
-  const isControlled = (net: string | null | undefined) => typeof net === "string" && geometry(net).controlled;
+  const radio = radioLines(board, geometry);
+  const isControlled = (net: string | null | undefined) =>
+    typeof net === "string" && (radio.has(net) || geometry(net).controlled);
   const tracks = copperItems(board).flatMap(({ kind, net, layers: [own], points, width }) =>
     kind !== "via" && isControlled(net) ? { nets: [net!], own: own!, a: points[0]!, b: points.at(-1)!, width } : [],
   );
@@ -63,12 +86,14 @@ export function quietAreas(
   on: readonly string[],
 ): FilledArea[] {
   const layers = copperLayers(board.layers.copper);
+  const radio = radioLines(board, geometry);
   return board.footprints().flatMap((part) => {
     const { reference, side, pads } = part;
     const nets = pads.flatMap(({ net }) => net ?? []);
-    const among = (...kinds: string[]) => nets.filter((net) => kinds.includes(geometry(net).kind ?? ""));
-    const isQuiet = isCrystal(reference) && among("clock").length > 0;
-    const [net, ...also] = isQuiet ? nets : isIc(reference) && among("rf").length > 0 ? among("rf", "ground") : [];
+    const isQuiet = isCrystal(reference) && nets.some((net) => geometry(net).kind === "clock");
+    const lines = isIc(reference) ? nets.filter((net) => radio.has(net)) : [];
+    const grounds = nets.filter((net) => geometry(net).kind === "ground");
+    const [net, ...also] = isQuiet ? nets : lines.length > 0 ? [...lines, ...grounds] : [];
     if (net === undefined) return [];
     const own = side === "back" ? "B.Cu" : "F.Cu";
     const box = padBox(part);
@@ -78,29 +103,30 @@ export function quietAreas(
   });
 }
 
-/** What lies below the tracks of switch nodes, on some layers: only supplies of their converters have to pass there. */
+/** What lies below the copper of switch nodes, on some layers: only supplies of their converters have to pass there. */
 export function underSwitchNodes(
   board: BoardFile,
   { geometry }: Pick<CopperSettings, "geometry">,
   on: readonly string[],
 ): FilledArea[] {
   const layers = copperLayers(board.layers.copper);
-  const tracks = copperItems(board).filter(
-    ({ kind, net }) => kind !== "via" && net !== null && geometry(net).kind === "switching",
-  );
   const kindOf = (net: string) => geometry(net).kind;
+  const names = board.netNames();
   const also = new Map(
-    unique(tracks.map(({ net }) => net!)).map((node) => [
-      node,
-      board.netNames().filter((net) => mayPass(board, kindOf, net, node)),
-    ]),
+    names.flatMap((node) =>
+      kindOf(node) === "switching" ? [[node, names.filter((net) => mayPass(board, kindOf, net, node))]] : [],
+    ),
   );
-  return tracks.flatMap(({ net, layers: [own], points, width }) => {
-    const polygon = strip(points[0]!, points.at(-1)!, width / 2 + BESIDE);
-    return referenceLayers(layers, own!)
+  const tracks = copperItems(board).flatMap(({ kind, net, layers: [own], points, width }) =>
+    kind !== "via" && net !== null && also.has(net)
+      ? { net, layer: own!, polygon: strip(points[0]!, points.at(-1)!, width / 2 + BESIDE) }
+      : [],
+  );
+  return [...tracks, ...landsOf(board, new Set(also.keys()))].flatMap(({ net, layer: own, polygon }) =>
+    referenceLayers(layers, own)
       .filter((layer) => on.includes(layer))
-      .map((layer) => ({ net: net!, also: also.get(net!)!, layer, polygon, box: boxOf(polygon) }));
-  });
+      .map((layer) => ({ net, also: also.get(net)!, layer, polygon, box: boxOf(polygon) })),
+  );
 }
 
 /** The rectangle that reaches so far to both sides of a piece of track, and so far beyond its ends. */

@@ -283,16 +283,19 @@ it.each([
   expect(routeStep(board, spec, rules).routed).toMatchObject([{ vias }]);
 });
 
+const NEEDED = /: A U1\.1 → U2\.1 \(below RF\w* on In1\.Cu.*\)\.$/;
+
 it.each([
-  ["round a line and the part in it", 4, 0, null],
-  ["below it where nothing else goes, and tells of that", 40, 2, /: A U1\.1 → U2\.1 \(below RF\w* on In1\.Cu.*\)\.$/],
-])("leads a track %s", (_, reach, vias, told) => {
+  ["round a line and the part in it", ["RF1", "RF2"], { controlled: true }, 4, 0, null],
+  ["below it where nothing else goes, and tells of that", ["RF1", "RF2"], { controlled: true }, 40, 2, NEEDED],
+  ["so, too, where the plan calls one half of it a signal", ["RF1"], { kind: "rf" as const }, 40, 2, NEEDED],
+])("leads a track %s", (_, planned, as, reach, vias, told) => {
   const ends = ["0 0", "10 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
   const line = [track("RF1", `5 ${-reach}`, "5 -0.7"), track("RF2", "5 0.7", `5 ${reach}`)];
   const coil = part("L1", "5 0", ["RF1", "0 -0.7"], ["RF2", "0 0.7"]);
   const board = boardOf(edge, ...ends, ...line, coil, filled("GND", "In1.Cu", "p", -5, -10, 45, 30));
   const own = settings();
-  const geometry = (net: string | null) => ({ ...own.geometry(net), controlled: net?.startsWith("RF") === true });
+  const geometry = (net: string | null) => ({ ...own.geometry(net), ...(planned.includes(net ?? "") && as) });
   const step = namedStep(["A"], ["F.Cu", "In1.Cu"], null);
   const { spec, rules } = stepSpec(step, emptyLayout(), { ...own, geometry }, board);
   const { routed } = routeStep(board, spec, rules);
@@ -338,7 +341,8 @@ it("leaves no current to what only measures a supply, and leads nothing else bel
     ["R2.1", []],
   ]);
   expect([...spec.thin!]).toEqual([["R2.1", 0.2]]);
-  expect(spec.returns).toMatchObject([{ net: "SW", also: ["SW", "GND"], layer: "In1.Cu" }]);
+  // Below the track and both pads.
+  expect(spec.returns).toMatchObject(Array(3).fill({ net: "SW", also: ["SW", "GND"], layer: "In1.Cu" }));
 });
 
 it("names a via that a joined net has no use for", () => {

@@ -262,6 +262,7 @@ describe("The rules on routed copper", () => {
     [607, "a layer below a switch node", [SIGNAL, row("sw", "switching", ["SW"])], node("In1.Cu"), "warning switch node SW: 1 net runs under switch node SW: A on In1.Cu."],
     [607, "a converter's own supply", [power(1), row("sw", "switching", ["SW"])], [...node("In1.Cu"), part("U1", "20 0", ["SW", "0 0"], ["A", "0 2"])]],
     [607, "its feedback", [power(1), row("sw", "switching", ["SW"])], [...node("In1.Cu"), part("U1", "20 0", ["SW", "0 0"], ["A", "0 2", 1, 'smd rect (layers "F.Cu") (pinfunction "FB")'])], "warning switch node SW: 1 net runs under switch node SW: A on In1.Cu."],
+    [607, "a layer below its coil's pad", [SIGNAL, row("sw", "switching", ["SW"])], [part("L1", "20 0", ["SW", "0 0", 2]), track("A", "20 -5", "20 5", { layer: "In1.Cu" })], "warning switch node SW: 1 net runs under switch node SW: A on In1.Cu."],
     [607, "three layers below", [SIGNAL, row("sw", "switching", ["SW"])], node("B.Cu")],
     [608, "a lone via", [power(1.5)], [via("A", "0 0"), via("A", "9 0"), via("A", "11 0")], "warning A: A: the via at 0, 0 carries 0.84 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); the net carries 1.5 A through each layer change. Add 1 or more beside it, or a larger drill."],
     [608, "a capacitor's via to the plane", [power(3)], [...SUPPLIED, part("C1", "0 0", ["A", "0 0"])]],

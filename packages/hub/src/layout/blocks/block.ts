@@ -34,7 +34,7 @@ export const FILL = 1.6;
 const MCU_PINS = 32;
 /** With a crystal; a clock's IC has fewer. */
 const SMALL_MCU_PINS = 10;
-const CARRYING: readonly ClassKind[] = ["power", "high-current", "high-voltage", "switching"];
+export const CARRYING: readonly ClassKind[] = ["power", "high-current", "high-voltage", "switching"];
 
 export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
   const { t, roles, brief, kindOf, pinCount, isConnector } = wiring;

@@ -3,18 +3,19 @@
 
 import { once } from "@gavrovesk/kicad/util";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { valueNumber } from "@gavrovesk/protocol/partvalue";
 import { ANALOG_PIN, DIFFERENCE_PIN, fnMatches, isAntenna, isCoaxial, isRfEnd, isRfPin } from "../classify/names.js";
-import { isBalun, isCap, isFerrite, isInductor, isRes, isTvs } from "./parts.js";
+import { isBalun, isCap, isFerrite, isInductor, isRes, isTvs, type Told } from "./parts.js";
 import { isSupply, type NetPin, type NetTopology, netsOf, pinsOfPart, topology } from "./topology.js";
 
 /** A net of more pins leads elsewhere. */
-const MOST_PINS = 6;
+export const MOST_PINS = 6;
 
 const ZERO_OHMS = /^0(?:[.,R]0*)?\s*(?:R|\u03a9|\u2126|ohms?)?$/i;
 
-const isMatching = (part: NetlistPart): boolean =>
+/** Whether a part may stand in an RF line, or beside it, as a piece of its match. */
+export const isMatching = (part: Told): boolean =>
   isCap(part) || (isInductor(part) && !isFerrite(part)) || (isRes(part) && ZERO_OHMS.test(part.value));
 
 const isAtChip = (t: NetTopology, { ref }: NetPin): boolean => isIc(ref) || isBalun(t.parts.get(ref)!);

@@ -2,10 +2,13 @@
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { boxHolds, SpatialIndex } from "@gavrovesk/kicad/spatial";
-import { boxesMeet, grow } from "@gavrovesk/protocol/box";
+import { padsOf } from "@gavrovesk/kicad/route";
+import { boxHolds, fillHolds, SpatialIndex } from "@gavrovesk/kicad/spatial";
+import { zones } from "@gavrovesk/kicad/zones";
+import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { isCrystal, pinFn } from "../../classify/names.js";
 import type { BoardSide, ClassRow } from "../../model.js";
@@ -20,6 +23,28 @@ import { isGround, referenceLayers } from "./planes.js";
 const STEP = 0.25;
 
 const extent = ({ a, b, width }: Seg) => grow(boxOf([a, b]), width / 2);
+
+export interface Land {
+  net: string;
+  layer: string;
+  polygon: Point[];
+  box: Box;
+}
+
+/** The pads and filled areas of some nets: of a switch node they are often more than its tracks. */
+export function landsOf(board: BoardFile, nets: ReadonlySet<string>): Land[] {
+  const pads = padsOf(board).flatMap(({ net, layers, box }) =>
+    net !== null && nets.has(net) ? layers.map((layer) => ({ net, layer, polygon: boxCorners(box), box })) : [],
+  );
+  const fills = zones(board).flatMap(({ net, fills }) =>
+    net !== null && nets.has(net)
+      ? [...fills].flatMap(([layer, polygons]) =>
+          polygons.map((polygon) => ({ net, layer, polygon, box: boxOf(polygon) })),
+        )
+      : [],
+  );
+  return [...pads, ...fills];
+}
 
 /** Whether a net supplies the converter that switches a node, or is supplied by it: it can't but pass there. */
 function feeds(board: BoardFile, net: string, node: string): boolean {
@@ -49,10 +74,15 @@ export function underCrystals(out: Verdicts, { board, layout, nets, rows, layers
     )
     .map((part) => ({ part, box: padBox(part) }));
   const switching = new Set(layout.classes.flatMap((row) => (row.kind === "switching" ? row.nets : [])));
-  const hot = new SpatialIndex<Seg & { net: string }>();
+  /** Each tells whether the middle of a track of some width runs under it. */
+  const hot = new SpatialIndex<{ net: string; covers(point: Point, width: number): boolean }>();
   for (const net of switching)
-    for (const seg of copperOf(board, net).segs)
-      hot.add({ ...seg, net }, extent(seg), [seg.layer, ...referenceLayers(layers, seg.layer)]);
+    for (const seg of copperOf(board, net).segs) {
+      const covers = (point: Point, width: number) => segmentDistance(point, seg.a, seg.b) < (seg.width + width) / 2;
+      hot.add({ net, covers }, extent(seg), [seg.layer, ...referenceLayers(layers, seg.layer)]);
+    }
+  for (const { net, layer, polygon, box } of landsOf(board, switching))
+    hot.add({ net, covers: (point) => fillHolds(polygon, point) }, box, referenceLayers(layers, layer));
 
   const kindOf = (net: string) => rows.get(net)?.kind;
   const near = (side: BoardSide) => {
@@ -72,9 +102,8 @@ export function underCrystals(out: Verdicts, { board, layout, nets, rows, layers
     const node = hot
       .query(reach, seg.layer)
       .find(
-        ({ net, a, b, width }) =>
-          samples(seg, STEP).some((point) => segmentDistance(point, a, b) < (width + seg.width) / 2) &&
-          !mayPass(board, kindOf, own, net),
+        ({ net, covers }) =>
+          samples(seg, STEP).some((point) => covers(point, seg.width)) && !mayPass(board, kindOf, own, net),
       );
     return node && `switch node ${node.net}`;
   };
