@@ -269,7 +269,7 @@ function portNotes({ ports: [port], feed }: Pick<AntennaModel, "ports" | "feed">
   const ohms = Math.round(2 * Math.PI * f * henries);
   if (ohms < 5) return [];
   return [
-    `The port rises to ${feed} from the ground below. The ${rounded(henries * 1e9, 1)} nH (${ohms} Ω) that this adds are no part of the antenna, and are taken off, to about a quarter`,
+    `The port rises to ${feed} from the ground below. The ${rounded(henries * 1e9, 1)} nH (${ohms} Ω) that this adds are no part of the antenna, and are taken off, to about a third`,
   ];
 }
 
