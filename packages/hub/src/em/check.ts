@@ -1,8 +1,8 @@
 // What feed checks, antenna analyses and tunings share: how a mesh is sized before it is solved, how a job is told in
 // words, and what a result says of its jobs.
 
-import { writeFile } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { mkdir, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { countOf } from "@gavrovesk/protocol/json";
 import { lowerFirst } from "@gavrovesk/protocol/text";
 import type { EmStatus, SolvedMesh } from "@gavrovesk/protocol/wire/em";
@@ -67,9 +67,18 @@ export const tooLarge = (
   holds: string,
   { least, most, wayOut, how = "over" }: { least: number; most: number; wayOut: string; how?: "over" | "about" },
 ): Error =>
-  new Error(
-    `The model of ${subject} is too large to solve: ${holds} would take ${how} ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. ${wayOut}`,
+  Object.assign(
+    new Error(
+      `The model of ${subject} is too large to solve: ${holds} would take ${how} ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. ${wayOut}`,
+    ),
+    { code: TOO_LARGE },
   );
+
+const TOO_LARGE = "too-large";
+
+/** By its code, where it comes from a thread. */
+export const isTooLarge = (error: unknown): error is Error =>
+  failedAs(error, TOO_LARGE) || (error instanceof Error && (error as NodeJS.ErrnoException).code === TOO_LARGE);
 
 /** A job that stops after meshing when its solve would not fit in the memory limit, or at once when not even the least of its mesh would fit in what is free. */
 export function solveWithin<Model extends JobModel>(
@@ -93,16 +102,14 @@ export async function meshSize(model: RunnableModel, options: PlanOptions): Prom
   const kept = await keptTets(env, runsDir, model);
   if (kept > 0 || options.cachedOnly) return kept;
   let tets = 0;
-  const file = estimateFile(env, runsDir, model);
-  await options.slot(file, async (signal) => {
+  await options.slot(estimateFile(env, runsDir, model), async (signal) => {
     // With room for one tetrahedron the runner meshes, says how many there are, and stops.
     const job = { limitBytes, maxTets: 1, timeoutMs: QUICK_MESH_MS, signal };
     await runEmJob(env, runsDir, estimateOf(model), job).catch((error: unknown) => {
       if (!failedAs(error, "too-large")) throw error;
       tets = countOf(error.detail.tets);
     });
-    // A size that could not be kept is meshed again next time.
-    await writeFile(file, JSON.stringify({ tets })).catch(() => {});
+    await keepTets(env, runsDir, model, tets);
   });
   // Another plan may have made it.
   return tets || keptTets(env, runsDir, model);
@@ -110,6 +117,13 @@ export async function meshSize(model: RunnableModel, options: PlanOptions): Prom
 
 export const keptTets = async (env: EmEnv, runsDir: string, model: RunnableModel): Promise<number> =>
   countOf((await readJsonOrNull(estimateFile(env, runsDir, model)))?.tets);
+
+/** A size that could not be kept is meshed again next time. */
+export async function keepTets(env: EmEnv, runsDir: string, model: RunnableModel, tets: number): Promise<void> {
+  const file = estimateFile(env, runsDir, model);
+  await mkdir(dirname(file), { recursive: true }).catch(() => {});
+  await writeFile(file, JSON.stringify({ tets })).catch(() => {});
+}
 
 export const estimateFile = (env: EmEnv, runsDir: string, model: RunnableModel): string =>
   join(runsDir, jobKey(env, estimateOf(model)), "estimate.json");

@@ -8,7 +8,7 @@ import type { AntennaRequest, AntennaResult } from "@gavrovesk/protocol/wire/em"
 import { drawnSha } from "../design/drawn.js";
 import { antennaModelOverlay, rfOverlay } from "../sim/overlay.js";
 import type { RfRequest } from "../sim/rf.js";
-import { solvableAntenna } from "./antenna/fit.js";
+import { plannedAntenna, solvableAntenna } from "./antenna/fit.js";
 import { feedCut, hasFeed } from "./feed/cut.js";
 import { antennaAloneRequest, antennaAt, antennaKeepout } from "./keepout.js";
 import { copperOf, hasCopper, networkBefore, networkNow } from "./match/fitted.js";
@@ -43,7 +43,7 @@ const QUESTIONS = {
 
   /** The copper is most of a model, and only meshing needs it. */
   antennaDrawn(board: BoardFile, request: AntennaRequest, withCopper: boolean) {
-    const model = solvableAntenna(board, request);
+    const model = plannedAntenna(board, request);
     const part = request.footprint === undefined ? null : board.footprint(request.footprint);
     return {
       model: withCopper ? model : { ...model, copper: [] },

@@ -174,9 +174,12 @@ export class EmTrack {
     return this.#leftOfSweep() ?? Math.max(expected - (this.#now() - start), expected / 10);
   }
 
+  /** One frequency more counts as long as it was expected: the first few alone make the time left jump. */
   #leftOfSweep(): number | null {
     const sweep = this.#sweep;
     if (!sweep || sweep.done === 0 || sweep.done >= sweep.of) return null;
-    return ((this.#now() - sweep.start) / sweep.done) * (sweep.of - sweep.done);
+    const [took, expected] = [this.#now() - sweep.start, this.#part?.expected];
+    const each = expected ? (took + expected / sweep.of) / (sweep.done + 1) : took / sweep.done;
+    return each * (sweep.of - sweep.done);
   }
 }

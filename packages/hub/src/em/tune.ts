@@ -5,7 +5,7 @@ import { EmModelError, emToBoard, quarterWave } from "@gavrovesk/kicad/em";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { TuneProposal, TuneRequest, TuneResult } from "@gavrovesk/protocol/wire/em";
-import { withWayOut } from "./antenna/fit.js";
+import { withDetailThatFits } from "./antenna/fit.js";
 import { bandOf, resonanceOf, s11At, s11Pair } from "./antenna/read.js";
 import { measuredRate } from "./antenna/solve.js";
 import type { SavedBoard } from "./board.js";
@@ -25,7 +25,10 @@ import { ArmSolves, type Solved, TUNE_SOLVES } from "./tune/solves.js";
  */
 const SCATTER = 0.005;
 
-export async function antennaTune(board: SavedBoard, request: TuneRequest, context: CheckContext): Promise<TuneResult> {
+export const antennaTune = (board: SavedBoard, request: TuneRequest, context: CheckContext): Promise<TuneResult> =>
+  withDetailThatFits(request, (request) => tuning(board, request, context));
+
+async function tuning(board: SavedBoard, request: TuneRequest, context: CheckContext): Promise<TuneResult> {
   const began = Date.now();
   const { track, env, runsDir } = context;
   track.step("model");
@@ -51,8 +54,6 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
     tuneSearch(async (by) => (await solves.solve(by, "coarser")).point, {
       ...options,
       tolerance: (point) => Math.max(options.tolerance(point), least),
-    }).catch((error: unknown) => {
-      throw withWayOut(error, model, request);
     });
 
   const solvedAt = (best: TunePoint) => solves.all.find(({ point }) => point === best)!;

@@ -1,8 +1,9 @@
 // What is found on a board without solving: a feed's cross-sections, an antenna's keepout, a matching network.
 
-import { solvableAntenna } from "@gavrovesk/hub/em/antenna/fit";
+import { solvableAntenna, withDetailThatFits } from "@gavrovesk/hub/em/antenna/fit";
 import { withoutCuts } from "@gavrovesk/hub/em/feed/lines";
 import { feedSections } from "@gavrovesk/hub/em/feed/sections";
+import { EmRunError } from "@gavrovesk/hub/em/job";
 import { antennaKeepout } from "@gavrovesk/hub/em/keepout";
 import { fiftyOhmNets, saysFifty } from "@gavrovesk/hub/em/match/lines";
 import { findNetwork } from "@gavrovesk/hub/em/match/network";
@@ -16,7 +17,7 @@ import { rfOverlay } from "@gavrovesk/hub/sim/overlay";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { circleRing } from "@gavrovesk/kicad/polyclip";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
-import type { MatchSlot } from "@gavrovesk/protocol/wire/em";
+import type { AntennaRequest, MatchSlot } from "@gavrovesk/protocol/wire/em";
 import { afterEach, expect, test, vi } from "vitest";
 import { boardOf, filled, part, STACKUP, track } from "../../../kicad/test/copper.js";
 
@@ -89,10 +90,23 @@ test("an antenna's model has the whole board, which counts as one plate of groun
 
   vi.stubEnv("GAVROVESK_EM_MAX_GB", "2.2");
   expect(() => solvableAntenna(board, { ...request, margin: 70 })).toThrow(
-    /^The model of RF is too large to solve: its \d+ copper shapes would take over [\d,]+ tetrahedra, and 13,157 fit in Vesk's memory limit for a solve. A margin of [1-3]\d mm is likely to fit/,
+    /^The model of RF is too large to solve: its \d+ copper shapes would take over [\d,]+ tetrahedra, and 13,157 fit in Vesk's memory limit for a solve. Without a margin, as much of the board/,
   );
   vi.stubEnv("GAVROVESK_EM_MAX_GB", "1");
   expect(() => solvableAntenna(board, request)).toThrow("Most of that is the antenna's own copper");
+});
+
+test("less of the board is drawn in detail until an antenna's mesh fits, unless a margin was asked for", async () => {
+  const request: AntennaRequest = { kind: "antenna", net: "RF", sweep, band: sweep };
+  const tried: unknown[] = [];
+  const solve = async ({ margin }: AntennaRequest) => {
+    tried.push(margin);
+    if (margin !== 1) throw new EmRunError("too-large", "Too large.");
+    return "solved";
+  };
+  expect(await withDetailThatFits(request, solve)).toBe("solved");
+  await expect(withDetailThatFits({ ...request, margin: 4 }, solve)).rejects.toThrow("Too large. Without a margin,");
+  expect(tried).toEqual([undefined, 2, 1, 4]);
 });
 
 test("a cut-out leaves the board its outline, and is said to be left out", () => {

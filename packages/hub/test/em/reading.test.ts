@@ -264,7 +264,7 @@ test("the time left follows the machine's pace, and then the sweep's", () => {
   sweep({ event: "stage", stage: "solve", points: 10 });
   seconds = 30;
   sweep({ event: "progress", stage: "solve", done: 2, of: 10 });
-  expect(track.eta()).toBe(80 + 183);
+  expect(track.eta()).toBe(69 + 166);
   seconds = 90;
   track.part("fine");
   expect(track.eta()).toBe(150);
@@ -272,5 +272,5 @@ test("the time left follows the machine's pace, and then the sweep's", () => {
   hear({ event: "stage", stage: "solve", points: 10 });
   seconds += 40;
   hear({ event: "progress", stage: "solve", done: 2, of: 10 });
-  expect(track.eta()).toBe(160);
+  expect(track.eta()).toBe(133);
 });

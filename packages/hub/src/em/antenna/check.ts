@@ -5,7 +5,7 @@ import { antennaPort, type EmAntennaModel, emToBoard } from "@gavrovesk/kicad/em
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { antennaStatus, BOARD_SPREAD } from "@gavrovesk/protocol/sim";
-import { messageOf, percent } from "@gavrovesk/protocol/text";
+import { percent } from "@gavrovesk/protocol/text";
 import type {
   AntennaPlan,
   AntennaRequest,
@@ -15,18 +15,8 @@ import type {
   MatchedAntenna,
 } from "@gavrovesk/protocol/wire/em";
 import type { SavedBoard } from "../board.js";
-import {
-  type CheckContext,
-  jobNotes,
-  keptTets,
-  meshRecord,
-  meshSize,
-  type PlanOptions,
-  reported,
-  told,
-  withoutStop,
-} from "../check.js";
-import { failedAs, type RunnableAntenna, type SweepResult } from "../job.js";
+import { type CheckContext, maxTetsFor, meshRecord, meshSize, type PlanOptions, reported } from "../check.js";
+import type { RunnableAntenna, SweepResult } from "../job.js";
 import { armAlong, boardExtent } from "../keepout.js";
 import { copperHash, type Fitted } from "../match/fitted.js";
 import { type AntennaModel, antennaLabel, finer, notesOf, runnable } from "../models.js";
@@ -35,7 +25,8 @@ import { centreOf } from "../requests.js";
 import { antennaAnswer } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
 import { nameOf } from "../view.js";
-import { withWayOut } from "./fit.js";
+import { withDetailThatFits } from "./fit.js";
+import { solveMeshes } from "./meshes.js";
 import {
   antennaConvergence,
   bandOf,
@@ -46,22 +37,36 @@ import {
   s11Of,
   s11Pair,
 } from "./read.js";
-import { antennaGb, antennaSeconds, FINE_RATIO, measuredRate, solveAntenna } from "./solve.js";
+import { ANTENNA_GB, antennaGb, antennaSeconds, FINE_RATIO } from "./solve.js";
 
-export async function antennaCheck(
+export const antennaCheck = (
+  board: SavedBoard,
+  asked: AntennaRequest,
+  context: CheckContext,
+): Promise<AntennaResult> => {
+  const began = Date.now();
+  return withDetailThatFits(asked, async (request) => {
+    const result = await analysis(board, request, context, began);
+    if (request.margin !== asked.margin)
+      result.notes.push(
+        `The board's copper is drawn in detail only ${request.margin} mm round the antenna: with more, the mesh did not fit in Vesk's memory limit for a solve`,
+      );
+    return result;
+  });
+};
+
+async function analysis(
   board: SavedBoard,
   request: AntennaRequest,
   context: CheckContext,
+  began: number,
 ): Promise<AntennaResult> {
-  const began = Date.now();
   context.track.step("model");
   const model = await board.ask("solvableAntenna", request);
   const { footprint: ref, net, omit } = request;
   const isOpen = net !== undefined && model.arm !== null && !(await board.ask("isTied", net));
   const libId = ref === undefined ? null : await board.ask("libIdOf", ref);
-  const { coarse, fine, notes } = await solveMeshes(runnable(model), context).catch((error: unknown) => {
-    throw withWayOut(error, model, request);
-  });
+  const { coarse, fine, notes } = await solveMeshes(runnable(model), context);
   const { result } = fine ?? coarse;
   const farfield = farFieldOf(result);
   if (farfield) context.track.keep("farfield", `${signed(farfield.peak.gain, 1)} dBi`);
@@ -227,40 +232,9 @@ async function estimate(model: RunnableAntenna, options: PlanOptions): Promise<A
   const coarse = await meshSize(model, options);
   if (!coarse) return null;
   const fine = (await meshSize(finer(model), options)) || Math.round(coarse * FINE_RATIO);
-  const seconds = Math.round(antennaSeconds(model, coarse) + antennaSeconds(model, fine));
-  return { tets: [coarse, fine], gb: rounded(antennaGb(Math.max(coarse, fine)), 2), seconds };
-}
-
-async function solveMeshes(model: RunnableAntenna, context: CheckContext) {
-  const { track, env, runsDir } = context;
-  const keptCoarse = await keptTets(env, runsDir, model);
-  const keptFine = keptCoarse && (await keptTets(env, runsDir, finer(model)));
-  const expect = (tets: number) =>
-    track.expect([
-      ["coarse", tets > 0 ? antennaSeconds(model, tets) : null],
-      ["fine", tets > 0 ? antennaSeconds(model, keptFine || Math.round(tets * FINE_RATIO)) : null],
-    ]);
-  expect(keptCoarse);
-
-  context.onStage("Antenna, coarser mesh");
-  track.part("coarse");
-  track.step("mesh");
-  const follow = track.events({ mesh: "mesh", solve: "solve", farfield: "farfield" }, expect);
-  const coarse = await solveAntenna(model, context, told("Coarser mesh", context, follow));
-  const notes = jobNotes("Coarser mesh", coarse.notes);
-
-  context.onStage("Antenna, finer mesh");
-  track.part("fine");
-  track.step("refine");
-  try {
-    const onEvent = told("Finer mesh", context, track.events({ mesh: "refine" }));
-    const fine = await solveAntenna(finer(model), context, onEvent, measuredRate(coarse));
-    return { coarse, fine, notes: [...notes, ...jobNotes("Finer mesh", fine.notes)] };
-  } catch (error) {
-    if (failedAs(error, "cancelled", "timeout")) throw error;
-    notes.push(`No second mesh, so no convergence check: ${withoutStop(messageOf(error))}`);
-    return { coarse, fine: null, notes };
-  }
+  const most = maxTetsFor(options.limitBytes, ANTENNA_GB);
+  const seconds = Math.round(antennaSeconds(model, coarse) + (fine > most ? 0 : antennaSeconds(model, fine)));
+  return { tets: [coarse, fine], gb: rounded(antennaGb(Math.min(fine, most)), 2), seconds };
 }
 
 /** Where it is more than a few ohms, the person should know how far it can be told from the antenna. */

@@ -13,7 +13,7 @@ export const ANTENNA_GB: MemoryLine = { base: 0.95, perKtet: 0.095 };
 /** What real meshes had, for so many corners of the copper. */
 export const leastTets = (corners: number): number => 5_000 + 12 * corners;
 /** Until both are meshed, the finer mesh is taken to have so many times the coarser's tetrahedra. */
-export const FINE_RATIO = 1.25;
+export const FINE_RATIO = 1.3;
 const SECONDS = { perRun: 10, perFrequencyAndKtet: 0.35 };
 
 export const antennaGb = (tets: number): number => neededGb(ANTENNA_GB, tets);

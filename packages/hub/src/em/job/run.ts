@@ -120,9 +120,15 @@ function diedMeshing({ code, stopped, events }: Ended): boolean {
   return code !== 0 && stopped === null && last?.stage === "mesh";
 }
 
+export function meshTooLarge({ tets, limit, need }: { tets: number; limit: number; need: number }): EmRunError {
+  const message = `The mesh has ${count(tets)} tetrahedra, more than the ${count(limit)} that fit in Vesk's memory limit for a solve (it would need about ${gb(need)}).`;
+  return new EmRunError("too-large", message, { tets, limit, need });
+}
+
+const gb = (bytes: unknown) => `${(countOf(bytes) / GB).toFixed(1)} GB`;
+
 /** The lines and the reason for a stop decide; the exit code only says that something went wrong. */
 function failureOf(ended: Ended, peak: number, limit: number, timeoutMs: number): EmRunError | null {
-  const gb = (bytes: unknown) => `${(countOf(bytes) / GB).toFixed(1)} GB`;
   const { code, events } = ended;
   if (ended.stopped === "memory") {
     const message = `The solve was stopped at ${gb(limit)} of memory (Vesk's limit for a solve).`;
@@ -135,10 +141,7 @@ function failureOf(ended: Ended, peak: number, limit: number, timeoutMs: number)
       `The solver got no further for ${Math.round(timeoutMs / 60_000)} minutes and was stopped.`,
     );
   const large = events.find(({ event }) => event === "too-large");
-  if (large) {
-    const message = `The mesh has ${count(countOf(large.tets))} tetrahedra, more than the ${count(countOf(large.limit))} that fit in Vesk's memory limit for a solve (it would need about ${gb(large.need)}).`;
-    return new EmRunError("too-large", message, large);
-  }
+  if (large) return meshTooLarge({ tets: countOf(large.tets), limit: countOf(large.limit), need: countOf(large.need) });
   const low = events.find(({ event }) => event === "low-memory");
   if (low) {
     const message = `The solve needs about ${gb(low.need)} of memory and ${gb(low.available)} is free now. Close other programs and try again.`;
