@@ -5,7 +5,7 @@ import { type ChildProcess, fork } from "node:child_process";
 import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { messageOf } from "@gavrovesk/protocol/text";
+import { labelled, messageOf } from "@gavrovesk/protocol/text";
 import { type Env, killTree, pathOf, pathWith, withPath } from "../../env.js";
 import { scratchRm } from "../../files.js";
 import { readDoubles } from "../doubles.js";
@@ -92,13 +92,18 @@ function inWorker(job: SimJob, folder: string, options: EngineOptions): Promise<
       if (child.exitCode === null && child.signalCode === null) killTree(child, "SIGKILL", true);
     };
     const cancel = () => finish(failure(job, CANCELLED));
-    const tooLong = `stopped after ${Math.round(timeoutMs / 1000)} s (the bench’s time limit)`;
-    const timer = setTimeout(() => finish(failure(job, tooLong)), timeoutMs);
+    let reached = "";
+    const tooLong = () =>
+      `stopped after ${Math.round(timeoutMs / 1000)} s (the bench’s time limit)${labelled(", at ", /[\d.]+%/.exec(reached)?.[0])}`;
+    const timer = setTimeout(() => finish(failure(job, tooLong())), timeoutMs);
     signal?.addEventListener("abort", cancel);
     child.stderr!.setEncoding("utf8").on("data", (text: string) => (stderr = (stderr + text).slice(-STDERR_KEPT)));
     child.on("message", (reply: SimReply) => {
       if (reply.type === "done") finish(reply);
-      else if (!outcome) onProgress?.(reply.text);
+      else if (!outcome) {
+        reached = reply.text;
+        onProgress?.(reply.text);
+      }
     });
     // A message or a signal that did not reach it; its end tells the rest.
     child.on("error", () => {});

@@ -1,7 +1,8 @@
 // The Schematic and the Layout stage: the design as it is or was, what changed in it, and the drawer beside it.
 
+import { plural } from "@gavrovesk/protocol/text";
 import { type ReactNode, useMemo, useRef, useState } from "react";
-import { useFileKey } from "../../client.js";
+import { useAsk, useFileKey } from "../../client.js";
 import { type CameraTarget, useWaiting } from "../../desk.js";
 import { historyVersions } from "../../history/entries.js";
 import { CanvasCorner, Segmented, Select, ToolButton, useDesign, useOnChange } from "../../kit.js";
@@ -155,6 +156,7 @@ function Stage(props: DesignStageProps & { file: string }) {
             >
               {corners}
               <ZoomButtons3D controls={controls} />
+              {commit === null && <Bodiless projectId={project.id} version={fileVersion} />}
             </Board3DLazy>
           </div>
           {renderDrawer(null, [])}
@@ -184,6 +186,22 @@ function Stage(props: DesignStageProps & { file: string }) {
         />
       )}
     </>
+  );
+}
+
+/** Says why parts show as bare pads: KiCad's own 3D models are a package of their own. */
+function Bodiless({ projectId, version }: { projectId: string; version: string }) {
+  const { answer } = useAsk("parts.health", { projectId }, { version });
+  const without = answer?.parts.filter(({ model }) => model === "missing" || model === "unknown") ?? [];
+  if (without.length === 0) return null;
+  const isKicads = without.some(({ footprint, model }) => footprint === "ok" && model === "unknown");
+  return (
+    <CanvasCorner at="bl">
+      <span className="status">
+        No 3D model: {plural(without.length, "part")}
+        {isKicads && " · KiCad’s own are not installed"}
+      </span>
+    </CanvasCorner>
   );
 }
 
