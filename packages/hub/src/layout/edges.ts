@@ -124,6 +124,8 @@ export function edgeKind(
   const byRef = `ref ${letters}`;
   const byLibrary = `library ${library}`;
 
+  // An antenna that is drawn in tracks begins at a test point's pad.
+  if (byLetters("AE", "ANT")) return { kind: "antenna", why: byRef };
   if (/tag-?connect|tc2030|tc2050|testpoint|\bswd\b/i.test(libId))
     return { kind: "excluded", why: "programming pads or a test point: reachable, not at an edge" };
   if (byLetters("TP")) return { kind: "excluded", why: "a test point: reachable, not at an edge" };
@@ -133,7 +135,6 @@ export function edgeKind(
     return { kind: "mount", why: isMount ? byRef : byLibrary };
 
   if (library === "RF_Antenna") return { kind: "antenna", why: byLibrary };
-  if (byLetters("AE", "ANT")) return { kind: "antenna", why: byRef };
   if (areas > 0 && (library === "RF_Module" || /\bantenna\b/i.test(written)))
     return { kind: "antenna", why: "an RF module with an antenna keepout" };
 

@@ -351,6 +351,11 @@ describe("Edges", () => {
     ]);
   });
 
+  it("are where an antenna's arm ends, not the pad that feeds it", () => {
+    const said = (...arm: string[]) => on(OUTLINE, part("AE1", "30 8", ["RF", "0 0"]), ...arm).said(302).length;
+    expect([said(), said(track("RF", "30 8", "30 1")), said(track("RF", "30 8", "30 4"))]).toEqual([0, 0, 1]);
+  });
+
   it("want no keepout round a hole of a routed board, unless foreign copper lies under the screw's head", () => {
     const near = (net: string) => on(OUTLINE, hole("H1", "30 20", 3.3), track(net, "32 0", "32 40")).said(304);
     expect(near("GND")).toEqual([]);

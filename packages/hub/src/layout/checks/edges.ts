@@ -1,9 +1,10 @@
 // The board's outline and the parts that belong at it (LW-301 to LW-308).
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import { segmentSegment } from "@gavrovesk/kicad/route";
 import { rayToEdge } from "@gavrovesk/kicad/spatial";
-import { type Box, centreOf } from "@gavrovesk/protocol/box";
+import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, joined, listed, plural } from "@gavrovesk/protocol/text";
@@ -17,7 +18,7 @@ import { edgePartsOf, pinnedParts } from "./floor.js";
 import { mountingHoles } from "./holes.js";
 import { drcOf, drcOfType, findingAt, isRouted, refIn, tellOverlaps } from "./reports.js";
 import { nearestToEdge } from "./rim.js";
-import { edgesOf, outlineOf, partsOf, yardsOf } from "./survey.js";
+import { copperByNet, edgesOf, outlineOf, partsOf, yardsOf } from "./survey.js";
 import { hit, type Instance, ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
 import { againstFab, figure, mm, NO_BOARD, spot } from "./words.js";
 
@@ -139,7 +140,8 @@ function atItsEdge(board: BoardFile, part: EdgeCandidate): Misplaced[] {
   const limit = TERMINAL.test(libId) ? WIRE : rule("LW-302").params.inset;
   if (inset <= limit) return [];
   // The outline may be no rectangle.
-  const gap = Math.min(inset, faces.length < EDGE_SIDES.length ? ahead(board, part) : toOutline(board, box));
+  const own = faces.length < EDGE_SIDES.length ? ahead(board, part) : toOutline(board, box);
+  const gap = Math.min(inset, own, kind === "antenna" ? armToOutline(board, ref) : own);
   const side = inset - gap < 0.01 ? `the ${edge} edge` : "the nearest edge";
   return gap > limit ? told(`is ${mm(gap)} from ${side}`, gap) : [];
 }
@@ -154,6 +156,15 @@ function ahead(board: BoardFile, { box, faces }: EdgeCandidate): number {
     return Math.min(...way) - half;
   });
   return Math.min(...gaps);
+}
+
+/** The same of an antenna's arm, where a lone pad feeds one of tracks; 0 while that is still to draw. */
+function armToOutline(board: BoardFile, ref: string): number {
+  const { pads = [] } = partsOf(board).get(ref) ?? {};
+  if (pads.length !== 1) return Number.POSITIVE_INFINITY;
+  const arm = copperByNet(board).get(pads[0]!.net ?? "") ?? [];
+  if (arm.length === 0) return 0;
+  return Math.min(...arm.map(({ points, width }) => toOutline(board, grow(boxOf(points), width / 2))));
 }
 
 function toOutline(board: BoardFile, { x1, y1, x2, y2 }: Box): number {
