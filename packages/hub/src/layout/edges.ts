@@ -272,9 +272,12 @@ const EVEN = 0.1;
 /** How far, in mm, a line may lie inside the body's end and still draw it. */
 const AT_END = 0.3;
 
+const bodyLines = (board: BoardFile, footprint: FootprintInfo): Chord[] =>
+  footprintChords(footprint, new Set(["F.Fab", "B.Fab"]), (name) => board.layer(name));
+
 /** The share of a body's breadth at which it ends on each side, by the body as its footprint draws it. */
 function endsOfBody(board: BoardFile, footprint: FootprintInfo): Record<EdgeSide, number> {
-  const lines = footprintChords(footprint, new Set(["F.Fab", "B.Fab"]), (name) => board.layer(name));
+  const lines = bodyLines(board, footprint);
   const body = boxOf(lines.flatMap(({ a, b }) => [a, b]));
   const shareAt = (side: EdgeSide) => {
     const at = lines.flatMap(({ a, b }) => {
@@ -286,6 +289,29 @@ function endsOfBody(board: BoardFile, footprint: FootprintInfo): Record<EdgeSide
     return at.length > 0 ? end / whole : 0;
   };
   return { top: shareAt("top"), bottom: shareAt("bottom"), left: shareAt("left"), right: shareAt("right") };
+}
+
+/** Sockets whose plugs go round a barrel, or are thicker than it lies high: none can be put on over the board. */
+const BARRELED = /^Connector_(?:Audio|BarrelJack|Coaxial):(?!.*edge)/i;
+
+/**
+ * How far inside a side a socket's body ends before its barrel, which points there, as its footprint draws them; null for
+ * other parts, and for those that mark the board's edge themselves.
+ */
+export function shoulderInset(board: BoardFile, ref: string, edge: EdgeSide): number | null {
+  const footprint = board.footprint(ref);
+  const outline = outlineFor(board, ref);
+  if (!footprint || !outline || !BARRELED.test(footprint.libId) || edgeMark(board, footprint)) return null;
+  const box = courtyardOf(board, footprint) ?? padBox(footprint);
+  const [face, ...others] = facesOf(board, footprint, box, padBox(footprint));
+  if (face !== edge || others.length > 0) return null;
+  const points = bodyLines(board, footprint).flatMap(({ a, b }) => [a, b]);
+  const body = boxOf(points);
+  const flanks = EDGE_SIDES.filter((side) => isUpright(side) !== isUpright(edge)).map((side) =>
+    boxOf(points.filter((point) => insetsOf(boxOf([point]), body)[side] < AT_END)),
+  );
+  const inset = Math.max(...flanks.map((flank) => insetsOf(flank, outline)[edge]));
+  return inset - insetsOf(body, outline)[edge] < LONG_BODY ? null : round3(inset);
 }
 
 /**

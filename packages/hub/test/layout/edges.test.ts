@@ -5,6 +5,7 @@ import {
   edgePlacement,
   outlineLoops,
   overhangs,
+  shoulderInset,
   standsAtEdge,
   tabFor,
 } from "@gavrovesk/hub/layout/edges";
@@ -202,6 +203,23 @@ describe("A part put at a side", () => {
     [[board, { ref: "J14", edge: "right", along: 20, inset: 0 }], [51, 18.05], 90],
   ])("lies there by its courtyard or its own mark (%#)", (request, at, rotation) => {
     expect(edgePlacement(...request)).toEqual({ at, rotation });
+  });
+
+  it("tells how far inside a side a socket's body ends before its barrel", () => {
+    const rect = (layer: string, x: number, y1: number, y2: number) =>
+      `(fp_rect (start -${x} ${y1}) (end ${x} ${y2}) (layer "${layer}"))`;
+    const drawn = `${rect("F.CrtYd", 8, -34, 3)} ${rect("F.Fab", 7, -13, 2)} ${rect("F.Fab", 5, -33, -13)}`;
+    const at = (libId: string) =>
+      boardOf(
+        edge,
+        part("J1", "30 34", ["A", "0 0"], ["GND", "5 -5"]).replace("L:P", libId).replace(/\)$/, ` ${drawn})`),
+      );
+    const told = (libId: string, side: "top" | "bottom" = "top") => shoulderInset(at(libId), "J1", side);
+    expect([told("Connector_Coaxial:BNC_Horizontal"), told("Connector_Coaxial:BNC_Horizontal", "bottom")]).toEqual([
+      21,
+      null,
+    ]);
+    expect([told("Connector_Coaxial:SMA_EdgeMount"), told("Connector_JST:JST_Horizontal")]).toEqual([null, null]);
   });
 
   it.each<[string, number, number]>([

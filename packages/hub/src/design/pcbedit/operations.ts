@@ -9,12 +9,14 @@ import { editBoard } from "@gavrovesk/kicad/pcbsync";
 import type { ConnectResult } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
+import { round1 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
-import { clearInset } from "../../layout/edges.js";
+import { clearInset, shoulderInset } from "../../layout/edges.js";
 import { movesFixed } from "../../layout/gate.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
+import { rule } from "../../layout/rules.js";
 import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
 import { type CopperStep, connectJob, connectLayer, copperOps, zoneNet } from "../copper.js";
@@ -236,6 +238,7 @@ class Operations {
       if (isKind(op, "copper", "zone")) return this.#copper(board, op);
       const done = op.op === "edge" ? this.#offEdge(board, op) : op;
       await this.#item(board, done);
+      if (done.op === "edge") this.#tellBarrel(done);
       return done;
     }
     return op;
@@ -250,6 +253,16 @@ class Operations {
       `edge: ${op.ref} stands ${inset} mm inside the ${op.edge} edge, not ${op.inset} mm: its copper keeps ${edge} mm from the edge.`,
     );
     return { ...op, inset };
+  }
+
+  /** The inset is the courtyard's, and that has a socket's barrel in it. */
+  #tellBarrel({ ref, edge, inset }: EdgeOp): void {
+    const { board, warnings } = this.edited;
+    const within = board && shoulderInset(board, ref, edge);
+    if (within === null || within <= rule("LW-302").params.inset) return;
+    warnings.push(
+      `${ref}’s barrel lies over the board, so that no plug goes on: its body ends ${round1(within)} mm inside the ${edge} edge. Inset ${round1(inset - within)} puts that end on the edge.`,
+    );
   }
 
   get #project(): { project?: string } {
