@@ -144,7 +144,8 @@ export function scanFootprint(text: string, fallbackName: string): FootprintScan
     description: atoms(child(root, "descr"))[0] ?? "",
     tags: atoms(child(root, "tags"))[0] ?? "",
     pads: new Set(numberedPads(root)).size,
-    smd: pads.some(([, type]) => type === "smd"),
+    // Those that spring pins or an edge connector touch are called connect.
+    smd: pads.some(([, type]) => type === "smd" || type === "connect"),
     tht: pads.some(([, type]) => type === "thru_hole"),
     ...packageOf(name),
     models: children(root, "model").flatMap((model) => atoms(model)[0] || []),

@@ -74,7 +74,7 @@ it("names the clearance that a class needs for its voltage as soon as that is gi
 
 describe("the file", () => {
   it("reads back as it was written, and fills in what it leaves out", () => {
-    expect(FULL).toMatchObject({ errors: [], notes: ["rail: width 1 mm from 2 A (IPC-2221)."] });
+    expect(FULL).toMatchObject({ errors: [], notes: ["rail: width 1 mm from 2 A (IPC-2221, warming by 20 °C)."] });
     const text = serializeLayout(PLAN);
     expect(parseLayout(text)).toEqual({ ok: true, layout: PLAN });
     expect([text.match(/"fixed"/g)?.length, text.includes('"blocks"')]).toEqual([1, false]);

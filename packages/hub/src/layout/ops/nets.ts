@@ -105,16 +105,15 @@ function setLine(row: ClassRow, op: ClassOp): void {
 }
 
 /** Makes a row as wide as its current needs. */
-function widen({ context, notes }: Draft, row: ClassRow): void {
+function widen({ context, notes, layout }: Draft, row: ClassRow): void {
   if (row.current === null || !["power", "switching", "high-current", "high-voltage"].includes(row.kind)) return;
   const width = context.widthFor(row.current, row.kind);
   if (row.width !== null && row.width >= width) return;
   const own = context.classWidths?.get(row.kicad) ?? 0;
   row.width = Math.max(width, own);
-  if (own <= width)
-    notes.push(
-      `${row.id}: width ${width} mm from ${row.current} A (${widthBasis(row.kind, row.current, width, "IPC-2221")}).`,
-    );
+  if (own > width) return;
+  const ipc = `IPC-2221, warming by ${layout.settings.deltaT} °C`;
+  notes.push(`${row.id}: width ${width} mm from ${row.current} A (${widthBasis(row.kind, row.current, width, ipc)}).`);
 }
 
 /** Leaves the nets of adopted rows where somebody has put them: in another row, once all operations have run. */
