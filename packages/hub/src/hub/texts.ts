@@ -51,6 +51,27 @@ export function isTakenBack(kind: TextKind, text: string, before: string, after:
   });
 }
 
+/** The items of which two changes of one text both changed the same, and not alike, by their names. */
+export async function changedTwice(kind: TextKind, text: string, one: string, other: string): Promise<string[]> {
+  const args = [kind, text, one, other] as const;
+  return text.length > LARGE ? offThread(import.meta.url, clashes, [...args]) : clashes(...args);
+}
+
+export function clashes(kind: TextKind, text: string, one: string, other: string): string[] {
+  const others = new Map(compareTexts(kind, text, other)?.map((change) => [keyOf(change), change]));
+  return (compareTexts(kind, text, one) ?? []).flatMap((change) => {
+    const theirs = others.get(keyOf(change));
+    if (change.type === "added" || !theirs || theirs.type === "added") return [];
+    const was = wordsOf(change.before);
+    const [mine, now] = [wordsAfter(change), wordsAfter(theirs)];
+    const isClash = [...new Set([...was.keys(), ...mine.keys(), ...now.keys()])]
+      // KiCad 9 numbers the nets anew when one is added.
+      .filter((name) => name !== "net")
+      .some((name) => new Set([was, mine, now].map((words) => words.get(name))).size === 3);
+    return isClash ? [change.before.label] : [];
+  });
+}
+
 const keyOf = (change: ItemChange): string => (change.type === "removed" ? change.before : change.after).key;
 
 /** The words of an item's own lists, by their names; those of its fields by the fields' names. */
@@ -61,6 +82,10 @@ const wordsOf = ({ form }: CompareItem): ReadonlyMap<string, string> =>
       return [list.name === "property" ? `property ${words[0]}` : list.name, words.join(" ")];
     }),
   );
+
+/** None of an item that was removed. */
+const wordsAfter = (change: ItemChange): ReadonlyMap<string, string> =>
+  change.type === "removed" ? new Map() : wordsOf(change.after);
 
 /** What a change was taken out of. */
 export interface Left {

@@ -117,4 +117,14 @@ it("makes a staged board edit again on the board as saved, and clears the nets t
   expect([approved.footprint("C2")!.locked, approved.footprint("R4")!.value]).toEqual([true, "48K"]);
   const nets = new Set(copperItems(approved).map(({ net }) => net));
   expect([nets.has("Net-(P3-P1)"), nets.has("Net-(P2-P1)")]).toEqual([false, true]);
+
+  // The person has moved the same part meanwhile, which no netlist tells.
+  const move = (threadId: string | null, y: number) =>
+    hub.editPcb(projectId, { threadId, ops: [{ op: "move", ref: "P5", by: [0, y] }], apply: true });
+  expect([await move(threadId, -2), await move(null, -1)]).toMatchObject([{ ok: true }, { ok: true }]);
+  const saved = board();
+  expect(await hub.approveDraft(threadId)).toMatchObject({
+    again: expect.stringMatching(/: P5\b.* was changed meanwhile/),
+  });
+  expect(board()).toBe(saved);
 });

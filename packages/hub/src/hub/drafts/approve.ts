@@ -19,6 +19,7 @@ import { tellOverKicad } from "../held/over.js";
 import { heldBeforeWriting } from "../held.js";
 import { filesOf } from "../restore.js";
 import { changeThroughKicad } from "../steps.js";
+import { changedTwice } from "../texts.js";
 import type { NetlistEffect } from "../types.js";
 import { underWay } from "../underway.js";
 import { changeOf } from "./effect.js";
@@ -187,7 +188,11 @@ async function prepare(
       changeOf(hub, projectId, base, head),
       changeOf(hub, projectId, version, target),
     ]);
-    const differing = reviewed && result ? differences(reviewed, result) : [];
+    const shared = replayed ? theirs.filter(({ path }) => mine.has(path)).map(({ path }) => path) : [];
+    const differing = [
+      ...(reviewed && result ? differences(reviewed, result) : []),
+      ...(await changedSince(hub, projectId, shared, [base, head, version])),
+    ];
     if (differing.length > 0 && held) return { ok: false, unsaved: UNSAVED_IN_KICAD };
     if (differing.length > 0) {
       await rebaseDraft(hub, threadId, version, target);
@@ -205,6 +210,28 @@ async function prepare(
     ...(held && { held }),
   });
   return { ok: true, plan, target, replayed };
+}
+
+/**
+ * What others have changed since as the draft does, by name. No netlist tells it of a part's place, nor of its value on the
+ * board.
+ */
+async function changedSince(
+  hub: Hub,
+  projectId: string,
+  paths: readonly string[],
+  versions: readonly (string | null)[],
+): Promise<string[]> {
+  const names: string[] = [];
+  for (const path of paths) {
+    const kind = /\.kicad_(pcb|sch)$/.exec(path)?.[1] as "pcb" | "sch" | undefined;
+    if (!kind) continue;
+    const history = hub.history(projectId);
+    const read = (version: string | null) => version && history.read(version, path).then(String, () => null);
+    const [base, head, now] = await Promise.all(versions.map(read));
+    if (base && head && now) names.push(...(await changedTwice(kind, base, head, now)));
+  }
+  return [...new Set(names)].slice(0, 4).map((name) => `${name} was changed meanwhile, too`);
 }
 
 /** How a result's connections and parts differ from what was reviewed, a few of each kind. */
