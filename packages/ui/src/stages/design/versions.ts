@@ -66,6 +66,8 @@ export function previousStep(
   shown?: DesignVersion,
 ): string | null {
   if (!shown) return previous;
+  // A reply may have many steps. An approval has one, and its chat's version before may be much older.
+  if (shown.before && shown.id.startsWith("approved-")) return shown.before;
   const step = threads.flatMap(({ steps }) => steps).find(({ commit }) => commit === shown.commit);
   return step?.parent ?? shown.before ?? null;
 }
