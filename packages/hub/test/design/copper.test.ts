@@ -88,6 +88,20 @@ describe("Copper operations", () => {
     );
   });
 
+  it("stitches where the net has an area, and not into another's island in it", () => {
+    const area = (net: string, x: number, priority: number) =>
+      `(zone (net "${net}") (layers "F&B.Cu") (priority ${priority}) (polygon ${corners(x, 0, 20, 8)}))`;
+    const board = boardOf(area("GND", 0, 0), area("ISO", 8, 1));
+    const field: [number, number][] = [
+      [0, 0],
+      [20, 0],
+      [20, 8],
+      [0, 8],
+    ];
+    const { summary } = copperOps(board, [{ op: "stitch", net: "GND", area: field, pitch: 4 }], settings);
+    expect(summary).toEqual(["stitch GND: area at pitch 4 mm: 4 vias (6 spots skipped: in other nets’ areas alone)"]);
+  });
+
   it.each<[CopperOp, string]>([
     [
       { ...wire("VCC", [0, 0], [0.8, 0]), from: "U1.1", width: 0.2 },

@@ -1,6 +1,6 @@
 // The copper operations that draw: tracks, pairs, searched connections, vias, and longer or shorter track ends.
 
-import { insidePolygon } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers, insidePolygon } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { outlineRings } from "@gavrovesk/kicad/outline";
 import { extendEnd } from "@gavrovesk/kicad/pcbops";
@@ -18,9 +18,11 @@ import {
   stitchArea,
   viaNear,
 } from "@gavrovesk/kicad/route";
+import { outlineHolds, zones } from "@gavrovesk/kicad/zones";
+import { greatest } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { plural } from "@gavrovesk/protocol/text";
+import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
 import type { ConnectOp, ExtendOp, PairOp, StitchOp, TrackOp, ViaOp } from "../pcbops/types.js";
 import { connectJob, connectLayer, refuseSearch } from "./connect.js";
 import { apply, type CopperRun, type NewTrack, promise, refuseClose, standingOn, write, writeVias } from "./run.js";
@@ -104,6 +106,24 @@ function stub(run: CopperRun, net: string, pad: string, at: Point): NewTrack {
   return necked(run, net, buildTrack(board, { net, path, from: pad, width, via }), width, [pad]);
 }
 
+/** Whether a via would stand in other nets' areas alone: in an isolated ground's island, say, it joins nothing. */
+function isForeign(board: BoardFile, net: string): (spot: Point) => boolean {
+  const areas = zones(board).filter(({ keepout, teardrop }) => !keepout && !teardrop);
+  if (areas.every((zone) => zone.net !== net)) return () => false;
+  const layers = copperLayers(board.layers.copper);
+  return (spot) => {
+    const there = areas.filter((zone) => outlineHolds(zone, spot));
+    const tops = layers.flatMap(
+      (layer) =>
+        greatest(
+          there.filter((zone) => zone.layers.includes(layer)),
+          ({ priority }) => priority,
+        ) ?? [],
+    );
+    return tops.length > 0 && tops.every((zone) => zone.net !== net);
+  };
+}
+
 /** More stitching vias than this in one operation are a mistake in its pitch. */
 const MOST_STITCHES = 200;
 
@@ -116,10 +136,13 @@ export function stitch(run: CopperRun, { net, along, area, pitch = 0, size }: St
     : stitchArea(standing, net, area ?? [], pitch, via, run.rules);
   // no clearance keeps a via from beside the board, or out of a cut-out
   const rings = outlineRings(run.board);
-  const spots = found.spots.filter(
+  const legal = found.spots.filter(
     (spot) => !rings || rings.filter((ring) => insidePolygon(spot, ring)).length % 2 === 1,
   );
-  const skipped = found.skipped + found.spots.length - spots.length;
+  const isElsewhere = isForeign(run.board, net);
+  const spots = legal.filter((spot) => !isElsewhere(spot));
+  const skipped = found.skipped + found.spots.length - legal.length;
+  const foreign = legal.length - spots.length;
   const apart = Math.max(via.size + geometry.clearance, via.drill + run.settings.holeToHole);
   const kept: Point[] = [];
   for (const spot of spots) {
@@ -140,8 +163,14 @@ export function stitch(run: CopperRun, { net, along, area, pitch = 0, size }: St
   const where = along
     ? ` along ${along.net}: offset ${along.offset} mm, pitch ${along.pitch} mm`
     : `: area at pitch ${pitch} mm`;
-  const left = skipped > 0 ? ` (${plural(skipped, "spot")} skipped: not legal)` : "";
-  run.summary.push(`stitch ${net}${where}: ${plural(kept.length, "via")}${left}`);
+  const left = joined(
+    [
+      skipped > 0 && `${plural(skipped, "spot")} skipped: not legal`,
+      foreign > 0 && `${plural(foreign, "spot")} skipped: in other nets’ areas alone`,
+    ],
+    "; ",
+  );
+  run.summary.push(`stitch ${net}${where}: ${plural(kept.length, "via")}${bracketed(left)}`);
 }
 
 export function extend(run: CopperRun, { net, end = onlyOpenEnd(run, net), by }: ExtendOp): void {

@@ -32,8 +32,8 @@ const FIELDS = {
     { id: name.describe("snake_case row id: rf_50, usb, pwr_3v3") },
     {
       adopt: z.boolean().describe("Take Vesk’s proposed row with this id (layout_get section classes lists them)"),
-      kind: WORDS.classKind,
-      kicad: name.describe("The KiCad net class it writes; Default for none"),
+      kind: WORDS.classKind.describe("A new row needs it, unless it is adopted"),
+      kicad: name.describe("The KiCad net class it writes; Default for none. A new row needs it, unless it is adopted"),
       nets: nets.describe("Full net names"),
       pairs: list(exactly<[string, string]>(2, net), 100).describe("[P, N] for differential pairs"),
       current: maybeNumber.describe("A, continuous"),
