@@ -117,6 +117,15 @@ test("a cut-out leaves the board its outline, and is said to be left out", () =>
   expect(holed!.leftOut).toEqual([...whole!.leftOut, "Cut-outs in the board"]);
 });
 
+test("an arm that no track joins to its feed yet is told of", () => {
+  const notes = (from: string) => {
+    const board = boardOf(...BOARD, part("U1", "10 10", ["/ANT", "0 0"]), track("/ANT", from, "20 10"));
+    return antennaModel(board, { kind: "antenna", net: "/ANT", sweep, band: sweep }).stackNotes.join();
+  };
+  expect(notes("12 10")).toContain("/ANT is open: no track joins U1.1, the feed, to all of its copper.");
+  expect(notes("10 10")).not.toContain("open");
+});
+
 test.each([
   ["20 10", [10.5, 9.25, 20.35, 10.75]],
   ["2 10", [1.65, 9.25, 9.5, 10.75]],
