@@ -1,6 +1,7 @@
 import type { ImpedanceResult } from "@gavrovesk/protocol/impedance";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { runOutcome } from "@gavrovesk/protocol/sim/outcome";
+import type { BoardStackup } from "@gavrovesk/protocol/stackup";
 import { thermalNotes } from "@gavrovesk/protocol/thermal";
 import type { LineReport, TemplateRow } from "@gavrovesk/protocol/wire/impedance";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
@@ -14,7 +15,7 @@ import {
   impedanceRequest,
   withStructure,
 } from "../../src/lib/impedance/calculator.js";
-import { findingText, gapNote } from "../../src/lib/impedance/lines.js";
+import { calcNote, findingText } from "../../src/lib/impedance/lines.js";
 import { makeScale } from "../../src/lib/plot/axes.js";
 import { plotLayout, readoutAt } from "../../src/lib/plot/layout.js";
 import { nearestAngle, polarAngle, polarPath, polarPoint, polarScale } from "../../src/lib/plot/polar.js";
@@ -246,12 +247,14 @@ test.each([
 });
 
 test.each([
-  [undefined, null],
-  [0.6, /other has 0\.6 mm, which makes the line 52\.3 Ω/],
-  [null, /other has no ground beside it/],
-])("the calculator says that it takes a line's nearer gap, with %s on the other side", (gMax, note) => {
-  const section = { kind: "line", structure: "cpwg", w: 0.3, s: null, g: 0.2, gMax, z: 52.3, length: 9 };
-  const said = gapNote({ line: { pair: null }, sections: [section] } as unknown as LineReport);
+  [undefined, null, null],
+  [0.6, null, /other has 0\.6 mm, which makes the line 52\.3 Ω/],
+  [null, null, /other has no ground beside it/],
+  [undefined, 3.3, /^The board is measured under the fab’s solder mask, .*makes the line 52\.3 Ω/],
+])("the calculator says why it differs from the board's check: %s beside the line, mask %s", (gMax, er, note) => {
+  const section = { kind: "line", structure: "cpwg", layer: "F.Cu", w: 0.3, s: null, g: 0.2, gMax, z: 52.3, length: 9 };
+  const stackup = { copper: 2, top: { thickness: 0.01, er }, bottom: null } as BoardStackup;
+  const said = calcNote({ line: { pair: null }, sections: [section] } as unknown as LineReport, stackup);
   expect(said).toEqual(note && expect.stringMatching(note));
 });
 

@@ -18,6 +18,7 @@ import {
   firstStackup,
   impedanceRequest,
   outOfReachText,
+  ownMask,
   STRUCTURE_WORDS,
   withStructure,
 } from "../../lib/impedance/calculator.js";
@@ -143,7 +144,11 @@ function LineFields({
         <Segmented
           label="Mask"
           options={[
-            { value: "fab", label: "Solder mask", title: `${fab}’s solder mask over the line` },
+            {
+              value: "fab",
+              label: "Solder mask",
+              title: `${board && ownMask(board, layer) ? "the board" : fab}’s solder mask over the line`,
+            },
             { value: "none", label: "Bare copper", title: "No solder mask over the line" },
           ]}
           value={form.mask}

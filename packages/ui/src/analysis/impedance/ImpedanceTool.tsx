@@ -7,7 +7,7 @@ import { useKept } from "../../desk.js";
 import { ErrorNotice, NetChip, Segmented, Spinner, useDesign, useOnChange } from "../../kit.js";
 import { CALC_DEFAULTS, type CalcForm } from "../../lib/impedance/calculator.js";
 import {
-  gapNote,
+  calcNote,
   lineBox,
   lineFigures,
   lineFindingBadges,
@@ -75,7 +75,7 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
     typedAt: null,
   });
   const line = JSON.stringify(own);
-  const calculate = () => own && setCalculation(({ form }) => ({ form: { ...form, ...own }, line, typedAt: null }));
+  const calculate = () => own && setCalculation({ form: { ...CALC_DEFAULTS, ...own }, line, typedAt: null });
   // What the person has typed stays until they pick another line: agents change this one, and point at others.
   useOnChange(line, () => line !== calculation.line && calculation.typedAt !== picks && calculate());
 
@@ -92,7 +92,7 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
           projectId={projectId}
           board={board}
           typed={calculation.form}
-          note={shown && calculation.line === line ? gapNote(shown) : null}
+          note={shown && board.answer && calculation.line === line ? calcNote(shown, board.answer.stackup) : null}
           setForm={(form) => setCalculation({ form, line: "", typedAt: picks })}
         />
       )}

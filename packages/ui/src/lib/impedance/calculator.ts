@@ -94,6 +94,12 @@ export function calcContext(form: CalcForm, templates: readonly TemplateRow[], u
   return { board, template, copper, structure, layers, layer, solve: solveOf(form, structure) };
 }
 
+/** The solder mask that a board's stackup has over an outer layer; null where that doesn't tell its permittivity. */
+export function ownMask({ top, bottom }: Pick<BoardStackup, "top" | "bottom">, layer: number): MaskCoat | null {
+  const own = layer === 1 ? top : bottom;
+  return own?.er ? { onCopper: own.thickness, onLaminate: own.thickness, er: own.er } : null;
+}
+
 /** The request, or what is wrong with the form. */
 export function impedanceRequest(form: CalcForm, context: CalcContext): Omit<ImpedanceInput, "fab"> | string {
   const { board, template, structure, layer, solve } = context;
@@ -108,9 +114,7 @@ export function impedanceRequest(form: CalcForm, context: CalcContext): Omit<Imp
   if (!layers && !template) return "Choose a stackup.";
   if (template && !template.usable) return `${template.name}: plies not known. Choose another stackup.`;
 
-  const own = layer === 1 ? board?.top : board?.bottom;
-  const coat = own?.er ? { onCopper: own.thickness, onLaminate: own.thickness, er: own.er } : undefined;
-  const mask = form.mask === "none" ? "none" : coat;
+  const mask = form.mask === "none" ? "none" : board && ownMask(board, layer);
   return {
     structure,
     stackup: layers ? { layers } : { template: form.template, dk: form.dk },

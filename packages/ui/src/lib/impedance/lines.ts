@@ -1,10 +1,11 @@
 // What is said of a board's controlled lines as they are routed.
 
 import type { Box } from "@gavrovesk/protocol/box";
-import { gapsOf, gapText, isPair } from "@gavrovesk/protocol/impedance";
+import { gapsOf, gapText, isPair, isStripline } from "@gavrovesk/protocol/impedance";
 import { lastSegment, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { rounded } from "@gavrovesk/protocol/rounding";
-import { capitalize } from "@gavrovesk/protocol/text";
+import type { BoardStackup } from "@gavrovesk/protocol/stackup";
+import { capitalize, joined } from "@gavrovesk/protocol/text";
 import type {
   ControlledLine,
   ImpedanceFinding,
@@ -14,7 +15,7 @@ import type {
 } from "@gavrovesk/protocol/wire/impedance";
 import { type Figure, figuresOf } from "../figure.js";
 import { unionBox } from "../marks.js";
-import { BOARD_STACKUP_ID, type CalcForm, defaultTarget, STRUCTURE_WORDS } from "./calculator.js";
+import { BOARD_STACKUP_ID, type CalcForm, defaultTarget, ownMask, STRUCTURE_WORDS } from "./calculator.js";
 
 export const lineForNet = (report: ImpedanceReport | null, net: string | null): LineReport | undefined =>
   report?.lines.find(({ line }) => net !== null && line.nets.includes(net));
@@ -66,12 +67,22 @@ export function lineSeed(report: LineReport, copper: number): Partial<CalcForm> 
   };
 }
 
-/** The calculator takes the same gap on both sides, and so reads lower than a line that has more on one. */
-export function gapNote(report: LineReport): string | null {
-  const { structure, s, gMax, z } = mainSection(report) ?? {};
-  if (structure !== "cpwg" || s || gMax === undefined || !z) return null;
-  const other = gMax === null ? "no ground beside it" : `${rounded(gMax, 4)} mm`;
-  return `G is the gap on the line’s nearer side. The other has ${other}, which makes the line ${z.toFixed(1)} Ω.`;
+/**
+ * Why the calculator gives a line another impedance than the board's check: it takes the same gap on both sides, and the
+ * stackup's own solder mask.
+ */
+export function calcNote(report: LineReport, stackup: BoardStackup): string | null {
+  const { structure, layer, s, gMax, z } = mainSection(report) ?? {};
+  if (!structure || structure === "none" || !z) return null;
+  const other = gMax ? `${rounded(gMax, 4)} mm` : "no ground beside it";
+  const isUneven = structure === "cpwg" && !s && gMax !== undefined;
+  const isUnderOwn = !isStripline(structure) && ownMask(stackup, layer === "F.Cu" ? 1 : stackup.copper);
+  const why = [
+    isUneven && `G is the gap on the line’s nearer side. The other has ${other}`,
+    isUnderOwn && "the board is measured under the fab’s solder mask, not the stackup’s",
+  ];
+  const said = capitalize(joined(why, ", and "));
+  return said ? `${said}, which makes the line ${z.toFixed(1)} Ω.` : null;
 }
 
 export function lineFigures(report: LineReport, stackup: string): Figure[] {
