@@ -89,12 +89,12 @@ export const matchParts = once((t: NetTopology): ReadonlyMap<string, NetPin> => 
 
 /** Symbols of chips that measure or amplify slowly. */
 const SLOW_CHIP = /^(?:Amplifier_|Comparator|Analog_|Sensor)/;
-/** What ends a cable, in Ω. */
+/** What ends a cable, or drives it, in Ω. */
 const TERMINATION = [45, 110] as const;
 
 /**
  * The pin of an amplifier or a converter that a coaxial socket's line leads to, as that of an electrode does: such a line is no
- * RF line. None where the line is terminated, or where anything else may want its 50 Ω.
+ * RF line. None where the line is terminated at either end, or where anything else may want its 50 Ω.
  */
 export function probePin(t: NetTopology, net: string): NetPin | undefined {
   if (t.isGround(net) || !t.on(net).some(({ ref }) => isCoaxial(t.parts.get(ref)!.footprint))) return undefined;
@@ -108,7 +108,7 @@ export function probePin(t: NetTopology, net: string): NetPin | undefined {
       if (isIc(pin.ref) && !isTvs(part)) pins.push(pin);
       if (!isRes(part) && !isCap(part) && !isInductor(part)) continue;
       const others = netsOf(t, pin.ref).filter((next) => next !== on);
-      const ohms = isRes(part) && others.some(t.isGround) ? valueNumber(part.value) : null;
+      const ohms = isRes(part) ? valueNumber(part.value) : null;
       if (ohms !== null && ohms >= TERMINATION[0] && ohms <= TERMINATION[1]) return undefined;
       for (const next of others)
         if (!t.isGround(next) && !isSupply(t, next) && t.on(next).length <= MOST_PINS) line.add(next);
