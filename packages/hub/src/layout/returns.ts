@@ -11,7 +11,7 @@ import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
 import { CARRYING } from "./blocks/block.js";
-import { landsOf, mayPass } from "./checks/routing/crossings.js";
+import { copperAreas, mayPass } from "./checks/routing/crossings.js";
 import { isGround, referenceLayers, referencesOf } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
 import { isCrystal } from "./classify/names.js";
@@ -122,7 +122,7 @@ export function underSwitchNodes(
       ? { net, layer: own!, polygon: strip(points[0]!, points.at(-1)!, width / 2 + BESIDE) }
       : [],
   );
-  return [...tracks, ...landsOf(board, new Set(also.keys()))].flatMap(({ net, layer: own, polygon }) =>
+  return [...tracks, ...copperAreas(board, new Set(also.keys()))].flatMap(({ net, layer: own, polygon }) =>
     referenceLayers(layers, own)
       .filter((layer) => on.includes(layer))
       .map((layer) => ({ net, also: also.get(net)!, layer, polygon, box: boxOf(polygon) })),

@@ -173,11 +173,12 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
     const cores = hotLoops.length > 0 ? placing().cores(hotLoops) : placing().row();
     let best = plan(cores);
     if (cores.size > 0 && best.spilt > 0 && board.text.length < LARGE) {
+      // A row's parts then go one by one.
       const atOneEnd = plan(placing().cores(hotLoops, true));
       if (atOneEnd.spilt < best.spilt) best = atOneEnd;
       // A core that is torn apart is as bad as one outside.
-      const torn = plan(new Map());
-      if (torn.spilt + sum([...cores.keys()].map((ref) => areaOfPart(board, ref))) < best.spilt) best = torn;
+      const torn = hotLoops.length > 0 && best.spilt > 0 && plan(new Map());
+      if (torn && torn.spilt + sum([...cores.keys()].map((ref) => areaOfPart(board, ref))) < best.spilt) best = torn;
     }
     return answer(whole(best));
   } catch (error) {

@@ -24,7 +24,7 @@ const STEP = 0.25;
 
 const extent = ({ a, b, width }: Seg) => grow(boxOf([a, b]), width / 2);
 
-export interface Land {
+export interface CopperArea {
   net: string;
   layer: string;
   polygon: Point[];
@@ -32,7 +32,7 @@ export interface Land {
 }
 
 /** The pads and filled areas of some nets: of a switch node they are often more than its tracks. */
-export function landsOf(board: BoardFile, nets: ReadonlySet<string>): Land[] {
+export function copperAreas(board: BoardFile, nets: ReadonlySet<string>): CopperArea[] {
   const pads = padsOf(board).flatMap(({ net, layers, box }) =>
     net !== null && nets.has(net) ? layers.map((layer) => ({ net, layer, polygon: boxCorners(box), box })) : [],
   );
@@ -81,7 +81,7 @@ export function underCrystals(out: Verdicts, { board, layout, nets, rows, layers
       const covers = (point: Point, width: number) => segmentDistance(point, seg.a, seg.b) < (seg.width + width) / 2;
       hot.add({ net, covers }, extent(seg), [seg.layer, ...referenceLayers(layers, seg.layer)]);
     }
-  for (const { net, layer, polygon, box } of landsOf(board, switching))
+  for (const { net, layer, polygon, box } of copperAreas(board, switching))
     hot.add({ net, covers: (point) => fillHolds(polygon, point) }, box, referenceLayers(layers, layer));
 
   const kindOf = (net: string) => rows.get(net)?.kind;
