@@ -66,6 +66,20 @@ export interface BoughtPart {
   fields: ReadonlyMap<string, string>;
 }
 
+export interface BoardPart extends BoughtPart {
+  value: string;
+  /** Its library and name. */
+  footprint: string;
+  /** Why the board itself keeps it out of the BOM and the placement file. */
+  out: LeftOffReason | undefined;
+}
+
+export const boardParts = (footprints: readonly FootprintInfo[]): BoardPart[] =>
+  footprints.flatMap((one) => {
+    const { reference: ref, properties: fields, value, libId: footprint } = one;
+    return isKikitFeature(one) ? [] : { ref, fields, value, footprint, out: keptOut(one) };
+  });
+
 /** Also those without a number, which they may get or have had. */
 export const boughtParts = (footprints: readonly FootprintInfo[]): BoughtPart[] =>
   orderable(footprints).map(({ reference: ref, properties: fields }) => ({ ref, fields }));

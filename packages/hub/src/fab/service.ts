@@ -2,8 +2,10 @@
 // order form. It keeps nothing between calls. What clients and agents send is checked here.
 
 import { usedDistributor } from "@gavrovesk/protocol/fabs";
+import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type {
+  FabFinding,
   FabSettings,
   OrderFilesRequest,
   OrderFilesResult,
@@ -19,6 +21,7 @@ import { readPanelFile } from "../panel/settings.js";
 import { panelHashes } from "../panel/source.js";
 import { boughtSha, withoutNumber } from "./assembly.js";
 import { checked } from "./entry.js";
+import { behindSchematic, notOnBoard } from "./gap.js";
 import { orderNotes } from "./notes.js";
 import type { Actor, FabOutputsOptions } from "./outputs/host.js";
 import { judgedNow, orderedPanel } from "./outputs/panel.js";
@@ -48,6 +51,14 @@ const requestSchema = z.object({
   folder: z.string().optional(),
   ...partsShape,
 });
+
+interface ProjectReading {
+  root: string;
+  design: Design;
+  reading: BoardReading | null;
+  boardError: string | null;
+  basis: SeedBasis;
+}
 
 type AskedPanel = OrderFilesRequest["panel"];
 
@@ -117,6 +128,8 @@ export class FabOutputs {
     const profile = await this.#status(read);
     const panel = target === "panel" ? await this.#host.panels.status(projectId) : null;
     const fab = fabOf(profile.fab.id);
+    // Files of an older board's panel have the gaps that were found when they were written.
+    const gaps = panel?.stale ? null : this.#gaps(read, profile);
     const last = await lastWritten(this.#host.dataDir, projectId, target, root);
     const saved = panel && (await savedPanel(root, panel, asked ?? lastTaken(panel, last)));
     const build = panel && (await orderedPanel(panel, saved, fab, reading?.src.rules));
@@ -151,6 +164,7 @@ export class FabOutputs {
       filesChanged: last?.changed ?? others,
       filesMissing: last?.missing ?? [],
       written: last?.answer ?? null,
+      gaps: await gaps,
       design: (await findings) ?? null,
       preview: written?.preview ? { folder: written.folder, files: previewed } : null,
     });
@@ -162,8 +176,22 @@ export class FabOutputs {
     return writeOrderFiles(this.#host, projectId, asked, by, profile.assembly.type === "none");
   }
 
+  /** How the board differs from its schematic; null where that can't be known. */
+  async #gaps({ root, design, reading }: ProjectReading, { profile }: ProfileStatus): Promise<FabFinding[] | null> {
+    if (design.sch === null || !reading) return null;
+    const netlist = await this.#host.netlist(root, design.sch).catch(() => null);
+    if (!netlist) return null;
+    const fab = fabOf(profile.fab);
+    const leaveOff = tidyRefs((await readFabSettings(root, fab)).outputs.leaveOff);
+    const parts = reading.allParts.filter(({ ref }) => !leaveOff.includes(ref));
+    return [
+      ...notOnBoard(netlist, reading.refs),
+      ...behindSchematic(netlist, parts, fab, profile.assembly.type === "none"),
+    ];
+  }
+
   /** A board that can't be read counts as none. */
-  async #read(projectId: string) {
+  async #read(projectId: string): Promise<ProjectReading> {
     const { root, design } = await this.#host.design(projectId);
     let reading: BoardReading | null = null;
     let boardError: string | null;
@@ -180,8 +208,7 @@ export class FabOutputs {
     return { root, design, reading, boardError, basis };
   }
 
-  async #status(read: { root: string; reading: BoardReading | null; boardError: string | null; basis: SeedBasis }) {
-    const { root, reading, boardError, basis } = read;
+  async #status({ root, reading, boardError, basis }: ProjectReading) {
     const current = await currentProfile(root, basis);
     const fab = fabOf(current.profile.fab);
     const leaveOff = tidyRefs((await readFabSettings(root, fab)).outputs.leaveOff);

@@ -1,7 +1,7 @@
 // What is known to be wrong with a project's design: the errors that each check found in it as it is now, and what its
 // analyses came to last. The order notes name them. KiCad is not run for it.
 
-import type { CheckRun, Design } from "@gavrovesk/protocol/kicad/reports";
+import { type CheckRun, type Design, isLive } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES } from "@gavrovesk/protocol/layout";
 import { countedIn, type OtherChecks } from "@gavrovesk/protocol/layout/status";
 import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
@@ -19,6 +19,8 @@ export type ErrorCount = number | "running" | null;
 export interface DesignFindings {
   /** A check that has nothing to check is left out. */
   errors: ReadonlyMap<DesignCheck, ErrorCount>;
+  /** How many connections the last DRC found to differ from the schematic's; KiCad only warns of them. */
+  conflicts: number;
   analyses: readonly JudgedAnalysis[];
 }
 
@@ -26,8 +28,19 @@ const RULES_MS = 5000;
 
 export async function designFindings(hub: Hub, projectId: string): Promise<DesignFindings> {
   const judged = hub.sim().then((sim) => sim.judged(projectId));
-  const [errors, analyses] = await Promise.all([checkErrors(hub, projectId), judged]);
-  return { errors, analyses };
+  const [errors, conflicts, analyses] = await Promise.all([
+    checkErrors(hub, projectId),
+    netConflicts(hub, projectId),
+    judged,
+  ]);
+  return { errors, conflicts, analyses };
+}
+
+async function netConflicts(hub: Hub, projectId: string): Promise<number> {
+  const [{ root, design }, kicad] = await Promise.all([hub.design(projectId), hub.kicad()]);
+  const { drc } = kicad ? await knownChecks(root, design, kicad) : { drc: null };
+  const found = drc?.findings.filter((one) => one.type === "net_conflict" && one.severity === "warning" && isLive(one));
+  return found?.length ?? 0;
 }
 
 async function checkErrors(hub: Hub, projectId: string): Promise<DesignFindings["errors"]> {

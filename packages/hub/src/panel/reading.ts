@@ -7,7 +7,7 @@ import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { BoardFab } from "@gavrovesk/protocol/wire/fab";
-import { assembled, type BoughtPart, boardFab, boughtParts, isBare } from "../fab/board.js";
+import { assembled, type BoardPart, type BoughtPart, boardFab, boardParts, boughtParts, isBare } from "../fab/board.js";
 import { isFitted, type PanelFacts, panelFacts } from "./facts.js";
 import { boardPath, readSource, type SourceFiles } from "./source.js";
 
@@ -26,6 +26,8 @@ export interface BoardReading {
   /** The references that each copy on a panel must have: not those of drawings beside the board, such as a logo. */
   copied: string[];
   parts: BoughtPart[];
+  /** Also those that are not to be placed. */
+  allParts: BoardPart[];
   /** Those of the markers asked for that its text holds. */
   markers: string[];
 }
@@ -53,6 +55,7 @@ export async function readBoard(root: string, design: Design, markers: string[])
       .filter((footprint) => footprint.pads.length > 0 || (facts && boxesMeet(drawnBox(board, footprint), facts.box)))
       .map(({ reference }) => reference),
     parts: boughtParts(footprints),
+    allParts: boardParts(footprints),
     markers: markers.filter((marker) => new RegExp(marker, "i").test(text)),
   };
 }

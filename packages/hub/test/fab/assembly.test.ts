@@ -238,7 +238,8 @@ describe("the order notes", () => {
     filesChanged: [],
     filesMissing: [],
     written: null,
-    design: { errors: new Map(), analyses: [] },
+    gaps: null,
+    design: { errors: new Map(), conflicts: 0, analyses: [] },
     preview: null,
   };
 
@@ -282,10 +283,14 @@ Before ordering
       analysis("SB-2", "Ripple", "stale", "3 pass"),
       analysis(null, "AE1", "stale", "S11 −1.1 dB"),
     ];
-    const told = { ...input, design: { errors, analyses } };
+    const told = { ...input, design: { errors, conflicts: 2, analyses } };
     const { missing } = orderNotes(told);
-    expect(missing.slice(0, 5)).toEqual([
+    expect(missing.slice(0, 6)).toEqual([
       { text: "DRC: 2 errors (Review).", short: "DRC: 2 errors · Review" },
+      {
+        text: "The board is connected otherwise than its schematic: 2 warnings of the DRC (Review). Update the board from the schematic in KiCad (F8).",
+        short: "Connected unlike the schematic · Review",
+      },
       { text: "Failed: SB-1 Load step, 1 of 3 fail (Simulate).", short: "SB-1 failed · 1 of 3 fail · Simulate" },
       {
         text: "Failed, and not run again since the design or the setup changed: AE1, S11 −1.1 dB (Layout › RF).",
@@ -297,7 +302,7 @@ Before ordering
         short: "To run: Layout rules, SB-2",
       },
     ]);
-    expect(orderNotes({ ...told, toAgent: true }).missing[4]!.text).toContain(
+    expect(orderNotes({ ...told, toAgent: true }).missing[5]!.text).toContain(
       "(Review and Simulate, or layout_check and sim_run)",
     );
     expect(orderNotes({ ...input, design: null }).missing[0]!.text).toContain("can’t be read");

@@ -226,6 +226,50 @@ test("the order files of a board that has no outline, is not fully routed, or be
   expect((await write(made)).findings.map(({ short }) => short)).toContain("Off the board: R1");
 });
 
+test("what the schematic has otherwise than the board is named before ordering, also of files that are written", async () => {
+  const made = await stage(demo("ecc83"));
+  const board = await boardOf(made);
+  const sheet = board.replace(/pcb$/, "sch");
+  const change = (file: string, ...changes: [ref: string, to: (part: string) => string][]) => {
+    let text = readFileSync(file, "utf8");
+    for (const [ref, to] of changes) {
+      const at = text.lastIndexOf(file === board ? "(footprint " : "(symbol\n", text.indexOf(`"Reference" "${ref}"`));
+      text = text.slice(0, at) + to(text.slice(at));
+    }
+    writeFileSync(file, text);
+  };
+  const numbered = (part: string) =>
+    part.replace('(property "Reference"', '(property "MPN" "X" (at 0 0 0) (layer "F.Fab")) $&');
+  const inSheet = (part: string) => numbered(part).replace(' (layer "F.Fab")', "");
+  const refs = ["R1", "R2", "R3", "R4", "C1"];
+  change(board, ...refs.map((ref) => [ref, numbered] as [string, typeof numbered]));
+  change(sheet, ...refs.map((ref) => [ref, inSheet] as [string, typeof inSheet]));
+  const behind = async () =>
+    (await notesOf(made, "board")).missing.flatMap(({ text }) => (/^(In|The|On) .*schematic/.test(text) ? text : []));
+  await write(made);
+  expect(await behind()).toEqual([]);
+  change(
+    sheet,
+    ["R1", (part) => part.replace(/"Value" "[^"]*"/, '"Value" "2.2K"')],
+    ["R2", (part) => part.replace("(dnp no)", "(dnp yes)")],
+    ["R3", (part) => part.replace(/"Footprint" "[^"]*"/, '"Footprint" "Resistor_SMD:R_0805_2012Metric"')],
+  );
+  change(board, ["R4", (part) => part.replace('"Reference" "R4"', '"Reference" "R40"')]);
+  const named = [
+    expect.stringMatching(/^In the schematic, not on the board .*: R4\./),
+    expect.stringMatching(
+      /^The schematic has other parts than the board: R1 \(1\.5K → 2\.2K\), R2 \(fitted → “do not place”\), R3 \(R_Axial\S+ → R_0805_2012Metric\)\. /,
+    ),
+    expect.stringMatching(/^On the board, not in the schematic: R40\./),
+  ];
+  expect(await behind()).toEqual(named);
+  const { findings } = await write(made);
+  expect(findings.flatMap(({ text, rule }) => (rule === "F-footprints" ? text : []))).toEqual(named);
+  expect(await behind()).toEqual(named);
+  await ask(made, "fab.setProfile", { patch: { assembly: { type: "none" } } });
+  expect((await behind())[1]).toMatch(/than the board: R3 \(/);
+});
+
 test("a number that stayed behind as its part's value changed is an error of the order", async () => {
   const made = await stage(demo("ecc83"));
   const board = await boardOf(made);

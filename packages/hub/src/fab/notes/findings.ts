@@ -43,7 +43,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     todo(form, text, "Checks unknown · see Review");
     return;
   }
-  const { errors, analyses } = input.design;
+  const { errors, conflicts, analyses } = input.design;
   const unknown: Unknown[] = [];
   const running: Unknown[] = [];
   for (const [check, count] of errors) {
@@ -53,6 +53,11 @@ export function designFaults(form: Form, input: NotesInput): void {
       const found = `${check}: ${plural(count, "error")}`;
       todo(form, `${found} (${place(input, ...seen)}).`, `${found} · ${seen[0]}`);
     }
+  }
+  if (conflicts > 0) {
+    const text = `The board is connected otherwise than its schematic: ${plural(conflicts, "warning")} of the DRC`;
+    const advice = "Update the board from the schematic in KiCad (F8).";
+    todo(form, `${text} (${place(input, ...CHECKS.DRC)}). ${advice}`, "Connected unlike the schematic · Review");
   }
   for (const analysis of analyses) {
     const { setupId, name, failed, last } = analysis;

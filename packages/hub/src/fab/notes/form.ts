@@ -53,6 +53,8 @@ export interface NotesInput {
   filesMissing: readonly string[];
   /** What their making answered, where that is known. */
   written: OrderFilesResult | null;
+  /** How the board differs from its schematic now; null where that isn't known. */
+  gaps: readonly FabFinding[] | null;
   /** Null when it can't be read. */
   design: DesignFindings | null;
   /** Order files just written into the cache instead of the project. */

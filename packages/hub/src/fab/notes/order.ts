@@ -2,6 +2,7 @@
 
 import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
 import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
+import { GAP_RULE } from "../gap.js";
 import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
 import { designFaults } from "./findings.js";
@@ -61,6 +62,7 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
   if (build && assembly.type !== "none") panelTooling(form, build);
   if (build) panelContents(form, build);
   orderFiles(form, input);
+  form.missing.push(...(input.gaps?.flatMap(asAction) ?? []));
 
   const confirm = rulesToConfirm(fab, input.panelFindings, target === "panel" && assembly.type !== "none");
   form.missing.push(...input.profile.findings.flatMap(asAction));
@@ -167,7 +169,7 @@ function orderFiles(form: Form, input: NotesInput): void {
           short: "No parts to assemble",
         });
       const before = theirs && "Before the order files were changed: ";
-      const found = written?.findings.flatMap(asAction) ?? [];
+      const found = written?.findings.filter(({ rule }) => !input.gaps || rule !== GAP_RULE).flatMap(asAction) ?? [];
       form.missing.push(...found.map((action) => ({ ...action, text: before + action.text })));
     }
   }

@@ -4,12 +4,10 @@ import { posix } from "node:path";
 import { partNumbers } from "@gavrovesk/protocol/fabs";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
-import { naturalOrder } from "@gavrovesk/protocol/order";
 import { outgrownOf } from "@gavrovesk/protocol/partvalue";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { PIECES } from "../../panel/tabs.js";
-import { partNumber } from "../assembly.js";
 import type { GivenNumbers } from "../numbers.js";
 import { type Fab, sourcingLabel } from "../registry.js";
 import { fewOf, finding, firstOf, hasRule, veskFinding } from "../rules.js";
@@ -142,55 +140,6 @@ export function* orderFindings(order: OrderReading, fab: Fab, leaveOff: readonly
     const text = `${ref} is on the leave-off list but not on the board.`;
     yield veskFinding("F-leaveoff", "outputs", "warning", text, `Leave-off ${ref} not on board`);
   }
-}
-
-/** The schematic's fitted parts that have no footprint among `refs`. */
-export function notOnBoard({ parts }: Netlist, refs: readonly string[]): FabFinding[] {
-  const placed = new Set(refs);
-  const wanted = parts.filter(({ ref, dnp, excludeFromBom }) => !dnp && !excludeFromBom && !ref.startsWith("#"));
-  const lacking = wanted.flatMap(({ ref }) => (placed.has(ref) ? [] : [ref])).sort(naturalOrder);
-  if (lacking.length === 0) return [];
-  const text = `In the schematic, not on the board (no footprint placed): ${firstOf(lacking, 20)}.`;
-  // Kept with the files, so that both the person and agents read it.
-  const advice = "Update the board from the schematic in KiCad, or have an agent sync it.";
-  return [veskFinding("F-footprints", "outputs", "error", `${text} ${advice}`, `Not on board: ${fewOf(lacking)}`)];
-}
-
-/** `numbers` are those that the files have, by the references of the board's assembled parts. */
-export function behindSchematic({ parts }: Netlist, numbers: ReadonlyMap<string, string>, fab: Fab): FabFinding[] {
-  const compared = parts.flatMap(({ ref, fields, dnp }) => {
-    const ordered = numbers.get(ref);
-    return ordered === undefined ? [] : { ref, dnp, ordered, own: partNumber(new Map(Object.entries(fields)), fab) };
-  });
-  const note = (list: typeof compared, told: (refs: string) => string, short: string) => {
-    const refs = sortedNames(list.map(({ ref }) => ref));
-    return refs.length === 0
-      ? []
-      : veskFinding("F-footprints", "outputs", "warning", told(firstOf(refs)), `${short}: ${fewOf(refs)}`);
-  };
-  const label = sourcingLabel(fab);
-  const isNew = ({ dnp, own, ordered }: (typeof compared)[number]) => !dnp && own !== "" && ordered === "";
-  return [
-    note(
-      compared.filter(isNew),
-      (refs) =>
-        `The schematic has the ${label} of ${refs}, but the board doesn’t yet, and these files go by the board: update it from the schematic in KiCad (F8), and write them again.`,
-      `${label} not on the board yet, update it in KiCad`,
-    ),
-    note(
-      compared.filter((part) => !isNew(part) && (part.dnp || (part.own !== "" && part.own !== part.ordered))),
-      (refs) =>
-        `The schematic has another part number, or “do not place”, for ${refs}. These files go by the board: update it from the schematic in KiCad (F8), and write them again.`,
-      "Behind schematic, update the board in KiCad",
-    ),
-    // A number that only the board has may be left from another part.
-    note(
-      compared.filter(({ dnp, own, ordered }) => !dnp && own === "" && ordered !== ""),
-      (refs) =>
-        `The schematic has no part number for ${refs}. These files order them by the board’s: check those, or give the schematic’s parts theirs and update the board from it in KiCad.`,
-      "Number only on the board",
-    ),
-  ].flat();
 }
 
 /** Those whose value has changed since they got the number that `ordered` has for them. */

@@ -15,7 +15,7 @@ import { boardMajor } from "../../layout/walk/project.js";
 import { isPanelBoard } from "../../panel/copies.js";
 import { readSource } from "../../panel/source.js";
 import { type AssemblyResult, assemblyFiles, bomCsv, boughtSha, cplCsv, partNumber } from "../assembly.js";
-import { type BoughtPart, boughtParts } from "../board.js";
+import { type BoardPart, type BoughtPart, boardParts, boughtParts } from "../board.js";
 import type { Fab } from "../registry.js";
 import { pluginTable, rulesFrom, tryRules } from "../rotations.js";
 import { zip } from "../zip.js";
@@ -48,6 +48,8 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   refs: string[];
   /** What its assembled parts are bought by, by their references; but for those on the leave-off list. */
   numbers: Map<string, string>;
+  /** Also those that are not to be placed; but for those on the leave-off list. */
+  allParts: BoardPart[];
   /** The net of each connection that is not routed, whether there is an outline, and what is placed off it; not of a panel. */
   open: string[];
   outlined: boolean;
@@ -95,6 +97,7 @@ export async function readOrder(
         leaveOff.includes(ref) ? [] : [[ref, partNumber(fields, fab)]],
       ),
     ),
+    allParts: boardParts(footprints).filter(({ ref }) => !leaveOff.includes(ref)),
     open: target === "board" ? openConnections(board) : [],
     outlined: target === "panel" || outline !== null,
     outside: cpl.flatMap(({ designator, x, y }) => (outline && !boxHolds(outline, [x, -y]) ? designator : [])),

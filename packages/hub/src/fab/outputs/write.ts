@@ -13,19 +13,18 @@ import { type Kicad, ofMajor } from "../../kicad/register.js";
 import { recheckPanel } from "../../panel/recheck.js";
 import { NO_BOARD } from "../../panel/source.js";
 import { named } from "../../threads.js";
+import { behindSchematic, notOnBoard } from "../gap.js";
 import { givenNumbers } from "../numbers.js";
 import { countFindings, veskFinding } from "../rules.js";
 import { FAB_PATH, fabSettingsOf, readSettingsFile } from "../settings.js";
 import { fabThread } from "../thread.js";
 import {
   BROKEN_SETTINGS,
-  behindSchematic,
   editedPanel,
   editedPanelRefusal,
   editsLeftOut,
   editsReplaced,
   errorBeforeEdits,
-  notOnBoard,
   OLDER_PANEL,
   orderFindings,
   otherNumbers,
@@ -111,7 +110,7 @@ export async function writeOrderFiles(
     ...(bare ? order.findings.map(asInfo) : order.findings),
     ...orderFindings(order, fab, leaveOff),
     ...(netlist ? notOnBoard(netlist, refs) : []),
-    ...(netlist && !bare ? behindSchematic(netlist, order.numbers, fab) : []),
+    ...(netlist ? behindSchematic(netlist, order.allParts, fab, bare) : []),
     ...(netlist && !bare ? outgrownNumbers(netlist, order.numbers, givenNumbers(host.dataDir, projectId), fab) : []),
   ];
 

@@ -1,0 +1,123 @@
+// How a board that is to be ordered differs from its schematic. Order files go by the board, so a fab would mount the old
+// part, or none, where the schematic was changed and the board not updated from it.
+
+import { itemName } from "@gavrovesk/protocol/kicad/libid";
+import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { sortedNames } from "@gavrovesk/protocol/lists";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
+import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
+import { partNumber } from "./assembly.js";
+import type { BoardPart } from "./board.js";
+import { type Fab, sourcingLabel } from "./registry.js";
+import { fewOf, firstOf, veskFinding } from "./rules.js";
+
+/** The rule of all these findings: the order notes take them from the board as it is now. */
+export const GAP_RULE = "F-footprints";
+
+const UPDATE = "update it from the schematic in KiCad (F8), then write them";
+
+/** The schematic's fitted parts that have no footprint among `refs`. */
+export function notOnBoard({ parts }: Netlist, refs: readonly string[]): FabFinding[] {
+  const placed = new Set(refs);
+  const wanted = parts.filter(({ ref, dnp, excludeFromBom }) => !dnp && !excludeFromBom && !ref.startsWith("#"));
+  const lacking = wanted.flatMap(({ ref }) => (placed.has(ref) ? [] : [ref])).sort(naturalOrder);
+  if (lacking.length === 0) return [];
+  const text = `In the schematic, not on the board (no footprint placed): ${firstOf(lacking, 20)}.`;
+  // Kept with the files, so that both the person and agents read it.
+  const advice = "Update the board from the schematic in KiCad, or have an agent sync it.";
+  return [veskFinding(GAP_RULE, "outputs", "error", `${text} ${advice}`, `Not on board: ${fewOf(lacking)}`)];
+}
+
+/** `placed` are the board's parts but for those on the leave-off list. Of a bare board only the pads count. */
+export function behindSchematic(
+  { parts }: Netlist,
+  placed: readonly BoardPart[],
+  fab: Fab,
+  bare: boolean,
+): FabFinding[] {
+  const wanted = new Map(parts.map((part) => [part.ref, part]));
+  const compared = [...new Map(placed.map((one) => [one.ref, one])).values()].map((one) => {
+    const part = wanted.get(one.ref);
+    const own = part ? partNumber(new Map(Object.entries(part.fields)), fab) : "";
+    const ordered = partNumber(one.fields, fab);
+    return { ref: one.ref, part, own, ordered, isPlaced: !one.out, gaps: part ? gapsOf(part, one, own, ordered) : [] };
+  });
+  type Compared = (typeof compared)[number];
+  const note = (
+    isOne: (one: Compared) => boolean,
+    told: (refs: string) => string,
+    short: string,
+    named = ({ ref }: Compared) => ref,
+  ) => {
+    const found = compared.filter(isOne).sort((a, b) => naturalOrder(a.ref, b.ref));
+    const refs = sortedNames(found.map(({ ref }) => ref));
+    return found.length === 0
+      ? []
+      : veskFinding(GAP_RULE, "outputs", "warning", told(firstOf(found.map(named))), `${short}: ${fewOf(refs)}`);
+  };
+  const gaps = ({ gaps }: Compared) => gaps.filter(({ ofPads }) => ofPads || !bare).map(({ text }) => text);
+  const changed = note(
+    (one) => gaps(one).length > 0,
+    (them) => `The schematic has other parts than the board: ${them}. Order files go by the board: ${UPDATE}.`,
+    "Behind schematic, update the board in KiCad",
+    (one) => `${one.ref} (${gaps(one).join("; ")})`,
+  );
+  if (bare) return [changed].flat();
+  const label = sourcingLabel(fab);
+  const isFitted = ({ part, isPlaced }: Compared) => isPlaced && part !== undefined && !isLeftOut(part);
+  return [
+    note(
+      (one) => isFitted(one) && one.own !== "" && one.ordered === "",
+      (refs) =>
+        `The schematic has the ${label} of ${refs}, but the board doesn’t yet, and order files go by the board: ${UPDATE}.`,
+      `${label} not on the board yet, update it in KiCad`,
+    ),
+    changed,
+    // A number that only the board has may be left from another part.
+    note(
+      (one) => isFitted(one) && one.own === "" && one.ordered !== "",
+      (refs) =>
+        `The schematic has no part number for ${refs}. Order files have the board’s: check those, or give the schematic’s parts theirs and update the board from it in KiCad.`,
+      "Number only on the board",
+    ),
+    note(
+      ({ part, isPlaced, ordered }) => !part && isPlaced && ordered !== "" && parts.length > 0,
+      (refs) =>
+        `On the board, not in the schematic: ${refs}. They would be bought and mounted: remove them from the board, or put them on the leave-off list.`,
+      "Not in the schematic",
+    ),
+  ].flat();
+}
+
+interface Gap {
+  /** "1nF → 2.2nF": the board's, then the schematic's. */
+  text: string;
+  /** It shows on a bare board, too. */
+  ofPads?: true;
+}
+
+const BY_SCHEMATIC: readonly (LeftOffReason | undefined)[] = [
+  "DNP",
+  "excluded from the BOM",
+  "excluded from BOM and placement",
+];
+
+const isLeftOut = ({ dnp, excludeFromBom }: NetlistPart) => Boolean(dnp || excludeFromBom);
+
+function gapsOf(part: NetlistPart, placed: BoardPart, own: string, ordered: string): Gap[] {
+  const gaps: Gap[] = [];
+  // Libraries are often named otherwise on another computer.
+  if (part.footprint !== "" && itemName(part.footprint) !== itemName(placed.footprint))
+    gaps.push({ text: `${itemName(placed.footprint)} → ${itemName(part.footprint)}`, ofPads: true });
+  const isOut = BY_SCHEMATIC.includes(placed.out);
+  if (isLeftOut(part)) {
+    if (!placed.out) gaps.push({ text: `fitted → ${part.dnp ? "“do not place”" : "excluded from the BOM"}` });
+  } else if (isOut) {
+    if (own !== "") gaps.push({ text: `${placed.out} → fitted` });
+  } else if (!placed.out && ordered !== "") {
+    if (part.value !== placed.value) gaps.push({ text: `${placed.value} → ${part.value}` });
+    if (own !== "" && own !== ordered) gaps.push({ text: `${ordered} → ${own}` });
+  }
+  return gaps;
+}
