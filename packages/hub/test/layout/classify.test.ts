@@ -102,6 +102,7 @@ describe("proposed classes", () => {
 
   it.each([
     ["an electrode's amplifier", { PROBE: "J1.1 R1.1", IN: "R1.2 U1.3:+" }, "analog analog Default - PROBE"],
+    ["its reference", { PROBE: "J1.1 R4.1", REF: "R4.2 U1.3:-" }, "analog analog Default - PROBE"],
     ["a terminated input", { LINE: "J1.1 R2.1 U1.3:+" }, "rf rf RF_50 - LINE"],
     ["an output that drives a cable", { LINE: "J1.1 R3.1", OUT: "R3.2 U1.3:-" }, "rf rf RF_50 - LINE"],
     ["a radio", { LINE: "J1.1 C1.1 R1.1", CHIP: "C1.2 U2.1:ANT", LEVEL: "R1.2 U1.3:+" }, "rf rf RF_50 50 CHIP LINE"],
@@ -112,6 +113,7 @@ describe("proposed classes", () => {
       R1: { value: "1M" },
       R2: { value: "50R" },
       R3: { value: "75R" },
+      R4: { value: "100" },
     };
     const netlist = netlistOf({ ...nets, GND: "R2.2 U1.4" }, parts);
     expect(rowsOf({ netlist })).toContain(expected);

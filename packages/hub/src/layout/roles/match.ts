@@ -89,8 +89,8 @@ export const matchParts = once((t: NetTopology): ReadonlyMap<string, NetPin> => 
 
 /** Symbols of chips that measure or amplify slowly. */
 const SLOW_CHIP = /^(?:Amplifier_|Comparator|Analog_|Sensor)/;
-/** What ends a cable, or drives it, in Ω. */
-const TERMINATION = [45, 110] as const;
+/** The least that ends a cable, in Ω, the most to ground, and the most in series: 100 Ω there only part an amplifier from its load. */
+const TERMINATION = { least: 45, shunt: 110, series: 80 };
 
 /**
  * The pin of an amplifier or a converter that a coaxial socket's line leads to, as that of an electrode does: such a line is no
@@ -109,7 +109,8 @@ export function probePin(t: NetTopology, net: string): NetPin | undefined {
       if (!isRes(part) && !isCap(part) && !isInductor(part)) continue;
       const others = netsOf(t, pin.ref).filter((next) => next !== on);
       const ohms = isRes(part) ? valueNumber(part.value) : null;
-      if (ohms !== null && ohms >= TERMINATION[0] && ohms <= TERMINATION[1]) return undefined;
+      const most = TERMINATION[others.some(t.isGround) ? "shunt" : "series"];
+      if (ohms !== null && ohms >= TERMINATION.least && ohms <= most) return undefined;
       for (const next of others)
         if (!t.isGround(next) && !isSupply(t, next) && t.on(next).length <= MOST_PINS) line.add(next);
     }
