@@ -105,7 +105,7 @@ function useAlike(ref: string): number {
     const lineOf = ({ value, footprint, dnp, fields }: NetlistPart) =>
       JSON.stringify([value, footprint, dnp, partNumbers(fields)]);
     const part = index?.parts.get(ref);
-    const line = part && lineOf(part);
+    const line = part && !part.excludeFromBom && lineOf(part);
     const others = [...(index?.parts.values() ?? [])].filter((other) => !other.excludeFromBom);
     return others.filter((other) => other.value === part?.value && lineOf(other) === line).length;
   }, [index, ref]);
