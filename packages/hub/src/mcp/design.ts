@@ -191,7 +191,7 @@ export async function editHead(
   if (held) {
     const names = held.files.join(", ");
     return held.open
-      ? `Pending: ${change}. KiCad has ${names} open, so this waits with the chat's pending changes and goes into the design once KiCad has closed ${held.files.length > 1 ? "them" : "it"} and the turn has ended; carry on meanwhile.`
+      ? `Pending: ${change}. KiCad has ${names} open, so this waits with the chat's pending changes and goes into the design once KiCad closes ${held.files.length > 1 ? "them" : "it"}; carry on meanwhile. Until your turn ends it waits in any case.`
       : `Pending: ${change}. KiCad has closed ${names}, so this goes into the design with the chat's pending changes once the turn ends, onto whatever was saved there since; carry on meanwhile.`;
   }
   const saved = `${what ? `${what}: ${written} saved` : `Saved ${written}`}`;
