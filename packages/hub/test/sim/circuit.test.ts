@@ -318,7 +318,7 @@ it("doubts the gain of transistors without a supply", () => {
 });
 
 it("measures the current of any part with two terminals, and tells what stands alone", () => {
-  const scope = { sheets: [], parts: ["R2", "D1", "R77"] };
+  const scope = { sheets: ["far"], parts: ["R2", "D1", "R77"] };
   const far = { ...VIN, pos: "Net-(U1-EN/UV)" };
   const { text, doubts } = render({ scope, analysis: TRAN, probes: ["I(D1)", "V(/y/S)"], elements: [far] });
   expect(text).toContain("D1 ns0_0 0 __D1\nvfsense0_0 n_a_2 ns0_0 dc 0");
@@ -327,6 +327,7 @@ it("measures the current of any part with two terminals, and tells what stands a
     "VIN: nothing else in this bench is on Net-(U1-EN{slash}UV)",
     "V(/y/S): nothing in this bench is on that net",
     "The bench names R77, which the design does not have",
+    "The bench’s scope: the design has no part on a sheet “far”",
   ]);
 });
 

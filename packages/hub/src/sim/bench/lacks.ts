@@ -303,8 +303,10 @@ function unread({ elements }: BenchCircuit): string[] {
   });
 }
 
-const strange = ({ strangers }: BenchCircuit): string[] =>
-  strangers.length === 0 ? [] : [`The bench names ${strangers.join(", ")}, which the design does not have`];
+const strange = ({ strangers, emptySheets }: BenchCircuit): string[] => [
+  ...(strangers.length > 0 ? [`The bench names ${strangers.join(", ")}, which the design does not have`] : []),
+  ...emptySheets.map((name) => `The bench’s scope: the design has no part on a sheet “${name}”`),
+];
 
 /** An AC analysis has only AC values for a stimulus. */
 function unheard(circuit: BenchCircuit): string[] {

@@ -64,6 +64,8 @@ export interface BenchCircuit {
   files: (ModelFile & { out: boolean })[];
   /** Parts that the bench takes in or leaves out by name, and that the design does not have. */
   strangers: string[];
+  /** Sheets that the bench names, and on which the design has no part. */
+  emptySheets: string[];
   /** Its .model cards, parameters and subcircuits. */
   keep: string[];
   /** Null where the bench sets none. */
@@ -189,6 +191,10 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
       return { ...file, fault, out: fault !== null && !needed.has(file.path) };
     }),
     strangers: [...new Set([...(bench.scope?.parts ?? []), ...bench.exclude])].filter((ref) => !refs.has(ref)),
+    emptySheets: bench.scope.sheets.filter((name) => {
+      const alone = { scope: { sheets: [name], parts: [] } };
+      return !netlist.parts.some(({ ref, sheet }) => inBenchScope(alone, ref, sheet ?? undefined));
+    }),
     keep: [...circuit.models.map(({ text }) => text), ...circuit.keep],
     tolerance: numberOf(bench.options.reltol, "not a number"),
     temperature: numberOf(celsius, `“${celsius}” is not a number`),
