@@ -34,6 +34,11 @@ export abstract class DocumentService<D extends Doc, I extends DocItem> {
     this.store.saw(threadId, items);
   }
 
+  /** The items that a chat has read, whatever became of them since. */
+  readBy(threadId: string): ReadonlySet<string> {
+    return new Set(this.store.seenOf(threadId).keys());
+  }
+
   observed(projectId: string, delay?: number): Promise<void> {
     return this.store.observed(projectId, delay);
   }

@@ -104,14 +104,19 @@ const layoutEdit = tool(
   },
   async (chat, { ops }) => {
     const { service, projectId, root } = await planOf(chat);
+    const read = service.readBy(chat.threadId);
     const outcome = await service.edit(projectId, ops, byAgent(chat), root);
     if (!outcome.ok) {
       const { conflicts, errors } = outcome;
-      const stale = conflicts.map(({ id, rev }) => `${id} (rev ${rev})`);
+      const [stale, unread] = [true, false].map((was) =>
+        conflicts.flatMap(({ id, rev }) => (read.has(id) === was ? `${id} (rev ${rev})` : [])),
+      ) as [string[], string[]];
       const changed = listed("Not saved: changed since this chat last read ", stale);
+      const unknown = listed("Not saved: recorded by others, and not read by this chat yet: ", unread);
       return fail(
         lines([
           changed && `${changed}. Read them again with layout_get {id}.`,
+          unknown && `${unknown}. Read them with layout_get, by id or all of their section at once.`,
           errors.length > 0 ? "Nothing saved." : "",
           ...bullets(errors.map(refusalToAgent)),
         ]),

@@ -26,12 +26,17 @@ it("lets a Plan chat record and read, has it read the person's change first, and
   expect(await call("layout_edit", widen)).toBe(
     "✗ Not saved: changed since this chat last read feed (rev 2). Read them again with layout_get {id}.",
   );
+  await layout.edit(projectId, [row("other", "RF")], PERSON_CONTEXT);
+  expect(await call("layout_edit", { ops: [{ op: "class", id: "other", width: 0.3, reason }] })).toBe(
+    "✗ Not saved: recorded by others, and not read by this chat yet: other (rev 3). Read them with layout_get, by id or all of their section at once.",
+  );
+  await layout.edit(projectId, [{ op: "remove", id: "other" }], PERSON_CONTEXT);
   await layout.edit(projectId, [{ op: "class", id: "feed", width: 0.5 }], PERSON_CONTEXT);
-  expect(await call("layout_get", { id: "feed" })).toContain("Last changed at rev 3 by the person.");
-  expect(await call("layout_edit", widen)).toBe("Layout rev 4: changed feed.");
+  expect(await call("layout_get", { id: "feed" })).toContain("Last changed at rev 5 by the person.");
+  expect(await call("layout_edit", widen)).toBe("Layout rev 6: changed feed.");
 
   expect(await call("layout_get")).toContain("  - LW-104 targets: feed (rf) has no impedance target.");
-  expect(await layout.waive(projectId, "LW-104", "targets", "Short.")).toEqual({ rev: 5, id: "LD-1" });
+  expect(await layout.waive(projectId, "LW-104", "targets", "Short.")).toEqual({ rev: 7, id: "LD-1" });
   expect(await call("layout_check", { group: "classes" })).toContain("0 errors, 0 warnings, 0 info, 1 waived");
   expect(await call("layout_edit", { ops: [{ op: "remove", id: "LD-1" }] })).toContain("only the person removes it");
   await layout.edit(projectId, [{ op: "decision", id: "LD-1", status: "superseded" }], PERSON_CONTEXT);
