@@ -30,7 +30,7 @@ const PAST = 1;
  * The nets of RF lines. A plan that keeps only one of them to an impedance may call the others signals: they lie behind the
  * parts of its match, and carry the same.
  */
-function radioLines(board: BoardFile, geometry: CopperSettings["geometry"]): ReadonlySet<string> {
+export function radioLines(board: BoardFile, geometry: CopperSettings["geometry"]): ReadonlySet<string> {
   const lines = new Set(board.netNames().filter((net) => geometry(net).kind === "rf"));
   // Nets that are met on the way are walked too.
   for (const net of lines) {

@@ -2,6 +2,7 @@ import { connectOffLoop, proposePlan, routeOffLoop, stepParts, stepProgress } fr
 import { copperOps } from "@gavrovesk/hub/design/copper";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import { heatVias } from "@gavrovesk/hub/layout/heatvias";
+import { matchVias } from "@gavrovesk/hub/layout/matchvias";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { padCurrents } from "@gavrovesk/hub/layout/padvias";
 import {
@@ -371,6 +372,16 @@ it("fills a chip's exposed pad with vias to its plane, once", () => {
   ).board;
   expect(copperItems(after).filter(({ kind }) => kind === "via")).toHaveLength(9);
   expect(vias(after, null)).toEqual([]);
+});
+
+it("stands a via beside each part to ground of an RF line's match, once", () => {
+  const own = settings();
+  const geometry = (net: string | null) => ({ ...own.geometry(net), ...(net === "RF" && { kind: "rf" as const }) });
+  const match = [part("C1", "5 5", ["RF", "0 0"], ["GND", "0 2"]), part("C2", "9 5", ["A", "0 0"], ["GND", "0 2"])];
+  const board = boardOf(edge, ...match, track("RF", "5 5", "12 5"), filled("GND", "B.Cu", "p", -5, -10, 45, 30));
+  const lacking = (board: BoardFile) => matchVias(board, { geometry }, ["RF"], "RS-1");
+  expect(lacking(board).map(({ near }) => near)).toEqual(["C1.2"]);
+  expect(lacking(copperOps(board, lacking(board), { ...own, geometry }, {}).board)).toEqual([]);
 });
 
 it.each([

@@ -3,6 +3,7 @@
 
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { EditError } from "@gavrovesk/kicad/errors";
 import { padsOf } from "@gavrovesk/kicad/route";
 import {
   dropsIn,
@@ -19,6 +20,7 @@ import { distance } from "@gavrovesk/protocol/point";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { isGround } from "../../layout/checks/routing/planes.js";
 import { heatNote, heatVias } from "../../layout/heatvias.js";
+import { matchNote, matchVias } from "../../layout/matchvias.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import {
   belowLinesNote,
@@ -137,11 +139,13 @@ async function draw(
   const { pads, unknown } = await starved(result.board, step.nets);
   const added = spokes(result.board, pads, { geometry: geometryOf(unique(pads.map(({ net }) => net))) }, rules);
   const short = shortOfSpokes(result.board, pads, added);
+  const feet = fitting(matchVias(result.board, settings, step.nets, step.id), result.board, draws);
   const untried = result.failed.length > 0 ? untriedNote(step, spec.layers, board) : null;
   const told = [
     untried,
     short,
     heat.length > 0 && heatNote(heat),
+    feet.length > 0 && matchNote(feet),
     belowLinesNote([...routed, ...rejoined], spec),
     hangingNote(result.board, step.nets),
     unknown !== null &&
@@ -152,8 +156,27 @@ async function draw(
   const ops = [
     ...[...heatOps, ...clearing(moved), ...giving(drawn)],
     ...routedOps({ routed: [...drawn, ...added] }, step.id),
+    ...feet,
   ];
   return { ok: true, ops, notes };
+}
+
+/** Those operations that find room, each after the ones before it. */
+function fitting<Op extends PcbOp>(
+  ops: readonly Op[],
+  board: BoardFile,
+  draw: (board: BoardFile, ops: readonly PcbOp[]) => BoardFile,
+): Op[] {
+  let drawn = board;
+  return ops.filter((op) => {
+    try {
+      drawn = draw(drawn, [op]);
+      return true;
+    } catch (error) {
+      if (error instanceof EditError) return false;
+      throw error;
+    }
+  });
 }
 
 /** A step of the other grounds of the chips that a step leads to: its tracks would take the room for the vias below them. */
