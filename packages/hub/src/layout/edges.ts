@@ -291,8 +291,8 @@ function endsOfBody(board: BoardFile, footprint: FootprintInfo): Record<EdgeSide
   return { top: shareAt("top"), bottom: shareAt("bottom"), left: shareAt("left"), right: shareAt("right") };
 }
 
-/** Sockets whose plugs go round a barrel, or are thicker than it lies high: none can be put on over the board. */
-const BARRELED = /^Connector_(?:Audio|BarrelJack|Coaxial):(?!.*edge)/i;
+/** Sockets whose plugs go round the barrel, which can't be over the board. Those of audio and barrel jacks go into it. */
+const BARRELED = /^Connector_Coaxial:(?!.*edge)/i;
 
 /**
  * How far inside a side a socket's body ends before its barrel, which points there, as its footprint draws them; null for

@@ -219,7 +219,12 @@ describe("A part put at a side", () => {
       21,
       null,
     ]);
-    expect([told("Connector_Coaxial:SMA_EdgeMount"), told("Connector_JST:JST_Horizontal")]).toEqual([null, null]);
+    const others = [
+      "Connector_Coaxial:SMA_EdgeMount",
+      "Connector_Audio:Jack_Horizontal",
+      "Connector_JST:JST_Horizontal",
+    ];
+    expect(others.map((libId) => told(libId))).toEqual([null, null, null]);
   });
 
   it.each<[string, number, number]>([
