@@ -2,6 +2,7 @@
 
 import type { RfCard } from "@gavrovesk/protocol/events";
 import type { AntennaResult, FeedResult, FrequencySpan } from "@gavrovesk/protocol/wire/em";
+import { builtS11 } from "./feed/built.js";
 import { dB, signed } from "./numbers.js";
 
 export const emCard = (result: FeedResult | AntennaResult): RfCard =>
@@ -17,7 +18,7 @@ export function antennaVerdict({ band, matched, uncounted }: AntennaVerdict): st
 
 type AntennaVerdict = Pick<AntennaResult, "band" | "matched" | "uncounted">;
 
-export const worstS11 = ({ bands }: FeedResult): number => Math.max(...bands.map(({ s11 }) => s11));
+export const worstS11 = ({ bands }: FeedResult): number => Math.max(...bands.map(builtS11));
 
 function antennaCard(result: AntennaResult): RfCard {
   const { antenna, id, status, resonance, bandwidth, farfield, convergence } = result;
@@ -37,7 +38,7 @@ function antennaCard(result: AntennaResult): RfCard {
 function feedCard(result: FeedResult): RfCard {
   const { net, id, status, bands, convergence } = result;
   const figures = [
-    ...bands.map(({ name, s11 }) => ({ label: name, value: dB(s11, 1) })),
+    ...bands.map((band) => ({ label: band.name, value: dB(builtS11(band), 1) })),
     { label: "S21", value: dB(Math.min(...bands.map(({ s21 }) => s21)), 2) },
     { label: "Meshes", value: convergence ? `±${dB(convergence.s11, 1)}` : "One" },
   ];

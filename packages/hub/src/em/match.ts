@@ -6,6 +6,7 @@ import type { OfBoard } from "@gavrovesk/protocol/wire/runs";
 import { linspace, smithTraces } from "@gavrovesk/tline/matching";
 import type { Fab } from "../fab/registry.js";
 import { named, offThread } from "../threads.js";
+import { detailNote } from "./antenna/fit.js";
 import { impedanceAt } from "./antenna/read.js";
 import type { SavedBoard } from "./board.js";
 import { solveRequest } from "./match/network.js";
@@ -33,6 +34,8 @@ interface SolvedAntenna {
   id: string;
   radiation: number | null;
   of: OfBoard;
+  /** How far round the antenna the board was drawn in detail, where that was less than asked for. */
+  margin?: number | undefined;
 }
 
 export interface MatchServices {
@@ -58,7 +61,7 @@ export async function matchAnalysis(
 ): Promise<MatchResult> {
   const { band, sweep } = request;
   const { label, network: placed } = await board.ask("networkOf", request, services.lines);
-  const [{ s11, ohms, id, radiation, of }, { shelf, drawnAs }] = await Promise.all([
+  const [{ s11, ohms, id, radiation, of, margin }, { shelf, drawnAs }] = await Promise.all([
     services.solve(solveRequest(request, placed)),
     shelfOf(services),
   ]);
@@ -109,6 +112,7 @@ export async function matchAnalysis(
     notes.push(
       `Nothing on the board says where its 50 Ω are: they are taken at ${sourceNet}, ${reference.why}. Where that is wrong, name all parts of the antenna's own network (parts).`,
     );
+  if (margin !== undefined && request.margin === undefined) notes.push(`${detailNote(margin)}.`);
   const stamp = await board.stamp();
   const isOfThis = of.boardSha === stamp.boardSha || (of.drawnSha !== undefined && of.drawnSha === stamp.drawnSha);
   return {

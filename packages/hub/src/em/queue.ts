@@ -2,6 +2,7 @@
 // ever run side by side. A project has one check at most, waiting or running, which an equal request joins.
 
 import { lowerFirst, messageOf } from "@gavrovesk/protocol/text";
+import type { EmProjectStatus } from "@gavrovesk/protocol/wire/em";
 import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs";
 import { type RunHandle, RunInTheWay, Runs, type TellRun } from "../sim/runs.js";
 import { outside } from "../threads/thread.js";
@@ -189,9 +190,11 @@ export class EmQueue {
     return () => running?.followers.delete(follower);
   }
 
-  running(projectId: string): { net: string; stage: string; since: number } | null {
+  running(projectId: string): EmProjectStatus["running"] {
     const running = this.#running.get(projectId);
-    return running ? { net: running.net, stage: running.stage, since: running.since } : null;
+    if (!running) return null;
+    const { net, stage, since, waits } = running;
+    return { net, stage, since, ...(waits && { waits }) };
   }
 
   /** The stage of a check whose turn has not come yet. */

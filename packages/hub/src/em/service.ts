@@ -204,9 +204,10 @@ export class EmService implements KeptResults {
     const solve = async (antenna: AntennaRequest) => {
       const solving = this.runAntenna(projectId, antenna, { setupId, analysis: "match", hold: kept });
       const unfollow = onStage && this.follow(projectId, onStage);
-      const { curve, points, ohms, id, farfield, boardSha, drawnSha } = await solving.finally(unfollow);
+      const { curve, points, ohms, id, farfield, solved, boardSha, drawnSha } = await solving.finally(unfollow);
       const radiation = farfield?.efficiency?.radiation ?? null;
-      return { s11: curve ?? points, ohms, id, radiation, of: { boardSha, drawnSha } };
+      const { margin } = solved?.request ?? {};
+      return { s11: curve ?? points, ohms, id, radiation, of: { boardSha, drawnSha }, margin };
     };
     const kept: Promise<MatchResult> = (async () => {
       const board = await this.board(projectId);

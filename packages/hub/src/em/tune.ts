@@ -184,7 +184,8 @@ const slopeAt = ({ slope, best }: TuneSearchResult, { slope0 }: SearchOptions): 
 
 function reachAt(end: number, { points, best }: TuneSearchResult, slope: number, options: SearchOptions) {
   const solved = points.find(({ by }) => by === snap(end, options));
-  return { value: solved?.value ?? Math.round(best.value + (end - best.by) * slope), solved: solved !== undefined };
+  const value = solved?.value ?? Math.round(best.value + (end - best.by) * slope);
+  return { value, solved: solved !== undefined, ...((solved ?? best).edge && { beyond: true as const }) };
 }
 
 function missOf(point: TunePoint, options: SearchOptions) {

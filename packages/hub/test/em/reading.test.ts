@@ -2,11 +2,13 @@
 
 import { antennaConvergence, bandwidthOf, resonanceOf, zOf } from "@gavrovesk/hub/em/antenna/read";
 import { withoutPort } from "@gavrovesk/hub/em/antenna/solve";
+import { builtResponse } from "@gavrovesk/hub/em/feed/built";
 import { farGround, lostPower } from "@gavrovesk/hub/em/feed/doubts";
 import { lineFindings } from "@gavrovesk/hub/em/feed/lines";
 import { at, bandResults, convergence } from "@gavrovesk/hub/em/feed/read";
 import { fieldDb } from "@gavrovesk/hub/em/field";
 import type { RunnableAntenna, SMatrix, SweepResult } from "@gavrovesk/hub/em/job";
+import { level } from "@gavrovesk/hub/em/numbers";
 import { withoutPorts } from "@gavrovesk/hub/em/ports";
 import { meshPair, touchstone } from "@gavrovesk/hub/em/response";
 import { EmTrack } from "@gavrovesk/hub/em/track";
@@ -48,6 +50,18 @@ test.each([
   ],
 ])("of %d of the power that is lost, the dielectric takes %d", (share, inPlies, told) => {
   expect(lostPower({ lost: { f: 2.5e9, share, inPlies } })[0]?.text.slice(0, told?.length)).toBe(told);
+});
+
+test("a feed is judged with the line impedance that the board will have", () => {
+  // A quarter of a wave long, where it reflects most
+  const line = { from: 0, to: 17.9, z2d: 45.6, z2dModel: 50, eeff2dModel: 2.94 };
+  const solved: FeedResponse = { f: [2.442e9], s11: [[0, 0]], s21: [polar(0)], s22: [[0, 0]] };
+  expect(level(builtResponse(solved, [line], 50)!.s11[0]!)).toBeCloseTo(
+    20 * Math.log10((50 ** 2 - 45.6 ** 2) / (50 ** 2 + 45.6 ** 2)),
+    1,
+  );
+  expect(builtResponse(solved, [{ ...line, z2d: 48.5 }], 50)).toBeNull();
+  expect(builtResponse(solved, [line, { ...line, z2d: null }], 50)).toBeNull();
 });
 
 test("what a feed's cross-sections are off the board is told once for each width of track", () => {
@@ -207,6 +221,7 @@ test.each<[string, Partial<SearchOptions>, string, number]>([
   ["as drawn", { target: 2500e6 }, "met", 1],
   ["longer", { target: 2300e6 }, "met", 4],
   ["past the sweep's end and back", { target: 2800e6, slope0: () => -60e6 }, "met", 5],
+  ["from beyond the sweep's start", { target: 2440e6, from: 10, hi: 20 }, "met", 5],
   ["out of reach", { target: 2900e6, lo: -1 }, "unreachable", 2],
   ["finer than a step", { target: 2499.6e6, tolerance: () => 1 }, "stalled", 1],
   ["out of solves", { target: 2100e6, tolerance: () => 1, max: 2 }, "budget", 2],

@@ -25,7 +25,7 @@ import { centreOf } from "../requests.js";
 import { antennaAnswer } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
 import { nameOf } from "../view.js";
-import { withDetailThatFits } from "./fit.js";
+import { detailNote, withDetailThatFits } from "./fit.js";
 import { solveMeshes } from "./meshes.js";
 import {
   antennaConvergence,
@@ -47,10 +47,7 @@ export const antennaCheck = (
   const began = Date.now();
   return withDetailThatFits(asked, async (request) => {
     const result = await analysis(board, request, context, began);
-    if (request.margin !== asked.margin)
-      result.notes.push(
-        `The board's copper is drawn in detail only ${request.margin} mm round the antenna: with more, the mesh did not fit in Vesk's memory limit for a solve`,
-      );
+    if (request.margin !== asked.margin) result.notes.push(detailNote(request.margin));
     return result;
   });
 };
@@ -138,7 +135,15 @@ export function asFitted(result: AntennaResult, fitted: Fitted): AntennaResult {
   return uncounted.length > 0 ? withoutMatch(result, uncounted) : { ...result, uncounted };
 }
 
-const NEXT = "Next: find the parts for these places that bring the antenna most power";
+const nextMatch = (how: string): EmFinding => ({
+  severity: "info",
+  text: `Next: find the parts for these places that bring the antenna most power (${how}).`,
+  call: "em_match",
+});
+
+/** An arm that resonates beyond the sweep comes before its match. */
+const tuningOf = ({ findings, resonance }: AntennaResult): EmFinding | undefined =>
+  resonance.edge ? findings.find(({ call }) => call?.startsWith("em_tune")) : undefined;
 
 function withMatch(result: AntennaResult, matched: MatchedAntenna): AntennaResult {
   const { s11, parts, at, reference } = matched;
@@ -151,7 +156,7 @@ function withMatch(result: AntennaResult, matched: MatchedAntenna): AntennaResul
     findings: [
       { severity: status === "ok" ? "info" : "warning", text },
       ...ofAntennaAlone(result),
-      ...(status === "ok" ? [] : [{ severity: "info" as const, text: `${NEXT} (within seconds).`, call: "em_match" }]),
+      ...(status === "ok" ? [] : [tuningOf(result) ?? nextMatch("within seconds")]),
     ],
   };
 }
@@ -166,11 +171,8 @@ function withoutMatch(result: AntennaResult, uncounted: string[]): AntennaResult
     findings: [
       { severity: "warning", text },
       ...ofAntennaAlone(result),
-      {
-        severity: "info",
-        text: `${NEXT}, and judge those that it has (it may solve the antenna once more, at their pad).`,
-        call: "em_match",
-      },
+      tuningOf(result) ??
+        nextMatch("which also judges those that it has; it may solve the antenna once more, at their pad"),
     ],
   };
 }
@@ -282,7 +284,7 @@ function nextStep(
         : `The ${what} is off by less than the ${share} by which a real board differs, so the board may be better or worse`;
   const isTuned = !edge && f >= band.start && f <= band.stop;
   const matching = `judge the parts at the matching network's places, which tells what to fit and the S11 that it gives (${matchTime})`;
-  const isArmOff = arm !== null && !reactive && !isTuned;
+  const isArmOff = arm !== null && (edge || !reactive) && !isTuned;
   const cure = isArmOff
     ? "tune the arm's length, then judge a matching network"
     : !arm

@@ -54,6 +54,10 @@ export function plannedAntenna(board: BoardFile, request: AntennaRequest): Anten
   return solvableAntenna(board, last!);
 }
 
+/** For a result whose request had another margin than was asked for. */
+export const detailNote = (margin: number | undefined): string =>
+  `The board's copper is drawn in detail only ${margin} mm round the antenna: with more, the mesh did not fit in Vesk's memory limit for a solve`;
+
 const mostTets = (): number => maxTetsFor(emLimitBytes(), ANTENNA_GB);
 
 const wayOut = ({ margin }: AntennaRequest): string =>

@@ -23,6 +23,7 @@ import { dB, GB, gigabytes, secondsSince } from "../numbers.js";
 import { withoutPorts } from "../ports.js";
 import { feedAnswer } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
+import { builtResponse, builtS11 } from "./built.js";
 import { cutHash } from "./cut.js";
 import { farGround, lostPower } from "./doubts.js";
 import { type FeedContext, type Gathered, lineFindings, linesSeconds, solveLines, withoutCuts } from "./lines.js";
@@ -71,7 +72,11 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
   const { net, ends } = model;
   const [answer, coarser] = [feedAnswer((fine ?? coarse).result), feedAnswer(coarse.result)];
   // Only what was solved is judged; the curve between is for the eye. Both meshes are solved at the same frequencies.
-  const bands = bandResults(answer.points, bandsOf(request));
+  const built = builtResponse(answer.points, sections, (fine ?? coarse).result.ohms[0]!);
+  const asBuilt = built && bandResults(built, bandsOf(request));
+  const bands = bandResults(answer.points, bandsOf(request)).map((band, i) =>
+    asBuilt ? { ...band, built: asBuilt[i]!.s11 } : band,
+  );
   const read = { ends, bands, convergence: fine && convergence(answer.points, coarser.points, bands), sections };
   const title = `Gavro Vesk EM feed check, ${net}: port 1 ${ends[0]}, port 2 ${ends[1]}`;
   const setting = "; without the ports' own inductance";
@@ -81,7 +86,7 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
     net,
     ...(full.stats.verticesBefore < QUICK && { solved: { request, cut: cutHash(taken) } }),
     sweep: request.sweep,
-    status: feedStatus(Math.max(...bands.map(({ s11 }) => s11))),
+    status: feedStatus(Math.max(...bands.map(builtS11))),
     ...read,
     ...answer,
     coarse: fine && (coarser.curve ?? coarser.points),
@@ -183,13 +188,16 @@ function stackText({ floor, layers, plies }: RunnableFeed): string {
 
 function findings(read: Pick<FeedResult, "ends" | "bands" | "convergence" | "sections">): EmFinding[] {
   const { ends, bands, convergence, sections } = read;
-  const found = bands.map(
-    ({ name, s11, s21, mismatch }): EmFinding => ({
-      severity: feedStatus(s11) === "warning" ? "warning" : "info",
-      text: `${name}: S11 at worst ${dB(s11)} (return loss ${dB(-s11)}, ${dB(mismatch)} lost to mismatch), S21 at worst ${dB(s21)} from ${ends[0]} to ${ends[1]}.`,
+  const found = bands.map((band): EmFinding => {
+    const { name, s11, s21, mismatch, built } = band;
+    const made =
+      built === undefined ? "" : ` As built, with the board's own line impedance, S11 is about ${dB(built)} at worst.`;
+    return {
+      severity: feedStatus(builtS11(band)) === "warning" ? "warning" : "info",
+      text: `${name}: S11 at worst ${dB(s11)} (return loss ${dB(-s11)}, ${dB(mismatch)} lost to mismatch), S21 at worst ${dB(s21)} from ${ends[0]} to ${ends[1]}.${made}`,
       band: name,
-    }),
-  );
+    };
+  });
   if (convergence && convergence.s11 > 1)
     found.push({
       severity: "info",

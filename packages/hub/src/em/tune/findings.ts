@@ -24,13 +24,24 @@ export const targetText = (target: TuneResult["target"]): string =>
 export const isUnmatched = ({ reactive, s11 }: Pick<TuneProposal, "reactive" | "s11">): boolean =>
   reactive === true && s11 > -10;
 
+const OTHERWISE = "Another dimension (the feed's position, the antenna's size) or a matching network is needed.";
+
 export function outOfReach({ target, arm, reach: { longest, shortest } }: Aim): EmFinding {
   const how = ({ solved }: typeof longest) => (solved ? "solved" : "along the slope");
+  const past = [longest, shortest].find(({ solved, beyond }) => solved && beyond);
+  if (past) {
+    const end = past === longest ? `longest (+${mm(arm.reach.lengthen)})` : `shortest (−${mm(arm.reach.shorten)})`;
+    return {
+      severity: "warning",
+      text: `The target (${targetText(target)}) is out of the arm's reach: at its ${end} the antenna still resonates at the sweep's end (${mhz(past.value)}) or beyond. ${OTHERWISE}`,
+      call: "em_match",
+    };
+  }
   const values = [longest.value, shortest.value];
   const reach = `the arm reaches ${spanText({ start: Math.min(...values), stop: Math.max(...values) })} (${mhz(longest.value)} at its longest, +${mm(arm.reach.lengthen)}, ${how(longest)}; ${mhz(shortest.value)} at its shortest, −${mm(arm.reach.shorten)}, ${how(shortest)})`;
   return {
     severity: "warning",
-    text: `The target (${targetText(target)}) is out of the arm's reach: ${reach}. Another dimension (the feed's position, the antenna's size) or a matching network is needed.`,
+    text: `The target (${targetText(target)}) is out of the arm's reach: ${reach}. ${OTHERWISE}`,
   };
 }
 
@@ -46,10 +57,11 @@ export function tuneFindings({ target, tolerance, arm }: Aim, proposal: TuneProp
       target.kind === "band"
         ? `its −10 dB window ${bandwidth ? spanText(bandwidth) : "none"}, ${band.name} at worst ${dB(band.s11)}`
         : `${reactive ? "S11 lowest at" : "resonance"} ${mhz(resonance)}`;
-    add(
-      "info",
-      `${by < 0 ? "Shorten" : "Lengthen"} the arm by ${mm(Math.abs(by))} (${mm(arm.length)} to ${mm(proposal.length)}): ${reading} on the ${mesh} mesh.`,
-    );
+    const change =
+      by === 0
+        ? "No length was found that is better than the arm's own"
+        : `${by < 0 ? "Shorten" : "Lengthen"} the arm by ${mm(Math.abs(by))} (${mm(arm.length)} to ${mm(proposal.length)})`;
+    add("info", `${change}: ${reading} on the ${mesh} mesh.`);
   }
 
   const moved = Math.abs(shift ?? 0);

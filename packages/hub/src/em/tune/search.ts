@@ -55,7 +55,9 @@ export async function tuneSearch(
     if (points.length >= max) return end("budget");
     const bracketed = withinBracket(points, target);
     const slope = options.slope ?? slopeOf(points) ?? slope0(points[0]!);
-    const alongSlope = best().by + (target - best().value) / slope;
+    // From beyond the sweep it is further than its end tells, and each solve that ends there again says by more.
+    const steps = best().edge ? points.length : 1;
+    const alongSlope = best().by + (steps * (target - best().value)) / slope;
     const next = snap(bracketed ?? alongSlope, options);
     if (points.some(({ by }) => by === next)) {
       const isAtEnd = next === snap(lo, options) || next === snap(hi, options);
@@ -67,9 +69,9 @@ export async function tuneSearch(
 
 const missBy = ({ value }: TunePoint, target: number) => Math.abs(value - target);
 
-/** The point nearest to the target, one at the sweep's end only where all are. */
+/** The point nearest to the target, one at the sweep's end only where all are. Of equal ones the last, from which a search goes on. */
 export const bestOf = (points: readonly TunePoint[], target: number): TunePoint =>
-  points.reduce((a, b) => ((Number(b.edge) - Number(a.edge) || missBy(b, target) - missBy(a, target)) < 0 ? b : a));
+  points.reduce((a, b) => ((Number(b.edge) - Number(a.edge) || missBy(b, target) - missBy(a, target)) <= 0 ? b : a));
 
 /** By least squares, in Hz for each mm; null unless it falls. */
 export function slopeOf(all: readonly TunePoint[]): number | null {

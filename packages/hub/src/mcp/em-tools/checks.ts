@@ -5,6 +5,7 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { percent } from "@gavrovesk/protocol/text";
 import type { AntennaResult, ComplexPair, FarField, FeedResult, PatternCut } from "@gavrovesk/protocol/wire/em";
 import { CONVERGED, zOf } from "../../em/antenna/read.js";
+import { builtS11 } from "../../em/feed/built.js";
 import { count, cutAngles, dB, level, mhz, rangeText, signed, spanText } from "../../em/numbers.js";
 import { centreOf } from "../../em/requests.js";
 import { table } from "../design.js";
@@ -36,8 +37,11 @@ export function describeFeed(result: FeedResult, stale: boolean): string {
     `# ${net}: ${ends[0]} (port 1) to ${ends[1]} (port 2), ${spanText(sweep)}, ${result.ohms} Ω ports: ${FEED_VERDICTS[result.status]}`,
     stale && "The board has changed since this check: run em_run again for the board as it is.",
     table(
-      ["Band", "S11 worst", "S22 worst", "S21 worst", "Mismatch loss"],
-      bands.map((band) => [band.name, ...[band.s11, band.s22, band.s21, band.mismatch].map((value) => dB(value))]),
+      ["Band", "S11 worst", "S11 as built", "S22 worst", "S21 worst", "Mismatch loss"],
+      bands.map((band) => [
+        band.name,
+        ...[band.s11, builtS11(band), band.s22, band.s21, band.mismatch].map((value) => dB(value)),
+      ]),
     ),
     convergence
       ? `Meshes ${meshSizes(result)}: they differ by up to ${convergence.s11} dB in S11, ${convergence.s21} dB in S21, ${convergence.phase}° in S21’s phase.`

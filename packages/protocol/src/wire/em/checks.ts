@@ -55,6 +55,8 @@ export interface BandResult extends FrequencySpan {
 }
 
 export interface FeedBandResult extends BandResult {
+  /** The worst S11 with the lines that will be made, by their cross-sections; absent where the model has these. */
+  built?: number;
   s22: number;
   s21: number;
 }

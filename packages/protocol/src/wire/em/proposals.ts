@@ -56,8 +56,8 @@ export interface TuneResult extends OfBoard {
   arm: { net: string; end: Point; length: number; width: number; reach: ArmReach; along: Point };
   status: "proposed" | "unchanged" | "not-met" | "unreachable";
   proposal: TuneProposal | null;
-  /** What is not `solved` was carried along the slope. */
-  reach: Record<"shortest" | "longest", { value: number; solved: boolean }>;
+  /** What is not `solved` was carried along the slope. `beyond`: only the sweep's end was read, and it lies past that. */
+  reach: Record<"shortest" | "longest", { value: number; solved: boolean; beyond?: true }>;
   /** Hz for each mm. */
   slope: number | null;
   solves: TuneSolve[];

@@ -152,12 +152,13 @@ const Trouble = ({ text, why }: { text: string; why: string | null }) =>
   );
 
 function Running(props: NonNullable<EmProjectStatus["running"]> & { own: boolean; onStop(): void }) {
-  const { net, stage, since, own, onStop } = props;
+  const { net, stage, since, waits, own, onStop } = props;
   const now = useNow(1000);
+  const time = waits ? "Waiting" : secondsText(Math.max(0, now - since) / 1000);
   return (
-    <div className="row small muted" title={own ? stage : `${unescapeNet(net)}: ${stage}`}>
-      <Spinner />
-      {secondsText(Math.max(0, now - since) / 1000)}
+    <div className="row small muted" title={stage}>
+      {!waits && <Spinner />}
+      <span className="cut">{own ? time : `${unescapeNet(net)} · ${time}`}</span>
       <StopButton onClick={onStop} />
     </div>
   );
@@ -189,6 +190,7 @@ function RfAnalysis({ status, name, s11, onSimulate }: RfAnalysisProps) {
         <BoardChanged status={status} result={result} />
       </RfBar>
       {s11 && <PlotOf spec={s11} height={120} />}
+      {result.matched && <span className="label">Antenna alone</span>}
       <FiguresTable figures={antennaFigures(result).slice(0, 3)} />
     </>
   );

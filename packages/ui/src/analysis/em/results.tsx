@@ -64,10 +64,14 @@ interface ProposalProps extends SharedCursor {
 
 const marked = (text: string, look: string | false) => <span className={look || undefined}>{text}</span>;
 
+const s11Text = (s11: number) => marked(`${fixedOrDash(s11, 1)} dB`, feedStatus(s11) === "warning" && "warn");
+
 export function LineEmResult(props: CheckProps<FeedResult> & { smith: SmithSpec | null }) {
   const { r, plot, smith, stale, onError, ...cursor } = props;
   const verdict = feedVerdict(r);
   const ohms = (z: number | null) => `${fixedOrDash(z, 1)} Ω`;
+  const isBuilt = r.bands.some(({ built }) => built !== undefined);
+  const in3d = r.sections.some(({ z3d }) => z3d !== null);
   return (
     <>
       <Verdict tone={verdict?.tone} stale={stale} title={feedWarnings(r).join("\n")}>
@@ -77,10 +81,11 @@ export function LineEmResult(props: CheckProps<FeedResult> & { smith: SmithSpec 
       {plot && <PlotOf spec={plot} height={PLOT_HEIGHT} {...cursor} />}
       {smith && <SmithOf spec={smith} size={220} title={`Smith chart of ${unescapeNet(r.net)}`} {...cursor} />}
       <NumberTable
-        head={["Band", "S11", "S21", "Mismatch"]}
-        rows={r.bands.map(({ name, s11, s21, mismatch }) => [
+        head={["Band", ...(isBuilt ? ["As built", "Modeled"] : ["S11"]), "S21", "Mismatch"]}
+        rows={r.bands.map(({ name, s11, built, s21, mismatch }) => [
           name,
-          marked(`${fixedOrDash(s11, 1)} dB`, feedStatus(s11) === "warning" && "warn"),
+          ...(built === undefined ? [] : [s11Text(built)]),
+          s11Text(s11),
           `${fixedOrDash(s21)} dB`,
           `${fixedOrDash(mismatch)} dB`,
         ])}
@@ -89,10 +94,10 @@ export function LineEmResult(props: CheckProps<FeedResult> & { smith: SmithSpec 
       <StackLine stack={r.stack} />
       {r.sections.length > 0 && (
         <NumberTable
-          head={["Line", "As built", "Modeled", "3D"]}
+          head={["Line", "As built", "Modeled", ...(in3d ? ["3D"] : [])]}
           rows={r.sections.map((section) => [
             lineSize(section),
-            ...[section.z2d, section.z2dModel, section.z3d].map(ohms),
+            ...[section.z2d, section.z2dModel, ...(in3d ? [section.z3d] : [])].map(ohms),
           ])}
         />
       )}

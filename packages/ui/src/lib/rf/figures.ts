@@ -54,8 +54,9 @@ export function convergenceLabel({ convergence }: AntennaResult): { text: string
 // Feeds
 
 export function feedVerdict({ bands, status }: FeedResult): { text: string; tone: VerdictTone } | null {
-  const worst = Math.max(...bands.map(({ s11 }) => s11).filter(Number.isFinite));
-  return Number.isFinite(worst) ? { text: `S11 ${levelText(worst)}`, tone: VERDICT_TONES[status] } : null;
+  const worst = Math.max(...bands.map(({ s11, built = s11 }) => built).filter(Number.isFinite));
+  const how = bands.some(({ built }) => built !== undefined) ? " as built" : "";
+  return Number.isFinite(worst) ? { text: `S11 ${levelText(worst)}${how}`, tone: VERDICT_TONES[status] } : null;
 }
 
 export const feedWarnings = ({ findings }: FeedResult): string[] =>
@@ -154,7 +155,9 @@ export function tuneFigures({ proposal, status, reach }: TuneResult): Figure[] {
   }
   if (status !== "proposed" && status !== "unchanged") {
     const ends = [reach.shortest.value, reach.longest.value];
-    figures.push({ label: "Reach", value: frequencyRange(Math.min(...ends), Math.max(...ends)), warn: true });
+    const past = [reach.longest, reach.shortest].find(({ solved, beyond }) => solved && beyond);
+    const range = frequencyRange(Math.min(...ends), Math.max(...ends));
+    figures.push({ label: "Reach", value: past ? `Beyond ${formatQuantity(past.value, "Hz")}` : range, warn: true });
   }
   return figures;
 }

@@ -70,6 +70,9 @@ export function rfResultFor({ kind, footprint, net }: RfSetup, status: EmProject
 
 export const rfAnalysis = ({ analysis }: RunProgress): RfTab => analysis ?? "antenna";
 
+/** Why an antenna can't be tuned, and what helps. */
+export const NO_ARM = "Only an open arm in tracks can be tuned. A match can bring this antenna more power.";
+
 const BLOCKED = { analysis: "Antenna first", footprint: "No arm" } as const;
 
 /** `run`: the tab has something to run at all. `current`: its result still holds. */

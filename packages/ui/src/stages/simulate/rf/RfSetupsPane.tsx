@@ -23,6 +23,7 @@ import {
 } from "../../../kit.js";
 import {
   antennaRefs,
+  NO_ARM,
   type RfTab,
   rfAnalysis,
   rfNetsFirst,
@@ -144,8 +145,11 @@ export function RfSetupsPane(props: RfPaneProps) {
   // An agent's check may have no setup, and the person alone can stop it.
   const otherWork = !progress && atWork && (
     <p className="row small muted">
-      <Spinner />
-      <span className="cut">{em?.running ? unescapeNet(em.running.net) : "EM"}</span>
+      {!em?.running?.waits && <Spinner />}
+      <span className="cut">
+        {em?.running ? unescapeNet(em.running.net) : "EM"}
+        {em?.running?.waits && " · Waiting"}
+      </span>
       {em?.running && <StopButton onClick={() => client.request("em.cancel", { projectId }).catch(report)} />}
     </p>
   );
@@ -172,7 +176,7 @@ export function RfSetupsPane(props: RfPaneProps) {
           <FieldView name={tab} action={tab === "antenna" ? undefined : tab}>
             {tab === "antenna" && <SubjectForm {...form} refs={refs} nets={nets} model={model.answer} />}
             {tab === "antenna" && props.stackupLine}
-            {tab === "tune" && (state.run ? <TuneForm {...form} /> : <p className="faint">No arm</p>)}
+            {tab === "tune" && (state.run ? <TuneForm {...form} /> : <p className="muted">{NO_ARM}</p>)}
             {tab === "match" && <MatchForm {...form} />}
           </FieldView>
         </SetupFields>
@@ -202,8 +206,10 @@ export function RfSetupsPane(props: RfPaneProps) {
             latest={latest.answer}
             apply={async (source) => {
               await props.rf.apply({ ...source, setupId: shown.id });
-              // The solve still holds, so this takes seconds.
-              if (source.kind === "match" && ready && !atWork) run(shown.id);
+              if (source.kind !== "match") return;
+              // The solve still holds, so this takes seconds. What is under way by now, the page may not know yet.
+              const now = await client.request("em.status", { projectId });
+              if (now.install.state === "ready" && !now.running) run(shown.id);
             }}
           />
         )}
