@@ -6,10 +6,11 @@ import { type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { quantity } from "@gavrovesk/protocol/partvalue";
+import type { CopperSettings } from "../design/copper/types.js";
 import { isGround } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
 import { pinFn } from "./classify/names.js";
-import type { PadCurrent } from "./padvias.js";
+import { type PadCurrent, padCurrents } from "./padvias.js";
 import { isShunt } from "./roles/parts.js";
 import { FEEDBACK } from "./roles/passives.js";
 
@@ -54,6 +55,18 @@ export function lightTaps(board: BoardFile, taps: ReadonlyMap<string, unknown>):
     refs.has(reference) && (prefixOf(reference) !== "R" || (quantity(value) ?? 0) >= LEAST_OHMS);
   const pads = board.footprints().flatMap((part) => (isLight(part) ? part.pads.map((pad) => ({ ...pad, part })) : []));
   return pads.flatMap((pad) => (taps.has(nameOf(pad)) && !isSupplyPin(pad) ? { pad: nameOf(pad), net: pad.net! } : []));
+}
+
+/** Whether a supply's track to one of these pads carries no more than a signal does, and may be as narrow. */
+export function leadsToTap(
+  board: BoardFile,
+  { geometry }: Pick<CopperSettings, "geometry">,
+  net: string,
+  pads: readonly string[],
+): boolean {
+  const currents = padCurrents(board, (each) => geometry(each).row);
+  const taps = tapsOn(board, [net], (each) => geometry(each).kind, currents);
+  return lightTaps(board, taps).some(({ pad }) => pads.includes(pad));
 }
 
 const nameOf = ({ part, number }: { part: FootprintInfo; number: string }): string => `${part.reference}.${number}`;

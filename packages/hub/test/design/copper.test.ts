@@ -88,6 +88,17 @@ describe("Copper operations", () => {
     );
   });
 
+  it("lead a supply to what takes little of it by a signal's width", () => {
+    const divider = part("R1", "0 0", ["VCC", "0 0"], ["FB", "3 0"]).replace('"R1")', '"R1") (property "Value" "10k")');
+    const board = boardOf(divider, part("U1", "0 5", ["VCC", "0 0"]), part("U2", "0 9", ["VCC", "0 0"]));
+    const drawn = (from: [number, number], ends: object) => () =>
+      copperOps(board, [{ ...wire("VCC", from, [0, 5]), ...ends, width: 0.2 }], settings).summary;
+    expect(drawn([0, 0], { from: "R1.1", to: "U1.1" })()).toEqual([
+      "track VCC on F.Cu: 1 segment, 5 mm, W 0.2, 0 vias",
+    ]);
+    expect(drawn([0, 9], { from: "U2.1", to: "U1.1" })).toThrow("VCC is in a power class");
+  });
+
   it("stitches where the net has an area, and not into another's island in it", () => {
     const area = (net: string, x: number, priority: number) =>
       `(zone (net "${net}") (layers "F&B.Cu") (priority ${priority}) (polygon ${corners(x, 0, 20, 8)}))`;

@@ -61,7 +61,7 @@ test("new parts, a mounting hole and a new edge leave no faults of their own", a
   expect(await call("pcb_edit", { ops: [{ op: "route_step", nets: ["+12V"] }] })).toContain("has nothing to draw");
   const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P7.62mm_Horizontal";
   const ops = [1, 2, 3].map((n) => ({ op: "place", lib: "Device:R", at: [508, 25.4 * n], footprint }));
-  expect(await call("sch_edit", { ops })).toContain("pcb_edit sync");
+  expect(await call("sch_edit", { ops })).toContain("sync the board");
   const { x1, y1, x2, y2 } = boardOutline(board()).box!;
   const hole = { op: "mounting_hole", size: "M3", at: [x1 - 10, y1] };
   expect(await call("pcb_edit", { ops: [{ op: "sync" }, hole] })).toContain("Warning: 1 mounting hole off the board");

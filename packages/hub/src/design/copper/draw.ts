@@ -23,6 +23,7 @@ import { greatest } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
+import { leadsToTap } from "../../layout/taps.js";
 import type { ConnectOp, ExtendOp, PairOp, StitchOp, TrackOp, ViaOp } from "../pcbops/types.js";
 import { connectJob, connectLayer, refuseSearch } from "./connect.js";
 import { apply, type CopperRun, type NewTrack, promise, refuseClose, standingOn, write, writeVias } from "./run.js";
@@ -32,11 +33,19 @@ export function track(run: CopperRun, op: TrackOp): void {
   const { net, path, from, to } = op;
   const geometry = run.settings.geometry(net);
   const neck = neckOf(run.board, op, geometry);
-  const width = ((op.repeated || op.routed) && op.width) || widthFor(net, op.width, geometry, run.settings, neck);
+  const isFree = op.repeated || op.routed || isThinTap(run, op);
+  const width = (isFree && op.width) || widthFor(net, op.width, geometry, run.settings, neck);
   const ends = { ...(from !== undefined && { from }), ...(to !== undefined && { to }) };
   const built = buildTrack(run.board, { net, path, ...ends, width, via: geometry.via, any: !!op.any });
   write(run, net, necked(run, net, built, width, [from, to], op.routed), "track", op.routed);
   if (neck && width < geometry.width - 1e-9) run.summary.push(neckNote(net, width, geometry.width, neck));
+}
+
+/** Whether a track is as the router draws it to a supply's dividers, pull-ups and chip inputs. */
+function isThinTap({ board, settings }: CopperRun, { net, width, from, to }: TrackOp): boolean {
+  if (width === undefined || width >= settings.geometry(net).width || width < settings.geometry(null).width)
+    return false;
+  return leadsToTap(board, settings, net, [from ?? "", to ?? ""]);
 }
 
 export function pair(run: CopperRun, { nets, layer, center, from, to, necked, ...asked }: PairOp): void {
