@@ -17,6 +17,8 @@ export interface RunFor {
   analysis?: AntennaAnalysis;
   /** Its progress stays open until this has settled too. */
   hold?: Promise<unknown>;
+  /** It takes the answer of an equal check that its caller left running, also when the board has changed since. */
+  claims?: boolean | undefined;
 }
 
 export interface QueuedCheck<Result> extends RunFor {
@@ -58,6 +60,8 @@ export class EmQueue {
   #chain: Promise<unknown> = Promise.resolve();
   /** By project. */
   readonly #running = new Map<string, RunningCheck>();
+  /** By project: the last check that its caller left running. */
+  readonly #left = new Map<string, Pick<RunningCheck, "key" | "job">>();
   /** The quick meshes that are being made, by their keys. */
   readonly #estimating = new Map<string, Estimate>();
   #preparing = false;
@@ -69,8 +73,13 @@ export class EmQueue {
 
   /** Nothing is awaited before the check is registered, or two requests at once would both start one. */
   check<Result>(projectId: string, check: QueuedCheck<Result>): Promise<Result> {
-    const { key, label, kind, setupId, analysis, hold } = check;
+    const { key, label, kind, setupId, analysis, hold, claims } = check;
     const other = this.#running.get(projectId);
+    const left = this.#left.get(projectId);
+    if (claims && left?.key === key) {
+      this.#left.delete(projectId);
+      if (!other) return left.job as Promise<Result>;
+    }
     if (other?.key === key) {
       this.#attach(other.handle, setupId);
       return other.job as Promise<Result>;
@@ -188,6 +197,12 @@ export class EmQueue {
     running?.followers.add(follower);
     if (running) follower(running.stage);
     return () => running?.followers.delete(follower);
+  }
+
+  /** The caller of the project's check no longer waits for it, and will ask again. */
+  leave(projectId: string): void {
+    const running = this.#running.get(projectId);
+    if (running) this.#left.set(projectId, running);
   }
 
   running(projectId: string): EmProjectStatus["running"] {

@@ -179,13 +179,13 @@ export class EmService implements KeptResults {
     });
   }
 
-  async tuneAntenna(projectId: string, raw: unknown, { setupId }: RunFor = {}): Promise<TuneResult> {
+  async tuneAntenna(projectId: string, raw: unknown, { setupId, claims }: RunFor = {}): Promise<TuneResult> {
     const request = emTuneRequest(raw);
     const key = tuneKeyOf(request);
     return this.#check(
       projectId,
       request,
-      { setupId, key, label: request.net, kind: "tune" },
+      { setupId, claims, key, label: request.net, kind: "tune" },
       async (board, context) => {
         const result = await antennaTune(board, request, context);
         await this.#keepProposal(projectId, "tune", key, { request, result }, setupId);
@@ -198,11 +198,11 @@ export class EmService implements KeptResults {
   async match(
     projectId: string,
     raw: unknown,
-    { setupId, onStage }: { setupId?: string | undefined; onStage?: (stage: string) => void } = {},
+    { setupId, claims, onStage }: Pick<RunFor, "setupId" | "claims"> & { onStage?: (stage: string) => void } = {},
   ): Promise<MatchResult> {
     const request = emMatchRequest(raw);
     const solve = async (antenna: AntennaRequest) => {
-      const solving = this.runAntenna(projectId, antenna, { setupId, analysis: "match", hold: kept });
+      const solving = this.runAntenna(projectId, antenna, { setupId, claims, analysis: "match", hold: kept });
       const unfollow = onStage && this.follow(projectId, onStage);
       const { curve, points, ohms, id, farfield, solved, boardSha, drawnSha } = await solving.finally(unfollow);
       const radiation = farfield?.efficiency?.radiation ?? null;
@@ -226,6 +226,11 @@ export class EmService implements KeptResults {
 
   follow(projectId: string, follower: (stage: string) => void): () => void {
     return this.#queue.follow(projectId, follower);
+  }
+
+  /** Its caller will ask for the project's check again. */
+  leave(projectId: string): void {
+    this.#queue.leave(projectId);
   }
 
   runningSince(projectId: string): number | null {

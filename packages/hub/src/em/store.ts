@@ -22,6 +22,14 @@ interface Results {
   match: MatchResult;
 }
 
+/** How results are read and judged. One that an older version kept is shown, but is of no present board: it asks to be run again. */
+const READING = 2;
+
+function asRead<Result extends { boardSha: string }>(kept: Result): Result {
+  const { reading, ...result } = kept as Result & { reading?: unknown };
+  return (reading === READING ? result : { ...result, boardSha: "", drawnSha: undefined, solved: undefined }) as Result;
+}
+
 const FOLDERS = { feed: "", antenna: "antenna", tune: "tune", match: "match", setup: "setup" } as const;
 const ANALYSES = ["tune", "match"] as const;
 
@@ -35,32 +43,33 @@ export class EmStore {
   }
 
   keep<Kind extends keyof Results>(projectId: string, kind: Kind, name: string, result: Results[Kind]): Promise<void> {
-    return write(join(this.#folder(projectId, kind), fileOf(name)), result);
+    return write(join(this.#folder(projectId, kind), fileOf(name)), { ...result, reading: READING });
   }
 
   async one<Kind extends keyof Results>(projectId: string, kind: Kind, name: string): Promise<Results[Kind] | null> {
-    return (await readJsonOrNull(join(this.#folder(projectId, kind), fileOf(name)))) as Results[Kind] | null;
+    const kept = (await readJsonOrNull(join(this.#folder(projectId, kind), fileOf(name)))) as Results[Kind] | null;
+    return kept && asRead(kept);
   }
 
   /** The newest first. */
   async all<Kind extends keyof Results>(projectId: string, kind: Kind): Promise<Results[Kind][]> {
     const records = (await recordsIn(this.#folder(projectId, kind))) as unknown as Results[Kind][];
-    return records.sort((a, b) => b.at - a.at);
+    return records.map((kept) => asRead(kept)).sort((a, b) => b.at - a.at);
   }
 
   keepForSetup<Kind extends keyof SetupResults>(
     projectId: string,
     setupId: string,
     kind: Kind,
-    record: SetupResults[Kind],
+    record: NonNullable<SetupResults[Kind]>,
   ): Promise<void> {
-    return write(this.#setupFile(projectId, setupId, kind), record);
+    const result = { ...record.result, reading: READING };
+    return write(this.#setupFile(projectId, setupId, kind), { ...record, result });
   }
 
   async setupResults(projectId: string, setupId: string): Promise<SetupResults> {
-    const [tune, match] = await Promise.all(
-      ANALYSES.map((kind) => readJsonOrNull(this.#setupFile(projectId, setupId, kind))),
-    );
+    const kept = await Promise.all(ANALYSES.map((kind) => readJsonOrNull(this.#setupFile(projectId, setupId, kind))));
+    const [tune, match] = kept.map((one) => one && { ...one, result: asRead(one.result as { boardSha: string }) });
     return { tune, match } as SetupResults;
   }
 

@@ -69,6 +69,24 @@ test("an equal check is joined, another of the project is refused, and other pro
   expect([plan.why, never.mock.calls]).toEqual(["a check is running", []]);
 });
 
+test("who left a check running gets its answer when it asks again, and only then", async () => {
+  const queue = new EmQueue(
+    () => {},
+    () => {},
+  );
+  const ask = (answer: string, claims?: boolean) =>
+    queue.check(
+      "A",
+      check("one", async () => answer, { claims }),
+    );
+  const left = ask("first");
+  queue.leave("A");
+  await left;
+  expect([await ask("the person's"), await ask("never", true), await ask("anew", true)]).toEqual([
+    ...["the person's", "first", "anew"],
+  ]);
+});
+
 test("a plan without an estimate has the reason, and its mesh makes way for a check", async () => {
   const queue = new EmQueue(
     () => {},
@@ -153,10 +171,13 @@ test("a damaged result counts as none, and the others hold their job folders", a
   expect(fileOf("/RF_OUT")).toBe("RF_OUT-700c28.json");
   const result = { id: key(1), at: 1, field: { file: join(store.runsDir, key(2), "field.f32") } } as FeedResult;
   await store.keep("P", "feed", "/RF", result);
-  await store.keepForSetup("P", "RF-1", "match", { result: { solve: key(3) } } as SetupResults["match"]);
+  await store.keepForSetup("P", "RF-1", "match", { result: { solve: key(3) } } as NonNullable<SetupResults["match"]>);
   writeFileSync(join(home, "results", "P", fileOf("/CUT")), '{"id": "');
   expect([await store.all("P", "feed"), await store.one("P", "feed", "/CUT")]).toEqual([[result], null]);
   expect(await store.referenced()).toEqual(new Set([key(1), key(2), key(3)]));
+  // What an older version kept was read in another way.
+  writeFileSync(join(home, "results", "P", fileOf("/OLD")), '{"id": "1", "boardSha": "now"}');
+  expect(await store.one("P", "feed", "/OLD")).toEqual({ id: "1", boardSha: "" });
   await expect(store.all("..", "feed")).rejects.toThrow("Invalid project.");
   await expect(store.forgetSetup("P", "../RF-1")).rejects.toThrow("Invalid setup.");
 });

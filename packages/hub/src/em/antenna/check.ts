@@ -142,8 +142,10 @@ const nextMatch = (how: string): EmFinding => ({
 });
 
 /** An arm that resonates beyond the sweep comes before its match. */
-const tuningOf = ({ findings, resonance }: AntennaResult): EmFinding | undefined =>
-  resonance.edge ? findings.find(({ call }) => call?.startsWith("em_tune")) : undefined;
+function tuningOf({ findings, resonance }: AntennaResult): EmFinding | undefined {
+  const next = findings.find(({ call }) => call?.startsWith("em_tune"));
+  return next && resonance.edge ? next : undefined;
+}
 
 function withMatch(result: AntennaResult, matched: MatchedAntenna): AntennaResult {
   const { s11, parts, at, reference } = matched;

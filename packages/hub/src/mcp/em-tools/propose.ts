@@ -4,7 +4,7 @@ import { z } from "zod";
 import { READS, type ToolContext, tool } from "../registry.js";
 import { antennaRequest, bandInput, hertz, sweepInput } from "./inputs.js";
 import { describeMatch, describeTune } from "./proposals.js";
-import { longCall } from "./waiting.js";
+import { CLAIMS, longCall } from "./waiting.js";
 
 const SETUP_HELP =
   "setup names an antenna setup (RF-n) to run for, as the Simulate stage's RF panel does: its antenna, feed pad, band, sweep and margin with its own parameters (which sim_setup_edit sets); the other fields are then not taken. It needs the setup's antenna analysis first (em_run, or Run in Simulate).";
@@ -54,7 +54,7 @@ export const emMatch = tool(
     longCall({ name: "em_match", title: "EM match", what: "The antenna solve" }, chat, mcp, async (call) => {
       const { setup: setupId, row = 1 } = input;
       const request = setupId ? await setupRequest(chat, call.projectId, setupId, "match") : matchRequest(input);
-      const job = call.em.match(call.projectId, request, { setupId, onStage: call.tell });
+      const job = call.em.match(call.projectId, request, { setupId, ...CLAIMS, onStage: call.tell });
       return call.answer(job, (result, stale) => describeMatch(result, { row, stale }));
     }),
 );
@@ -78,7 +78,7 @@ export const emTune = tool(
     longCall(TUNING, chat, mcp, async (call) => {
       const { setup: setupId } = input;
       const request = setupId ? await setupRequest(chat, call.projectId, setupId, "tune") : tuneRequest(input);
-      const job = call.em.tuneAntenna(call.projectId, request, { setupId });
+      const job = call.em.tuneAntenna(call.projectId, request, { setupId, ...CLAIMS });
       call.follow();
       return call.answer(job, describeTune);
     }),

@@ -8,7 +8,7 @@ import { READS, tool, WRITES } from "../registry.js";
 import { describeAntenna, describeFeed } from "./checks.js";
 import { antennaRequest, checkInput, feedRequest, isAntenna, NAME_THE_NET } from "./inputs.js";
 import { describeAntennaPlan, describePlan } from "./plans.js";
-import { longCall } from "./waiting.js";
+import { CLAIMS, longCall } from "./waiting.js";
 
 export const emPlan = tool(
   "em_plan",
@@ -51,7 +51,7 @@ export const emRun = tool(
         if (state !== "ready") return fail(error ?? "The solver could not be installed.");
       }
       const request = isAntenna(input) ? antennaRequest(input) : feedRequest(input);
-      const job = "kind" in request ? em.runAntenna(projectId, request) : em.run(projectId, request);
+      const job = "kind" in request ? em.runAntenna(projectId, request, CLAIMS) : em.run(projectId, request, CLAIMS);
       call.follow();
       return call.answer<Awaited<typeof job>>(job, async (result, stale) => {
         await emRan(chat.hub, projectId, chat.threadId, request, result);

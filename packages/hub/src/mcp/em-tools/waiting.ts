@@ -37,6 +37,9 @@ export interface LongCall {
   ): Promise<CallToolResult>;
 }
 
+/** A call that was told to come again gets what it waits for. */
+export const CLAIMS = { claims: true } as const;
+
 const INSTALL_HINT = "Ask the person to install EMerge from Simulate (Install EMerge); then call again.";
 
 export async function longCall(
@@ -58,7 +61,9 @@ export async function longCall(
     },
     async answer(job, describe) {
       const done = await within(job, patienceMs());
-      return text(done ? await describe(done, !(await em.current(projectId, done))) : goesOn(tool, em, projectId));
+      if (done) return text(await describe(done, !(await em.current(projectId, done))));
+      em.leave(projectId);
+      return text(goesOn(tool, em, projectId));
     },
   };
   try {
