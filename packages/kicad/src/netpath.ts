@@ -136,7 +136,7 @@ export function netCopper(board: BoardFile, items: readonly CopperItem[], net: s
       });
     }
   }
-  return { pieces: splitAtTees(pieces), vias: own.filter(({ kind }) => kind === "via"), pads };
+  return { pieces: splitAtPads(splitAtTees(pieces), pads), vias: own.filter(({ kind }) => kind === "via"), pads };
 }
 
 const endsOf = ({ pts }: NetPiece): [Point, Point] => [pts[0]!, pts[pts.length - 1]!];
@@ -183,21 +183,48 @@ export function splitAtTees(pieces: readonly NetPiece[]): NetPiece[] {
       // what lies in its round ends meets the ends themselves
       .filter((along) => along > 0 && along < length)
       .sort((one, other) => one - other);
-    if (cuts.length === 0) return piece;
+    return cutAt(piece, cuts);
+  });
+}
 
-    const places = cuts.map((along): Point => {
-      const share = along / length;
-      return [a[0] + share * (b[0] - a[0]), a[1] + share * (b[1] - a[1])];
+/** A straight piece in parts, cut so far along it. */
+function cutAt(piece: NetPiece, cuts: readonly number[]): NetPiece[] {
+  if (cuts.length === 0) return [piece];
+  const [a, b] = endsOf(piece);
+  const length = distance(a, b);
+  const places = cuts.map((along): Point => {
+    const share = along / length;
+    return [a[0] + share * (b[0] - a[0]), a[1] + share * (b[1] - a[1])];
+  });
+  const parts: NetPiece[] = [];
+  let from = a;
+  for (const at of [...places, b]) {
+    const step = distance(from, at);
+    if (step < 1e-6) continue;
+    parts.push({ ...piece, pts: [from, at], length: step });
+    from = at;
+  }
+  return parts;
+}
+
+/** The pieces, with the straight ones cut in the middle of each pad that they cross: a line ends there, and not where its track does. */
+function splitAtPads(pieces: readonly NetPiece[], pads: readonly NetPad[]): NetPiece[] {
+  const index = new SpatialIndex<NetPad>();
+  for (const pad of pads) index.add(pad, boxOfShape(pad.shape), pad.layers);
+  return pieces.flatMap((piece) => {
+    const [a, b] = endsOf(piece);
+    const length = distance(a, b);
+    if (piece.item.kind === "arc" || length === 0) return piece;
+    const [ux, uy] = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
+    const cuts = index.query(boxOf([a, b]), piece.layer).flatMap(({ at: [x, y], shape }) => {
+      const along = (x - a[0]) * ux + (y - a[1]) * uy;
+      const isCrossed = along > TOUCH && along < length - TOUCH;
+      return isCrossed && shapeDistance(shape, [a[0] + along * ux, a[1] + along * uy]) <= 0 ? along : [];
     });
-    const parts: NetPiece[] = [];
-    let from = a;
-    for (const at of [...places, b]) {
-      const step = distance(from, at);
-      if (step < 1e-6) continue;
-      parts.push({ ...piece, pts: [from, at], length: step });
-      from = at;
-    }
-    return parts;
+    return cutAt(
+      piece,
+      cuts.sort((one, other) => one - other),
+    );
   });
 }
 

@@ -62,6 +62,11 @@ test.each([
     ...[undefined, "R1.1 R2.1", 8, []],
   ],
   [
+    "a line ends in the middle of its end pad, however far its track goes on there",
+    [pad("R1", "0 0", 2), track("A", "-0.9 0.1", "8 0.1"), pad("R2", "8 0"), track("A", "-0.9 0.1", "-4 0.1")],
+    ...[undefined, "R1.1 R2.1", 8, ["3.1 R1.1"]],
+  ],
+  [
     "a via in a pad joins it",
     [
       pad("R1", "0 0", 2),

@@ -4,7 +4,7 @@ import type { Box } from "@gavrovesk/protocol/box";
 import type { BoardImpedance, ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
 import { useAsk } from "../../client.js";
 import { useKept } from "../../desk.js";
-import { ErrorNotice, NetChip, Segmented, Spinner, useDesign, useOnChange } from "../../kit.js";
+import { classes, ErrorNotice, NetChip, Segmented, Spinner, useDesign, useOnChange } from "../../kit.js";
 import { CALC_DEFAULTS, type CalcForm } from "../../lib/impedance/calculator.js";
 import {
   calcNote,
@@ -189,6 +189,8 @@ function ControlledLineRow({
 }) {
   const { line, status } = shown;
   const routed = status !== "unrouted";
+  // Only a line with a target is judged, here as in Review.
+  const judged = line.target !== null;
   const calculate = (
     <button
       type="button"
@@ -208,16 +210,21 @@ function ControlledLineRow({
         ))}
       </RfBar>
       <div className="wrap small muted">
-        <span className={`figure-line ${STATUS_TONES[status]}`}>{zRangeText(shown)}</span>
+        <span className={`figure-line ${judged ? STATUS_TONES[status] : ""}`}>{zRangeText(shown)}</span>
         {routed && <span>{line.pair ? "Zdiff" : "Z0"}</span>}
         {line.target && <span>target {targetLabel(line.target)}</span>}
-        {status === "warning" && <span className="badge warn">Off target</span>}
-        {status === "error" && <span className="badge error">Error</span>}
+        {!judged && routed && (
+          <span className="badge" title="It has no impedance target, so nothing here is an error">
+            Not controlled
+          </span>
+        )}
+        {judged && status === "warning" && <span className="badge warn">Off target</span>}
+        {judged && status === "error" && <span className="badge error">Error</span>}
       </div>
       {routed && <FiguresTable figures={lineFigures(shown, report.stackup)} />}
       <div className="wrap">
         {lineFindingBadges(report.findings, line).map(([label, details]) => (
-          <span key={label} className="badge error" title={details.join("\n")}>
+          <span key={label} className={classes("badge", judged && "error")} title={details.join("\n")}>
             {label}
           </span>
         ))}

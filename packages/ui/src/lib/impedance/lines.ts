@@ -86,7 +86,7 @@ export function calcNote(report: LineReport, stackup: BoardStackup): string | nu
 }
 
 export function lineFigures(report: LineReport, stackup: string): Figure[] {
-  const { line, length, coupled, uncoupled, skew, vias, layers, sections } = report;
+  const { line, length, coupled, uncoupled, skew, vias, layers, sections, launches } = report;
   const main = mainSection(report);
   const alike = sections.filter(
     ({ kind, structure, z }) => kind === main?.kind && structure === main.structure && z !== null,
@@ -101,6 +101,8 @@ export function lineFigures(report: LineReport, stackup: string): Figure[] {
   };
   return figuresOf({
     Length: mm(length),
+    // Of a pair's first net.
+    Between: launches.map(({ pad }) => pad).join(" and "),
     Coupled: line.pair && coupled !== null && mm(coupled) + (uncoupled ? ` · apart ${mm(uncoupled)}` : ""),
     Skew: line.pair && skew && mm(skew.mm, 3) + (skew.ps === null ? "" : ` · ${rounded(skew.ps, 1)} ps`),
     Vias: `${vias}`,
@@ -120,7 +122,7 @@ const FAULT_LABELS: Record<NonNullable<ImpedanceFinding["fault"]>, string> = {
   "far-off": "Far off target",
 };
 
-/** The line's errors by their kind. */
+/** The line's faults by their kind: errors where it has a target. */
 export function lineFindingBadges(
   findings: readonly ImpedanceFinding[],
   line: ControlledLine,
