@@ -115,7 +115,7 @@ function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) 
 }
 
 function badgesOf({ design: known, gaps, review }: Shell, project: ProjectState) {
-  const { info, design, index, panelStale, versions } = known;
+  const { info, design, index, panelStale } = known;
   const simulated = review.groups.find(({ id }) => id === "sim")!;
   const failed = simulated.rows.filter(({ severity, excluded }) => severity === "error" && !excluded);
   return stageBadges({
@@ -124,16 +124,15 @@ function badgesOf({ design: known, gaps, review }: Shell, project: ProjectState)
     gaps,
     nets: index?.nets ?? null,
     failing: { count: failed.length, stale: failed.every(({ stale }) => stale) },
-    review: reviewFacts(review, versions.design),
+    review: reviewFacts(review),
     panelStale,
   });
 }
 
-function reviewFacts({ checks, groups, settled, asking }: Shell["review"], now: string): BadgeFacts["review"] {
-  if (!checks.erc && !checks.drc) return asking ? "loading" : null;
+function reviewFacts({ checks, groups, settled, asking, changed }: Shell["review"]): BadgeFacts["review"] {
   // A bench's first run may be awaited whenever the design changes; the others only once.
   if (groups.some(({ id, loading }) => id !== "sim" && loading)) return "loading";
-  const changed = !asking && [checks.erc, checks.drc].some((run) => run && run.of !== now);
+  if (!checks.erc && !checks.drc) return asking ? "loading" : null;
   return { ...problemCounts(settled), checked: !groups.some(lacksRun), changed };
 }
 

@@ -22,8 +22,8 @@ export interface BadgeFacts {
   /** Null until it is known. */
   design: { sheets: number } | "none" | null;
   openQuestions: number;
-  /** Lines of the bill of materials that the libraries do not cover. */
-  gaps: number | null;
+  /** Lines of the bill of materials that the libraries do not cover; `stale` when they were counted before it changed. */
+  gaps: { count: number; stale: boolean } | null;
   nets: DesignIndex["nets"] | null;
   /** Checks of the benches, and other analyses; `stale` when all were made before the design changed. */
   failing: { count: number; stale: boolean };
@@ -40,7 +40,7 @@ export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> 
 
   const badges: Partial<Record<StageId, Badge>> = {};
   if (openQuestions > 0) badges.brief = { text: `${openQuestions} open`, tone: "warn" };
-  if (gaps) badges.parts = { text: plural(gaps, "gap"), tone: "warn" };
+  if (gaps?.count) badges.parts = { text: dated(plural(gaps.count, "gap"), gaps.stale), tone: "warn" };
   if (singlePin > 0) badges.nets = { text: `${singlePin} single-pin`, tone: "warn" };
   if (failing.count > 0) badges.simulate = { text: dated(`${failing.count} fail`, failing.stale), tone: "error" };
   if (panelStale) badges.fab = { text: "Out of date", tone: "warn" };

@@ -29,11 +29,17 @@ export function useReview(
   );
   useOnChange(news, () => news && setState((state) => withKnown(state, news.runs, news.of)));
 
+  // A change counts until the hub is found to know the new design's checks. After a reconnection there may be none.
+  const hellos = useSnapshot((snapshot) => snapshot.hellos);
+  const isOld = [checks.erc, checks.drc].some((run) => run && run.of !== versions.design);
+  const [last, setLast] = useKeyedState(projectId, { changed: false, hellos: -1 });
+  const changed = known.loading && last.hellos !== hellos ? last.changed : isOld;
+  if (!known.loading && (last.changed !== isOld || last.hellos !== hellos)) setLast({ changed: isOld, hellos });
+
   // Reading the rules of a design costs an ERC and a DRC, unless both are known.
   const current =
     (design?.sch === null || checks.erc?.of === versions.design) &&
     (design?.pcb === null || checks.drc?.of === versions.design);
-  const hellos = useSnapshot((snapshot) => snapshot.hellos);
   const session = `${projectId} ${hellos}`;
   const readAt = useLastWhile(current || live, versions.layout, session);
   const plan = useAsk("layout.read", readAt === null ? null : params, { version: readAt, delayMs: SETTLE_MS });
@@ -86,7 +92,7 @@ export function useReview(
   const [settled, setSettled] = useKeyedState(projectId, groups);
   if (answered && settled !== groups) setSettled(groups);
 
-  return { checks, groups, settled: answered ? groups : settled, analyses, isSettled, asking: known.loading };
+  return { checks, groups, settled: answered ? groups : settled, analyses, isSettled, asking: known.loading, changed };
 }
 
 /** The version as it was when `follows` last held; null until then. */

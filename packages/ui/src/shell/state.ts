@@ -5,7 +5,7 @@ import { useClient } from "../client.js";
 import { Desk } from "../desk.js";
 import { useKeyedState, useOnChange, useStable } from "../kit.js";
 import type { SettingsPane } from "../settings/panes.js";
-import { useProjectDesign } from "./design.js";
+import { type ProjectDesign, useProjectDesign } from "./design.js";
 import { useFolders } from "./folders.js";
 import { useFollowing } from "./following.js";
 import { useHarnesses } from "./hub-states.js";
@@ -13,7 +13,7 @@ import { useKicad } from "./kicad.js";
 import { usePane } from "./pane.js";
 import { useRestores } from "./restore.js";
 import { useReview } from "./review.js";
-import { usePlace } from "./route.js";
+import { type Place, usePlace } from "./route.js";
 import { useSelection } from "./selection.js";
 import { useSideChat } from "./side-chat.js";
 import { useToast } from "./toast.js";
@@ -37,9 +37,6 @@ export function useShell() {
   const views = useDesignViews(place, design, selection, desk);
   const following = useFollowing(place, selection, toasts, desk);
 
-  // The Parts stage counts them; the count holds until a sheet changes.
-  const [gaps, setGaps] = useKeyedState<number | null>(`${place.projectId} ${design.versions.sheets}`, null);
-
   return {
     place,
     toast,
@@ -62,8 +59,19 @@ export function useShell() {
     }),
     harnesses: useHarnesses(),
     review: useReview(place, design, desk),
-    gaps,
-    setGaps,
+    ...useGaps(place, design),
+  };
+}
+
+/** The Parts stage counts what the libraries lack. With another netlist the count is out of date. */
+function useGaps({ projectId }: Place, { versions: { sheets }, index }: ProjectDesign) {
+  type Counted = { count: number; sheets: string; index: typeof index };
+  const [counted, setCounted] = useKeyedState<Counted | null>(projectId, null);
+  // It may come before the netlist of the same sheets.
+  if (counted && counted.sheets === sheets && counted.index !== index) setCounted({ ...counted, index });
+  return {
+    gaps: counted && { count: counted.count, stale: counted.index !== index },
+    setGaps: (count: number) => setCounted({ count, sheets, index }),
   };
 }
 

@@ -9,7 +9,7 @@ import { welcomeRows } from "../../src/shell/Welcome.js";
 const QUIET: BadgeFacts = {
   design: { sheets: 1 },
   openQuestions: 0,
-  gaps: 0,
+  gaps: null,
   nets: null,
   failing: { count: 0, stale: false },
   review: { errors: 0, warnings: 0, checked: true, changed: false },
@@ -19,9 +19,11 @@ const QUIET: BadgeFacts = {
 test.each<[Partial<BadgeFacts>, Record<string, string>]>([
   [{}, {}],
   [
-    { design: null, review: null, openQuestions: 2, gaps: 1 },
+    { design: null, review: null, openQuestions: 2, gaps: { count: 1, stale: false } },
     { brief: "2 open", parts: "1 gap" },
   ],
+  [{ gaps: { count: 2, stale: true } }, { parts: "2 gaps, stale" }],
+  [{ gaps: { count: 0, stale: true } }, {}],
   [
     { design: "none", review: null },
     { schematic: "None", layout: "None" },

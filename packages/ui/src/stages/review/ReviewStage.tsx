@@ -67,7 +67,8 @@ export function ReviewStage(inputs: ReviewStageProps) {
       return <EmptyState c="parts" text="Not generated" action={action} />;
     }
     if (notRun) {
-      if (asking || running.locked) return <Loading />;
+      // Measuring the controlled lines has KiCad run its checks, too.
+      if (asking || running.locked || groups.some(({ loading }) => loading)) return <Loading />;
       return (
         <EmptyState
           c="review"
