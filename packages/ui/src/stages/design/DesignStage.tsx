@@ -115,7 +115,8 @@ function Stage(props: DesignStageProps & { file: string }) {
           layers={layers}
           view={view.layers}
           heat={analyses.heat}
-          onChange={(layers) => change({ layers })}
+          // A comparison shows nothing but what changed, and so no heat.
+          onChange={(layers) => change({ layers, ...(layers.heat && !view.layers.heat && { comparing: false }) })}
         />
       ),
       rf: analyses.rfTool,
@@ -179,7 +180,7 @@ function Stage(props: DesignStageProps & { file: string }) {
           corners={
             <>
               {corners}
-              {analyses.legend}
+              {!comparing && analyses.legend}
             </>
           }
           drawer={renderDrawer}

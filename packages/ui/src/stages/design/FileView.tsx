@@ -43,7 +43,7 @@ export interface FileViewProps {
   layers: LayerView | null;
   picked: readonly PickedItem[];
   onPick(pick: PickedItem, shift: boolean): void;
-  /** To highlight. */
+  /** To highlight; not while comparing. */
   nets: readonly string[];
   /** Of the analyses; not shown while comparing. */
   marks?: readonly Mark[];
@@ -56,6 +56,7 @@ const PICKED_COLOR = "#e08a4c";
 /** How much shows round a located point, in mm. */
 const PIN_SURROUND = 4;
 const SOUGHT_MS = 10_000;
+const NO_NETS: readonly string[] = [];
 
 export function FileView(props: FileViewProps) {
   const { kind, projectId, file, commit, version, compare, layers, picked, nets } = props;
@@ -88,7 +89,6 @@ export function FileView(props: FileViewProps) {
     host?.setLayers((name) => !layers?.hidden.has(name));
     host?.setZones(layers?.zones ?? true);
   }, [host, layers]);
-  useEffect(() => host?.highlightNets(nets), [host, nets]);
 
   /** Null for what is not in this file. */
   const boxOf = async (target: CameraTarget): Promise<Box | null> => {
@@ -130,6 +130,9 @@ export function FileView(props: FileViewProps) {
     compareWith(baseUrl, meanwhile, thread, signal),
   );
   const changes = comparison && "rows" in comparison ? comparison.rows : null;
+  // While comparing, only what changed stands out.
+  const highlighted = changes ? NO_NETS : nets;
+  useEffect(() => host?.highlightNets(highlighted), [host, highlighted]);
   const [focused, setFocused] = useKeyedState<number | null>(comparison, null);
   const focusChange = (row: number) => {
     setFocused(row);
