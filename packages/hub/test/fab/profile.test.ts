@@ -156,7 +156,7 @@ describe("the profile", () => {
     [{ layers: 2, stackup: "JLC0212" }, ["Layers 2 ≠ board 4", "No impedance control (4–32 L)", "JLC0212 1.2 ≠ 1.6"]],
     [
       { stackup: "JLC04161H-7628", thickness: 2 },
-      ["Thickness 2 ≠ stackup 1.5642", "Stackup ≠ JLC04161H-3313", "JLC04161H-7628 1.6 ≠ 2"],
+      ["Thickness 2 ≠ stackup 1.5642", "Board’s stackup is JLC04161H-3313", "JLC04161H-7628 1.6 ≠ 2"],
     ],
     [{ assembly: { type: "economic", sides: "both" } }, ["Economic PCBA: one side only"]],
     [{ assembly: { type: "standard", sides: "bottom" } }, ["Top parts, bottom-only assembly"]],

@@ -48,11 +48,11 @@ function* againstBuild({ layers, thickness, stackup, impedance }: FabProfile, fa
     yield [
       "warning",
       `${text}: impedance figured on the board’s stackup will not hold.`,
-      `Stackup ≠ ${match.template}`,
+      `Board’s stackup ${match.exact ? "is" : "is nearer to"} ${match.template}`,
     ];
   } else if (match && !match.exact) {
     const text = `The board’s stackup differs from ${stackup}: ${match.differences.join("; ")}.`;
-    yield ["warning", text, `Stackup ≠ ${stackup}`];
+    yield ["warning", text, `Board’s stackup differs from ${stackup}`];
   }
   if (board.stackup?.impedance && !impedance && layers >= 4) {
     yield [

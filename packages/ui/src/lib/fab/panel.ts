@@ -99,7 +99,10 @@ export function planTerms({ board, panel, tabs, overhang }: PanelPlan, saved: Pa
 function drcText({ errors, warnings, expected }: PanelDrc): string {
   const others = errors + warnings - expected;
   return joined(
-    [others > 0 ? plural(others, "finding") : "Nothing to see to", expected > 0 && `${expected} expected`],
+    [
+      others > 0 ? plural(others, "finding") : "Nothing to see to",
+      expected > 0 && `${expected} due to the panel itself`,
+    ],
     " · ",
   );
 }
