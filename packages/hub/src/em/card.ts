@@ -13,7 +13,7 @@ export const s11Verdict = (s11: number): string => `S11 ${dB(s11, 1)}`;
 /** The level first: lists cut the end off. */
 export function antennaVerdict({ band, matched, uncounted }: AntennaVerdict): string {
   if (matched) return `${s11Verdict(matched.s11)} with ${matched.parts.join(", ")}`;
-  return `${s11Verdict(band.s11)}${uncounted?.length ? ` without ${uncounted.join(", ")}` : ""}`;
+  return `${s11Verdict(band.s11)}${uncounted?.length ? ` alone, ${uncounted.join(", ")} not counted` : ""}`;
 }
 
 type AntennaVerdict = Pick<AntennaResult, "band" | "matched" | "uncounted">;

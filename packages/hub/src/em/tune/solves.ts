@@ -27,8 +27,8 @@ export const TUNE_SOLVES = { coarser: 5, finer: 3, total: 6 } as const;
 export class ArmSolves {
   readonly all: Solved[] = [];
   readonly notes = new Set<string>();
-  /** The most solves that each mesh may still come to. */
-  readonly #planned: Record<Mesh, number> = { coarser: TUNE_SOLVES.coarser, finer: TUNE_SOLVES.finer };
+  /** How many solves each mesh will come to: mostly few. */
+  readonly #planned: Record<Mesh, number> = { coarser: 3, finer: 1 };
   #tets: number;
 
   constructor(
@@ -49,6 +49,8 @@ export class ArmSolves {
     if (before) return before;
     const { context, request } = this;
     const n = this.all.length + 1;
+    this.#planned[mesh] = Math.max(this.#planned[mesh], this.on(mesh).length + 1);
+    this.#expect();
     const model = runnable(await this.board.ask("antennaModel", request, by));
     context.track.part(`${mesh}${this.on(mesh).length + 1}`);
     if (mesh === "coarser") context.track.step("search", `${n}/${TUNE_SOLVES.coarser}`);

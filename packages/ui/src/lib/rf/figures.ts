@@ -73,7 +73,7 @@ export function meshFigures({ convergence }: FeedResult): Figure[] {
 /** By `level`, as the place writes dB. */
 export function antennaLevel({ band, matched, uncounted }: AntennaResult, level: (db: number) => string): string {
   if (matched) return `S11 ${level(matched.s11)} with ${matched.parts.join(", ")}`;
-  return `S11 ${level(band.s11)}${uncounted?.length ? ` without ${uncounted.join(", ")}` : ""}`;
+  return `S11 ${level(band.s11)}${uncounted?.length ? ` alone, ${uncounted.join(", ")} not counted` : ""}`;
 }
 
 /** Where an antenna's match is judged, and whether anything on the board says that this is right. */
