@@ -123,6 +123,7 @@ export class FabOutputs {
     { toAgent, written, asked }: { toAgent?: boolean; written?: OrderFilesResult; asked?: AskedPanel } = {},
   ): Promise<OrderNotesResult> {
     const findings = this.#host.findings(projectId).catch(logFailure("Reading what the design's checks found"));
+    const classes = this.#host.classes(projectId).catch(logFailure("Reading the layout plan"));
     const read = await this.#read(projectId);
     const { root, design, reading } = read;
     const profile = await this.#status(read);
@@ -146,6 +147,7 @@ export class FabOutputs {
       toAgent,
       profile,
       board: reading?.facts ?? null,
+      controlled: (await classes) ?? [],
       markers: reading?.markers ?? [],
       panel,
       build,

@@ -14,6 +14,7 @@ import { zip } from "@gavrovesk/hub/fab/zip";
 import type { DesignCheck, ErrorCount } from "@gavrovesk/hub/hub/findings";
 import { defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import type { BoardFab } from "@gavrovesk/protocol/wire/fab";
 import type { PanelBuild } from "@gavrovesk/protocol/wire/panel";
 import { describe, expect, it } from "vitest";
 import { scratch, tool } from "../../../../testing/kicad.js";
@@ -227,8 +228,23 @@ describe("the order notes", () => {
   const seed = seedProfile({ board: null, panelAssembly: "standard" }, JLC).profile;
   const input: NotesInput = {
     target: "board",
-    profile: { profile: { ...seed, quantity: 20, impedance: true }, board: null, findings: [] },
+    profile: {
+      profile: { ...seed, quantity: 20, impedance: true },
+      board: { stackup: { gaps: [{ thickness: 1.51, er: 4.5 }] } } as BoardFab,
+      findings: [],
+    },
     board: { name: "amp", width: 30.004, height: 20 },
+    controlled: [
+      { id: "gnd", kicad: "Default", target: null, width: null, pair: null, layers: null },
+      {
+        ...{ id: "rf", kicad: "RF_50", target: { mode: "single", ohms: 50, tolerance: 0.1 } },
+        ...{ width: 0.8, pair: null, layers: ["F.Cu"] },
+      },
+      {
+        ...{ id: "usb", kicad: "", target: { mode: "diff", ohms: 90, tolerance: 0.15 } },
+        ...{ width: null, pair: { width: 0.3, gap: 0.2 }, layers: null },
+      },
+    ],
     markers: ["JLCJLCJLCJLC"],
     panel: null,
     build: null,
@@ -252,6 +268,7 @@ Quantity             20
 Layers               2
 PCB thickness        1.6 mm
 Impedance control    Requested, but JLCPCB controls impedance on 4–32 layer boards only
+Controlled lines     RF_50 50 Ω ±10%, 0.8 mm wide on F.Cu; usb 90 Ω differential ±15%, 0.3 mm wide, 0.2 mm apart; figured on 1.51 mm of εr 4.5
 Outer copper weight  1 oz
 Order number         Not printed: JLCPCB stopped printing order numbers in May 2026; do not add JLCJLCJLCJLC
 PCB assembly         Standard PCBA · top side

@@ -1,5 +1,6 @@
 // The order form while it is filled in, and what it is filled in from.
 
+import type { ClassRow } from "@gavrovesk/protocol/layout/document";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import type {
   FabFinding,
@@ -37,6 +38,8 @@ export interface NotesInput {
   toAgent?: boolean | undefined;
   profile: Pick<ProfileStatus, "profile" | "board" | "findings">;
   board: { name: string; width: number; height: number } | null;
+  /** The layout plan's classes, whose lines may have an impedance to hold. */
+  controlled: readonly Pick<ClassRow, "id" | "kicad" | "target" | "width" | "pair" | "layers">[];
   /** The fabs' markers that the board's text holds. */
   markers: readonly string[];
   /** For the panel target. */

@@ -1,6 +1,8 @@
 // Fills in the order form from top to bottom, and writes the notes as text.
 
 import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
+import { round4 } from "@gavrovesk/protocol/rounding";
+import { joined, percent } from "@gavrovesk/protocol/text";
 import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
 import { GAP_RULE } from "../gap.js";
 import { type Fab, fabOf, tierLabel } from "../registry.js";
@@ -105,6 +107,7 @@ function layerBuild(form: Form, input: NotesInput): void {
   answer(form, "layers", String(layers), "profile");
   answer(form, "thickness", `${thickness} mm`, "profile");
   impedanceControl(form, input);
+  controlledLines(form, input);
   answer(form, "outerCopper", `${outerOz} oz`, "profile");
   if (layers > 2 && innerOz !== null) answer(form, "innerCopper", `${innerOz} oz`, "profile");
   if (finish) answer(form, "finish", FINISH_LABEL[finish], "profile");
@@ -128,6 +131,33 @@ function impedanceControl(form: Form, { profile: { profile, board } }: NotesInpu
   else if (board?.match?.exact && board.match.template === stackup) {
     answer(form, "stackup", `${stackup} (matches the board’s dielectrics)`, "profile; board stackup", stackup);
   } else answer(form, "stackup", stackup, "profile", stackup);
+}
+
+/** What the design asks of its lines, and the dielectrics that their widths were figured on. */
+function controlledLines({ lines }: Form, { controlled, profile: { board } }: NotesInput): void {
+  const targets = controlled.flatMap((row) => {
+    if (!row.target) return [];
+    const { mode, ohms, tolerance } = row.target;
+    const asked = `${ohms} Ω${mode === "diff" ? " differential" : ""} ±${percent(tolerance)}`;
+    const name = `${row.kicad || row.id} ${asked}`;
+    return { name, value: joined([name, drawnAs(row)], ", ") };
+  });
+  if (targets.length === 0) return;
+  const plies = board?.stackup?.gaps.map(({ thickness, er }) =>
+    joined([`${round4(thickness)} mm`, er !== null && `of εr ${er}`], " "),
+  );
+  lines.push({
+    label: "Controlled lines",
+    value: joined([...targets.map(({ value }) => value), plies && `figured on ${plies.join(", ")}`], "; "),
+    source: "layout plan; board stackup",
+    short: targets.map(({ name }) => name).join(", "),
+  });
+}
+
+function drawnAs({ target, width, pair, layers }: NotesInput["controlled"][number]): string {
+  const single = width !== null && `${width} mm wide`;
+  const size = target?.mode === "diff" ? pair && `${pair.width} mm wide, ${pair.gap} mm apart` : single;
+  return joined([size, layers && `on ${layers.join(", ")}`], " ");
 }
 
 function orderNumber(form: Form, { markers }: NotesInput): void {

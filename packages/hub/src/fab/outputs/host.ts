@@ -2,6 +2,7 @@
 
 import type { EventBody } from "@gavrovesk/protocol/events";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { ClassRow } from "@gavrovesk/protocol/layout/document";
 import type { DesignFindings } from "../../hub/findings.js";
 import type { Register } from "../../kicad/register.js";
 import type { PanelService } from "../../panel/service.js";
@@ -14,6 +15,8 @@ export interface FabOutputsOptions extends SettingsHost {
   commit(event: EventBody<"FabOutputsWritten">): unknown;
   netlist(root: string, sch: string): Promise<Netlist>;
   findings(projectId: string): Promise<DesignFindings>;
+  /** The classes of the layout plan. */
+  classes(projectId: string): Promise<readonly ClassRow[]>;
   kicads: Pick<Register, "all" | "current" | "forBoard">;
   panels: Pick<PanelService, "board" | "fab" | "status" | "file" | "builds">;
   /** Whether KiCad's editor holds unsaved work on the board; asked inside the project's section. */
