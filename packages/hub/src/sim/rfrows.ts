@@ -54,7 +54,8 @@ export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): Judge
   const judged = (result: RfResult, setup?: RfSetup): JudgedAnalysis => ({
     kind: "kind" in result ? "antenna" : "feed",
     setupId: setup?.id ?? null,
-    name: setup?.name ?? ("kind" in result ? antennaOf(result) : result.net),
+    name: setup?.name ?? subjectOf(result),
+    subject: subjectOf(result),
     failed: TONES[result.status] === "fail",
     last: resultOutcome(result, setup ? ownStale(setup, result, em) : isOfOlderBoard(result, em?.boardSha)),
   });
@@ -77,6 +78,8 @@ const isBare = ({ omit, antenna, feed }: AntennaResult): boolean =>
 
 const antennaOf = ({ solved, antenna }: AntennaResult): string =>
   solved?.request.footprint ?? solved?.request.net ?? antenna;
+
+const subjectOf = (result: RfResult): string => ("kind" in result ? antennaOf(result) : result.net);
 
 /** The latest check of the setup's net or antenna, whoever asked for it. */
 export function rfResult({ kind, net, footprint }: RfSetup, em: EmProjectStatus | null): RfResult | null {

@@ -60,6 +60,8 @@ export interface JudgedAnalysis {
   setupId: string | null;
   /** The setup's, else that of the net or the antenna. */
   name: string;
+  /** Of an RF check: its net or antenna. */
+  subject?: string;
   /** Also of an outcome that is stale since. */
   failed: boolean;
   last: SetupOutcome;

@@ -219,7 +219,7 @@ test("a feed and an antenna are solved, and the tuning is applied beside the boa
   await look(page, "rf-tool");
   await button(page, "Apply").click();
   await button(page, "Run in Simulate").waitFor();
-  await page.getByText("Board changed").waitFor();
+  await expect.poll(() => page.getByText("Stale", { exact: true }).count()).toBe(2);
 
   // What is fitted then is matched anew by itself.
   await stage(page, "Simulate");

@@ -146,11 +146,13 @@ test("impedance, panel and simulation each lead to their place", () => {
   const runs = [run("SB-1"), run("SB-2")];
   const metas = (analyses?: JudgedAnalysis[]) => group("sim", { runs, analyses }).rows.map(({ meta }) => meta);
   expect(metas()).toEqual(["SB-1 · REQ-3", "SB-2 · REQ-3"]);
-  const analysis = (kind: JudgedAnalysis["kind"], setupId: string | null, name: string, verdict: string) => {
-    const last = { at: 1, status: setupId ? "fail" : "stale", verdict } as const;
-    return { kind, setupId, name, failed: verdict !== "Max 40 °C", last };
+  const analysis = (setup: string, verdict: string, status: JudgedAnalysis["last"]["status"] = "fail") => {
+    const [setupId = "", ...name] = setup.split(" ");
+    const kinds: Record<string, JudgedAnalysis["kind"]> = { SB: "bench", TH: "thermal", RF: "antenna" };
+    const last = { at: 1, status, verdict };
+    return { kind: kinds[setupId.slice(0, 2)]!, setupId, name: name.join(" "), failed: status === "fail", last };
   };
-  const bench = analysis("bench", "SB-1", "Load step", "1 of 3 fail");
+  const bench = analysis("SB-1 Load step", "1 of 3 fail");
   expect(metas([bench])).toEqual(["SB-1 Load step · REQ-3"]);
   // SB-2 may be gone, or have run for the first time.
   const asked = (loading: boolean, error: string | null) =>
@@ -158,16 +160,22 @@ test("impedance, panel and simulation each lead to their place", () => {
   expect(asked(true, null)).toMatchObject({ errors: 1, loading: true });
   expect(asked(false, "Disk full")).toMatchObject({ errors: 2, state: "Failed", reason: "Disk full" });
   const others = [
-    analysis("thermal", "TH-1", "Idle", "Max 40 °C"),
-    analysis("thermal", "TH-2", "Full load", "Max 130 °C"),
-    analysis("antenna", null, "AE1", "S11 −1.1 dB"),
+    analysis("TH-1 Idle", "Max 40 °C", "ok"),
+    analysis("TH-2 Full load", "Max 130 °C"),
+    { ...analysis("RF", "S11 −1.1 dB", "stale"), setupId: null, name: "AE1", failed: true },
+    analysis("RF-1 ISM", "S11 −6.2 dB", "warn"),
+    // What must be run again is listed, and not counted.
+    analysis("RF-2 LoRa", "S11 −12.0 dB", "stale"),
   ];
   expect(group("sim", { analyses: [bench, ...others] })).toMatchObject({
     errors: 2,
+    warnings: 1,
     state: null,
     rows: [
       { text: "Thermal: Max 130 °C", meta: "TH-2 Full load", open: { kind: "bench", benchId: "TH-2" } },
       { text: "Antenna: S11 −1.1 dB", meta: "AE1 · stale", open: { kind: "rf", antenna: "AE1" } },
+      { severity: "warning", text: "Antenna: S11 −6.2 dB", meta: "RF-1 ISM" },
+      { severity: "info", text: "Antenna: S11 −12.0 dB", meta: "RF-2 LoRa · stale" },
     ],
   });
   const doubtful = { ...run("SB-1"), error: "U1: ad8051.lib is missing", doubts: ["No source has an AC value"] };

@@ -6,7 +6,7 @@ import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { PlotSpec } from "@gavrovesk/protocol/plot";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { EmProjectStatus } from "@gavrovesk/protocol/wire/em";
-import { useEffect, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { useAsk, useClient } from "../../client.js";
 import { classes, Loading, NetChip, RefChip, Segmented, Spinner, StopButton, useDesign, useNow } from "../../kit.js";
 import { type Mark, resultMarks } from "../../lib/marks.js";
@@ -26,7 +26,7 @@ import { PlotOf } from "../../plots.js";
 import type { RfApi } from "../../shell/analysis.js";
 import { FiguresTable } from "../FiguresTable.js";
 import { OpenInKicad } from "../stackup.js";
-import { BoardChanged, RfBar, SimulateButton } from "./bars.js";
+import { Outdated, RfBar, SimulateButton } from "./bars.js";
 import { KeepoutSection, MatchSection, type SectionProps, TuneSection } from "./proposals.js";
 import { useEmStatus } from "./status.js";
 
@@ -136,6 +136,7 @@ function Antenna(props: AntennaProps) {
         status={status.answer}
         name={name}
         s11={(latest.answer?.plots ?? plots.answer)?.s11}
+        outdated={<Outdated projectId={projectId} kind="antenna" subject={name} {...results} />}
         onSimulate={() => simulate("antenna")}
       />
       <Segmented label="Proposal" options={PANES} value={pane} onChange={props.onPane} />
@@ -168,10 +169,12 @@ interface RfAnalysisProps {
   status: EmProjectStatus | null;
   name: string;
   s11: PlotSpec | null | undefined;
+  /** A badge. */
+  outdated: ReactNode;
   onSimulate(): void;
 }
 
-function RfAnalysis({ status, name, s11, onSimulate }: RfAnalysisProps) {
+function RfAnalysis({ status, name, s11, outdated, onSimulate }: RfAnalysisProps) {
   const result = status?.antennas.find(({ antenna }) => antenna === name);
   const end = <SimulateButton onClick={onSimulate} />;
   if (!result) {
@@ -187,7 +190,7 @@ function RfAnalysis({ status, name, s11, onSimulate }: RfAnalysisProps) {
       <RfBar end={end}>
         <strong className={VERDICT_TONES[result.status]}>{antennaLevel(result, dbText)}</strong>
         <span className={classes("badge", meshes.tone)}>{meshes.text}</span>
-        <BoardChanged status={status} result={result} />
+        {outdated}
       </RfBar>
       {s11 && <PlotOf spec={s11} height={120} />}
       {result.matched && <span className="label">Antenna alone</span>}

@@ -1,12 +1,13 @@
 // The one-line bars of the RF views, and the feed check's under a controlled line.
 
 import type { ApplySource } from "@gavrovesk/protocol/events";
-import { type EmProjectStatus, isOfOlderBoard } from "@gavrovesk/protocol/wire/em";
 import type { ReactNode } from "react";
+import { useAsk } from "../../client.js";
 import { useWork } from "../../desk.js";
 import { Icon, NetChip, Spinner } from "../../kit.js";
 import { feedVerdict } from "../../lib/rf/figures.js";
 import type { RfApi } from "../../shell/analysis.js";
+import { StaleBadge } from "./pieces.js";
 import { useEmStatus } from "./status.js";
 
 export function RfBar({ end, children }: { end: ReactNode; children: ReactNode }) {
@@ -62,26 +63,33 @@ export function SimulateButton({ text = "Simulate", onClick }: { text?: string; 
   );
 }
 
-export function BoardChanged({
-  status,
-  result,
-}: {
-  status: EmProjectStatus | null;
-  result: { boardSha: string } | undefined;
-}) {
-  return result && isOfOlderBoard(result, status?.boardSha) && <span className="badge warn">Board changed</span>;
+interface OutdatedProps {
+  projectId: string;
+  kind: "feed" | "antenna";
+  /** The net or the antenna. */
+  subject: string;
+  version: string;
+}
+
+/** Whether a check must be run again, as Simulate, Review and the order notes tell it too. */
+export function Outdated({ projectId, kind, subject, version }: OutdatedProps) {
+  const judged = useAsk("sim.judged", { projectId }, { version }).answer;
+  const own = judged?.find((one) => one.kind === kind && one.subject === subject);
+  return <StaleBadge stale={own?.last.status === "stale"} />;
 }
 
 export function FeedCheckBar(props: { projectId: string; rf: RfApi; net: string; boardVersion: string }) {
   const { projectId, rf, net, boardVersion } = props;
-  const status = useEmStatus(projectId, boardVersion).answer;
-  const result = status?.results.find((feed) => feed.net === net);
+  const status = useEmStatus(projectId, boardVersion);
+  const result = status.answer?.results.find((feed) => feed.net === net);
   const verdict = result && feedVerdict(result);
   return (
     <RfBar end={<SimulateButton onClick={() => rf.simulate({ net }, "feed")} />}>
       <NetChip name={net} />
       <span className={verdict?.tone ?? "faint"}>{verdict?.text ?? "No check"}</span>
-      <BoardChanged status={status} result={result} />
+      {result && (
+        <Outdated projectId={projectId} kind="feed" subject={net} version={`${boardVersion} ${status.kept}`} />
+      )}
     </RfBar>
   );
 }

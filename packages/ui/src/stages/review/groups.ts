@@ -221,22 +221,35 @@ function panelGroup(status: ReviewSources["panel"]): CheckGroup {
   return checkGroup("panel", rows);
 }
 
-const ANALYSES = { feed: "RF check", antenna: "Antenna", thermal: "Thermal" } as const;
+const ANALYSES = { bench: "Bench", feed: "RF check", antenna: "Antenna", thermal: "Thermal" } as const;
+
+/** One that must be run again is no problem yet, and is not counted, but nor may it pass for a good one. */
+function severityOf({ failed, last }: JudgedAnalysis): ReviewRow["severity"] | null {
+  if (failed) return "error";
+  return last.status === "warn" ? "warning" : last.status === "stale" ? "info" : null;
+}
 
 /** A bench's run tells of each of its checks, the others of one result. */
 function simGroup({ runs: all = [], analyses, judging }: ReviewSources): CheckGroup {
   const benches =
     analyses && new Map(analyses.flatMap(({ kind, setupId, name }) => (kind === "bench" ? [[setupId, name]] : [])));
-  const others = (analyses ?? []).flatMap(({ kind, setupId, name, failed, last }) => {
-    if (kind === "bench") return [];
-    const problem = { severity: failed ? "error" : "info", text: joined([ANALYSES[kind], last.verdict], ": ") };
+  const others = (analyses ?? []).flatMap((analysis): ReviewRow[] => {
+    const { kind, setupId, name, last } = analysis;
+    const severity = severityOf(analysis);
+    if (!severity || (kind === "bench" && severity !== "info")) return [];
     const alone: ReviewTarget = kind === "feed" ? { kind: "impedance", net: name } : { kind: "rf", antenna: name };
     const stale = last.status === "stale";
-    return problemRows([problem], () => ({
-      meta: joined([joined([setupId, name], " "), stale && "stale"], " · "),
-      stale,
-      open: setupId ? { kind: "bench", benchId: setupId } : alone,
-    }));
+    return [
+      {
+        severity,
+        text: joined([ANALYSES[kind], last.verdict], ": "),
+        meta: joined([joined([setupId, name], " "), stale && "stale"], " · "),
+        title: null,
+        excluded: false,
+        stale,
+        open: setupId ? { kind: "bench", benchId: setupId } : alone,
+      },
+    ];
   });
   // The fold keeps the last run of a removed bench for ever. An old answer lacks also a bench that has run since.
   const { loading = false, error = null } = judging ?? {};
