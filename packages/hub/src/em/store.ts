@@ -14,6 +14,7 @@ import type { AntennaResult, FeedResult, MatchResult, SetupResults, TuneResult }
 import { namesIn, readJsonOrNull, replaceWith } from "../files.js";
 import { isJobKey } from "./job.js";
 import { fileSafe } from "./numbers.js";
+import { EM_RUNNER_VERSION } from "./scripts.js";
 
 interface Results {
   feed: FeedResult;
@@ -22,12 +23,16 @@ interface Results {
   match: MatchResult;
 }
 
-/** How results are read and judged. One that an older version kept is shown, but is of no present board: it asks to be run again. */
-const READING = 2;
+/**
+ * What results are made by: the scripts that solve, and by its number all that models, reads and judges. Raise that with a
+ * change of these that moves a figure. A result of another making is shown, but is of no present board: it asks to be run
+ * again.
+ */
+const MAKING = `2 ${EM_RUNNER_VERSION}`;
 
 function asRead<Result extends { boardSha: string }>(kept: Result): Result {
-  const { reading, ...result } = kept as Result & { reading?: unknown };
-  return (reading === READING ? result : { ...result, boardSha: "", drawnSha: undefined, solved: undefined }) as Result;
+  const { making, ...result } = kept as Result & { making?: unknown };
+  return (making === MAKING ? result : { ...result, boardSha: "", drawnSha: undefined, solved: undefined }) as Result;
 }
 
 const FOLDERS = { feed: "", antenna: "antenna", tune: "tune", match: "match", setup: "setup" } as const;
@@ -43,7 +48,7 @@ export class EmStore {
   }
 
   keep<Kind extends keyof Results>(projectId: string, kind: Kind, name: string, result: Results[Kind]): Promise<void> {
-    return write(join(this.#folder(projectId, kind), fileOf(name)), { ...result, reading: READING });
+    return write(join(this.#folder(projectId, kind), fileOf(name)), { ...result, making: MAKING });
   }
 
   async one<Kind extends keyof Results>(projectId: string, kind: Kind, name: string): Promise<Results[Kind] | null> {
@@ -63,7 +68,7 @@ export class EmStore {
     kind: Kind,
     record: NonNullable<SetupResults[Kind]>,
   ): Promise<void> {
-    const result = { ...record.result, reading: READING };
+    const result = { ...record.result, making: MAKING };
     return write(this.#setupFile(projectId, setupId, kind), { ...record, result });
   }
 

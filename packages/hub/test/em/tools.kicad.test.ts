@@ -244,7 +244,7 @@ test("the places of a π network get the parts that match best, of whatever kind
   const missed = { failed: true, last: { status: "fail", verdict: expect.stringMatching(/^S11 .* with .*33pF/) } };
   expect(await judged()).toMatchObject([missed]);
   expect(await call("em_result", { kind: "antenna", net: "/ANT" })).toMatch(
-    /\nFinding: Next: find the parts for .* Call em_match\.\n/,
+    /\nFinding: Next: tune the arm's length, .* Call em_tune, then em_match\.\n/,
   );
   writeFileSync(board, saved.replace("(end 127 104)", "(end 126 104)"));
   expect(await judged()).toMatchObject([

@@ -141,10 +141,16 @@ const nextMatch = (how: string): EmFinding => ({
   call: "em_match",
 });
 
-/** An arm that resonates beyond the sweep comes before its match. */
-function tuningOf({ findings, resonance }: AntennaResult): EmFinding | undefined {
+/** An arm that resonates far off the band comes before its match. */
+function tuningOf({ findings, resonance, band }: AntennaResult): EmFinding | undefined {
   const next = findings.find(({ call }) => call?.startsWith("em_tune"));
-  return next && resonance.edge ? next : undefined;
+  return next && isFarOff(resonance, band) ? next : undefined;
+}
+
+/** By more than a real board differs from its model. */
+function isFarOff({ f, edge }: AntennaResult["resonance"], band: AntennaResult["band"]): boolean {
+  const centre = centreOf(band);
+  return edge || Math.abs(f - centre) > BOARD_SPREAD * centre;
 }
 
 function withMatch(result: AntennaResult, matched: MatchedAntenna): AntennaResult {
@@ -272,9 +278,8 @@ function nextStep(
   matchTime: string,
 ): EmFinding[] {
   if (band.s11 <= -10) return [];
-  const centre = centreOf(band);
   const { f, s11, edge, reactive } = resonance;
-  const isSure = edge || Math.abs(f - centre) > BOARD_SPREAD * centre;
+  const isSure = isFarOff(resonance, band);
   const share = percent(BOARD_SPREAD);
   const what = reactive ? "best match" : "resonance";
   const misses = "so expect the board to miss the band too";

@@ -35,7 +35,7 @@ export function describeFeed(result: FeedResult, stale: boolean): string {
   const samples = [sweep.start, centreOf(sweep), sweep.stop].map((wanted) => nearest(f, wanted));
   return parts([
     `# ${net}: ${ends[0]} (port 1) to ${ends[1]} (port 2), ${spanText(sweep)}, ${result.ohms} Ω ports: ${FEED_VERDICTS[result.status]}`,
-    stale && "The board has changed since this check: run em_run again for the board as it is.",
+    stale && staleText(result, "check"),
     table(
       ["Band", "S11 worst", "S11 as built", "S22 worst", "S21 worst", "Mismatch loss"],
       bands.map((band) => [
@@ -60,7 +60,7 @@ export function describeAntenna(result: AntennaResult, how: { stale: boolean; de
   const { band, resonance, bandwidth, zin, farfield } = result;
   return parts([
     `# ${result.antenna} (antenna, feed ${result.feed}), ${spanText(result.sweep)}, ${result.ohms} Ω port: ${result.matched === undefined ? "" : "with its match, "}${ANTENNA_VERDICTS[result.status]} ${band.name}`,
-    how.stale && "The board has changed since this analysis: run em_run again for the board as it is.",
+    how.stale && staleText(result, "analysis"),
     table(
       ["Resonance", "S11 there", "−10 dB bandwidth", `Zin at ${mhz(zin.f)}`, `${band.name} worst S11`],
       [
@@ -81,6 +81,12 @@ export function describeAntenna(result: AntennaResult, how: { stale: boolean; de
     ...closing(result, how.details),
   ]);
 }
+
+/** What an older version kept is of no board. */
+const staleText = ({ boardSha }: FeedResult | AntennaResult, what: string): string =>
+  boardSha
+    ? `The board has changed since this ${what}: run em_run again for the board as it is.`
+    : `An older version of Vesk made this ${what}: run em_run again.`;
 
 /** A long feed has dozens of sections, so those of one width share a row. */
 function sectionTable(sections: FeedResult["sections"]): string {

@@ -4,7 +4,7 @@ import type { ApplySource } from "@gavrovesk/protocol/events";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
-import type { EmProjectStatus, RfLatest } from "@gavrovesk/protocol/wire/em";
+import { type EmProjectStatus, isOfOlderBoard, type RfLatest } from "@gavrovesk/protocol/wire/em";
 import { useState } from "react";
 import { AntennaEmResult, LineEmResult, MatchResultView, TuneResultView } from "../../../analysis/em/results.js";
 import { RangeLegend } from "../../../analysis/RangeLegend.js";
@@ -207,9 +207,12 @@ export function RfSetupsPane(props: RfPaneProps) {
             apply={async (source) => {
               await props.rf.apply({ ...source, setupId: shown.id });
               if (source.kind !== "match") return;
-              // The solve still holds, so this takes seconds. What is under way by now, the page may not know yet.
+              // What is under way by now, the page may not know yet.
               const now = await client.request("em.status", { projectId });
-              if (now.install.state === "ready" && !now.running) run(shown.id);
+              const solve = now.antennas.find(({ id }) => id === latest.answer?.match?.result.solve);
+              // Nobody asked for another solve. With one that still holds, this takes seconds.
+              const holds = solve && !isOfOlderBoard(solve, now.boardSha);
+              if (holds && now.install.state === "ready" && !now.running) run(shown.id);
             }}
           />
         )}
