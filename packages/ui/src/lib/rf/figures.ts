@@ -206,7 +206,7 @@ export const matchRows = ({ solutions }: MatchResult) =>
   solutions.map((solution) => {
     const { delivered, worst, bandwidth } = solution.after;
     return {
-      form: `${solution.topology.split(":")[0]}${isFitted(solution) ? " · Fitted" : ""}`,
+      form: `${isFitted(solution) ? "Fitted · " : ""}${solution.topology.split(":")[0]}`,
       power: delivered === undefined ? "" : percent(10 ** (delivered / 10)),
       db: levelText(worst),
       bw: bandwidth ? `${Math.round((bandwidth.stop - bandwidth.start) / 1e6)} MHz` : "—",
