@@ -420,7 +420,7 @@ export class EmService implements KeptResults {
     return this.#asFitted(projectId, result, match, sha);
   }
 
-  /** An antenna's analysis with the parts that the board holds now, where it has the copper that was solved. */
+  /** An antenna's analysis with the parts that the board holds now; with other copper than was solved they don't count. */
   async #asFitted(
     projectId: string,
     result: AntennaResult,
@@ -430,11 +430,16 @@ export class EmService implements KeptResults {
     if (sha === null) return result;
     const lines = await this.#host.lines(projectId);
     const of = JSON.stringify([sha, result.at, match?.at, lines]);
-    const fitted = await this.#askOnce(["fitted", projectId, result.antenna], of, async () => {
+    const judged = await this.#askOnce(["fitted", projectId, result.antenna], of, async () => {
       const board = await this.board(projectId);
-      return (await isOfCopper(board, result, match)) ? this.#fittedNow(projectId, board, result, match, lines) : null;
+      const holds = await isOfCopper(board, result, match);
+      const fitted = holds
+        ? await this.#fittedNow(projectId, board, result, match, lines)
+        : await uncountedNow(board, result, lines);
+      return { holds, fitted };
     });
-    return fitted ? { ...asFitted(result, fitted), boardSha: sha } : result;
+    if (!judged?.fitted) return result;
+    return { ...asFitted(result, judged.fitted), ...(judged.holds && { boardSha: sha }) };
   }
 
   /** By the latest match, which may know the network's parts by name, or else by the analysis itself. */
@@ -561,6 +566,17 @@ async function isOfCopper(board: SavedBoard, result: AntennaResult, match: Match
   const { boardSha, solved } = result;
   if (boardSha === board.sha) return true;
   return solved ? board.ask("hasCopper", solved) : boardSha === match?.boardSha;
+}
+
+/** The parts that the board has before an antenna whose copper has changed since; null without any. */
+async function uncountedNow(
+  board: SavedBoard,
+  { solved }: AntennaResult,
+  lines: readonly string[],
+): Promise<Fitted | null> {
+  const network = solved && (await board.ask("networkBefore", solved, lines));
+  const uncounted = Array.isArray(network) ? network : fittedParts(network?.slots ?? []);
+  return uncounted.length > 0 ? { uncounted } : null;
 }
 
 const served = <Result extends FeedResult | AntennaResult>(projectId: string, result: Result): Served<Result> => ({

@@ -31,8 +31,11 @@ interface Results {
 const MAKING = `2 ${EM_RUNNER_VERSION}`;
 
 function asRead<Result extends { boardSha: string }>(kept: Result): Result {
-  const { making, ...result } = kept as Result & { making?: unknown };
-  return (making === MAKING ? result : { ...result, boardSha: "", drawnSha: undefined, solved: undefined }) as Result;
+  const { making, ...result } = kept as Result & { making?: unknown; solved?: object };
+  if (making === MAKING) return result as Result;
+  // What was asked still holds, but no copper has these hashes.
+  const solved = result.solved && { ...result.solved, copper: "", cut: "" };
+  return { ...result, boardSha: "", drawnSha: undefined, solved } as Result;
 }
 
 const FOLDERS = { feed: "", antenna: "antenna", tune: "tune", match: "match", setup: "setup" } as const;

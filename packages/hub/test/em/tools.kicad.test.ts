@@ -248,7 +248,7 @@ test("the places of a π network get the parts that match best, of whatever kind
   );
   writeFileSync(board, saved.replace("(end 127 104)", "(end 126 104)"));
   expect(await judged()).toMatchObject([
-    { last: { status: "stale", verdict: expect.stringMatching(/^S11 −\S+ dB$/) } },
+    { failed: false, last: { status: "stale", verdict: expect.stringMatching(/^S11 −\S+ dB alone, /) } },
   ]);
   expect(await call("em_result", { kind: "antenna", net: "/ANT" })).toMatch(/\nFinding: Next: /);
 });

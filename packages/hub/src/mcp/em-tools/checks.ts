@@ -2,6 +2,7 @@
 
 import { gapsOf, gapText } from "@gavrovesk/protocol/impedance";
 import { groupBy } from "@gavrovesk/protocol/lists";
+import { antennaStatus } from "@gavrovesk/protocol/sim";
 import { percent } from "@gavrovesk/protocol/text";
 import type { AntennaResult, ComplexPair, FarField, FeedResult, PatternCut } from "@gavrovesk/protocol/wire/em";
 import { CONVERGED, zOf } from "../../em/antenna/read.js";
@@ -57,9 +58,11 @@ export function describeFeed(result: FeedResult, stale: boolean): string {
 }
 
 export function describeAntenna(result: AntennaResult, how: { stale: boolean; details: boolean }): string {
-  const { band, resonance, bandwidth, zin, farfield } = result;
+  const { band, matched, uncounted, resonance, bandwidth, zin, farfield } = result;
+  const as = matched ? "with its match, " : uncounted?.length ? "alone, " : "";
+  const verdict = ANTENNA_VERDICTS[antennaStatus(matched?.s11 ?? band.s11)];
   return parts([
-    `# ${result.antenna} (antenna, feed ${result.feed}), ${spanText(result.sweep)}, ${result.ohms} Ω port: ${result.matched === undefined ? "" : "with its match, "}${ANTENNA_VERDICTS[result.status]} ${band.name}`,
+    `# ${result.antenna} (antenna, feed ${result.feed}), ${spanText(result.sweep)}, ${result.ohms} Ω port: ${as}${verdict} ${band.name}`,
     how.stale && staleText(result, "analysis"),
     table(
       ["Resonance", "S11 there", "−10 dB bandwidth", `Zin at ${mhz(zin.f)}`, `${band.name} worst S11`],
