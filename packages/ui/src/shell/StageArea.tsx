@@ -157,6 +157,7 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
           {...common}
           version={versions.fab}
           pcbVersion={versions.board}
+          sheetsVersion={versions.sheets}
           chatRunning={running("direct")}
           canInstall={can("kikit.install")}
           stackup={stackup}

@@ -125,6 +125,7 @@ export interface SimulateStageProps extends StageProps, InspectorProps {
 export interface FabStageProps extends StageProps {
   version: string;
   pcbVersion: string;
+  sheetsVersion: string;
   /** An Agent chat of the project is running. */
   chatRunning: boolean;
   canInstall: boolean;

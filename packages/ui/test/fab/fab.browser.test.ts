@@ -188,6 +188,11 @@ test("order files are written with what was just typed, and never after it was r
   await button(page, "Write").click();
   await todo.getByText("Order files stale").waitFor({ state: "detached" });
 
+  const sheet = join(root, "StickHub.kicad_sch");
+  const other = readFileSync(sheet, "utf8").replace(/(?<="Footprint" "footprints:)R_1005_C/, "R_2512");
+  writeFileSync(sheet, other);
+  await todo.getByText(/^Behind schematic, update the board in KiCad: \w+$/).waitFor();
+
   await field(page, "Folder").fill("once");
   await button(page, "Write").click();
   await written.getByText("once", { exact: true }).waitFor();

@@ -164,6 +164,7 @@ export function FabStage(props: FabStageProps) {
               rules={rules}
               work={work}
               version={`${version} ${JSON.stringify(profile.answer?.profile)}`}
+              sheetsVersion={props.sheetsVersion}
               chatRunning={props.chatRunning}
               onWrite={write}
             />

@@ -27,16 +27,19 @@ interface OrderFilesViewProps {
   rules: readonly FabRule[];
   work: Work;
   version: string;
+  /** The notes tell how the board differs from its schematic. */
+  sheetsVersion: string;
   chatRunning: boolean;
   onWrite(request: OrderFilesRequest): void;
 }
 
-export function OrderFilesView({ projectId, st, rules, work, version, chatRunning, onWrite }: OrderFilesViewProps) {
+export function OrderFilesView(props: OrderFilesViewProps) {
+  const { projectId, st, rules, work, version, sheetsVersion, chatRunning, onWrite } = props;
   const client = useClient();
   const settings = useAsk("fab.get", { projectId }, { version });
   const [target, setTarget] = useKept("order target", firstTarget(st));
   const { value: typedFolder, set: setTypedFolder } = useTyped<string | null>("order folder", null);
-  const notes = useAsk("fab.notes", { projectId, target }, { version: `${version} ${chatRunning}` });
+  const notes = useAsk("fab.notes", { projectId, target }, { version: `${version} ${sheetsVersion} ${chatRunning}` });
   const folderField = useRef<HTMLInputElement>(null);
   if (settings.error || !settings.answer) {
     return (
