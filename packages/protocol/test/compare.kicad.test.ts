@@ -89,6 +89,34 @@ test("another symbol is named, with what came along", () => {
   ]);
 });
 
+test("what an item connects to is told first", () => {
+  const changed = (kind: "pcb" | "sch", before: string, after: string) =>
+    compareTexts(kind, `(kicad_${kind} ${before})`, `(kicad_${kind} ${after})`)!.map(words);
+  const part = (value: string, ...nets: string[]) =>
+    `(footprint "SOT-23" (uuid 1) (property "Reference" "Q1") (property "Value" "${value}")
+      ${nets.map((net, i) => `(pad "${i + 1}" smd rect (at 0 0) (size 1 1) ${net && `(net ${net})`})`).join(" ")})`;
+  // KiCad 9 numbers the nets, KiCad 10 does not.
+  expect(
+    changed(
+      "pcb",
+      part("BC847", '1 "B"', '2 "/a{slash}b"', '3 "C"', '4 "unconnected-(Q1-Pad4)"'),
+      part("BC848", '"/a{slash}b"', '"B"', '"C"', ""),
+    ),
+  ).toEqual(["changed Q1 (BC848): pad 1 B → /a/b, pad 2 /a/b → B, value BC847 → BC848"]);
+  const track = (net: string) => `(segment (start 0 0) (end 1 0) (layer "F.Cu") (net "${net}") (uuid 2))`;
+  expect(changed("pcb", track("A"), track("B"))).toEqual(["changed Track on F.Cu: net A → B"]);
+
+  const pin = (number: number, y: number) => `(pin passive line (at 0 ${y} 0) (length 1) (number "${number}"))`;
+  const sheet = (lib: string, ys: number[], at = "5 5 0") =>
+    `(lib_symbols (symbol "${lib}" (symbol "${lib}_1_1" ${ys.map((y, i) => pin(i + 1, y)).join(" ")})))
+     (symbol (lib_id "${lib}") (at ${at}) (uuid 3) (property "Reference" "Q1"))`;
+  const swapped = "pin 1 where pin 2 was, pin 2 where pin 1 was";
+  const from = sheet("NPN", [2, -2, 0]);
+  expect(changed("sch", from, sheet("BC847", [-2, 2, 0]))).toEqual([`changed Q1: ${swapped}, symbol NPN → BC847`]);
+  expect(changed("sch", from, sheet("NPN", [2, -2, 0], "5 5 180"))).toEqual([`changed Q1: ${swapped}, moved`]);
+  expect(changed("sch", from, sheet("NPN", [2, -2, 0], "5 9 0"))).toEqual(["changed Q1: moved"]);
+});
+
 test("pads lie where pcbnew has them", () => {
   const board = join(DEMOS, "kit-dev-coldfire-xilinx_5213/kit-dev-coldfire-xilinx_5213.kicad_pcb");
   const printed = pcbnew(

@@ -4,8 +4,9 @@
 
 import { addPoint, type Box, emptyBox } from "../box.js";
 import type { Point } from "../point.js";
-import { joined } from "../text.js";
+import { firstFew, joined } from "../text.js";
 import { byteMap } from "./bytes.js";
+import { unescapeNet } from "./nets.js";
 import { atoms, child, children, isList, num, parseSexpr, plainPoints, type SexprList, unread } from "./sexpr.js";
 
 /** "sch" for a sheet, "pcb" for a board. */
@@ -42,18 +43,28 @@ export type ItemChange =
 export function compareTexts(kind: TextKind, before: string, after: string): ItemChange[] | undefined {
   const [older, newer] = [before, after].map(itemForms);
   if (!older || !newer) return undefined;
-  return compareItems(itemsIn(kind, unmatched(older, newer)), itemsIn(kind, unmatched(newer, older)));
+  const items = [itemsIn(kind, unmatched(older, newer)), itemsIn(kind, unmatched(newer, older))] as const;
+  return compareItems(...items, [libSymbols(older.root), libSymbols(newer.root)]);
 }
 
-/** Additions and changes in the newer text's order, then removals in the older text's. */
-export function compareItems(before: readonly CompareItem[], after: readonly CompareItem[]): ItemChange[] {
+type Symbols = ReadonlyMap<string, SexprList>;
+
+/**
+ * Additions and changes in the newer text's order, then removals in the older text's.
+ * @param symbols each text's own library symbols
+ */
+function compareItems(
+  before: readonly CompareItem[],
+  after: readonly CompareItem[],
+  symbols: readonly [Symbols, Symbols],
+): ItemChange[] {
   const changes: ItemChange[] = [];
   const older = new Map(without(before, after).map((item) => [item.key, item]));
   for (const item of without(after, before)) {
     const old = older.get(item.key);
     older.delete(item.key);
     if (!old) changes.push({ type: "added", after: item });
-    else changes.push({ type: "changed", before: old, after: item, detail: describe(old.form, item.form) });
+    else changes.push({ type: "changed", before: old, after: item, detail: describe(old, item, symbols) });
   }
   for (const item of older.values()) changes.push({ type: "removed", before: item });
   return changes;
@@ -74,8 +85,46 @@ function without(items: readonly CompareItem[], others: readonly CompareItem[]):
   });
 }
 
-/** What differs between two states of one item. */
-export function describe(before: SexprList, after: SexprList): string {
+/** What differs between two states of one item; first what it connects to, as nothing else matters as much. */
+function describe(old: CompareItem, item: CompareItem, symbols: readonly [Symbols, Symbols]): string {
+  const connections = [...netChanges(old, item), ...pinSwaps(old.form, item.form, symbols)];
+  const told = [firstFew(connections, CONNECTIONS_TOLD, ", "), formChanges(old.form, item.form)];
+  return joined(told, ", ") || "edited";
+}
+
+const CONNECTIONS_TOLD = 8;
+
+function netChanges(before: CompareItem, after: CompareItem): string[] {
+  const [old, now] = [netsOf(before), netsOf(after)];
+  return [...new Set([...old.keys(), ...now.keys()])]
+    .filter((what) => old.get(what) !== now.get(what))
+    .map((what) => `${what} ${old.get(what) ?? "—"} → ${now.get(what) ?? "—"}`);
+}
+
+/** The nets of a footprint's pads, or of a copper item. A pad that is alone on its net is on none. */
+function netsOf({ form, net }: CompareItem): Map<string, string> {
+  const pads = form.name === "footprint" ? children(unread(form), "pad") : [];
+  const nets = pads.map((pad) => [`pad ${atoms(pad)[0]}`, atoms(child(pad, "net")).at(-1)] as const);
+  return new Map(
+    [["net", net] as const, ...nets].flatMap(([what, name]) =>
+      name && !name.startsWith("unconnected-") ? [[what, unescapeNet(name)]] : [],
+    ),
+  );
+}
+
+/** Wires stay where they were when a symbol is exchanged, turned or mirrored, so its pins may have changed places on them. */
+function pinSwaps(before: SexprList, after: SexprList, [older, newer]: readonly [Symbols, Symbols]): string[] {
+  const spot = (form: SexprList) => numbers(form, "at").slice(0, 2).join(" ");
+  if (after.name !== "symbol" || spot(before) !== spot(after)) return [];
+  const [was, now] = [pinPlaces(before, older), pinPlaces(after, newer)];
+  const pinAt = new Map([...was].map(([pin, place]) => [place, pin]));
+  return [...now].flatMap(([pin, place]) => {
+    const other = pinAt.get(place);
+    return other !== undefined && was.has(pin) && was.get(pin) !== place ? `pin ${pin} where pin ${other} was` : [];
+  });
+}
+
+function formChanges(before: SexprList, after: SexprList): string {
   const details: string[] = [];
   const sides = (name: string) => [before, after].map((form) => atoms(child(form, name)).join(" ")) as [string, string];
   const differs = (name: string) => {
@@ -99,7 +148,7 @@ export function describe(before: SexprList, after: SexprList): string {
     details.unshift(`${after.name} ${old || "?"} → ${now || "?"}`);
     told.push("Footprint");
   }
-  return joined([...details, fieldChanges(before, after, told)], ", ") || "edited";
+  return joined([...details, fieldChanges(before, after, told)], ", ");
 }
 
 /** The library item of a symbol or footprint. */
@@ -441,13 +490,27 @@ export function placement(symbol: SexprList): (x: number, y: number) => Point {
   };
 }
 
-/** A placed symbol's body and pins, without its fields; absent when its sheet lacks the library symbol. */
-export function symbolBox(symbol: SexprList, symbols: ReadonlyMap<string, SexprList>): Box | undefined {
+/** What is drawn of a placed symbol; absent when its sheet lacks the library symbol. */
+function symbolDrawings(symbol: SexprList, symbols: Symbols): SexprList[] | undefined {
   const library = symbols.get(drawnFrom(symbol));
-  if (!library) return undefined;
   const style = num(firstAtom(symbol, "convert") ?? firstAtom(symbol, "body_style"), 1);
+  return library && unitDrawings(library, symbolUnit(symbol), style);
+}
+
+/** Where a wire meets each pin of a placed symbol, by the pins' numbers. */
+function pinPlaces(symbol: SexprList, symbols: Symbols): Map<string, string> {
+  const place = placement(symbol);
+  const pins = (symbolDrawings(symbol, symbols) ?? []).filter(({ name }) => name === "pin");
+  const placeOf = (pin: SexprList) => place(...pinEnds(pin)[0]).map((mm) => Math.round(mm * 100));
+  return new Map(pins.map((pin) => [firstAtom(pin, "number") ?? "", placeOf(pin).join(" ")]));
+}
+
+/** A placed symbol's body and pins, without its fields; absent when its sheet lacks the library symbol. */
+export function symbolBox(symbol: SexprList, symbols: Symbols): Box | undefined {
+  const drawings = symbolDrawings(symbol, symbols);
+  if (!drawings) return undefined;
   const local = emptyBox();
-  for (const drawing of unitDrawings(library, symbolUnit(symbol), style)) {
+  for (const drawing of drawings) {
     if (drawing.name === "pin") for (const end of pinEnds(drawing)) addPoint(local, ...end);
     else if (drawing.name !== "text" && drawing.name !== "property") collectPoints(drawing, local);
   }
