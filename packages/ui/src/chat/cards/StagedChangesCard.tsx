@@ -1,6 +1,7 @@
 import { readDraftBlock } from "@gavrovesk/protocol/recorded";
 import type { DraftState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
+import { useState } from "react";
 import { useTyped } from "../../desk.js";
 import { CardLine, Spinner, takeFocus } from "../../kit.js";
 import { BLOCK_LABELS, GIT_STATUS_WORDS, linesOf } from "../../lib/text.js";
@@ -24,6 +25,8 @@ export function StagedChangesCard({
   // What the person asks to have changed; null while that box is closed.
   const about = { kind: "staged changes", threadId } as const;
   const { value: request, set: setRequest, open } = useTyped<string | null>(`changes needed ${threadId}`, null, about);
+  // Nothing brings them back, so Discard asks once.
+  const [discarding, setDiscarding] = useState(false);
 
   const them = held && held.files.length > 1 ? "them" : "it";
   const [waits, until] = drafts.closed
@@ -53,25 +56,43 @@ export function StagedChangesCard({
   );
   const menu = [
     ...(held ? [] : [{ label: "Request changes…", disabled: running, run: () => request ?? open("") }]),
-    { label: "Discard", danger: true, disabled: running || drafts.busy, run: drafts.discard },
+    { label: "Discard", danger: true, disabled: running || drafts.busy, run: () => setDiscarding(true) },
   ];
   const revise = async (text: string) => (await drafts.revise(text)) && setRequest(null);
 
   return (
     <div className="card">
       <CardLine tag="Staged changes" tone="accent" accent whole what={what} title={title} menu={menu}>
-        <CardButton title="Compare with base on the canvas" onClick={drafts.show}>
-          View
-        </CardButton>
-        <CardButton
-          look="primary"
-          title="Write the staged changes to the design files"
-          disabled={running || drafts.busy}
-          onClick={drafts.approve}
-        >
-          {drafts.busy && <Spinner />}
-          {approveVerb(draft)}
-        </CardButton>
+        {discarding ? (
+          <>
+            <CardButton
+              look="danger"
+              title="The staged changes are lost: there is no Undo"
+              disabled={running || drafts.busy}
+              onClick={drafts.discard}
+            >
+              Discard
+            </CardButton>
+            <CardButton look="ghost" onClick={() => setDiscarding(false)}>
+              Cancel
+            </CardButton>
+          </>
+        ) : (
+          <>
+            <CardButton title="Compare with base on the canvas" onClick={drafts.show}>
+              View
+            </CardButton>
+            <CardButton
+              look="primary"
+              title="Write the staged changes to the design files"
+              disabled={running || drafts.busy}
+              onClick={drafts.approve}
+            >
+              {drafts.busy && <Spinner />}
+              {approveVerb(draft)}
+            </CardButton>
+          </>
+        )}
       </CardLine>
       {held?.blocked && !running && <div className="card-body faint">{held.blocked}</div>}
       {request !== null && (
