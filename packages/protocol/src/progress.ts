@@ -3,7 +3,8 @@
 
 import { isRecord } from "./json.js";
 import { isPhaseId, PHASE_LABEL } from "./layout.js";
-import { clip, oneLine, plural } from "./text.js";
+import { unique } from "./lists.js";
+import { clip, firstFew, oneLine, plural } from "./text.js";
 
 const STATUSES = ["pending", "in_progress", "completed"] as const;
 export type TodoStatus = (typeof STATUSES)[number];
@@ -302,9 +303,10 @@ function pcbWords(input: Input): string {
   return OP_WORDS.get(word(last, "op"))?.(last, ops) ?? "Editing the board";
 }
 
-/** A schematic edit call, told by its last operation. */
+/** A schematic edit call, told by its last operation and those like it. */
 export function schWords(input: Input): string {
-  const last = operations(input).at(-1) ?? {};
+  const ops = operations(input);
+  const last = ops.at(-1) ?? {};
   switch (word(last, "op")) {
     case "disconnect":
       return `Taking ${word(last, "pin") || "a pin"} off its net`;
@@ -315,11 +317,14 @@ export function schWords(input: Input): string {
     case "delete":
       return `Deleting ${word(last, "target") || "from the sheet"}`;
     case "set_fields":
-      return `Updating ${word(last, "target") || "a part"}`;
+      return `Updating ${firstFew(targetsOf(ops, "set_fields"), 3, ", ") || "a part"}`;
     default:
       return `Editing ${word(input, "sheet").replace(/\.kicad_sch$/, "") || "the schematic"}`;
   }
 }
+
+const targetsOf = (ops: readonly Input[], name: string): string[] =>
+  unique(ops.flatMap((op) => (word(op, "op") === name ? word(op, "target") || [] : [])));
 
 type ToolWords = string | ((input: Input) => string);
 

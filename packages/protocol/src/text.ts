@@ -10,10 +10,10 @@ export function clip(text: string, n: number): string {
   return text.length > n ? `${text.slice(0, n - 1)}…` : text;
 }
 
-/** One line of at most n units. Unlike `clip`, no blank is left before the ellipsis. */
+/** One line of at most n units. Unlike `clip`, no blank or dot between two pieces is left before the ellipsis. */
 export function clipLine(text: string, n: number): string {
   const line = oneLine(text);
-  return line.length > n ? `${line.slice(0, n - 1).trimEnd()}…` : line;
+  return line.length > n ? `${line.slice(0, n - 1).replace(/[\s·]+$/, "")}…` : line;
 }
 
 /** A count with its word: "1 net", "2 nets". */

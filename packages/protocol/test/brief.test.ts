@@ -21,6 +21,7 @@ test("lines are clipped and counted", () => {
   expect(clipLine(" two  words\n\u00a0here ", 80)).toBe("two words here");
   expect(clipLine("x".repeat(100), 80)).toBe(`${"x".repeat(79)}…`);
   expect(clipLine("abc def", 5)).toBe("abc…");
+  expect(clipLine("abc · def", 7)).toBe("abc…");
   expect([plural(1, "net"), plural(0, "net"), plural(2, "entry", "entries")]).toEqual(["1 net", "0 nets", "2 entries"]);
 });
 

@@ -72,6 +72,11 @@ test.each<[string, string, unknown]>([
   ["Constructor", "constructor", {}],
   ["Working", "  ", []],
   ["Reading R1", "vesk_part_get", { ref: "R1" }],
+  [
+    "Updating R4, R5",
+    "vesk_sch_edit",
+    { ops: ["R4", "R5", "R4"].map((target) => ({ op: "set_fields", target, fields: {} })) },
+  ],
   ["Vesk: constructor", "vesk_constructor", {}],
   ["Reading net VBUS", "use_tool", { tool_name: "vesk__net_get", arguments: { name: "VBUS" } }],
   ["Planning a replacement for U1", "mcp__vesk__part_swap", { ref: "U1", apply: false }],

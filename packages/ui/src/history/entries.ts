@@ -135,14 +135,16 @@ function foundOnce(entries: readonly HistoryEntry[], threads: ById<ThreadState>)
   });
 }
 
-/** The versions of the chats' replies, also of one that is not at its end, of their steps and of approvals. */
+/** The versions of the chats' replies, of their steps and of approvals. */
 export const historyVersions = (project: ProjectState, chats: readonly ThreadState[]): DesignVersion[] =>
   chats
-    .flatMap((chat) => chatHistoryEntries(project, chat, chat.runningTurn))
+    .flatMap((chat) => chatHistoryEntries(project, chat))
     .flatMap((entry) => [entry, ...(entry.steps ?? [])])
     .flatMap(({ version }) => (version ? { ...version, auto: true } : []));
 
-function chatHistoryEntries(project: ProjectState, chat: ThreadState, running: string | null = null): HistoryEntry[] {
+/** Also of a reply that is not at its end: its steps are in the files. */
+function chatHistoryEntries(project: ProjectState, chat: ThreadState): HistoryEntry[] {
+  const { runningTurn: running } = chat;
   const requests = turnRequests(chat);
   const steps = new Map(chat.steps.map((step) => [step.commit, step]));
   const calls = new Map(chat.items.filter((item) => item.kind === "tool").map((call) => [call.id, call]));
@@ -205,6 +207,7 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
   const title = own.length > 0 ? asked : byOthers(steps);
   const place = turnPlace(project, chat, turnId, at);
   const undone = place?.place === "undone" ? place : null;
+  const atWork = chat.runningTurn === turnId;
   const restore: HistoryAction = {
     on: "design",
     label: "Restore",
@@ -214,12 +217,14 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
     undo: false,
     tip: BEFORE,
   };
+  const change = { commit: turn.base, after: last };
+  const back = whole && !undone?.redo ? restore : takeBack(project, chat, change, undone);
   return {
     id,
     at,
     group: "design",
     title,
-    source: own.length > 0 ? chatLabel(chat) : "While an agent worked",
+    source: own.length > 0 ? joined([chatLabel(chat), atWork && "at work"], " · ") : "While an agent worked",
     tip: paths.join("\n"),
     ...(own.length === 0 && {
       found: { tree: steps.at(-1)!.tree, by: steps.flatMap(({ others = [] }) => others.map(({ by }) => by)) },
@@ -229,7 +234,7 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
       turn.steps.length > 1
         ? steps.map((step, i) => stepEntry(step, i + 1, reply, steps[i - 1]?.commit ?? turn.base!, at))
         : undefined,
-    act: whole && !undone?.redo ? restore : takeBack(project, chat, { commit: turn.base, after: last }, undone),
+    act: atWork ? undefined : back,
   };
 }
 

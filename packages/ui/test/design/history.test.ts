@@ -57,8 +57,8 @@ const restore = (at: number, more: Partial<RestoreRecord>): RestoreRecord => ({
   ...more,
 });
 
-const rows = (state: ProjectState) =>
-  projectHistoryEntries(state, { t: CHAT }).map(
+const rows = (state: ProjectState, chat = CHAT) =>
+  projectHistoryEntries(state, { t: chat }).map(
     ({ title, source, act }) => `${title} | ${source} | ${act?.label} ${act?.commit}`,
   );
 
@@ -90,6 +90,10 @@ test("everything that changed the project has a row with its way back, the newes
       .at(-1)
       ?.steps?.map(({ title }) => title),
   ).toEqual(["1 · Running DRC", "2 · End of reply"]);
+  // A reply at work can't be undone yet, but what it did is in the files.
+  expect(rows(project(), { ...CHAT, items: CHAT.items.slice(0, 2), runningTurn: "one" })).toEqual([
+    "Move R1 | Chat “Route” · at work | undefined undefined",
+  ]);
 });
 
 test("a shown version is called by its own name, and knows what it started from", () => {
