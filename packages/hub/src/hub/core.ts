@@ -136,14 +136,23 @@ export function requireThread(hub: Hub, threadId: string): ThreadState {
   return thread;
 }
 
-/** A chat of the project that runs a turn; `recorded` leaves out those whose turn has no version of the design yet. */
-export const runningChat = (hub: Hub, projectId: string, { recorded = false } = {}): ThreadState | undefined =>
-  Object.values(hub.state.threads).find(
+/** The chats of the project that run a turn; `recorded` leaves out those whose turn has no version of the design yet. */
+export const runningChats = (hub: Hub, projectId: string, { recorded = false } = {}): ThreadState[] =>
+  Object.values(hub.state.threads).filter(
     (thread) =>
       thread.projectId === projectId &&
       thread.runningTurn !== null &&
       (!recorded || entryOf(thread.turns, thread.runningTurn)),
   );
+
+/** Why the person has to wait, with all the chats that have to end first; null for none. */
+export function busyText(chats: readonly ThreadState[], way: (them: "it" | "them") => string): string | null {
+  const titles = chats.map(({ title }) => `“${title}”`);
+  const last = titles.pop();
+  if (last === undefined) return null;
+  const who = titles.length > 0 ? `Chats ${titles.join(", ")} and ${last} are` : `Chat ${last} is`;
+  return `${who} running. ${way(titles.length > 0 ? "them" : "it")}`;
+}
 
 /** A project's name for messages, or its id once it is gone. */
 export const projectName = (hub: Hub, projectId: string): string =>

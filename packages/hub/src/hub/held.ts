@@ -13,7 +13,7 @@ import { linkError } from "../kicad/api/link.js";
 import { listSchematics } from "../kicad/designs.js";
 import { openInKicad as heldOf } from "../kicad/held.js";
 import { installPlugin, pluginInstalled, pluginsDir } from "../kicad/plugin.js";
-import { logFailure, requireProject, runningChat } from "./core.js";
+import { logFailure, requireProject, runningChats } from "./core.js";
 import { kicadBoardState } from "./held/editor.js";
 import { needKicad } from "./services.js";
 
@@ -81,7 +81,7 @@ export function watchHeld(hub: Hub): void {
 export async function applyHeld(hub: Hub): Promise<void> {
   for (const { id: threadId, projectId, draft } of heldChats(hub)) {
     // A running chat's next version would take these changes for its own.
-    if (hub.closed || runningChat(hub, projectId)) continue;
+    if (hub.closed || runningChats(hub, projectId).length > 0) continue;
     const held = await heldBeyondKicad(hub, projectId);
     if (!draft || draft.files.some(({ path }) => held.includes(path))) continue;
     // The person may be applying it, and meet what has to be reviewed first.

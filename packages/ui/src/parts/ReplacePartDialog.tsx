@@ -7,7 +7,7 @@ import { joined, plural } from "@gavrovesk/protocol/text";
 import type { PartInspection } from "@gavrovesk/protocol/wire/library";
 import type { SwapOutcome } from "@gavrovesk/protocol/wire/parts";
 import { type Ref, useRef, useState } from "react";
-import { useAsk, useClient, useFileKey } from "../client.js";
+import { useAsk, useClient, useFileKey, useSnapshot } from "../client.js";
 import { useKept, useTyped, useWork } from "../desk.js";
 import {
   Breakable,
@@ -23,6 +23,7 @@ import {
   useSettled,
 } from "../kit.js";
 import { isRealNet } from "../lib/design-index.js";
+import { chatLabel, chatsText } from "../lib/history.js";
 import { libName } from "../lib/text.js";
 import { foundKey, libIdOf } from "./hits.js";
 import { Fact, PinNet } from "./pieces.js";
@@ -69,6 +70,7 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
   return (
     <section className="group replace" aria-label={`Replace ${info.ref}`} onKeyDown={editorKeys(null, onCancel)}>
       <h3>Replace {info.ref}</h3>
+      <ChatsAtWork projectId={projectId} />
       <SearchField label="Search" autoFocus value={text} busy={busy} onChange={setText} />
       <ErrorNotice error={error} />
       <HitList title="Same symbol">
@@ -198,6 +200,7 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
       <p className="mono cut" title={pick.symbol}>
         {pick.label}
       </p>
+      <ChatsAtWork projectId={projectId} />
       <Lines tone="error" lines={unmendable.map((text) => ({ text }))} />
       {plan && (
         <PinPlan
@@ -246,6 +249,17 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
       </div>
     </fieldset>
   );
+}
+
+/** The hub replaces nothing meanwhile, which is told before the form is filled in. */
+function ChatsAtWork({ projectId }: { projectId: string }) {
+  const text = useSnapshot(({ state }) => {
+    const running = Object.values(state.threads).filter((chat) => chat.projectId === projectId && chat.runningTurn);
+    if (running.length === 0) return null;
+    const [who, they] = running.length > 1 ? [chatsText(running), "they end"] : [chatLabel(running[0]!), "it ends"];
+    return `${who} at work: replace once ${they}`;
+  });
+  return text && <Lines tone="warn" lines={[{ text }]} />;
 }
 
 interface PinPlanProps {

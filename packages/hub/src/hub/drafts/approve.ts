@@ -12,7 +12,7 @@ import type { EditorBoard } from "../../design/types.js";
 import { inside, PartialWriteError, writeFiles } from "../../design/write.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { logFailure, lostMeanwhile, requireProject, requireThread, runningChat } from "../core.js";
+import { busyText, logFailure, lostMeanwhile, requireProject, requireThread, runningChats } from "../core.js";
 import { followBoard } from "../edits/follow.js";
 import { kicadHolds } from "../held/files.js";
 import { tellOverKicad } from "../held/over.js";
@@ -53,12 +53,9 @@ async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Pr
     throw new CodedError("chat-running", "This chat is running. Stop it or wait for it to finish before approving.");
   if (options.head !== undefined && options.head !== draft.head) return { ok: false, again: STAGED_MEANWHILE };
   // Its next version would take these changes for its own.
-  const busy = runningChat(hub, projectId, { recorded: true });
-  if (busy)
-    throw new CodedError(
-      "chat-running",
-      `Chat “${busy.title}” is running. Stop it or wait for it to finish before approving.`,
-    );
+  const running = runningChats(hub, projectId, { recorded: true });
+  const busy = busyText(running, (them) => `Stop ${them} or wait for ${them} to finish before approving.`);
+  if (busy !== null) throw new CodedError("chat-running", busy);
 
   const held = await heldBeforeWriting(hub, projectId);
   const { result, kicad, reload } = await changeThroughKicad<Approval>(

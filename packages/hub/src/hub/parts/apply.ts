@@ -10,7 +10,7 @@ import { hashFile } from "../../files.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { NO_KICAD_CLI } from "../../kicad/register.js";
-import { lostMeanwhile, requireProject, runningChat } from "../core.js";
+import { busyText, lostMeanwhile, requireProject, runningChats } from "../core.js";
 import { pcbStep, schStep, unwritable } from "../edits.js";
 import { kicadBoard } from "../held.js";
 import * as pipelines from "../pipelines.js";
@@ -42,8 +42,9 @@ async function appliedSince(hub: Hub, projectId: string, known: number): Promise
 }
 
 async function apply(hub: Hub, projectId: string, source: ApplySource): Promise<ApplyOutcome> {
-  const busy = runningChat(hub, projectId);
-  if (busy) return refused(`Chat “${busy.title}” is running. Wait for it to finish, or stop it, before applying.`);
+  const running = runningChats(hub, projectId);
+  const busy = busyText(running, (them) => `Wait for ${them} to finish, or stop ${them}, before applying.`);
+  if (busy !== null) return refused(busy);
   if (!(await hub.kicad())) return refused(NO_KICAD_CLI);
   const { root, design } = await hub.design(projectId);
   const { pcb, sch } = design;

@@ -9,7 +9,7 @@ import type { SwapInput, SwapResult } from "../../design/types.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { NO_KICAD_CLI } from "../../kicad/register.js";
-import { requireThread, runningChat } from "../core.js";
+import { busyText, requireThread, runningChats } from "../core.js";
 import { draftFolder } from "../drafts/folder.js";
 import { draftChanged } from "../drafts/record.js";
 import { configHome } from "../edits.js";
@@ -130,8 +130,10 @@ async function mayApply(
   running: string | null,
 ): Promise<string | null> {
   if (threadId !== null) return mayWrite(hub, threadId, running);
-  const busy = runningChat(hub, projectId);
-  return busy ? `Chat “${busy.title}” is running. Wait for it to finish, or stop it, before replacing a part.` : null;
+  return busyText(
+    runningChats(hub, projectId),
+    (them) => `Wait for ${them} to finish, or stop ${them}, before replacing a part.`,
+  );
 }
 
 async function run(
