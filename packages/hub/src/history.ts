@@ -8,7 +8,7 @@ import { tmpdir } from "node:os";
 import { join, sep } from "node:path";
 import type { FileChange, Step } from "@gavrovesk/protocol/state";
 import { whyUnwritable } from "./design/write/unwritable.js";
-import { capture, type GivenFile } from "./history/capture.js";
+import { type CaptureOptions, capture, type GivenFile } from "./history/capture.js";
 import {
   type Chain,
   chainOf,
@@ -179,11 +179,20 @@ export class DesignHistory {
     workTree?: string,
     given?: readonly GivenFile[],
   ): Promise<Step | null> {
+    return this.#capture(chain, { toolId, message, workTree, given });
+  }
+
+  /** Records the design as it is now, also when nothing changed: what found nothing to do has a version of its own. */
+  async mark(chain: Chain, message: string): Promise<Step> {
+    return (await this.#capture(chain, { toolId: null, message, always: true }))!;
+  }
+
+  async #capture(chain: Chain | string, options: CaptureOptions): Promise<Step | null> {
     const line = chainOf(chain);
     checkChain(line);
     return this.#queue(async () => {
       try {
-        return await capture(await this.locate(), this.root, line, { toolId, message, workTree, given });
+        return await capture(await this.locate(), this.root, line, options);
       } catch (error) {
         throw existsSync(this.root) ? await whyUnwritable(this.root, error) : error;
       }

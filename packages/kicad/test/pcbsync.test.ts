@@ -133,7 +133,7 @@ test("a change of some items can be taken out of a sheet on which others worked"
     [sheet(["P", "R"], wire("a"), part("c", "P", "3"), r), start, replaced, null],
   ];
   for (const [now, before, after, left] of rows)
-    expect(bare(withoutItemChange(now, before, after))).toBe(left ? bare(left) : undefined);
+    expect(bare(withoutItemChange(now, before, after)?.text ?? null)).toBe(left ? bare(left) : undefined);
 });
 
 test("a change of some objects can be taken out of a board on which others worked", () => {

@@ -370,7 +370,7 @@ export function undoneBy(
   ]);
   const change = { before, after, at, versions, inFiles: SOME };
   const { held, out } = standing(project, change);
-  return out && { redo: redoOf(out, change), ...(held !== 0n && { part: true }) };
+  return out && { redo: redoOf(project, out, change), ...(held !== 0n && { part: true }) };
 }
 
 /** Where a change's files are not known, some of them are as good as others. */
@@ -515,9 +515,13 @@ function heldIn({ to, toAt, afterTree }: RestoreRecord, { versions, at }: Change
 }
 
 /** @param mixed others changed the design while the change was made */
-function redoOf(restore: RestoreRecord, change: Change, mixed = false): Redo | null {
+function redoOf({ restores }: ProjectState, restore: RestoreRecord, change: Change, mixed = false): Redo | null {
   const { to, before, after, undid, beforeTree, afterTree } = restore;
   if (!before || !after) return null;
+  // It found nothing left to take out. What others had done may be undone since, and then there is something to bring back.
+  const since = restores.slice(restores.indexOf(restore) + 1);
+  const isEmpty = beforeTree && beforeTree === afterTree;
+  if (isEmpty && (since.length === 0 || since.some(({ undid }) => !undid))) return null;
   const fromEnd = beforeTree ? beforeTree === change.afterTree : before === change.after;
   const toStart = to === change.before || afterTree === change.beforeTree;
   const more = !undid && (mixed || !fromEnd || !toStart);
@@ -566,7 +570,7 @@ export function turnPlace(
   const isBack = out?.afterTree && project.tree === change.afterTree;
   if (!out || isBack) return { place: "in-place", redo: null };
   const mixed = steps.some(({ others }) => others);
-  return { place: "undone", redo: redoOf(out, change, mixed), ...(held !== 0n && { part: true }) };
+  return { place: "undone", redo: redoOf(project, out, change, mixed), ...(held !== 0n && { part: true }) };
 }
 
 /** The chats of which a restore took work out of the design, or brought some back. */

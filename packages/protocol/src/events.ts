@@ -404,6 +404,8 @@ export interface Step {
   tree: string;
   /** Those of the files that somebody else than the chat wrote. Absent for none, and in logs from before this was told. */
   others?: readonly OthersFile[];
+  /** When it was recorded, as the log tells it: git counts in whole seconds. */
+  at?: number;
 }
 
 /** A change that was written though KiCad had files of it open. Its next save there takes the change back. */

@@ -213,7 +213,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
 
     case "StepRecorded": {
       const { threadId, counts } = event;
-      const step = stepOf(event.step);
+      const step = { ...stepOf(event.step), at: event.at };
       const thread = entryOf(state.threads, threadId);
       if (!thread) return state;
       const next = inThread(threadId, (thread) => {

@@ -25,18 +25,20 @@ export interface CaptureOptions {
   /** A folder laid out like the work tree, recorded instead of the project. */
   workTree?: string | undefined;
   given?: readonly GivenFile[] | undefined;
+  /** Records an unchanged design, too. */
+  always?: boolean;
 }
 
 const LITERAL: Env = { GIT_LITERAL_PATHSPECS: "1" };
 
-/** Null when nothing changed since the chain's newest version. */
+/** Null when nothing changed since the chain's newest version, unless it is to be recorded always. */
 export async function capture(
   repo: HistoryRepo,
   root: string,
   chain: Chain,
   options: CaptureOptions,
 ): Promise<Step | null> {
-  const { toolId } = options;
+  const { toolId, always } = options;
   const ref = chainRef(chain);
   const newest = newestOf(repo, ref);
   newest.catch(() => {}); // awaited below, while the folder is looked at
@@ -57,7 +59,7 @@ export async function capture(
   }
 
   const { commit: head, tree: before } = await newest;
-  if (tree === before) return null;
+  if (tree === before && !always) return null;
   const message = options.message ?? (toolId === null ? "gavrovesk step" : `gavrovesk step after ${toolId}`);
   const commit = await commitTree(repo, tree, head, withExcludes(message, excludes));
   const move = head ? `update ${ref} ${commit} ${head}\n` : `create ${ref} ${commit}\n`;

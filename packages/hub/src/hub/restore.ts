@@ -18,14 +18,14 @@ import { ConflictError, type FileWrite, inside, PartialWriteError, writeFiles } 
 import { copyFile, readOrNull } from "../files.js";
 import { briefChain, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
-import { logFailure, lostMeanwhile, requireProject, requireThread, runningChat, shortId } from "./core.js";
+import { busyText, logFailure, lostMeanwhile, requireProject, requireThread, runningChats, shortId } from "./core.js";
 import { followBoard } from "./edits/follow.js";
 import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting, waitingFor } from "./held.js";
 import { finishBoard } from "./restore/board.js";
-import { connectedLater, faultAfter, type Redrawn } from "./restore/fault.js";
+import { connectedLater, faultAfter, type Redrawing, type Redrawn } from "./restore/fault.js";
 import {
   type Restoring,
   settleRestore,
@@ -36,7 +36,7 @@ import {
 } from "./restore/interrupted.js";
 import { namedFiles } from "./restore/named.js";
 import { type Reordered, reordered } from "./restore/order.js";
-import { changedBy, namesOf } from "./restore/since.js";
+import { changedBy, continuedBy, namesOf } from "./restore/since.js";
 import { fileWithout, spansOf } from "./restore/without.js";
 import { changeThroughKicad, rememberOwn, someFiles, versionIn, writtenStep } from "./steps.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
@@ -59,8 +59,9 @@ export async function restore(
     projectId,
     async () => {
       if (request.known !== undefined) return madeSince(hub, projectId, to, request.known, request);
-      const busy = runningChat(hub, projectId, { recorded: true });
-      if (busy) throw new CodedError("chat-running", `Chat “${busy.title}” is running. Stop it before restoring.`);
+      const running = runningChats(hub, projectId, { recorded: true });
+      const busy = busyText(running, (them) => `Stop ${them} before ${request.undo ? "undoing" : "restoring"}.`);
+      if (busy !== null) throw new CodedError("chat-running", busy);
       // The note of one that is still untold would give way to this one's.
       await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));
       const history = hub.history(projectId);
@@ -167,8 +168,10 @@ export async function restoreNow(
     plan.writes.push(write);
     plan.files.push({ status: "M", path: write.path });
   }
-  if (plan.writes.length === 0 && plan.renames.length === 0)
-    return { ok: true, files: [], before, after: before, ...leftBy(change) };
+  if (plan.writes.length === 0 && plan.renames.length === 0) {
+    const after = change?.isOver && before ? await tellNothingLeft(hub, projectId, to, before, request) : before;
+    return { ok: true, files: [], before, after, ...leftBy(change) };
+  }
 
   const heldNow = async () => {
     const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
@@ -183,7 +186,11 @@ export async function restoreNow(
   const anew = change && change.anew.length > 0 ? connectedLater(change.anew) : null;
   const flaw =
     made && before ? ((await finishBoard(hub, projectId, { version: before, to }, plan.writes, made)) ?? anew) : null;
-  if (flaw !== null) leaveOut(plan, change!, `${refusalOf(request)}. ${flaw}`, request);
+  if (flaw !== null) {
+    const later = continuedBy(hub, projectId, request.after!, made!.path);
+    const hint = later && `. Undoing what ${later} did there since may help`;
+    leaveOut(plan, change!, `${refusalOf(request)}. ${flaw}${hint}`, request);
+  }
   const open = board && plan.files.find(({ path }) => viaKicad.includes(path))?.path;
   if (open) before = (await board.keep()) ?? before;
 
@@ -214,6 +221,24 @@ export async function restoreNow(
   if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb")))
     await followBoard(hub, projectId).catch(logFailure("Following a restored board in its routing steps"));
   return { ok: true, files: plan.files, before, after, ...leftBy(change) };
+}
+
+/**
+ * Tells that nothing of a change was left to take out, or to bring back: its card would go on offering that. Answers the
+ * version after.
+ */
+async function tellNothingLeft(
+  hub: Hub,
+  projectId: string,
+  to: string,
+  before: string,
+  { threadId = null, undo = false, after: undid }: RestoreRequest,
+): Promise<string> {
+  const { commit: after, tree } = await hub.history(projectId).mark(projectChain(projectId), `restore to ${to}`);
+  const trees = { beforeTree: tree, afterTree: tree };
+  const change = { to, before, after, files: [], threadId, undo, ...(undid !== undefined && { undid }) };
+  hub.commit({ type: "DesignRestored", projectId, ...change, ...trees });
+  return after;
 }
 
 /** Leaves the change in a board that KiCad finds fault with, if the person asked for what is left. */
@@ -320,8 +345,10 @@ interface TakenOut {
   /** Its nets on which tracks would come back beside those that others have led since. */
   anew: readonly string[];
   /** The change, when sheets are among them that KiCad has yet to read. */
-  redrawn: readonly Redrawn[] | null;
-  /** What others wrote meanwhile, which is left alone. */
+  redrawn: Redrawing | null;
+  /** It wrote files, and nothing of that is there any more. */
+  isOver: boolean;
+  /** What it may have written and others did, which is left alone. */
   left: readonly string[];
   /** Of that, what the change may have written, too. */
   unsure: readonly string[];
@@ -372,6 +399,7 @@ async function changeOnly(
   let made: FileWrite | null = null;
   let anew: readonly string[] = [];
   let isRedrawn = false;
+  let beside = false;
   const apart = new Set<string>();
   const tellable = step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved);
   const sheetStates: SheetStates[] = [];
@@ -384,12 +412,18 @@ async function changeOnly(
     if (left.write) mixed.push(left.write);
     if (left.isNew && path === design?.pcb) [made, anew] = [left.write, left.anew];
     else if (left.isNew) isRedrawn = true;
+    beside ||= left.beside ?? false;
     if (left.states && path.endsWith(".kicad_sch")) sheetStates.push({ path, states: left.states });
   }
-  const redrawn = isRedrawn ? redrawnBy(steps, order, sheetStates) : null;
+  const redrawn = isRedrawn ? { parts: redrawnBy(steps, order, sheetStates), beside } : null;
   const files = own.filter((path) => !apart.has(path));
 
-  const left = differing.filter((path) => !own.includes(path));
+  // What passes for the person's may be the chat's own, by a command that can't be read.
+  const isTheirs = (path: string) => {
+    const writers = others.filter((other) => other.path === path);
+    return writers.length > 0 && writers.every(({ by, too, unsure }) => by !== null && !too && !unsure);
+  };
+  const left = differing.filter((path) => !own.includes(path) && !isTheirs(path));
   const unsure = left.filter((path) => others.some((other) => other.path === path && other.too === "maybe"));
   const refusal = refusalOf(request);
   const theirs = others.filter(({ path }) => files.includes(path));
@@ -402,7 +436,7 @@ async function changeOnly(
     const rest = mixed.filter(({ path }) => isLeft(path));
     if (made && !isLeft(made.path)) made = null;
     const isDrawn = rest.some(({ path }) => path.endsWith(".kicad_sch"));
-    const others = { made, anew, redrawn: isDrawn ? redrawn : null, left, unsure, kept };
+    const others = { made, anew, redrawn: isDrawn ? redrawn : null, isOver: false, left, unsure, kept };
     return { files: new Set(files.filter(isLeft)), mixed: rest, ...others };
   }
   const refused = (why: string) => new CodedError(isPart ? "partly" : "changed-since", why);
@@ -429,7 +463,8 @@ async function changeOnly(
     const by = names && ` (by ${names})`;
     throw refused(`${refusal}. Changed since: ${someFiles(lost)}${by}`);
   }
-  return { files: new Set(files), mixed, made, anew, redrawn, left, unsure, kept: [] };
+  const isOver = !step && left.length === 0 && steps.some(({ files }) => files.length > 0);
+  return { files: new Set(files), mixed, made, anew, redrawn, isOver, left, unsure, kept: [] };
 }
 
 interface SheetStates {

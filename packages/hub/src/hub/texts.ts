@@ -94,6 +94,8 @@ export interface Left {
   isNew: boolean;
   /** The nets of a board on which tracks have come back that others have led anew since. */
   anew?: readonly string[];
+  /** Connections of a sheet have come back, and others have drawn some since. */
+  beside?: boolean;
 }
 
 /**
@@ -131,7 +133,7 @@ export function takenOut(kind: TextKind, text: string, before: string, after: st
       return board && { ...board, isNew: true };
     }
     const items = withoutItemChange(text, before, after);
-    return items === null ? null : { text: items, isNew: true };
+    return items && { ...items, isNew: true };
   } catch (error) {
     if (error instanceof KicadSyntaxError || error instanceof EditError) return null;
     throw error;

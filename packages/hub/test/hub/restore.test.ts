@@ -5,6 +5,7 @@ import * as editor from "@gavrovesk/hub/hub/held/editor";
 import { observe } from "@gavrovesk/hub/hub/projects";
 import { changeFrom } from "@gavrovesk/hub/hub/restore";
 import { ownStep } from "@gavrovesk/hub/hub/steps";
+import { undoneBy } from "@gavrovesk/protocol/documents";
 import { afterEach, expect, it, vi } from "vitest";
 import { fullLog, type Scene, type Stage, stage } from "./stage.js";
 
@@ -171,18 +172,32 @@ it("counts what is saved while a restore is recorded for nobody's but the person
   expect(before).not.toHaveProperty("c.kicad_sch");
 });
 
-it("writes nothing for a change that somebody has taken back since", async () => {
+it("takes a change for undone that somebody has taken back since, and brings it back once that is undone, too", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId, root } = scene;
   const versions: string[] = [];
-  for (const text of ['{"a": 1}', '{"a": 2}']) {
+  for (const text of ['{"a": 1}', '{"a": 2}', '{"a": 1, "b": 1}']) {
     put(scene, { "amp.kicad_pro": text });
     versions.push((await hub.createCheckpoint(projectId, text)).commit);
   }
-  put(scene, { "amp.kicad_pro": '{"a": 1, "b": 1}' });
-  const [first, after] = versions as [string, string];
-  expect(await hub.restore(projectId, first, { after, undo: true })).toMatchObject({ ok: true, files: [] });
-  expect(design(root)["amp.kicad_pro"]).toBe('{"a": 1, "b": 1}');
+  const [first, second, third] = versions as [string, string, string];
+  const applied = { type: "DesignApplied", projectId, files: ["amp.kicad_pro"], label: "", summary: [] } as const;
+  const source = { kind: "tuning" } as never;
+  hub.commit({ ...applied, source, before: first, after: second });
+  hub.commit({ ...applied, source, before: second, after: third });
+  const settings = () => JSON.parse(design(root)["amp.kicad_pro"]!);
+  const undo = (before: string, after: string) => hub.restore(projectId, before, { after, undo: true });
+  const redo = () => undoneBy(hub.state.projects[projectId]!, first, second)?.redo;
+
+  expect(await undo(first, second)).toMatchObject({ ok: true, files: [] });
+  expect(settings()).toEqual({ a: 1, b: 1 });
+  expect(redo()).toBeNull();
+  await undo(second, third);
+  expect(settings()).toEqual({ a: 1 });
+  const { commit, after } = redo()!;
+  await hub.restore(projectId, commit, { after: after! });
+  expect(settings()).toEqual({ a: 2 });
+  expect(redo()).toBeUndefined();
 });
 
 it("takes no setting back that is saved while an Undo works on the project file", async () => {

@@ -93,9 +93,9 @@ it("takes back a chat's own edits and leaves those of another chat and of the pe
   expect(filesOfTurn(scene.thread(threadId), turnId)).toEqual([AMP]);
 
   await scene.restart();
-  const left = [BOARD, ROOT, TABLE];
   const undone = await scene.hub.restore(projectId, to, { after, undo: true, threadId });
-  expect(undone).toMatchObject({ ok: true, files: [{ path: AMP }], left });
+  // What passes for the person's is named; the other chat's work is none of this one's business.
+  expect(undone).toMatchObject({ ok: true, files: [{ path: AMP }], left: [BOARD, TABLE] });
   expect(files(scene)).toEqual({ ...end, [AMP]: start[AMP] });
   if (!undone.ok) throw new Error();
   save(scene, ROOT);
@@ -172,7 +172,7 @@ it("takes back what each chat did to the objects of one board, unless KiCad find
     /^Not undone. complex_hierarchy.kicad_pcb would have \d DRC faults: .*Footprint C202, Footprint C201.*unconnected end/,
   );
   expect(files(scene)).toEqual(end);
-  expect(await undo(first, true)).toMatchObject({ ok: true, files: [{ path: PRO }], left: [AMP, BOARD] });
+  expect(await undo(first, true)).toMatchObject({ ok: true, files: [{ path: PRO }], left: [BOARD] });
   expect(files(scene)).toEqual({ ...end, [PRO]: settings });
 });
 
@@ -190,6 +190,8 @@ it("takes back and does again, in any order, what one chat took off and the next
   await draw(null, clear, route);
   const design = () => [text(scene, AMP), text(scene, BOARD).replace(/\n\t\t\(filled_polygon[\s\S]*?\n\t\t\)/g, "")];
   const start = design();
+  // Two chats may both be done within one of git's whole seconds.
+  vi.stubEnv("GIT_COMMITTER_DATE", `@${Math.floor(Date.now() / 1000)} +0000`);
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
   await draw(one.threadId, clear);
   const [, cleared] = design();
@@ -198,6 +200,7 @@ it("takes back and does again, in any order, what one chat took off and the next
   await edit(two.threadId, { op: "delete", target: "R299" }, ...wire(38.1));
   const end = design();
   const [first, second] = [await one.stop(), await two.stop()];
+  vi.unstubAllEnvs();
 
   const take = async ({ to, after }: { to: string; after: string }, undo: boolean) => {
     const taken = await hub.restore(projectId, to, { after, undo });
@@ -220,7 +223,7 @@ it("takes back and does again, in any order, what one chat took off and the next
   expect(design()[1]).toBe(cleared);
 });
 
-it("takes back what was done to a net that has got another name since", async () => {
+it("takes back what was done to a net that has got another name since, but brings no connection back twice", async () => {
   const scene = await demo();
   const { hub, projectId } = scene;
   const start = text(scene, AMP);
@@ -228,9 +231,17 @@ it("takes back what was done to a net that has got another name since", async ()
   const ops: SheetOp[] = [{ op: "disconnect", pin: "R209.1" }];
   expect(await hub.editSchematic(projectId, { threadId: null, sheet: AMP, ops })).toMatchObject({ ok: true });
   const { commit: after } = await hub.createCheckpoint(projectId, "");
+  const undo = () => hub.restore(projectId, to, { after, undo: true });
+  const off = text(scene, AMP);
+  const drawnAgain = start.replace(/\(uuid "(.{8})(.*?)"\)/g, (id, first, rest) =>
+    off.includes(first + rest) ? id : `(uuid "00000000${rest}")`,
+  );
+  writeFileSync(join(scene.root, AMP), drawnAgain);
+  await expect(undo()).rejects.toThrow("Not undone. What came later is connected with this change: R309.1 and R209.1");
+
   const renamed = (sheet: string) => sheet.replace('"S_OUT+"', '"OUT+"');
-  writeFileSync(join(scene.root, AMP), renamed(text(scene, AMP)));
-  expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true });
+  writeFileSync(join(scene.root, AMP), renamed(off));
+  expect(await undo()).toMatchObject({ ok: true });
   expect(text(scene, AMP)).toBe(renamed(start));
 });
 
@@ -532,7 +543,7 @@ it.each(["Two", "the person in KiCad"])(
     const theirs = files(scene)[ROOT];
     expect(theirs).not.toBe(start[ROOT]);
     const undone = await hub.restore(projectId, to, { after, undo: true });
-    expect(undone).toMatchObject({ ok: true, left: [ROOT], ...(who !== "Two" && { unsure: [ROOT] }) });
+    expect(undone).toMatchObject({ ok: true, ...(who !== "Two" && { left: [ROOT], unsure: [ROOT] }) });
     expect(files(scene)).toEqual({ ...start, [ROOT]: theirs });
   },
 );

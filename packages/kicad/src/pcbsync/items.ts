@@ -6,11 +6,19 @@ import { toForm } from "../format.js";
 import { embeddedName, SheetFile, TYPE_ORDER, uuidOf } from "../schematic.js";
 import { insertLibSymbol, insertTopLevel } from "../sheetitems.js";
 
+export interface SheetWithout {
+  text: string;
+  /** Connections come back, and others have drawn some since. */
+  beside: boolean;
+}
+
+const CONNECTS = /^(?:wire|(?:global_|hierarchical_)?label|symbol) /;
+
 /**
  * The sheet `text` without the change that led from `before` to `after`; null when one of that change's items is neither
  * as it left it nor as it was before, or when others took off what it drew in place of what would come back.
  */
-export function withoutItemChange(text: string, before: string, after: string): string | null {
+export function withoutItemChange(text: string, before: string, after: string): SheetWithout | null {
   const texts = [text, before, after];
   if (texts.some((each) => parseCst(each).name !== "kicad_sch")) return null;
   const [now, old, made] = texts.map((each) => new SheetFile("the sheet", each)) as [SheetFile, SheetFile, SheetFile];
@@ -19,13 +27,17 @@ export function withoutItemChange(text: string, before: string, after: string): 
 
   const edit = new TextEdit(text);
   const back: CstList[] = [];
+  const returned: string[] = [];
   for (const key of new Set([...was.keys(), ...is.keys()])) {
     const [left, first, second] = [here.get(key), was.get(key), is.get(key)];
     if (first?.text === second?.text || left?.text === first?.text) continue;
     if (left?.text !== second?.text) return null;
     if (left && first) edit.replace(left.node, first.text);
     else if (left) edit.remove(left.node);
-    else back.push(first!.node);
+    else {
+      back.push(first!.node);
+      returned.push(key);
+    }
   }
   const rank = ({ name }: CstList) => TYPE_ORDER.indexOf(name);
   if (back.some((node) => rank(node) === -1) || (back.length > 0 && isReplaced(here, was, is))) return null;
@@ -35,7 +47,10 @@ export function withoutItemChange(text: string, before: string, after: string): 
   // Several may go to one place, where they stay in this order.
   back.sort((a, b) => rank(a) - rank(b) || (uuidOf(a) < uuidOf(b) ? -1 : 1));
   for (const node of back) insertTopLevel(rest, insert, toForm(old.text, node), node.name, uuidOf(node));
-  return withLibrary(new SheetFile(now.file, insert.apply()), old, made);
+  const left = withLibrary(new SheetFile(now.file, insert.apply()), old, made);
+  const drawn = [...here.keys()].filter((key) => !was.has(key) && !is.has(key));
+  const beside = [returned, drawn].every((keys) => keys.some((key) => CONNECTS.test(key)));
+  return left === null ? null : { text: left, beside };
 }
 
 /** Whether others have since taken off something that a change had added: they may have put their own in its place. */

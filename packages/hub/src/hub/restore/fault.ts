@@ -25,6 +25,12 @@ export interface Redrawn {
   to: Drawing;
 }
 
+export interface Redrawing {
+  parts: readonly Redrawn[];
+  /** Connections come back, and others have drawn some since. */
+  beside: boolean;
+}
+
 /**
  * What would be wrong with the schematic of a version after some writes, as the end of a sentence; null for nothing, or
  * when KiCad can't tell.
@@ -37,7 +43,7 @@ export async function faultAfter(
   version: string,
   to: string,
   writes: readonly FileWrite[],
-  taken: readonly Redrawn[] | null,
+  taken: Redrawing | null,
 ): Promise<string | null> {
   if (!writes.some(({ path }) => /\.kicad_(?:sch|sym|mod)$|-lib-table$/.test(path))) return null;
   const rest = (await hub.history(projectId).diffRaw(to, version)).filter(
@@ -75,20 +81,25 @@ const UNREAD = "KiCad could not read the schematic that would be left";
 async function notTakenBack(
   now: Netlist,
   then: Netlist,
-  taken: readonly Redrawn[],
+  { parts, beside }: Redrawing,
   drawn: (at: Drawing) => Promise<Drawn>,
 ): Promise<string[]> {
   const expected = factsOf(now);
   const astray = new Set<string>();
-  for (const { from, to } of taken.toReversed()) {
+  for (const { from, to } of parts.toReversed()) {
     const after = await drawn(to);
     const renamed = renamedSince(after, now);
-    const was = from === null ? new Map<string, string>() : factsOf(await drawn(from), renamed);
+    const first = from === null ? null : await drawn(from);
+    const was = first ? factsOf(first, renamed) : new Map<string, string>();
+    const joined = first && beside ? joinedPins(first) : new Set<string>();
     const made = factsOf(after, renamed);
     for (const key of differing(was, made)) {
       const [left, old] = [expected.get(key), was.get(key)];
-      // Others have taken it off, or drawn it again.
-      if (left === old) continue;
+      // Others have taken it off, or drawn it again: then it would be there twice.
+      if (left === old) {
+        if (joined.has(key)) astray.add(key);
+        continue;
+      }
       if (left !== made.get(key)) astray.add(key);
       if (old === undefined) expected.delete(key);
       else expected.set(key, old);
@@ -101,6 +112,9 @@ type Facts = ReadonlyMap<string, string>;
 
 const differing = (one: Facts, other: Facts): string[] =>
   [...new Set([...one.keys(), ...other.keys()])].filter((key) => one.get(key) !== other.get(key));
+
+const joinedPins = (netlist: Netlist): Set<string> =>
+  new Set([...pinNets(netlist)].flatMap(([pin, net]) => (net.startsWith("unconnected-") ? [] : pin)));
 
 /** The net of each pin, and what each part is. */
 const factsOf = (netlist: Netlist, renamed: Facts = new Map()): Map<string, string> =>

@@ -7,7 +7,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import type { RestoreRecord } from "@gavrovesk/protocol/state";
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
-import { afterRestore, changeBetween, type Extent } from "../writers.js";
+import { afterRestore, approvalsIn, changeBetween, chatsOf, type Extent } from "../writers.js";
 
 type Steps = Extent["steps"];
 
@@ -28,7 +28,9 @@ export interface Reordered {
 
 /** How a change comes to be taken out; null where nothing that was undone or done again since can matter to it. */
 export async function reordered(hub: Hub, projectId: string, asked: Change): Promise<Reordered | null> {
-  const madeAt = async (version: string) => (await hub.history(projectId).commitInfo(version))?.at ?? 0;
+  const times = timesOf(hub, projectId);
+  const madeAt = async (version: string) =>
+    times.get(version) ?? (await hub.history(projectId).commitInfo(version))?.at ?? 0;
   const { restores } = requireProject(hub, projectId);
   // With an older version of the whole design, what had been undone may have come back.
   const undos = restores.slice(restores.findLastIndex(({ undid }) => !undid) + 1);
@@ -60,6 +62,17 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
   const inOrder = (steps: typeof own): Steps => steps.filter(({ at }) => at <= first.at).sort((a, b) => a.at - b.at);
   const [fewer, more] = [inOrder(others), inOrder([...others, ...own])];
   return { version: first.before, ...(again ? { without: fewer, with: more } : { without: more, with: fewer }), files };
+}
+
+/** When versions were recorded, as the log tells it: several chats may work within one of git's whole seconds. */
+export function timesOf(hub: Hub, projectId: string): ReadonlyMap<string, number> {
+  const { applies = [], swaps = [] } = requireProject(hub, projectId);
+  const made = [
+    ...[...applies, ...swaps].map(({ after, at }) => ({ commit: after, at })),
+    ...approvalsIn(hub, projectId).map(({ step, at }) => ({ commit: step, at })),
+    ...chatsOf(hub, projectId).flatMap(({ steps }) => steps),
+  ];
+  return new Map(made.flatMap(({ commit, at }) => (commit && at !== undefined ? [[commit, at] as const] : [])));
 }
 
 const filesIn = (steps: Steps): string[] =>

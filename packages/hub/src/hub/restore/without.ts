@@ -33,6 +33,7 @@ export interface FileWithout {
   isNew: boolean;
   /** As in `Left`. */
   anew: readonly string[];
+  beside?: boolean;
   /** What the change was found by, where that is not its own steps: the file without it and with it. */
   states?: readonly [string, string];
 }
@@ -65,14 +66,15 @@ export async function fileWithout(
       const [before, after] = await Promise.all([from === null ? null : at(from), at(to)]);
       if (!left || before === null || after === null) return null;
       const without = await withoutChange(kind, left.text, before, after);
-      left = without && { text: without.text, isNew: left.isNew || without.isNew, anew: both(left, without) };
+      left = without && { text: without.text, isNew: left.isNew || without.isNew, ...both(left, without) };
     }
     return left;
   };
   const written = (left: Left): FileWithout => {
     const isSame = left.text === now.text;
     if (isSame) return { write: null, isNew: false, anew: [] };
-    return { write: { path, data: left.text, expect: now.hash }, isNew: left.isNew, anew: left.anew ?? [] };
+    const { isNew, anew = [], beside } = left;
+    return { write: { path, data: left.text, expect: now.hash }, isNew, anew, ...(beside && { beside }) };
   };
   if (!order) {
     const left = await takenOut(now.text, steps);
@@ -81,7 +83,10 @@ export async function fileWithout(
   const start = await at(order.version);
   const [less, more] = [await takenOut(start, order.without), await takenOut(start, order.with)];
   const left = less && more && (await withoutChange(kind, now.text, less.text, more.text));
-  return left && { ...written({ ...left, anew: both(less, left) }), states: [less.text, more.text] };
+  return left && { ...written({ ...left, ...both(less, left) }), states: [less.text, more.text] };
 }
 
-const both = (one: Left, other: Left): string[] => unique([...(one.anew ?? []), ...(other.anew ?? [])]);
+const both = (one: Left, other: Left): Pick<Left, "anew" | "beside"> => ({
+  anew: unique([...(one.anew ?? []), ...(other.anew ?? [])]),
+  beside: one.beside || other.beside || false,
+});
