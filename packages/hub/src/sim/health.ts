@@ -7,7 +7,8 @@ import { formatSi, formatSpice, isSpiceValue, parseSpiceNumber } from "@gavroves
 import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
 import { MODEL_KINDS, type ModelHealth, type ModelHealthRow, type ModelKind } from "@gavrovesk/protocol/wire/sim";
 import { unwired } from "./bench/lacks.js";
-import { beginsWithNumber, megOf, misread, PASSIVE_UNITS } from "./bench/values.js";
+import { withWholeParams } from "./bench/resolve.js";
+import { beginsWithNumber, isClearValue, megOf, misread, PASSIVE_UNITS } from "./bench/values.js";
 import { faultText, type ModelledDesign, modelFinder, type PartModel, potentiometer } from "./models.js";
 import { type CircuitPart, isBareModel, isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
 
@@ -75,7 +76,7 @@ function withoutElement({ ref }: NetlistPart, { loose }: KicadCircuit): Verdict 
 }
 
 function passive(part: NetlistPart, { letter, tail }: CircuitPart): Verdict {
-  const [value = "", ...rest] = tail;
+  const [value = "", ...rest] = withWholeParams(tail);
   const { "Sim.Device": device, "Sim.Params": params } = part.fields;
   const kind = device ? "typed" : "value";
   if (!beginsWithNumber(value))
@@ -85,11 +86,16 @@ function passive(part: NetlistPart, { letter, tail }: CircuitPart): Verdict {
   const loose = rest.filter((token) => !token.includes("="));
   const shown = part.value.trim();
   const wrong = misread(letter, tail, shown);
+  const written = [value, ...loose].join(" ");
+  if (!wrong && !isClearValue(letter, written)) {
+    const note = `“${written}” can’t be read for sure: left out; write one value, or give one in the bench’s overrides`;
+    return verdict(kind, `“${written}” not clear`, note, true);
+  }
   const doubts = [
     wrong !== undefined && { note: wrong, flag: "Misread", problem: true },
     !wrong &&
       (loose.length > 0 || !isSpiceValue(value)) && {
-        note: `only ${formatSpice(number)} is read of “${[value, ...loose].join(" ")}”`,
+        note: `only ${formatSpice(number)} is read of “${written}”`,
         flag: "Partly read",
         problem: false,
       },

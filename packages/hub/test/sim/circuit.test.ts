@@ -6,7 +6,7 @@ import { exclusions, resolve } from "@gavrovesk/hub/sim/bench/resolve";
 import { engineWarnings } from "@gavrovesk/hub/sim/bench/run";
 import { suppliesOf, supplyVolts, unpowered } from "@gavrovesk/hub/sim/bench/supply";
 import { undriven } from "@gavrovesk/hub/sim/bench/undriven";
-import { sourceValue, withDc } from "@gavrovesk/hub/sim/bench/values";
+import { isClearValue, sourceValue, withDc } from "@gavrovesk/hub/sim/bench/values";
 import { writeDeck } from "@gavrovesk/hub/sim/bench/write";
 import { modelHealth } from "@gavrovesk/hub/sim/health";
 import { applySimOps, emptySim } from "@gavrovesk/hub/sim/model";
@@ -372,6 +372,50 @@ it.each([
   ["dc=5 sin(0 1 1k)", "dc 3 sin(0 1 1k)"],
 ])("gives %j another DC value", (source, swept) => {
   expect(withDc(source, "3")).toBe(swept);
+});
+
+it("runs with no value that may be another than SPICE reads", () => {
+  const clear = {
+    C: [
+      "4n7/50V",
+      "100nF/16V",
+      "100n,50V",
+      "22p±5%",
+      "100nF 16V X7R",
+      "1uF 25V 10% X5R 0402",
+      "3.3pF/NP0",
+      "10uF 6V3",
+      "1n_0603_50V",
+    ],
+    R: [
+      "10k/0.1%",
+      "0R05/1W",
+      "4k7-1%",
+      "100/1W",
+      "68 1%",
+      "100 Ohm 1W",
+      "10k 1/4W",
+      "120R@100MHz",
+      "10k @ 25C",
+      "10k-0603",
+    ],
+    L: ["22m", "4u7 2A"],
+  };
+  const unclear = {
+    C: ["5/30pF", "10-100p", "5 to 30 pF", "5pF-30pF", "2x100n", "10u x2", "10 uF 16V", "4.7/16V", "47F/2.7V"],
+    R: ["10-100k", "2x10k", "10 kOhm 1%"],
+    L: ["10 uH 2A"],
+  };
+  const judged = (values: Record<string, string[]>, is: boolean) =>
+    Object.entries(values).flatMap(([letter, texts]) => texts.filter((text) => isClearValue(letter, text) !== is));
+  expect([judged(clear, true), judged(unclear, false)]).toEqual([[], []]);
+
+  const one = { ...netlist, parts: [{ ...netlist.parts[0]!, ref: "C2" }] };
+  const trimmer = { ...design, netlist: one, circuit: readCircuit("C2 /A GND 5/30pF tc1 = 0.1", one) };
+  expect(modelHealth(trimmer).rows[0]).toMatchObject({ detail: "“5/30pF” not clear", problem: true });
+  expect(render({}, null, trimmer).doubts).toContain(
+    "C2 is left out, as its value “5/30pF” can’t be read for sure; give it one in the bench’s overrides",
+  );
 });
 
 it("says how each part is simulated", () => {

@@ -27,6 +27,7 @@ import {
   beginsWithNumber,
   type DeckNames,
   forDeck,
+  isClearValue,
   isReason,
   misread,
   passiveValue,
@@ -366,15 +367,17 @@ function partValue({ ref, letter, tail }: CircuitPart, given: Given | undefined,
   if (!passive) return { typed: "", tail };
   if (!beginsWithNumber(value)) return { typed: value, tail, unread: `its value “${tail.join(" ")}” is not a number` };
   const wrong = misread(letter, tail, shown);
+  const from = [value, ...rest.filter((token) => !params.includes(token))].join(" ");
+  if (!wrong && !isClearValue(letter, from))
+    return { typed: value, tail, unread: `its value “${from}” can’t be read for sure` };
   if (isSpiceValue(value) && params.length === rest.length)
     return { typed: value, tail: [forDeck(value), ...params], misread: wrong };
   const to = shortest(parseSpiceNumber(value)!);
-  const from = tail.filter((token) => !token.includes("=")).join(" ");
   return { typed: value, tail: [to, ...params], ...(wrong ? { misread: wrong } : { readAs: { from, to } }) };
 }
 
 /** "tc1 = 0.1" as one token. */
-function withWholeParams(tail: readonly string[]): string[] {
+export function withWholeParams(tail: readonly string[]): string[] {
   const whole: string[] = [];
   for (const token of tail) {
     const last = whole.at(-1);

@@ -84,6 +84,25 @@ export function misread(letter: string, tail: readonly string[], typed = tail.jo
   return `“${typed}” is ${formatSi(read, PASSIVE_UNITS[letter])} here; write ${meant}`;
 }
 
+/** A value with its scale and unit: "4k7", "100nF", "120 " of "120 1%". */
+const FIRST_VALUE = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?(meg|mil|[tgkmuµμnpfr]?)\d*(?:ohms?|[ΩFH])?/i;
+/** A tolerance, a rating, a temperature, a frequency, a dielectric or a size; a bare number behind a blank is volts or so. */
+const RATINGS =
+  /[\d.,/]*\d\s*(?:%|ppm|[µumk]?[VWA]\d*|°?C\b|[kMG]?Hz)|X\d[A-Z]|(?:(?<=[\s/_])\d+(?:\.\d+)?|(?<![a-z\d.])\d{4})(?![a-z\d.])/gi;
+
+/**
+ * Whether SPICE's reading of a resistor's, capacitor's or inductor's value is surely what was meant. It takes the first
+ * number alone: 5 F of a trimmer's "5/30pF", 10 F of "10 uF 16V".
+ */
+export function isClearValue(letter: string, text: string): boolean {
+  const [first = "", scale = ""] = FIRST_VALUE.exec(text) ?? [];
+  const rest = text.slice(first.length);
+  if (rest.trim() === "") return true;
+  const unscaled = scale === "" || (letter === "C" && /f/i.test(scale));
+  if (unscaled && (letter !== "R" || /^\s+(?:meg|[gkm])(?:ohms?|[ΩR])?(?![a-z])/i.test(rest))) return false;
+  return !/(?:^|[^a-z\d])x?\d/i.test(rest.replace(RATINGS, ""));
+}
+
 export function passiveValue(typed: string): string | Reason {
   const text = typed.trim();
   if (strictNumber(text) === null) return { reason: `“${text}” is not a value` };
