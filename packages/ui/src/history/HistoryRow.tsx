@@ -58,6 +58,12 @@ export function HistoryRow(props: HistoryRowProps) {
           </span>
         </span>
       </Line>
+      {props.confirming && (
+        <p className="asking small">
+          Back to {entry.checkpoint ? "this version" : "the version before this"}: all since goes, too, yours and the
+          chats’. Your files are saved first.
+        </p>
+      )}
       {unfolded && steps && (
         <div className="steps">
           {steps.map((step) => (
@@ -115,7 +121,7 @@ function Action({ entry: { act }, panel, confirming, onConfirming }: HistoryRowP
       <button
         type="button"
         className={confirming ? "button primary sm" : "button sm"}
-        title={confirming ? "Your files are saved first" : act.tip}
+        title={act.tip}
         disabled={actions.restoring}
         onClick={run}
       >

@@ -186,7 +186,7 @@ function meanwhileOf(steps: readonly Step[]): { meanwhile?: Meanwhile } {
   return changes.length > 0 && ownFiles(steps).length > 0 ? { meanwhile: { title: byOthers(steps), changes } } : {};
 }
 
-const BEFORE = "Replace your files with the version before this reply";
+const before = (what: "change" | "reply"): string => `Replace your files with the version before this ${what}`;
 
 const pathsOf = (files: readonly FileChange[]): string[] => [...new Set(files.map(({ path }) => path))];
 
@@ -215,7 +215,7 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
     after: null,
     threadId: chat.id,
     undo: false,
-    tip: BEFORE,
+    tip: before(own.length > 0 ? "reply" : "change"),
   };
   const change = { commit: turn.base, after: last };
   const back = whole && !undone?.redo ? restore : takeBack(project, chat, change, undone);
@@ -373,7 +373,7 @@ const requestOf = (chat: ThreadState, turnId = ""): string =>
   clipLine(turnRequests(chat).get(turnId) ?? "", NAME_LENGTH);
 
 function cutOffEntries({ cutOff = [] }: ProjectState): HistoryEntry[] {
-  const tip = "Replace your files with the version before this change";
+  const tip = before("change");
   return cutOff.map(({ before: commit, files, at }) => ({
     id: `cut-off-${at}`,
     at,

@@ -165,7 +165,9 @@ test("an agent's edit shows in Compare where the person was looking, and History
   await expect.poll(() => colorAt(page, x, y)).toBe(HOLE);
   await look(page, "history");
   await button("Restore").click();
-  await page.getByTitle("Your files are saved first").click();
+  await page.getByText(/^Back to .*: all since goes, too/).waitFor();
+  await look(page, "history-restore-asks");
+  await button("Restore").click();
   await page.getByText("Your files", { exact: true }).waitFor();
   expect(readFileSync(join(root, BOARD), "utf8")).toBe(original);
 });
