@@ -6,7 +6,7 @@ import { createHash } from "node:crypto";
 import { mkdir, readdir, realpath, writeFile } from "node:fs/promises";
 import { dirname, join, posix, relative, resolve, sep } from "node:path";
 import type { Box } from "@gavrovesk/protocol/box";
-import { type CompareItem, itemsOf } from "@gavrovesk/protocol/kicad/compare";
+import { type CompareItem, itemsOf, propertyValue } from "@gavrovesk/protocol/kicad/compare";
 import type {
   CheckProblem,
   CheckReport,
@@ -86,7 +86,7 @@ export async function keepDrcReport(root: string, design: Design, kicad: Kicad, 
   const pcb = design.pcb ?? "";
   const real = await realpath(root).catch(() => root);
   const said = (text: string) => text.replaceAll(real, () => root);
-  const findings = inWords(drcFindings(JSON.parse(report), pcb), root, pcb, said);
+  const findings = inWords(await drcFindings(JSON.parse(report), root, design), root, pcb, said);
   const key = await drcKey(root, design, kicad);
   const run: CheckRun = { ranAt: Date.now(), findings: findings.sort(byWeight), problems: [] };
   remember(key, Promise.resolve(run));
@@ -143,14 +143,39 @@ function toFinding(entry: ReportEntry, source: Finding["source"], file: string |
   };
 }
 
-function drcFindings(report: DrcReport, pcb: string): Finding[] {
+async function drcFindings(report: DrcReport, root: string, design: Design): Promise<Finding[]> {
   const from = (entries: ReportEntry[] | undefined, source: Finding["source"]) =>
-    (entries ?? []).map((entry) => toFinding(entry, source, pcb));
-  return [
-    ...from(report.violations, "drc"),
-    ...from(report.unconnected_items, "unconnected"),
-    ...from(report.schematic_parity, "parity"),
-  ];
+    (entries ?? []).map((entry) => toFinding(entry, source, design.pcb));
+  const parity = from(report.schematic_parity, "parity");
+  await tellValues(parity, root, design);
+  return [...from(report.violations, "drc"), ...from(report.unconnected_items, "unconnected"), ...parity];
+}
+
+/** What KiCad 9.0.2 and 10.0.6 call the symbol's value here is the board's. */
+const VALUES_DIFFER = /^Value \((.+)\) doesn't match symbol value \((.*)\)\.?$/;
+
+async function tellValues(parity: readonly Finding[], root: string, design: Design): Promise<void> {
+  const differing = parity.filter(({ description }) => VALUES_DIFFER.test(description));
+  if (differing.length === 0) return;
+  const values = await offThread(import.meta.url, valuesDrawn, [root, await sheetsOfDesign(root, design)]);
+  for (const finding of differing)
+    finding.description = finding.description.replace(VALUES_DIFFER, (said, ref, board) => {
+      const drawn = values.get(ref);
+      return drawn === undefined || drawn === board
+        ? said
+        : `Value of ${ref}: ${board} on the board, ${drawn} on the schematic`;
+    });
+}
+
+/** The value of each part on some sheets, by its reference. */
+export async function valuesDrawn(root: string, sheets: readonly string[]): Promise<Map<string, string>> {
+  const values = new Map<string, string>();
+  for (const sheet of new Set(sheets)) {
+    const text = await readFile(join(root, sheet), "utf8").catch(() => "");
+    for (const { ref, refs = [], form } of itemsOf("sch", text) ?? [])
+      for (const one of ref ? [ref, ...refs] : refs) values.set(one, propertyValue(form, "Value") ?? "");
+  }
+  return values;
 }
 
 async function runErc(root: string, sch: string, kicad: Kicad): Promise<CheckReport> {
@@ -187,7 +212,7 @@ function runDrc(root: string, design: Design, pcb: string, kicad: Kicad): Promis
   const command = ["pcb", "drc", ...(design.sch === null ? [] : ["--schematic-parity"])];
   const read = async (output: string) => {
     const report = await reportIn<DrcReport>(output);
-    return report && drcFindings(report, pcb);
+    return report && drcFindings(report, root, design);
   };
   return runCheck(kicad, { check: "drc", command, root, files: [pcb], read });
 }
@@ -401,7 +426,7 @@ async function ercKey(root: string, design: Design, kicad: Kicad): Promise<strin
 async function drcKey(root: string, design: Design, kicad: Kicad): Promise<string> {
   const files = [design.pcb ?? "", design.pro, design.pro.replace(/\.kicad_pro$/, ".kicad_dru")];
   files.push(...(await sheetsOfDesign(root, design)), ...(await projectLibraries(root, design)));
-  return checkKey(design.sch === null ? "drc" : "drc+parity", root, files, kicad, [design.pcb ?? ""]);
+  return checkKey(design.sch === null ? "drc" : "drc+parity+values", root, files, kicad, [design.pcb ?? ""]);
 }
 
 async function sheetsOfDesign(root: string, { sch }: Design): Promise<string[]> {

@@ -246,3 +246,15 @@ function copperOf(board: BoardFile): RouteExpectation[] {
     })),
   ];
 }
+
+it("says whose value is whose where the board's differs from the schematic's", { timeout: TIME }, async () => {
+  const root = scratch("values");
+  cpSync(join(DEMOS, "pic_programmer"), root, { recursive: true });
+  const board = join(root, "pic_programmer.kicad_pcb");
+  const text = readFileSync(board, "utf8");
+  const from = text.indexOf('"Reference" "R1"');
+  writeFileSync(board, text.slice(0, from) + text.slice(from).replace('"Value" "10K"', '"Value" "68"'));
+  const { findings } = await runChecks(root, (await discoverDesigns(root))[0]!, kicad);
+  const told = findings.map(({ description }) => description).filter((said) => said.startsWith("Value"));
+  expect(told).toEqual(["Value of R1: 68 on the board, 10K on the schematic"]);
+});

@@ -16,6 +16,8 @@ type Change = Partial<DesignViewState>;
 
 /** The design as it is now, not a step or a named version. */
 const NOW: Change = { pos: null, checkpoint: null };
+/** A comparison marks nothing but what changed. */
+const PLACE: Change = { ...NOW, comparing: false, mode: "2d" };
 
 export type DesignViews = ReturnType<typeof useDesignViews>;
 
@@ -64,7 +66,7 @@ export function useDesignViews(
   const actions = useActions({
     showNow: () => changeBoth(() => NOW),
     showBoard: () => go(true, NOW),
-    showPlan: () => go(true, { ...NOW, comparing: false, mode: "2d", tool: "plan" }),
+    showPlan: () => go(true, { ...PLACE, tool: "plan" }),
     /** @param onBoard for what is to be seen there, not for the changes */
     showDraft(threadId: string, onBoard = false) {
       const chat = entryOf(state.threads, threadId);
@@ -97,19 +99,19 @@ export function useDesignViews(
       else if (target.kind === "locate") {
         const { file, x, y } = target;
         desk.ask("camera", { kind: "place", file, x, y });
-        if (file.endsWith(".kicad_pcb")) go(true, { ...NOW, mode: "2d" });
-        else go(false, { ...NOW, sheet: file });
+        if (file.endsWith(".kicad_pcb")) go(true, PLACE);
+        else go(false, { ...PLACE, sheet: file });
       } else if (target.kind === "impedance") {
         desk.ask("impedance", { net: target.net });
         desk.ask("camera", { kind: "net", name: target.net });
-        go(true, { ...NOW, mode: "2d", tool: "impedance", impPane: "board" });
+        go(true, { ...PLACE, tool: "impedance", impPane: "board" });
       } else if (target.kind === "rf") {
         const { antenna } = target;
         selection.pickHere(index?.parts.has(antenna) ? { kind: "part", ref: antenna } : { kind: "net", name: antenna });
-        go(true, { ...NOW, mode: "2d", tool: "rf" });
+        go(true, { ...PLACE, tool: "rf" });
       } else if (target.at && board) {
         desk.ask("camera", { kind: "place", file: board, x: target.at[0], y: target.at[1] });
-        go(true, { ...NOW, mode: "2d" });
+        go(true, PLACE);
       } else go(true, NOW);
     },
   });
