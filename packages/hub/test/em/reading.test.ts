@@ -150,7 +150,6 @@ test("an antenna's resonance, bandwidth and impedance", () => {
     f: levels.map((_, i) => 2.4e9 + i * 13e6),
     s11: levels.map((db) => polar(db)),
   });
-  expect(resonanceOf(dip(-5, -15, -15, -12))).toEqual({ f: 2.4195e9, s11: -15, edge: false, i: 1 });
   expect(bandwidthOf(dip(-5, -15, -15, -12), 1)).toEqual({
     start: expect.closeTo(2.4065e9),
     stop: 2.439e9,
@@ -158,11 +157,14 @@ test("an antenna's resonance, bandwidth and impedance", () => {
   });
   expect(bandwidthOf(dip(-5, -9, -5), 1)).toBeNull();
   expect(zOf([0.2, 0.4], 50)).toEqual({ r: expect.closeTo(50), x: expect.closeTo(50) });
-  const moved = antennaConvergence(dip(-5, -20, -5, -5, -5), dip(-5, -5, -5, -20, -5), { start: 2.4e9, stop: 2.41e9 });
-  expect(moved).toMatchObject({ shift: 26e6, tolerance: 12.065e6, converged: false });
   const within = { start: 2.41e9, stop: 2.42e9 };
-  // Equal solved points: a dip between them that moved, and one that lies beyond the sweep, where only the curves tell
-  expect(antennaConvergence(dip(-3, -12, -4), dip(-4, -12, -3), within).shift).toBeGreaterThan(1e6);
+  const [low, high] = [seenAs("10 -10", "12 10", "15 30"), seenAs("10 -30", "12 -10", "15 10")];
+  expect(antennaConvergence(low, high, within, true)).toMatchObject({
+    shift: expect.closeTo(100e6, -7),
+    tolerance: expect.closeTo(11.2e6, -6),
+    converged: false,
+  });
+  // Where the sweep has no resonance, only the curves tell.
   expect(antennaConvergence(dip(-12, -9), dip(-12, -9), within)).toMatchObject({ shift: null, converged: true });
   expect(antennaConvergence(dip(-12, -9), dip(-12, -6), within)).toMatchObject({ shift: null, converged: false });
 });
@@ -174,6 +176,14 @@ const seenAs = (...impedances: string[]): EmResponse => ({
     const d = (r + 1) ** 2 + x ** 2;
     return [(r * r + x * x - 1) / d, (2 * x) / d];
   }),
+});
+
+test.each([
+  ["at the sweep's end", ["8 -10", "9 2", "20 14"], 2.285e9],
+  ["in the sweep", ["30 -40", "40 -20", "50 20"], 2.355e9],
+])("an antenna resonates where its reactance passes zero, though S11 is lowest %s", (_, impedances, f) => {
+  for (const isOpen of [true, false])
+    expect(resonanceOf(seenAs(...impedances), isOpen)).toMatchObject({ f: expect.closeTo(f, -7.5), edge: false });
 });
 
 test.each([

@@ -42,7 +42,10 @@ export function impedanceAt(response: EmResponse, f: number, ohms: number) {
   return { f, r: rounded(r, 1), x: rounded(x, 1) };
 }
 
-/** `i` is where S11 is lowest. `isOpen`: an arm that nothing joins to ground, whose resonance its reactance tells. */
+/**
+ * Where the reactance passes zero, which need not be where S11 is lowest; `i` is that point. `isOpen`: an arm that nothing
+ * joins to ground resonates where its reactance rises.
+ */
 export function resonanceOf(response: EmResponse, isOpen = false): Resonance & { i: number } {
   const { f, s11 } = response;
   const powers = s11.map(([re, im]) => re * re + im * im);
@@ -50,8 +53,11 @@ export function resonanceOf(response: EmResponse, isOpen = false): Resonance & {
   const lowest = rounded(level(s11[i]!), 2);
   const edge = i === 0 || i === f.length - 1;
   const at = edge ? f[i]! : lowestAt(f, powers, i);
-  if (resonatesNear(response, at, lowest)) return { f: at, s11: lowest, edge, i };
-  if (isOpen && lowest > MATCHED) return { ...armResonance(response), i };
+  const zeros = zerosOf(response).sort((a, b) => Math.abs(a.f - at) - Math.abs(b.f - at));
+  const own = zeros.find(({ rises }) => rises || !isOpen);
+  if (own && (isOpen || resonatesBetween(response, at, own, lowest)))
+    return { f: own.f, s11: rounded(level(s11At(response, own.f)), 2), edge: false, i };
+  if (isOpen && lowest > MATCHED) return { ...beyondSweep(response), i };
   return { f: at, s11: lowest, edge, reactive: true, i };
 }
 
@@ -60,16 +66,22 @@ const MATCHED = -10;
 const TAPPED = -6;
 
 /**
- * Whether the reactance passes zero within the sweep, and is no larger than the resistance at `at`: there a resonance has
- * its half-power band. Without one, S11 has a lowest point all the same, and so it has beside an antiresonance, where the
- * reactance falls through zero at hundreds of ohms.
+ * Whether the reactance is no larger than the resistance from `at` to its zero: a resonance has its half-power band there.
+ * Without one, S11 has a lowest point all the same, and so it has beside an antiresonance, where the reactance falls through
+ * zero at hundreds of ohms.
  */
-function resonatesNear(response: EmResponse, at: number, lowest: number): boolean {
-  const [re, im] = s11At(response, at);
-  const passes = response.s11.some(([, im]) => im <= 0) && response.s11.some(([, im]) => im >= 0);
-  if (!passes || 2 * Math.abs(im) > 1 - re * re - im * im) return false;
-  const [nearest] = zerosOf(response).sort((a, b) => Math.abs(a.f - at) - Math.abs(b.f - at));
-  return nearest?.rises !== false || lowest <= TAPPED;
+function resonatesBetween(
+  response: EmResponse,
+  at: number,
+  zero: { f: number; rises: boolean },
+  lowest: number,
+): boolean {
+  const between = { start: Math.min(at, zero.f), stop: Math.max(at, zero.f) };
+  const isNear = inBand(response, between).every((f) => {
+    const [re, im] = s11At(response, f);
+    return 2 * Math.abs(im) <= 1 - re * re - im * im;
+  });
+  return isNear && (zero.rises || lowest <= TAPPED);
 }
 
 /** Where the reactance passes zero. */
@@ -84,14 +96,10 @@ const zerosOf = ({ f, s11 }: EmResponse): { f: number; rises: boolean }[] =>
  * An open arm is capacitive up to its resonance and inductive beyond, until its resistance is highest and begins to fall. A
  * sweep without the resonance still tells on which side it lies.
  */
-function armResonance(response: EmResponse): Resonance {
-  const { f, s11 } = response;
-  const levelAt = (at: number) => rounded(level(s11At(response, at)), 2);
-  const own = zerosOf(response).find(({ rises }) => rises);
-  if (own) return { f: own.f, s11: levelAt(own.f), edge: false };
+function beyondSweep({ f, s11 }: EmResponse): Resonance {
   const [first, last] = [zOf(s11[0]!, 1), zOf(s11.at(-1)!, 1)];
-  const at = first.x > 0 || last.r < first.r ? f[0]! : f.at(-1)!;
-  return { f: at, s11: levelAt(at), edge: true };
+  const k = first.x > 0 || last.r < first.r ? 0 : f.length - 1;
+  return { f: f[k]!, s11: rounded(level(s11[k]!), 2), edge: true };
 }
 
 /**

@@ -225,8 +225,7 @@ export interface AntennaPlan extends CheckPlan {
 }
 
 /**
- * Where S11 is lowest, or where the reactance of an open arm that is matched nowhere rises through zero; `edge` when that is
- * at an end of the sweep or beyond.
+ * Where the reactance passes zero, with the S11 there; `edge` when that is at an end of the sweep or beyond.
  */
 export interface Resonance {
   f: number;
