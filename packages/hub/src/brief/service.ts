@@ -118,13 +118,20 @@ export class BriefService extends DocumentService<Brief, BriefItem> {
   news(projectId: string, threadId: string, since: number): string[] {
     const { threads } = this.#host.state();
     const titleOf = (id: string) => entryOf(threads, id)?.title;
-    const told = (this.#card(projectId)?.log ?? [])
-      .filter(
-        ({ at, by, source }) =>
-          at > since && source !== "migrate" && !(by.kind === "agent" && by.threadId === threadId),
-      )
-      .flatMap(({ labels, by }) => labels.map((label) => `${label} ${authorPhrase(by, titleOf)}`));
-    const lines = [...new Set(told)];
+    const log = (this.#card(projectId)?.log ?? []).filter(
+      ({ at, by, source }) => at > since && source !== "migrate" && !(by.kind === "agent" && by.threadId === threadId),
+    );
+    // An item's last change tells what holds now; one that was undone and done again is as the chat knows it.
+    const told = new Map<string, { first: string; line: string | null }>();
+    for (const { labels, by, redo } of log)
+      for (const label of labels) {
+        const [item = "", what = ""] = label.split(/ (.*)/);
+        const first = told.get(item)?.first ?? what;
+        const isBack = redo && ((first === "removed" && what === "added") || (first === "added" && what === "removed"));
+        told.delete(item);
+        told.set(item, { first, line: isBack ? null : `${label} ${authorPhrase(by, titleOf)}` });
+      }
+    const lines = [...told.values()].flatMap(({ line }) => line ?? []);
     return lines.length > MOST_NEWS ? [...lines.slice(0, MOST_NEWS), `+${lines.length - MOST_NEWS} more`] : lines;
   }
 

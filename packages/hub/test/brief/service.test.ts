@@ -80,7 +80,7 @@ More: brief_get {section: "requirements"} · {id: "ldo"} · {id: "CAND-1"}`);
 });
 
 test("a turn is accepted and undone", async () => {
-  const { threadId, service, edit, inTurn } = await opened();
+  const { projectId, threadId, service, edit, inTurn } = await opened();
   const pick = { recommended: true };
   await inTurn(
     threadId,
@@ -98,6 +98,11 @@ test("a turn is accepted and undone", async () => {
     reverted: ["REQ-2"],
     skipped: [{ id: "led", why: "candidates name it" }],
   });
+  // The chat is told what holds now, and nothing of what is again as it knows it.
+  const news = () => service.news(projectId, threadId, 0).filter((line) => line.startsWith("REQ-2"));
+  expect(news()).toEqual(["REQ-2 removed by the person"]);
+  await service.undoTurn(threadId, "b", true);
+  expect(news()).toEqual([]);
 });
 
 test("files written by hand: an older Brief, an edited export, and a broken file", async () => {
