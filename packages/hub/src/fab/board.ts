@@ -1,13 +1,15 @@
 // What a board says about its manufacture: its stackup, and the parts that a fab would place.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
-import { fabAttributes } from "@gavrovesk/kicad/geometry";
+import { boardOutline, fabAttributes } from "@gavrovesk/kicad/geometry";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { DISTRIBUTORS, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import { calcLayers, emptyStackup } from "@gavrovesk/protocol/stackup";
 import type { BoardFab, DesignStackup } from "@gavrovesk/protocol/wire/fab";
+import { hasFingers, sideOf } from "../layout/edges.js";
+import { padBox } from "../layout/slots.js";
 import { boardMajor } from "../layout/walk/project.js";
 import { isKikitFeature } from "../panel/copies.js";
 import { boardThread } from "../threads/boardthread.js";
@@ -25,8 +27,19 @@ export function boardFab(board: BoardFile): BoardFab {
     stackup,
     match,
     parts: assembledParts(board),
+    fingers: cardEdges(board),
     kicad: boardMajor(board),
   };
+}
+
+/** How far contacts may end from the edge that goes into the socket. */
+const AT_EDGE = 3;
+
+function cardEdges(board: BoardFile): string[] {
+  const contacts = board.footprints().filter(hasFingers);
+  const outline = contacts.length > 0 ? boardOutline(board).box : null;
+  const isAtEdge = (footprint: FootprintInfo) => outline && sideOf(padBox(footprint), outline).inset <= AT_EDGE;
+  return contacts.filter(isAtEdge).map(({ reference }) => reference);
 }
 
 /** The preset is one of the fab's templates, or without a fab one of any. */

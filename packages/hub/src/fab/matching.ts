@@ -41,7 +41,7 @@ export function fabStackup({ plies, gaps, finish, impedance }: BoardStackup): St
   return { gaps: gaps.map(({ thickness, er, material }) => ({ thickness, er, material })), copper, finish, impedance };
 }
 
-/** The nearest template; for a board that gives nothing to compare, the default one. */
+/** The nearest template; for a board whose dielectrics nobody has chosen, the default one. */
 export function matchTemplate(
   summary: StackupSummary | null,
   layers: number,
@@ -50,18 +50,23 @@ export function matchTemplate(
 ): TemplateMatch | null {
   const standard = defaultTemplate(templates, layers, thickness);
   if (!standard) return null;
-  if (summary?.gaps.length !== layers - 1) {
-    const why = summary
-      ? `The board's stackup has ${summary.gaps.length + 1} copper layers listed`
-      : "The board has no physical stackup";
-    return { template: standard.name, exact: false, differences: [why] };
-  }
+  if (!summary) return assumed(standard, "The board has no physical stackup");
+  const { gaps, impedance } = summary;
+  if (gaps.length !== layers - 1)
+    return assumed(standard, `The board's stackup has ${gaps.length + 1} copper layers listed`);
+  // No fab builds so; but where impedance was asked for, it was figured on them.
+  if (gaps.length > 1 && !impedance && gaps.every(({ thickness }) => within(thickness, gaps[0]!.thickness, SAME)))
+    return assumed(standard, `all dielectrics ${round4(gaps[0]!.thickness)} mm, as KiCad fills them in`);
   const found = closest(summary, ofLayers(templates, layers));
   if (!found) return null;
   const { name } = found.template;
   const coppers = summary.copper.flatMap((own, i) => difference(`L${i + 1} copper`, own, found.copper[i] ?? own, name));
   return { template: name, exact: found.differences.length === 0, differences: [...found.differences, ...coppers] };
 }
+
+const assumed = ({ name }: StackupTemplate, why: string): TemplateMatch => {
+  return { template: name, exact: false, assumed: true, differences: [why] };
+};
 
 export const matchFabTemplate = (
   fab: StackupOwner,

@@ -120,7 +120,7 @@ export async function changeProfile(
   reset = false,
 ): Promise<FabProfile> {
   const { json, hash } = await readSettingsFile(root, FAB_PATH);
-  const profile = applyProfilePatch((!reset && profileIn(json)) || seedProfile(basis).profile, patch);
+  const profile = applyProfilePatch((!reset && profileIn(json)) || seedProfile(basis).profile, patch, basis.board);
   await writeSettingsFile(root, FAB_PATH, { ...json, version: 1, profile }, hash);
   return profile;
 }

@@ -3,6 +3,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { withoutNumber } from "@gavrovesk/hub/fab/assembly";
+import { boardFab } from "@gavrovesk/hub/fab/board";
 import { fabStackup, matchTemplate, presetOf } from "@gavrovesk/hub/fab/matching";
 import { applyProfilePatch, profileFindings, seedProfile } from "@gavrovesk/hub/fab/profile";
 import { type Fab, fabFromEntry, fabOf, impedanceFab, inferFab } from "@gavrovesk/hub/fab/registry";
@@ -12,6 +13,7 @@ import { stackupTemplate, templateStackup } from "@gavrovesk/hub/fab/stackups";
 import { handlers } from "@gavrovesk/hub/handlers";
 import { applyPatch, defaultSettings, readPanelFile } from "@gavrovesk/hub/panel/settings";
 import { dataPath } from "@gavrovesk/hub/shipped/data";
+import { BoardFile } from "@gavrovesk/kicad/board";
 import type { BoardStackup } from "@gavrovesk/protocol/stackup";
 import type { BoardFab, FabProfile, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
 import { describe, expect, it } from "vitest";
@@ -30,7 +32,7 @@ function stackup(name: string, gap: object = {}): BoardStackup {
 function boardOf(made: BoardStackup, parts = { top: 3, bottom: 0, smd: 3, tht: 0 }): BoardFab {
   const summary = fabStackup(made);
   const match = matchTemplate(summary, made.copper, 1.6);
-  return { copperLayers: made.copper, thickness: 1.5642, stackup: summary, match, parts, kicad: 9 };
+  return { copperLayers: made.copper, thickness: 1.5642, stackup: summary, match, parts, fingers: [], kicad: 9 };
 }
 
 function project(files: Record<string, unknown>): string {
@@ -97,6 +99,7 @@ it("matches a stackup within 5 µm, and says what differs", () => {
   expect(matchTemplate(null, 2, 1.5)).toEqual({
     template: "JLC0216",
     exact: false,
+    assumed: true,
     differences: ["The board has no physical stackup"],
   });
   expect(matchTemplate(null, 8, 1.6)).toBeNull();
@@ -142,6 +145,25 @@ describe("the profile", () => {
     ],
   ])("follows the change %j", (patch, changed) => expect(applyProfilePatch(profile, patch)).toMatchObject(changed));
 
+  const filled = { ...stackup("JLC04161H-7628"), impedance: false };
+  filled.gaps = filled.gaps.map((gap) => ({ ...gap, thickness: 0.48 }));
+  it.each([
+    ["that the board follows", board, "JLC04161H-3313", []],
+    ["that is nearest", boardOf(stackup("JLC04161H-3313", { thickness: 0.12 })), "JLC04161H-3313", ["differs from"]],
+    ["that is usual, where KiCad filled in the board’s", boardOf(filled), "JLC04161H-7628", ["differs from"]],
+    [
+      "nearest to what impedance was figured on",
+      boardOf({ ...filled, impedance: true }),
+      "JLC04161H-7628G",
+      ["differs from"],
+    ],
+  ])("takes the new fab’s stackup %s, and its check names no other", (_, own, name, said) => {
+    const moved = applyProfilePatch({ ...profile, fab: "generic", stackup: null }, { fab: "jlcpcb" }, own);
+    expect(moved.stackup).toBe(name);
+    const shorts = profileFindings(moved, own).flatMap(({ short }) => short ?? []);
+    expect(shorts).toEqual(said.map((how) => `Board’s stackup ${how} ${name}`));
+  });
+
   it.each([
     [{ fab: "acme" }, "No fab acme. Fabs: generic, jlcpcb."],
     [{ layers: 40 }, "layers: "],
@@ -158,10 +180,24 @@ describe("the profile", () => {
       { stackup: "JLC04161H-7628", thickness: 2 },
       ["Thickness 2 ≠ stackup 1.5642", "Board’s stackup is JLC04161H-3313", "JLC04161H-7628 1.6 ≠ 2"],
     ],
+    [{ innerOz: 1 }, ["JLC04161H-3313 inner 0.5 oz ≠ 1"]],
     [{ assembly: { type: "economic", sides: "both" } }, ["Economic PCBA: one side only"]],
     [{ assembly: { type: "standard", sides: "bottom" } }, ["Top parts, bottom-only assembly"]],
   ])("is checked against the board and the fab: %j", (change, shorts) => {
     expect(profileFindings({ ...profile, ...change }, board).flatMap(({ short }) => short ?? [])).toEqual(shorts);
+  });
+
+  it("asks for gold fingers where contacts end at the edge, not further inside", () => {
+    const pads = [1, 2, 3, 4].map((x) => `(pad "${x}" connect rect (at ${x} 0) (size 0.7 4) (layers "F.Cu" "F.Mask"))`);
+    const contacts = (ref: string, y: number) =>
+      `(footprint "L:C" (layer "F.Cu") (at 10 ${y}) (property "Reference" "${ref}") ${pads.join(" ")})`;
+    const text = `(kicad_pcb (version 20241229) (layers (0 "F.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user))
+      (gr_rect (start 0 0) (end 40 40) (layer "Edge.Cuts")) ${contacts("BUS1", 37)} ${contacts("TP1", 20)})`;
+    const card = boardFab(new BoardFile("card.kicad_pcb", text));
+    const asked = (finish: FabProfile["finish"]) =>
+      profileFindings({ ...profile, finish }, card).flatMap(({ text }) => (text.includes("gold fingers") ? text : []));
+    const asks = "BUS1: contacts on the board’s edge. Order gold fingers, and a bevel if the socket asks for one.";
+    expect([asked("enig"), asked("hasl")]).toEqual([[asks], [`${asks} HASL (with lead) wears off in a socket.`]]);
   });
 
   it("says beforehand which parts the fab could not buy", () => {

@@ -58,6 +58,8 @@ export interface BoardFab {
   match: TemplateMatch | null;
   /** The footprints that a fab places. */
   parts: { top: number; bottom: number; smd: number; tht: number };
+  /** The references of those whose contacts on the board's edge go into a socket. */
+  fingers: string[];
   /** The major version of the KiCad that wrote the board. */
   kicad: number;
 }
@@ -76,6 +78,8 @@ export interface TemplateMatch {
   template: string;
   /** Every gap is the template's; the copper may differ. */
   exact: boolean;
+  /** It is the default one: nobody has chosen the board's dielectrics. */
+  assumed?: true;
   differences: string[];
 }
 

@@ -1,12 +1,16 @@
 // Where a profile disagrees with the board or with what its fab offers, and what it still leaves open.
 
+import { FINISH_LABEL, type Finish } from "@gavrovesk/protocol/fabs";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { capitalize, plural } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabFinding, FabProfile, FabSeverity } from "@gavrovesk/protocol/wire/fab";
 import { matchFabTemplate } from "../matching.js";
 import { type Fab, fabOf, sourcingNumber } from "../registry.js";
-import { firstOf, veskFinding } from "../rules.js";
+import { fewOf, firstOf, veskFinding } from "../rules.js";
 import { stackupTemplate, templatesOf } from "../stackups.js";
+
+/** On contacts that are plugged in and out. */
+const LASTING: readonly Finish[] = ["enig", "enepig"];
 
 type Found = Generator<[severity: FabSeverity, text: string, short?: string]>;
 
@@ -25,7 +29,8 @@ export function profileFindings(
   );
 }
 
-function* againstBuild({ layers, thickness, stackup, impedance }: FabProfile, fab: Fab, board: BoardFab): Found {
+function* againstBuild(profile: FabProfile, fab: Fab, board: BoardFab): Found {
+  const { layers, thickness, stackup, impedance, finish } = profile;
   const own = board.copperLayers;
   if (layers !== own) {
     yield [
@@ -43,7 +48,7 @@ function* againstBuild({ layers, thickness, stackup, impedance }: FabProfile, fa
   const template = stackup === null ? undefined : stackupTemplate(fab, stackup);
   const comparable = template && board.stackup?.gaps.length === layers - 1;
   const match = comparable && matchFabTemplate(fab, board.stackup, layers, board.thickness);
-  if (match && match.template !== template.name) {
+  if (match && !match.assumed && match.template !== template.name) {
     const text = `The board’s dielectrics ${match.exact ? "match" : "are closest to"} ${match.template}, not ${stackup}`;
     yield [
       "warning",
@@ -59,6 +64,11 @@ function* againstBuild({ layers, thickness, stackup, impedance }: FabProfile, fa
       "info",
       "The board’s stackup is marked “Impedance controlled”; the profile orders without impedance control.",
     ];
+  }
+  if (board.fingers.length > 0) {
+    const wears = finish === null || LASTING.includes(finish) ? "" : ` ${FINISH_LABEL[finish]} wears off in a socket.`;
+    const text = `${firstOf(board.fingers)}: contacts on the board’s edge. Order gold fingers, and a bevel if the socket asks for one.`;
+    yield ["warning", text + wears, `Gold fingers: ${fewOf(board.fingers)}`];
   }
 }
 
@@ -93,10 +103,8 @@ function* againstNumbers(fab: Fab, refs: readonly string[]): Found {
   yield ["info", `${text}: ${plural(refs.length, "part")} without one would be left off (${firstOf(refs, 8)}).`];
 }
 
-function* againstFab(
-  { layers, thickness, stackup, impedance, assembly, finish, quantity }: FabProfile,
-  fab: Fab,
-): Found {
+function* againstFab(profile: FabProfile, fab: Fab): Found {
+  const { layers, thickness, stackup, impedance, assembly, finish, quantity } = profile;
   const { call, capabilities, services } = fab;
   const tier = services.assembly.find(({ id }) => id === assembly.type);
   if (tier && assembly.sides === "both" && !tier.sides.includes("both")) {
@@ -115,6 +123,12 @@ function* againstFab(
   if (template && round4(Math.abs(template.thickness - ordered)) > 0.01) {
     const { name, thickness: nominal } = template;
     yield ["warning", `${name} is ${nominal} mm; the profile orders ${ordered} mm.`, `${name} ${nominal} ≠ ${ordered}`];
+  }
+  for (const where of ["outer", "inner"] as const) {
+    const [made, wanted] = [template?.[`${where}Oz`], profile[`${where}Oz`]];
+    if (!template || made === undefined || wanted === null || made === wanted) continue;
+    const text = `${template.name} has ${made} oz ${where} copper; the profile orders ${wanted} oz.`;
+    yield ["warning", text, `${template.name} ${where} ${made} oz ≠ ${wanted}`];
   }
   if (stackup === null && layers >= 4 && fab.stackups) {
     const flagged = templatesOf(fab).find((one) => one.layers === layers && one.default);

@@ -2,11 +2,12 @@
 // same change says otherwise; what the fab does not offer is refused with what it does.
 
 import { FINISH_LABEL, FINISHES, MOST_BOARDS } from "@gavrovesk/protocol/fabs";
-import type { AssemblyType, FabProfile, ProfileOptions } from "@gavrovesk/protocol/wire/fab";
+import type { AssemblyType, BoardFab, FabProfile, ProfileOptions } from "@gavrovesk/protocol/wire/fab";
 import { z } from "zod";
 import { checked, fabId, sides } from "../entry.js";
+import { matchFabTemplate } from "../matching.js";
 import { type Fab, fabOf, fabSummary, fabs, knownFab, tierLabel } from "../registry.js";
-import { defaultTemplate, nearest, stackupTemplate, templatesOf } from "../stackups.js";
+import { nearest, stackupTemplate, templatesOf } from "../stackups.js";
 
 export const assemblyType = z.enum(["standard", "economic", "none"]);
 const assembly = z.object({ type: assemblyType, sides });
@@ -30,7 +31,7 @@ export const profilePatchSchema = profileSchema.extend({ assembly: assembly.part
 /** The most layers that are offered as a choice. */
 const MOST_LISTED = 16;
 
-export function applyProfilePatch(profile: FabProfile, raw: unknown): FabProfile {
+export function applyProfilePatch(profile: FabProfile, raw: unknown, board: BoardFab | null = null): FabProfile {
   const patch = checked(profilePatchSchema, raw);
   if (patch.fab !== undefined && !knownFab(patch.fab)) {
     throw new Error(`No fab ${patch.fab}. Fabs: ${ids(fabs())}.`);
@@ -39,7 +40,9 @@ export function applyProfilePatch(profile: FabProfile, raw: unknown): FabProfile
   const fab = fabOf(id);
   const base = id === profile.fab ? { ...profile } : movedTo(fab, profile);
   if (id !== profile.fab || layers !== profile.layers) {
-    base.stackup = defaultTemplate(templatesOf(fab), layers, thickness)?.name ?? null;
+    // Two layers differ by their thickness alone.
+    const own = layers > 2 ? board?.stackup : null;
+    base.stackup = matchFabTemplate(fab, own ?? null, layers, thickness)?.template ?? null;
   }
   const next: FabProfile = { ...over(base, patch), assembly: over(base.assembly, patch.assembly) };
   next.innerOz = layers > 2 ? (next.innerOz ?? 0.5) : null;

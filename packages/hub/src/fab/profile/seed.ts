@@ -97,7 +97,7 @@ function stackupText(board: BoardFab | null, fab: Fab, layers: number, match: Te
   const gaps = board?.stackup?.gaps.map(({ thickness }) => round4(thickness)) ?? [];
   const listed = gaps.length > 0 ? ` (${gaps.join(" / ")} mm)` : "";
   if (match.exact) return `The board’s dielectrics match ${match.template}${listed}`;
-  if (gaps.length === layers - 1) return `Closest to the board’s dielectrics${listed}: ${match.differences.join("; ")}`;
+  if (!match.assumed) return `Closest to the board’s dielectrics${listed}: ${match.differences.join("; ")}`;
   const why = match.differences.map(lowerFirst).join("; ");
   return `${fab.call}’s ${layers > 2 ? "default" : "template"} for ${layers} layers (${why})`;
 }

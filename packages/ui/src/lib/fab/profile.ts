@@ -15,7 +15,7 @@ export function boardStackupLine(board: BoardFab | null): string {
   const { stackup, match } = board;
   const gaps = stackup.gaps.map(({ thickness, er }) => `${rounded(thickness, 4)} mm${er === null ? "" : ` εr ${er}`}`);
   const copper = stackup.copper.map((mm) => `${rounded(mm * 1000, 1)} µm`);
-  const template = match && `${match.exact ? "matches" : "closest to"} ${match.template}`;
+  const template = match && !match.assumed && `${match.exact ? "matches" : "closest to"} ${match.template}`;
   return joined([`Board stackup: dielectrics ${gaps.join(" / ")}`, `copper ${copper.join(" / ")}`, template], " · ");
 }
 
