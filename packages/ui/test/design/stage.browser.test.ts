@@ -170,6 +170,16 @@ test("an agent's edit shows in Compare where the person was looking, and History
   await button("Restore").click();
   await page.getByText("Your files", { exact: true }).waitFor();
   expect(readFileSync(join(root, BOARD), "utf8")).toBe(original);
+
+  const sockets = join(root, "pic_sockets.kicad_sch");
+  writeFileSync(sockets, readFileSync(sockets, "utf8").replace('"Value" "24Cxx"', '"Value" "24C32"'));
+  await page.getByRole("button", { name: /^Schematic/ }).click();
+  await button("Compare").click();
+  await page.getByText("No changes").waitFor();
+  await look(page, "compare-sheets");
+  await button("pic_sockets").click();
+  await button(/24C32.* → 24C32$/).waitFor();
+  await page.getByText("No other sheet changed").waitFor();
 });
 
 test("what changed while the hub was stopped shows by itself, and a broken file says so", async () => {

@@ -37,6 +37,8 @@ function Stage(props: DesignStageProps & { file: string }) {
   const fileVersion = useFileKey(project.id, file);
   const controls = useRef<SceneControls>(null);
   const board = kind === "pcb";
+  const otherSheets = board ? [] : props.info.schematics.filter((sheet) => sheet !== file);
+  const othersVersion = useFileKey(project.id, ...otherSheets);
   const solid = board && view.mode === "3d";
 
   const versions = useMemo(() => compareVersions(project, thread), [project, thread]);
@@ -59,17 +61,15 @@ function Stage(props: DesignStageProps & { file: string }) {
     commit: base && base.commit !== commit ? base.commit : null,
     meanwhile: base && base.value === `before:${made?.id}` ? made?.meanwhile : undefined,
     head: (
-      <>
-        <Select
-          quiet
-          label="Compare with"
-          value={base?.value ?? "start"}
-          options={bases}
-          onChange={(base) => change({ base })}
-        />
-        {!board && props.info.schematics.length > 1 && <span className="small muted">This sheet only</span>}
-      </>
+      <Select
+        quiet
+        label="Compare with"
+        value={base?.value ?? "start"}
+        options={bases}
+        onChange={(base) => change({ base })}
+      />
     ),
+    others: { files: otherSheets, version: othersVersion, onOpen: (sheet: string) => change({ sheet }) },
   };
   const toggleCompare = () =>
     change(

@@ -8,6 +8,7 @@ import type { Meanwhile } from "../../history/entries.js";
 import { useDesign, useKeyedState, useOnChange, useStable, ZoomButtons } from "../../kit.js";
 import { fileUrl } from "../../lib/files.js";
 import { changeBox, changeMarks, type Mark, PICK_COLOR, pinMark } from "../../lib/marks.js";
+import { sheetLabel } from "../../lib/text.js";
 import type { LayerView } from "../../lib/view-state.js";
 import {
   type CameraPlace,
@@ -19,10 +20,17 @@ import {
 } from "../../viewer.js";
 import type { PickedItem } from "../inputs.js";
 import { CompareDrawer } from "./CompareDrawer.js";
-import { compareWith, unlessFailed, useAnswer, useOpenFile } from "./file-items.js";
+import { changedSheets, compareWith, unlessFailed, useAnswer, useOpenFile } from "./file-items.js";
 import type { NetPins } from "./items.js";
 
 export type Place = Extract<CameraTarget, { kind: "place" }>;
+
+/** The design's sheets beside the shown one. */
+export interface OtherSheets {
+  files: readonly string[];
+  version: string;
+  onOpen(file: string): void;
+}
 
 export interface FileViewProps {
   kind: TextKind;
@@ -35,7 +43,7 @@ export interface FileViewProps {
    * `commit` is null when the base is the shown version; `head` stands on top of the compare drawer. `meanwhile` is what
    * others did to the files while the chat worked whose changes are shown.
    */
-  compare: { commit: string | null; head: ReactNode; meanwhile: Meanwhile | undefined } | null;
+  compare: { commit: string | null; head: ReactNode; meanwhile: Meanwhile | undefined; others: OtherSheets } | null;
   /** The place that was last asked for. It stays marked. */
   located: Place | null;
   onLocated(place: Place): void;
@@ -130,6 +138,15 @@ export function FileView(props: FileViewProps) {
     compareWith(baseUrl, meanwhile, thread, signal),
   );
   const changes = comparison && "rows" in comparison ? comparison.rows : null;
+  const others = compare?.commit && compare.others.files.length > 0 ? compare.others : null;
+  const changedToo = useAnswer(open, others && [compare?.commit, commit, others.version].join(), (thread, signal) =>
+    changedSheets(
+      others!.files,
+      (sheet) => [fileUrl(projectId, sheet, compare!.commit), fileUrl(projectId, sheet, commit)],
+      thread,
+      signal,
+    ),
+  );
   // While comparing, only what changed stands out.
   const highlighted = changes ? NO_NETS : nets;
   useEffect(() => host?.highlightNets(highlighted), [host, highlighted]);
@@ -164,7 +181,12 @@ export function FileView(props: FileViewProps) {
   const missing = status && !status.busy ? { failure: status.text } : null;
   const drawer = compare && (
     <CompareDrawer
-      title={compare.head}
+      title={
+        <>
+          {compare.head}
+          {others && <ChangedToo sheets={changedToo} onOpen={others.onOpen} />}
+        </>
+      }
       comparison={missing ?? comparison}
       theirs={compare.meanwhile?.title}
       focus={focused}
@@ -181,6 +203,22 @@ export function FileView(props: FileViewProps) {
       </div>
       {props.drawer(drawer, shown?.layers ?? [])}
     </div>
+  );
+}
+
+/** `sheets` is null while that is not known. */
+function ChangedToo({ sheets, onOpen }: { sheets: readonly string[] | null } & Pick<OtherSheets, "onOpen">) {
+  if (!sheets) return <span className="small muted">This sheet only</span>;
+  if (sheets.length === 0) return <span className="small muted">No other sheet changed</span>;
+  return (
+    <span className="row wrap small muted">
+      Also changed:
+      {sheets.map((sheet) => (
+        <button key={sheet} type="button" className="link" onClick={() => onOpen(sheet)}>
+          {sheetLabel(sheet)}
+        </button>
+      ))}
+    </span>
   );
 }
 

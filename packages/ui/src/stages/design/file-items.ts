@@ -86,10 +86,7 @@ export async function compareWith(
   try {
     const files = new Map<string | null, Blob | null>([[null, null]]);
     for (const url of new Set([baseUrl, ...meanwhile.flat()])) {
-      if (url === null) continue;
-      const answer = await authFetch(url, { signal });
-      if (!answer.ok && answer.status !== 404) return { failure: await answer.text() };
-      files.set(url, answer.ok ? await answer.blob() : null);
+      if (url !== null) files.set(url, await fileAt(url, signal));
     }
     signal.throwIfAborted();
     const theirs = meanwhile.map((pair) => pair.map((url) => files.get(url) ?? null));
@@ -102,5 +99,34 @@ export async function compareWith(
     }
   } catch (error) {
     return { failure: messageOf(error) };
+  }
+}
+
+/** Null for a version that lacks the file. */
+async function fileAt(url: string, signal: AbortSignal): Promise<Blob | null> {
+  const answer = await authFetch(url, { signal });
+  if (!answer.ok && answer.status !== 404) throw new Error(await answer.text());
+  return answer.ok ? answer.blob() : null;
+}
+
+/**
+ * Those of some sheets in which anything changed; null when that can't be told.
+ * @param urls a sheet's two versions
+ */
+export async function changedSheets(
+  sheets: readonly string[],
+  urls: (sheet: string) => readonly [string, string],
+  thread: OpenFile["thread"],
+  signal: AbortSignal,
+): Promise<string[] | null> {
+  const changed: string[] = [];
+  try {
+    for (const sheet of sheets) {
+      const [before, after] = await Promise.all(urls(sheet).map((url) => fileAt(url, signal)));
+      if (await thread.ask("differs", before!, after!)) changed.push(sheet);
+    }
+    return changed;
+  } catch {
+    return null;
   }
 }

@@ -2,13 +2,15 @@
 
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { serve } from "@gavrovesk/viewer/thread";
-import { type ChangeRow, FileItems } from "./items.js";
+import { type ChangeRow, FileItems, sheetDiffers } from "./items.js";
 
 /** How many rows go to the page in one message, which it takes in without a pause. */
 const PORTION = 3000;
 
 let items = new FileItems("sch", "");
 let changes: ChangeRow[] = [];
+
+const textOf = async (file: Blob | null) => (file ? file.text() : null);
 
 const jobs = {
   async open(kind: TextKind, file: Blob) {
@@ -23,11 +25,14 @@ const jobs = {
 
   /** Answers whether the comparison could be made; `changes` then gives its rows. */
   async compare(base: Blob | null, meanwhile: readonly (readonly (Blob | null)[])[]) {
-    const textOf = async (file: Blob | null) => (file ? file.text() : null);
     const theirs = await Promise.all(meanwhile.map((files) => Promise.all(files.map(textOf))));
     const found = items.changesSince(await textOf(base), theirs);
     changes = found ?? [];
     return found !== undefined;
+  },
+  /** Whether anything differs in a schematic sheet that is not open. */
+  async differs(before: Blob | null, after: Blob | null) {
+    return sheetDiffers(await textOf(before), await textOf(after));
   },
   changes: (from: number) => changes.slice(from, from + PORTION),
 };

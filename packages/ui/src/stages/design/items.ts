@@ -101,10 +101,19 @@ export class FileItems {
   }
 
   private changes(from: string | null, to: string | null): ItemChange[] | undefined {
-    const none = `(kicad_${this.kind})`;
-    return compareTexts(this.kind, from ?? none, to ?? none);
+    return changesBetween(this.kind, from, to);
   }
 }
+
+/** Null stands for a version that lacks the file. */
+function changesBetween(kind: TextKind, from: string | null, to: string | null): ItemChange[] | undefined {
+  const none = `(kicad_${kind})`;
+  return compareTexts(kind, from ?? none, to ?? none);
+}
+
+/** Whether a sheet differs in anything that a comparison lists, or can't be compared. */
+export const sheetDiffers = (from: string | null, to: string | null): boolean =>
+  from !== to && changesBetween("sch", from, to)?.length !== 0;
 
 /** Whether these changes, one after the other, are all that became of an item. */
 function madeBy(steps: readonly (readonly ItemChange[])[]): (change: ItemChange) => boolean {
