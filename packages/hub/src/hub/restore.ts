@@ -8,7 +8,7 @@ import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
 import { CodedError } from "@gavrovesk/protocol/failure";
 import { unique } from "@gavrovesk/protocol/lists";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
-import { messageOf } from "@gavrovesk/protocol/text";
+import { bracketed, joined, messageOf } from "@gavrovesk/protocol/text";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { refused } from "../design/refused.js";
 import { planRestore, type RestorePlan } from "../design/restore.js";
@@ -36,7 +36,7 @@ import {
 } from "./restore/interrupted.js";
 import { namedFiles } from "./restore/named.js";
 import { type Reordered, reordered } from "./restore/order.js";
-import { changedBy, continuedBy, namesOf } from "./restore/since.js";
+import { changedAgain, changedBy, continuedBy, namesOf } from "./restore/since.js";
 import { fileWithout, spansOf } from "./restore/without.js";
 import { changeThroughKicad, rememberOwn, someFiles, versionIn, writtenStep } from "./steps.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
@@ -460,7 +460,8 @@ async function changeOnly(
     );
   if (lost.length > 0) {
     const names = await changedBy(hub, projectId, before, lost, unsaved);
-    const by = names && ` (by ${names})`;
+    const items = before ? await changedAgain(hub, projectId, [after!, to, before], lost) : [];
+    const by = bracketed(joined([items.length > 0 && someFiles(items), names && `by ${names}`], ", "));
     throw refused(`${refusal}. Changed since: ${someFiles(lost)}${by}`);
   }
   const isOver = !step && left.length === 0 && steps.some(({ files }) => files.length > 0);

@@ -175,16 +175,17 @@ it("counts what is saved while a restore is recorded for nobody's but the person
 it("takes a change for undone that somebody has taken back since, and brings it back once that is undone, too", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId, root } = scene;
+  const applied = { type: "DesignApplied", projectId, files: ["amp.kicad_pro"], label: "", summary: [] } as const;
+  const source = { kind: "tuning" } as never;
   const versions: string[] = [];
   for (const text of ['{"a": 1}', '{"a": 2}', '{"a": 1, "b": 1}']) {
     put(scene, { "amp.kicad_pro": text });
-    versions.push((await hub.createCheckpoint(projectId, text)).commit);
+    const { commit: after } = await hub.createCheckpoint(projectId, text);
+    const before = versions.at(-1);
+    if (before) hub.commit({ ...applied, source, before, after });
+    versions.push(after);
   }
   const [first, second, third] = versions as [string, string, string];
-  const applied = { type: "DesignApplied", projectId, files: ["amp.kicad_pro"], label: "", summary: [] } as const;
-  const source = { kind: "tuning" } as never;
-  hub.commit({ ...applied, source, before: first, after: second });
-  hub.commit({ ...applied, source, before: second, after: third });
   const settings = () => JSON.parse(design(root)["amp.kicad_pro"]!);
   const undo = (before: string, after: string) => hub.restore(projectId, before, { after, undo: true });
   const redo = () => undoneBy(hub.state.projects[projectId]!, first, second)?.redo;
@@ -198,6 +199,21 @@ it("takes a change for undone that somebody has taken back since, and brings it 
   await hub.restore(projectId, commit, { after: after! });
   expect(settings()).toEqual({ a: 2 });
   expect(redo()).toBeUndefined();
+});
+
+it("names the part that keeps a change from being undone, not only its file", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  const versions: string[] = [];
+  for (const value of ["1k", "2k", "3k"]) {
+    const part = `(symbol (lib_id "R") (uuid "r") (property "Reference" "R2") (property "Value" "${value}"))`;
+    put(scene, { "amp.kicad_sch": `(kicad_sch (version 20250114) (uuid "s") (lib_symbols) ${part})` });
+    versions.push((await hub.createCheckpoint(projectId, value)).commit);
+  }
+  const [first, after] = versions as [string, string];
+  await expect(hub.restore(projectId, first, { after, undo: true })).rejects.toThrow(
+    /^Not undone\. Changed since: amp\.kicad_sch \(R2[,)]/,
+  );
 });
 
 it("takes no setting back that is saved while an Undo works on the project file", async () => {

@@ -5,6 +5,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import { entryOf, ownFiles, type ProjectState, type RestoreRecord } from "@gavrovesk/protocol/state";
 import type { Hub } from "../../hub.js";
 import { requireProject, requireThread } from "../core.js";
+import { changedTwice } from "../texts.js";
 import { chatsOf } from "../writers.js";
 import { timesOf } from "./order.js";
 
@@ -49,6 +50,28 @@ export async function changedBy(
     return by === undefined ? [] : nameOf(hub, by);
   });
   return unique((await Promise.all(names)).flat()).join(" and ");
+}
+
+/**
+ * What a change did and somebody did again since, as far as that has names: the file alone may be changed all the time.
+ * @param versions after the change, before it, and now
+ */
+export async function changedAgain(
+  hub: Hub,
+  projectId: string,
+  versions: readonly [string, string, string],
+  paths: readonly string[],
+): Promise<string[]> {
+  const history = hub.history(projectId);
+  const names = paths.map(async (path) => {
+    const kind = (["pcb", "sch"] as const).find((kind) => path.endsWith(`.kicad_${kind}`));
+    if (!kind) return [];
+    const read = (version: string) => history.read(version, path).then(String, () => null);
+    const [made, was, now] = await Promise.all(versions.map(read));
+    return made && was && now ? changedTwice(kind, made, was, now) : [];
+  });
+  // The value beside a part's name is one of several by now.
+  return unique((await Promise.all(names)).flat().map((name) => name.replace(/ \(.*\)$/, "")));
 }
 
 /** The restore that left a file as it is now. */
