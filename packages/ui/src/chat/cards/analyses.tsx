@@ -36,7 +36,9 @@ export function ThermalCard({ item, actions }: CardProps<"thermal">) {
   const hottest = hottestFirst(result?.parts ?? []).slice(0, 5);
   const title = linesOf(
     error,
-    ...hottest.map((part) => `${part.ref}: board ${celsius(part.max)} · Tj ${junctionText(part)}`),
+    ...hottest.map(
+      (part) => `${part.ref}: board ${celsius(part.max)}, 1 mm out ${celsius(part.edge)} · Tj ${junctionText(part)}`,
+    ),
   );
   return (
     <SetupCard tag="Thermal" id={caseId} name={caseName} title={title} actions={actions}>

@@ -15,15 +15,19 @@ export function ThermalResultView({ result, stale }: JudgedThermal) {
         {stale && <span className="badge warn">Changed since</span>}
       </div>
       {parts.length > 0 && (
-        <NumberTable
-          head={["Part", "W", "Board", "Tj"]}
-          rows={hottestFirst(parts).map((part) => [
-            <RefChip key={part.ref} part={part.ref} />,
-            powerText(part.watts),
-            celsius(part.max),
-            junctionText(part),
-          ])}
-        />
+        <>
+          <NumberTable
+            head={["Part", "W", "Pads", "1 mm out", "Tj"]}
+            rows={hottestFirst(parts).map((part) => [
+              <RefChip key={part.ref} part={part.ref} />,
+              powerText(part.watts),
+              celsius(part.max),
+              celsius(part.edge),
+              junctionText(part),
+            ])}
+          />
+          <p className="small muted">Tj is the board 1 mm outside the part + W · θJB.</p>
+        </>
       )}
       {parts.filter(isTjTooLow).map(({ ref, tj }) => (
         <Notice
