@@ -2,6 +2,7 @@
 // is asked for at a time, so that a person's own calculation waits for one at most.
 
 import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
+import { sum } from "@gavrovesk/protocol/lists";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { calcLayers } from "@gavrovesk/protocol/stackup";
 import type { ImpedanceFinding, ImpedanceReport, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
@@ -91,7 +92,21 @@ async function solved({ report, ends }: TracedLine, solve: Solve): Promise<LineR
   const coupled = sections.find(({ kind, z }) => kind === "coupled" && z !== null);
   const delay = coupled && (await solveSection(coupled, solve))?.delay;
   const skew = report.skew && { mm: report.skew.mm, ps: delay ? round2(report.skew.mm * delay) : null };
-  return { ...report, skew, launches, sections, z: rangeOf(stretchesOf(report.line, sections)) };
+  return {
+    ...report,
+    skew,
+    launches,
+    sections,
+    z: rangeOf(stretchesOf(report.line, sections)),
+    whole: wholeOf(report, sections),
+  };
+}
+
+function wholeOf({ line }: LineReport, sections: readonly SectionReport[]): number | null {
+  if (sections.some(({ kind }) => kind !== "launch")) return null;
+  const solved = sections.filter(({ z, s }) => z !== null && (line.pair === null || s !== null));
+  const length = sum(solved.map((section) => section.length));
+  return length > 0 ? round2(sum(solved.map((section) => section.z! * section.length)) / length) : null;
 }
 
 /** Short sections count only on a line that has no others. */

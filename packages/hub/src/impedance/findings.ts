@@ -1,7 +1,6 @@
 // What the check says of one measured line.
 
 import type { NetStub } from "@gavrovesk/kicad/netpath";
-import { sum } from "@gavrovesk/protocol/lists";
 import { round1, round2 } from "@gavrovesk/protocol/rounding";
 import { labelled } from "@gavrovesk/protocol/text";
 import type { ControlledLine, ImpedanceFinding, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
@@ -17,7 +16,7 @@ export function lineFindings(traced: TracedLine): ImpedanceFinding[] {
   const open = `${line.label}: its copper does not join two pads yet; nothing to measure.`;
   const said =
     report.status === "unrouted"
-      ? [hasTracks ? note(open) : null]
+      ? [hasTracks ? unmeasured(open) : null]
       : [
           nothingToMeasure(report),
           bareLaunches(report),
@@ -35,12 +34,17 @@ export function lineFindings(traced: TracedLine): ImpedanceFinding[] {
 
 const note = (text: string, at: Said["at"] = null): Said => ({ severity: "info", text, at });
 
-function nothingToMeasure({ line, length, sections }: LineReport): Said | null {
-  if (!line.target || sections.some(({ kind }) => kind !== "launch")) return null;
-  const solved = sections.filter(({ z }) => z !== null);
-  const ohms = sum(solved.map(({ z, length }) => z! * length)) / sum(solved.map(({ length }) => length));
-  const mean = solved.length > 0 ? `, at about ${Math.round(ohms)} Ω on the whole` : "";
-  return note(`${line.label} has no section to measure: its ${round2(length)} mm lie by its pads and vias${mean}.`);
+const unmeasured = (text: string): Said => ({ ...note(text), fault: "unmeasured" });
+
+function nothingToMeasure({ line, length, sections, z, whole }: LineReport): Said | null {
+  if (z !== null) return null;
+  const without = `${line.label} has no section to measure`;
+  const about = whole === null ? "" : `, at about ${Math.round(whole)} Ω on the whole`;
+  if (sections.every(({ kind }) => kind === "launch"))
+    return unmeasured(`${without}: its ${round2(length)} mm lie by its pads and vias${about}.`);
+  if (line.pair && !sections.some(({ kind }) => kind === "coupled"))
+    return unmeasured(`${without}: its tracks run nowhere side by side at the pair's gap.`);
+  return null;
 }
 
 function bareLaunches({ line, sections }: LineReport): Said | null {

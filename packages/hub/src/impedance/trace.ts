@@ -121,6 +121,7 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
       launches: [],
       sections,
       z: null,
+      whole: null,
       status: routed ? "measured" : "unrouted",
     },
     hasTracks: route.pieces.length > 0,

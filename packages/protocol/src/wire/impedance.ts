@@ -76,6 +76,8 @@ export interface LineReport {
   launches: { pad: string; z: number | null }[];
   sections: SectionReport[];
   z: [least: number, greatest: number] | null;
+  /** About what a line has that lies wholly by its pads and vias, and so has no `z`. */
+  whole: number | null;
   /** "measured" is a line without a target, and without faults. */
   status: "unrouted" | "error" | "warning" | "ok" | "measured";
 }
@@ -109,7 +111,10 @@ export interface ImpedanceFinding {
   /** A line's label, or "board". */
   line: string;
   text: string;
-  /** What an error is about: the plane, a section that could not be solved, or an impedance far off the target. */
-  fault?: PlaneProblem["fault"] | "unsolved" | "far-off";
+  /**
+   * What an error is about: the plane, a section that could not be solved, or an impedance far off the target. A note is
+   * "unmeasured" when it says why its line has no `z`.
+   */
+  fault?: PlaneProblem["fault"] | "unsolved" | "far-off" | "unmeasured";
   at: Point | null;
 }

@@ -15,7 +15,7 @@ import {
   impedanceRequest,
   withStructure,
 } from "../../src/lib/impedance/calculator.js";
-import { calcNote, findingText } from "../../src/lib/impedance/lines.js";
+import { calcNote, findingText, lineSeed, zRangeText } from "../../src/lib/impedance/lines.js";
 import { makeScale } from "../../src/lib/plot/axes.js";
 import { plotLayout, readoutAt } from "../../src/lib/plot/layout.js";
 import { nearestAngle, polarAngle, polarPath, polarPoint, polarScale } from "../../src/lib/plot/polar.js";
@@ -237,7 +237,7 @@ test.each([
     "a board that tells none",
     { layers: [] },
     undefined,
-    "15.0 µm on copper, 25.0 µm on laminate, εr 3.5 (not the stackup’s)",
+    "15.0 µm on copper, 25.0 µm on laminate, εr 3.5 (assumed: the stackup gives no εr for its own)",
   ],
   ["a board’s own", { layers: [] }, { onCopper: 0.01, onLaminate: 0.01, er: 3.3 }, "10.0 µm, εr 3.3"],
 ])("whose mask a line is solved under: %s", (_, stackup, mask, text) => {
@@ -256,6 +256,18 @@ test.each([
   const stackup = { copper: 2, top: { thickness: 0.01, er }, bottom: null } as BoardStackup;
   const said = calcNote({ line: { pair: null }, sections: [section] } as unknown as LineReport, stackup);
   expect(said).toEqual(note && expect.stringMatching(note));
+});
+
+test("a line that lies wholly by its pads has a figure, and opens in the calculator as its longest section", () => {
+  const section = { kind: "launch", structure: "cpwg", layer: "F.Cu", s: null, g: 0.2, z: 51.6 };
+  const sections = [
+    { ...section, w: 0.5, length: 0.3 },
+    { ...section, w: 0.91, length: 2.2 },
+  ];
+  const line = { line: { pair: null, target: null }, sections, z: null, whole: 51.8, status: "measured" };
+  const report = line as unknown as LineReport;
+  expect(zRangeText(report)).toBe("≈ 52 Ω");
+  expect(lineSeed(report, 2)).toMatchObject({ structure: "cpwg", layer: 1, w: "0.91", g: "0.2" });
 });
 
 test("the RF tool follows the newest antenna, else the board's only one", () => {

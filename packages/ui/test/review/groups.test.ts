@@ -126,9 +126,28 @@ test("a check that did not run is never shown as clean", () => {
   expect(checkFailText({ check: "erc", text: "ERC failed: no output" })).toBe("ERC failed");
 });
 
+test.each([
+  [[null], "Not measured"],
+  [[null, [50, 51]], null],
+])("a controlled line without an impedance is told, and does not pass for a good one: %j", (all, state) => {
+  const lines = all.map((z, i) => ({ line: { label: `RF${i}`, nets: [`RF${i}`] }, z }));
+  const findings = (["unmeasured", undefined] as const).map((fault) => ({
+    severity: "info",
+    line: "RF0",
+    text: "Short",
+    ...(fault && { fault }),
+  }));
+  const { rows, warnings, ...found } = group("impedance", { impedance: { lines, findings } });
+  expect([rows.map(({ open }) => open), warnings, found.state]).toEqual([
+    [{ kind: "impedance", net: "RF0" }],
+    0,
+    state,
+  ]);
+});
+
 test("impedance, panel and simulation each lead to their place", () => {
   const findings = ["USB", "board"].map((line) => ({ severity: "warning", line, text: "Off" }));
-  const impedance = { lines: [{ line: { label: "USB", nets: ["D+", "D-"] } }], findings };
+  const impedance = { lines: [{ line: { label: "USB", nets: ["D+", "D-"] }, z: [90, 91] }], findings };
   expect(group("impedance", { impedance }).rows.map(({ open }) => open)).toEqual([
     { kind: "impedance", net: "D+" },
     null,

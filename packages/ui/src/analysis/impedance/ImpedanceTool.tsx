@@ -15,6 +15,7 @@ import {
   lineSeed,
   netShortName,
   targetLabel,
+  unmeasuredText,
   zRangeText,
 } from "../../lib/impedance/lines.js";
 import type { DesignViewState } from "../../lib/view-state.js";
@@ -79,6 +80,9 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
   // What the person has typed stays until they pick another line: agents change this one, and point at others.
   useOnChange(line, () => line !== calculation.line && calculation.typedAt !== picks && calculate());
 
+  const ownStackup = calculation.line === line ? board.answer?.stackup : undefined;
+  const note = shown ? (ownStackup ? calcNote(shown, ownStackup) : notItsOwn(shown)) : null;
+
   const pick = (line: LineReport) => {
     props.onNet(line.line.nets[0]!);
     const box = lineBox(line);
@@ -92,7 +96,7 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
           projectId={projectId}
           board={board}
           typed={calculation.form}
-          note={shown && board.answer && calculation.line === line ? calcNote(shown, board.answer.stackup) : null}
+          note={note}
           setForm={(form) => setCalculation({ form, line: "", typedAt: picks })}
         />
       )}
@@ -134,6 +138,9 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
     </div>
   );
 }
+
+/** The line is lit on the board, so the figure would be read as its own. */
+const notItsOwn = ({ line }: LineReport) => `Not ${line.nets.map(netShortName).join(" / ")} as it is on the board.`;
 
 interface ControlledLinesProps {
   report: BoardImpedance | null;
@@ -191,11 +198,12 @@ function ControlledLineRow({
   const routed = status !== "unrouted";
   // Only a line with a target is judged, here as in Review.
   const judged = line.target !== null;
+  const unmeasured = unmeasuredText(report.findings, line);
   const calculate = (
     <button
       type="button"
       className="button sm"
-      title="This line in the calculator"
+      title={onCalc ? "This line in the calculator" : "Not routed, or no plane: no cross-section to calculate"}
       disabled={!onCalc}
       onClick={() => onCalc?.()}
     >
@@ -221,6 +229,7 @@ function ControlledLineRow({
         {judged && status === "warning" && <span className="badge warn">Off target</span>}
         {judged && status === "error" && <span className="badge error">Error</span>}
       </div>
+      {unmeasured && <p className="small muted">{unmeasured}</p>}
       {routed && <FiguresTable figures={lineFigures(shown, report.stackup)} />}
       <div className="wrap">
         {lineFindingBadges(report.findings, line).map(([label, details]) => (

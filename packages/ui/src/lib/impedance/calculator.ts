@@ -144,14 +144,16 @@ export function calcFigures(result: ImpedanceResult, asked: Pick<ImpedanceInput,
     Method: result.method === "field" ? "Field solver" : "Formula",
     Dielectric: modelText(result),
     Copper: microns(model.t),
-    // A board's stackup may not tell its mask's permittivity.
-    Mask: model.mask && maskText(model.mask) + ("layers" in asked.stackup && !asked.mask ? " (not the stackup’s)" : ""),
+    Mask: model.mask && maskText(model.mask) + ("layers" in asked.stackup && !asked.mask ? UNKNOWN_MASK : ""),
   });
   const title = solver
     ? `${(solver.nodes / 1000).toFixed(0)}k nodes · ${solver.ms.toFixed(0)} ms`
     : result.estimate.model;
   return figures.map((figure) => (figure.label === "Method" ? { ...figure, title } : figure));
 }
+
+/** The board's check assumes the same. */
+const UNKNOWN_MASK = " (assumed: the stackup gives no εr for its own)";
 
 const microns = (mm: number) => `${fixedOrDash(mm * 1000, 1)} µm`;
 

@@ -3,6 +3,7 @@
 import type { Box } from "@gavrovesk/protocol/box";
 import { gapsOf, gapText, isPair, isStripline } from "@gavrovesk/protocol/impedance";
 import { lastSegment, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { sum } from "@gavrovesk/protocol/lists";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { BoardStackup } from "@gavrovesk/protocol/stackup";
 import { capitalize, joined } from "@gavrovesk/protocol/text";
@@ -25,20 +26,20 @@ export const netShortName = (net: string): string => unescapeNet(lastSegment(net
 export const targetLabel = ({ ohms, tolerance }: NonNullable<ControlledLine["target"]>): string =>
   `${ohms} Ω ±${Math.round(tolerance * 100)}%`;
 
-export function zRangeText({ z, status }: Pick<LineReport, "z" | "status">): string {
+export function zRangeText({ z, whole, status }: Pick<LineReport, "z" | "whole" | "status">): string {
   if (status === "unrouted") return "Not routed";
-  if (!z) return "—";
+  if (!z) return whole === null ? "—" : `≈ ${Math.round(whole)} Ω`;
   return z[1] - z[0] < 0.05 ? `${z[0].toFixed(1)} Ω` : `${z[0].toFixed(1)}–${z[1].toFixed(1)} Ω`;
 }
 
 export const lineBox = ({ sections }: LineReport): Box | undefined =>
   unionBox(sections.flatMap(({ from, to }) => [from, to]).map(([x, y]) => ({ x1: x, y1: y, x2: x, y2: y })));
 
-/** The longest measured one of the line's own kind. */
+/** The longest measured one of the line's own kind. A line without any has the longest that there is. */
 export function mainSection({ line, sections }: LineReport): SectionReport | undefined {
-  return sections
-    .filter(({ kind, z, structure }) => kind === (line.pair ? "coupled" : "line") && z !== null && structure !== "none")
-    .sort((a, b) => b.length - a.length)[0];
+  const shaped = sections.filter(({ structure }) => structure !== "none").sort((a, b) => b.length - a.length);
+  const solved = shaped.filter(({ z }) => z !== null);
+  return solved.find(({ kind }) => kind === (line.pair ? "coupled" : "line")) ?? solved[0] ?? shaped[0];
 }
 
 /** 1 is the top. */
@@ -86,10 +87,12 @@ export function calcNote(report: LineReport, stackup: BoardStackup): string | nu
 }
 
 export function lineFigures(report: LineReport, stackup: string): Figure[] {
-  const { line, length, coupled, uncoupled, skew, vias, layers, sections, launches } = report;
+  const { line, length, coupled, uncoupled, skew, vias, layers, sections, launches, stubs } = report;
+  const aside = sum(stubs.map((stub) => stub.length));
   const main = mainSection(report);
   const alike = sections.filter(
-    ({ kind, structure, z }) => kind === main?.kind && structure === main.structure && z !== null,
+    ({ kind, structure, z }) =>
+      kind === main?.kind && structure === main.structure && (z === null) === (main.z === null),
   );
   const mm = (value: number, decimals = 2) => `${rounded(value, decimals)} mm`;
   const range = (dimension: "w" | "s" | "g") => {
@@ -103,6 +106,7 @@ export function lineFigures(report: LineReport, stackup: string): Figure[] {
     Length: mm(length),
     // Of a pair's first net.
     Between: launches.map(({ pad }) => pad).join(" and "),
+    Stubs: aside > 0 && `${mm(aside)}, not in the length`,
     Coupled: line.pair && coupled !== null && mm(coupled) + (uncoupled ? ` · apart ${mm(uncoupled)}` : ""),
     Skew: line.pair && skew && mm(skew.mm, 3) + (skew.ps === null ? "" : ` · ${rounded(skew.ps, 1)} ps`),
     Vias: `${vias}`,
@@ -120,6 +124,7 @@ const FAULT_LABELS: Record<NonNullable<ImpedanceFinding["fault"]>, string> = {
   void: "Crosses a void",
   unsolved: "Not solved",
   "far-off": "Far off target",
+  unmeasured: "Not measured",
 };
 
 /** The line's faults by their kind: errors where it has a target. */
@@ -133,6 +138,12 @@ export function lineFindingBadges(
     groups.set(label, [...(groups.get(label) ?? []), findingText(text, line)]);
   }
   return [...groups];
+}
+
+/** Why the line has no impedance, where no error says so. */
+export function unmeasuredText(findings: readonly ImpedanceFinding[], line: ControlledLine): string | null {
+  const found = findings.find((one) => one.line === line.label && one.fault === "unmeasured");
+  return found ? findingText(found.text, line) : null;
 }
 
 /** Names are replaced as plain texts: a net's may hold anything. */

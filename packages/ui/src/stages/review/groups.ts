@@ -18,6 +18,7 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { pointsOf } from "@gavrovesk/protocol/sim/outcome";
 import { joined } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
+import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
 import type { JudgedAnalysis, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { panelFindings } from "../../lib/fab/findings.js";
 import { sheetLabel } from "../../lib/text.js";
@@ -42,7 +43,7 @@ export interface CheckGroup {
   /** When it ran, where that is known. */
   ranAt: number | null;
   /** A word in place of the count, and its tooltip. */
-  state: "Not run" | "Failed" | "None" | "—" | null;
+  state: "Not run" | "Not measured" | "Failed" | "None" | "—" | null;
   reason?: string;
   loading: boolean;
 }
@@ -80,8 +81,8 @@ export interface LayoutHit extends Problem, Pick<RuleHit, "also"> {
 type LayoutChecks = Partial<Record<PhaseId, { hits: readonly LayoutHit[] } | null>>;
 
 export interface ImpedanceFindings {
-  lines: readonly { line: { label: string; nets: readonly string[] } }[];
-  findings: readonly (Problem & { line: string })[];
+  lines: readonly { line: { label: string; nets: readonly string[] }; z: unknown }[];
+  findings: readonly (Problem & Pick<ImpedanceFinding, "line" | "fault">)[];
 }
 
 type PanelProblems = {
@@ -204,11 +205,21 @@ function layoutGroup(checks: ReviewSources["layout"], others: OtherChecks): Chec
 function impedanceGroup(report: ReviewSources["impedance"]): CheckGroup {
   if (report === "loading") return { ...checkGroup("impedance", []), loading: true };
   if (!report) return checkGroup("impedance", [], "—");
-  const rows = problemRows(report.findings, (finding) => {
-    const net = report.lines.find(({ line }) => line.label === finding.line)?.line.nets[0];
+  const { lines, findings } = report;
+  const rest = (finding: (typeof findings)[number]): Pick<ReviewRow, "meta" | "open"> => {
+    const net = lines.find(({ line }) => line.label === finding.line)?.line.nets[0];
     return { meta: finding.line, open: net === undefined ? null : { kind: "impedance", net } };
-  });
-  return checkGroup("impedance", rows, report.lines.length === 0 ? "None" : null);
+  };
+  const problems = problemRows(findings, rest);
+  // A line that could not be measured is no problem, nor may it pass for a good one.
+  const unmeasured = findings
+    .filter(({ fault }) => fault === "unmeasured")
+    .map((finding): ReviewRow => {
+      return { severity: "info", text: finding.text, title: null, excluded: false, ...rest(finding) };
+    });
+  const isMeasured = problems.length > 0 || lines.some(({ z }) => z !== null);
+  const state = lines.length === 0 ? "None" : isMeasured ? null : "Not measured";
+  return checkGroup("impedance", [...problems, ...unmeasured], state);
 }
 
 function panelGroup(status: ReviewSources["panel"]): CheckGroup {
