@@ -209,7 +209,8 @@ export class EmQueue {
     const running = this.#running.get(projectId);
     if (!running) return null;
     const { net, stage, since, waits } = running;
-    return { net, stage, since, ...(waits && { waits }) };
+    const setupId = this.runningSetup(projectId);
+    return { net, ...(setupId && { setupId }), stage, since, ...(waits && { waits }) };
   }
 
   /** The stage of a check whose turn has not come yet. */

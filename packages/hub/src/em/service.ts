@@ -50,6 +50,7 @@ import type { PartSource } from "./match/parts.js";
 import { MATCH_Q, matchAnalysis } from "./match.js";
 import { antennaLabel } from "./models.js";
 import { GB } from "./numbers.js";
+import { nameOfResult, withSetups } from "./owners.js";
 import { EmQueue, type QueuedCheck, type RunFor } from "./queue.js";
 import {
   antennaKeyOf,
@@ -162,8 +163,8 @@ export class EmService implements KeptResults {
     return this.#check(projectId, request, { ...how, key, label, kind: "feed" }, async (board, context) => {
       const fab = (await this.#host.fab(projectId)) ?? null;
       const calc: FeedContext["calc"] = (input) => this.#host.calc(withFab(input, fab));
-      const result = { ...(await feedCheck(board, request, { ...context, calc })), key };
-      await this.#store.keep(projectId, "feed", label, result);
+      const result = { ...(await feedCheck(board, request, { ...context, calc })), ...ranFor(how), key };
+      await this.#store.keep(projectId, "feed", fileNameOf(label, how), result);
       return served(projectId, result);
     });
   }
@@ -172,8 +173,8 @@ export class EmService implements KeptResults {
     const request = emAntennaRequest(raw);
     const [key, label] = [antennaKeyOf(request), antennaLabel(request)];
     return this.#check(projectId, request, { ...how, key, label, kind: "antenna" }, async (board, context) => {
-      const result = { ...(await antennaCheck(board, request, context)), key };
-      await this.#store.keep(projectId, "antenna", label, result);
+      const result = { ...(await antennaCheck(board, request, context)), ...ranFor(how), key };
+      await this.#store.keep(projectId, "antenna", fileNameOf(label, how), result);
       const [match, sha] = [await this.matchResult(projectId, label), await this.boardSha(projectId)];
       return served(projectId, await this.#asFitted(projectId, result, match, sha));
     });
@@ -257,13 +258,14 @@ export class EmService implements KeptResults {
   // Kept results
 
   async status(projectId: string): Promise<EmProjectStatus> {
-    const [install, results, antennas, tunes, matches, now] = await Promise.all([
+    const [install, results, antennas, tunes, matches, now, { rf }] = await Promise.all([
       this.installStatus(),
       this.#store.all(projectId, "feed"),
       this.#store.all(projectId, "antenna"),
       this.#store.all(projectId, "tune"),
       this.#store.all(projectId, "match"),
       boardNow(this.#boardFile(projectId)),
+      this.#host.setups(projectId),
     ]);
     const asNow = <Result extends OfBoard>(kept: Result[]) => Promise.all(kept.map((one) => asOfNow(one, now)));
     const matchesNow = await asNow(matches);
@@ -274,10 +276,14 @@ export class EmService implements KeptResults {
     return {
       install,
       running: this.#queue.running(projectId),
-      results: (
-        await Promise.all((await asNow(results)).map((result) => this.#asSolved(projectId, result, now?.sha)))
+      results: withSetups(
+        await Promise.all((await asNow(results)).map((result) => this.#asSolved(projectId, result, now?.sha))),
+        rf,
       ).map((result) => served(projectId, result)),
-      antennas: (await Promise.all(judged)).flatMap((result) => (result ? served(projectId, result) : [])),
+      antennas: withSetups(
+        (await Promise.all(judged)).filter((result) => result !== null),
+        rf,
+      ).map((result) => served(projectId, result)),
       tunes: await asNow(tunes),
       matches: matchesNow,
       boardSha: now?.sha ?? null,
@@ -388,17 +394,17 @@ export class EmService implements KeptResults {
   }
 
   async #one<Kind extends "feed" | "antenna" | "tune" | "match">(projectId: string, kind: Kind, name: string) {
-    const kept = await this.#store.one(projectId, kind, name);
-    return kept && asOfNow(kept, await boardNow(this.#boardFile(projectId)));
+    const kept = (await this.#store.all(projectId, kind)).find((each) => nameOfResult(each) === name);
+    return kept ? asOfNow(kept, await boardNow(this.#boardFile(projectId))) : null;
   }
 
   /** A feed's check is of every board that still has what it took from its own. */
   async #asSolved(projectId: string, result: FeedResult, now?: string | null): Promise<FeedResult> {
-    const { net, solved, at, boardSha } = result;
+    const { net, setupId = "", solved, at, boardSha } = result;
     const sha = solved && (now ?? (await this.boardSha(projectId)));
     if (!sha || boardSha === sha) return result;
     const ask = async () => (await this.board(projectId)).ask("hasFeed", solved);
-    const isSame = await this.#askOnce(["feed", projectId, net], `${sha} ${at}`, ask);
+    const isSame = await this.#askOnce(["feed", projectId, net, setupId], `${sha} ${at}`, ask);
     return isSame ? { ...result, boardSha: sha } : result;
   }
 
@@ -430,7 +436,7 @@ export class EmService implements KeptResults {
     if (sha === null) return result;
     const lines = await this.#host.lines(projectId);
     const of = JSON.stringify([sha, result.at, match?.at, lines]);
-    const judged = await this.#askOnce(["fitted", projectId, result.antenna], of, async () => {
+    const judged = await this.#askOnce(["fitted", projectId, result.antenna, result.setupId ?? ""], of, async () => {
       const board = await this.board(projectId);
       const holds = await isOfCopper(board, result, match);
       const fitted = holds
@@ -578,6 +584,17 @@ async function uncountedNow(
   const uncounted = Array.isArray(network) ? network : fittedParts(network?.slots ?? []);
   return uncounted.length > 0 ? { uncounted } : null;
 }
+
+// A Match solves the antenna alone, without its network's parts: that is the antenna's, and no setup's own check.
+
+const ranFor = ({ setupId, analysis }: RunFor): Pick<FeedResult, "setupId"> =>
+  setupId && !analysis ? { setupId } : {};
+
+/** Each setup of a net or an antenna keeps its own. */
+const fileNameOf = (label: string, how: RunFor): string => {
+  const { setupId } = ranFor(how);
+  return setupId ? `${label} for ${setupId}` : label;
+};
 
 const served = <Result extends FeedResult | AntennaResult>(projectId: string, result: Result): Served<Result> => ({
   ...result,

@@ -54,11 +54,6 @@ export class EmStore {
     return write(join(this.#folder(projectId, kind), fileOf(name)), { ...result, making: MAKING });
   }
 
-  async one<Kind extends keyof Results>(projectId: string, kind: Kind, name: string): Promise<Results[Kind] | null> {
-    const kept = (await readJsonOrNull(join(this.#folder(projectId, kind), fileOf(name)))) as Results[Kind] | null;
-    return kept && asRead(kept);
-  }
-
   /** The newest first. */
   async all<Kind extends keyof Results>(projectId: string, kind: Kind): Promise<Results[Kind][]> {
     const records = (await recordsIn(this.#folder(projectId, kind))) as unknown as Results[Kind][];

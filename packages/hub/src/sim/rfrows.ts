@@ -1,5 +1,6 @@
 // An RF setup's row in the list of setups: its latest outcome, and whether the board or the setup has changed since.
 
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { antennaStatus, type RfStatus } from "@gavrovesk/protocol/sim";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
@@ -49,7 +50,10 @@ export function rfRow(
   return { ...row, tune: line("tune"), match: line("match") };
 }
 
-/** The latest check of each setup, and of each net and antenna that no setup is of. */
+/**
+ * The latest check of each net and antenna. Where several setups ask the same of one, the freshest that still holds stands for
+ * it.
+ */
 export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): JudgedAnalysis[] {
   const judged = (result: RfResult, setup?: RfSetup): JudgedAnalysis => ({
     kind: "kind" in result ? "antenna" : "feed",
@@ -59,18 +63,33 @@ export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): Judge
     failed: TONES[result.status] === "fail",
     last: resultOutcome(result, setup ? ownStale(setup, result, em) : isOfOlderBoard(result, em?.boardSha)),
   });
-  const own = setups.map((setup) => ({ setup, result: rfResult(setup, em) }));
+  const own = setups.flatMap((setup) => {
+    const result = rfResult(setup, em);
+    return result ? { result, judged: judged(result, setup) } : [];
+  });
   const whole = em.antennas.filter((each) => !isBare(each));
   // After a Match alone, its solve tells with the parts that are fitted.
   const matched = em.antennas.filter(
     (each) => isBare(each) && each.matched && !whole.some(({ antenna }) => antenna === antennaOf(each)),
   );
-  const alone = [...em.results, ...whole, ...matched].filter((each) => !own.some(({ result }) => result === each));
-  return [
-    ...own.flatMap(({ setup, result }) => (result ? judged(result, setup) : [])),
-    ...alone.map((each) => judged(each)),
-  ];
+  const alone = [...em.results, ...whole, ...matched]
+    .map((result) => ({ result, judged: judged(result) }))
+    .filter(({ judged: { kind, subject } }) =>
+      own.every(({ judged }) => judged.kind !== kind || judged.subject !== subject),
+    );
+  const isStale = ({ judged: { last } }: (typeof own)[number]) => Number(last.status === "stale");
+  const freshest = [...own, ...alone].sort(
+    (a, b) => isStale(a) - isStale(b) || (b.judged.last.at ?? 0) - (a.judged.last.at ?? 0),
+  );
+  return [...groupBy(freshest, ({ result }) => questionOf(result)).values()].map(([first]) => first!.judged);
 }
+
+/** What is asked of a net or an antenna, however widely it is swept. */
+const questionOf = (result: RfResult): string => {
+  const bands = "kind" in result ? [result.band] : result.bands;
+  const ports = "kind" in result ? result.feed : result.ends;
+  return JSON.stringify([subjectOf(result), "kind" in result, ports, bands.map(({ start, stop }) => [start, stop])]);
+};
 
 /** Whether parts were left out, as a Match leaves its network's out: that tells nothing of the board as it is. */
 const isBare = ({ omit, antenna, feed }: AntennaResult): boolean =>
@@ -81,10 +100,10 @@ const antennaOf = ({ solved, antenna }: AntennaResult): string =>
 
 const subjectOf = (result: RfResult): string => ("kind" in result ? antennaOf(result) : result.net);
 
-/** The latest check of the setup's net or antenna, whoever asked for it. */
-export function rfResult({ kind, net, footprint }: RfSetup, em: EmProjectStatus | null): RfResult | null {
-  if (kind === "feed") return em?.results.find((result) => result.net === net) ?? null;
-  return em?.antennas.find(({ antenna }) => antenna === (footprint || net)) ?? null;
+/** The setup's latest check, whoever asked for it. */
+export function rfResult({ id, kind }: RfSetup, em: EmProjectStatus | null): RfResult | null {
+  const results: readonly RfResult[] | undefined = kind === "feed" ? em?.results : em?.antennas;
+  return results?.find(({ setups }) => setups?.includes(id)) ?? null;
 }
 
 export function rfBlocked(setup: RfSetup, em: EmProjectStatus | null): RfLatest["blocked"] {

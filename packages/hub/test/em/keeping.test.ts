@@ -173,11 +173,11 @@ test("a damaged result counts as none, and the others hold their job folders", a
   await store.keep("P", "feed", "/RF", result);
   await store.keepForSetup("P", "RF-1", "match", { result: { solve: key(3) } } as NonNullable<SetupResults["match"]>);
   writeFileSync(join(home, "results", "P", fileOf("/CUT")), '{"id": "');
-  expect([await store.all("P", "feed"), await store.one("P", "feed", "/CUT")]).toEqual([[result], null]);
+  expect(await store.all("P", "feed")).toEqual([result]);
   expect(await store.referenced()).toEqual(new Set([key(1), key(2), key(3)]));
   // What an older version kept was read in another way.
-  writeFileSync(join(home, "results", "P", fileOf("/OLD")), '{"id": "1", "boardSha": "now"}');
-  expect(await store.one("P", "feed", "/OLD")).toEqual({ id: "1", boardSha: "" });
+  writeFileSync(join(home, "results", "P", fileOf("/OLD")), '{"id": "1", "at": 0, "boardSha": "now"}');
+  expect((await store.all("P", "feed")).at(-1)).toEqual({ id: "1", at: 0, boardSha: "" });
   await expect(store.all("..", "feed")).rejects.toThrow("Invalid project.");
   await expect(store.forgetSetup("P", "../RF-1")).rejects.toThrow("Invalid setup.");
 });

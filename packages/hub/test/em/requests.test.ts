@@ -1,5 +1,6 @@
 // What EM checks may be asked for, and how RF setups ask and are judged.
 
+import { withSetups } from "@gavrovesk/hub/em/owners";
 import {
   antennaKeyOf,
   emAntennaRequest,
@@ -11,7 +12,7 @@ import {
 import { rfKey, rfMatchRequest, rfOwnKey, rfRequest, setupFor, setupsWithKey, sweepFor } from "@gavrovesk/hub/sim/rf";
 import { judgedRf, rfRow } from "@gavrovesk/hub/sim/rfrows";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
-import type { EmProjectStatus, SetupResults } from "@gavrovesk/protocol/wire/em";
+import type { AntennaResult, EmProjectStatus, SetupResults } from "@gavrovesk/protocol/wire/em";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import { expect, test } from "vitest";
 
@@ -93,6 +94,7 @@ test("a setup's row goes stale with the board or the setup, and shows a run on i
     at: 5,
     boardSha: "a",
     key: rfOwnKey(own),
+    setups: ["RF-1"],
   };
   const em = (boardSha: string) => ({ antennas: [result], boardSha }) as unknown as EmProjectStatus;
   const tuned = { kind: "tune", status: "proposed", op: { by: -2.7 }, at: 6, boardSha: "a" };
@@ -106,11 +108,13 @@ test("a setup's row goes stale with the board or the setup, and shows a run on i
   const stale = { last: { status: "stale" }, tune: { last: { status: "stale" } } };
   expect(rfRow(own, em("b"), undefined, kept)).toMatchObject(stale);
   expect(rfRow(setup({ margin: 9 }), em("a"), undefined, kept)).toMatchObject(stale);
-  expect(rfRow(setup({ footprint: "AE1" }), em("a"), undefined, { tune: null, match: null })).toMatchObject({
-    last: null,
-    tune: { blocked: "footprint" },
-    match: { blocked: "analysis" },
-  });
+  expect(rfRow(setup({ id: "RF-2", footprint: "AE1" }), em("a"), undefined, { tune: null, match: null })).toMatchObject(
+    {
+      last: null,
+      tune: { blocked: "footprint" },
+      match: { blocked: "analysis" },
+    },
+  );
 });
 
 test("an antenna solved for a Match, without its network's parts, counts for no check of the board", () => {
@@ -122,4 +126,30 @@ test("an antenna solved for a Match, without its network's parts, counts for no 
   ];
   const judged = judgedRf([], { results: [], antennas } as unknown as EmProjectStatus);
   expect(judged).toMatchObject([{ name: "AE1", failed: true }]);
+});
+
+test("each setup of an antenna has its own result, and the freshest that holds stands for the antenna", () => {
+  const rf = [setup({ name: "Mine, never run" }), setup({ id: "RF-2", sweep: { start: 2.2e9, stop: 2.69e9 } })];
+  const result = (at: number, more: object) =>
+    ({
+      kind: "antenna",
+      antenna: "/ANT",
+      feed: "L1.2",
+      band: { ...band, s11: -12 },
+      boardSha: "a",
+      at,
+      ...more,
+    }) as unknown;
+  const judge = (...results: unknown[]) => {
+    const antennas = withSetups(results as AntennaResult[], rf);
+    const em = { results: [], antennas, boardSha: "a" } as unknown as EmProjectStatus;
+    const rows = rf.map((one) => rfRow(one, em, undefined, { tune: null, match: null }).last?.at ?? null);
+    return [...rows, ...judgedRf(rf, em).map(({ setupId, last }) => `${setupId} ${last.at}`)];
+  };
+  const [first, second] = rf.map((one) => ({ setupId: one.id, key: rfOwnKey(one) }));
+  expect(judge(result(5, second!))).toEqual([null, 5, "RF-2 5"]);
+  expect(judge(result(6, first!), result(5, second!))).toEqual([6, 5, "RF-1 6"]);
+  expect(judge(result(6, { ...first, boardSha: "b" }), result(5, second!))).toEqual([6, 5, "RF-2 5"]);
+  // An agent's, of a sweep that no setup has
+  expect(judge(result(6, { key: "other" }), result(5, second!))).toEqual([6, 5, "RF-2 5"]);
 });

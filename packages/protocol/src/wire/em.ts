@@ -14,8 +14,8 @@ export type * from "./em/requests.js";
 /** The lists hold the latest result of each net or antenna, the newest first. */
 export interface EmProjectStatus {
   install: EmStatus;
-  /** `net` is what is being checked: a net or an antenna. `waits`: its turn has not come yet. */
-  running: { net: string; stage: string; since: number; waits?: true } | null;
+  /** `net` is what is being checked: a net or an antenna, for `setupId`. `waits`: its turn has not come yet. */
+  running: { net: string; setupId?: string; stage: string; since: number; waits?: true } | null;
   results: Served<FeedResult>[];
   antennas: Served<AntennaResult>[];
   tunes: TuneResult[];

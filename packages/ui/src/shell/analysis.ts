@@ -30,14 +30,14 @@ export function useRfApi({ selection, restores, toasts }: Shell, projectId: stri
       }
       if (!answer.ok) throw new Error(answer.error);
     },
-    /** Opens the subject's setup in the Simulate stage, made first where there is none. */
-    simulate: (subject: RfSubject, kind: "antenna" | "feed", tab?: RfTab) =>
+    /** Opens the subject's setup in the Simulate stage, made first where there is none; of several, `setupId`. */
+    simulate: (subject: RfSubject, kind: "antenna" | "feed", tab?: RfTab, setupId?: string) =>
       toasts.runToasted(async () => {
         const { rf, next } = await readSetups(client, projectId);
         const isPart = kind === "antenna" && "footprint" in subject && !findRfSetup(rf, subject, kind);
         const found = isPart && (await client.request("em.antennaAt", { projectId, ref: subject.footprint }));
         const at = found || subject;
-        const known = findRfSetup(rf, at, kind);
+        const known = rf.find(({ id }) => id === setupId) ?? findRfSetup(rf, at, kind);
         const add = { op: "add", rf: { name: `${capitalize(kind)} ${next.RF}`, kind, ...at } } as const;
         selection.openBench(known?.id ?? (await editSetups(client, projectId, [add])), { tab });
       }),

@@ -95,6 +95,10 @@ interface CheckResult<Response> extends OfBoard {
   id: string;
   /** Of the request that it answers. */
   key?: string;
+  /** Of the setup that it ran for. */
+  setupId?: string;
+  /** All setups that it is of now; a project's status tells them. */
+  setups?: string[];
   ohms: number;
   sweep: FrequencySpan;
   status: RfStatus;

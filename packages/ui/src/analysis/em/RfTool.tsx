@@ -6,7 +6,7 @@ import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { PlotSpec } from "@gavrovesk/protocol/plot";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { EmProjectStatus } from "@gavrovesk/protocol/wire/em";
-import { type ReactNode, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import { useAsk, useClient } from "../../client.js";
 import { classes, Loading, NetChip, RefChip, Segmented, Spinner, StopButton, useDesign, useNow } from "../../kit.js";
 import { type Mark, resultMarks } from "../../lib/marks.js";
@@ -20,13 +20,14 @@ import {
   VERDICT_TONES,
 } from "../../lib/rf/figures.js";
 import { armMarks, keepoutMarks } from "../../lib/rf/marks.js";
-import { armKey, findRfSetup, pickedSubject, type RfSubject, rfSubject } from "../../lib/rf/setups.js";
+import { armKey, pickedSubject, type RfSubject, rfSetupsOf, rfSubject } from "../../lib/rf/setups.js";
 import type { DesignViewState } from "../../lib/view-state.js";
 import { PlotOf } from "../../plots.js";
 import type { RfApi } from "../../shell/analysis.js";
 import { FiguresTable } from "../FiguresTable.js";
 import { OpenInKicad } from "../stackup.js";
-import { Outdated, RfBar, SimulateButton } from "./bars.js";
+import { RfBar, SimulateButton } from "./bars.js";
+import { StaleBadge } from "./pieces.js";
 import { KeepoutSection, MatchSection, type SectionProps, TuneSection } from "./proposals.js";
 import { useEmStatus } from "./status.js";
 
@@ -58,10 +59,14 @@ export function RfTool(props: RfToolProps) {
   const { index } = useDesign();
   const status = useEmStatus(projectId, boardVersion);
   const read = useAsk("sim.read", { projectId }, { version: `${boardVersion} ${status.kept}` });
-  if ([status, read].some(({ answer, error }) => !answer && !error)) return <Loading />;
+  const judged = useAsk("sim.judged", { projectId }, { version: `${boardVersion} ${status.kept}` });
+  if ([status, read, judged].some(({ answer, error }) => !answer && !error)) return <Loading />;
   const setups = read.answer?.doc.rf ?? [];
   const design = { parts: [...(index?.parts.values() ?? [])], nets: [...(index?.nets.keys() ?? [])] };
   const subject = pickedSubject(props.picked, props.nets) ?? rfSubject(status.answer?.antennas ?? [], setups, design);
+  const own = subject ? rfSetupsOf(setups, subject, "antenna") : [];
+  const standing = judged.answer?.find((one) => one.kind === "antenna" && subject && one.subject === armKey(subject));
+  const shown = [status.answer?.running?.setupId, standing?.setupId].find((id) => own.some((one) => one.id === id));
   return (
     <div className="scroll stack analysis">
       {subject ? (
@@ -69,7 +74,9 @@ export function RfTool(props: RfToolProps) {
           key={armKey(subject)}
           {...props}
           subject={subject}
-          setup={findRfSetup(setups, subject, "antenna")}
+          setup={own.find(({ id }) => id === shown) ?? own[0]}
+          isOneOfSeveral={own.length > 1}
+          stale={standing?.last.status === "stale" && (!shown || shown === standing.setupId)}
           status={status}
         />
       ) : (
@@ -81,7 +88,10 @@ export function RfTool(props: RfToolProps) {
 
 interface AntennaProps extends RfToolProps {
   subject: RfSubject;
+  /** Of several, the one that runs, or else whose result stands for the antenna. */
   setup: RfSetup | undefined;
+  isOneOfSeveral: boolean;
+  stale: boolean;
   status: ReturnType<typeof useEmStatus>;
 }
 
@@ -115,7 +125,7 @@ function Antenna(props: AntennaProps) {
     await rf.apply({ ...source, setupId }).finally(status.refresh);
     setApplied((count) => count + 1);
   };
-  const simulate: SectionProps["simulate"] = (tab) => rf.simulate(subject, "antenna", tab);
+  const simulate: SectionProps["simulate"] = (tab) => rf.simulate(subject, "antenna", tab, setup?.id);
   // Whether it was stopped or not, the status tells.
   const stop = () => client.request("em.cancel", { projectId }).then(status.refresh, status.refresh);
 
@@ -127,16 +137,21 @@ function Antenna(props: AntennaProps) {
     <>
       <RfBar end={lacksStackup && <OpenInKicad onClick={props.onOpenKicad} />}>
         {"footprint" in subject ? <RefChip part={name} /> : <NetChip name={name} />}
+        {setup && props.isOneOfSeveral && <span className="small">{`${setup.id} ${setup.name}`}</span>}
         {band && <span className="small muted">{band.name ?? mhzRange(band.start, band.stop)}</span>}
         <Trouble text={lacksStackup ? "No stackup" : "No model"} why={planned.error} />
         <Trouble text="Read failed" why={latest.error ?? plots.error ?? status.error} />
       </RfBar>
       {running && <Running {...running} own={running.net === name} onStop={stop} />}
       <RfAnalysis
-        status={status.answer}
-        name={name}
+        solver={status.answer?.install.state}
+        result={
+          setup
+            ? status.answer?.antennas.find(({ setups }) => setups?.includes(setup.id))
+            : status.answer?.antennas.find(({ antenna }) => antenna === name)
+        }
         s11={(latest.answer?.plots ?? plots.answer)?.s11}
-        outdated={<Outdated projectId={projectId} kind="antenna" subject={name} {...results} />}
+        stale={props.stale}
         onSimulate={() => simulate("antenna")}
       />
       <Segmented label="Proposal" options={PANES} value={pane} onChange={props.onPane} />
@@ -166,21 +181,19 @@ function Running(props: NonNullable<EmProjectStatus["running"]> & { own: boolean
 }
 
 interface RfAnalysisProps {
-  status: EmProjectStatus | null;
-  name: string;
+  solver: EmProjectStatus["install"]["state"] | undefined;
+  result: EmProjectStatus["antennas"][number] | undefined;
   s11: PlotSpec | null | undefined;
-  /** A badge. */
-  outdated: ReactNode;
+  stale: boolean;
   onSimulate(): void;
 }
 
-function RfAnalysis({ status, name, s11, outdated, onSimulate }: RfAnalysisProps) {
-  const result = status?.antennas.find(({ antenna }) => antenna === name);
+function RfAnalysis({ solver, result, s11, stale, onSimulate }: RfAnalysisProps) {
   const end = <SimulateButton onClick={onSimulate} />;
   if (!result) {
     return (
       <RfBar end={end}>
-        <span className="faint">{status && status.install.state !== "ready" ? "No EM solver" : "No result"}</span>
+        <span className="faint">{solver && solver !== "ready" ? "No EM solver" : "No result"}</span>
       </RfBar>
     );
   }
@@ -190,7 +203,7 @@ function RfAnalysis({ status, name, s11, outdated, onSimulate }: RfAnalysisProps
       <RfBar end={end}>
         <strong className={VERDICT_TONES[result.status]}>{antennaLevel(result, dbText)}</strong>
         <span className={classes("badge", meshes.tone)}>{meshes.text}</span>
-        {outdated}
+        <StaleBadge stale={stale} />
       </RfBar>
       {s11 && <PlotOf spec={s11} height={120} />}
       {result.matched && <span className="label">Antenna alone</span>}

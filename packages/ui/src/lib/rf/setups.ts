@@ -47,24 +47,26 @@ export function rfSubject(
   return newest?.subject ?? (only && !another ? { footprint: only.ref } : null);
 }
 
-export function findRfSetup(
+export const findRfSetup = (
   setups: readonly RfSetup[],
   subject: RfSubject,
   kind: RfSetup["kind"],
-): RfSetup | undefined {
-  return setups.find((setup) => {
+): RfSetup | undefined => rfSetupsOf(setups, subject, kind)[0];
+
+export const rfSetupsOf = (setups: readonly RfSetup[], subject: RfSubject, kind: RfSetup["kind"]): RfSetup[] =>
+  setups.filter((setup) => {
     if (setup.kind !== kind) return false;
     if ("footprint" in subject) return setup.footprint === subject.footprint;
     return setup.net === subject.net && (kind === "feed" || !setup.footprint);
   });
-}
 
-export function rfResultFor({ kind, footprint, net }: RfSetup, status: EmProjectStatus | null) {
+export function rfResultFor({ id, kind }: RfSetup, status: EmProjectStatus | null) {
+  const isOwn = ({ setups }: { setups?: string[] }) => setups?.includes(id) ?? false;
   if (kind === "feed") {
-    const r = status?.results.find((result) => result.net === net);
+    const r = status?.results.find(isOwn);
     return r ? { kind, r } : null;
   }
-  const r = status?.antennas.find(({ antenna }) => antenna === (footprint ?? net));
+  const r = status?.antennas.find(isOwn);
   return r ? { kind, r } : null;
 }
 

@@ -1,0 +1,39 @@
+// Which setups a kept check is of. A net or an antenna may have several, each with its own answer.
+
+import type { RfSetup } from "@gavrovesk/protocol/sim/document";
+import type { AntennaResult, FeedResult, MatchResult, TuneResult } from "@gavrovesk/protocol/wire/em";
+import { rfOwnKey, sameBand } from "../sim/rf.js";
+
+type Result = FeedResult | AntennaResult;
+
+/** The net or the antenna, as results are kept by it. */
+export const nameOfResult = (result: Result | TuneResult | MatchResult): string =>
+  "antenna" in result ? result.antenna : result.net;
+
+/**
+ * A check is of the setup that it ran for, and of each whose question it answers. One that ran for none, as an agent's may,
+ * is of a setup of the same net or antenna that has no other.
+ */
+export function withSetups<Kept extends Result>(results: readonly Kept[], setups: readonly RfSetup[]): Kept[] {
+  const keys = setups.map((setup) => ({ setup, key: rfOwnKey(setup) }));
+  const own = results.map((result) =>
+    keys.flatMap(({ setup, key }) =>
+      isOfSubject(result, setup) && (setup.id === result.setupId || (key !== null && key === result.key))
+        ? setup.id
+        : [],
+    ),
+  );
+  const answered = new Set(own.flat());
+  return results.map((result, i) => {
+    if (own[i]!.length > 0 || result.setupId) return { ...result, setups: own[i]! };
+    const free = setups.filter((setup) => isOfSubject(result, setup) && !answered.has(setup.id));
+    const nearest =
+      free.find(({ bands: [band] }) => band && "kind" in result && sameBand(band, result.band)) ?? free[0];
+    if (nearest) answered.add(nearest.id);
+    return { ...result, setups: nearest ? [nearest.id] : [] };
+  });
+}
+
+const isOfSubject = (result: Result, { kind, footprint, net }: RfSetup): boolean =>
+  kind === ("kind" in result ? "antenna" : "feed") &&
+  nameOfResult(result) === (kind === "antenna" ? footprint || net : net);
