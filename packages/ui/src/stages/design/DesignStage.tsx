@@ -195,12 +195,14 @@ function Bodiless({ projectId, version }: { projectId: string; version: string }
   const { answer } = useAsk("parts.health", { projectId }, { version });
   const without = answer?.parts.filter(({ model }) => model === "missing" || model === "unknown") ?? [];
   if (without.length === 0) return null;
+  const unnamed = answer?.parts.filter(({ footprint, model }) => footprint === "ok" && model === "none") ?? [];
   const isKicads = without.some(({ footprint, model }) => footprint === "ok" && model === "unknown");
   return (
     <CanvasCorner at="bl">
       <span className="status">
-        No 3D model: {plural(without.length, "part")}
+        3D model not found: {plural(without.length, "part")}
         {isKicads && " · KiCad’s own are not installed"}
+        {unnamed.length > 0 && ` · ${unnamed.length} more have none`}
       </span>
     </CanvasCorner>
   );
