@@ -67,6 +67,7 @@ export function BenchResults(props: BenchResultsProps) {
   const hasResults = pointsOf(run).some(({ ok }) => ok);
   const plotted = { projectId, setupId: bench.id, ...(!isLast && { run: run.id }) };
   const plot = useAsk("sim.plot", hasResults && !op && plotted);
+  const plotless = hasResults && !op && !plot.answer && !plot.loading && bench.probes.length === 0;
   // A swept operating point has no values of its own: its measures stand for it.
   const vectors = useAsk("sim.vectors", run.ok && op && !run.sweep && { run: run.id });
   useTrouble(trouble, plot, vectors);
@@ -76,6 +77,7 @@ export function BenchResults(props: BenchResultsProps) {
       {changed && <Notice tone="warn" text={changed} />}
       <Doubts doubts={run.doubts ?? []} />
       {plot.answer && <PlotOf spec={plot.answer} height={300} />}
+      {plotless && <p className="faint">Nothing to plot: the bench has no probes</p>}
       {vectors.answer && (
         <NumberTable
           head={["Probe", "Value"]}
