@@ -251,7 +251,10 @@ it("writes an agent's change of a sheet once the schematic editor has closed it"
   expect(await hub.editSchematic(projectId, { threadId, ops: [change] })).toMatchObject({ ok: true });
   const saved = readFileSync(join(root, SHEET), "utf8").replace('"Value" "48K"', '"Value" "50K"');
   writeFileSync(join(root, SHEET), saved);
-  expect(await hub.approveDraft(threadId, { force: true })).toMatchObject({ again: expect.stringContaining("R4") });
+  // The footprint stays, and would only hide the values.
+  expect(await hub.approveDraft(threadId, { force: true })).toMatchObject({
+    again: expect.stringContaining("missing “R4: 48K → 49K”; unreviewed “R4: 50K → 49K”"),
+  });
   running = false;
   await applyHeld(hub);
   expect(readFileSync(join(root, SHEET), "utf8")).toBe(saved);

@@ -231,13 +231,21 @@ async function changedSince(
   return [...new Set(names)].slice(0, 4).map((name) => `${name} was changed meanwhile, too`);
 }
 
+/** A part's new value without the footprint that it keeps, which would hide it. */
+const withoutFootprint = (line: string): string => line.replace(/ (\S+:\S+) → (.*) \1$/, " → $2");
+
 /** How a result's connections and parts differ from what was reviewed, a few of each kind. */
 function differences(reviewed: NetlistEffect, result: NetlistEffect): string[] {
   const without = (lines: ReadonlySet<string>, others: ReadonlySet<string>) =>
     [...lines].filter((line) => !others.has(line)).slice(0, 4);
+  const [missing, unreviewed] = [without(reviewed.lines, result.lines), without(result.lines, reviewed.lines)];
+  // They may differ in the footprint alone.
+  const isClear = (short: string) =>
+    ![missing, unreviewed].every((lines) => lines.map(withoutFootprint).includes(short));
+  const told = (line: string) => (isClear(withoutFootprint(line)) ? withoutFootprint(line) : line);
   return [
-    ...without(reviewed.lines, result.lines).map((line) => `missing “${line}”`),
-    ...without(result.lines, reviewed.lines).map((line) => `unreviewed “${line}”`),
+    ...missing.map((line) => `missing “${told(line)}”`),
+    ...unreviewed.map((line) => `unreviewed “${told(line)}”`),
     ...(result.duplicates.length > 0 ? [`${result.duplicates.join(", ")} would be used twice`] : []),
   ];
 }
