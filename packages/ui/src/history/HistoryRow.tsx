@@ -121,7 +121,7 @@ function Action({ entry: { act }, panel, confirming, onConfirming }: HistoryRowP
       <button
         type="button"
         className={confirming ? "button primary sm" : "button sm"}
-        title={act.tip}
+        title={confirming ? "Your files are saved first" : act.tip}
         disabled={actions.restoring}
         onClick={run}
       >

@@ -1,9 +1,8 @@
 import { readDraftBlock } from "@gavrovesk/protocol/recorded";
 import type { DraftState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
-import { useState } from "react";
 import { useTyped } from "../../desk.js";
-import { CardLine, Spinner, takeFocus } from "../../kit.js";
+import { CardLine, Spinner, takeFocus, useKeyedState } from "../../kit.js";
 import { BLOCK_LABELS, GIT_STATUS_WORDS, linesOf } from "../../lib/text.js";
 import { approveVerb } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
@@ -25,8 +24,8 @@ export function StagedChangesCard({
   // What the person asks to have changed; null while that box is closed.
   const about = { kind: "staged changes", threadId } as const;
   const { value: request, set: setRequest, open } = useTyped<string | null>(`changes needed ${threadId}`, null, about);
-  // Nothing brings them back, so Discard asks once.
-  const [discarding, setDiscarding] = useState(false);
+  // Nothing brings them back, so Discard asks once, and again when others have been staged.
+  const [discarding, setDiscarding] = useKeyedState(draft.head, false);
 
   const them = held && held.files.length > 1 ? "them" : "it";
   const [waits, until] = drafts.closed
