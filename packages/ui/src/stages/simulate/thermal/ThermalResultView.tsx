@@ -29,11 +29,11 @@ export function ThermalResultView({ result, stale }: JudgedThermal) {
           <p className="small muted">Tj is the board 1 mm outside the part + W · θJB.</p>
         </>
       )}
-      {parts.filter(isTjTooLow).map(({ ref, tj }) => (
+      {parts.filter(isTjTooLow).map(({ ref, tj, mean }) => (
         <Notice
           key={ref}
           tone="warn"
-          text={`${ref}’s θJB does not hold on this copper: it gives ${celsius(tj!)}, less than its pads have.`}
+          text={`${ref}’s θJB does not hold on this copper: it gives ${celsius(tj!)}, less than its pads’ mean of ${celsius(mean)}.`}
         />
       ))}
       <Collapsed label="Model">
