@@ -461,7 +461,9 @@ async function changeOnly(
   if (lost.length > 0) {
     const names = await changedBy(hub, projectId, before, lost, unsaved);
     const items = before ? await changedAgain(hub, projectId, [after!, to, before], lost) : [];
-    const by = bracketed(joined([items.length > 0 && someFiles(items), names && `by ${names}`], ", "));
+    // Who wrote a file last need not have changed these in it.
+    const last = items.length > 0 ? `${lost.length === 1 ? "file" : "files"} last changed ` : "";
+    const by = bracketed(joined([someFiles(items), names && `${last}by ${names}`], "; "));
     throw refused(`${refusal}. Changed since: ${someFiles(lost)}${by}`);
   }
   const isOver = !step && left.length === 0 && steps.some(({ files }) => files.length > 0);

@@ -212,7 +212,7 @@ it("names the part that keeps a change from being undone, not only its file", as
   }
   const [first, after] = versions as [string, string];
   await expect(hub.restore(projectId, first, { after, undo: true })).rejects.toThrow(
-    /^Not undone\. Changed since: amp\.kicad_sch \(R2[,)]/,
+    /^Not undone\. Changed since: amp\.kicad_sch \(R2[;)]/,
   );
 });
 
