@@ -115,6 +115,11 @@ test("what an item connects to is told first", () => {
   expect(changed("sch", from, sheet("BC847", [-2, 2, 0]))).toEqual([`changed Q1: ${swapped}, symbol NPN → BC847`]);
   expect(changed("sch", from, sheet("NPN", [2, -2, 0], "5 5 180"))).toEqual([`changed Q1: ${swapped}, moved`]);
   expect(changed("sch", from, sheet("NPN", [2, -2, 0], "5 9 0"))).toEqual(["changed Q1: moved"]);
+  // Only the sheet's own copy of the library symbol differs.
+  expect(changed("sch", from, sheet("NPN", [-2, 2, 0]))).toEqual([`changed Q1: ${swapped}`]);
+  expect(changed("sch", from, from.replace('"3"', '"4"'))).toEqual(["changed Q1: pin 4 where pin 3 was"]);
+  expect(changed("sch", from, sheet("NPN", [2, -2, 1]))).toEqual(["changed Q1: edited"]);
+  expect(changed("sch", from, from.replace("passive", "input"))).toEqual([]);
 });
 
 test("pads lie where pcbnew has them", () => {

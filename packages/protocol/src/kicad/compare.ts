@@ -44,10 +44,27 @@ export function compareTexts(kind: TextKind, before: string, after: string): Ite
   const [older, newer] = [before, after].map(itemForms);
   if (!older || !newer) return undefined;
   const items = [itemsIn(kind, unmatched(older, newer)), itemsIn(kind, unmatched(newer, older))] as const;
-  return compareItems(...items, [libSymbols(older.root), libSymbols(newer.root)]);
+  const symbols = [libSymbols(older.root), libSymbols(newer.root)] as const;
+  return [...repinned(older, newer, symbols), ...compareItems(...items, symbols)];
 }
 
 type Symbols = ReadonlyMap<string, SexprList>;
+
+/** The symbols that stand as they stood, but whose sheet has other pins for them now. */
+function repinned(older: Forms, newer: Forms, symbols: readonly [Symbols, Symbols]): ItemChange[] {
+  if (older.library === newer.library) return [];
+  const texts = new Set(older.items.map(({ text }) => text));
+  const items = newer.items.filter(({ form, text }) => {
+    if (form.name !== "symbol" || !texts.has(text)) return false;
+    const [was, now] = symbols.map((library) => [...pinPlaces(form, library)].sort().join());
+    return was !== now;
+  });
+  const before = itemsIn("sch", { ...older, items });
+  return itemsIn("sch", { ...newer, items }).map((after, i) => {
+    const old = before[i]!;
+    return { type: "changed", before: old, after, detail: describe(old, after, symbols) };
+  });
+}
 
 /**
  * Additions and changes in the newer text's order, then removals in the older text's.
@@ -120,7 +137,8 @@ function pinSwaps(before: SexprList, after: SexprList, [older, newer]: readonly 
   const pinAt = new Map([...was].map(([pin, place]) => [place, pin]));
   return [...now].flatMap(([pin, place]) => {
     const other = pinAt.get(place);
-    return other !== undefined && was.has(pin) && was.get(pin) !== place ? `pin ${pin} where pin ${other} was` : [];
+    const isTaken = other !== undefined && was.get(pin) !== place && now.get(other) !== place;
+    return isTaken ? `pin ${pin} where pin ${other} was` : [];
   });
 }
 
@@ -194,6 +212,8 @@ const COPPER_ITEMS = new Set(["segment", "arc", "via", "zone"]);
 interface Forms {
   root: SexprList;
   items: readonly { form: SexprList; text: string }[];
+  /** The text of a sheet's own library symbols. */
+  library: string;
 }
 
 /** A text's top-level items, not yet read. */
@@ -201,23 +221,26 @@ function itemForms(text: string): Forms | undefined {
   const root = parseSexpr(text);
   if (!root) return undefined;
   const offsets = byteMap(text);
+  const textOf = ({ start, end }: SexprList) => text.slice(offsets.indexOf(start), offsets.indexOf(end));
   const forms = root.items.filter((item): item is SexprList => isList(item) && !HEADER.has(item.name));
+  const library = child(root, "lib_symbols");
   return {
     root,
-    items: forms.map((form) => ({ form, text: text.slice(offsets.indexOf(form.start), offsets.indexOf(form.end)) })),
+    items: forms.map((form) => ({ form, text: textOf(form) })),
+    library: library ? textOf(library) : "",
   };
 }
 
 /** The items whose text the other file lacks. Those without an id stay: they are told apart by their count. */
-function unmatched({ root, items }: Forms, other: Forms): Forms {
+function unmatched(forms: Forms, other: Forms): Forms {
   const spare = new Map<string, number>();
   for (const { text } of other.items) spare.set(text, (spare.get(text) ?? 0) + 1);
-  const left = items.filter(({ text }) => {
+  const items = forms.items.filter(({ text }) => {
     const count = spare.get(text) ?? 0;
     if (count > 0) spare.set(text, count - 1);
     return count === 0 || !/\((?:uuid|tstamp)\s/.test(text);
   });
-  return { root, items: left };
+  return { ...forms, items };
 }
 
 /** Every item of a text, in its order; absent when the text cannot be read. */
