@@ -1,6 +1,7 @@
 // What a chat shows of a feed check or an antenna analysis.
 
 import type { RfCard } from "@gavrovesk/protocol/events";
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { AntennaResult, FeedResult, FrequencySpan } from "@gavrovesk/protocol/wire/em";
 import { builtS11 } from "./feed/built.js";
 import { dB, signed } from "./numbers.js";
@@ -12,7 +13,7 @@ export const s11Verdict = (s11: number): string => `S11 ${dB(s11, 1)}`;
 
 /** The level first: lists cut the end off. */
 export function antennaVerdict({ band, matched, uncounted }: AntennaVerdict): string {
-  if (matched) return `${s11Verdict(matched.s11)} with ${matched.parts.join(", ")}`;
+  if (matched) return `${s11Verdict(matched.s11)} with ${matched.parts.join(", ")}, 50 Ω at ${unescapeNet(matched.at)}`;
   return `${s11Verdict(band.s11)}${uncounted?.length ? ` alone, ${uncounted.join(", ")} not counted` : ""}`;
 }
 

@@ -14,13 +14,13 @@ import { kindNow, type PartSource, type Shelf, settle } from "./match/parts.js";
 import {
   benchOf,
   buyable,
-  byPower,
   currentNetwork,
   fitToSlots,
   isSold,
   judge,
   labelOf,
   ONE_PART,
+  ranked,
   solutionsAt,
   Z0,
 } from "./match/solutions.js";
@@ -81,10 +81,10 @@ export async function matchAnalysis(
     return fit && real.elements.every(isSold) ? { type, ideal, ...fit, ...real } : [];
   });
   const f = linspace(sweep.start, sweep.stop, SMITH_POINTS);
-  const ranked = fitted.sort(byPower);
-  const kept = ranked.slice(0, SOLUTIONS_KEPT);
+  const inOrder = ranked(fitted, bench);
+  const kept = inOrder.slice(0, SOLUTIONS_KEPT);
   // One that only changes values is always among them.
-  const plain = ranked.find(({ swaps }) => swaps === 0);
+  const plain = inOrder.find(({ swaps }) => swaps === 0);
   if (plain && !kept.includes(plain)) kept.splice(-1, 1, plain);
   const solutions = kept.map(({ type, ideal, at, elements }): MatchSolution => {
     const { load: antenna, matched } = smithTraces(elements, bench.load, f, Z0, bench.loss);

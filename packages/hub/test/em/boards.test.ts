@@ -8,8 +8,8 @@ import { antennaKeepout } from "@gavrovesk/hub/em/keepout";
 import { fiftyOhmNets, saysFifty } from "@gavrovesk/hub/em/match/lines";
 import { findNetwork } from "@gavrovesk/hub/em/match/network";
 import { type KnownPart, type Shelf, settle } from "@gavrovesk/hub/em/match/parts";
-import { byPower, currentNetwork } from "@gavrovesk/hub/em/match/solutions";
-import { formatValue, parseValue } from "@gavrovesk/hub/em/match/values";
+import { benchOf, byPower, currentNetwork, ranked } from "@gavrovesk/hub/em/match/solutions";
+import { formatLike, formatValue, parseValue } from "@gavrovesk/hub/em/match/values";
 import { antennaModel, feedModel } from "@gavrovesk/hub/em/models";
 import { answer } from "@gavrovesk/hub/em/questions";
 import { type DrawnShape, drawShapes } from "@gavrovesk/hub/em/view";
@@ -17,7 +17,7 @@ import { rfOverlay } from "@gavrovesk/hub/sim/overlay";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { circleRing } from "@gavrovesk/kicad/polyclip";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
-import type { AntennaRequest, MatchSlot } from "@gavrovesk/protocol/wire/em";
+import type { AntennaRequest, EmResponse, MatchSlot } from "@gavrovesk/protocol/wire/em";
 import { afterEach, expect, test, vi } from "vitest";
 import { boardOf, filled, part, STACKUP, track } from "../../../kicad/test/copper.js";
 
@@ -319,6 +319,34 @@ test("networks are ranked by the power that they bring, and by their parts where
   ]);
 });
 
+test("networks that only need other values come first, where they meet the band and bring about as much power", () => {
+  const matched = {
+    f: [2.4e9, 2.5e9],
+    s11: [
+      [0, 0],
+      [0, 0],
+    ],
+  } as EmResponse;
+  const span = { start: 2.4e9, stop: 2.5e9 };
+  const bench = benchOf(matched, 50, { band: span, sweep: span, q: { inductor: 30, capacitor: 60, at: 2.45e9 } });
+  const network = (dB: number, swaps: number, nH = 0.01) => ({
+    ...{ delivered: 10 ** (dB / 10), nearestDelivered: 0, tried: 1, swaps },
+    elements: [{ kind: "L", topology: "series", value: nH * 1e-9 } as const],
+  });
+  const other = network(-0.6, 1);
+  const first = (one: typeof other) => ranked([other, one], bench)[0] === one;
+  expect([first(network(-0.8, 0)), first(network(-0.8, 0, 10)), first(network(-1.2, 0))]).toEqual([true, false, false]);
+});
+
+test.each([
+  ["2.7p", "2.4p"],
+  ["2p7", "2p4"],
+  ["2.7 pF", "2.4 pF"],
+  ["DNP", "2.4pF"],
+])("a value is written as the one before it: %s", (before, after) => {
+  expect(formatLike(2.4e-12, "C", before)).toBe(after);
+});
+
 test("a solution leaves the parts that hold its values as they are", () => {
   const murata = { MPN: "GJM-0R5", Manufacturer: "Murata" };
   const fields = new Map([["L3", new Map(Object.entries({ Value: "0.5p", ...murata }))]]);
@@ -336,7 +364,7 @@ test("a solution leaves the parts that hold its values as they are", () => {
   const fitted = (value: number) => settle(slots, [undefined, { kind: "C", topology: "series", value }], shelf);
   expect(fitted(0.5e-12)).toMatchObject({ ops: [], settings: [{ fit: "dnp" }, { part: { mpn: "GJM-0R5" } }] });
   expect(fitted(0.7e-12).ops).toEqual([
-    { op: "set_fields", target: "L3", fields: { Value: "0.7pF", MPN: "GJM-0R7", Manufacturer: "Murata" } },
+    { op: "set_fields", target: "L3", fields: { Value: "0.7p", MPN: "GJM-0R7", Manufacturer: "Murata" } },
   ]);
 });
 
@@ -380,13 +408,13 @@ test("a solution takes known parts, and leaves no number of the old part behind"
     {
       op: "set_fields",
       target: "L1",
-      fields: { Value: "3.3nH", "Part Number": null, Manufacturer: null, Mouser: null },
+      fields: { Value: "3.3n", "Part Number": null, Manufacturer: null, Mouser: null },
     },
     { op: "set_flags", target: "C2", dnp: true },
     { op: "set_fields", target: "C3", fields: { Value: "0R" } },
   ]);
   expect(notes).toEqual([
-    expect.stringMatching(/^L1: no part number on file for 3\.3nH/),
+    expect.stringMatching(/^L1: no part number on file for 3\.3n:/),
     expect.stringMatching(/^C2 is not fitted/),
     expect.stringMatching(/^C3 is a 0 Ω link.*swap the part/),
   ]);

@@ -256,7 +256,7 @@ test("without a match too, an antenna counts with its parts where it was solved 
     told.push(`${result.feed} ${result.status}: ${antennaVerdict(result)}`);
     expect(await em.current("P", result)).toBe(true);
   }
-  const matched = expect.stringMatching(/^L1\.2 ok: S11 −\d\d\.\d dB with L1 3n3$/);
+  const matched = expect.stringMatching(/^L1\.2 ok: S11 −\d\d\.\d dB with L1 3n3, 50 Ω at SRC$/);
   const without = "note: S11 −7.0 dB alone, L1 3n3 not counted";
   expect(told).toEqual([
     ...[matched, matched, `TP1.1 ${without}`, `L1.2 ${without}`, `L1.2 ${without.replace(" not", " 5% not")}`],

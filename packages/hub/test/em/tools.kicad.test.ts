@@ -190,9 +190,14 @@ test("the places of a π network get the parts that match best, of whatever kind
   const { stage, call, ask, status, board } = await bench();
   const log = join(scratch("solver"), "log");
   useStandIn({ log });
-  const answer = await call("em_match", ANTENNA);
+  await call("em_match", ANTENNA);
   const { matches, antennas } = await status();
-  const { settings, swaps, after } = matches[0]!.solutions[0]!;
+  // The first needs other values alone, the one that brings most power other parts.
+  const { solutions } = matches[0]!;
+  const row = solutions.findIndex(({ swaps }) => swaps);
+  expect(row).toBeGreaterThan(0);
+  const { settings, after } = solutions[row]!;
+  const answer = await call("em_match", { ...ANTENNA, row: row + 1 });
   expect(antennas[0]!.antenna).toBe("/ANT at L1.2");
 
   // The ladder by hand, from the antenna to the source
@@ -216,7 +221,7 @@ test("the places of a π network get the parts that match best, of whatever kind
   expect(after.worst).toBeLessThan(-10);
   expect(await ask("sim.judged")).toEqual([]);
 
-  expect(swaps).not.toEqual([]);
+  expect(answer).toContain("\npart_swap {");
   for (const [, name, input] of answer.matchAll(/^(part_swap|sch_edit) (\{.*)$/gm))
     expect(await call(name!, JSON.parse(input!))).toMatch(/^(?:Saved|\w+ replaced)/);
   const { parts } = await stage.hub.netlists().get(stage.root, "radio.kicad_sch");

@@ -15,8 +15,8 @@ export type RfApi = ReturnType<typeof useRfApi>;
 export function useRfApi({ selection, restores, toasts }: Shell, projectId: string) {
   const client = useClient();
   return useActions({
-    /** Writes a kept result into the design. Failures go to the caller, which shows them. */
-    async apply(source: ParamsOf<"design.apply">["source"]) {
+    /** Writes a kept result into the design. Failures go to the caller, which shows them; `left` is still to be done. */
+    async apply(source: ParamsOf<"design.apply">["source"], left?: string) {
       const known = entryOf(client.snapshot.state.projects, projectId)?.applies?.length ?? 0;
       const answer = await client.change(
         () => client.request("design.apply", { projectId, source }),
@@ -24,7 +24,7 @@ export function useRfApi({ selection, restores, toasts }: Shell, projectId: stri
       );
       if (answer.ok && answer.files.length > 0) {
         const added = answer.drc?.added.length;
-        const text = added ? `Applied · DRC +${added}` : "Applied";
+        const text = ["Applied", ...(added ? [`DRC +${added}`] : []), ...(left ? [left] : [])].join(" · ");
         const title = capitalize(answer.label);
         toasts.show({ text, title, action: restores.undoAction(projectId, answer) });
       }

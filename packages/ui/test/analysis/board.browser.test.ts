@@ -232,4 +232,5 @@ test("a feed and an antenna are solved, and the tuning is applied beside the boa
   await expect.poll(async () => (await latest()).result.at).toBeGreaterThan(result.at);
   await page.getByText("Current", { exact: true }).waitFor();
   expect(await latest()).toMatchObject({ stale: false, result: { solve: result.solve } });
+  await page.getByRole("option", { name: /^Fitted/, selected: true }).waitFor();
 });

@@ -3,6 +3,7 @@ import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import type { BoardStackup } from "@gavrovesk/protocol/stackup";
 import { thermalNotes } from "@gavrovesk/protocol/thermal";
+import type { MatchResult } from "@gavrovesk/protocol/wire/em";
 import type { LineReport, TemplateRow } from "@gavrovesk/protocol/wire/impedance";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { describe, expect, test } from "vitest";
@@ -30,7 +31,7 @@ import {
   zOfGamma,
 } from "../../src/lib/plot/smith.js";
 import { type ProbedBench, probeBenchOps } from "../../src/lib/probe.js";
-import { frequencyRange, signedMm } from "../../src/lib/rf/figures.js";
+import { frequencyRange, signedMm, unnumberedText } from "../../src/lib/rf/figures.js";
 import { bandPreset, bandRange, refList, rfNetsFirst, rfSubject } from "../../src/lib/rf/setups.js";
 import { benchEdit, editFor, startEdit, startNew, switchMode } from "../../src/lib/sim/bench-edit.js";
 import { type BenchInputs, defaultAnalysis } from "../../src/lib/sim/bench-form.js";
@@ -335,4 +336,13 @@ test.each([
   const index = designIndex({ parts: [], nets });
   const made = probeBenchOps(benches, 3, probe, { picked: "SB-2", ground: null, index });
   expect([made.id, made.ops.length]).toEqual([id, edits]);
+});
+
+test("after an Apply, the parts are named that the order has no number for any more", () => {
+  const setting = (ref: string, mpn: string | null) => ({ ref, fit: "element", part: { mpn, number: null } });
+  const settings = [setting("C17", null), setting("L3", "LQG15"), setting("C18", null), { ref: "C19", fit: "dnp" }];
+  const ops = ["C17", "L3", "C19"].map((target) => ({ op: "set_fields", target }));
+  const match = { solutions: [{ settings, ops }] } as unknown as MatchResult;
+  expect(unnumberedText(match, { kind: "match", id: "/ANT", choice: 0 })).toBe("C17 has no part number now");
+  expect(unnumberedText(match, { kind: "tune", id: "/ANT" })).toBeUndefined();
 });

@@ -13,7 +13,7 @@ import type {
 } from "@gavrovesk/protocol/wire/em";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import type { Fields } from "./sourcing.js";
-import { formatValue, parseValue, sizeCode } from "./values.js";
+import { formatLike, formatValue, parseValue, sizeCode } from "./values.js";
 
 export interface KnownPart {
   libId: string;
@@ -124,7 +124,7 @@ function settingOf(slot: MatchSlot, element: MatchElement | undefined, shelf: Sh
     kind: element.kind,
     topology,
     value,
-    text: formatValue(value, element.kind),
+    text: formatLike(value, element.kind, own.get("Value") ?? slot.value),
     part: pickPart(ref, element, footprint, { ...shelf, project }),
   };
 }

@@ -152,6 +152,19 @@ export function byPower(a: Omit<Fitted, "at">, b: Omit<Fitted, "at">): number {
   );
 }
 
+/** By how much less power, in dB, values that can be written at once may bring than parts of another kind. */
+const AT_HAND = 0.5;
+
+/** By power. Before all stand those that only need other values, where they meet the band and bring about as much. */
+export function ranked<Network extends Omit<Fitted, "at">>(fitted: readonly Network[], bench: Bench): Network[] {
+  const sorted = fitted.toSorted(byPower);
+  const most = powerDb(sorted[0]?.delivered ?? 0);
+  const isAtHand = ({ swaps, delivered, elements }: Network) =>
+    swaps === 0 && most - powerDb(delivered) <= AT_HAND && judge(elements, bench).worst <= -10;
+  const atHand = sorted.filter(isAtHand);
+  return [...atHand, ...sorted.filter((each) => !atHand.includes(each))];
+}
+
 /**
  * The slot of each element; null when they don't all find one in their order. A slot is a place, which can take a part of
  * any kind: of the ways that there are, the one that keeps most kinds.

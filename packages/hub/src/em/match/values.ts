@@ -33,6 +33,16 @@ export function formatValue(value: number, kind: "L" | "C"): string {
   return `${Number((value / SCALES[prefix]!).toPrecision(3))}${prefix}${kind === "C" ? "F" : "H"}`;
 }
 
+/** As the place's value was written before: "2.4p" for "2.7p", "1n5" for "3n3". */
+export function formatLike(value: number, kind: "L" | "C", before: string): string {
+  const text = formatValue(value, kind);
+  const [number, prefix, unit] = [text.slice(0, -2), text.at(-2)!, text.at(-1)!];
+  const infix = /^\d+[fpnuµm]\d+\s*([FH]?)$/.exec(before.trim());
+  if (infix) return `${number.includes(".") ? number.replace(".", prefix) : `${number}${prefix}`}${infix[1] && unit}`;
+  const plain = /^\d*\.?\d+(\s*)[fpnuµm]([FH]?)$/.exec(before.trim());
+  return plain ? `${number}${plain[1]}${prefix}${plain[2] && unit}` : text;
+}
+
 /** "0402" of "Capacitor_SMD:C_0402_1005Metric"; empty without one. */
 export const sizeCode = (footprint: string): string =>
   /(?:^|[_:])(0201|0402|0603|0805|1206|1210)(?![A-Za-z0-9])/.exec(footprint)?.[1] ?? "";

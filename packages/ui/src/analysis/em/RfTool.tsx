@@ -17,6 +17,7 @@ import {
   convergenceLabel,
   dbText,
   mhzRange,
+  unnumberedText,
   VERDICT_TONES,
 } from "../../lib/rf/figures.js";
 import { armMarks, keepoutMarks } from "../../lib/rf/marks.js";
@@ -122,7 +123,8 @@ function Antenna(props: AntennaProps) {
 
   const apply = async (source: ApplySource) => {
     const setupId = source.kind === "keepout" ? undefined : setup?.id;
-    await rf.apply({ ...source, setupId }).finally(status.refresh);
+    const left = unnumberedText(latest.answer?.match?.result, source);
+    await rf.apply({ ...source, setupId }, left).finally(status.refresh);
     setApplied((count) => count + 1);
   };
   const simulate: SectionProps["simulate"] = (tab) => rf.simulate(subject, "antenna", tab, setup?.id);

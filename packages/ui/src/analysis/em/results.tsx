@@ -20,6 +20,7 @@ import {
   antennaLevel,
   feedVerdict,
   feedWarnings,
+  firstChoice,
   levelText,
   matchFigures,
   matchSource,
@@ -155,7 +156,7 @@ export function TuneResultView({ r, stale, plots, apply, ...cursor }: ProposalPr
 }
 
 export function MatchResultView({ m, stale, plots, apply, ...cursor }: ProposalProps & { m: MatchResult }) {
-  const [choice, setChoice] = useKeyedState<number | null>(m.at, m.solutions.length > 0 ? 0 : null);
+  const [choice, setChoice] = useKeyedState<number | null>(m.at, firstChoice(m));
   const chosen = choice === null ? undefined : m.solutions[choice];
   const level = chosen?.after.worst;
   const written = stale ? null : matchSource(m, choice);

@@ -1,5 +1,6 @@
 // The texts and figure rows of EM results.
 
+import type { ApplySource } from "@gavrovesk/protocol/events";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { rounded } from "@gavrovesk/protocol/rounding";
@@ -22,9 +23,9 @@ import { formatNumber, formatQuantity, inPrefix, MINUS, siExponent, siPrefix } f
 import { dbiText } from "../plot/polar.js";
 import { impedanceText } from "../plot/smith.js";
 
-export type VerdictTone = "ok" | "info" | "warn";
+export type VerdictTone = "ok" | "warn" | "error";
 
-export const VERDICT_TONES: Readonly<Record<RfStatus, VerdictTone>> = { ok: "ok", note: "info", warning: "warn" };
+export const VERDICT_TONES: Readonly<Record<RfStatus, VerdictTone>> = { ok: "ok", note: "warn", warning: "error" };
 
 /** An antenna whose S11 is above this, in dB, is not matched. */
 const MATCHED = -10;
@@ -62,8 +63,15 @@ export function feedVerdict({ bands, status }: FeedResult): { text: string; tone
 export const feedWarnings = ({ findings }: FeedResult): string[] =>
   findings.filter(({ severity, band }) => severity === "warning" && !band).map(({ text }) => text);
 
-export function meshFigures({ convergence }: FeedResult): Figure[] {
-  if (!convergence) return [{ label: "Meshes", value: "One" }];
+/** One mesh alone doesn't tell how far its answer can be trusted; the notes say why there is no other. */
+const oneMesh = ({ notes }: Pick<AntennaResult, "notes">): Figure => ({
+  label: "Meshes",
+  value: "One · Accuracy not checked",
+  title: notes.filter((note) => /^No second mesh|finer mesh/i.test(note)).join("\n"),
+});
+
+export function meshFigures({ convergence, notes }: FeedResult): Figure[] {
+  if (!convergence) return [oneMesh({ notes })];
   const { s11, s21 } = convergence;
   return [{ label: "Meshes", value: `ΔS11 ${s11} dB · ΔS21 ${s21} dB`, warn: s11 > 1 }];
 }
@@ -72,7 +80,7 @@ export function meshFigures({ convergence }: FeedResult): Figure[] {
 
 /** By `level`, as the place writes dB. */
 export function antennaLevel({ band, matched, uncounted }: AntennaResult, level: (db: number) => string): string {
-  if (matched) return `S11 ${level(matched.s11)} with ${matched.parts.join(", ")}`;
+  if (matched) return `S11 ${level(matched.s11)} with ${matched.parts.join(", ")}, 50 Ω at ${unescapeNet(matched.at)}`;
   return `S11 ${level(band.s11)}${uncounted?.length ? ` alone, ${uncounted.join(", ")} not counted` : ""}`;
 }
 
@@ -98,11 +106,9 @@ export function antennaFigures(result: AntennaResult): Figure[] {
     ...(farfield?.efficiency
       ? [{ label: "Efficiency", value: at(farfield.f, percent(farfield.efficiency.radiation)) }]
       : []),
-    {
-      label: "Meshes",
-      value: convergence ? `${convergenceLabel(result).text} · ${apart}` : "One",
-      warn: convergence?.converged === false,
-    },
+    convergence
+      ? { label: "Meshes", value: `${convergenceLabel(result).text} · ${apart}`, warn: !convergence.converged }
+      : oneMesh(result),
     ...spreadFigures(resonance),
   ];
 }
@@ -136,7 +142,7 @@ export function tuneText({ op, status }: TuneResult): string {
 }
 
 export const tuneTone = ({ status }: TuneResult): VerdictTone =>
-  status === "unreachable" ? "warn" : status === "not-met" ? "info" : "ok";
+  status === "unreachable" ? "error" : status === "not-met" ? "warn" : "ok";
 
 export function tuneFigures({ proposal, status, reach }: TuneResult): Figure[] {
   const figures: Figure[] = [];
@@ -192,6 +198,21 @@ export const matchFigures = ({ zant, before, current, q, network }: MatchResult)
 /** Whether the parts hold a solution's values now. */
 export const isFitted = ({ ops, swaps }: MatchSolution): boolean => ops.length === 0 && !swaps;
 
+/** What is shown first: what the board holds, as after an Apply, or else the best. */
+export const firstChoice = ({ solutions }: MatchResult): number | null =>
+  solutions.length > 0 ? Math.max(0, solutions.findIndex(isFitted)) : null;
+
+/** What an Apply costs the order: the parts that it gave another value, and no number. */
+export function unnumberedText(match: MatchResult | undefined, { kind, choice = 0 }: ApplySource): string | undefined {
+  const solution = kind === "match" ? match?.solutions[choice] : undefined;
+  const refs = solution?.settings.flatMap(({ ref, fit, part }) => {
+    const isChanged = solution.ops.some(({ op, target }) => op === "set_fields" && target === ref);
+    return fit === "element" && isChanged && !part?.mpn && !part?.number ? ref : [];
+  });
+  if (!refs?.length) return undefined;
+  return `${refs.join(", ")} ${refs.length > 1 ? "have" : "has"} no part number now`;
+}
+
 /** What must be replaced by hand before a solution can be applied; empty where nothing must. */
 export const replaceText = ({ swaps = [] }: MatchSolution): string =>
   swaps.map(({ ref, symbol = "", value }) => `${ref} → ${itemName(symbol)} ${value}`).join(" · ");
@@ -220,8 +241,7 @@ export const matchPartsText = ({ settings }: MatchSolution): string =>
 
 function partText({ fit, part }: SlotSetting): string {
   if (fit !== "element") return fit === "dnp" ? "not fitted" : "0 Ω";
-  if (!part || part.source === "none") return "no part";
-  return part.mpn ?? part.number ?? (part.source === "library" ? "library" : part.value);
+  return part?.mpn ?? part?.number ?? "no part number";
 }
 
 // The model

@@ -21,6 +21,7 @@ import {
   StopButton,
   useDesign,
 } from "../../../kit.js";
+import { unnumberedText } from "../../../lib/rf/figures.js";
 import {
   antennaRefs,
   NO_ARM,
@@ -115,6 +116,7 @@ export function RfSetupsPane(props: RfPaneProps) {
     };
     return solve.run(tab, ask, edits);
   };
+  const inTheWay = atWork && !isBusy ? "Another check is running" : undefined;
   usePaneAction(
     props.publish,
     setup
@@ -122,7 +124,11 @@ export function RfSetupsPane(props: RfPaneProps) {
           disabled: !(complete && ready && canRun) || atWork || (state.current && !unsaved),
           busy: isBusy,
           title:
-            em && !ready ? "Needs EMerge" : complete || pcb === null ? refused : "Choose what to solve, and a band",
+            em && !ready
+              ? "Needs EMerge"
+              : complete || pcb === null
+                ? (refused ?? inTheWay)
+                : "Choose what to solve, and a band",
           run: () => run(setup.id),
         }
       : null,
@@ -205,7 +211,8 @@ export function RfSetupsPane(props: RfPaneProps) {
             tab={tab}
             latest={latest.answer}
             apply={async (source) => {
-              await props.rf.apply({ ...source, setupId: shown.id });
+              const left = unnumberedText(latest.answer?.match?.result, source);
+              await props.rf.apply({ ...source, setupId: shown.id }, left);
               if (source.kind !== "match") return;
               // What is under way by now, the page may not know yet.
               const now = await client.request("em.status", { projectId });
