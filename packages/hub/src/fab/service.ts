@@ -147,7 +147,7 @@ export class FabOutputs {
       toAgent,
       profile,
       board: reading?.facts ?? null,
-      controlled: (await classes) ?? [],
+      controlled: (await classes) ?? null,
       markers: reading?.markers ?? [],
       panel,
       build,

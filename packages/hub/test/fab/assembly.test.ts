@@ -323,6 +323,7 @@ Before ordering
       "(Review and Simulate, or layout_check and sim_run)",
     );
     expect(orderNotes({ ...input, design: null }).missing[0]!.text).toContain("can’t be read");
+    expect(orderNotes({ ...input, controlled: null }).missing[0]!.short).toBe("Controlled lines unknown");
   });
 
   it("advise nobody to write over files that Vesk did not write", () => {

@@ -32,14 +32,16 @@ export interface MeasuredPanel {
   otherVesk: boolean;
 }
 
+export type ControlledClass = Pick<ClassRow, "id" | "kicad" | "target" | "width" | "pair" | "layers">;
+
 export interface NotesInput {
   target: OrderTarget;
   /** Agents are told of their tools, too. */
   toAgent?: boolean | undefined;
   profile: Pick<ProfileStatus, "profile" | "board" | "findings">;
   board: { name: string; width: number; height: number } | null;
-  /** The layout plan's classes, whose lines may have an impedance to hold. */
-  controlled: readonly Pick<ClassRow, "id" | "kicad" | "target" | "width" | "pair" | "layers">[];
+  /** The layout plan's classes, whose lines may have an impedance to hold; null when they can't be read. */
+  controlled: readonly ControlledClass[] | null;
   /** The fabs' markers that the board's text holds. */
   markers: readonly string[];
   /** For the panel target. */

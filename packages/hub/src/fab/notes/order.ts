@@ -8,7 +8,7 @@ import { GAP_RULE } from "../gap.js";
 import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
 import { designFaults } from "./findings.js";
-import { answer, answerSize, type Form, type NotesInput, place, todo } from "./form.js";
+import { answer, answerSize, type ControlledClass, type Form, type NotesInput, place, todo } from "./form.js";
 import { buildName, checkBuild, panelContents, panelDelivery, panelTooling } from "./panel.js";
 
 /** Shown beside a rule that the person must confirm. */
@@ -134,7 +134,12 @@ function impedanceControl(form: Form, { profile: { profile, board } }: NotesInpu
 }
 
 /** What the design asks of its lines, and the dielectrics that their widths were figured on. */
-function controlledLines({ lines }: Form, { controlled, profile: { board } }: NotesInput): void {
+function controlledLines(form: Form, { controlled, profile: { board } }: NotesInput): void {
+  if (!controlled) {
+    const text = "The layout plan can’t be read: tell the fab yourself which lines have an impedance to hold.";
+    todo(form, text, "Controlled lines unknown");
+    return;
+  }
   const targets = controlled.flatMap((row) => {
     if (!row.target) return [];
     const { mode, ohms, tolerance } = row.target;
@@ -146,7 +151,7 @@ function controlledLines({ lines }: Form, { controlled, profile: { board } }: No
   const plies = board?.stackup?.gaps.map(({ thickness, er }) =>
     joined([`${round4(thickness)} mm`, er !== null && `of εr ${er}`], " "),
   );
-  lines.push({
+  form.lines.push({
     label: "Controlled lines",
     value: joined([...targets.map(({ value }) => value), plies && `figured on ${plies.join(", ")}`], "; "),
     source: "layout plan; board stackup",
@@ -154,7 +159,7 @@ function controlledLines({ lines }: Form, { controlled, profile: { board } }: No
   });
 }
 
-function drawnAs({ target, width, pair, layers }: NotesInput["controlled"][number]): string {
+function drawnAs({ target, width, pair, layers }: ControlledClass): string {
   const single = width !== null && `${width} mm wide`;
   const size = target?.mode === "diff" ? pair && `${pair.width} mm wide, ${pair.gap} mm apart` : single;
   return joined([size, layers && `on ${layers.join(", ")}`], " ");
