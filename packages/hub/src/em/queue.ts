@@ -78,7 +78,7 @@ export class EmQueue {
     const left = this.#left.get(projectId);
     if (claims && left?.key === key) {
       this.#left.delete(projectId);
-      if (!other) return left.job as Promise<Result>;
+      if (other?.key !== key) return left.job as Promise<Result>;
     }
     if (other?.key === key) {
       this.#attach(other.handle, setupId);

@@ -2,6 +2,7 @@
 //
 //   results/<project>/<net>.json                        a feed check
 //   results/<project>/{antenna,tune,match}/<name>.json  an antenna's
+//   … <net or name> for RF-n.json                       a check that ran for a setup
 //   results/<project>/setup/RF-n.{tune,match}.json      a setup's, with the request that it answered
 //
 // A file that is damaged counts as none, so that it can't take the others with it.

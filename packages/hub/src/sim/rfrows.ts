@@ -141,7 +141,6 @@ function subtitleOf({ kind, net, footprint, bands }: RfSetup): string {
 
 function ownOutcome(setup: RfSetup, em: EmProjectStatus | null, live: RunProgress | undefined): SetupOutcome | null {
   if (live && !live.analysis) return runningSince(live.since);
-  if (setup.kind === "feed" && em?.running?.net === setup.net) return runningSince(em.running.since);
   const result = rfResult(setup, em);
   return result && resultOutcome(result, ownStale(setup, result, em));
 }

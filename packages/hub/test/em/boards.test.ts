@@ -102,9 +102,10 @@ test("less of the board is drawn in detail until an antenna's mesh fits, unless 
   const solve = async ({ margin }: AntennaRequest) => {
     tried.push(margin);
     if (margin !== 1) throw new EmRunError("too-large", "Too large.");
-    return "solved";
+    return { notes: [] };
   };
-  expect(await withDetailThatFits(request, solve)).toBe("solved");
+  const { notes } = await withDetailThatFits(request, solve);
+  expect(notes).toEqual([expect.stringContaining("in detail only 1 mm round the antenna")]);
   await expect(withDetailThatFits({ ...request, margin: 4 }, solve)).rejects.toThrow("Too large. Without a margin,");
   expect(tried).toEqual([undefined, 2, 1, 4]);
 });

@@ -85,6 +85,14 @@ test("who left a check running gets its answer when it asks again, and only then
   expect([await ask("the person's"), await ask("never", true), await ask("anew", true)]).toEqual([
     ...["the person's", "first", "anew"],
   ]);
+  const last = ask("last");
+  queue.leave("A");
+  await last;
+  const other = queue.check(
+    "A",
+    check("two", async () => "other"),
+  );
+  expect([await ask("never", true), await other]).toEqual(["last", "other"]);
 });
 
 test("a plan without an estimate has the reason, and its mesh makes way for a check", async () => {

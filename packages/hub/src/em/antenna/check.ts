@@ -25,7 +25,7 @@ import { centreOf } from "../requests.js";
 import { antennaAnswer } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
 import { nameOf } from "../view.js";
-import { detailNote, withDetailThatFits } from "./fit.js";
+import { withDetailThatFits } from "./fit.js";
 import { solveMeshes } from "./meshes.js";
 import {
   antennaConvergence,
@@ -41,15 +41,11 @@ import { ANTENNA_GB, antennaGb, antennaSeconds, FINE_RATIO } from "./solve.js";
 
 export const antennaCheck = (
   board: SavedBoard,
-  asked: AntennaRequest,
+  request: AntennaRequest,
   context: CheckContext,
 ): Promise<AntennaResult> => {
   const began = Date.now();
-  return withDetailThatFits(asked, async (request) => {
-    const result = await analysis(board, request, context, began);
-    if (request.margin !== asked.margin) result.notes.push(detailNote(request.margin));
-    return result;
-  });
+  return withDetailThatFits(request, (request) => analysis(board, request, context, began));
 };
 
 async function analysis(

@@ -15,20 +15,26 @@ const NARROWER = [2, 1];
 const detailsOf = <Request extends AntennaRequest>(request: Request): Request[] =>
   request.margin === undefined ? [request, ...NARROWER.map((margin) => ({ ...request, margin }))] : [request];
 
-/** Draws less and less of the board in detail until the mesh fits in memory. */
-export async function withDetailThatFits<Request extends AntennaRequest, Result>(
+/** Draws less and less of the board in detail until the mesh fits in memory, and notes it. */
+export async function withDetailThatFits<Request extends AntennaRequest, Result extends { notes: string[] }>(
   request: Request,
   solve: (request: Request) => Promise<Result>,
 ): Promise<Result> {
-  const [last, ...wider] = detailsOf(request).reverse();
-  for (const each of wider.reverse()) {
+  const noted = async (each: Request) => {
+    const result = await solve(each);
+    if (each.margin !== request.margin) result.notes.push(detailNote(each.margin));
+    return result;
+  };
+  const wider = detailsOf(request);
+  const last = wider.pop()!;
+  for (const each of wider) {
     try {
-      return await solve(each);
+      return await noted(each);
     } catch (error) {
       if (!isTooLarge(error)) throw error;
     }
   }
-  return solve(last!).catch((error: unknown) => {
+  return noted(last).catch((error: unknown) => {
     throw isTooLarge(error) && !error.message.endsWith(wayOut(request))
       ? new Error(`${error.message} ${wayOut(request)}`)
       : error;
@@ -46,12 +52,13 @@ export function solvableAntenna(board: BoardFile, request: AntennaRequest, arm?:
 
 /** As it will be solved, by its copper's corners. */
 export function plannedAntenna(board: BoardFile, request: AntennaRequest): AntennaModel {
-  const [last, ...wider] = detailsOf(request).reverse();
-  for (const each of wider.reverse()) {
+  const wider = detailsOf(request);
+  const last = wider.pop()!;
+  for (const each of wider) {
     const model = antennaModel(board, each);
     if (leastTets(model.stats.vertices) <= mostTets()) return model;
   }
-  return solvableAntenna(board, last!);
+  return solvableAntenna(board, last);
 }
 
 /** For a result whose request had another margin than was asked for. */

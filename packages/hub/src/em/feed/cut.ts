@@ -17,6 +17,7 @@ export const cutHash = ({ model, sections, stack, masks }: ReturnType<typeof fee
   sha256(JSON.stringify([runnable(model), sections, stack, [...masks]]));
 
 export function hasFeed(board: BoardFile, { request, cut }: NonNullable<FeedResult["solved"]>): boolean {
+  if (cut === "") return false;
   try {
     return cutHash(feedCut(board, request)) === cut;
   } catch (error) {

@@ -28,7 +28,7 @@ export const copperOf = (board: BoardFile, request: MatchRequest, network: Match
 
 /** Whether the board still has the copper that an analysis solved. */
 export const hasCopper = (board: BoardFile, { request, copper }: NonNullable<AntennaResult["solved"]>): boolean =>
-  unlessGone(() => copperHash(antennaModel(board, request)) === copper) ?? false;
+  copper !== "" && (unlessGone(() => copperHash(antennaModel(board, request)) === copper) ?? false);
 
 /** The network as the board has it; null when it or the antenna is gone, or the copper is another. */
 export function networkNow(

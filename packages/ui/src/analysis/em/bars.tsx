@@ -63,33 +63,21 @@ export function SimulateButton({ text = "Simulate", onClick }: { text?: string; 
   );
 }
 
-interface OutdatedProps {
-  projectId: string;
-  kind: "feed" | "antenna";
-  /** The net or the antenna. */
-  subject: string;
-  version: string;
-}
-
-/** Whether a check must be run again, as Simulate, Review and the order notes tell it too. */
-export function Outdated({ projectId, kind, subject, version }: OutdatedProps) {
-  const judged = useAsk("sim.judged", { projectId }, { version }).answer;
-  const own = judged?.find((one) => one.kind === kind && one.subject === subject);
-  return <StaleBadge stale={own?.last.status === "stale"} />;
-}
-
 export function FeedCheckBar(props: { projectId: string; rf: RfApi; net: string; boardVersion: string }) {
   const { projectId, rf, net, boardVersion } = props;
   const status = useEmStatus(projectId, boardVersion);
-  const result = status.answer?.results.find((feed) => feed.net === net);
+  const judged = useAsk("sim.judged", { projectId }, { version: `${boardVersion} ${status.kept}` }).answer;
+  // Of several setups', the check that Review and the order notes go by too.
+  const standing = judged?.find((one) => one.kind === "feed" && one.subject === net);
+  const setupId = standing?.setupId ?? undefined;
+  const own = status.answer?.results.filter((feed) => feed.net === net) ?? [];
+  const result = own.find(({ setups }) => setupId && setups?.includes(setupId)) ?? own[0];
   const verdict = result && feedVerdict(result);
   return (
-    <RfBar end={<SimulateButton onClick={() => rf.simulate({ net }, "feed")} />}>
+    <RfBar end={<SimulateButton onClick={() => rf.simulate({ net }, "feed", undefined, setupId)} />}>
       <NetChip name={net} />
       <span className={verdict?.tone ?? "faint"}>{verdict?.text ?? "No check"}</span>
-      {result && (
-        <Outdated projectId={projectId} kind="feed" subject={net} version={`${boardVersion} ${status.kept}`} />
-      )}
+      <StaleBadge stale={standing?.last.status === "stale"} />
     </RfBar>
   );
 }
