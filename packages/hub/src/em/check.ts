@@ -4,7 +4,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { countOf } from "@gavrovesk/protocol/json";
-import { lowerFirst } from "@gavrovesk/protocol/text";
+import { labelled, lowerFirst } from "@gavrovesk/protocol/text";
 import type { EmStatus, SolvedMesh } from "@gavrovesk/protocol/wire/em";
 import { readJsonOrNull, replaceWith } from "../files.js";
 import { keptField } from "./field.js";
@@ -65,11 +65,11 @@ export const maxTetsFor = (limitBytes: number, { base, perKtet }: MemoryLine): n
 export const tooLarge = (
   subject: string,
   holds: string,
-  { least, most, wayOut, how = "over" }: { least: number; most: number; wayOut: string; how?: "over" | "about" },
+  { least, most, wayOut, how = "over" }: { least: number; most: number; wayOut?: string; how?: "over" | "about" },
 ): Error =>
   Object.assign(
     new Error(
-      `The model of ${subject} is too large to solve: ${holds} would take ${how} ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve. ${wayOut}`,
+      `The model of ${subject} is too large to solve: ${holds} would take ${how} ${count(least)} tetrahedra, and ${count(most)} fit in Vesk's memory limit for a solve.${labelled(" ", wayOut)}`,
     ),
     { code: TOO_LARGE },
   );

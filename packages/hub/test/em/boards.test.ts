@@ -1,6 +1,6 @@
 // What is found on a board without solving: a feed's cross-sections, an antenna's keepout, a matching network.
 
-import { solvableAntenna, withDetailThatFits } from "@gavrovesk/hub/em/antenna/fit";
+import { plannedAntenna, withDetailThatFits } from "@gavrovesk/hub/em/antenna/fit";
 import { withoutCuts } from "@gavrovesk/hub/em/feed/lines";
 import { feedSections } from "@gavrovesk/hub/em/feed/sections";
 import { EmRunError } from "@gavrovesk/hub/em/job";
@@ -89,11 +89,11 @@ test("an antenna's model has the whole board, which counts as one plate of groun
   expect(rfOverlay(board, setup)!.focus).toEqual({ x1: 0, y1: 0, x2: 120, y2: 20 });
 
   vi.stubEnv("GAVROVESK_EM_MAX_GB", "2.2");
-  expect(() => solvableAntenna(board, { ...request, margin: 70 })).toThrow(
+  expect(() => plannedAntenna(board, { ...request, margin: 70 })).toThrow(
     /^The model of RF is too large to solve: its \d+ copper shapes would take over [\d,]+ tetrahedra, and 13,157 fit in Vesk's memory limit for a solve. Without a margin, as much of the board/,
   );
   vi.stubEnv("GAVROVESK_EM_MAX_GB", "1");
-  expect(() => solvableAntenna(board, request)).toThrow("Most of that is the antenna's own copper");
+  expect(() => plannedAntenna(board, request)).toThrow(/for a solve\. Most of that is the antenna's own copper/);
 });
 
 test("less of the board is drawn in detail until an antenna's mesh fits, unless a margin was asked for", async () => {

@@ -35,9 +35,7 @@ export async function withDetailThatFits<Request extends AntennaRequest, Result 
     }
   }
   return noted(last).catch((error: unknown) => {
-    throw isTooLarge(error) && !error.message.endsWith(wayOut(request))
-      ? new Error(`${error.message} ${wayOut(request)}`)
-      : error;
+    throw withWayOut(error, request);
   });
 }
 
@@ -47,7 +45,7 @@ export function solvableAntenna(board: BoardFile, request: AntennaRequest, arm?:
   const { shapes, vertices } = model.stats;
   const [least, most] = [leastTets(vertices), mostTets()];
   if (least <= most) return model;
-  throw tooLarge(antennaLabel(request), `its ${count(shapes)} copper shapes`, { least, most, wayOut: wayOut(request) });
+  throw tooLarge(antennaLabel(request), `its ${count(shapes)} copper shapes`, { least, most });
 }
 
 /** As it will be solved, by its copper's corners. */
@@ -58,7 +56,11 @@ export function plannedAntenna(board: BoardFile, request: AntennaRequest): Anten
     const model = antennaModel(board, each);
     if (leastTets(model.stats.vertices) <= mostTets()) return model;
   }
-  return solvableAntenna(board, last);
+  try {
+    return solvableAntenna(board, last);
+  } catch (error) {
+    throw withWayOut(error, request);
+  }
 }
 
 /** For a result whose request had another margin than was asked for. */
@@ -67,7 +69,12 @@ export const detailNote = (margin: number | undefined): string =>
 
 const mostTets = (): number => maxTetsFor(emLimitBytes(), ANTENNA_GB);
 
-const wayOut = ({ margin }: AntennaRequest): string =>
-  margin === undefined
-    ? "Most of that is the antenna's own copper, so a smaller margin won't make it fit."
-    : "Without a margin, as much of the board is drawn in detail as fits.";
+/** By what was asked for: the last try has a margin of its own. */
+function withWayOut(error: unknown, { margin }: AntennaRequest): unknown {
+  if (!isTooLarge(error)) return error;
+  const wayOut =
+    margin === undefined
+      ? "Most of that is the antenna's own copper, so a smaller margin won't make it fit."
+      : "Without a margin, as much of the board is drawn in detail as fits.";
+  return new Error(`${error.message} ${wayOut}`);
+}

@@ -109,7 +109,7 @@ export function lineFigures(report: LineReport, stackup: string): Figure[] {
     Stubs: aside > 0 && `${mm(aside)}, not in the length`,
     Coupled: line.pair && coupled !== null && mm(coupled) + (uncoupled ? ` · apart ${mm(uncoupled)}` : ""),
     Skew: line.pair && skew && mm(skew.mm, 3) + (skew.ps === null ? "" : ` · ${rounded(skew.ps, 1)} ps`),
-    Vias: `${vias}${aside > 0 ? ", the stubs’ among them" : ""}`,
+    Vias: `${vias}${vias > 0 && aside > 0 ? ", the stubs’ among them" : ""}`,
     Layers: layers.join(", ") || "—",
     Structure: main && (main.structure === "none" ? "No plane" : STRUCTURE_WORDS[main.structure].label),
     Width: range("w"),
