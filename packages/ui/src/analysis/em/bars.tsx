@@ -13,7 +13,7 @@ import { useEmStatus } from "./status.js";
 export function RfBar({ end, children }: { end: ReactNode; children: ReactNode }) {
   return (
     <div className="row">
-      <div className="wrap">{children}</div>
+      <div className="row wrap">{children}</div>
       <div className="end">{end}</div>
     </div>
   );
@@ -24,18 +24,21 @@ interface ApplyBarProps {
   name: string;
   /** What is written; null when there is nothing to write. */
   source: ApplySource | null;
+  /** Why there is nothing. */
+  why?: string | false | undefined;
   /** Fails with the reason. */
   apply(source: ApplySource): Promise<void>;
   children: ReactNode;
 }
 
-export function ApplyBar({ name, source, apply, children }: ApplyBarProps) {
+export function ApplyBar({ name, source, why, apply, children }: ApplyBarProps) {
   const { locked, error, run } = useWork(name);
   const button = (
     <button
       type="button"
       className="button primary sm"
       disabled={!source || locked}
+      title={(!source && why) || undefined}
       onClick={() => source && run("Applying", () => apply(source))}
     >
       {locked ? <Spinner /> : <Icon c="apply" />}

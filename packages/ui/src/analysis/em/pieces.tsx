@@ -113,7 +113,7 @@ export function SolutionState({ of }: { of: MatchSolution }) {
   const replace = replaceText(of);
   return (
     replace && (
-      <span className="badge warn" title="These parts become ones of another kind: replace them, then match again">
+      <span className="small warn" title="These parts become ones of another kind: replace them, then match again">
         Replace {replace}
       </span>
     )

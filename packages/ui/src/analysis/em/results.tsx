@@ -163,7 +163,12 @@ export function MatchResultView({ m, stale, plots, apply, ...cursor }: ProposalP
   const source = written && ({ kind: "match", ...written } as const);
   return (
     <>
-      <ApplyBar name={`apply match ${choice} to ${m.antenna}`} source={source} apply={apply}>
+      <ApplyBar
+        name={`apply match ${choice} to ${m.antenna}`}
+        source={source}
+        why={chosen?.swaps && "Replace the parts first, then match again"}
+        apply={apply}
+      >
         <Verdict tone={!stale && VERDICT_TONES[level === undefined ? "warning" : antennaStatus(level)]} stale={stale}>
           {level === undefined ? "No solution" : `S11 ${levelText(level)}`}
         </Verdict>
