@@ -346,7 +346,11 @@ Before ordering
       footprints: 0,
       ...features,
     };
-    const findings = [finding(JLC, "P-34", "settings", "Holes."), finding(JLC, "P-21", "settings", "Tabs.")];
+    const findings = [
+      finding(JLC, "P-34", "settings", "Holes."),
+      finding(JLC, "P-21", "settings", "Tabs."),
+      finding(JLC, "P-40", "plan", "The panel is too large.", "warning", "Panel 342×253"),
+    ];
     const made = { id: "B2", at: 0, key: "", kikit: "1.8.1", kicad: "9.0.0", seconds: 1, drc: null, log: null };
     const lastBuild: PanelBuild = { ...made, ok: true, sourceSha: "a", settings, summary, findings, files: {} };
     const panel = { settings, plan: null, lastBuild, buildCurrent: true, boardSha: "a" };
@@ -370,5 +374,7 @@ Before ordering
       text: "The order files and these notes are of the saved panel (build B1), not of build B2. Save that build to order it.",
       short: "Last build not saved",
     });
+    expect(missing).toContainEqual({ text: "The panel is too large.", short: "Panel 342×253" });
+    expect(missing.map(({ text }) => text)).not.toContain("Holes.");
   });
 });

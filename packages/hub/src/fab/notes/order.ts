@@ -67,7 +67,7 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
   form.missing.push(...(input.gaps?.flatMap(asAction) ?? []));
 
   const confirm = rulesToConfirm(fab, input.panelFindings, target === "panel" && assembly.type !== "none");
-  form.missing.push(...input.profile.findings.flatMap(asAction));
+  form.missing.push(...panelFaults(form, input), ...input.profile.findings.flatMap(asAction));
   const { lines, missing } = form;
   return {
     target,
@@ -226,6 +226,12 @@ function orderFiles(form: Form, input: NotesInput): void {
 
 const asAction = ({ severity, text, short }: FabFinding): NoteAction[] =>
   severity === "info" ? [] : [{ text, ...(short && { short }) }];
+
+/** What is against the panel and no question to the fab. The order files' findings may name it, too. */
+function panelFaults({ fab, missing }: Form, { panelFindings }: NotesInput): NoteAction[] {
+  const faults = panelFindings.filter((found) => !toConfirm(fab, found)).flatMap(asAction);
+  return faults.filter(({ text }) => !missing.some((told) => told.text === text));
+}
 
 function rulesToConfirm(fab: Fab, findings: readonly FabFinding[], assembledPanel: boolean): NoteLine[] {
   const texts = new Map<string, string>();
