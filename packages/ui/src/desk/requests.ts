@@ -14,7 +14,10 @@ export type CameraTarget =
 
 /** Of each kind only the latest counts. */
 export interface Requests {
-  camera: CameraTarget;
+  camera: CameraTarget & {
+    /** The person did not ask for it. */
+    follows?: boolean;
+  };
   /** The stage's drawer opens the inspector. */
   inspector: object;
   /** An item of the Brief. */

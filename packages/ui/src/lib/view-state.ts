@@ -44,6 +44,15 @@ export const newViewState = (): DesignViewState => ({
   ortho: false,
 });
 
+/** These mark something on the board. */
+const MARKING: ReadonlySet<DrawerTab | null | undefined> = new Set(["rf", "impedance", "plan"]);
+
+/** A comparison marks nothing but what changed, so it ends when something else is to be marked. */
+export function changedView(view: DesignViewState, change: Partial<DesignViewState>): DesignViewState {
+  const marks = MARKING.has(change.tool) || (change.layers?.heat && !view.layers.heat);
+  return { ...view, ...(marks && { comparing: false }), ...change };
+}
+
 /** These stand in the drawer's row of tabs only once the person has opened them. */
 export const DRAWER_TABS_WIDE: ReadonlySet<DrawerTab> = new Set(["stackup", "plan", "history"]);
 

@@ -36,14 +36,14 @@ export function useSelection({ projectId, stage, navigate }: Place, design: Proj
   const [pickedBench, setPickedBench] = useKeyedState<string | null>(projectId, null);
   useOnChange(stage, () => stage !== "brief" && setBriefMarks([]));
 
-  const inspectHere = (target: InspectTarget) => {
+  const inspectHere = (target: InspectTarget, follows = false) => {
     setTarget(target);
     desk.ask("inspector", {});
-    desk.ask("camera", target);
+    desk.ask("camera", { ...target, follows });
   };
   /** @param follows the person did not ask for it */
   const inspectTarget = (target: InspectTarget, partStage?: StageId, follows = false) => {
-    inspectHere(target);
+    inspectHere(target, follows);
     const next = stageFor(target, stage, partStage);
     if (next) navigate({ stage: next }, follows);
   };

@@ -2,7 +2,7 @@
 // they show.
 
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
-import { useRef } from "react";
+import { useRef, useSyncExternalStore } from "react";
 import { type Desk, useKeptOn } from "../desk.js";
 import type { Work } from "../history/work.js";
 import { useActions, useKeyedState, useOnChange } from "../kit.js";
@@ -55,6 +55,13 @@ export function useDesignViews(
     if (thread?.draft) changeBoth((view) => (last !== thread.id || showsDraft(view, last)) && draftCompareView(thread));
     const there = [thread, draftChat].flatMap((chat) => (chat?.draft ? chat.id : []));
     changeBoth((view) => isOfDraft(view) && !there.some((id) => showsDraft(view, id)) && WITHOUT_DRAFT);
+  });
+
+  // Who asks for a part or a net wants to see it lit. In staged changes it is looked up among them.
+  const camera = useSyncExternalStore(desk.subscribe, () => desk.request("camera"));
+  useOnChange(camera, () => {
+    if (camera && !camera.follows)
+      changeBoth(({ checkpoint }) => !checkpoint?.startsWith("draft-") && { comparing: false });
   });
 
   /** Where to show changed files: on the board, unless the person looks at the schematic and that has changed, too. */

@@ -151,6 +151,18 @@ test("an agent's edit shows in Compare where the person was looking, and History
   expect(await camera(page)).toEqual(near(x, y - 3, 1));
   await look(page, "compare");
 
+  const compares = () => button("Compare").getAttribute("aria-pressed");
+  await button("Impedance").click();
+  await expect.poll(compares).toBe("false");
+  await button("Compare").click();
+  await expect.poll(compares).toBe("true");
+  await button(/^Parts/).click();
+  await page.getByRole("main").getByRole("button", { name: "Q1", exact: true }).first().click();
+  await button(/^Layout/).click();
+  await expect.poll(compares).toBe("false");
+  await button("Compare").click();
+  await button(/^P101.* moved$/).click();
+
   await page.route("**/api/file?*commit=*", (route) => route.fulfill({ status: 500, body: "git failed" }), {
     times: 1,
   });

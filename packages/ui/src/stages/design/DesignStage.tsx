@@ -7,7 +7,7 @@ import { type CameraTarget, useWaiting } from "../../desk.js";
 import { historyVersions } from "../../history/entries.js";
 import { CanvasCorner, Segmented, Select, ToolButton, useDesign, useOnChange } from "../../kit.js";
 import type { DesignIndex } from "../../lib/design-index.js";
-import type { DesignViewState, DrawerTab } from "../../lib/view-state.js";
+import { changedView, type DesignViewState, type DrawerTab } from "../../lib/view-state.js";
 import { Board3DLazy, CameraChoices, type LayerRow, type SceneControls, ZoomButtons3D } from "../../viewer.js";
 import type { DesignStageProps } from "../inputs.js";
 import { useAnalyses } from "./analyses.js";
@@ -33,7 +33,7 @@ export function DesignStage(props: DesignStageProps) {
 
 function Stage(props: DesignStageProps & { file: string }) {
   const { kind, file, project, thread, threads, view, setView, aside } = props;
-  const change = (patch: Partial<DesignViewState>) => setView((view) => ({ ...view, ...patch }));
+  const change = (patch: Partial<DesignViewState>) => setView((view) => changedView(view, patch));
   const fileVersion = useFileKey(project.id, file);
   const controls = useRef<SceneControls>(null);
   const board = kind === "pcb";
@@ -115,8 +115,7 @@ function Stage(props: DesignStageProps & { file: string }) {
           layers={layers}
           view={view.layers}
           heat={analyses.heat}
-          // A comparison shows nothing but what changed, and so no heat.
-          onChange={(layers) => change({ layers, ...(layers.heat && !view.layers.heat && { comparing: false }) })}
+          onChange={(layers) => change({ layers })}
         />
       ),
       rf: analyses.rfTool,

@@ -3,7 +3,7 @@
 import type { ReactNode } from "react";
 import { useKept, useRequest } from "../../desk.js";
 import { ICONS, SideDrawer, ToolButton, useOnChange } from "../../kit.js";
-import { DRAWER_TABS_WIDE, type DrawerTab } from "../../lib/view-state.js";
+import { changedView, DRAWER_TABS_WIDE, type DrawerTab } from "../../lib/view-state.js";
 import type { DesignStageProps } from "../inputs.js";
 
 /** The person is at work in these, so a new subject of the inspector does not take their place. */
@@ -18,7 +18,7 @@ export function useDrawer(
 ) {
   const [joined, setJoined] = useKept<readonly DrawerTab[]>(`${kind} drawer`, []);
   const active = offered.find((tab) => tab === view.tool) ?? null;
-  const open = (tool: DrawerTab | null) => setView((view) => ({ ...view, tool }));
+  const open = (tool: DrawerTab | null) => setView((view) => changedView(view, { tool }));
   useRequest("inspector", Boolean(aside), () => {
     if (!KEPT.includes(active)) open("inspector");
   });
