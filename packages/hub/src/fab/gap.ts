@@ -3,7 +3,6 @@
 
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
@@ -51,10 +50,10 @@ export function behindSchematic(
     named = ({ ref }: Compared) => ref,
   ) => {
     const found = compared.filter(isOne).sort((a, b) => naturalOrder(a.ref, b.ref));
-    const refs = sortedNames(found.map(({ ref }) => ref));
+    const refs = fewOf(found.map(({ ref }) => ref));
     return found.length === 0
       ? []
-      : veskFinding(GAP_RULE, "outputs", "warning", told(firstOf(found.map(named))), `${short}: ${fewOf(refs)}`);
+      : veskFinding(GAP_RULE, "outputs", "warning", told(firstOf(found.map(named))), `${short}: ${refs}`);
   };
   const gaps = ({ gaps }: Compared) => gaps.filter(({ ofPads }) => ofPads || !bare).map(({ text }) => text);
   const changed = note(

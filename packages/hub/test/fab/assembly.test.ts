@@ -356,13 +356,8 @@ Before ordering
     const panel = { settings, plan: null, lastBuild, buildCurrent: true, boardSha: "a" };
     const of = { buildId: "B1", sourceSha: "a", saved: true };
     const build = { ...of, summary, settings, edited: false, otherRules: false, otherVesk: false };
-    const { lines, confirm, missing } = orderNotes({
-      ...input,
-      target: "panel",
-      panel,
-      build,
-      panelFindings: findings,
-    });
+    const ordered = { ...input, target: "panel" as const, panel, build, panelFindings: findings };
+    const { lines, confirm, missing } = orderNotes(ordered);
     expect(Object.fromEntries(lines.map(({ label, value }) => [label, value]))).toMatchObject({
       "Delivery format": "Panel by Customer · 6 boards (2 × 3)",
       Quantity: "4 panels (24 boards; profile: 20 boards, rounded up to whole panels)",
@@ -376,5 +371,7 @@ Before ordering
     });
     expect(missing).toContainEqual({ text: "The panel is too large.", short: "Panel 342×253" });
     expect(missing.map(({ text }) => text)).not.toContain("Holes.");
+    const edited = orderNotes({ ...ordered, build: { ...build, edited: true } }).missing;
+    expect(edited).toContainEqual({ text: "Before the panel was edited: The panel is too large." });
   });
 });

@@ -5,6 +5,7 @@ import { round4 } from "@gavrovesk/protocol/rounding";
 import { joined, percent } from "@gavrovesk/protocol/text";
 import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
 import { GAP_RULE } from "../gap.js";
+import { beforeEdits } from "../outputs/findings.js";
 import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
 import { designFaults } from "./findings.js";
@@ -228,8 +229,9 @@ const asAction = ({ severity, text, short }: FabFinding): NoteAction[] =>
   severity === "info" ? [] : [{ text, ...(short && { short }) }];
 
 /** What is against the panel and no question to the fab. The order files' findings may name it, too. */
-function panelFaults({ fab, missing }: Form, { panelFindings }: NotesInput): NoteAction[] {
-  const faults = panelFindings.filter((found) => !toConfirm(fab, found)).flatMap(asAction);
+function panelFaults({ fab, missing }: Form, { panelFindings, build }: NotesInput): NoteAction[] {
+  const found = panelFindings.filter((one) => !toConfirm(fab, one)).flatMap(asAction);
+  const faults = build?.edited ? found.map(({ text }) => ({ text: beforeEdits(text) })) : found;
   return faults.filter(({ text }) => !missing.some((told) => told.text === text));
 }
 

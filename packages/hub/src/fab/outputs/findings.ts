@@ -29,11 +29,14 @@ export function editedPanel(checked: boolean): FabFinding {
     : veskFinding("F-outputs", "outputs", "warning", `${text}. Run KiCad’s DRC on it.`, "Panel edited · run DRC");
 }
 
+/** Of what was found in a panel that somebody went on with since: it may no longer be so. */
+export const beforeEdits = (text: string): string => `Before the panel was edited: ${text}`;
+
 /** An error that the panel was saved with. It is still one unless its like was looked for again: `checked` is for DRC. */
 export const errorBeforeEdits = (error: FabFinding, checked: boolean): FabFinding => ({
   ...error,
   severity: error.rule === PIECES || (checked && error.stage === "drc") ? "warning" : "error",
-  text: `Before the panel was edited: ${error.text}`,
+  text: beforeEdits(error.text),
 });
 
 /** Of an edited panel, on which somebody may have meant the others. */
