@@ -113,6 +113,7 @@ export const METHOD_ACCESS = {
   "sim.health": "device",
   "sim.read": "device",
   "sim.edit": "device",
+  "sim.restore": "device",
   "sim.undoTurn": "device",
   "sim.run": "device",
   "sim.runSetup": "device",

@@ -17,6 +17,7 @@ import {
   type ProjectApply,
   type ProjectState,
   type ProjectSwap,
+  type RemovedSetup,
   type RestoreRecord,
   type SimCard,
   type Step,
@@ -31,6 +32,8 @@ import {
 /** Revisions that a card keeps, and changes that each of them tells. */
 const MAX_LOG = 100;
 const MAX_LABELS = 40;
+/** Removed setups that can be brought back: each keeps its results on the disk. */
+const MAX_REMOVED = 20;
 
 interface Cards {
   brief: BriefCard;
@@ -62,7 +65,19 @@ export function foldLayout(state: HubState, event: HubEvent<"LayoutChanged">, co
 }
 
 export function foldSim(state: HubState, event: HubEvent<"SimChanged">, copies = new Copies()): HubState {
-  return foldRevision(state, event, "sim", {}, copies);
+  const removed = removedAfter(entryOf(state.projects, event.projectId)?.sim?.removed, event);
+  return foldRevision(state, event, "sim", { removed }, copies);
+}
+
+function removedAfter(
+  known: readonly RemovedSetup[] = [],
+  { changes, before, at, by }: HubEvent<"SimChanged">,
+): readonly RemovedSetup[] {
+  const removed = changes.flatMap(({ id, op, label: name }) =>
+    op === "removed" && before ? { id, name, before, at, by } : [],
+  );
+  const others = known.filter(({ id }) => changes.every((change) => change.id !== id));
+  return [...others, ...removed].slice(-MAX_REMOVED);
 }
 
 /** Changes a document's card; its first event makes the card. */

@@ -216,6 +216,17 @@ export interface LayoutCard extends DocCard {
 export interface SimCard extends DocCard {
   /** The last run of each circuit bench. */
   runs: ById<SimRunSummary>;
+  /** The latest setups that were removed and are still gone, the last one at the end. */
+  removed?: readonly RemovedSetup[];
+}
+
+export interface RemovedSetup {
+  id: string;
+  name: string;
+  /** The document's version that still has it. */
+  before: string;
+  at: number;
+  by: Author;
 }
 
 export interface DocLogEntry {

@@ -7,7 +7,7 @@ import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import type { PlotSpec } from "@gavrovesk/protocol/plot";
 import { type Bench, kindOf, type Setup, type SimDocument } from "@gavrovesk/protocol/sim/document";
 import { runOutcome } from "@gavrovesk/protocol/sim/outcome";
-import { entryOf } from "@gavrovesk/protocol/state";
+import { entryOf, type RemovedSetup } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type {
@@ -135,6 +135,27 @@ export class SimService {
       const result = (saved: number) => ({ ok: true as const, rev: saved, added, changed });
       return { ok: true, doc: { ...doc, rev }, changes: diffSim(from, doc), result };
     });
+  }
+
+  /** Brings a removed setup back under its old id, as it was, and with the results that it had. */
+  async restore(projectId: string, id: string): Promise<{ rev: number }> {
+    const { doc, invalid } = await this.read(projectId);
+    if (invalid) throw new Error(SIM_SPEC.unreadableText(invalid));
+    if (SIM_SPEC.find(doc, id)) return { rev: doc.rev };
+    const missing = `${id} can’t be brought back any more.`;
+    const removed = this.#removed(projectId).find((one) => one.id === id);
+    if (!removed) throw new Error(missing);
+    const onlyIt = (next: SimDocument, now: SimDocument) => {
+      const found = SIM_SPEC.find(next, id);
+      if (!found) throw new Error(missing);
+      Object.assign(next, structuredClone(now));
+      SIM_SPEC.put(next, found.kind, id, found.item);
+    };
+    return this.store.restore(projectId, removed.before, onlyIt, missing);
+  }
+
+  #removed(projectId: string): readonly RemovedSetup[] {
+    return entryOf(this.#host.state().projects, projectId)?.sim?.removed ?? [];
   }
 
   // Models
@@ -468,16 +489,30 @@ export class SimService {
     return AbortSignal.any([this.#closing.signal, ...(signal ? [signal] : [])]);
   }
 
-  /** The results of a setup go with it. */
+  /** A removed setup's results go once it can't be brought back any more. */
   #commitChange(body: EventBody): void {
+    if (body.type !== "SimChanged") {
+      this.#host.commit(body);
+      return;
+    }
+    const { projectId, changes } = body;
+    const gone = new Set(this.#removed(projectId).map(({ id }) => id));
     this.#host.commit(body);
-    if (body.type !== "SimChanged") return;
-    const forget = async (kind: string, id: string) => {
-      if (kind === "rf") await this.rf.forget(body.projectId, id);
-      if (kind === "thermal") await (await this.#host.thermal()).forget(body.projectId, id);
-    };
-    for (const { op, kind, id } of body.changes)
-      if (op === "removed") forget(kind, id).catch(logFailure(`Removing ${id}’s results`));
+    for (const { op, id } of changes)
+      if (op === "removed") gone.add(id);
+      else gone.delete(id);
+    for (const { id } of this.#removed(projectId)) gone.delete(id);
+    for (const id of gone) this.#forget(projectId, id).catch(logFailure(`Removing ${id}’s results`));
+
+    const cancel = async (id: string) => (await this.#host.thermal()).cancelCase(projectId, id);
+    for (const { op, kind, id } of changes)
+      if (op === "removed" && kind === "thermal") cancel(id).catch(logFailure(`Stopping ${id}`));
+  }
+
+  async #forget(projectId: string, id: string): Promise<void> {
+    const kind = kindOf(id);
+    if (kind === "rf") await this.rf.forget(projectId, id);
+    if (kind === "thermal") await (await this.#host.thermal()).forget(projectId, id);
   }
 }
 

@@ -28,6 +28,7 @@ export const simWiring: Wiring<SimService, SimMethods> = {
     "sim.health": async ({ projectId }) => (await hub.sim()).health(text(projectId)),
     "sim.read": async ({ projectId }) => (await hub.sim()).read(text(projectId)),
     "sim.edit": async ({ projectId, ops }) => (await hub.sim()).edit(text(projectId), listOf(ops), PERSON_CONTEXT),
+    "sim.restore": async ({ projectId, id }) => (await hub.sim()).restore(text(projectId), text(id)),
     "sim.undoTurn": async ({ threadId, turnId, redo }) =>
       (await hub.sim()).store.undoTurn(text(threadId), text(turnId), redo === true),
     "sim.run": async ({ projectId, benchId }) =>

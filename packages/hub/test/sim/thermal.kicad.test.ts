@@ -8,7 +8,7 @@ import { eventually } from "../../../../testing/wait.js";
 import { chatOf, rowsOf } from "../mcp/chat.js";
 import { bearing, served } from "../server/clients.js";
 
-it("solves a case, shows it as a row and a card, and forgets it with the case", async () => {
+it("solves a case, shows it as a row and a card, and keeps it while a removed case can come back", async () => {
   const { stage, local, token } = await served({ design: join(DEMOS, "stickhub"), kicads: KICADS });
   const { hub, projectId } = stage;
   const { call, threadId } = await chatOf(stage, hub.createThread(projectId, { mode: "plan" }));
@@ -64,6 +64,19 @@ it("solves a case, shows it as a row and a card, and forgets it with the case", 
   await eventually(() => expect(cards()).toHaveLength(2));
 
   const { result: last } = (await thermal.result(projectId, "TH-1"))!;
-  await call("sim_setup_edit", { ops: [{ op: "remove", id: "TH-1" }] });
+  const remove = (id: string) => call("sim_setup_edit", { ops: [{ op: "remove", id }] });
+  const removed = (await sim.read(projectId)).doc.thermal[0]!;
+  await remove("TH-1");
+  expect(await row()).toBeUndefined();
+  await sim.restore(projectId, "TH-1");
+  const { doc } = await sim.read(projectId);
+  expect(doc.thermal).toEqual([{ ...removed, rev: doc.rev }]);
+  expect((await row())!.last!.verdict).toBe(`Max ${Math.round(last.max.t)} °C`);
+
+  await remove("TH-1");
+  const others = Array.from({ length: 20 }, (_, i) => `TH-${i + 2}`);
+  await call("sim_setup_edit", { ops: others.map((name) => ({ op: "add", thermal: { name } })) });
+  await call("sim_setup_edit", { ops: others.map((id) => ({ op: "remove", id })) });
+  await expect(sim.restore(projectId, "TH-1")).rejects.toThrow("TH-1 can’t be brought back any more.");
   await eventually(async () => expect(await thermal.raster(projectId, last.id, last.layers[0]!.name)).toBeNull());
 });

@@ -209,6 +209,8 @@ export interface SimMethods {
   "sim.health": { params: { projectId: string }; result: ModelHealth };
   "sim.read": { params: { projectId: string }; result: SimRead };
   "sim.edit": { params: { projectId: string; ops: readonly SimOp[] }; result: SimEditResult };
+  /** Brings a removed setup back under its old id. */
+  "sim.restore": { params: { projectId: string; id: string }; result: { rev: number } };
   "sim.undoTurn": { params: { threadId: string; turnId: string; redo?: boolean }; result: TurnUndone };
   "sim.run": { params: { projectId: string; benchId: string }; result: SimRunSummary };
   "sim.runSetup": { params: OfSetup & { analysis?: AntennaAnalysis }; result: SetupRan };

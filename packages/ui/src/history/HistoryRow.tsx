@@ -104,9 +104,12 @@ function Action({ entry: { act }, panel, confirming, onConfirming }: HistoryRowP
   const { actions, restoreBrief = actions.restoreBrief } = panel;
   if (!act) return null;
   if (act.on !== "design") {
-    const restore = act.on === "brief" ? restoreBrief : actions.restoreLayout;
+    const restore = () => {
+      if (act.on === "setups") return actions.restoreSetup(act.id);
+      return act.on === "brief" ? restoreBrief(act.commit) : actions.restoreLayout(act.commit);
+    };
     return (
-      <button type="button" className="button sm" onClick={() => restore(act.commit)}>
+      <button type="button" className="button sm" onClick={restore}>
         {act.label}
       </button>
     );

@@ -22,6 +22,7 @@ import {
   type ProjectState,
   type ProjectSwap,
   type RestoreRecord,
+  type SimCard,
   type Step,
   type ThreadItemOf,
   type ThreadState,
@@ -29,6 +30,7 @@ import {
 } from "@gavrovesk/protocol/state";
 import { clipLine, joined, plural } from "@gavrovesk/protocol/text";
 import {
+  authorText,
   chatLabel,
   type HistoryGroup,
   keptFiles,
@@ -67,6 +69,7 @@ export interface Meanwhile {
 
 export type HistoryAction =
   | { on: "brief" | "layout"; label: "Restore"; commit: string }
+  | { on: "setups"; label: "Restore"; id: string }
   | {
       on: "design";
       label: "Undo" | "Redo" | "Restore";
@@ -119,6 +122,7 @@ export function projectHistoryEntries(project: ProjectState, threads: ById<Threa
     ...undoEntries(project, threads),
     ...briefEntries(project.brief, threads),
     ...layoutEntries(project.layout, threads),
+    ...removedSetups(project.sim, threads),
   ].sort((a, b) => b.at - a.at);
 }
 
@@ -462,3 +466,15 @@ function layoutEntries(card: DocCard | undefined, threads: ById<ThreadState>): H
       };
     });
 }
+
+/** Of the simulation setups only what would be lost: a removed one, until it is back. */
+const removedSetups = (card: SimCard | undefined, threads: ById<ThreadState>): HistoryEntry[] =>
+  (card?.removed ?? []).map(({ id, name, at, by }) => ({
+    id: `removed-${id}`,
+    at,
+    group: "setups",
+    title: `${id} ${name} removed`,
+    source: authorText(by, threads),
+    tip: "",
+    act: { on: "setups", label: "Restore", id },
+  }));

@@ -14,7 +14,7 @@ import { clipLine, plural } from "@gavrovesk/protocol/text";
 import { timeOfDay } from "./time.js";
 import { isRequest } from "./turns.js";
 
-export type HistoryGroup = "design" | "brief" | "layout";
+export type HistoryGroup = "design" | "brief" | "layout" | "setups";
 
 const SHOWN_LABELS = 3;
 

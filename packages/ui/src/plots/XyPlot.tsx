@@ -253,17 +253,23 @@ function Frame({ layout }: { layout: PlotLayout }) {
 function Marker({ marker, layout: { box, x, y, y2 } }: { marker: PlotMarker; layout: PlotLayout }) {
   const { left, right, top, bottom } = box;
   if (marker.kind === "y") {
-    const { scale } = (marker.axis === "right" && y2) || y;
+    const { scale, ticks, unit } = (marker.axis === "right" && y2) || y;
     if (!fits(marker.at, scale)) return null;
     const at = scale.map(marker.at);
     // Of a line just outside, half the label would show.
     if (at < top - 0.5 || at > bottom + 0.5) return null;
+    // The label may lie on the curves, so it is left out where the axis says the same.
+    const isOnAxis = ticks.some(
+      ({ value, label }) => `${label} ${unit}` === marker.label && Math.abs(scale.map(value) - at) < 1,
+    );
     return (
       <>
         <path className="marker" d={`M${left} ${at}H${right}`} />
-        <text x={right - 4} y={at < top + 14 ? at + 12 : at - 4} textAnchor="end">
-          {marker.label}
-        </text>
+        {!isOnAxis && (
+          <text x={right - 4} y={at < top + 14 ? at + 12 : at - 4} textAnchor="end">
+            {marker.label}
+          </text>
+        )}
       </>
     );
   }

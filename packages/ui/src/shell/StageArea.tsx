@@ -7,7 +7,7 @@ import { NoBoard, NoSchematic } from "../stages/absent.js";
 import type { InspectorProps, StageProps } from "../stages/inputs.js";
 import { STAGE_VIEWS as VIEWS } from "../stages/table.js";
 import { useHistoryActions } from "./actions.js";
-import { useRfApi } from "./analysis.js";
+import { useRemoved, useRfApi } from "./analysis.js";
 import { Inspector } from "./Inspector.js";
 import { PIECES } from "./pieces.js";
 import type { Shell } from "./state.js";
@@ -22,6 +22,7 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
   const can = useCan();
   const history = useHistoryActions(shell);
   const rf = useRfApi(shell, project.id);
+  const onRemoved = useRemoved(shell, project.id);
   const { onInspect } = useActions({
     onInspect: (ref: string) => selection.inspectHere({ kind: "part", ref }),
   });
@@ -145,6 +146,7 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
           {...inspector}
           version={versions.sim}
           onPick={selection.setPickedBench}
+          onRemoved={onRemoved}
           rf={rf}
           pcb={board}
           pcbVersion={versions.board}

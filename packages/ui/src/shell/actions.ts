@@ -147,6 +147,7 @@ export function useHistoryActions(shell: Shell) {
       restores.runRestore({ projectId, commit, threadId, undo, after }),
     restoreBrief: (commit: string | null) => send("brief.restore", { projectId, commit }),
     restoreLayout: (commit: string | null) => send("layout.restore", { projectId, commit }),
+    restoreSetup: (id: string) => send("sim.restore", { projectId, id }),
     checkpoint: (name: string, commit?: string | null) => send("history.checkpoint", { projectId, name, commit }),
     removeCheckpoint: (checkpointId: string) => send("history.removeCheckpoint", { projectId, checkpointId }),
     fork: (commit: string, folder: string) =>

@@ -44,6 +44,17 @@ export function useRfApi({ selection, restores, toasts }: Shell, projectId: stri
   });
 }
 
+/** Tells that a setup was removed, with the way back while the history has it. */
+export function useRemoved({ toasts }: Shell, projectId: string) {
+  const client = useClient();
+  return (id: string) => {
+    const removed = entryOf(client.snapshot.state.projects, projectId)?.sim?.removed?.find((one) => one.id === id);
+    const run = () => toasts.runToasted(() => client.request("sim.restore", { projectId, id }));
+    const action = removed && { label: "Undo", run };
+    toasts.show({ text: `${id} removed`, title: removed?.name, passing: true, action });
+  };
+}
+
 /** Plots "V(net)" or "I(ref)" in a circuit bench, and opens that bench. */
 export function useProbe({ design, selection, toasts }: Shell, projectId: string) {
   const client = useClient();

@@ -115,6 +115,8 @@ export interface SimulateStageProps extends StageProps, InspectorProps {
   version: string;
   /** Tells which circuit bench is picked. */
   onPick(benchId: string | null): void;
+  /** Tells which setup the person has removed. */
+  onRemoved(setupId: string): void;
   pcb: string | null;
   pcbVersion: string;
   rf: RfApi;

@@ -233,4 +233,12 @@ test("a feed and an antenna are solved, and the tuning is applied beside the boa
   await page.getByText("Current", { exact: true }).waitFor();
   expect(await latest()).toMatchObject({ stale: false, result: { solve: result.solve } });
   await page.getByRole("option", { name: /^Fitted/, selected: true }).waitFor();
+
+  // Removed, it comes back whole.
+  await button(page.getByRole("complementary"), "More").first().click();
+  await page.getByRole("menuitem", { name: "Remove" }).click();
+  await page.getByText("RF-2 removed", { exact: true }).waitFor();
+  await button(page, "Undo").click();
+  await page.locator(".setup", { hasText: "Whip" }).waitFor();
+  expect((await latest()).result.solve).toBe(result.solve);
 });

@@ -1,6 +1,7 @@
 import {
   noBrief,
   noLayout,
+  noSim,
   noUsage,
   type ProjectState,
   type RestoreRecord,
@@ -59,7 +60,7 @@ const restore = (at: number, more: Partial<RestoreRecord>): RestoreRecord => ({
 
 const rows = (state: ProjectState, chat = CHAT) =>
   projectHistoryEntries(state, { t: chat }).map(
-    ({ title, source, act }) => `${title} | ${source} | ${act?.label} ${act?.commit}`,
+    ({ title, source, act }) => `${title} | ${source} | ${act?.label} ${act?.on === "setups" ? act.id : act?.commit}`,
   );
 
 test("everything that changed the project has a row with its way back, the newest first", () => {
@@ -73,8 +74,10 @@ test("everything that changed the project has a row with its way back, the newes
     cutOff: [{ before: "c6", files: ["a.kicad_sch"], at: 10 }],
     brief: { ...noBrief(0), head: "r2", log: [revision(1, "edit", ["REQ-1"]), revision(2, "undo")] },
     layout: { ...noLayout(0), log: [revision(3, "edit", ["a", "b", "c", "d"]), revision(4, "board")] },
+    sim: { ...noSim(0), removed: [{ id: "RF-1", name: "Chip", before: "s1", at: 15, by: { kind: "person" } }] },
   });
   expect(rows(state)).toEqual([
+    "RF-1 Chip removed | Person | Restore RF-1",
     "Layout: a, b, c, +1 | Person | Restore r3",
     "Rev 2 | Brief · Person · Undo | undefined undefined",
     "REQ-1 | Brief · Person | Restore r1",

@@ -78,6 +78,14 @@ export function SimulateStage(props: SimulateStageProps) {
       then?.(outcome.added[0] ?? "", saved.doc);
     }),
   );
+  const remove = (id: string, then?: () => void) =>
+    void edit(
+      () => [{ op: "remove", id }],
+      () => {
+        then?.();
+        props.onRemoved(id);
+      },
+    );
   const install = () =>
     installing.run("Installing", async () => {
       const { state, error } = await client.request("em.install", {});
@@ -92,6 +100,7 @@ export function SimulateStage(props: SimulateStageProps) {
     runs: runs.filter(({ kind }) => kind === tab),
     edits,
     edit,
+    remove,
     report,
     trouble,
     drawer: drawer.render,

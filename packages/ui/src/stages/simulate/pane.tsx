@@ -35,6 +35,8 @@ export interface PaneProps {
   /** The edits under way, for which a solve waits. */
   edits: Work;
   edit: EditSetups;
+  /** Removes a setup; `then` is called once it is gone. */
+  remove(id: string, then?: () => void): void;
   /** Shows the failure of an action in the stage's notice. */
   report(error: unknown): void;
   /** Shows the failure of a question there, until the function that it answers is called. */

@@ -100,11 +100,6 @@ export function BenchesPane(props: BenchesPaneProps) {
         if (added && !unsaved) editor.begin(startNew(added, (ref) => index?.parts.has(ref) ?? false));
       },
     );
-  const remove = (id: string) =>
-    edit(
-      () => [{ op: "remove", id }],
-      () => own && editor.close(),
-    );
   const begin = (base: Bench) => {
     setAsking(false);
     editor.begin(startEdit(base));
@@ -143,7 +138,7 @@ export function BenchesPane(props: BenchesPaneProps) {
               id={bench.id}
               name={bench.name}
               title={benchTitle(bench, rows.find(({ id }) => id === bench.id)?.subtitle)}
-              onRemove={() => remove(bench.id)}
+              onRemove={() => props.remove(bench.id, () => own && editor.close())}
             >
               <IconButton c="edit" disabled={own !== null || asking} onClick={() => open(bench)} />
             </SetupHead>

@@ -170,7 +170,7 @@ export function RfSetupsPane(props: RfPaneProps) {
     };
     return (
       <div key={shown.id} className="scroll stack analysis">
-        <SetupHead id={shown.id} name={shown.name} onRemove={() => edit(() => [{ op: "remove", id: shown.id }])}>
+        <SetupHead id={shown.id} name={shown.name} onRemove={() => props.remove(shown.id)}>
           {state.badge && !(state.current && isBusy) && (
             <span className={state.current ? "badge ok" : "badge"}>{state.badge}</span>
           )}

@@ -7,6 +7,7 @@ import { RF_MARGIN } from "@gavrovesk/protocol/sim";
 import type { RfBand, RfFields, RfMatch, RfSetup } from "@gavrovesk/protocol/sim/document";
 import { CommitTextField, FieldScope, FieldView, NumberField, useFieldTyped, useKept } from "../../../desk.js";
 import { Collapsed, Field, Segmented, Select, SelectField, useDesign, useOnChange } from "../../../kit.js";
+import { mhzRange } from "../../../lib/rf/figures.js";
 import {
   bandPreset,
   bandRange,
@@ -43,7 +44,7 @@ const choices = (current: string | null, list: readonly string[]) =>
 
 export function SubjectForm(props: SubjectProps) {
   const { setup, set, refs, nets } = props;
-  const { kind, footprint, net } = setup;
+  const { kind, footprint, net, sweep } = setup;
   return (
     <>
       {kind === "antenna" && (
@@ -65,6 +66,7 @@ export function SubjectForm(props: SubjectProps) {
       {kind === "feed" && net && <EndPads key={net} {...props} net={net} />}
       {kind === "antenna" && (footprint || net) && <FeedPad {...props} />}
       <Bands setup={setup} set={set} />
+      {sweep && <p className="small muted">Sweep {mhzRange(sweep.start, sweep.stop)}</p>}
       <Collapsed label="More" state={useKept("rf more", false)}>
         <FieldView name="more">
           <NumberField

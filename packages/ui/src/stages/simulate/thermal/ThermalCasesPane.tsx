@@ -70,7 +70,7 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
   const add = () => edit(({ next }) => [{ op: "add", thermal: { name: `Case ${next.TH}` } }], pick);
   const setup = shown ? (
     <div key={shown.id} className="scroll stack analysis">
-      <SetupHead id={shown.id} name={shown.name} onRemove={() => edit(() => [{ op: "remove", id: shown.id }])} />
+      <SetupHead id={shown.id} name={shown.name} onRemove={() => props.remove(shown.id)} />
       <SetupFields of={shown.id}>
         <CaseFields {...props} shown={shown} />
         {props.stackupLine}
