@@ -87,12 +87,12 @@ it("records a schematic edit as the chat's own version, the person's on the proj
   await hub.send(threadId, "Go.");
   const { seq } = hub.state;
   const done = await hub.editSchematic(projectId, { threadId, ops: place });
-  const step = scene.thread(threadId).steps.at(-1)!;
+  const { at, ...step } = scene.thread(threadId).steps.at(-1)!;
   expect(done).toMatchObject({ ok: true, saved: step.commit.slice(0, 7) });
   expect(hub.ownSteps.get(threadId)?.has(step.commit)).toBe(true);
   expect(await hub.editSchematic(projectId, { threadId, ops: [] })).toMatchObject({ ok: true, files: [] });
   expect(hub.events().filter((event) => event.seq > seq && event.type !== "SessionBound")).toMatchObject([
-    { type: "StepRecorded", step },
+    { type: "StepRecorded", at, step },
     { type: "DesignEdited", threadId, files: ["amp.kicad_sch"], summary: ["R1 placed", "R2 placed"] },
   ]);
 
