@@ -604,7 +604,8 @@ function closeStaged(turns: ById<DesignTurnCounts>, isApproved: boolean): ById<D
   const left = Object.entries(turns).flatMap(([turnId, turn]): [string, DesignTurnCounts][] => {
     const { unstaged, ...all } = turn;
     if (unstaged === undefined) return [[turnId, turn]];
-    if (isApproved) return [[turnId, { ...all, wasStaged: true }]];
+    const approved = turn.changes - (unstaged?.changes ?? 0);
+    if (isApproved) return [[turnId, { ...all, wasStaged: true, approved }]];
     return unstaged ? [[turnId, unstaged]] : [];
   });
   return Object.fromEntries(left);

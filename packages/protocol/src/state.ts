@@ -348,6 +348,8 @@ export interface DesignTurnCounts {
   unstaged?: DesignTurnCounts | null;
   /** They were checked as staged changes, which were approved since: the design may have gone on meanwhile. */
   wasStaged?: true;
+  /** How many of the changes went in by that approval, which has an Undo of its own. */
+  approved?: number;
 }
 
 export interface DocTurn {

@@ -198,7 +198,12 @@ describe("a chat", () => {
     expect(turn(first, draft)).toMatchObject({ changes: 2, unstaged: turn(first) });
     expect(turn(first, draft, draft, closed("discarded"))).toEqual(turn(first));
     expect(turn(draft, closed("discarded"))).toBeUndefined();
-    expect(turn(first, draft, closed("approved"))).toEqual({ ...turn(first), changes: 2, wasStaged: true });
+    expect(turn(first, draft, closed("approved"))).toEqual({
+      ...turn(first),
+      changes: 2,
+      wasStaged: true,
+      approved: 1,
+    });
   });
 
   test("staged board steps and saved parts tell what became of them", () => {

@@ -4,6 +4,7 @@ import { filesOfTurn, type Redo, stepsOfTurn, turnPlace } from "@gavrovesk/proto
 import { isLimitText, type TodoItem } from "@gavrovesk/protocol/progress";
 import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import {
+  type DesignTurnCounts,
   type DraftState,
   entryOf,
   ownFiles,
@@ -26,6 +27,15 @@ export const redoneWords = (redo: Redo | null | undefined, change = "this replyâ
   redo?.more ? "all that the restore removed" : change;
 
 export const revertedWord = ({ part }: { part?: true }): string => (part ? "Partly reverted" : "Reverted");
+
+/**
+ * A turn's design changes by what takes them back: its own Undo, or that of its staged changes, which went in apart or
+ * still wait.
+ */
+export function changesOf({ changes, unstaged, approved = 0 }: DesignTurnCounts): { own: number; staged: number } {
+  const staged = unstaged === undefined ? approved : changes - (unstaged?.changes ?? 0);
+  return { own: changes - staged, staged };
+}
 
 /** What a turn did beside the design, which stays when its design changes are undone. */
 export interface Beside {

@@ -12,7 +12,7 @@ import {
 import { expect, test } from "vitest";
 import { historyVersions, projectHistoryEntries } from "../../src/history/entries.js";
 import { boardEditWork, replyWork } from "../../src/history/work.js";
-import { besideDesign, resumeState, undoneText } from "../../src/lib/turns.js";
+import { besideDesign, changesOf, resumeState, undoneText } from "../../src/lib/turns.js";
 import { baseInEffect, compareBases, compareVersions, previousStep } from "../../src/stages/design/versions.js";
 
 const files = [{ path: "a.kicad_pcb", status: "M" as const }];
@@ -206,6 +206,21 @@ test("an undone reply tells what of its work is still there", () => {
     "Reverted",
     "Design reverted, notes.md stays",
     "Design reverted, 2 other files stay",
+  ]);
+});
+
+test("a reply's card claims what its own Undo takes back, and tells the staged rest apart", () => {
+  const counts = (changes: number) => ({ changes, board: true, drc: null, open: null, stale: false });
+  expect([
+    changesOf({ ...counts(3), unstaged: counts(2) }),
+    changesOf({ ...counts(3), wasStaged: true, approved: 1 }),
+    changesOf({ ...counts(3), unstaged: null }),
+    changesOf(counts(3)),
+  ]).toEqual([
+    { own: 2, staged: 1 },
+    { own: 2, staged: 1 },
+    { own: 0, staged: 3 },
+    { own: 3, staged: 0 },
   ]);
 });
 

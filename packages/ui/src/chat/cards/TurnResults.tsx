@@ -10,7 +10,7 @@ import { replyWork } from "../../history/work.js";
 import { CardLine, classes, statusWord, useAttempt, useDesign } from "../../kit.js";
 import { MINUS } from "../../lib/numbers.js";
 import { capitalize } from "../../lib/text.js";
-import { revertedWord } from "../../lib/turns.js";
+import { changesOf, revertedWord } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 import { kindCounts, layoutResultRows, type ResultRow, simResultRows, turnResultRows } from "./result-rows.js";
@@ -40,17 +40,18 @@ export function TurnResults(props: TurnProps) {
 function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }: TurnProps) {
   const counts = entryOf(thread.designTurns, turnId);
   if (!counts?.changes) return null;
-  const place = endedAt === null ? null : turnPlace(project, thread, turnId, endedAt);
+  const { own, staged } = changesOf(counts);
+  const place = endedAt === null || own === 0 ? null : turnPlace(project, thread, turnId, endedAt);
   const approval = !place && counts.wasStaged ? approvalUndone(project, thread, turnId) : null;
   const undone = place?.place === "undone" ? place : approval;
   const checked = endedAt !== null && !undone && !counts.stale;
-  const staged = counts.unstaged === undefined ? 0 : counts.changes - (counts.unstaged?.changes ?? 0);
   const name = (what: string) => (staged > 0 || counts.wasStaged ? `staged ${what}` : what);
   const what = (
     <>
-      {plural(counts.changes, "change")}
-      {staged > 0 && (staged < counts.changes ? `, ${staged} staged` : ", staged")}
+      {plural(own || staged, "change")}
+      {own === 0 && !counts.wasStaged && ", staged"}
       {undone && `, ${revertedWord(undone)}`}
+      {own > 0 && staged > 0 && `, ${staged} more ${counts.wasStaged ? "applied below" : "staged"}`}
       {checked && <Counter name={name("DRC errors")} counts={counts.drc} others={counts.others?.drc} />}
       {checked && <Counter name={name("Unconnected")} counts={counts.open} others={counts.others?.open} />}
     </>

@@ -17,6 +17,7 @@ import { durationText, timeText } from "../../lib/time.js";
 import {
   type Beside,
   besideDesign,
+  changesOf,
   type ResumeState,
   redoneWords,
   type TurnEnding,
@@ -194,7 +195,9 @@ export function ThreadSummary({
   onResume(state: ResumeState, edit: boolean): void;
 }) {
   const { ending, done, open } = state;
-  const phrases = summaryPhrases(state, entryOf(thread.designTurns, state.turnId)?.changes ?? state.steps);
+  const counts = entryOf(thread.designTurns, state.turnId);
+  const changes = counts && (state.undone ? changesOf(counts).own : counts.changes);
+  const phrases = summaryPhrases(state, changes ?? state.steps);
   // A turn that completed is only summed up for somebody who has been away.
   const left = ending.kind === "completed";
   const reset = ending.kind === "limit" && resetOf(ending, now);
