@@ -326,7 +326,7 @@ export async function changedOutside(hub: Hub, thread: ThreadState): Promise<str
   if (!found) return null;
   const { root, design } = found;
   const changed: string[] = [];
-  for (const file of await filesOf(root, design)) {
+  for (const file of await drawnFiles(root, design)) {
     const found = await stat(join(root, file)).catch(() => null);
     if (found && found.mtimeMs > Math.max(end.at, approvedAt(thread, file))) changed.push(file);
   }
@@ -343,7 +343,8 @@ const approvedAt = ({ items }: ThreadState, file: string): number =>
     (item) => item.kind === "draft" && item.outcome === "approved" && item.files.some(({ path }) => path === file),
   )?.at ?? 0;
 
-async function filesOf(root: string, design: Design): Promise<string[]> {
+/** The design's board and sheets. */
+export async function drawnFiles(root: string, design: Design): Promise<string[]> {
   const sheets = await listSchematics(root, design).catch(() => []);
   return design.pcb === null ? sheets : [design.pcb, ...sheets];
 }

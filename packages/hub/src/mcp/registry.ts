@@ -6,6 +6,7 @@ import type { DesignTool } from "@gavrovesk/protocol/progress";
 import type { CallToolResult, McpServer, ServerContext } from "@modelcontextprotocol/server";
 import type { z } from "zod";
 import { refusalOf } from "../hub/core.js";
+import { draftReads, savedSince } from "../hub/drafts/folder.js";
 import type { Hub } from "../hub.js";
 import { fail } from "./answers.js";
 import { asListed, strangeText } from "./listed.js";
@@ -66,18 +67,37 @@ export function asChat(server: McpServer, { hub, threadId }: ToolContext): McpSe
     TOOL_NAMES.add(name);
     const meta = ON_DEMAND.has(name) ? hub.onDemand(threadId) : null;
     const listed = { ...config, inputSchema: asListed(config.inputSchema), ...(meta && { _meta: meta }) };
-    return register(name, listed, async (input, request) => {
-      hub.usage().count(`tool.${name}`);
+    const answered = async (input: unknown, request: ServerContext): Promise<CallToolResult> => {
       try {
-        const answer = await withPulse(request, () => hub.asChat(threadId, () => run(input, request)));
+        const answer = (await withPulse(request, () =>
+          hub.asChat(threadId, () => run(input, request)),
+        )) as CallToolResult;
         const strange = strangeText(input);
-        if (strange) (answer as CallToolResult).content.push({ type: "text", text: strange });
+        if (strange) answer.content.push({ type: "text", text: strange });
         return answer;
       } catch (error) {
         const code = failureCode(error);
         return fail(toAgent({ text: refusalOf(name, error), call: code && CALLS[code] }));
       }
+    };
+    return register(name, listed, async (input, request) => {
+      hub.usage().count(`tool.${name}`);
+      const reads = { draft: false };
+      const answer = await draftReads.run(reads, () => answered(input, request));
+      const unseen = reads.draft ? await unseenText(hub, threadId) : "";
+      if (unseen) answer.content.push({ type: "text", text: unseen });
+      return answer;
     });
   };
   return Object.create(server, { registerTool: { value: registerTool } });
 }
+
+/** What an answer from the chat's pending changes leaves out: nobody would look for it in "DRC: 0 errors". */
+async function unseenText(hub: Hub, threadId: string): Promise<string> {
+  const saved = await savedSince(hub, threadId).catch(() => []); // the change may just have gone in
+  if (saved.length === 0) return "";
+  const files = saved.map(({ file, at }) => `${file} (${clockTime(at)})`).join(", ");
+  return `This answer includes your pending changes, but not what was saved in the design since they began: ${files}. What depends on that has to wait until they are in.`;
+}
+
+const clockTime = (at: Date): string => at.toTimeString().slice(0, 5);

@@ -1,6 +1,6 @@
 // An agent draws a supply in an empty folder, through its tools alone.
 
-import { readFileSync } from "node:fs";
+import { appendFileSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
@@ -99,6 +99,8 @@ test("an agent makes a project, draws a supply and replaces a part", async () =>
   expect(sheet()).toBe(planned);
   await say("part_get", { ref: "C1" }, "MPN: GRM21");
   await say("design_overview", {}, "\nThese answers include your pending changes.\n");
+  appendFileSync(join(stage.root, "supply.kicad_sch"), "\n");
+  await say("part_get", { ref: "C1" }, "but not what was saved in the design since they began: supply.kicad_sch (");
   await say("draft_note", { note: "Sourcing" }, "Noted; the person sees it with your pending changes.");
   await say("comment_add", { on: "GND", text: "Thin" }, " to net GND (it goes with your pending changes: if ");
 });

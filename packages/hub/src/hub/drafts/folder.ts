@@ -1,13 +1,15 @@
 // A draft's folder: a private copy of the design, laid out like the project's work tree, with the record draft.json.
 
+import { AsyncLocalStorage } from "node:async_hooks";
 import { existsSync } from "node:fs";
-import { mkdir, rm } from "node:fs/promises";
+import { mkdir, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
-import { scratchRm } from "../../files.js";
+import { readFile, scratchRm } from "../../files.js";
 import { type DesignHistory, draftChain, threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { requireProject, requireThread } from "../core.js";
-import { snapshot } from "../steps.js";
+import { drawnFiles, snapshot } from "../steps.js";
 import type { DraftFolder, DraftMeta } from "../types.js";
 import { settleApproval } from "./interrupted.js";
 import { draftDir, recordFile, writeDraftMeta } from "./meta.js";
@@ -32,11 +34,37 @@ export async function draftFolder(
   return open ? openFolder(hub, thread, held) : null;
 }
 
+/** Notes that what runs in it read a draft in place of the design. */
+export const draftReads = new AsyncLocalStorage<{ draft: boolean }>();
+
 /** Where the chat reads the design: its draft while it has one, else the project. */
 export async function workingRoot(hub: Hub, threadId: string): Promise<string> {
   const thread = requireThread(hub, threadId);
-  return thread.draft ? (await presentFolder(hub, thread)).root : requireProject(hub, thread.projectId).root;
+  if (!thread.draft) return requireProject(hub, thread.projectId).root;
+  const reads = draftReads.getStore();
+  if (reads) reads.draft = true;
+  return (await presentFolder(hub, thread)).root;
 }
+
+/** The design's files that were saved since a chat's draft began, which doesn't show it, and when. */
+export async function savedSince(hub: Hub, threadId: string): Promise<{ file: string; at: Date }[]> {
+  const { projectId, draft } = requireThread(hub, threadId);
+  if (!draft?.base) return [];
+  const { base } = draft;
+  const history = hub.history(projectId);
+  const { root, design } = await hub.design(projectId);
+  const begun = (await history.commitInfo(base))?.at ?? 0;
+  const saved: { file: string; at: Date }[] = [];
+  for (const file of await drawnFiles(root, design)) {
+    const found = await stat(join(root, file)).catch(() => null);
+    if (!found || found.mtimeMs < begun) continue;
+    const [was, now] = await Promise.all([history.read(base, file), readFile(join(root, file))].map(orNull));
+    if (now && !was?.equals(now)) saved.push({ file, at: found.mtime });
+  }
+  return saved;
+}
+
+const orNull = (read: Promise<Buffer>): Promise<Buffer | null> => read.catch(() => null);
 
 /** By folder: the draft being made again. Tools read a draft without waiting for one another. */
 const remaking = new Map<string, Promise<DraftFolder>>();
