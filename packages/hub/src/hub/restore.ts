@@ -37,6 +37,7 @@ import {
 import { namedFiles } from "./restore/named.js";
 import { type Reordered, reordered } from "./restore/order.js";
 import { changedAgain, changedBy, continuedBy, namesOf } from "./restore/since.js";
+import { strandedParts } from "./restore/stranded.js";
 import { fileWithout, spansOf } from "./restore/without.js";
 import { changeThroughKicad, rememberOwn, someFiles, versionIn, writtenStep } from "./steps.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
@@ -209,6 +210,9 @@ export async function restoreNow(
     ...(change && change.kept.length > 0 && { kept: change.kept }),
   };
   const note = { ...(await underWay(before, plan, plan.writes)), restoring };
+  const stranded = isJudged
+    ? await strandedParts(hub, projectId, plan.writes).catch(() => []) // it must keep nobody from going back
+    : [];
   // All that takes seconds, in which the person may have gone on in KiCad.
   if (open && !(await board.holds()))
     throw new ConflictError([open], "Changed in KiCad during restore (nothing was restored; try again)");
@@ -220,7 +224,7 @@ export async function restoreNow(
   tellOverKicad(hub, projectId, { before, after }, opened);
   if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb")))
     await followBoard(hub, projectId).catch(logFailure("Following a restored board in its routing steps"));
-  return { ok: true, files: plan.files, before, after, ...leftBy(change) };
+  return { ok: true, files: plan.files, before, after, ...leftBy(change), ...(stranded.length > 0 && { stranded }) };
 }
 
 /**

@@ -74,6 +74,8 @@ export type RestoreResult =
       left?: readonly string[];
       /** Those of them that the change may have written, too: there it is not taken out. */
       unsure?: readonly string[];
+      /** Parts that it took out of the schematic and that are still on the board, as somebody else placed them. */
+      stranded?: readonly string[];
       /** What became of the change in KiCad's board editor, if that has the board open. */
       kicad?: string;
       reload?: ReloadOutcome | undefined;

@@ -5,7 +5,7 @@ import { chatsMovedBy } from "@gavrovesk/protocol/documents";
 import { failureCode } from "@gavrovesk/protocol/failure";
 import type { ReloadOutcome } from "@gavrovesk/protocol/recorded";
 import { entryOf } from "@gavrovesk/protocol/state";
-import { clipLine, messageOf, plural } from "@gavrovesk/protocol/text";
+import { clipLine, firstFew, messageOf, plural } from "@gavrovesk/protocol/text";
 import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { useRef, useState } from "react";
@@ -81,11 +81,12 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       return toasts.show(heldInKicad(answer.openInKicad, verb, anyway));
     }
     views.showNow();
-    const { files, before, left = [], unsure } = answer;
+    const { files, before, left = [], unsure, stranded = [] } = answer;
     const text = [
       files.length > 0 ? restoreToast(undo, files.length) : "No changes",
       files.length > 0 ? whatOf(projectId, answer) : undo && left.length === 0 && "Nothing was left to undo",
       left.length > 0 && leftText(left, unsure),
+      stranded.length > 0 && `${firstFew(stranded, 4, ", ")} kept on the board`,
     ];
     const back = before &&
       files.length > 0 && { projectId, commit: before, threadId, undo: !undo, after: answer.after };
