@@ -65,7 +65,7 @@ import {
 } from "./requests.js";
 import { type Consent, EmSolver } from "./solver.js";
 import { EmStore } from "./store.js";
-import { antennaTune } from "./tune.js";
+import { antennaTune, withoutParts } from "./tune.js";
 import { modelView, nameOf } from "./view.js";
 
 export interface EmServiceOptions {
@@ -188,7 +188,9 @@ export class EmService implements KeptResults {
       request,
       { setupId, claims, key, label: request.net, kind: "tune" },
       async (board, context) => {
-        const result = await antennaTune(board, request, context);
+        const solved = { request, copper: "" };
+        const uncounted = await partsBefore(board, solved, await this.#host.lines(projectId));
+        const result = withoutParts(await antennaTune(board, request, context), uncounted);
         await this.#keepProposal(projectId, "tune", key, { request, result }, setupId);
         return result;
       },
@@ -580,9 +582,18 @@ async function uncountedNow(
   { solved }: AntennaResult,
   lines: readonly string[],
 ): Promise<Fitted | null> {
-  const network = solved && (await board.ask("networkBefore", solved, lines));
-  const uncounted = Array.isArray(network) ? network : fittedParts(network?.slots ?? []);
+  const uncounted = solved ? await partsBefore(board, solved, lines) : [];
   return uncounted.length > 0 ? { uncounted } : null;
+}
+
+/** The fitted parts of the network before an antenna. */
+async function partsBefore(
+  board: SavedBoard,
+  solved: NonNullable<AntennaResult["solved"]>,
+  lines: readonly string[],
+): Promise<string[]> {
+  const network = await board.ask("networkBefore", solved, lines);
+  return Array.isArray(network) ? network : fittedParts(network?.slots ?? []);
 }
 
 // A Match solves the antenna alone, without its network's parts: that is the antenna's, and no setup's own check.

@@ -28,6 +28,13 @@ const SCATTER = 0.005;
 export const antennaTune = (board: SavedBoard, request: TuneRequest, context: CheckContext): Promise<TuneResult> =>
   withDetailThatFits(request, (request) => tuning(board, request, context));
 
+/** What an arm's tuning says where the board has a match before the antenna, which it does not count. */
+export function withoutParts(result: TuneResult, uncounted: string[]): TuneResult {
+  if (uncounted.length === 0) return result;
+  const text = `The board has ${uncounted.join(", ")} before the antenna, which no figure here counts: the arm is tuned alone, against 50 Ω at ${result.feed}. Once it has another length, match it again.`;
+  return { ...result, uncounted, findings: [{ severity: "warning", text, call: "em_match" }, ...result.findings] };
+}
+
 async function tuning(board: SavedBoard, request: TuneRequest, context: CheckContext): Promise<TuneResult> {
   const began = Date.now();
   const { track, env, runsDir } = context;

@@ -256,6 +256,9 @@ test("the places of a π network get the parts that match best, of whatever kind
     { failed: false, last: { status: "stale", verdict: expect.stringMatching(/^S11 −\S+ dB alone, /) } },
   ]);
   expect(await call("em_result", { kind: "antenna", net: "/ANT" })).toMatch(/\nFinding: Next: /);
+  expect(await call("em_tune", { ...ANTENNA, target: "band" })).toMatch(
+    /\nWarning: The board has .* before the antenna, which no figure here counts: .*, match it again\. Call em_match\./,
+  );
 });
 
 test("a match whose board has changed since its solve began says so, and gives no calls that would write it", async () => {

@@ -234,11 +234,29 @@ test("a feed and an antenna are solved, and the tuning is applied beside the boa
   expect(await latest()).toMatchObject({ stale: false, result: { solve: result.solve } });
   await page.getByRole("option", { name: /^Fitted/, selected: true }).waitFor();
 
-  // Removed, it comes back whole.
-  await button(page.getByRole("complementary"), "More").first().click();
-  await page.getByRole("menuitem", { name: "Remove" }).click();
-  await page.getByText("RF-2 removed", { exact: true }).waitFor();
+  await tab(page, "Tune").click();
+  await run();
+  await page.getByText(/^Tuned without .*: match again afterwards$/).waitFor();
+  await look(page, "rf-tune-alone");
+
+  // Removed, it comes back whole. While only one that never ran is left, its check stands for the antenna.
+  const remove = async () => {
+    await button(page.getByRole("complementary"), "More").first().click();
+    await page.getByRole("menuitem", { name: "Remove" }).click();
+    await page.getByText("RF-2 removed", { exact: true }).waitFor();
+  };
+  await remove();
   await button(page, "Undo").click();
+  const solved = () => ask("sim.rfLatest", { projectId, setupId: "RF-2" });
+  await expect.poll(async () => (await solved())?.match?.result.solve).toBe(result.solve);
   await page.locator(".setup", { hasText: "Whip" }).waitFor();
-  expect((await latest()).result.solve).toBe(result.solve);
+  await ask("sim.edit", {
+    projectId,
+    ops: [{ op: "add", rf: { name: "Later", kind: "antenna", net: "/ANT", bands } }],
+  });
+  await remove();
+  await look(page, "rf-removed");
+  await stage(page, "Layout");
+  await page.getByText("Resonance", { exact: true }).waitFor({ timeout: 20_000 });
+  await look(page, "rf-tool-removed");
 });

@@ -63,6 +63,8 @@ export interface TuneResult extends OfBoard {
   solves: TuneSolve[];
   op: { op: "extend"; net: string; end: Point; by: number } | null;
   findings: EmFinding[];
+  /** The fitted parts before the antenna, such as "L3 1.5nH": the arm is tuned without them. */
+  uncounted?: string[];
   notes: string[];
   left: string[];
   leftOut: string[];

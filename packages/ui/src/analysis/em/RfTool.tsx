@@ -75,7 +75,7 @@ export function RfTool(props: RfToolProps) {
           key={armKey(subject)}
           {...props}
           subject={subject}
-          setup={own.find(({ id }) => id === shown) ?? own[0]}
+          setup={own.find(({ id }) => id === shown) ?? (standing?.setupId === null ? undefined : own[0])}
           isOneOfSeveral={own.length > 1}
           stale={standing?.last.status === "stale" && (!shown || shown === standing.setupId)}
           status={status}
@@ -89,7 +89,7 @@ export function RfTool(props: RfToolProps) {
 
 interface AntennaProps extends RfToolProps {
   subject: RfSubject;
-  /** Of several, the one that runs, or else whose result stands for the antenna. */
+  /** Of several, the one that runs, or else whose result stands for the antenna; none when that is of no setup. */
   setup: RfSetup | undefined;
   isOneOfSeveral: boolean;
   stale: boolean;

@@ -3,9 +3,9 @@
 import type { ApplySource } from "@gavrovesk/protocol/events";
 import type { AntennaPlan, RfLatest } from "@gavrovesk/protocol/wire/em";
 import { type ReactNode, useState } from "react";
-import { useKeyedState } from "../../kit.js";
+import { Notice, useKeyedState } from "../../kit.js";
 import { formatQuantity } from "../../lib/numbers.js";
-import { dbText, matchFigures, matchSource, tuneText, tuneTone } from "../../lib/rf/figures.js";
+import { dbText, matchFigures, matchSource, tunedAlone, tuneText, tuneTone } from "../../lib/rf/figures.js";
 import { NO_ARM, type RfTab } from "../../lib/rf/setups.js";
 import { FiguresTable } from "../FiguresTable.js";
 import { ApplyBar, RfBar, SimulateButton } from "./bars.js";
@@ -29,12 +29,16 @@ export function TuneSection(props: SectionProps) {
   const kept = latest?.tune;
   if (!kept && (latest?.blocked.tune === "footprint" || (plan && !plan.arm))) return <p className="muted">{NO_ARM}</p>;
   const fresh = kept && !kept.stale ? kept.result : null;
+  const alone = fresh && tunedAlone(fresh);
   return (
-    <Proposal {...props} kind="tune" rerun={!fresh} source={fresh?.op && { id: fresh.antenna }}>
-      <span className={fresh ? tuneTone(fresh) : "faint"}>{kept ? tuneText(kept.result) : "No proposal"}</span>
-      {fresh?.proposal && <span className="muted">{formatQuantity(fresh.proposal.resonance, "Hz")}</span>}
-      <StaleBadge stale={kept?.stale} />
-    </Proposal>
+    <>
+      <Proposal {...props} kind="tune" rerun={!fresh} source={fresh?.op && { id: fresh.antenna }}>
+        <span className={fresh ? tuneTone(fresh) : "faint"}>{kept ? tuneText(kept.result) : "No proposal"}</span>
+        {fresh?.proposal && <span className="muted">{formatQuantity(fresh.proposal.resonance, "Hz")}</span>}
+        <StaleBadge stale={kept?.stale} />
+      </Proposal>
+      {alone && <Notice tone="warn" text={alone} />}
+    </>
   );
 }
 

@@ -13,7 +13,7 @@ import type {
   Served,
   TuneResult,
 } from "@gavrovesk/protocol/wire/em";
-import { useKeyedState } from "../../kit.js";
+import { Notice, useKeyedState } from "../../kit.js";
 import { fixedOrDash, formatQuantity } from "../../lib/numbers.js";
 import {
   antennaFigures,
@@ -26,6 +26,7 @@ import {
   matchSource,
   meshFigures,
   referenceFigure,
+  tunedAlone,
   tuneFigures,
   tuneSolves,
   tuneText,
@@ -130,6 +131,7 @@ export function AntennaEmResult(props: CheckProps<AntennaResult> & { polar: Pola
 export function TuneResultView({ r, stale, plots, apply, ...cursor }: ProposalProps & { r: TuneResult }) {
   const { unit, rows } = tuneSolves(r);
   const source = r.op && !stale ? ({ kind: "tune", id: r.antenna } as const) : null;
+  const alone = stale ? null : tunedAlone(r);
   return (
     <>
       <ApplyBar name={`apply tune to ${r.antenna}`} source={source} apply={apply}>
@@ -138,6 +140,7 @@ export function TuneResultView({ r, stale, plots, apply, ...cursor }: ProposalPr
           {r.proposal && ` · ${formatQuantity(r.proposal.resonance, "Hz")}`}
         </Verdict>
       </ApplyBar>
+      {alone && <Notice tone="warn" text={alone} />}
       {plots.s11 && <PlotOf spec={plots.s11} height={PLOT_HEIGHT} {...cursor} />}
       <FiguresTable figures={tuneFigures(r)} />
       {rows.length > 0 && (

@@ -141,6 +141,10 @@ export function tuneText({ op, status }: TuneResult): string {
   return status === "unchanged" ? "Met" : status === "unreachable" ? "Unreachable" : "Not met";
 }
 
+/** Why a tuned arm does not yet do what its figures say. */
+export const tunedAlone = ({ uncounted }: TuneResult): string | null =>
+  uncounted ? `Tuned without ${uncounted.join(", ")}: match again afterwards` : null;
+
 export const tuneTone = ({ status }: TuneResult): VerdictTone =>
   status === "unreachable" ? "error" : status === "not-met" ? "warn" : "ok";
 
