@@ -223,5 +223,9 @@ test("items without a uuid, or with one uuid twice, are matched all the same", (
   expect(changes([valued("1k")], [valued("2k", '(property "MPN" "X")')])).toEqual([
     "changed R1 (2k): value 1k → 2k, MPN — → X",
   ]);
+  // KiCad makes them anew as it fills the zones.
+  const drop = (id: number, x: number, net = 3) =>
+    `(zone (net ${net}) (net_name "A") (uuid ${id}) (priority 300${id}) (attr (teardrop (type padvia))) (polygon (pts (xy 0 ${x}))) (filled_polygon (pts (xy ${id} 0))))`;
+  expect(changes([drop(1, 1), drop(2, 2)], [drop(3, 2), drop(4, 1, 5), drop(5, 3)])).toEqual(["added Teardrop A"]);
   expect(compareTexts("pcb", board(), "(kicad_pcb")).toBeUndefined();
 });

@@ -26,7 +26,7 @@ export interface CompareItem {
   /** The net of a board's copper item. */
   net?: string;
   box: Box | undefined;
-  /** Of the item's exact text. */
+  /** Of the item's exact text; of a teardrop's, what it is drawn by. */
   hash: string;
   form: SexprList;
 }
@@ -226,19 +226,27 @@ function itemForms(text: string): Forms | undefined {
   const library = child(root, "lib_symbols");
   return {
     root,
-    items: forms.map((form) => ({ form, text: textOf(form) })),
+    items: forms.map((form) => {
+      const text = textOf(form);
+      return { form, text: isTeardrop(form, text) ? text.replace(MADE_ANEW, "") : text };
+    }),
     library: library ? textOf(library) : "",
   };
 }
+
+const isTeardrop = (form: SexprList, text: string): boolean => form.name === "zone" && /\(teardrop\s/.test(text);
+
+/** What a teardrop gets anew each time that KiCad fills the zones, though it lies where it lay. */
+const MADE_ANEW = /\((?:uuid|tstamp|priority|hatch)\s[^)]*\)|\(net \d+\)|\(filled_polygon\s[\s\S]*$/g;
 
 /** The items whose text the other file lacks. Those without an id stay: they are told apart by their count. */
 function unmatched(forms: Forms, other: Forms): Forms {
   const spare = new Map<string, number>();
   for (const { text } of other.items) spare.set(text, (spare.get(text) ?? 0) + 1);
-  const items = forms.items.filter(({ text }) => {
+  const items = forms.items.filter(({ form, text }) => {
     const count = spare.get(text) ?? 0;
     if (count > 0) spare.set(text, count - 1);
-    return count === 0 || !/\((?:uuid|tstamp)\s/.test(text);
+    return count === 0 || !(isTeardrop(form, text) || /\((?:uuid|tstamp)\s/.test(text));
   });
   return { ...forms, items };
 }
@@ -261,9 +269,11 @@ function itemsIn(kind: TextKind, forms: Forms): CompareItem[] {
     }
   }
   const unkeyed = new Map<string, number>();
-  const keyOf = (form: SexprList): string => {
+  const keyOf = (form: SexprList, text: string): string => {
     const uuid = firstAtom(form, "uuid") ?? firstAtom(form, "tstamp");
     if (uuid) return uuid;
+    // KiCad 10 gives them none: one that differs is another.
+    if (isTeardrop(form, text)) return hashText(text);
     const count = unkeyed.get(form.name) ?? 0;
     unkeyed.set(form.name, count + 1);
     return `${form.name}#${count}`;
@@ -272,7 +282,7 @@ function itemsIn(kind: TextKind, forms: Forms): CompareItem[] {
   for (const { form: kept, text } of forms.items) {
     const form = unread(kept);
     const item: CompareItem = {
-      key: keyOf(form),
+      key: keyOf(form, text),
       kind: form.name,
       label: label(kind, form),
       box: itemBox(kind, form, symbols),
@@ -341,8 +351,10 @@ function boardLabel(form: SexprList): string {
       return `Track arc on ${layerOf(form)}`;
     case "via":
       return "Via";
-    case "zone":
-      return `Zone ${firstAtom(form, "net_name") ?? atoms(child(form, "net")).find((atom) => !isDigits(atom)) ?? ""}`;
+    case "zone": {
+      const net = firstAtom(form, "net_name") ?? atoms(child(form, "net")).find((atom) => !isDigits(atom)) ?? "";
+      return `${children(form, "attr").some((attr) => child(attr, "teardrop")) ? "Teardrop" : "Zone"} ${net}`;
+    }
   }
   if (form.name.startsWith("gr_")) return `${form.name.slice(3)} on ${layerOf(form)}`;
   return form.name.replaceAll("_", " ");

@@ -63,6 +63,8 @@ export interface DesignVersion {
 export interface Meanwhile {
   /** Who did it, in words. */
   title: string;
+  /** Of the design after it: what is compared later holds more of theirs. */
+  tree: string;
   /** In order: a file in the version before a change of theirs, and after. */
   changes: readonly { path: string; from: string | null; to: string }[];
 }
@@ -187,7 +189,8 @@ function meanwhileOf(steps: readonly Step[]): { meanwhile?: Meanwhile } {
   const changes = steps.flatMap(({ parent: from, commit: to, others = [] }) =>
     others.filter(({ too }) => !too).map(({ path }) => ({ path, from, to })),
   );
-  return changes.length > 0 && ownFiles(steps).length > 0 ? { meanwhile: { title: byOthers(steps), changes } } : {};
+  if (changes.length === 0 || ownFiles(steps).length === 0) return {};
+  return { meanwhile: { title: byOthers(steps), tree: steps.at(-1)!.tree, changes } };
 }
 
 const before = (what: "change" | "reply"): string => `Replace your files with the version before this ${what}`;

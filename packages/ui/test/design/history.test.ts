@@ -259,6 +259,7 @@ test("a reply in which others changed the design offers the version before it", 
   expect(resumeState({ ...saved, steps, items: CHAT.items.slice(0, 3) })?.steps).toBe(1);
   expect(made?.version?.meanwhile).toEqual({
     title: "Changed meanwhile by you",
+    tree: steps[1]!.tree,
     changes: [{ path: "a.kicad_pcb", from: null, to: "c1" }],
   });
 });

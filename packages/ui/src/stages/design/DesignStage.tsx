@@ -57,9 +57,10 @@ function Stage(props: DesignStageProps & { file: string }) {
   const base = baseInEffect(view.base, bases, versions);
   const comparable = bases.length > 0 && !solid;
   const comparing = view.comparing && comparable;
+  const isMade = version ? version.id === made?.id : project.tree === made?.meanwhile?.tree;
   const compare = comparing && {
     commit: base && base.commit !== commit ? base.commit : null,
-    meanwhile: base && base.value === `before:${made?.id}` ? made?.meanwhile : undefined,
+    meanwhile: isMade && base?.value === `before:${made?.id}` ? made?.meanwhile : undefined,
     head: (
       <Select
         quiet
