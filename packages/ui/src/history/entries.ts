@@ -36,6 +36,7 @@ import {
   keptFiles,
   overKicad,
   restoreToast,
+  resumedTurns,
   revisionLabel,
   revisionSourceText,
   turnRequests,
@@ -152,10 +153,16 @@ export const historyVersions = (project: ProjectState, chats: readonly ThreadSta
 function chatHistoryEntries(project: ProjectState, chat: ThreadState): HistoryEntry[] {
   const { runningTurn: running } = chat;
   const requests = turnRequests(chat);
+  const resumed = resumedTurns(chat);
   const steps = new Map(chat.steps.map((step) => [step.commit, step]));
   const calls = new Map(chat.items.filter((item) => item.kind === "tool").map((call) => [call.id, call]));
   const entryFor = (end: TurnEnd) =>
-    replyEntry(project, chat, end, { request: requests.get(end.turnId), steps, calls }) ?? [];
+    replyEntry(project, chat, end, {
+      request: requests.get(end.turnId),
+      resumed: resumed.has(end.turnId),
+      steps,
+      calls,
+    }) ?? [];
   const entries = chat.items.flatMap((item) => {
     if (item.kind === "draft") return approvalEntry(project, chat, item) ?? [];
     return item.kind === "turn-end" ? entryFor(item) : [];
@@ -167,6 +174,8 @@ type TurnEnd = Pick<ThreadItemOf<"turn-end">, "turnId" | "at">;
 
 interface Reply {
   request: string | undefined;
+  /** It goes on with the request of an earlier reply, which has a row of the same title. */
+  resumed: boolean;
   /** All of the chat's, by commit and by id. */
   steps: ReadonlyMap<string, Step>;
   calls: ReadonlyMap<string, ThreadItemOf<"tool">>;
@@ -231,7 +240,10 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
     at,
     group: "design",
     title,
-    source: own.length > 0 ? joined([chatLabel(chat), atWork && "at work"], " · ") : "While an agent worked",
+    source:
+      own.length > 0
+        ? joined([chatLabel(chat), reply.resumed && "resumed", atWork && "at work"], " · ")
+        : "While an agent worked",
     tip: paths.join("\n"),
     ...(own.length === 0 && {
       found: { tree: steps.at(-1)!.tree, by: steps.flatMap(({ others = [] }) => others.map(({ by }) => by)) },

@@ -45,6 +45,17 @@ export function turnRequests({
   return requests;
 }
 
+/** The turns that only go on with an earlier one's request. */
+export function resumedTurns({ items, runningTurn }: Pick<ThreadState, "items" | "runningTurn">): Set<string> {
+  const resumed = new Set<string>();
+  let goesOn = false;
+  for (const item of items) {
+    if (item.kind === "message" && item.role === "user") goesOn = !isRequest(item);
+    else if (item.kind === "turn-end" && goesOn) resumed.add(item.turnId);
+  }
+  return runningTurn && goesOn ? resumed.add(runningTurn) : resumed;
+}
+
 /** What a document's revision changed. */
 export function revisionLabel({ rev, labels }: { rev: number; labels: readonly string[] }): string {
   if (labels.length === 0) return `Rev ${rev}`;

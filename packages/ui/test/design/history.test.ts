@@ -272,6 +272,10 @@ test("a turn that goes on with a request is resumed with that request", () => {
   const items = goingOn.map((said, i) => ({ kind: "message", id: `${i}`, role: "user", at: 5, ...said }) as const);
   const end = { kind: "turn-end", turnId: "two", status: "interrupted", at: 6 } as const;
   expect(resumeState({ ...CHAT, items: [...CHAT.items, ...items, end] })?.request).toBe("Move R1");
+  const more = { steps: [...CHAT.steps, step("c3")], turns: { ...CHAT.turns, two: { base: "c2", steps: ["c3"] } } };
+  expect(rows(project(), { ...CHAT, ...more, items: [...CHAT.items, ...items, end] })[0]).toBe(
+    "Move R1 | Chat “Route” · resumed | Undo c2",
+  );
 
   // An earlier request's tasks are taken up again after an answer, and not in place of a new request that was stopped.
   const todos = { items: [{ id: "1", text: "Place", status: "in_progress" as const }], turnId: "one", at: 3 };
