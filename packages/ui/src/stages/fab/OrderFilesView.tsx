@@ -135,7 +135,8 @@ export function OrderFilesView(props: OrderFilesViewProps) {
             title={target === "panel" ? whyNoPanel : undefined}
             disabled={work.locked || (target === "panel" && !panelPossible)}
             onMouseDown={stayInFolder}
-            onClick={() => onWrite({ target, folder })}
+            // The set folder may have followed a new fab since this page heard of it.
+            onClick={() => onWrite(typedFolder?.trim() ? { target, folder } : { target })}
           >
             <Icon c="save" />
             Write
