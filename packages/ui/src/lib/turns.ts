@@ -37,6 +37,13 @@ export function changesOf({ changes, unstaged, approved = 0 }: DesignTurnCounts)
   return { own: changes - staged, staged };
 }
 
+/** How many replies' changes went in with one approval, whose Undo takes them all back. */
+export function approvedReplies({ items, designTurns }: ThreadState, approval: ThreadItemOf<"draft">): number {
+  const earlier = items.slice(0, items.indexOf(approval));
+  const since = earlier.slice(earlier.findLastIndex(({ kind }) => kind === "draft") + 1);
+  return since.filter((item) => item.kind === "turn-end" && entryOf(designTurns, item.turnId)?.approved).length;
+}
+
 /** What a turn did beside the design, which stays when its design changes are undone. */
 export interface Beside {
   /** It changed the Brief, the layout plan or the simulation setups. */

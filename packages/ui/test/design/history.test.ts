@@ -12,7 +12,7 @@ import {
 import { expect, test } from "vitest";
 import { historyVersions, projectHistoryEntries } from "../../src/history/entries.js";
 import { boardEditWork, replyWork } from "../../src/history/work.js";
-import { besideDesign, changesOf, resumeState, undoneText } from "../../src/lib/turns.js";
+import { approvedReplies, besideDesign, changesOf, resumeState, undoneText } from "../../src/lib/turns.js";
 import { baseInEffect, compareBases, compareVersions, previousStep } from "../../src/stages/design/versions.js";
 
 const files = [{ path: "a.kicad_pcb", status: "M" as const }];
@@ -222,6 +222,13 @@ test("a reply's card claims what its own Undo takes back, and tells the staged r
     { own: 0, staged: 3 },
     { own: 3, staged: 0 },
   ]);
+
+  // What waited for KiCad went in with the next reply's.
+  const approval = CHAT.items.at(-1) as ThreadItemOf<"draft">;
+  const later = { ...approval };
+  const designTurns = { one: { ...counts(3), approved: 1 }, idle: { ...counts(1), approved: 1 } };
+  const chat = { ...CHAT, items: [...CHAT.items, later], designTurns };
+  expect([approvedReplies(chat, approval), approvedReplies(chat, later)]).toEqual([2, 0]);
 });
 
 test("a reply in which others changed the design offers the version before it", () => {

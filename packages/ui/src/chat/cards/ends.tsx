@@ -15,6 +15,7 @@ import { keptFiles, overKicad, wayBack } from "../../lib/history.js";
 import { linesOf } from "../../lib/text.js";
 import { durationText, timeText } from "../../lib/time.js";
 import {
+  approvedReplies,
   type Beside,
   besideDesign,
   changesOf,
@@ -35,15 +36,18 @@ interface EndProps<Kind extends "draft" | "turn-end"> {
   actions: ChatActions;
 }
 
-export function DraftEndItem({ item, project, actions }: EndProps<"draft">) {
+export function DraftEndItem({ item, thread, project, actions }: EndProps<"draft"> & { thread: ThreadState }) {
   const { outcome, files, before, step, left, at } = item;
   const approved = outcome === "approved";
   const undone = before && step ? undoneBy(project, before, step, at) : null;
   const lost = undone ? [] : (overKicad(project, step)?.lost ?? []);
+  const replies = approvedReplies(thread, item);
   return (
     <div className="turn-end">
       <span className={classes("badge", approved && !undone && lost.length === 0 && "ok")}>
-        {approved ? `Applied: ${keptFiles(files.length, lost)}` : "Discarded"}
+        {approved
+          ? `Applied: ${keptFiles(files.length, lost)}${replies > 1 ? ` of ${replies} replies` : ""}`
+          : "Discarded"}
       </span>
       {left && (
         <span className="warn" title="An approval was cut off, and they were saved or open in KiCad since">
