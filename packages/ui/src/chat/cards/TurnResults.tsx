@@ -8,6 +8,7 @@ import type { TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import { useKept } from "../../desk.js";
 import { replyWork } from "../../history/work.js";
 import { CardLine, classes, statusWord, useAttempt, useDesign } from "../../kit.js";
+import { overKicad } from "../../lib/history.js";
 import { MINUS } from "../../lib/numbers.js";
 import { capitalize } from "../../lib/text.js";
 import { changesOf, revertedWord } from "../../lib/turns.js";
@@ -44,13 +45,15 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
   const place = endedAt === null || own === 0 ? null : turnPlace(project, thread, turnId, endedAt);
   const approval = !place && counts.wasStaged ? approvalUndone(project, thread, turnId) : null;
   const undone = place?.place === "undone" ? place : approval;
+  // KiCad's save may have taken the Undo back, which stands beside its button.
+  const isBack = Boolean(overKicad(project, undone?.redo?.after)?.lost.length);
   const checked = endedAt !== null && !undone && !counts.stale;
   const name = (what: string) => (staged > 0 || counts.wasStaged ? `staged ${what}` : what);
   const what = (
     <>
       {plural(own || staged, "change")}
       {own === 0 && !counts.wasStaged && ", staged"}
-      {undone && `, ${revertedWord(undone)}`}
+      {undone && !isBack && `, ${revertedWord(undone)}`}
       {own > 0 && staged > 0 && `, ${staged} more ${counts.wasStaged ? "applied below" : "staged"}`}
       {checked && <Counter name={name("DRC errors")} counts={counts.drc} others={counts.others?.drc} />}
       {checked && <Counter name={name("Unconnected")} counts={counts.open} others={counts.others?.open} />}

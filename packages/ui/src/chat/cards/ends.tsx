@@ -140,7 +140,7 @@ function WayBack({ change, files, undone, beside = NOTHING, redoTitle, project, 
   const { redoes, way, over } = wayBack(project, change, undone);
   return (
     <>
-      {undone && (
+      {redoes && undone && (
         <span className="faint" title={beside.files.join("\n") || undefined}>
           {undoneText(undone, beside)}
         </span>
