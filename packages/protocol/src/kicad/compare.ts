@@ -228,13 +228,14 @@ function itemForms(text: string): Forms | undefined {
     root,
     items: forms.map((form) => {
       const text = textOf(form);
-      return { form, text: isTeardrop(form, text) ? text.replace(MADE_ANEW, "") : text };
+      return { form, text: isTeardrop(form) ? text.replace(MADE_ANEW, "") : text };
     }),
     library: library ? textOf(library) : "",
   };
 }
 
-const isTeardrop = (form: SexprList, text: string): boolean => form.name === "zone" && /\(teardrop\s/.test(text);
+export const isTeardrop = (form: SexprList): boolean =>
+  form.name === "zone" && children(unread(form), "attr").some((attr) => child(attr, "teardrop"));
 
 /** What a teardrop gets anew each time that KiCad fills the zones, though it lies where it lay. */
 const MADE_ANEW = /\((?:uuid|tstamp|priority|hatch)\s[^)]*\)|\(net \d+\)|\(filled_polygon\s[\s\S]*$/g;
@@ -246,7 +247,7 @@ function unmatched(forms: Forms, other: Forms): Forms {
   const items = forms.items.filter(({ form, text }) => {
     const count = spare.get(text) ?? 0;
     if (count > 0) spare.set(text, count - 1);
-    return count === 0 || !(isTeardrop(form, text) || /\((?:uuid|tstamp)\s/.test(text));
+    return count === 0 || !(isTeardrop(form) || /\((?:uuid|tstamp)\s/.test(text));
   });
   return { ...forms, items };
 }
@@ -273,7 +274,7 @@ function itemsIn(kind: TextKind, forms: Forms): CompareItem[] {
     const uuid = firstAtom(form, "uuid") ?? firstAtom(form, "tstamp");
     if (uuid) return uuid;
     // KiCad 10 gives them none: one that differs is another.
-    if (isTeardrop(form, text)) return hashText(text);
+    if (isTeardrop(form)) return hashText(text);
     const count = unkeyed.get(form.name) ?? 0;
     unkeyed.set(form.name, count + 1);
     return `${form.name}#${count}`;
@@ -353,7 +354,7 @@ function boardLabel(form: SexprList): string {
       return "Via";
     case "zone": {
       const net = firstAtom(form, "net_name") ?? atoms(child(form, "net")).find((atom) => !isDigits(atom)) ?? "";
-      return `${children(form, "attr").some((attr) => child(attr, "teardrop")) ? "Teardrop" : "Zone"} ${net}`;
+      return `${isTeardrop(form) ? "Teardrop" : "Zone"} ${net}`;
     }
   }
   if (form.name.startsWith("gr_")) return `${form.name.slice(3)} on ${layerOf(form)}`;

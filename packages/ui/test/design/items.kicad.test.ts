@@ -84,6 +84,16 @@ test("what others did while a chat worked is told apart, but for the items that 
   expect(told()).toEqual(["R1", "R2", "R3", "Track on F.Cu"]);
 });
 
+test("teardrops have one row", () => {
+  const drop = (x: number) => `(zone (net 1) (uuid d${x}) (attr (teardrop (type padvia))) (polygon (pts (xy ${x} 0))))`;
+  const rows = new FileItems("pcb", board(drop(1), drop(2), TRACK)).changesSince(board(drop(3), PART));
+  expect(rows?.map(({ label, detail }) => `${label}: ${detail}`)).toEqual([
+    "R1: removed",
+    "Track on F.Cu: added",
+    "Teardrops: 2 added, 1 removed",
+  ]);
+});
+
 test("only a base that lacks the file makes everything new; one that is broken makes no comparison", () => {
   const items = new FileItems("pcb", board(PART, TRACK));
   const rows = (base: string | null) => items.changesSince(base)?.map(({ label, detail }) => `${label}: ${detail}`);

@@ -7,10 +7,12 @@ import {
   type CompareItem,
   compareTexts,
   type ItemChange,
+  isTeardrop,
   itemsOf,
   type TextKind,
 } from "@gavrovesk/protocol/kicad/compare";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { joined } from "@gavrovesk/protocol/text";
 import { nearestTrack, schematicPins, trackPath } from "../../lib/kicad-text.js";
 import { hasRef, type PlacedChange, unionBox } from "../../lib/marks.js";
 import type { PickPoint } from "../../viewer/ViewerHost.js";
@@ -84,25 +86,36 @@ export class FileItems {
    * @param meanwhile the text before and after each change of others since the base, in order
    */
   changesSince(base: string | null, meanwhile: readonly (readonly (string | null)[])[] = []): ChangeRow[] | undefined {
-    const changes = this.changes(base, this.text);
-    const theirs = meanwhile.map(([from = null, to = null]) => this.changes(from, to) ?? []);
-    const isTheirs = madeBy(theirs);
-    const rows = changes
-      ?.sort((a, b) => partsFirst(itemOf(a), itemOf(b)))
-      .map((change) => ({
-        type: change.type,
-        label: itemOf(change).label,
-        detail: change.type === "changed" ? change.detail : change.type,
-        ...("before" in change && { before: spotOf(change.before) }),
-        ...("after" in change && { after: spotOf(change.after) }),
-        ...(isTheirs(change) && { theirs: true as const }),
-      }));
-    return rows?.sort((a, b) => Number(a.theirs ?? false) - Number(b.theirs ?? false));
+    const changes = this.changes(base, this.text)?.sort((a, b) => partsFirst(itemOf(a), itemOf(b)));
+    const isTheirs = madeBy(meanwhile.map(([from = null, to = null]) => this.changes(from, to) ?? []));
+    const own = changes?.filter((change) => !isTheirs(change));
+    const theirs = changes?.filter(isTheirs);
+    return own && theirs && [...rowsOf(own), ...rowsOf(theirs).map((row) => ({ ...row, theirs: true as const }))];
   }
 
   private changes(from: string | null, to: string | null): ItemChange[] | undefined {
     return changesBetween(this.kind, from, to);
   }
+}
+
+/** KiCad makes a teardrop anew with its track or pad: they have one row, and no place of their own. */
+function rowsOf(changes: readonly ItemChange[]): ChangeRow[] {
+  const rows = changes
+    .filter((change) => !isTeardrop(itemOf(change).form))
+    .map((change) => ({
+      type: change.type,
+      label: itemOf(change).label,
+      detail: change.type === "changed" ? change.detail : change.type,
+      ...("before" in change && { before: spotOf(change.before) }),
+      ...("after" in change && { after: spotOf(change.after) }),
+    }));
+  if (rows.length === changes.length) return rows;
+  const drops = changes.filter((change) => isTeardrop(itemOf(change).form));
+  const counts = (["added", "changed", "removed"] as const).map((type) => {
+    const count = drops.filter((change) => change.type === type).length;
+    return count > 0 && `${count} ${type}`;
+  });
+  return [...rows, { type: "changed", label: "Teardrops", detail: joined(counts, ", ") }];
 }
 
 /** Null stands for a version that lacks the file. */
