@@ -4,7 +4,6 @@ import { isText } from "@gavrovesk/protocol/json";
 import type { FabMethods } from "@gavrovesk/protocol/wire/fab";
 import { maybeText, PERSON, text } from "../handlers/params.js";
 import { commit, exclusive } from "../hub/core.js";
-import { layoutRecord } from "../hub/services.js";
 import type { Wiring } from "../hub/wiring.js";
 import { openInKicad } from "../kicad/held.js";
 import type { FabOutputs } from "./service.js";
@@ -18,7 +17,10 @@ export const fabWiring: Wiring<FabOutputs, FabMethods> = {
       commit: (event) => commit(hub, event),
       netlist: async (root, sch) => hub.netlists().get(root, sch),
       findings: async (projectId) => (await import("../hub/findings.js")).designFindings(hub, projectId),
-      classes: async (projectId) => (await layoutRecord(hub, projectId)).classes,
+      async classes(projectId) {
+        const { layout, invalid } = await (await hub.layout()).peek(projectId);
+        return invalid ? null : layout.classes;
+      },
       kicads: hub.kicads,
       panels: await hub.panels(),
       unsavedInKicad: (projectId) => hub.unsavedNow(projectId),

@@ -278,6 +278,15 @@ describe("the settings files", () => {
     expect(findings.map(({ text }) => text)).toContainEqual(expect.stringMatching(/: 1 part without one .*\(R2\)/));
   });
 
+  it("a layout plan that can't be read is no plan without impedances", async () => {
+    const { hub, projectId, root } = await stage({ watch: false });
+    const todos = async () => (await (await hub.fab()).notes(projectId, "board")).missing.map(({ short }) => short);
+    expect(await todos()).not.toContain("Controlled lines unknown");
+    mkdirSync(join(root, ".gavrovesk"), { recursive: true });
+    writeFileSync(join(root, ".gavrovesk/layout.json"), "{");
+    expect(await todos()).toContain("Controlled lines unknown");
+  });
+
   it("a panel's defaults reach the fab's least size, and a cut brings its spacing and tabs", () => {
     const grid = (width: number, height: number, fab = JLC) => {
       const { rows, cols } = defaultSettings({ width, height }, fab).layout;

@@ -15,8 +15,8 @@ export interface FabOutputsOptions extends SettingsHost {
   commit(event: EventBody<"FabOutputsWritten">): unknown;
   netlist(root: string, sch: string): Promise<Netlist>;
   findings(projectId: string): Promise<DesignFindings>;
-  /** The classes of the layout plan. */
-  classes(projectId: string): Promise<readonly ClassRow[]>;
+  /** The classes of the layout plan; null when that can't be read. */
+  classes(projectId: string): Promise<readonly ClassRow[] | null>;
   kicads: Pick<Register, "all" | "current" | "forBoard">;
   panels: Pick<PanelService, "board" | "fab" | "status" | "file" | "builds">;
   /** Whether KiCad's editor holds unsaved work on the board; asked inside the project's section. */
