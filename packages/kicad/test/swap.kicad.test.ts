@@ -501,4 +501,12 @@ test("a part on a sheet used twice changes under both references", () => {
   ]);
   expect(expected).toHaveLength(2);
   expect(checkCarry(expected, pinNets, netlistOf(writeSheets(design, files)).pins)).toEqual([]);
+  // Its other use may be named among the parts that change with it.
+  const both = { ref: "Q304", lib: plan.from, value: "X1", alike: ["Q204"] };
+  const alike = swapSymbol(design.project, both, { library: new Map(), pinNets });
+  expect([alike.plan.refs, alike.files.size]).toEqual([plan.refs, 1]);
+  const others = { ...both, lib, alike: ["Q204"] };
+  expect(planSwap(design.project, others, { library: librarySymbols(lib), pinNets }).errors).toEqual([
+    "Several parts at once keep their symbols; replace these one by one.",
+  ]);
 });

@@ -486,7 +486,7 @@ export interface PartCheck {
 
 /** A part's replacement by another symbol or footprint, told for the person. */
 export interface SwapView {
-  /** The part's reference, and those of its copies on repeated sheets. */
+  /** The part's reference, and those of all that change: its copies on repeated sheets, and parts alike. */
   ref: string;
   refs: readonly string[];
   /** The old and the new symbol's library id. */

@@ -379,6 +379,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         ...madeFrom(project, before, after),
         swaps: copies.added(project.swaps, {
           ref: swap.ref,
+          refs: swap.refs,
           to: newIn(swap),
           before,
           ...(after && { after }),

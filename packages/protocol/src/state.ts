@@ -150,6 +150,8 @@ export interface PanelRecord {
 
 export interface ProjectSwap {
   ref: string;
+  /** All that were replaced with it, itself included. */
+  refs?: readonly string[];
   /** What is new of its symbol and its value. */
   to: string;
   before: string;

@@ -2,6 +2,11 @@
 // sentences, so whoever rewords one keeps its old wording readable.
 
 import { itemName } from "./kicad/libid.js";
+import { firstFew } from "./text.js";
+
+/** The parts that one replacement changed: "R1, R2, R3, R4 +3". */
+export const replacedRefs = ({ ref, refs = [ref] }: { ref: string; refs?: readonly string[] }): string =>
+  firstFew(refs, 4, ", ");
 
 export const heldWhileSwapping = (files: readonly string[]): string =>
   `KiCad has ${files.join(", ")} open: save and close ${files.length === 1 ? "it" : "them"} before replacing; KiCad overwrites files when it saves.`;

@@ -16,14 +16,16 @@ export function partHandlers(hub: Hub): HandlersOf<PartMethods> {
 }
 
 function swapRequest(value: unknown): PartSwapRequest {
-  const { ref, symbol, footprint, value: label, pins, fields } = recordOf(value);
+  const { ref, symbol, footprint, value: label, pins, fields, alike } = recordOf(value);
   const given = [symbol, footprint, label, ...Object.values(recordOf(fields))].map((name) => name ?? "");
   const targets = Object.values(recordOf(pins)).flatMap((target) => target ?? []);
-  if (![ref, ...given, ...targets].every(isText))
+  const others = Array.isArray(alike) ? alike : [];
+  if (![ref, ...given, ...targets, ...others].every(isText))
     throw new Error("A replacement names its part, and its symbol, footprint, value, pins and fields are text.");
   return asSent({
     ...recordOf(value),
     pins: isRecord(pins) ? pins : undefined,
     fields: isRecord(fields) ? fields : undefined,
+    alike: others.length > 0 ? others : undefined,
   });
 }

@@ -138,15 +138,25 @@ it("previews a swap, then carries it out on sheet and board", async () => {
   expect(read(pcb)).not.toContain("Net-(Q2-C)");
 });
 
-it("changes nothing but the value where that is all, also of a footprint that another library has", async () => {
-  const { design, swap, read } = await open("sonde xilinx");
-  const before = read(design.pcb!).split("\n");
-  const { files } = done(await swap({ ref: "R5", value: "47K" }, true));
-  expect(files).toEqual([design.sch, design.pcb]);
-  const after = read(design.pcb!).split("\n");
-  expect(after).toHaveLength(before.length);
-  expect(after.filter((line, i) => line !== before[i])).toEqual([expect.stringContaining('"Value" "47K"')]);
-});
+it.each([
+  { ref: "R5", refs: ["R5"] },
+  { ref: "R6", alike: ["R1", "R10"], refs: ["R1", "R6", "R10"] },
+])(
+  "changes nothing but the value of $refs where that is all, also of a footprint that another library has",
+  async (one) => {
+    const { refs, ...parts } = one;
+    const { design, swap, read } = await open("sonde xilinx");
+    const before = read(design.pcb!).split("\n");
+    const { files, changes, swap: view } = done(await swap({ ...parts, value: "47K" }, true));
+    expect(files).toEqual([design.sch, design.pcb]);
+    expect(view.refs).toEqual(refs);
+    expect(changes).toHaveLength(refs.length);
+    const after = read(design.pcb!).split("\n");
+    expect(after).toHaveLength(before.length);
+    const changed = after.filter((line, i) => line !== before[i]);
+    expect(changed).toEqual(refs.map(() => expect.stringContaining('"Value" "47K"')));
+  },
+);
 
 it("says so when one of KiCad's checks did not run, and tells what the other found", async () => {
   const { root, swap } = await open("ecc83");

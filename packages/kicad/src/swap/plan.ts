@@ -38,6 +38,8 @@ export interface SwapRequest {
   footprint?: string | undefined;
   /** Null removes a field. */
   fields?: Readonly<Record<string, string | null>> | undefined;
+  /** Other parts that take the same value, footprint and fields, while each part keeps its symbol. */
+  alike?: readonly string[] | undefined;
 }
 
 export interface SwapContext {
@@ -68,7 +70,7 @@ export interface SwapPlan {
   /** The old and the new symbol's "Lib:Name". */
   from: string;
   to: string;
-  /** Every reference that changes: one for each use of the part's sheet. */
+  /** Every reference that changes: one for each use of a part's sheet. */
   refs: string[];
   sheets: string[];
   oldPins: LibraryPin[];
@@ -130,6 +132,14 @@ function unitsOf(project: SchematicProject, ref: string): Unit[] {
       const unit = numberOf(firstAtom(symbol, "unit"), 1);
       return [{ file: sheet.file, uuid: firstAtom(symbol, "uuid"), unit, symbol, refs }];
     });
+  });
+}
+
+function alikeUnits(project: SchematicProject, { alike = [] }: SwapRequest): Unit[] {
+  return alike.flatMap((ref) => {
+    const units = unitsOf(project, ref);
+    if (!units.length) throw new EditError(`No part ${ref} in this schematic.`);
+    return units;
   });
 }
 
@@ -225,7 +235,11 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
     pinErrors.push(`Pin ${old} is on ${net}; ${lib} has pin ${to} in unit ${unit}, which ${ref} does not place.`);
   }
 
-  const fields = fieldChanges(first.symbol, oldLib, newLib, request);
+  const others = alikeUnits(project, request);
+  if (others.length && lib !== from) errors.push("Several parts at once keep their symbols; replace these one by one.");
+  const fields = others.length
+    ? changesForAll([...units, ...others], request)
+    : fieldChanges(first.symbol, oldLib, newLib, request);
   const warnings: string[] = [];
   if (refs.length > 1) {
     const others = refs.filter((use) => use !== ref);
@@ -249,8 +263,8 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
     ref,
     from,
     to: lib,
-    refs,
-    sheets: [...new Set(units.map((unit) => unit.file))],
+    refs: [...new Set([...refs, ...others.flatMap((unit) => unit.refs.filter(Boolean))])].sort(byNumber),
+    sheets: [...new Set([...units, ...others].map((unit) => unit.file))],
     oldPins,
     newPins,
     pins,
@@ -349,18 +363,33 @@ export function fieldChanges(symbol: CstList, oldLib: CstList, newLib: CstList, 
       wanted.set(name, value);
   }
 
-  if (request.value !== undefined) wanted.set("Value", request.value);
-  if (request.footprint !== undefined) wanted.set("Footprint", request.footprint);
-  for (const [name, value] of Object.entries(request.fields ?? {})) {
+  for (const [name, value] of askedFields(request)) wanted.set(name, value);
+  return [...wanted]
+    .map(([name, to]) => ({ name, from: own.get(name) ?? null, to }))
+    .filter(({ from, to }) => from !== to);
+}
+
+function askedFields({ value, footprint, fields = {} }: SwapRequest): Map<string, string | null> {
+  const asked = new Map<string, string | null>();
+  if (value !== undefined) asked.set("Value", value);
+  if (footprint !== undefined) asked.set("Footprint", footprint);
+  for (const [name, value] of Object.entries(fields)) {
     if (name === "Reference") throw new EditError("Change references by annotating, not as a field.");
     if (value === null && USUAL_FIELDS.includes(name)) {
       throw new EditError(`${name} cannot be removed; set it to "" instead.`);
     }
-    wanted.set(name, value);
+    asked.set(name, value);
   }
-  return [...wanted]
-    .map(([name, to]) => ({ name, from: own.get(name) ?? null, to }))
-    .filter(({ from, to }) => from !== to);
+  return asked;
+}
+
+/** What was asked for, as far as any of the parts lacks it. Nothing follows a library: what else they have may differ. */
+function changesForAll(units: readonly Unit[], request: SwapRequest): FieldChange[] {
+  const owns = units.map(({ symbol }) => properties(symbol));
+  return [...askedFields(request)].flatMap(([name, to]) => {
+    const from = owns.map((own) => own.get(name) ?? null).find((value) => value !== to);
+    return from === undefined ? [] : [{ name, from, to }];
+  });
 }
 
 /** Turns one placed unit over to the new symbol, whose copy the sheet embeds. */

@@ -36,7 +36,7 @@ export function swapSymbol(project: SchematicProject, request: SwapRequest, cont
   if (plan.errors.length) throw new EditError(plan.errors.join(" "));
   const symbol = plan.from === plan.to ? undefined : newSymbol(project, context, plan.to);
   const uuid = context.uuid ?? randomUuid;
-  const units = placedUnits(project, plan.ref);
+  const units = [plan.ref, ...(request.alike ?? [])].flatMap((ref) => placedUnits(project, ref));
   const moved: MovedPin[] = [];
   const files = new Map<string, string>();
 
@@ -44,7 +44,8 @@ export function swapSymbol(project: SchematicProject, request: SwapRequest, cont
     const before = project.sheet(file);
     refuseOlder("schematic", file, before.version);
     refuseNewer("schematic", file, before.version);
-    const uuids = units.filter((unit) => unit.file === file).map((unit) => unit.uuid);
+    // Two of the parts may be one symbol, on a sheet used twice.
+    const uuids = [...new Set(units.filter((unit) => unit.file === file).map((unit) => unit.uuid))];
     let sheet: SheetFile;
     if (symbol) {
       const rewired = swapOnSheet(before, uuids, { plan, symbol, context, uuid, moved });

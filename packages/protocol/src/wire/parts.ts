@@ -22,6 +22,8 @@ export interface PartSwapRequest {
   pins?: PinMap;
   /** Null removes a field. */
   fields?: Readonly<Record<string, string | null>>;
+  /** Other parts that take the same value, footprint and fields in the same step. All keep their symbols. */
+  alike?: readonly string[];
 }
 
 export interface SavedPart {

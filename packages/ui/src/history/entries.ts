@@ -28,6 +28,7 @@ import {
   type ThreadState,
   type TurnRecord,
 } from "@gavrovesk/protocol/state";
+import { replacedRefs } from "@gavrovesk/protocol/swap";
 import { clipLine, joined, plural } from "@gavrovesk/protocol/text";
 import {
   authorText,
@@ -331,7 +332,7 @@ function savedEntries({ checkpoints }: ProjectState): HistoryEntry[] {
   }));
 }
 
-const swapTitle = ({ ref, to }: ProjectSwap): string => `${ref} replaced with ${to}`;
+const swapTitle = (swap: ProjectSwap): string => `${replacedRefs(swap)} replaced with ${swap.to}`;
 const applyTitle = ({ label }: ProjectApply): string => `${capitalize(label)} applied`;
 
 /**

@@ -2,6 +2,7 @@
 
 import { mpnOf, partNumbers } from "@gavrovesk/protocol/fabs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { replacedRefs } from "@gavrovesk/protocol/swap";
 import { joined, labelled } from "@gavrovesk/protocol/text";
 import type { BoardPlacement, PartInspection } from "@gavrovesk/protocol/wire/library";
 import { useMemo } from "react";
@@ -43,7 +44,7 @@ export function PartInspectorView(props: PartInspectorProps) {
     setReplaced(outcome);
     if (info) setAnswer(replacedPart(info, outcome.swap));
     refresh();
-    onReplaced(`Replaced · ${partRef}`, outcome.before);
+    onReplaced(`Replaced · ${replacedRefs(outcome.swap)}`, outcome.before);
   });
   const alike = useAlike(partRef);
   const shown = error === null && info;
@@ -54,9 +55,9 @@ export function PartInspectorView(props: PartInspectorProps) {
           <div className="row">
             <RefChip part={partRef} />
             <span className="cut muted">{info?.value}</span>
-            {alike > 1 && (
-              <span className="faint" title={`What is changed here changes ${partRef} alone`}>
-                1 of {alike} alike
+            {alike.length > 1 && (
+              <span className="faint" title="Replace… changes this one, or all of them where the symbol stays">
+                1 of {alike.length} alike
               </span>
             )}
             {info?.dnp && (
@@ -78,7 +79,13 @@ export function PartInspectorView(props: PartInspectorProps) {
           )}
         </div>
         {info && replacing && (
-          <ReplacePartDialog projectId={project.id} info={info} onDone={done} onCancel={() => setReplacing(false)} />
+          <ReplacePartDialog
+            projectId={project.id}
+            info={info}
+            alike={alike}
+            onDone={done}
+            onCancel={() => setReplacing(false)}
+          />
         )}
         {shown && (
           <>
@@ -98,8 +105,8 @@ export function PartInspectorView(props: PartInspectorProps) {
   );
 }
 
-/** How many parts share its line in the bill of materials. */
-function useAlike(ref: string): number {
+/** The parts that share its line in the bill of materials, itself included. */
+function useAlike(ref: string): readonly string[] {
   const { index } = useDesign();
   return useMemo(() => {
     const lineOf = ({ value, footprint, dnp, fields }: NetlistPart) =>
@@ -107,7 +114,7 @@ function useAlike(ref: string): number {
     const part = index?.parts.get(ref);
     const line = part && !part.excludeFromBom && lineOf(part);
     const others = [...(index?.parts.values() ?? [])].filter((other) => !other.excludeFromBom);
-    return others.filter((other) => other.value === part?.value && lineOf(other) === line).length;
+    return others.filter((other) => other.value === part?.value && lineOf(other) === line).map(({ ref }) => ref);
   }, [index, ref]);
 }
 

@@ -11,6 +11,7 @@ import { useAsk, useClient, useFileKey, useSnapshot } from "../client.js";
 import { useKept, useTyped, useWork } from "../desk.js";
 import {
   Breakable,
+  CheckField,
   classes,
   ErrorNotice,
   editorKeys,
@@ -32,6 +33,7 @@ import {
   changesFor,
   newPinLabel,
   oldPart,
+  othersAlike,
   type SwapChanges,
   type SwapPick,
   sourcingFields,
@@ -44,13 +46,15 @@ export type Replaced = Extract<SwapOutcome, { ok: true }>;
 export interface ReplacePartDialogProps {
   projectId: string;
   info: PartInspection;
+  /** The parts on its line of the bill of materials, itself included. */
+  alike: readonly string[];
   onDone(replaced: Replaced): void;
   onCancel(): void;
 }
 
 const HITS = 10;
 const PAUSE_MS = 350;
-const UNCHANGED: SwapChanges = { pins: new Map(), fields: new Map() };
+const UNCHANGED: SwapChanges = { pins: new Map(), fields: new Map(), all: false };
 
 export function ReplacePartDialog(props: ReplacePartDialogProps) {
   const { projectId, info, onCancel } = props;
@@ -101,14 +105,15 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
 }
 
 function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void }) {
-  const { projectId, info, pick, onDone, onCancel, onBack } = props;
+  const { projectId, info, alike, pick, onDone, onCancel, onBack } = props;
   const client = useClient();
   // Several parts may share a label.
   const subject = `replace ${info.ref} by ${pick.symbol} ${pick.label}`;
   const typed = useTyped(subject, UNCHANGED, { kind: "item", anchor: { ref: info.ref } });
   const [old, setOld] = useState<string | null>(null);
   const changes = changesFor(typed.value, old);
-  const request = swapRequest(info, pick, changes);
+  const others = othersAlike(info, pick, alike);
+  const request = swapRequest(info, pick, changes, others);
   const key = JSON.stringify(request);
   const settled = useSettled(key, PAUSE_MS);
   // An agent may change what the plan is made from.
@@ -230,6 +235,13 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
           <Breakable text={footprint ?? "…"} />
         </Fact>
       </dl>
+      {others.length > 0 && (
+        <CheckField
+          label={`All ${alike.length} alike`}
+          checked={changes.all ?? false}
+          onChange={(all) => setChanges({ ...typed.value, all })}
+        />
+      )}
       {changes !== typed.value && (
         <Lines tone="warn" lines={[{ text: `${info.ref} is another part now: your pin map is dropped` }]} />
       )}

@@ -23,6 +23,8 @@ export interface SwapChanges {
   /** The part whose pins these are; see `oldPart`. */
   pinsOf?: string;
   fields: ReadonlyMap<string, string>;
+  /** Whether the parts alike change with it. */
+  all?: boolean;
 }
 
 /** The old part as a pin map knows it: its symbol, and how its pins are called. */
@@ -54,7 +56,20 @@ export function sourcingFields({ fields }: Part): Part["fields"] {
 export const sourcingValue = (name: string, { mpn, lcsc }: SwapPick): string | undefined =>
   (isMpnField(name) ? mpn : isLcscField(name) && lcsc) || undefined;
 
-export function swapRequest(part: Part, pick: SwapPick, changes: SwapChanges): PartSwapRequest {
+/** The parts that can change with this one: the others of its line, where it keeps its symbol and its footprint. */
+export const othersAlike = (
+  { ref, libId, footprint }: PartInspection,
+  pick: SwapPick,
+  alike: readonly string[],
+): readonly string[] =>
+  pick.symbol === libId && (pick.footprint || footprint) === footprint ? alike.filter((other) => other !== ref) : [];
+
+export function swapRequest(
+  part: Part,
+  pick: SwapPick,
+  changes: SwapChanges,
+  others: readonly string[] = [],
+): PartSwapRequest {
   const fields = sourcingFields(part).flatMap(({ name }) => {
     const value = changes.fields.get(name) ?? sourcingValue(name, pick);
     return value === undefined ? [] : [[name, value || null]];
@@ -67,6 +82,7 @@ export function swapRequest(part: Part, pick: SwapPick, changes: SwapChanges): P
     value: changes.value ?? (pick.value || undefined),
     pins: pins.length > 0 ? Object.fromEntries(pins) : undefined,
     fields: fields.length > 0 ? Object.fromEntries(fields) : undefined,
+    alike: changes.all && others.length > 0 ? others : undefined,
   };
 }
 

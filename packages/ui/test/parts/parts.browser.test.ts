@@ -110,6 +110,28 @@ test("a part is replaced with every connection, and Undo brings back the same by
   await expect.poll(design).toEqual(before.design);
 });
 
+test("parts alike take a part number in one step, with one Undo", async () => {
+  const { page, root } = await openWorkbench({ root: copyOf("ecc83"), stage: "parts" });
+  const design = () =>
+    [".kicad_sch", ".kicad_pcb"].flatMap((end) => filesBelow(root, end)).map((file) => readFileSync(file, "utf8"));
+  const before = design();
+  await button(page, "R2").click();
+  await drawer(page).getByText("1 of 2 alike").waitFor();
+  await button(page, "Replace…").click();
+  await page.getByRole("button", { name: /Another value or part number/ }).click();
+  await field(page, "LCSC").fill("C22775");
+  await page.getByLabel("All 2 alike").check();
+  await look(page, "parts-replace-alike");
+  await button(page, "Replace").click();
+  await page.getByText("Replaced · R1, R2").waitFor();
+  const sheet = readFileSync(join(root, "ecc83-pp.kicad_sch"), "utf8");
+  expect(sheet.match(/"LCSC" "C22775"/g)).toHaveLength(2);
+  await page.getByRole("button", { name: /^History/ }).click();
+  await page.getByText("R1, R2 replaced with LCSC C22775").waitFor();
+  await button(page.locator(".toast"), "Undo").click();
+  await expect.poll(design).toEqual(before);
+});
+
 test("an agent's change on a sub-sheet shows in the table and the open inspector", async () => {
   const root = copyOf("pic_programmer");
   const sub = join(root, "pic_sockets.kicad_sch");

@@ -38,10 +38,10 @@ export async function swapPart(
 }
 
 /** What History tells of a replacement that was cut off. */
-function asAsked(projectId: string, { ref, symbol, value, footprint }: PartSwapRequest) {
+function asAsked(projectId: string, { ref, alike = [], symbol, value, footprint }: PartSwapRequest) {
   const to = joined([symbol, value], ", ") || (footprint ?? "other fields");
   const swap: SwapView = {
-    ...{ ref, refs: [ref], from: "", to, footprint: { from: null, to: footprint ?? null } },
+    ...{ ref, refs: [ref, ...alike], from: "", to, footprint: { from: null, to: footprint ?? null } },
     ...{ pins: [], newPins: [], fields: [], board: null, errors: [], warnings: [] },
   };
   return { type: "PartSwapped", projectId, threadId: null, swap, inDraft: false } as const;

@@ -1,6 +1,7 @@
 // Which versions the design stage can show and compare with, and which one a comparison starts from.
 
 import type { ProjectState, ThreadState } from "@gavrovesk/protocol/state";
+import { replacedRefs } from "@gavrovesk/protocol/swap";
 import type { DesignVersion } from "../../history/entries.js";
 import { dateTimeText } from "../../lib/text.js";
 import type { DesignViewState } from "../../lib/view-state.js";
@@ -22,9 +23,9 @@ export function compareVersions(project: ProjectState, thread: ThreadState | nul
     ...restored
       .slice(0, RECENT)
       .flatMap((restore) => before("before", restore.undo ? "Undo" : restore.undid ? "Redo" : "restore", restore)),
-    ...swaps.slice(-RECENT).flatMap((swap) => before("swap", `replacing ${swap.ref}`, swap)),
+    ...swaps.slice(-RECENT).flatMap((swap) => before("swap", `replacing ${replacedRefs(swap)}`, swap)),
     ...(thread?.items ?? []).flatMap((item) =>
-      item.kind === "swap" ? before("swap", `replacing ${item.swap.ref}`, item) : [],
+      item.kind === "swap" ? before("swap", `replacing ${replacedRefs(item.swap)}`, item) : [],
     ),
     ...applies.slice(-RECENT).flatMap((apply) => before("apply", apply.label, apply)),
   ].sort((a, b) => a.at - b.at);
