@@ -227,5 +227,8 @@ test("items without a uuid, or with one uuid twice, are matched all the same", (
   const drop = (id: number, x: number, net = 3) =>
     `(zone (net ${net}) (net_name "A") (uuid ${id}) (priority 300${id}) (attr (teardrop (type padvia))) (polygon (pts (xy 0 ${x}))) (filled_polygon (pts (xy ${id} 0))))`;
   expect(changes([drop(1, 1), drop(2, 2)], [drop(3, 2), drop(4, 1, 5), drop(5, 3)])).toEqual(["added Teardrop A"]);
+  // KiCad 9 numbers all nets anew when one goes.
+  const on = (net: number) => `(net ${net} "B") ${track(1, " (uuid 9)").replace("(net 3)", `(net ${net})`)}`;
+  expect(compareTexts("pcb", `(kicad_pcb (net 1 "A") ${on(2)})`, `(kicad_pcb ${on(1)})`)).toEqual([]);
   expect(compareTexts("pcb", board(), "(kicad_pcb")).toBeUndefined();
 });

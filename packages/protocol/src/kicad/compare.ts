@@ -26,7 +26,7 @@ export interface CompareItem {
   /** The net of a board's copper item. */
   net?: string;
   box: Box | undefined;
-  /** Of the item's exact text; of a teardrop's, what it is drawn by. */
+  /** Of the item's text, its nets by their names; of a teardrop's, what it is drawn by. */
   hash: string;
   form: SexprList;
 }
@@ -224,15 +224,22 @@ function itemForms(text: string): Forms | undefined {
   const textOf = ({ start, end }: SexprList) => text.slice(offsets.indexOf(start), offsets.indexOf(end));
   const forms = root.items.filter((item): item is SexprList => isList(item) && !HEADER.has(item.name));
   const library = child(root, "lib_symbols");
+  const nets = netNames(root);
   return {
     root,
     items: forms.map((form) => {
-      const text = textOf(form);
-      return { form, text: isTeardrop(form) ? text.replace(MADE_ANEW, "") : text };
+      const text = isTeardrop(form) ? textOf(form).replace(MADE_ANEW, "") : textOf(form);
+      return { form, text: text.replace(NET_NUMBER, (_, code) => `(net ${nets.get(code) ?? code}`) };
     }),
     library: library ? textOf(library) : "",
   };
 }
+
+/** KiCad 9 numbers a board's nets, all of them anew when one goes, and declares their names; KiCad 10 writes the names. */
+const netNames = (root: SexprList): ReadonlyMap<string, string> =>
+  new Map(children(root, "net").map((net) => atoms(net) as [string, string]));
+
+const NET_NUMBER = /\(net (\d+)/g;
 
 export const isTeardrop = (form: SexprList): boolean =>
   form.name === "zone" && children(unread(form), "attr").some((attr) => child(attr, "teardrop"));
@@ -261,14 +268,7 @@ export function itemsOf(kind: TextKind, text: string): CompareItem[] | undefined
 function itemsIn(kind: TextKind, forms: Forms): CompareItem[] {
   const { root } = forms;
   const symbols = libSymbols(root);
-  // KiCad 9 numbers a board's nets and declares their names; KiCad 10 writes the names.
-  const nets = new Map<string, string>();
-  if (kind === "pcb") {
-    for (const net of children(root, "net")) {
-      const [code = "", name = ""] = atoms(net);
-      nets.set(code, name);
-    }
-  }
+  const nets = netNames(root);
   const unkeyed = new Map<string, number>();
   const keyOf = (form: SexprList, text: string): string => {
     const uuid = firstAtom(form, "uuid") ?? firstAtom(form, "tstamp");
