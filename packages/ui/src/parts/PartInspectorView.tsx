@@ -56,7 +56,7 @@ export function PartInspectorView(props: PartInspectorProps) {
             <RefChip part={partRef} />
             <span className="cut muted">{info?.value}</span>
             {alike.length > 1 && (
-              <span className="faint" title="Replace… changes this one, or all of them where the symbol stays">
+              <span className="faint" title="Replace… changes this one, or all of them where symbol and footprint stay">
                 1 of {alike.length} alike
               </span>
             )}
