@@ -339,7 +339,7 @@ export class EmService implements KeptResults {
       this.boardSha(projectId),
     ]);
     const tune = sha === null || sha === tuned?.boardSha ? tuned : null;
-    return antennaPlots({ antenna, result, tune, match, band });
+    return antennaPlots({ antenna, result, stale: result !== null && isOfOlderBoard(result, sha), tune, match, band });
   }
 
   /** What a kept result was solved with, or what a request would model now; null where there is none. */
@@ -428,7 +428,7 @@ export class EmService implements KeptResults {
     return this.#asFitted(projectId, result, match, sha);
   }
 
-  /** An antenna's analysis with the parts that the board holds now; with other copper than was solved they don't count. */
+  /** An antenna's analysis with the parts that the board holds now, also once its copper has changed and it is stale. */
   async #asFitted(
     projectId: string,
     result: AntennaResult,
@@ -441,10 +441,8 @@ export class EmService implements KeptResults {
     const judged = await this.#askOnce(["fitted", projectId, result.antenna, result.setupId ?? ""], of, async () => {
       const board = await this.board(projectId);
       const holds = await isOfCopper(board, result, match);
-      const fitted = holds
-        ? await this.#fittedNow(projectId, board, result, match, lines)
-        : await uncountedNow(board, result, lines);
-      return { holds, fitted };
+      // A match may have solved the new copper.
+      return { holds, fitted: await this.#fittedNow(projectId, board, result, holds ? match : null, lines) };
     });
     if (!judged?.fitted) return result;
     return { ...asFitted(result, judged.fitted), ...(judged.holds && { boardSha: sha }) };
@@ -574,16 +572,6 @@ async function isOfCopper(board: SavedBoard, result: AntennaResult, match: Match
   const { boardSha, solved } = result;
   if (boardSha === board.sha) return true;
   return solved ? board.ask("hasCopper", solved) : boardSha === match?.boardSha;
-}
-
-/** The parts that the board has before an antenna whose copper has changed since; null without any. */
-async function uncountedNow(
-  board: SavedBoard,
-  { solved }: AntennaResult,
-  lines: readonly string[],
-): Promise<Fitted | null> {
-  const uncounted = solved ? await partsBefore(board, solved, lines) : [];
-  return uncounted.length > 0 ? { uncounted } : null;
 }
 
 /** The fitted parts of the network before an antenna. */

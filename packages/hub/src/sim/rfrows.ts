@@ -55,14 +55,19 @@ export function rfRow(
  * it.
  */
 export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): JudgedAnalysis[] {
-  const judged = (result: RfResult, setup?: RfSetup): JudgedAnalysis => ({
-    kind: "kind" in result ? "antenna" : "feed",
-    setupId: setup?.id ?? null,
-    name: setup?.name ?? subjectOf(result),
-    subject: subjectOf(result),
-    failed: TONES[result.status] === "fail",
-    last: resultOutcome(result, setup ? ownStale(setup, result, em) : isOfOlderBoard(result, em?.boardSha)),
-  });
+  const judged = (result: RfResult, setup?: RfSetup): JudgedAnalysis => {
+    const kind = "kind" in result ? "antenna" : "feed";
+    const stale = setup ? ownStale(setup, result, em) : isOfOlderBoard(result, em?.boardSha);
+    return {
+      kind,
+      setupId: setup?.id ?? null,
+      name: setup?.name ?? subjectOf(result),
+      subject: subjectOf(result),
+      // With other copper it is another antenna.
+      failed: TONES[result.status] === "fail" && !(stale && kind === "antenna"),
+      last: resultOutcome(result, stale),
+    };
+  };
   const own = setups.flatMap((setup) => {
     const result = rfResult(setup, em);
     return result ? { result, judged: judged(result, setup) } : [];

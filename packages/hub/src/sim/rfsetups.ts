@@ -19,7 +19,7 @@ import { fieldOverlay } from "../em/field.js";
 import { emMatchRequest, emTuneRequest } from "../em/requests.js";
 import type { EmService, PlanHow } from "../em/service.js";
 import { rfMatchRequest, rfRequest, rfTuneRequest, unlessRefused } from "./rf.js";
-import { judgedRf, keptStale, type RfResult, rfBlocked, rfResult, rfRow } from "./rfrows.js";
+import { judgedRf, keptStale, ownStale, type RfResult, rfBlocked, rfResult, rfRow } from "./rfrows.js";
 import { antennaPlot, antennaPlots, antennaPolar, antennaSmith, feedPlot, feedSmith } from "./rfspec.js";
 
 export interface RfHost {
@@ -69,6 +69,7 @@ export class RfSetups {
     const plots = antennaPlots({
       antenna: setup.footprint || setup.net || setupId,
       result: result && "kind" in result ? result : null,
+      stale: result !== null && ownStale(setup, result, status),
       tune: tune && !tune.stale ? tune.result : null,
       match: match?.result ?? null,
       band: setup.bands[0],

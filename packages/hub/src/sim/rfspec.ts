@@ -64,16 +64,18 @@ export const feedSmith = (result: FeedResult): SmithSpec => smith(result, null);
 
 export const antennaSmith = (result: AntennaResult): SmithSpec => smith(result, result.band);
 
-/** A given band is shaded in place of the results' own. */
+/** A given band is shaded in place of the results' own. `stale` is of `result`, as a tuning beside it may be newer. */
 export function antennaPlots(of: {
   antenna: string;
   result: AntennaResult | null;
+  stale: boolean;
   tune: TuneResult | null;
   match: MatchResult | null;
   band?: FrequencySpan | null | undefined;
 }): AntennaPlots {
-  const { antenna, result, tune, match } = of;
-  const curves = result ? s11Curves(result) : [];
+  const { antenna, result, stale, tune, match } = of;
+  const solved = result ? s11Curves(result) : [];
+  const curves = stale ? solved.map((each) => ({ ...each, label: `${each.label} · stale` })) : solved;
   const tuned = tune?.proposal?.curve;
   if (tuned) curves.push(dashed(curve("tuned", "Tuned", tuned.f, tuned.s11)));
   const band = of.band ?? result?.band ?? (tune?.target.kind === "band" ? tune.target : null);

@@ -288,7 +288,7 @@ test("an antenna counts with its match until that is gone from the board, also a
   const bareSolve = { ...kept, antenna: "ANT at L1.2", id: key(1), ohms: 50, points: POINTS, curve: null };
   await store.keep("P", "antenna", "ANT at L1.2", bareSolve as unknown as AntennaResult);
   const q = { inductor: 1000, capacitor: 1000, at: 2.45e9 };
-  const match = { ...kept, sweep: request.sweep, solve: key(1), solved, network, q };
+  const match = { ...kept, sweep: request.sweep, solve: key(1), solved, network, q, solutions: [] };
   await store.keep("P", "match", "ANT", match as unknown as MatchResult);
 
   const design = async () => ({ root, design: { pcb: "amp.kicad_pcb" } });
@@ -301,21 +301,24 @@ test("an antenna counts with its match until that is gone from the board, also a
   expect([await matched(), await matched()]).toEqual([undefined, expect.closeTo(-34.7, 1)]);
   save(boardOf(...BARE, COIL.replace("3n3", "1n")));
   expect(await matched()).toBeCloseTo(-9.6, 1);
-  // An analysis of other copper stays one of an older board, whatever a later match has solved.
+  // An analysis of other copper keeps its parts, and stays one of an older board, whatever a later match has solved.
   const alone = { kind: "antenna", net: "ANT", feed: "L1.2", sweep: request.sweep, band } as const;
   const shorter = boardOf(...BARE.slice(0, -1), track("ANT", "12 10", "28 10"), COIL);
-  for (const [at, of, counts] of [
+  for (const [at, of, holds] of [
     [2, board, true],
     [3, shorter, false],
   ] as const) {
     const analysis = {
       ...kept,
       at,
-      findings: [],
+      ...{ findings: [], feed: "L1.2", sweep: SWEEP, ohms: 50, points: POINTS, curve: null },
       solved: { request: alone, copper: copperHash(antennaModel(of, alone)) },
     };
     await store.keep("P", "antenna", "ANT", analysis as unknown as AntennaResult);
-    expect((await matched()) !== undefined).toBe(counts);
+    const result = (await em.antennaResult("P", "ANT"))!;
+    expect([result.matched?.parts, await em.current("P", result)]).toEqual([["L1 1n"], holds]);
+    const { s11 } = await em.plots("P", "ANT", null);
+    expect(s11!.series[0]!.label).toBe(`With L1 1n${holds ? "" : " · stale"}`);
   }
   save(boardOf(...BARE));
   expect(await matched()).toBeUndefined();

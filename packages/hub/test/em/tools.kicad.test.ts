@@ -252,10 +252,10 @@ test("the places of a π network get the parts that match best, of whatever kind
     /\nFinding: Next: tune the arm's length, .* Call em_tune, then em_match\.\n/,
   );
   writeFileSync(board, saved.replace("(end 127 104)", "(end 126 104)"));
-  expect(await judged()).toMatchObject([
-    { failed: false, last: { status: "stale", verdict: expect.stringMatching(/^S11 −\S+ dB alone, /) } },
-  ]);
-  expect(await call("em_result", { kind: "antenna", net: "/ANT" })).toMatch(/\nFinding: Next: /);
+  expect(await judged()).toMatchObject([{ failed: false, last: { status: "stale", verdict: met } }]);
+  expect(await call("em_result", { kind: "antenna", net: "/ANT" })).toMatch(
+    /: with its match, .*\n+The board has changed since this analysis: run em_run again/,
+  );
   expect(await call("em_tune", { ...ANTENNA, target: "band" })).toMatch(
     /\nWarning: The board has .* before the antenna, which no figure here counts: .*, match it again\. Call em_match\./,
   );

@@ -62,7 +62,7 @@ export interface JudgedAnalysis {
   name: string;
   /** Of an RF check: its net or antenna. */
   subject?: string;
-  /** Also of an outcome that is stale since. */
+  /** Also of an outcome that is stale since, but for an antenna's. */
   failed: boolean;
   last: SetupOutcome;
 }

@@ -31,7 +31,7 @@ import {
   zOfGamma,
 } from "../../src/lib/plot/smith.js";
 import { type ProbedBench, probeBenchOps } from "../../src/lib/probe.js";
-import { frequencyRange, signedMm, unnumberedText } from "../../src/lib/rf/figures.js";
+import { frequencyRange, matchRows, signedMm, unnumberedText } from "../../src/lib/rf/figures.js";
 import { bandPreset, bandRange, refList, rfNetsFirst, rfSubject } from "../../src/lib/rf/setups.js";
 import { benchEdit, editFor, startEdit, startNew, switchMode } from "../../src/lib/sim/bench-edit.js";
 import { type BenchInputs, defaultAnalysis } from "../../src/lib/sim/bench-form.js";
@@ -345,4 +345,15 @@ test("after an Apply, the parts are named that the order has no number for any m
   const match = { solutions: [{ settings, ops }] } as unknown as MatchResult;
   expect(unnumberedText(match, { kind: "match", id: "/ANT", choice: 0 })).toBe("C17 has no part number now");
   expect(unnumberedText(match, { kind: "tune", id: "/ANT" })).toBeUndefined();
+});
+
+test("a match's row says where a part becomes one of another kind", () => {
+  const slots = ["C17", "C18"].map((ref) => ({ ref, kind: "C" }));
+  const settings = [
+    { ref: "C17", kind: "L", fit: "element", text: "1.5n" },
+    { ref: "C18", kind: "C", fit: "element", text: "2p" },
+  ];
+  const solution = { topology: "L", settings, ops: [], after: { worst: -12, bandwidth: null } };
+  const match = { network: { slots }, solutions: [solution] } as unknown as MatchResult;
+  expect(matchRows(match)).toMatchObject([{ values: "C17 → L 1.5n · C18 2p" }]);
 });

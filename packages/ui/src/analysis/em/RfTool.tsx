@@ -203,7 +203,7 @@ function RfAnalysis({ solver, result, s11, stale, onSimulate }: RfAnalysisProps)
   return (
     <>
       <RfBar end={end}>
-        <strong className={VERDICT_TONES[result.status]}>{antennaLevel(result, dbText)}</strong>
+        <strong className={stale ? undefined : VERDICT_TONES[result.status]}>{antennaLevel(result, dbText)}</strong>
         <span className={classes("badge", meshes.tone)}>{meshes.text}</span>
         <StaleBadge stale={stale} />
       </RfBar>

@@ -113,7 +113,7 @@ export function AntennaEmResult(props: CheckProps<AntennaResult> & { polar: Pola
   const { r, plot, polar, stale, onError, ...cursor } = props;
   return (
     <>
-      <Verdict tone={VERDICT_TONES[r.status]} stale={stale}>
+      <Verdict tone={!stale && VERDICT_TONES[r.status]} stale={stale}>
         {r.band.name} · {antennaLevel(r, levelText)}
       </Verdict>
       {plot && <PlotOf spec={plot} height={PLOT_HEIGHT} {...cursor} />}

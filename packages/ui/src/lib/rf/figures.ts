@@ -227,7 +227,7 @@ export function matchSource({ antenna, solutions }: MatchResult, choice: number 
   return chosen && chosen.ops.length > 0 && !chosen.swaps ? { id: antenna, choice: choice! } : null;
 }
 
-export const matchRows = ({ solutions }: MatchResult) =>
+export const matchRows = ({ solutions, network }: MatchResult) =>
   solutions.map((solution) => {
     const { delivered, worst, bandwidth } = solution.after;
     return {
@@ -235,10 +235,16 @@ export const matchRows = ({ solutions }: MatchResult) =>
       power: delivered === undefined ? "" : percent(10 ** (delivered / 10)),
       db: levelText(worst),
       bw: bandwidth ? `${Math.round((bandwidth.stop - bandwidth.start) / 1e6)} MHz` : "—",
-      values: solution.settings.map(({ ref, text }) => `${ref} ${text}`).join(" · "),
+      values: solution.settings.map((setting) => valueText(setting, network)).join(" · "),
       parts: matchPartsText(solution),
     };
   });
+
+/** A part that becomes one of another kind says so: "C17 1.5n" would be a capacitor's. */
+function valueText({ ref, kind, text }: SlotSetting, { slots }: MatchNetwork): string {
+  const isOther = slots.some((slot) => slot.ref === ref && slot.kind !== kind);
+  return isOther ? `${ref} → ${kind} ${text}` : `${ref} ${text}`;
+}
 
 export const matchPartsText = ({ settings }: MatchSolution): string =>
   settings.map((setting) => `${setting.ref} ${partText(setting)}`).join(" · ");

@@ -312,7 +312,9 @@ function CheckResults(props: RfPaneProps & { setupId: string; result: NonNullabl
   const { projectId, setupId, result, stale, report, trouble } = props;
   const [cursor, setCursor] = useState<number | null>(null);
   const about = { projectId, setupId };
-  const options = { version: result.r.at };
+  // The parts before an antenna change without a solve.
+  const parts = result.kind === "antenna" ? result.r.matched?.parts : undefined;
+  const options = { version: `${result.r.at} ${parts}` };
   const plot = useAsk("sim.plot", about, options);
   const smith = useAsk("sim.smith", result.kind === "feed" && about, options);
   const polar = useAsk("sim.polar", result.kind === "antenna" && about, options);
