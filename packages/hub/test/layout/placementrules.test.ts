@@ -132,6 +132,22 @@ describe("Placement", () => {
     ]);
   });
 
+  it("keeps a capacitor in the block of the part that the plan gives it to", () => {
+    const netlist = netlistOf({
+      "+5V": "U1.1:VIN:power_in J1.1",
+      "+3V3": "U1.2:VOUT:power_out U2.1:VDD:power_in J3.7 Q1.2:S C1.1 C2.1 C3.1",
+      LOAD: "Q1.3:D U2.3",
+      GND: "U1.3:GND:power_in U2.2:VSS:power_in J1.2 J3.8 C1.2 C2.2 C3.2",
+    });
+    const given = { C1: "J3.7", C2: "Q1.2", C3: "U2.1" };
+    const passives = Object.entries(given).map(([ref, anchor]) =>
+      item<PassiveOverride>({ ref, role: "decoupling", anchor }),
+    );
+    const { blocks } = modelFrom(factsOf({ netlist, board: boardOf(OUTLINE) }), planOf({ passives }), [])!;
+    const refs = Object.fromEntries(blocks.map((block) => [block.id, block.refs.join(" ")]));
+    expect(refs).toEqual({ u1: "U1", u2: "C2 C3 Q1 U2", j1: "J1", j3: "C1 J3" });
+  });
+
   it("takes the nearest capacitor of a pin's rail, whichever it is drawn with, also from the other side", () => {
     const facts = (d: number) => {
       const { netlist, board } = gadget({ U3: "10 10", C4: "30 10", C5: `${10 + d} 10` });

@@ -75,8 +75,9 @@ export function seedsOf(wiring: Wiring): Seed[] {
     sowPart(ref, `${ref} and the parts that serve it`);
   for (const { ref, anchor } of roles) if (anchor && free.has(ref)) join(ref, seedOf.get(anchor.ref));
   for (const { pin, caps } of decoupling) for (const cap of caps) if (free.has(cap)) join(cap, seedOf.get(pin.ref));
-  for (const { ref, role, net } of roles)
-    if (["bulk", "decoupling"].includes(role) && net !== null && free.has(ref))
+  // What the plan gives to a connector or a transistor waits for that.
+  for (const { ref, role, net, planned } of roles)
+    if (!planned && ["bulk", "decoupling"].includes(role) && net !== null && free.has(ref))
       join(ref, seedOf.get(regulatorOn(t, net) ?? ""));
   for (const ref of [...free].filter(wiring.isConnector)) sowPart(ref, `${ref} and the parts at it`);
   // A transistor belongs to the terminal whose load it switches, not to the IC that measures the current.

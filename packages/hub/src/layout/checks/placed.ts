@@ -124,6 +124,7 @@ function withOverrides(inferred: readonly PassiveRole[], overrides: readonly Pas
       ref: override.ref,
       role,
       anchor: isServed ? pinRef(known) : (was?.anchor ?? null),
+      planned: !!isServed,
       net: (isServed ? known.net : was?.net) ?? null,
       why: `recorded: ${override.reason}`,
     });

@@ -40,6 +40,8 @@ export interface PassiveRole {
   role: NonNullable<PassiveOverride["role"]>;
   /** The pin that it serves. */
   anchor: PinRef | null;
+  /** Whether the plan names that pin. */
+  planned?: boolean;
   net: string | null;
   why: string;
 }
