@@ -65,6 +65,7 @@ export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): Judge
       subject: subjectOf(result),
       // With other copper it is another antenna.
       failed: TONES[result.status] === "fail" && !(stale && kind === "antenna"),
+      uncounted: "kind" in result && Boolean(result.uncounted?.length),
       last: resultOutcome(result, stale),
     };
   };

@@ -123,9 +123,13 @@ test("an antenna solved for a Match, without its network's parts, counts for no 
     { ...solved, antenna: "AE1" },
     { ...solved, antenna: "AE1 at L1.2", omit: ["L1"] },
     { ...solved, antenna: "AE2 at L1.2" }, // as older versions kept it
+    { ...solved, antenna: "AE3", status: "note", uncounted: ["L2 0R"] },
   ];
   const judged = judgedRf([], { results: [], antennas } as unknown as EmProjectStatus);
-  expect(judged).toMatchObject([{ name: "AE1", failed: true }]);
+  expect(judged).toMatchObject([
+    { name: "AE1", failed: true, uncounted: false },
+    { name: "AE3", failed: false, uncounted: true },
+  ]);
 });
 
 test("each setup of an antenna has its own result, and the freshest that holds stands for the antenna", () => {

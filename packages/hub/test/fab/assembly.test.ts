@@ -282,7 +282,7 @@ Before ordering
   });
 
   it("name what the design's checks and analyses found, and what is not known of it as it is", () => {
-    const analysis = (setupId: string | null, name: string, status: "fail" | "stale", verdict: string) => ({
+    const analysis = (setupId: string | null, name: string, status: "fail" | "stale" | "warn", verdict: string) => ({
       kind: setupId ? ("bench" as const) : ("antenna" as const),
       setupId,
       name,
@@ -299,10 +299,11 @@ Before ordering
       analysis("SB-1", "Load step", "fail", "1 of 3 fail"),
       analysis("SB-2", "Ripple", "stale", "3 pass"),
       analysis(null, "AE1", "stale", "S11 −1.1 dB"),
+      { ...analysis(null, "AE2", "warn", "S11 −1.2 dB alone, L2 0R not counted"), failed: false, uncounted: true },
     ];
     const told = { ...input, design: { errors, conflicts: 2, analyses } };
     const { missing } = orderNotes(told);
-    expect(missing.slice(0, 6)).toEqual([
+    expect(missing.slice(0, 7)).toEqual([
       { text: "DRC: 2 errors (Review).", short: "DRC: 2 errors · Review" },
       {
         text: "The board is connected otherwise than its schematic: 2 warnings of the DRC (Review). Update the board from the schematic in KiCad (F8).",
@@ -313,13 +314,17 @@ Before ordering
         text: "Failed, and not run again since the design or the setup changed: AE1, S11 −1.1 dB (Layout › RF).",
         short: "AE1 failed · S11 −1.1 dB · out of date",
       },
+      {
+        text: "Not judged with its match: AE2, S11 −1.2 dB alone, L2 0R not counted (Layout › RF).",
+        short: "AE2 not judged with its match · Layout › RF",
+      },
       { text: "Still running when these notes were made: Impedance (Review).", short: "Was still running: Impedance" },
       {
         text: "To run on the design as it is now: Layout rules and SB-2 Ripple (Review and Simulate).",
         short: "To run: Layout rules, SB-2",
       },
     ]);
-    expect(orderNotes({ ...told, toAgent: true }).missing[5]!.text).toContain(
+    expect(orderNotes({ ...told, toAgent: true }).missing[6]!.text).toContain(
       "(Review and Simulate, or layout_check and sim_run)",
     );
     expect(orderNotes({ ...input, design: null }).missing[0]!.text).toContain("can’t be read");

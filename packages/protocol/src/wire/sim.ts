@@ -64,6 +64,8 @@ export interface JudgedAnalysis {
   subject?: string;
   /** Also of an outcome that is stale since, but for an antenna's. */
   failed: boolean;
+  /** Of an antenna: the board has parts before it that the outcome leaves out, so it says nothing of the board. */
+  uncounted?: boolean;
   last: SetupOutcome;
 }
 

@@ -60,17 +60,22 @@ export function designFaults(form: Form, input: NotesInput): void {
     todo(form, `${text} (${place(input, ...CHECKS.DRC)}). ${advice}`, "Connected unlike the schematic · Review");
   }
   for (const analysis of analyses) {
-    const { setupId, name, failed, last } = analysis;
+    const { setupId, name, failed, uncounted, last } = analysis;
     const [seen, isStale] = [seenOf(analysis), last.status === "stale"];
     const named = joined([setupId, name], " ");
     const short = setupId ?? name;
+    const found = joined([named, last.verdict], ", ");
     if (failed) {
-      const what = `${joined([named, last.verdict], ", ")} (${place(input, ...seen)})`;
+      const what = `${found} (${place(input, ...seen)})`;
       const text = isStale
         ? `Failed, and not run again since the design or the setup changed: ${what}.`
         : `Failed: ${what}.`;
       todo(form, text, joined([`${short} failed`, last.verdict, isStale ? "out of date" : seen[0]], " · "));
     } else if (isStale) unknown.push({ name: named, short, seen });
+    else if (uncounted) {
+      const text = `Not judged with its match: ${found} (${place(input, seen[0], "em_match")}).`;
+      todo(form, text, `${short} not judged with its match · ${seen[0]}`);
+    }
   }
   notKnown(form, input, "Still running when these notes were made", "Was still running", running);
   notKnown(form, input, "To run on the design as it is now", "To run", unknown);
