@@ -73,7 +73,9 @@ it("takes the design from a Staged chat's draft", async () => {
   await draftChanged(hub, staged.threadId, draft, { kind: "pcb", ops: [] }, ["moved J1"]);
   writeFileSync(join(root, "amp.kicad_pcb"), withJacks("10 10", "30 20"));
   const fix = (id: string) => ({ op: "edge", id, kind: "connector", fixed: true, reason });
-  expect(await staged.call("layout_edit", { ops: [fix("J1"), fix("J2")] })).toBe("Layout rev 1: added J1, J2.");
+  expect(await staged.call("layout_edit", { ops: [fix("J1"), fix("J2")] })).toMatch(
+    /^Layout rev 1: added J1, J2\.\n.*not what was saved in the design since they began: amp\.kicad_pcb/,
+  );
   const { layout } = await (await hub.layout()).peek(projectId);
   expect(
     layout.edges.map(({ fixed }) => fixed?.at),
