@@ -112,6 +112,8 @@ export interface PcbEditInput extends EditBase, Partial<Omit<KicadHolds, "openIn
 export interface StepMove {
   id: string;
   state: "planned" | "active" | "done";
+  /** Of planes, which are done once their zones are filled: the connections that are open all the same. */
+  open?: readonly { net: string; count: number }[];
 }
 
 export interface PcbEditStep extends Pick<PcbStep, "ops" | "readback" | "drc"> {

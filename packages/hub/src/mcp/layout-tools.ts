@@ -5,10 +5,11 @@ import type { DocChange } from "@gavrovesk/protocol/events";
 import { isLayoutId, PHASES } from "@gavrovesk/protocol/layout";
 import type { LayoutStatus } from "@gavrovesk/protocol/layout/status";
 import { groupBy } from "@gavrovesk/protocol/lists";
-import { listed } from "@gavrovesk/protocol/text";
+import { bracketed, listed, plural } from "@gavrovesk/protocol/text";
 import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import type { McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
+import type { StepMove } from "../design/types.js";
 import { followPlan } from "../hub/edits/follow.js";
 import { layoutEditInput } from "../layout/model/opshapes.js";
 import { findItem, itemsOf, type LayoutRecord } from "../layout/model.js";
@@ -139,12 +140,21 @@ const EDIT_WAIT_MS = 20_000;
 /** Sets the steps to what the project's board holds of the changed plan, and answers those that turn out to be there. */
 async function stepsHeld({ hub, threadId }: ToolContext, projectId: string): Promise<string[]> {
   // a board that can't be read holds none
-  const following = followPlan(hub, projectId, { kind: "agent", threadId }).catch((): string[] => []);
+  const following = followPlan(hub, projectId, { kind: "agent", threadId }).catch((): StepMove[] => []);
   const moved = (await within(following, EDIT_WAIT_MS)) ?? [];
   if (moved.length === 0) return [];
   const { steps } = (await (await hub.layout()).peek(projectId)).layout;
-  return steps.flatMap(({ id, state }) => (state === "done" && moved.includes(id) ? id : []));
+  return steps.flatMap(({ id, state }) => {
+    const move = moved.find((each) => each.id === id);
+    return move && state === "done" ? id + bracketed(openText(move)) : [];
+  });
 }
+
+const openText = ({ open = [] }: StepMove): string =>
+  listed(
+    "its zones are filled; still open: ",
+    open.map(({ net, count }) => `${plural(count, "connection")} of ${net}`),
+  );
 
 /** "added usb, LD-7; changed layer_plan" */
 const changesText = (changes: readonly DocChange[]): string =>

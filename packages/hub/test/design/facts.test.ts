@@ -268,13 +268,17 @@ describe("Steps of the routing plan", () => {
     const moves = [
       { id: "RS-1", state: "done" },
       { id: "RS-2", state: "active" },
-      { id: "RS-3", state: "done" },
+      { id: "RS-3", state: "done", open: [{ net: "GND", count: 2 }] },
       { id: "RS-5", state: "done" },
-      { id: "RS-6", state: "done" },
+      { id: "RS-6", state: "done", open: [{ net: "GND", count: 2 }] },
       { id: "RS-10", state: "planned" },
     ];
     expect(stepsOnBoard(layout, board)).toEqual(moves);
     const found = [open("Pad 1 [B] of U1 on F.Cu"), open("Pad 1 [A] of U1 on F.Cu")];
-    expect(stepsOnBoard(layout, board, found), "by KiCad's word").toEqual([moves[1], moves[2], moves[4], moves[5]]);
+    const floats = { state: "done", open: [{ net: "GND", count: 1 }] };
+    const told = [moves[1], { id: "RS-3", ...floats }, { id: "RS-6", ...floats }, moves[5]];
+    expect(stepsOnBoard(layout, board, found), "by KiCad's word").toEqual(told);
+    const planes = plan(step("RS-1", ["GND"], { kind: "planes" }));
+    expect(judge(planes, ["GND"]).summary.at(-1)).toBe("RS-1 done, as its zones are filled, with 2 connections open.");
   });
 });

@@ -165,7 +165,7 @@ it("has a step done once the router has drawn it, and active again when KiCad sa
   expect((await planOf(agent)).steps[0]).toMatchObject({ state: "done", rev: 2 });
 
   strip(file, own, 1);
-  expect(await followBoard(hub, projectId)).toEqual(["RS-1"]);
+  expect(await followBoard(hub, projectId)).toEqual([{ id: "RS-1", state: "active" }]);
   expect(rowsOf(await agent.call("layout_get", { section: "routing" }))[0]?.slice(6, 8)).toEqual(["active", "1"]);
 
   const staged = await chatOf(agent.stage, hub.createThread(projectId, { mode: "review" }));

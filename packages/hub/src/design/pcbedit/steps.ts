@@ -10,6 +10,7 @@ import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { sum } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
+import { plural } from "@gavrovesk/protocol/text";
 import { checkRouting, measurable } from "../../layout/checks/routing.js";
 import { waiversIn } from "../../layout/model/items.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
@@ -109,7 +110,9 @@ function stepFacts(
     );
   }
 
-  tell("outcome", done ? `${id} done.` : `${id} active: ${has} ${has === 1 ? "connection" : "connections"} open.`);
+  const opens = `${plural(has, "connection")} open`;
+  if (!done) tell("outcome", `${id} active: ${opens}.`);
+  else tell("outcome", has === 0 ? `${id} done.` : `${id} done, as its zones are filled, with ${opens}.`);
   return {
     refuse: blocking.length > 0 ? `Not done: ${blocking.map(({ text }) => text).join(" ")} Nothing was written.` : null,
     routing: {
@@ -216,7 +219,9 @@ export function stepsOnBoard(
     if (state !== "done") {
       // Nothing is open either on a board that lacks the step's parts.
       const isThere = nets.every((net) => there.nets.has(net)) && refs.every((ref) => there.refs.has(ref));
-      return isThere && open === 0 && judge(layout, board, step, open, mask).done ? { id, state: "done" } : [];
+      if (!isThere || open > 0 || !judge(layout, board, step, open, mask).done) return [];
+      const left = kind === "planes" ? openByNet(layout, board, step, found) : [];
+      return { id, state: "done", ...(left.length > 0 && { open: left }) };
     }
     // Such as after an Undo of all that was placed.
     if (nets.length > 0 && !nets.some((net) => known.has(net))) return { id, state: "planned" };
@@ -226,6 +231,12 @@ export function stepsOnBoard(
         : open === 0 && !broken.some(({ target }) => nets.some((net) => hitOn(target, net)));
     return holds ? [] : { id, state: "active" };
   });
+}
+
+function openByNet(layout: LayoutRecord, board: BoardFile, step: RoutingStep, found: readonly Finding[] | null) {
+  const openIn = openCounter(layout, board, step.nets);
+  const counts = step.nets.map((net) => ({ net, count: openIn({ ...step, nets: [net] }, found) }));
+  return counts.filter(({ count }) => count > 0);
 }
 
 function namesOn(board: BoardFile): { nets: Set<string>; refs: Set<string> } {

@@ -14,14 +14,14 @@ import type { LayoutRecord } from "../../layout/model.js";
 import { fabOf } from "../services.js";
 
 /** Follows the board in a plan that has changed, once no edit of the design is under way: that edit may change the board. */
-export const followPlan = (hub: Hub, projectId: string, by?: Author): Promise<string[]> =>
+export const followPlan = (hub: Hub, projectId: string, by?: Author): Promise<StepMove[]> =>
   hub.exclusive(projectId, () => followBoard(hub, projectId, by), "following the board in a changed layout plan");
 
 /**
- * Moves the layout plan's routing steps to what the project's board holds; answers the steps moved. For a caller that
+ * Moves the layout plan's routing steps to what the project's board holds; answers those moves. For a caller that
  * holds the project's section.
  */
-export async function followBoard(hub: Hub, projectId: string, by: Author = { kind: "person" }): Promise<string[]> {
+export async function followBoard(hub: Hub, projectId: string, by: Author = { kind: "person" }): Promise<StepMove[]> {
   const found = await hub.designOrNull(projectId);
   const pcb = found?.design.pcb;
   if (!pcb) return [];
@@ -32,7 +32,7 @@ export async function followBoard(hub: Hub, projectId: string, by: Author = { ki
   const place = { root: found.root, file: pcb };
   const moves = await hub.walk().askBoard(place, import.meta.url, movesOn, [plan, opens, await fabOf(hub, projectId)]);
   if (moves.length > 0) await layout.boardSteps(projectId, moves, plan, { by, threadId: null, turnId: null });
-  return moves.map(({ id }) => id);
+  return moves;
 }
 
 /** The open connections that KiCad has found on the board as it is; null when it was not asked. An edit goes by them, too. */

@@ -21,7 +21,7 @@ export function routingView(layout: LayoutRecord, { routing }: LayoutStatus): Vi
     ...(routing?.plan.length ? proposedOrder(routing.plan) : []),
     layout.classes.length === 0 && "Vesk proposes an order once the class rows are recorded (section classes).",
     "",
-    routingNext(layout),
+    routingNext(layout, routing),
   ];
   return view(lines, 'layout_get {id: "RS-n"} for one step', "step");
 }
@@ -61,12 +61,16 @@ function tierHeading(tier: RoutingTier): string {
   return `### ${tier}. ${TIER_NAMES[tier]}${bracketed(listed("rules: ", rules))}`;
 }
 
-function routingNext(layout: LayoutRecord): string {
+function routingNext(layout: LayoutRecord, routing: LayoutStatus["routing"]): string {
   if (layout.steps.length === 0)
     return 'Vesk\'s proposed order is above; layout_edit step {title, kind, nets, layers, viaBudget, refs?, reason} records a step (split, merge or reorder with reasons). pcb_edit {op: "route_step", step} draws one when the person asks for routing.';
   const active = activeStepId(layout);
   const step = layout.steps.find(({ id }) => id === active);
-  if (!step) return "Every step is done or deferred.";
+  if (!step) {
+    // planes are done with pads open that belong on them
+    const open = layout.steps.flatMap(({ id }) => (routing && entryOf(routing.progress, id)?.unconnected ? id : []));
+    return `Every step is done or deferred${listed("; connections are still open on the nets of ", open)}.`;
+  }
   const { id, title, kind, viaBudget, refs } = step;
   const [nets, layers] = [step.nets.join(", "), step.layers.join(", ")];
   if (kind === "planes")
