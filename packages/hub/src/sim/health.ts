@@ -6,10 +6,11 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { formatSi, formatSpice, isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
 import { MODEL_KINDS, type ModelHealth, type ModelHealthRow, type ModelKind } from "@gavrovesk/protocol/wire/sim";
+import { beadText, looksLikeBead } from "./bead.js";
 import { unwired } from "./bench/lacks.js";
 import { withWholeParams } from "./bench/resolve.js";
-import { beginsWithNumber, isClearValue, megOf, misread, PASSIVE_UNITS } from "./bench/values.js";
-import { faultText, type ModelledDesign, modelFinder, type PartModel, potentiometer } from "./models.js";
+import { beginsWithNumber, isClearValue, megOf, misread, PASSIVE_UNITS, valueWords } from "./bench/values.js";
+import { faultText, type ModelledDesign, modelFinder, modelWants, type PartModel } from "./models.js";
 import { type CircuitPart, isBareModel, isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
 
 type Verdict = Omit<ModelHealthRow, "ref" | "value" | "sheet">;
@@ -46,11 +47,7 @@ function judge(
 ): Verdict {
   if (circuit.missing.includes(part.ref) && model) return vendor(part, model, "model");
   if (circuit.missing.includes(part.ref))
-    return verdict(
-      "missing",
-      "Left out",
-      joined(["no model: left out of every simulation", potentiometer(part)], "; "),
-    );
+    return verdict("missing", "Left out", joined(["no model: left out of every simulation", modelWants(part)], "; "));
   if (!element) return withoutElement(part, circuit);
   if (part.dnp)
     return verdict("excluded", "DNP", "do not populate: left out of runs unless a bench asks for them (options.dnp)");
@@ -75,8 +72,9 @@ function withoutElement({ ref }: NetlistPart, { loose }: KicadCircuit): Verdict 
     : verdict("excluded", "In schematic", "excluded from simulation in the schematic");
 }
 
-function passive(part: NetlistPart, { letter, tail }: CircuitPart): Verdict {
-  const [value = "", ...rest] = withWholeParams(tail);
+function passive(part: NetlistPart, { letter, tail, bead }: CircuitPart): Verdict {
+  if (bead) return verdict("value", bead.impedance, `a ferrite bead of ${beadText(bead)}`);
+  const [value = "", ...rest] = valueWords(part.ref, letter, withWholeParams(tail));
   const { "Sim.Device": device, "Sim.Params": params } = part.fields;
   const kind = device ? "typed" : "value";
   if (!beginsWithNumber(value))
@@ -113,7 +111,7 @@ function passive(part: NetlistPart, { letter, tail }: CircuitPart): Verdict {
     },
     letter === "L" &&
       number >= 1e-4 &&
-      looksLikeBead(part) && {
+      (looksLikeBead(part) || /\d *R? *@ *[\d.]+ *[kMG]?Hz/i.test(part.value)) && {
         note: `a ferrite-bead symbol simulated as ${read}`,
         flag: "Bead as inductor",
         problem: true,
@@ -134,9 +132,6 @@ function tooLarge({ lib, value }: NetlistPart, letter: string, number: number): 
     return "a very large inductance for a board part (an EIA code such as 330M means 33 µH)";
   return letter === "C" && number >= 1 && !/super|edlc/i.test(`${lib} ${value}`) ? "a very large capacitor" : null;
 }
-
-const looksLikeBead = ({ lib, footprint, fields, value }: NetlistPart) =>
-  /ferrite|bead/i.test([lib, footprint, fields.Description].join(" ")) || /\d *R? *@ *[\d.]+ *[kMG]?Hz/i.test(value);
 
 function vendor({ fields }: NetlistPart, { name, file, fault, doubt }: PartModel, what: string): Verdict {
   const model = fields["Sim.Name"] || name;

@@ -116,7 +116,7 @@ export function withoutUnchosen(design: ModelledDesign): KicadCircuit {
   const modelOf = modelFinder(design);
   const isUnchosen = (element: CircuitPart) => {
     const part = parts.get(element.ref);
-    if (part && Object.keys(part.fields).some((name) => MODEL_FIELD.test(name))) return false;
+    if (part && hasModelFields(part)) return false;
     if (!isSemiconductor(element)) return part !== undefined && isOfOtherKind(part, element);
     const model = modelOf(element.ref);
     return model !== null && model.file === null && model.fault !== null;
@@ -130,7 +130,9 @@ export function withoutUnchosen(design: ModelledDesign): KicadCircuit {
   };
 }
 
-const MODEL_FIELD = /^(?:Sim\.(?!Pins$)|Spice_)/;
+/** Whether somebody has chosen how KiCad simulates it. */
+export const hasModelFields = ({ fields }: NetlistPart): boolean =>
+  Object.keys(fields).some((name) => /^(?:Sim\.(?!Pins$)|Spice_)/.test(name));
 
 /** The prefixes of symbols that are simulated as what their letter says. */
 const KINDS: Readonly<Record<string, RegExp>> = {
@@ -149,8 +151,11 @@ const isOfOtherKind = ({ ref, prefix }: NetlistPart, { letter }: CircuitPart): b
 const runsWith = (name: string, file: string, own: string) =>
   `runs with ${file}’s ${name}, not with ${own}’s, as both files have one. Rename it in ${own} and in Sim.Name`;
 
-/** KiCad takes a resistor's value for its model, but not a potentiometer's. Null for any other part. */
-export function potentiometer({ lib, value }: NetlistPart): string | null {
+/**
+ * What a potentiometer or a ferrite bead lacks to have a model: KiCad takes their values for none. Null for any other part.
+ */
+export function modelWants({ lib, value, prefix }: NetlistPart): string | null {
+  if (prefix === "FB") return "a ferrite bead has a model only with its impedance as its value: “600R@100MHz”";
   if (!/potentiometer|trimmer/i.test(lib ?? "")) return null;
   const ohms = isSpiceValue(value) ? value : "10k";
   return `a potentiometer has no model without Sim fields: Sim.Device R, Sim.Type POT, Sim.Params “r=${ohms} pos=0.5”, Sim.Pins “1=r0 2=wiper 3=r1”`;

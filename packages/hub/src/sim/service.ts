@@ -25,6 +25,7 @@ import { namesIn } from "../files.js";
 import { logFailure } from "../hub/core.js";
 import { offThread } from "../threads.js";
 import { within } from "../within.js";
+import { withBeads } from "./bead.js";
 import { type BenchPower, benchPower } from "./bench/power.js";
 import type { Rig } from "./bench/rig.js";
 import { capped, failureSummary, type RunOptions, runBench } from "./bench/run.js";
@@ -523,5 +524,5 @@ async function modelled(entry: CircuitEntry, { places }: SimDesign): Promise<Cir
   const { includes } = entry.circuit;
   const files = includes.length > 0 ? await offThread(MODELS, modelFiles, [includes, places]) : [];
   const design = { ...entry, files, beside: await namesIn(places.base) };
-  return { ...design, circuit: withoutUnchosen(design) };
+  return { ...design, circuit: withBeads(withoutUnchosen(design), design.netlist) };
 }

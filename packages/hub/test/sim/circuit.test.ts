@@ -1,12 +1,13 @@
 // From KiCad's SPICE netlist to a bench's deck, and what is said of each part's model.
 
+import { withBeads } from "@gavrovesk/hub/sim/bead";
 import { lacks } from "@gavrovesk/hub/sim/bench/lacks";
 import { netFinder } from "@gavrovesk/hub/sim/bench/nets";
 import { exclusions, resolve } from "@gavrovesk/hub/sim/bench/resolve";
 import { engineWarnings } from "@gavrovesk/hub/sim/bench/run";
 import { suppliesOf, supplyVolts, unpowered } from "@gavrovesk/hub/sim/bench/supply";
 import { undriven } from "@gavrovesk/hub/sim/bench/undriven";
-import { isClearValue, sourceValue, withDc } from "@gavrovesk/hub/sim/bench/values";
+import { isClearValue, sourceValue, valueWords, withDc } from "@gavrovesk/hub/sim/bench/values";
 import { writeDeck } from "@gavrovesk/hub/sim/bench/write";
 import { modelHealth } from "@gavrovesk/hub/sim/health";
 import { applySimOps, emptySim } from "@gavrovesk/hub/sim/model";
@@ -188,8 +189,11 @@ it.each([
   ["R1", "10K ohm", "10. K", "is 10 Ω here; write 10k"],
   ["R1", "1M ohm", "1. M", "is 1 Ω here; write 1Meg"],
   ["C1", "1F", "1F", "is 1 fF here; write 1"],
+  ["C1", "104", "104", "is 104 F here; write its scale, as in 100n"],
+  ["L1", "2R2", "2.2", "is 2.2 H here; write its scale, as in 10u"],
   ["R1", "10k 1%", "10k 1%", null],
   ["C1", "4.7uF", "4.7u", null],
+  ["C1", "1m", "1m", null],
 ])("tells of %s with “%s” what SPICE misreads", (ref, value, written, said) => {
   const parts = [{ ref, value, footprint: "", sheet: "a.kicad_sch", fields: {} }];
   const one = { ...design, netlist: { ...netlist, parts } };
@@ -386,6 +390,9 @@ it("runs with no value that may be another than SPICE reads", () => {
       "3.3pF/NP0",
       "10uF 6V3",
       "1n_0603_50V",
+      "10 uF 16V",
+      "10u25V",
+      "2p2 ±0.1pF",
     ],
     R: [
       "10k/0.1%",
@@ -398,16 +405,20 @@ it("runs with no value that may be another than SPICE reads", () => {
       "120R@100MHz",
       "10k @ 25C",
       "10k-0603",
+      "10 kOhm 1%",
+      "R005",
     ],
-    L: ["22m", "4u7 2A"],
+    L: ["22m", "4u7 2A", "10 uH 2A", "10uH 3A 30mΩ"],
   };
   const unclear = {
-    C: ["5/30pF", "10-100p", "5 to 30 pF", "5pF-30pF", "2x100n", "10u x2", "10 uF 16V", "4.7/16V", "47F/2.7V"],
-    R: ["10-100k", "2x10k", "10 kOhm 1%"],
-    L: ["10 uH 2A"],
+    C: ["5/30pF", "10-100p", "5 to 30 pF", "5pF-30pF", "2x100n", "10u x2", "10u x 2", "4.7/16V", "47F/2.7V", "10MFD"],
+    R: ["10-100k", "2x10k", "10 MOhm 1%", "10k DNP"],
+    L: ["2x10mH"],
   };
+  const isClear = (letter: string, text: string) =>
+    isClearValue(letter, valueWords("R1", letter, text.split(" ")).join(" "));
   const judged = (values: Record<string, string[]>, is: boolean) =>
-    Object.entries(values).flatMap(([letter, texts]) => texts.filter((text) => isClearValue(letter, text) !== is));
+    Object.entries(values).flatMap(([letter, texts]) => texts.filter((text) => isClear(letter, text) !== is));
   expect([judged(clear, true), judged(unclear, false)]).toEqual([[], []]);
 
   const one = { ...netlist, parts: [{ ...netlist.parts[0]!, ref: "C2" }] };
@@ -416,6 +427,36 @@ it("runs with no value that may be another than SPICE reads", () => {
   expect(render({}, null, trimmer).doubts).toContain(
     "C2 is left out, as its value “5/30pF” can’t be read for sure; give it one in the bench’s overrides",
   );
+});
+
+it("models the ferrite beads that KiCad leaves out, or takes for inductors of 600 H", () => {
+  const values = { FB1: "600R", L1: "120 ohm @100MHz", L2: "600R@100MHz", L3: "22m", FB2: "BLM18PG121" };
+  const parts = Object.entries(values).map(([ref, value]) => {
+    const fields: Record<string, string> = ref === "L2" ? { "Sim.Params": "l=1u" } : {};
+    return { ...{ ref, value, fields, footprint: "", sheet: null }, prefix: ref.slice(0, -1) };
+  });
+  const pins = (net: string, pin: string) => ({
+    ...{ name: net, netClass: null },
+    nodes: parts.map(({ ref }) => ({ ref, pin, fn: null, type: "passive" })),
+  });
+  const fed = { parts, nets: [pins("/B", "2"), pins("/A", "1")] };
+  const spice = "FB1 __FB1\nFB2 __FB2\nL1 /A /B 120 ohm @100MHz\nL2 /A /B 1u\nL3 /A /B 22m";
+  const of = { ...design, netlist: fed, circuit: withBeads(readCircuit(spice, fed), fed) };
+  const ground = { ...fed, nets: [...fed.nets, { name: "GND", netClass: null, nodes: [] }] };
+  const { text, doubts } = render({ elements: [VIN], probes: ["I(FB1)"] }, null, { ...of, netlist: ground });
+  expect(text.split("\n").filter((line) => /^(?:L|r|vf)/.test(line))).toEqual([
+    "L1 n_a nbead_L1 270n",
+    "rbead_L1 n_a nbead_L1 170",
+    "rwire_L1 nbead_L1 n_b 60m",
+    "L2 n_a n_b 1u",
+    "L3 n_a n_b 22m",
+    "LFB1 ns0_0 nbead_LFB1 1.35u",
+    "rbead_LFB1 ns0_0 nbead_LFB1 849",
+    "rwire_LFB1 nbead_LFB1 n_b 300m",
+    "vfsense0_0 n_a ns0_0 dc 0",
+  ]);
+  expect(doubts[0]).toMatch(/^FB2 is left out: a ferrite bead has a model only with its impedance/);
+  expect(modelHealth(of).rows.map(({ detail }) => detail)).toContain("600 Ω at 100 MHz");
 });
 
 it("says how each part is simulated", () => {

@@ -8,14 +8,15 @@ import type { Bench, BenchElement } from "@gavrovesk/protocol/sim/document";
 import { isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { listed } from "@gavrovesk/protocol/text";
 import type { Exclusion } from "@gavrovesk/protocol/wire/sim";
+import { type Bead, beadText } from "../bead.js";
 import {
   kicadComplaint,
   type ModelFile,
   type ModelFinder,
   type ModelledDesign,
   modelFinder,
+  modelWants,
   type PartModel,
-  potentiometer,
 } from "../models.js";
 import type { CircuitPart, LooseCard } from "../spice/circuit.js";
 import { letterOf, nodeTokens } from "../spice/deck.js";
@@ -35,6 +36,7 @@ import {
   shortest,
   sourceValue,
   strictNumber,
+  valueWords,
   withDc,
 } from "./values.js";
 
@@ -114,6 +116,7 @@ export interface DeckElement {
   misread?: string | undefined;
   /** Why its value can't go into the deck: "its value “TBD” is not a number". */
   unread?: string;
+  bead?: Bead;
   model: PartModel | null;
   /** Why it is not in the deck. */
   out: string | null;
@@ -141,7 +144,7 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
     const by = given.get(ref)?.by ?? null;
     const part = netlist.parts.find((one) => one.ref === ref);
     const about = { ref, name: ref, tail: { reason: NO_MODEL }, model: modelOf(ref), out: whyOut(ref) };
-    return { ...BLANK, ...about, given: by, wants: part ? potentiometer(part) : null };
+    return { ...BLANK, ...about, given: by, wants: part ? modelWants(part) : null };
   });
   const parts = circuit.parts.map((part): DeckElement => {
     const { ref, name, letter, nodes: nets } = part;
@@ -287,7 +290,9 @@ function wiring(namer: Namer, bench: Bench, probes: readonly string[]) {
     if (element.out !== null || isReason(tail)) return element;
     const nodes = nets.map((net) => namer.node(net));
     const probed = currents.some((target) => target === ref || (own && target.toLowerCase() === ref.toLowerCase()));
-    const count = allPins ? nodes.length : probed && nodes.length === 2 && !kept.includes(letter) ? 1 : 0;
+    // ngspice would give the current of a bead's inductor alone
+    const isKept = kept.includes(letter) && !element.bead;
+    const count = allPins ? nodes.length : probed && nodes.length === 2 && !isKept ? 1 : 0;
     const k = count > 0 ? metered++ : 0;
     const meter = (node: string, i: number) => ({ node, source: `vfsense${k}_${i}`, inner: `ns${k}_${i}` });
     return { ...element, nodes, tail: namer.inTail(letter, tail), ammeters: nodes.slice(0, count).map(meter) };
@@ -340,11 +345,15 @@ function valuesOf({ overrides }: Bench, vary: ResolveOptions["vary"]): Map<strin
   return given;
 }
 
-type Value = Pick<DeckElement, "tail" | "typed" | "readAs" | "misread" | "unread">;
+type Value = Pick<DeckElement, "tail" | "typed" | "readAs" | "misread" | "unread" | "bead">;
 
 /** `shown` is its value on the schematic. */
-function partValue({ ref, letter, tail }: CircuitPart, given: Given | undefined, shown: string | undefined): Value {
-  const [value = "", ...rest] = withWholeParams(tail);
+function partValue(
+  { ref, letter, tail, bead }: CircuitPart,
+  given: Given | undefined,
+  shown: string | undefined,
+): Value {
+  const [value = "", ...rest] = valueWords(ref, letter, withWholeParams(tail));
   const params = rest.filter((token) => token.includes("="));
   const passive = "RCL".includes(letter);
   if (given) {
@@ -361,6 +370,7 @@ function partValue({ ref, letter, tail }: CircuitPart, given: Given | undefined,
       misread: misread(letter, [typed]),
     };
   }
+  if (bead) return { typed: "", tail: [bead.inductance], bead, readAs: { from: shown ?? "", to: beadText(bead) } };
   // KiCad writes "dc" before whatever value the symbol of a source has, and ngspice then reads none of the deck.
   const word = "VI".includes(letter) && tail.length === 2 && /^dc$/i.test(value) ? rest[0]! : "";
   if (/^[a-z]\w*$/i.test(word)) return { typed: "", tail, unread: `its value “${word}” is not a number` };

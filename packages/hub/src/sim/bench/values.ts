@@ -80,27 +80,60 @@ export function misread(letter: string, tail: readonly string[], typed = tail.jo
   const farads = letter === "C" ? /^([\d.]+)F$/.exec(value)?.[1] : undefined;
   const meant = whole ? (letter === "R" && megOf(whole)) || shortest(parseSpiceNumber(whole)!) : farads;
   const read = parseSpiceNumber(value);
-  if (!meant || !read) return undefined;
-  return `“${typed}” is ${formatSi(read, PASSIVE_UNITS[letter])} here; write ${meant}`;
+  if (!read) return undefined;
+  const example = UNSCALED.test(typed) && read >= LEAST_UNSCALED ? EXAMPLES[letter] : undefined;
+  const mend = meant || (example && `its scale, as in ${example}`);
+  return mend && `“${typed}” is ${formatSi(read, PASSIVE_UNITS[letter])} here; write ${mend}`;
+}
+
+/** A capacitor's "104" or ".1", an inductor's "2R2" or "330M": codes, or a scale that goes without saying. */
+const UNSCALED = /^\s*[\d.,]+\s*(?:[RMKJ]\d*|[Oo]hms?|Ω)?\s*$/;
+const LEAST_UNSCALED = 1e-3;
+const EXAMPLES: Readonly<Record<string, string>> = { C: "100n", L: "10u" };
+
+const UNITS: Readonly<Record<string, RegExp>> = {
+  R: /^(?:k|K|m|[Mm]eg)?(?:[Oo]hms?|Ω|R)$/,
+  C: /^[pnuµμ]F$/i,
+  L: /^[nuµμm]H$/i,
+};
+
+/**
+ * What a resistor, capacitor or inductor has on its card, where KiCad kept what was typed: "10 uF 16V" begins with 10uF,
+ * "10u25V" with 10u, and a shunt's "R005" is 0.005.
+ */
+export function valueWords(ref: string, letter: string, [value = "", ...rest]: readonly string[]): string[] {
+  const [unit = "", ...others] = rest;
+  if (/^[\d.]+$/.test(value) && UNITS[letter]?.test(unit)) return [value + unit, ...others];
+  const rated = letter === "C" ? /^(\d+[pnuµμ])(\d+V.*)$/i.exec(value) : null;
+  if (rated) return [rated[1]!, rated[2]!, ...rest];
+  // In many a textbook R12 has no value but its name.
+  const shunt = letter === "R" && value !== ref ? /^R(\d{2,})$/.exec(value) : null;
+  return [shunt ? `0.${shunt[1]}` : value, ...rest];
 }
 
 /** A value with its scale and unit: "4k7", "100nF", "120 " of "120 1%". */
 const FIRST_VALUE = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?(meg|mil|[tgkmuµμnpfr]?)\d*(?:ohms?|[ΩFH])?/i;
 /** A tolerance, a rating, a temperature, a frequency, a dielectric or a size; a bare number behind a blank is volts or so. */
 const RATINGS =
-  /[\d.,/]*\d\s*(?:%|ppm|[µumk]?[VWA]\d*|°?C\b|[kMG]?Hz)|X\d[A-Z]|(?:(?<=[\s/_])\d+(?:\.\d+)?|(?<![a-z\d.])\d{4})(?![a-z\d.])/gi;
+  /±\s*[\d.]+\s*[pnuµ]?[FH]?|[\d.,/]*\d\s*(?:%|ppm|[µumk]?[VWA]\d*|°?C\b|[kMG]?Hz)|X\d[A-Z]|(?:(?<=(?<![x×]\s*)[\s/_])\d+(?:\.\d+)?|(?<![a-z\d.])\d{4})(?![a-z\d.])/gi;
+
+/** An inductor's resistance: "30mΩ", "0.1R". */
+const WIRE = /(?<![a-z\d.])[\d.]+\s*m?(?:R\d*|Ω|ohms?)(?![a-z\d])/gi;
 
 /**
  * Whether SPICE's reading of a resistor's, capacitor's or inductor's value is surely what was meant. It takes the first
- * number alone: 5 F of a trimmer's "5/30pF", 10 F of "10 uF 16V".
+ * number alone: 5 F of a trimmer's "5/30pF", 10 Ω of "10 MOhm 1%".
  */
 export function isClearValue(letter: string, text: string): boolean {
+  // not fitted, or microfarads
+  if (/(?<![a-z\d])(?:DN[PIFM]|NC|NF)(?![a-z\d])/.test(text) || /\dmfd/i.test(text)) return false;
   const [first = "", scale = ""] = FIRST_VALUE.exec(text) ?? [];
   const rest = text.slice(first.length);
   if (rest.trim() === "") return true;
   const unscaled = scale === "" || (letter === "C" && /f/i.test(scale));
   if (unscaled && (letter !== "R" || /^\s+(?:meg|[gkm])(?:ohms?|[ΩR])?(?![a-z])/i.test(rest))) return false;
-  return !/(?:^|[^a-z\d])x?\d/i.test(rest.replace(RATINGS, ""));
+  const others = letter === "L" ? rest.replace(WIRE, "") : rest;
+  return !/(?:^|[^a-z\d])(?:[x×]\s*)?\d/i.test(others.replace(RATINGS, ""));
 }
 
 export function passiveValue(typed: string): string | Reason {

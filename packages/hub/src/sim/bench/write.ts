@@ -29,9 +29,15 @@ export function writeDeck(circuit: BenchCircuit): string {
   ].join("\n");
 }
 
-function cards({ name, nodes, tail, ammeters }: DeckElement): string[] {
+function cards({ name, nodes, tail, ammeters, bead }: DeckElement): string[] {
   const pins = nodes.map((node, i) => ammeters[i]?.inner ?? node);
   const sources = ammeters.map(({ source, node, inner }) => `${source} ${node} ${inner} dc 0`);
+  if (bead) {
+    const [from, to] = pins;
+    const inner = `nbead_${name}`;
+    const lossy = [`${name} ${from} ${inner} ${bead.inductance}`, `rbead_${name} ${from} ${inner} ${bead.beside}`];
+    return [...lossy, `rwire_${name} ${inner} ${to} ${bead.series}`, ...sources];
+  }
   return [[name, ...pins, ...(isReason(tail) ? [] : tail)].join(" "), ...sources];
 }
 

@@ -3,6 +3,7 @@
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Bead } from "../bead.js";
 import { ANALYSES, letterOf, modelsOf, nodeTokens, readDeck, type SpiceCard } from "./deck.js";
 
 export interface KicadCircuit {
@@ -36,6 +37,8 @@ export interface CircuitPart {
   nodes: string[];
   /** What follows the nodes: value or model, and parameters. */
   tail: string[];
+  /** Of a ferrite bead, for which KiCad has no model. */
+  bead?: Bead;
 }
 
 const KEEP: ReadonlySet<string> = new Set(["param", "func", "global", "options", "option", "opt", "temp", "csparam"]);
