@@ -22,6 +22,8 @@ export interface BoardEnd {
   bytes: Uint8Array;
   /** How many zones KiCad filled; absent when there was nothing to fill. */
   zones?: number;
+  /** How many new teardrops KiCad made. */
+  teardrops?: number;
   /** Why KiCad could not fill them: the board has its old fills. */
   fault?: string;
 }
@@ -40,7 +42,7 @@ export async function endBoard(
   if ("error" in filled) return { text: now, bytes, fault: filled.error };
   // KiCad 10 checks the board as it fills it
   if ("report" in filled && filled.report !== undefined) await hub.keepReport(folder, filled.report);
-  return { text: now, bytes, ...("zones" in filled && { zones: filled.zones }) };
+  return { text: now, bytes, ...("zones" in filled && { zones: filled.zones, teardrops: filled.teardrops }) };
 }
 
 /** Whether operations that carry the schematic onto the board changed a pad, or joined two nets there. */

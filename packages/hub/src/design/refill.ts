@@ -1,4 +1,5 @@
-// Has KiCad fill a board's zones anew, and takes over its fills only: everything else in the board's text stays as it was.
+// Has KiCad fill a board's zones anew, and takes over its fills, and its teardrops where copper changed: everything else in
+// the board's text stays as it was.
 
 import { mkdir, rm, stat, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
@@ -11,6 +12,7 @@ import { inScratchFolder } from "../kicad/scratch.js";
 import { withLibrariesOf } from "../kicad/trimmed.js";
 import { MB, run } from "../run.js";
 import { replaceFile } from "./sheets.js";
+import { takeTeardrops } from "./teardrops.js";
 
 export interface RefillRequest {
   root: string;
@@ -26,6 +28,8 @@ export interface RefillRequest {
   configHome: string;
   /** A scratch copy of the design in which KiCad 10 checks the board in the same run. */
   check?: { dir: string; parity: boolean };
+  /** The nets whose copper changed: they get the teardrops that KiCad 10 makes as it fills the zones. */
+  redrawn?: ReadonlySet<string>;
 }
 
 export type RefillResult =
@@ -33,6 +37,8 @@ export type RefillResult =
       text: string;
       /** How many zones had or took fills. */
       zones: number;
+      /** How many new teardrops there are. */
+      teardrops: number;
       /** KiCad's DRC report in JSON, when it ran in the check folder. */
       report?: string;
     }
@@ -58,7 +64,13 @@ export function hasFills(text: string): boolean {
 
 /** Never fails for what KiCad does; `fill` runs KiCad. */
 export async function refill(request: RefillRequest, fill = fillZones): Promise<RefillResult> {
-  const { root, pcb, text, major, kicad, pcbnew, configHome, check } = request;
+  const { root, pcb, text, major, kicad, pcbnew, configHome, check, redrawn } = request;
+  const takeOver = async (file: string) => {
+    const filled = await readFile(file, "utf8");
+    const taken = spliceFills(text, filled);
+    const hasDrops = major >= 10 && redrawn && /\(teardrop\s/.test(filled);
+    return { ...taken, ...(hasDrops ? takeTeardrops(taken.text, filled, redrawn) : { teardrops: 0 }) };
+  };
   if (check && major >= 10) {
     const file = join(check.dir, pcb);
     await replaceFile(file, text);
@@ -74,7 +86,7 @@ export async function refill(request: RefillRequest, fill = fillZones): Promise<
       parity: check.parity,
     });
     if (error !== null) return { error };
-    return { ...spliceFills(text, await readFile(file, "utf8")), report: await readFile(report, "utf8") };
+    return { ...(await takeOver(file)), report: await readFile(report, "utf8") };
   }
   // the one that will fill them: another may see other folders
   const filler = (major < 10 && pcbnew) || kicad;
@@ -83,7 +95,7 @@ export async function refill(request: RefillRequest, fill = fillZones): Promise<
     const file = join(folder, basename(pcb));
     await writeFile(file, text);
     const error = await fill({ folder, pcb: basename(file), major, kicad, pcbnew, configHome });
-    return error === null ? spliceFills(text, await readFile(file, "utf8")) : { error };
+    return error === null ? takeOver(file) : { error };
   });
 }
 

@@ -21,10 +21,11 @@ import { TextEdit } from "@gavrovesk/kicad/edit";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import { editBoard } from "@gavrovesk/kicad/pcbsync";
 import { copperItems } from "@gavrovesk/kicad/route";
+import { lackingTeardrops } from "@gavrovesk/kicad/teardrops";
 import { zones } from "@gavrovesk/kicad/zones";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { copyOf, openEditor, press, scratch } from "../../../../testing/kicad.js";
+import { copyOf, kicadCli, kicadMajor, openEditor, press, scratch } from "../../../../testing/kicad.js";
 import { KICAD } from "../../../../testing/register.js";
 
 const tmp = scratch("tmp");
@@ -191,6 +192,26 @@ test("draws removed nets again without a new fault", async () => {
   expect(await drawRouteStep(planes, { op: "route_step", step: "RS-1" })).toMatchObject({
     error: expect.stringMatching(/^Not done: RS-1 is a step of planes, which are zones and not tracks/),
   });
+});
+
+test("gives tracks that are drawn again their teardrops, or tells who does", async () => {
+  const { root, design, edit, board } = await open("complex_hierarchy");
+  const isNewer = kicadMajor() >= 10;
+  if (isNewer) kicadCli("pcb", "upgrade", join(root, design.pcb!));
+  expect(lackingTeardrops(board())).toEqual([]);
+  const net = "Net-(D301-K)";
+  const drops = () => zones(board()).filter((zone) => zone.teardrop && zone.net === net).length;
+  const [track] = copperItems(board()).filter((item) => item.net === net);
+  const again = { op: "track", net, layer: "B.Cu", points: track!.points };
+  const { summary, warnings } = done(await edit([{ op: "remove_copper", net }, again], { report: true }));
+  expect(summary[0]).toMatch(/ removed, with 2 teardrops$/);
+  expect([drops(), warnings]).toEqual(
+    isNewer
+      ? [2, []]
+      : [0, [expect.stringMatching(/^2 pads or vias lack their teardrops now \(D301\.1, D302\.2\)\. KiCad 9 makes/)]],
+  );
+  expect(lackingTeardrops(board())).toHaveLength(isNewer ? 0 : 2);
+  expect(summary.includes("KiCad made 2 new teardrops")).toBe(isNewer);
 });
 
 test("tells how KiCad fills a new zone, and keeps the person from losing a plane to it", async () => {

@@ -10,12 +10,14 @@ import { handlers } from "@gavrovesk/hub/handlers";
 import { parseCsv } from "@gavrovesk/hub/kicad/bom";
 import { defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { readSource } from "@gavrovesk/hub/panel/source";
+import { BoardFile } from "@gavrovesk/kicad/board";
 import { childrenOf, listsNamed, parseCst } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
+import { zones } from "@gavrovesk/kicad/zones";
 import type { OrderFilesResult, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { afterEach, expect, test, vi } from "vitest";
-import { DEMOS, filesBelow, kicadCli, pcbnew, rounds, scratch } from "../../../../testing/kicad.js";
+import { DEMOS, filesBelow, kicadCli, kicadMajor, pcbnew, rounds, scratch } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
 import { type Stage, stage } from "../hub/stage.js";
 import { chat, chatOf } from "../mcp/chat.js";
@@ -224,6 +226,18 @@ test("the order files of a board that has no outline, is not fully routed, or be
   const small = '(gr_rect (start 0 0) (end 5 5) (stroke (width 0.1) (type solid)) (layer "Edge.Cuts"))';
   writeFileSync(board, readFileSync(board, "utf8").replace(/\)\s*$/, `${small})`));
   expect((await write(made)).findings.map(({ short }) => short)).toContain("Off the board: R1");
+});
+
+test("pads without the teardrops that they ask for are named where KiCad 9 plots the board", async () => {
+  const made = await stage(demo("complex_hierarchy"));
+  const board = await boardOf(made);
+  const edit = new TextEdit(readFileSync(board, "utf8"));
+  for (const { teardrop, net, node } of zones(new BoardFile("", edit.text)))
+    if (teardrop && net === "Net-(D301-K)") edit.remove(node);
+  writeFileSync(board, edit.apply());
+  await write(made);
+  const told = (await notesOf(made, "board")).missing.flatMap(({ short }) => short?.match(/^No teardrops.*/) ?? []);
+  expect(told).toEqual(kicadMajor() < 10 ? ["No teardrops: D301.1, D302.2"] : []);
 });
 
 test("what the schematic has otherwise than the board is named before ordering, also of files that are written", async () => {

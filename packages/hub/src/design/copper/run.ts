@@ -194,10 +194,7 @@ export function remove(run: CopperRun, items: readonly CopperItem[], head: strin
   const teardrops = teardropsOn(run.board, items);
   apply(run, [{ op: "remove", uuids: [...items.map(({ uuid }) => uuid), ...teardrops] }]);
   for (const item of items) promise(run, item.net ?? "", gone(item));
-  const hanging =
-    teardrops.length > 0
-      ? `, with ${plural(teardrops.length, "teardrop")} (KiCad’s board editor makes new ones as it fills the zones)`
-      : "";
+  const hanging = teardrops.length > 0 ? `, with ${plural(teardrops.length, "teardrop")}` : "";
   run.summary.push(
     `${head}: ${plural(items.length - vias, "track segment")} and ${plural(vias, "via")} removed${hanging}`,
   );

@@ -14,6 +14,7 @@ import { endBoard } from "../boardend.js";
 import { boardCounts } from "../counts.js";
 import { isKind } from "../pcbops.js";
 import { replaceFile } from "../sheets.js";
+import { teardropsNote } from "../teardrops.js";
 import type { PcbEditDone, PcbEditStep } from "../types.js";
 import { type DrcDelta, didLine, factsLines, planeAreas } from "./facts.js";
 import { findingKey, freshFindings, newOpens, REFUSING, wholeOpens } from "./findings.js";
@@ -113,22 +114,26 @@ async function putBoard({ job, edited, step, hub }: Checking, folder: string, wr
   const major = boardMajor(edited.board!);
   const { path: pcb, text } = write;
   const parity = design.sch !== null;
+  const redrawn = new Set(edited.copper.flatMap(({ nets }) => [...nets]));
   const end = await endBoard(
-    { folder, pcb, text, major, kicad, pcbnew, configHome, parity, refill: edited.needsFill },
+    { folder, pcb, text, major, kicad, pcbnew, configHome, parity, refill: edited.needsFill, redrawn },
     hub,
   );
   if (end.fault !== undefined)
     refuse(`Not done: KiCad could not refill the zones (${end.fault}). Nothing was written.`);
   write.text = end.text;
   write.bytes = end.bytes;
+  if (end.zones !== undefined) edited.board = new BoardFile(pcb, end.text);
+  if (end.teardrops) edited.summary.push(`KiCad made ${plural(end.teardrops, "new teardrop")}`);
+  const lacking = major < 10 && edited.start ? teardropsNote(edited.start, edited.board!) : null;
+  if (lacking !== null) edited.warnings.push(lacking);
   if (end.zones === undefined) return;
-  edited.board = new BoardFile(pcb, end.text);
   edited.checks.push(`Zones refilled by KiCad ${major}: ${plural(end.zones, "zone")}.`);
 
   const ops = job.ops.filter((op) => isKind(op, "zone"));
   if (ops.length === 0) return;
-  if (readZones(edited, edited.board, ops)) step.readback = true;
-  const lost = report || !edited.start ? null : lostPlanes(layout, edited.start, edited.board, ops);
+  if (readZones(edited, edited.board!, ops)) step.readback = true;
+  const lost = report || !edited.start ? null : lostPlanes(layout, edited.start, edited.board!, ops);
   if (lost !== null) refuse(lost);
 }
 

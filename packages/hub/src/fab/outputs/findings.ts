@@ -3,10 +3,10 @@
 import { posix } from "node:path";
 import { partNumbers } from "@gavrovesk/protocol/fabs";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { outgrownOf } from "@gavrovesk/protocol/partvalue";
 import { plural } from "@gavrovesk/protocol/text";
-import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
+import type { FabFinding, OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { PIECES } from "../../panel/tabs.js";
 import type { GivenNumbers } from "../numbers.js";
 import { type Fab, sourcingLabel } from "../registry.js";
@@ -58,6 +58,20 @@ export const panelOpen = (panel: string): FabFinding =>
     `KiCad has ${panel} open: changes that are not saved there are not in these files. Save and close it in KiCad, then make the files again.`,
     "Panel open in KiCad · save, close, rewrite",
   );
+
+/** Of a board that KiCad 9 plots: a later one makes them for the plots. */
+export function withoutTeardrops(names: readonly string[], target: OrderTarget): FabFinding {
+  const what = plural(names.length, "pad or via lacks", "pads or vias lack");
+  const text = `${what} the teardrops that the board asks for: ${firstOf(unique(names))}.`;
+  const again = `save, ${target === "panel" ? "build the panel again, " : ""}and write these files again`;
+  return veskFinding(
+    "F-teardrops",
+    "outputs",
+    "warning",
+    `${text} KiCad 9 makes them only in its board editor: refill the zones there (key B), ${again}.`,
+    `No teardrops: ${fewOf(unique(names))}`,
+  );
+}
 
 export const OLDER_PANEL = veskFinding(
   "F-outputs",

@@ -6,6 +6,7 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { lackingTeardrops } from "@gavrovesk/kicad/teardrops";
 import { isUnfilled, zones } from "@gavrovesk/kicad/zones";
 import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import type { RotationSource } from "@gavrovesk/protocol/orderfiles";
@@ -54,6 +55,8 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   open: string[];
   outlined: boolean;
   outside: string[];
+  /** Its pads and vias without the teardrops that they ask for. */
+  withoutTeardrops: string[];
   /** Whether the table of the fab's plugin was found. */
   table: boolean;
   bom: { csv: string; lines: number };
@@ -101,6 +104,7 @@ export async function readOrder(
     open: target === "board" ? openConnections(board) : [],
     outlined: target === "panel" || outline !== null,
     outside: cpl.flatMap(({ designator, x, y }) => (outline && !boxHolds(outline, [x, -y]) ? designator : [])),
+    withoutTeardrops: lackingTeardrops(board),
     table: table !== null,
     bom: { csv: bomCsv(bom, fab), lines: bom.length },
     cpl: { csv: cplCsv(cpl, fab), rows: cpl.length },

@@ -9,7 +9,7 @@ import { buildErrorsRefusal } from "@gavrovesk/protocol/panel";
 import type { FabFinding, OrderFilesRequest, OrderFilesResult, OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { type FileWrite, writeFiles } from "../../design/write.js";
 import { copyFile, hashFile, namesIn, nullIfMissing, readFile, scratchRm, sha256 } from "../../files.js";
-import { type Kicad, ofMajor } from "../../kicad/register.js";
+import { type Kicad, majorOf, ofMajor } from "../../kicad/register.js";
 import { recheckPanel } from "../../panel/recheck.js";
 import { NO_BOARD } from "../../panel/source.js";
 import { named } from "../../threads.js";
@@ -32,6 +32,7 @@ import {
   outgrownNumbers,
   panelOpen,
   UNSAVED,
+  withoutTeardrops,
 } from "./findings.js";
 import type { Actor, FabOutputsOptions } from "./host.js";
 import type { OrderAsked, readOrder, zipFiles } from "./jobs.js";
@@ -261,6 +262,8 @@ async function make(
     const { copperLayers, hasZones } = order;
     const configHome = join(host.dataDir, "kicad-config");
     const { names, findings } = await plot({ kicad, fab: asked.fab, board, copperLayers, hasZones, out, configHome });
+    if (majorOf(kicad) < 10 && order.withoutTeardrops.length > 0)
+      findings.push(withoutTeardrops(order.withoutTeardrops, asked.target));
     if (beforeEdits) {
       const { src, fitted } = await host.panels.board(projectId);
       const { checked, errors } = await recheckPanel({
