@@ -35,7 +35,7 @@ import {
   withNote,
 } from "./restore/interrupted.js";
 import { namedFiles } from "./restore/named.js";
-import { type Reordered, reordered } from "./restore/order.js";
+import { asRedone, type Reordered, reordered } from "./restore/order.js";
 import { changedAgain, changedBy, continuedBy, namesOf } from "./restore/since.js";
 import { strandedParts } from "./restore/stranded.js";
 import { fileWithout, spansOf } from "./restore/without.js";
@@ -73,7 +73,12 @@ export async function restore(
         await history.capture(projectChain(projectId), null, "before restore");
       const after = request.after ?? (request.undo ? await changeFrom(hub, projectId, to) : undefined);
       if (after === null) throw new Error("Not undone. The history does not tell what this changed.");
-      const { result, kicad, reload } = await restoreThroughKicad(hub, projectId, to, { ...request, after });
+      const asked = request.after;
+      const change = asked === undefined ? { to, after } : await asRedone(hub, projectId, { to, after: asked });
+      const { result, kicad, reload } = await restoreThroughKicad(hub, projectId, change.to, {
+        ...request,
+        after: change.after,
+      });
       return result.ok && kicad !== null ? { ...result, kicad, reload } : result;
     },
     "a restore",
@@ -89,9 +94,9 @@ async function madeSince(
   { undo = false, after }: RestoreRequest,
 ): Promise<RestoreResult> {
   await settleRestore(hub, projectId);
-  const made = requireProject(hub, projectId)
-    .restores.slice(known)
-    .find((restore) => restore.to === to && restore.undo === undo);
+  const { restores } = requireProject(hub, projectId);
+  const change = after === undefined ? { to } : await asRedone(hub, projectId, { to, after }, restores.slice(0, known));
+  const made = restores.slice(known).find((restore) => restore.to === change.to && restore.undo === undo);
   if (made) return { ok: true, files: made.files, before: made.before, after: made.after };
   throw lostMeanwhile(undo || after !== undefined ? refusalOf({ undo }) : "Not restored");
 }
@@ -350,7 +355,7 @@ interface TakenOut {
   anew: readonly string[];
   /** The change, when sheets are among them that KiCad has yet to read. */
   redrawn: Redrawing | null;
-  /** It wrote files, and nothing of that is there any more. */
+  /** Nothing of it is there any more. */
   isOver: boolean;
   /** What it may have written and others did, which is left alone. */
   left: readonly string[];
@@ -470,7 +475,7 @@ async function changeOnly(
     const by = bracketed(joined([someFiles(items), names && `${last}by ${names}`], "; "));
     throw refused(`${refusal}. Changed since: ${someFiles(lost)}${by}`);
   }
-  const isOver = !step && left.length === 0 && steps.some(({ files }) => files.length > 0);
+  const isOver = !step && left.length === 0;
   return { files: new Set(files), mixed, made, anew, redrawn, isOver, left, unsure, kept: [] };
 }
 

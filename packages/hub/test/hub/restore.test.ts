@@ -195,10 +195,27 @@ it("takes a change for undone that somebody has taken back since, and brings it 
   expect(redo()).toBeNull();
   await undo(second, third);
   expect(settings()).toEqual({ a: 1 });
-  const { commit, after } = redo()!;
-  await hub.restore(projectId, commit, { after: after! });
+  const doAgain = async () => {
+    const { commit, after } = redo()!;
+    await hub.restore(projectId, commit, { after: after! });
+    expect(redo()).toBeUndefined();
+  };
+  await doAgain();
   expect(settings()).toEqual({ a: 2 });
-  expect(redo()).toBeUndefined();
+  await undo(first, second);
+  expect(settings()).toEqual({ a: 1 });
+  await doAgain();
+  expect(settings()).toEqual({ a: 2 });
+
+  // The Redo finds it done again by somebody else, whose it is from then on.
+  await undo(first, second);
+  put(scene, { "amp.kicad_pro": '{"a": 2}' });
+  await doAgain();
+  expect(await undo(first, second)).toMatchObject({ ok: true, files: [] });
+  expect(settings()).toEqual({ a: 2 });
+  put(scene, { "amp.kicad_pro": '{"a": 1}' });
+  await doAgain();
+  expect(settings()).toEqual({ a: 2 });
 });
 
 it("names the part that keeps a change from being undone, not only its file", async () => {

@@ -129,10 +129,28 @@ it("takes back the values that each chat gave in one sheet and carried onto the 
   };
   const undone = await undo(one);
   expect(values()).toEqual([first, second, "2"]);
-  await undo(two);
+  const both = await undo(two);
   expect(files(scene)).toEqual({ ...start, [BOARD]: `${start[BOARD]}\n` });
-  await hub.restore(projectId, undone.before!, { after: undone.after! });
+  const redo = ({ before, after }: typeof undone) => hub.restore(projectId, before!, { after: after! });
+  await redo(undone);
   expect(values()).toEqual(["1", "3", third]);
+
+  // A value that another chat has given again stays when the Redo after that is undone, until it is undone there, too.
+  const out = await undo(one);
+  const again = await working(scene, "Again");
+  const ops: SheetOp[] = [{ op: "set_fields", target: "R201", fields: { Value: "1" } }];
+  await hub.editSchematic(projectId, { threadId: again.threadId, sheet: AMP, ops });
+  const given = await again.stop();
+  await redo(out);
+  await redo(both);
+  expect(values()).toEqual(["1", "3", "2"]);
+  const last = await undo(one);
+  expect(values()).toEqual(["1", second, "2"]);
+  await redo(last);
+  await undo(one);
+  expect(values()).toEqual(["1", second, "2"]);
+  await undo(given);
+  expect(values()).toEqual([first, second, "2"]);
 });
 
 it("takes back what each chat did to the objects of one board, unless KiCad finds that a fault", async () => {

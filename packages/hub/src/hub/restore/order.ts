@@ -26,14 +26,32 @@ export interface Reordered {
   files: readonly string[];
 }
 
+/**
+ * A change as its Redo brought it back: what others had done again by then is theirs, and stays when the change is undone
+ * once more. If some of that was undone since, only the change as it was first made tells what it holds.
+ */
+export async function asRedone(
+  hub: Hub,
+  projectId: string,
+  asked: Change,
+  restores: readonly RestoreRecord[] = requireProject(hub, projectId).restores,
+): Promise<Change> {
+  const undos = undosIn(restores);
+  const originIn = (undo: RestoreRecord) => originOf(undoneIn(undo), undos);
+  const { again, ...change } = originOf(asked, undos);
+  const own = undos.filter((undo) => keyOf(originIn(undo)) === keyOf(change));
+  const redo = own.at(-1);
+  if (again || !redo?.before || !redo.after || !originIn(redo).again || own.some(({ kept }) => kept)) return asked;
+  const madeAt = timing(hub, projectId);
+  for (const later of undos.slice(undos.indexOf(redo) + 1))
+    if ((await madeAt(originIn(later).after)) > own[0]!.at) return change;
+  return { to: redo.before, after: redo.after };
+}
+
 /** How a change comes to be taken out; null where nothing that was undone or done again since can matter to it. */
 export async function reordered(hub: Hub, projectId: string, asked: Change): Promise<Reordered | null> {
-  const times = timesOf(hub, projectId);
-  const madeAt = async (version: string) =>
-    times.get(version) ?? (await hub.history(projectId).commitInfo(version))?.at ?? 0;
-  const { restores } = requireProject(hub, projectId);
-  // With an older version of the whole design, what had been undone may have come back.
-  const undos = restores.slice(restores.findLastIndex(({ undid }) => !undid) + 1);
+  const madeAt = timing(hub, projectId);
+  const undos = undosIn(requireProject(hub, projectId).restores);
   const start = await madeAt(originOf(asked, undos).after);
   const later = undos.filter(({ at }) => at >= start);
   const stepsOf = ({ to, after }: Change): Steps => changeBetween(hub, projectId, to, after)?.steps ?? [];
@@ -62,6 +80,15 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
   const inOrder = (steps: typeof own): Steps => steps.filter(({ at }) => at <= first.at).sort((a, b) => a.at - b.at);
   const [fewer, more] = [inOrder(others), inOrder([...others, ...own])];
   return { version: first.before, ...(again ? { without: fewer, with: more } : { without: more, with: fewer }), files };
+}
+
+/** With an older version of the whole design, what had been undone may have come back. */
+const undosIn = (restores: readonly RestoreRecord[]): readonly RestoreRecord[] =>
+  restores.slice(restores.findLastIndex(({ undid }) => !undid) + 1);
+
+function timing(hub: Hub, projectId: string): (version: string) => Promise<number> {
+  const times = timesOf(hub, projectId);
+  return async (version) => times.get(version) ?? (await hub.history(projectId).commitInfo(version))?.at ?? 0;
 }
 
 /** When versions were recorded, as the log tells it: several chats may work within one of git's whole seconds. */
