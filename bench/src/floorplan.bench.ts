@@ -1,4 +1,5 @@
 // A first plan for the large board, whose text and netlist are read already: its models, and a floorplan for half of its blocks.
+import { placementFacts } from "@gavrovesk/hub/layout/checks";
 import { floorInputFrom, modelFrom } from "@gavrovesk/hub/layout/checks/floor";
 import { classProposal } from "@gavrovesk/hub/layout/context";
 import { proposeFloorplan } from "@gavrovesk/hub/layout/floorplan";
@@ -16,10 +17,11 @@ export const rows = (on = "vme-wren"): Promise<Row[]> =>
     const layout = emptyLayout();
 
     const start = performance.now();
-    const model = modelFrom(facts, layout, classProposal(facts, layout))!;
+    const classes = classProposal(facts, layout);
+    const model = modelFrom(facts, layout, classes)!;
     const modelled = performance.now() - start;
 
-    const input = floorInputFrom(board, model, layout);
+    const input = floorInputFrom(board, model, layout, placementFacts(facts, layout, classes));
     const moved = new Set(model.blocks.flatMap(({ refs }, i) => (i % 2 === 0 ? refs : [])));
     const parts = new Map(
       [...input.parts].map(([ref, part]) => [ref, moved.has(ref) ? { ...part, onBoard: false } : part]),

@@ -89,6 +89,16 @@ describe("a floorplan", () => {
     expect(rectGap(fromBox(regions[1]!.box), box(57.5, 19.5, 1, 1))).toBe(0);
   });
 
+  it("puts what serves one pad of a part that stays beside that pad", () => {
+    const parts = new Map([["sensor1", { ...standing(30, 1), box: box(22, 0, 16, 4) }]]);
+    const regionAt = (x: number) => {
+      const served = new Map([["sensor2", { ref: "sensor1", at: [x, 2] as [number, number] }]]);
+      const more = { parts, pinned: new Set(["sensor1"]), served };
+      return fromBox(plan(60, 40, { blocks: [block("sensor", 2)] }, more).regions[0]!.box);
+    };
+    for (const x of [23, 37]) expect(rectGap(regionAt(x), box(x, 2, 0, 0))).toBeLessThan(3);
+  });
+
   it("leaves room between regions for what joins them, but on a full board", () => {
     const model = { blocks: [block("a", 4), block("b", 4)], links: [link("a", "b", 1)] };
     const gapOn = (...size: [number, number]) => {

@@ -42,10 +42,20 @@ export function floorplanFor(
 ): (Floorplan & { model: BoardModel }) | null {
   const { board } = facts;
   const model = board && modelFrom(facts, layout, proposal);
-  return model && { ...proposeFloorplan(floorInputFrom(board, model, layout)), model };
+  return (
+    model && {
+      ...proposeFloorplan(floorInputFrom(board, model, layout, placementFacts(facts, layout, proposal))),
+      model,
+    }
+  );
 }
 
-export function floorInputFrom(board: BoardFile, model: BoardModel, layout: LayoutRecord): FloorInput {
+export function floorInputFrom(
+  board: BoardFile,
+  model: BoardModel,
+  layout: LayoutRecord,
+  { roles, decoupling, pad }: PlacementFacts,
+): FloorInput {
   const { box: outline, chords } = outlineOf(board);
   const pinned = pinnedParts(board, layout);
   const parts = [...partsOf(board)].flatMap(([ref, part]) => {
@@ -60,6 +70,14 @@ export function floorInputFrom(board: BoardFile, model: BoardModel, layout: Layo
     const round = isOn && isIc(ref) && pinned.has(ref) ? { pads: boxOf(pads.map((pad) => pad.at)) } : {};
     return ref === "" ? [] : [[ref, { at, box, onBoard: isOn, ...(taken && { taken }), ...round }] as const];
   });
+  const serving = [
+    ...decoupling.flatMap(({ pin, caps }) => caps.map((ref) => ({ ref, anchor: pin }))),
+    ...roles.flatMap(({ ref, anchor }) => (anchor ? { ref, anchor } : [])),
+  ];
+  const served = serving.flatMap(({ ref, anchor }) => {
+    const at = pinned.has(anchor.ref) ? pad(anchor.ref, anchor.pin) : null;
+    return at ? [[ref, { ref: anchor.ref, at }] as const] : [];
+  });
   return {
     model,
     outline,
@@ -71,6 +89,7 @@ export function floorInputFrom(board: BoardFile, model: BoardModel, layout: Layo
     parts: new Map(parts),
     pinned,
     edgeParts: edgePartsOf(board, layout),
+    served: new Map(served),
     taken: new Set([...layout.classes, ...layout.groups, ...layout.edges].map(({ id }) => id)),
     edge: rule("LW-502").params.min,
   };

@@ -37,7 +37,7 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
   if (big.length === 0) return skipAll(`No block of ${parts} parts or more.`);
   if (big.length === 1) return skipAll("One block: the board needs no floorplan.");
 
-  const input = floorInputFrom(board, model, layout);
+  const input = floorInputFrom(board, model, layout, placementFacts(facts, layout, proposal));
   const { regions } = layout;
   const unplaced = big.filter(
     ({ refs }) => refs.filter((ref) => input.parts.get(ref)?.onBoard).length < PLACED * refs.length,

@@ -226,11 +226,14 @@ function siteOf(
       const [weight, apart] = [section.weight[other.index]!, section.apart[other.index]!];
       return { name: other.name, centre: meanOf(boxes.map(centreOf)), boxes, weight, apart };
     }),
-    pins: section.pinned.map((ref) => ({
-      ref,
-      ends: endsOf(section.yards.get(ref)!),
-      pull: PIN * Math.max(input.model.ties.get(ref) ?? 0, 1),
-    })),
+    pins: section.pinned.map((ref) => {
+      const pads = section.served.flatMap((pad) => (pad.ref === ref ? [pad.at] : []));
+      return {
+        ref,
+        ends: endsOf(pads.length > 0 ? boxOf(pads) : section.yards.get(ref)!),
+        pull: PIN * Math.max(input.model.ties.get(ref) ?? 0, 1),
+      };
+    }),
   };
 }
 

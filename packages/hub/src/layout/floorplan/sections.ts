@@ -19,10 +19,18 @@ export interface FloorInput {
   /** The edge items that are fixed or have a side. */
   pinned: ReadonlySet<string>;
   edgeParts?: ReadonlySet<string>;
+  /** The pad of a pinned part that each of some parts must be near. */
+  served?: ReadonlyMap<string, ServedPad>;
   /** Ids that a region may not have. */
   taken?: ReadonlySet<string>;
   /** How far regions keep from the outline, in mm. */
   edge?: number;
+}
+
+export interface ServedPad {
+  /** Whose it is. */
+  ref: string;
+  at: Point;
 }
 
 export type Sides = [long: number, short: number];
@@ -40,6 +48,8 @@ export interface Section extends Pick<BoardBlock, "id" | "name" | "kind" | "copi
   /** What its parts on the board take up, by reference. */
   yards: Map<string, Box>;
   pinned: string[];
+  /** The pads of those that its other parts belong to, if all of these do. */
+  served: ServedPad[];
   /** Whether enough of it is on the board to leave it where it is. */
   stands: boolean;
   /** By the other section's index: how strongly it is drawn to it, and how far it must keep from it in mm. */
@@ -73,6 +83,7 @@ export function sectionsOf(input: FloorInput): Section[] {
     const members = [host, ...model.blocks.filter(({ id }) => id !== host.id && hostOf(id) === host.id)];
     const refs = sortedNames(members.flatMap((block) => block.refs));
     const yards = new Map(refs.filter((ref) => parts.get(ref)?.onBoard).map((ref) => [ref, yardOf(parts.get(ref)!)]));
+    const served = refs.flatMap((ref) => (yards.has(ref) ? [] : (input.served?.get(ref) ?? [])));
     const courtyards = refs.filter((ref) => !yards.has(ref)).map((ref) => parts.get(ref)?.box ?? parts.get(ref)?.taken);
     const sides = courtyards.flatMap((box) => (box ? [[box.x2 - box.x1, box.y2 - box.y1].sort((a, b) => b - a)] : []));
     const need = sum(courtyards.map((box) => (box ? areaOf(box) * FILL : PART_AREA)));
@@ -89,6 +100,7 @@ export function sectionsOf(input: FloorInput): Section[] {
       least: [most(0), most(1)],
       yards,
       pinned: [...yards.keys()].filter((ref) => pinned.has(ref)),
+      served: served.length === refs.length - yards.size ? served : [],
       stands: yards.size > 0 && yards.size / refs.length >= STANDING,
       weight: hosts.map(() => 0),
       apart: hosts.map(() => 0),
