@@ -82,7 +82,7 @@ const layoutGet = tool(
     if (!section) return text(overview(plan.name, await service.read(projectId, root)));
     const { layout } = await service.peek(projectId);
     const view = await SECTIONS[section](layout, plan);
-    const shown = itemsOf(layout).filter(({ kind }) => kind === view.shows);
+    const shown = itemsOf(layout).filter(({ kind }) => view.shows.includes(kind));
     service.saw(
       chat.threadId,
       shown.map(({ id, item }) => ({ id, rev: item.rev })),

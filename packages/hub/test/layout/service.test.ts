@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { draftChanged } from "@gavrovesk/hub/hub/drafts/record";
+import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
 import { expect, it, vi } from "vitest";
 import { boardOf, part, track } from "../../../kicad/test/copper.js";
 import { chat, chatOf } from "../mcp/chat.js";
@@ -41,6 +42,15 @@ it("lets a Plan chat record and read, has it read the person's change first, and
   expect(await call("layout_edit", { ops: [{ op: "remove", id: "LD-1" }] })).toContain("only the person removes it");
   await layout.edit(projectId, [{ op: "decision", id: "LD-1", status: "superseded" }], PERSON_CONTEXT);
   expect((await layout.check(projectId, "classes")).blocking).toBe(1);
+});
+
+it("counts what a section shows as read by the chat", async () => {
+  const { call, stage } = await chat({}, "plan");
+  const layout = await stage.hub.layout();
+  const region = (name: string): LayoutOp => ({ op: "region", id: "r", name, box: [0, 0, 9, 9], reason });
+  await layout.edit(stage.projectId, [region("Here")], PERSON_CONTEXT);
+  await call("layout_get", { section: "anchors" });
+  expect(await call("layout_edit", { ops: [region("There")] })).toBe("Layout rev 2: changed r.");
 });
 
 it("waives a cause for the things that were told, and for no later ones", async () => {

@@ -24,13 +24,13 @@ export type Line = string | false | null | undefined;
 
 export const linesOf = (lines: readonly Line[]): string => lines.filter((line) => typeof line === "string").join("\n");
 
-/** A section of `layout_get`. `shows` is the kind whose items count as read by the chat afterwards. */
+/** A section of `layout_get`. The items of the kinds that it `shows` count as read by the chat afterwards. */
 export interface View {
   text: string;
-  shows: LayoutKind | null;
+  shows: readonly LayoutKind[];
 }
 
-export const view = (lines: readonly Line[], pointer: string, shows: LayoutKind | null = null): View => ({
+export const view = (lines: readonly Line[], pointer: string, ...shows: LayoutKind[]): View => ({
   text: capped(linesOf(lines), pointer),
   shows,
 });

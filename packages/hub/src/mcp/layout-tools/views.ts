@@ -56,7 +56,7 @@ export async function layersView(layout: LayoutRecord, viewing: Viewing): Promis
     board &&
       'pcb_edit stackup {count, template?, onRemoved?: {move: "<layer>"} | "delete"} writes a count and stackup.',
   ];
-  return view(lines, "layout_get {id}");
+  return view(lines, "layout_get {id}", "layers");
 }
 
 /** Has the calculator find each controlled class's width. */
@@ -98,7 +98,7 @@ export async function edgesView(layout: LayoutRecord, viewing: Viewing): Promise
       "No edge items yet (layout_edit edge {id: ref, kind, edge, along?, inset?, reason}).",
     ...((await read("edges", layout, viewing)) ?? []),
   ];
-  return view(lines, 'layout_get {id: "<ref>"}', "edge");
+  return view(lines, 'layout_get {id: "<ref>"}', "outline", "edge");
 }
 
 export async function anchorsView(layout: LayoutRecord, viewing: Viewing): Promise<View> {
@@ -125,7 +125,7 @@ export async function anchorsView(layout: LayoutRecord, viewing: Viewing): Promi
       "No anchors yet (layout_edit anchor {ref, region?, at?, rotation?, side?, reason}).",
     ...((await read("anchors", layout, viewing)) ?? []),
   ];
-  return view(lines, "layout_get {id}");
+  return view(lines, "layout_get {id}", "region", "anchor");
 }
 
 export async function placementView(layout: LayoutRecord, viewing: Viewing): Promise<View> {
@@ -135,5 +135,5 @@ export async function placementView(layout: LayoutRecord, viewing: Viewing): Pro
       "No role or anchor overrides recorded (layout_edit passive {ref, role?, anchor?, reason}).",
     ...((await read("placement", layout, viewing)) ?? []),
   ];
-  return view(lines, "layout_get {id}");
+  return view(lines, "layout_get {id}", "passive");
 }
