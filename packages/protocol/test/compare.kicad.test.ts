@@ -14,6 +14,7 @@ import {
   symbolUnit,
   unitDrawings,
 } from "@gavrovesk/protocol/kicad/compare";
+import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
 import { atoms, child, children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
 import { expect, test } from "vitest";
 import { DEMOS, filesBelow, pcbnew, scratch } from "../../../testing/kicad.js";
@@ -231,4 +232,58 @@ test("items without a uuid, or with one uuid twice, are matched all the same", (
   const on = (net: number) => `(net ${net} "B") ${track(1, " (uuid 9)").replace("(net 3)", `(net ${net})`)}`;
   expect(compareTexts("pcb", `(kicad_pcb (net 1 "A") ${on(2)})`, `(kicad_pcb ${on(1)})`)).toEqual([]);
   expect(compareTexts("pcb", board(), "(kicad_pcb")).toBeUndefined();
+});
+
+test("a person is told no other ids, net numbers and places in the file, but a pour's new fill", () => {
+  const board = (nets: string[], ...items: string[]) =>
+    `(kicad_pcb ${nets.map((net, i) => `(net ${i} "${net}")`).join(" ")} ${items.join(" ")})`;
+  const track = (id: string, net: number, x = 1) => `(segment (start 0 0) (end ${x} 0) (net ${net}) (uuid "${id}"))`;
+  const pour = (id: string, net: number, x?: number) =>
+    `(zone (net ${net}) (net_name "B") (uuid "${id}") (fill${x ? " yes" : ""} (thermal_gap 1))${x ? ` (filled_polygon (pts (xy ${x} 0)))` : ""})`;
+  const part = (id: string, net: number) =>
+    `(footprint "R" (uuid "r") (pad "1" smd rect (net ${net} "B") (uuid ${id})))`;
+  const older = board(["", "A", "B"], track("a", 2), track("b", 2, 5), pour("z", 2, 1), part("p", 2));
+  const told = (...items: string[]) =>
+    withoutRedrawn(compareTexts("pcb", older, board(["", "B"], ...items))!).map(words);
+  const rest = [track("b", 1, 5), part("q", 1)];
+  expect(told(track("a", 1), pour("z", 1, 2), ...rest)).toEqual(["changed Zone B: filled anew"]);
+  expect(told(track("c", 1), pour("y", 1), ...rest)).toEqual(["changed Zone B: fill removed"]);
+  // KiCad 10 names the nets, and writes what is off.
+  const renamed = [track("a", 1), track("b", 1, 5), pour("z", 1, 1), part("p", 1)].map((item) =>
+    item.replace(/\(net 1(?: "B")?\)(?: \(net_name "B"\))?/, '(net "B") (capping no) (covering (front no) (back no))'),
+  );
+  expect(told(...renamed)).toEqual([]);
+  // What has kept its id is no other's twin.
+  expect(told(track("a", 1, 9), track("c", 1), pour("z", 1, 1), ...rest)).toEqual([
+    "changed Track on ?: moved",
+    "added Track on ?",
+  ]);
+  expect(compareTexts("pcb", board([], track("a", 1)), board([], track("c", 1)))).toHaveLength(2);
+  const sheet = (id: string) => `(kicad_sch (symbol (lib_id "R") (uuid "${id}")))`;
+  expect(withoutRedrawn(compareTexts("sch", sheet("a"), sheet("b"))!)).toHaveLength(2);
+});
+
+test("a file's own settings are told by their headings, but not what KiCad numbers or adds itself", () => {
+  const board = (paper: string, title: string, thickness: number, copper: number, layers: string, setup: string) =>
+    `(kicad_pcb (general (thickness ${thickness})) (paper ${paper}) (title_block (title "Amp") ${title}) (layers ${layers})
+      (setup (stackup (layer "F.Cu" (type "copper") (thickness ${copper}))) ${setup}) (via (at 0 0) (uuid 1)))`;
+  const older = board('"A4"', '(rev "1")', 1.6, 0.035, '(0 "F.Cu" signal) (31 "B.Cu" signal)', "(tenting front back)");
+  const newer = board(
+    '"A3" portrait',
+    '(rev "2") (comment 1 "New")',
+    1,
+    0.07,
+    '(0 "F.Cu" signal) (4 "In1.Cu" power) (2 "B.Cu" signal)',
+    "(tenting (front yes) (back yes)) (capping no) (pad_to_mask_clearance 0.05) (pcbplotparams (mode 2))",
+  );
+  const changes = compareTexts("pcb", older, newer)!;
+  expect(changes.map(words)).toEqual([
+    "changed Page: A4 → A3 portrait",
+    "changed Title block: rev 1 → 2, comment 1 — → New",
+    "changed Stackup: thickness 1.6 → 1, F.Cu thickness 0.035 → 0.07",
+    "changed Layers: In1.Cu — → power",
+    "changed Board setup: pad to mask clearance — → 0.05",
+  ]);
+  expect(withoutRedrawn(changes)).toEqual(changes);
+  expect(compareTexts("pcb", "(kicad_pcb)", newer)!.map(words)).toEqual(["added Via"]);
 });

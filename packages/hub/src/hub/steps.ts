@@ -406,7 +406,8 @@ export async function designChanges(hub: Hub, threadId: string, since?: string):
   const sheets: { file: string; changes: Awaited<ReturnType<typeof compare>> }[] = [];
   for (const file of await listSchematics(root, design).catch(() => [])) {
     const both = await texts(file);
-    if (both[0] !== both[1]) sheets.push({ file, changes: await compare("sch", both) });
+    const changes = both[0] === both[1] ? [] : await compare("sch", both);
+    if (changes?.length !== 0) sheets.push({ file, changes });
   }
   return { from, board, sheets };
 }

@@ -5,7 +5,14 @@ import { parseCst } from "@gavrovesk/kicad/cst";
 import { EditError, KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import { withoutJsonChange } from "@gavrovesk/kicad/jsontakeback";
 import { withoutFieldChange, withoutItemChange, withoutObjectChange } from "@gavrovesk/kicad/pcbsync";
-import { type CompareItem, compareTexts, type ItemChange, type TextKind } from "@gavrovesk/protocol/kicad/compare";
+import {
+  type CompareItem,
+  compareTexts,
+  type ItemChange,
+  type ItemState,
+  type TextKind,
+} from "@gavrovesk/protocol/kicad/compare";
+import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
 import { atoms, isList } from "@gavrovesk/protocol/kicad/sexpr";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { readTextOrNull } from "../files.js";
@@ -15,20 +22,21 @@ import type { ChangedItem, DesignChange } from "./types.js";
 /** A thread takes longer to start than a text of this length takes to read. Threads call the functions that answer at once. */
 const LARGE = 1 << 20;
 
-/** What changed from one text to another, item by item; null when one of them can't be read. */
+/** What changed from one text to another, item by item, as it is told; null when one of them can't be read. */
 export async function itemChanges(kind: TextKind, before: string, after: string): Promise<DesignChange[] | null> {
   const large = before.length + after.length > LARGE;
   return large ? offThread(import.meta.url, compare, [kind, before, after]) : compare(kind, before, after);
 }
 
 export function compare(kind: TextKind, before: string, after: string): DesignChange[] | null {
-  const plain = ({ form: _, ...item }: CompareItem): ChangedItem => item;
-  const changes = compareTexts(kind, before, after)?.map((change): DesignChange => {
+  const plain = ({ form: _form, text: _text, ...item }: ItemState): ChangedItem => item;
+  const changes = compareTexts(kind, before, after);
+  if (!changes) return null;
+  return withoutRedrawn(changes).map((change) => {
     if (change.type === "added") return { type: "added", after: plain(change.after) };
     if (change.type === "removed") return { type: "removed", before: plain(change.before) };
     return { ...change, before: plain(change.before), after: plain(change.after) };
   });
-  return changes ?? null;
 }
 
 /** Whether a text has again, in any item, what the change from `before` to `after` replaced. */

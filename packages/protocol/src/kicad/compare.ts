@@ -7,13 +7,14 @@ import type { Point } from "../point.js";
 import { firstFew, joined } from "../text.js";
 import { byteMap } from "./bytes.js";
 import { unescapeNet } from "./nets.js";
+import { type SettingsChange, settingsChanged } from "./settings.js";
 import { atoms, child, children, isList, num, parseSexpr, plainPoints, type SexprList, unread } from "./sexpr.js";
 
 /** "sch" for a sheet, "pcb" for a board. */
 export type TextKind = "sch" | "pcb";
 
 export interface CompareItem {
-  /** What the item is found by in the other text: its uuid, or its kind and a count. */
+  /** What the item is found by in the other text: its uuid, or its kind and a count; of settings their heading. */
   key: string;
   /** The name of the item's list: "footprint", "segment", "wire" and so on. */
   kind: string;
@@ -26,15 +27,18 @@ export interface CompareItem {
   /** The net of a board's copper item. */
   net?: string;
   box: Box | undefined;
-  /** Of the item's text, its nets by their names; of a teardrop's, what it is drawn by. */
-  hash: string;
   form: SexprList;
 }
 
+export interface ItemState extends CompareItem {
+  /** As the file has it, but its nets by their names; of a teardrop, what it is drawn by. */
+  text: string;
+}
+
 export type ItemChange =
-  | { type: "added"; after: CompareItem }
-  | { type: "changed"; before: CompareItem; after: CompareItem; detail: string }
-  | { type: "removed"; before: CompareItem };
+  | { type: "added"; after: ItemState }
+  | { type: "changed"; before: ItemState; after: ItemState; detail: string }
+  | { type: "removed"; before: ItemState };
 
 /**
  * The changes from the older to the newer text; absent when either cannot be read. Only items that stand in one of the texts
@@ -43,9 +47,19 @@ export type ItemChange =
 export function compareTexts(kind: TextKind, before: string, after: string): ItemChange[] | undefined {
   const [older, newer] = [before, after].map(itemForms);
   if (!older || !newer) return undefined;
-  const items = [itemsIn(kind, unmatched(older, newer)), itemsIn(kind, unmatched(newer, older))] as const;
+  const items = [statesIn(kind, unmatched(older, newer)), statesIn(kind, unmatched(newer, older))] as const;
   const symbols = [libSymbols(older.root), libSymbols(newer.root)] as const;
-  return [...repinned(older, newer, symbols), ...compareItems(...items, symbols)];
+  return [
+    ...settingsChanged(older.root, newer.root).map(settingsChange),
+    ...repinned(older, newer, symbols),
+    ...compareItems(...items, symbols),
+  ];
+}
+
+function settingsChange({ heading, before, after, detail }: SettingsChange): ItemChange {
+  const item = { key: heading, kind: "settings", label: heading, box: undefined };
+  const stateOf = (form: SexprList): ItemState => ({ ...item, text: JSON.stringify(form), form });
+  return { type: "changed", before: stateOf(before), after: stateOf(after), detail };
 }
 
 type Symbols = ReadonlyMap<string, SexprList>;
@@ -59,8 +73,8 @@ function repinned(older: Forms, newer: Forms, symbols: readonly [Symbols, Symbol
     const [was, now] = symbols.map((library) => [...pinPlaces(form, library)].sort().join());
     return was !== now;
   });
-  const before = itemsIn("sch", { ...older, items });
-  return itemsIn("sch", { ...newer, items }).map((after, i) => {
+  const before = statesIn("sch", { ...older, items });
+  return statesIn("sch", { ...newer, items }).map((after, i) => {
     const old = before[i]!;
     return { type: "changed", before: old, after, detail: describe(old, after, symbols) };
   });
@@ -71,43 +85,32 @@ function repinned(older: Forms, newer: Forms, symbols: readonly [Symbols, Symbol
  * @param symbols each text's own library symbols
  */
 function compareItems(
-  before: readonly CompareItem[],
-  after: readonly CompareItem[],
+  before: readonly ItemState[],
+  after: readonly ItemState[],
   symbols: readonly [Symbols, Symbols],
 ): ItemChange[] {
   const changes: ItemChange[] = [];
-  const older = new Map(without(before, after).map((item) => [item.key, item]));
-  for (const item of without(after, before)) {
+  const older = new Map(before.map((item) => [item.key, item]));
+  for (const item of after) {
     const old = older.get(item.key);
     older.delete(item.key);
     if (!old) changes.push({ type: "added", after: item });
-    else changes.push({ type: "changed", before: old, after: item, detail: describe(old, item, symbols) });
+    else if (old.text !== item.text)
+      changes.push({ type: "changed", before: old, after: item, detail: describe(old, item, symbols) });
   }
   for (const item of older.values()) changes.push({ type: "removed", before: item });
   return changes;
-}
-
-/**
- * The items that do not stand just so among the others. They are matched before any others since files may hold one uuid
- * twice: an untouched pair must not pass for a change.
- */
-function without(items: readonly CompareItem[], others: readonly CompareItem[]): CompareItem[] {
-  const id = (item: CompareItem) => `${item.hash} ${item.key}`;
-  const spare = new Map<string, number>();
-  for (const other of others) spare.set(id(other), (spare.get(id(other)) ?? 0) + 1);
-  return items.filter((item) => {
-    const left = spare.get(id(item)) ?? 0;
-    if (left > 0) spare.set(id(item), left - 1);
-    return left === 0;
-  });
 }
 
 /** What differs between two states of one item; first what it connects to, as nothing else matters as much. */
 function describe(old: CompareItem, item: CompareItem, symbols: readonly [Symbols, Symbols]): string {
   const connections = [...netChanges(old, item), ...pinSwaps(old.form, item.form, symbols)];
   const told = [firstFew(connections, CONNECTIONS_TOLD, ", "), formChanges(old.form, item.form)];
-  return joined(told, ", ") || "edited";
+  return joined(told, ", ") || EDITED;
 }
+
+/** How an item differs of which nothing else can be said. */
+export const EDITED = "edited";
 
 const CONNECTIONS_TOLD = 8;
 
@@ -224,12 +227,12 @@ function itemForms(text: string): Forms | undefined {
   const textOf = ({ start, end }: SexprList) => text.slice(offsets.indexOf(start), offsets.indexOf(end));
   const forms = root.items.filter((item): item is SexprList => isList(item) && !HEADER.has(item.name));
   const library = child(root, "lib_symbols");
-  const nets = netNames(root);
+  const nets = new Map([...netNames(root)].map(([code, name]) => [code, JSON.stringify(name)]));
   return {
     root,
     items: forms.map((form) => {
-      const text = isTeardrop(form) ? textOf(form).replace(MADE_ANEW, "") : textOf(form);
-      return { form, text: text.replace(NET_NUMBER, (_, code) => `(net ${nets.get(code) ?? code}`) };
+      const text = textOf(form).replace(NET, (_, code, name) => `(net ${name ?? nets.get(code) ?? code})`);
+      return { form, text: isTeardrop(form) ? text.replace(MADE_ANEW, "") : text };
     }),
     library: library ? textOf(library) : "",
   };
@@ -239,13 +242,14 @@ function itemForms(text: string): Forms | undefined {
 const netNames = (root: SexprList): ReadonlyMap<string, string> =>
   new Map(children(root, "net").map((net) => atoms(net) as [string, string]));
 
-const NET_NUMBER = /\(net (\d+)/g;
+/** A number, and its name where that stands beside it: in a pad's own list, in a zone's next one. */
+const NET = /\(net (\d+)(?:(?: |\)\s*\(net_name )("(?:[^"\\]|\\.)*"))?\)/g;
 
 export const isTeardrop = (form: SexprList): boolean =>
   form.name === "zone" && children(unread(form), "attr").some((attr) => child(attr, "teardrop"));
 
 /** What a teardrop gets anew each time that KiCad fills the zones, though it lies where it lay. */
-const MADE_ANEW = /\((?:uuid|tstamp|priority|hatch)\s[^)]*\)|\(net \d+\)|\(filled_polygon\s[\s\S]*$/g;
+const MADE_ANEW = /\((?:uuid|tstamp|priority|hatch)\s[^)]*\)|\(filled_polygon\s[\s\S]*$/g;
 
 /** The items whose text the other file lacks. Those without an id stay: they are told apart by their count. */
 function unmatched(forms: Forms, other: Forms): Forms {
@@ -264,6 +268,9 @@ export function itemsOf(kind: TextKind, text: string): CompareItem[] | undefined
   const forms = itemForms(text);
   return forms && itemsIn(kind, forms);
 }
+
+const statesIn = (kind: TextKind, forms: Forms): ItemState[] =>
+  itemsIn(kind, forms).map((item, i) => Object.assign(item, { text: forms.items[i]!.text }));
 
 function itemsIn(kind: TextKind, forms: Forms): CompareItem[] {
   const { root } = forms;
@@ -287,7 +294,6 @@ function itemsIn(kind: TextKind, forms: Forms): CompareItem[] {
       kind: form.name,
       label: label(kind, form),
       box: itemBox(kind, form, symbols),
-      hash: hashText(text),
       form: kept,
     };
     if (form.name === "footprint" || form.name === "symbol") {

@@ -11,6 +11,7 @@ import {
   itemsOf,
   type TextKind,
 } from "@gavrovesk/protocol/kicad/compare";
+import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { joined } from "@gavrovesk/protocol/text";
 import { nearestTrack, schematicPins, trackPath } from "../../lib/kicad-text.js";
@@ -99,7 +100,8 @@ export class FileItems {
 }
 
 /** KiCad makes a teardrop anew with its track or pad: they have one row, and no place of their own. */
-function rowsOf(changes: readonly ItemChange[]): ChangeRow[] {
+function rowsOf(all: readonly ItemChange[]): ChangeRow[] {
+  const changes = withoutRedrawn(all);
   const rows = changes
     .filter((change) => !isTeardrop(itemOf(change).form))
     .map((change) => ({
@@ -125,8 +127,10 @@ function changesBetween(kind: TextKind, from: string | null, to: string | null):
 }
 
 /** Whether a sheet differs in anything that a comparison lists, or can't be compared. */
-export const sheetDiffers = (from: string | null, to: string | null): boolean =>
-  from !== to && changesBetween("sch", from, to)?.length !== 0;
+export function sheetDiffers(from: string | null, to: string | null): boolean {
+  const changes = from === to ? [] : changesBetween("sch", from, to);
+  return !changes || withoutRedrawn(changes).length > 0;
+}
 
 /** Whether these changes, one after the other, are all that became of an item. */
 function madeBy(steps: readonly (readonly ItemChange[])[]): (change: ItemChange) => boolean {
@@ -138,8 +142,8 @@ function madeBy(steps: readonly (readonly ItemChange[])[]): (change: ItemChange)
   };
 }
 
-const stateBefore = (change: ItemChange) => ("before" in change ? change.before.hash : null);
-const stateAfter = (change: ItemChange) => ("after" in change ? change.after.hash : null);
+const stateBefore = (change: ItemChange) => ("before" in change ? change.before.text : null);
+const stateAfter = (change: ItemChange) => ("after" in change ? change.after.text : null);
 
 const itemOf = (change: ItemChange): CompareItem => (change.type === "removed" ? change.before : change.after);
 

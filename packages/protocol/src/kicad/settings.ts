@@ -1,0 +1,96 @@
+// What a board or a sheet says of itself besides its items: its page, a board's stackup and setup, and so on.
+
+import { firstFew } from "../text.js";
+import { atoms, child, children, isList, type SexprList } from "./sexpr.js";
+
+type Setting = readonly [name: string, value: string];
+
+/**
+ * By what a person knows them as. KiCad numbers the layers itself, and how a board was plotted last is no part of the
+ * design.
+ */
+const SETTINGS: readonly [heading: string, read: (root: SexprList) => Setting[]][] = [
+  ["Page", (root) => children(root, "paper").map((paper) => ["", atoms(paper).join(" ")])],
+  ["Title block", (root) => inside(root, "title_block").map(titleLine)],
+  ["Stackup", (root) => [...inside(root, "general").filter(isThickness), ...stackupOf(root)].flatMap(stackupSettings)],
+  ["Layers", (root) => inside(root, "layers").map(named)],
+  ["Board setup", (root) => inside(root, "setup").filter(isSetup).map(setting)],
+  ["Text variables", (root) => children(root, "property").map(named)],
+];
+
+const SETTINGS_TOLD = 8;
+
+export interface SettingsChange {
+  heading: string;
+  /** The settings under it, each as a list. */
+  before: SexprList;
+  after: SexprList;
+  detail: string;
+}
+
+/** One for each heading under which two files differ; none when either has nothing in it. */
+export function settingsChanged(older: SexprList, newer: SexprList): SettingsChange[] {
+  if (older.items.length === 0 || newer.items.length === 0) return [];
+  return SETTINGS.flatMap(([heading, read]) => {
+    const [old, now] = [byName(read(older)), byName(read(newer))];
+    const changes = [...new Set([...old.keys(), ...now.keys()])]
+      .filter((name) => (old.get(name) ?? "") !== (now.get(name) ?? ""))
+      .map((name) => `${name} ${old.get(name) || "—"} → ${now.get(name) || "—"}`.trim());
+    const detail = firstFew(changes, SETTINGS_TOLD, ", ");
+    return detail ? { heading, before: listOf(heading, old), after: listOf(heading, now), detail } : [];
+  });
+}
+
+const listOf = (name: string, settings: ReadonlyMap<string, string>): SexprList => ({
+  name,
+  items: [...settings].map(([name, value]) => ({ name, items: [value], start: 0, end: 0 })),
+  start: 0,
+  end: 0,
+});
+
+/** A dielectric of several sheets has a thickness for each. */
+function byName(settings: readonly Setting[]): ReadonlyMap<string, string> {
+  const values = new Map<string, string>();
+  for (const [name, value] of settings) values.set(name, [values.get(name), value].filter(Boolean).join(" + "));
+  return values;
+}
+
+const listsIn = (list: SexprList | undefined): SexprList[] => (list?.items ?? []).filter(isList);
+const inside = (root: SexprList, name: string): SexprList[] => listsIn(child(root, name));
+
+const isThickness = ({ name }: SexprList): boolean => name === "thickness";
+const isSetup = ({ name }: SexprList): boolean => name !== "stackup" && name !== "pcbplotparams";
+
+const stackupOf = (root: SexprList): SexprList[] =>
+  inside(root, "setup")
+    .filter(({ name }) => name === "stackup")
+    .flatMap(listsIn);
+
+const stackupSettings = (list: SexprList): Setting[] =>
+  list.name === "layer"
+    ? listsIn(list).map((inner) => [`${atoms(list)[0]} ${inner.name.replaceAll("_", " ")}`, onValue(inner)])
+    : [setting(list)];
+
+/** The words of a list whose first one is a name. */
+function named(list: SexprList): Setting {
+  const [name = "", ...value] = atoms(list);
+  return [name, value.join(" ")];
+}
+
+/** Its comments are numbered. */
+function titleLine(line: SexprList): Setting {
+  const words = [line.name, ...atoms(line)];
+  return [words.slice(0, -1).join(" "), words.at(-1)!];
+}
+
+const setting = (list: SexprList): Setting => [list.name.replaceAll("_", " "), onValue(list)];
+
+/** What is off reads as absent: a newer KiCad also writes what an older one left out. */
+function onValue(list: SexprList): string {
+  const words = list.items.map((item) => {
+    if (!isList(item)) return item;
+    const value = atoms(item).join(" ");
+    return value === "yes" ? item.name : value === "no" ? "" : `${item.name} ${value}`;
+  });
+  return words.filter((word) => word !== "no" && word !== "").join(" ");
+}
