@@ -155,7 +155,12 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
       ...maybe({ counts: counts() }),
     }),
     HistoryFailed: () => ({ projectId: projectId(), threadId: orNull(threadId), error: "No space left on device" }),
-    DesignObserved: () => ({ projectId: projectId(), tree: id(), ...maybe({ commit: id() }) }),
+    DesignObserved: () => ({
+      projectId: projectId(),
+      tree: id(),
+      ...maybe({ commit: id() }),
+      ...maybe({ outside: { before: id(), files: ["amp.kicad_pcb"] } }),
+    }),
     WrittenOverKicad: () => ({
       projectId: projectId(),
       before: id(),

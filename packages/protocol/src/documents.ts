@@ -15,6 +15,7 @@ import {
   noSim,
   ownFiles,
   type ProjectApply,
+  type ProjectOutside,
   type ProjectState,
   type ProjectSwap,
   type RemovedSetup,
@@ -404,8 +405,8 @@ export interface Origin {
 
 export interface Made {
   at: number;
-  /** What was applied or replaced outside the chats. */
-  change?: ProjectApply | ProjectSwap;
+  /** What was done outside the chats. */
+  change?: ProjectApply | ProjectOutside | ProjectSwap;
   isOut(): boolean;
 }
 
@@ -477,8 +478,8 @@ function madeFirst(
       return { at: item.at, isOut: () => turnPlace(project, chat!, item.turnId, item.at)?.place === "undone" };
   }
   const approvals = chat?.items.filter((item) => item.kind === "draft") ?? [];
-  const isIt = ({ before, after }: ProjectApply | ProjectSwap) => before === to && after === undid;
-  const change = project.applies?.find(isIt) ?? project.swaps?.find(isIt);
+  const isIt = ({ before, after }: NonNullable<Made["change"]>) => before === to && after === undid;
+  const change = project.applies?.find(isIt) ?? project.swaps?.find(isIt) ?? project.outside?.find(isIt);
   const made = change ?? approvals.find(({ before }) => before === to);
   return made && { at: made.at, change, isOut: () => undoneBy(project, to, undid, made.at) !== null };
 }

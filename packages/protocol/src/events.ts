@@ -129,7 +129,14 @@ export interface EventFields {
     turnId?: string;
   };
   HistoryFailed: { projectId: string /** Null: the project's own history. */; threadId: string | null; error: string };
-  DesignObserved: { projectId: string; tree: string /** A version that has it. */; commit?: string };
+  DesignObserved: {
+    projectId: string;
+    tree: string;
+    /** A version that has it. */
+    commit?: string;
+    /** What was done outside Vesk since a version, while no chat's turn recorded it; no files once all of it is taken back. */
+    outside?: { before: string; files: readonly string[] };
+  };
   /** Told anew whenever it has changed; both lists are empty once nothing is left to say. */
   WrittenOverKicad: { projectId: string } & OverKicad;
   DesignRestored: {

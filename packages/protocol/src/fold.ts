@@ -23,6 +23,7 @@ import {
   type HubState,
   noUsage,
   ownFiles,
+  type ProjectOutside,
   type ProjectState,
   type ThreadItem,
   type ThreadState,
@@ -251,6 +252,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       return inProject(event.projectId, (project) => ({
         ...project,
         ...movedTo(project, event.tree, event.commit),
+        ...(event.outside && event.commit && { outside: withOutside(project, event.outside, event.commit, at) }),
       }));
     case "WrittenOverKicad":
       return inProject(event.projectId, (project) => {
@@ -568,6 +570,22 @@ function movedTo(
 /** What was saved just before a change may not have been told as a version of its own. */
 const madeFrom = ({ version }: ProjectState, before: string | null, after: string | null | undefined) =>
   before && after && after === version ? { previous: before } : {};
+
+/** Each may be as large as a whole library. */
+const MAX_OUTSIDE = 100;
+
+/** The changes made outside with one more, which may be an earlier one that goes on. */
+function withOutside(
+  { outside = [] }: ProjectState,
+  { before, files }: Pick<ProjectOutside, "before" | "files">,
+  after: string,
+  at: number,
+): ProjectOutside[] {
+  const earlier = outside.find((change) => change.before === before);
+  const others = outside.filter((change) => change !== earlier);
+  if (files.length === 0) return others;
+  return [...others, { before, after, files, at: earlier?.at ?? at }].slice(-MAX_OUTSIDE);
+}
 
 /** A stored step. For a time `unsure` was told as `open`. */
 function stepOf(step: Step): Step {

@@ -85,6 +85,8 @@ export interface ProjectState {
   /** Done outside any chat. */
   swaps?: readonly ProjectSwap[];
   applies?: readonly ProjectApply[];
+  /** The latest changes made outside Vesk. */
+  outside?: readonly ProjectOutside[];
   cutOff?: readonly ProjectCutOff[];
   overKicad?: readonly OverKicad[];
 }
@@ -165,6 +167,15 @@ export interface ProjectApply {
   before: string;
   after?: string;
   files: readonly string[];
+  at: number;
+}
+
+/** What was saved in KiCad or another program within a short time. */
+export interface ProjectOutside {
+  before: string;
+  after: string;
+  files: readonly string[];
+  /** Of the first save. */
   at: number;
 }
 

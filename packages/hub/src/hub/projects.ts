@@ -7,16 +7,17 @@ import { entryOf } from "@gavrovesk/protocol/state";
 import { inside, recoverWrites } from "../design/write.js";
 import { readFile as read } from "../files.js";
 import { listHistory } from "../history/repository.js";
-import { isCommitId, projectChain } from "../history.js";
+import { isCommitId } from "../history.js";
 import type { Hub } from "../hub.js";
 import { chooseProject, discoverDesigns } from "../kicad/designs.js";
 import { canonical, fromHome, relativeIn, samePath } from "../paths.js";
 import { type FileChange, ProjectWatcher } from "../watch.js";
-import { guardHistories, logFailure, projectName, push, requireProject, shortId, treeAsFound } from "./core.js";
+import { guardHistories, logFailure, projectName, push, requireProject, shortId } from "./core.js";
 import { settleApproval } from "./drafts/interrupted.js";
 import { followBoard } from "./edits/follow.js";
 import { settleEdit } from "./edits/interrupted.js";
 import { followOverKicad } from "./held/over.js";
+import { tellFound } from "./outside.js";
 import { settleChange } from "./parts/interrupted.js";
 import { settleRestore } from "./restore/interrupted.js";
 import { documentsChanged, prebuild3d } from "./services.js";
@@ -70,6 +71,8 @@ export function watch(hub: Hub, projectId: string): void {
     watcher.start();
     documentsChanged(hub, projectId);
     prebuild3d(hub, projectId, 8000);
+    // It may have been changed while no hub ran.
+    if (project.tree !== null) observe(hub, projectId);
   };
   hub.outside(() =>
     hub
@@ -131,14 +134,7 @@ async function recordFound(hub: Hub, projectId: string): Promise<void> {
   // The log may have had no room for it.
   await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));
   await settleChange(hub, projectId).catch(logFailure("Telling an earlier change"));
-  const history = hub.history(projectId);
-  const head = async () => history.treeOf(await history.head(projectChain(projectId))).catch(() => null);
-  const tree = await treeAsFound(hub, projectId).catch(head);
-  // The tree lets a chat's Undo know that the design moved on since its turn.
-  if (tree && tree !== entryOf(hub.state.projects, projectId)?.tree) {
-    const commit = await history.head(projectChain(projectId)).catch(() => null);
-    hub.commit({ type: "DesignObserved", projectId, tree, ...(commit && { commit }) });
-  }
+  await tellFound(hub, projectId);
   await followOverKicad(hub, projectId).catch(logFailure("Looking for changes that KiCad saved over"));
   await recordBetweenCalls(hub, projectId);
   if (hub.boardTouched.delete(projectId))

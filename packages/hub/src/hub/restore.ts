@@ -24,6 +24,7 @@ import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting, waitingFor } from "./held.js";
+import { tellSaved } from "./outside.js";
 import { finishBoard } from "./restore/board.js";
 import { connectedLater, faultAfter, type Redrawing, type Redrawn } from "./restore/fault.js";
 import {
@@ -65,6 +66,7 @@ export async function restore(
       if (busy !== null) throw new CodedError("chat-running", busy);
       // The note of one that is still untold would give way to this one's.
       await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));
+      await tellSaved(hub, projectId);
       const history = hub.history(projectId);
       for (const version of named)
         if (!(await history.has(version))) throw new Error("Version not found in this project’s history.");

@@ -230,12 +230,17 @@ export interface Extent {
  * the log knows of none.
  */
 export function changeBetween(hub: Hub, projectId: string, from: string, to: string): Extent | null {
-  const { applies = [], swaps = [], restores } = requireProject(hub, projectId);
+  const { applies = [], swaps = [], outside = [], restores } = requireProject(hub, projectId);
   const inOne = (files: readonly (string | FileChange)[], others: readonly OthersFile[] = []): Extent => ({
     steps: [{ from, to, files: files.map(pathOf) }],
     others,
   });
-  const changes = [...applies, ...swaps, ...restores.map((made) => ({ ...made, after: afterRestore(made) }))];
+  const changes = [
+    ...applies,
+    ...swaps,
+    ...outside,
+    ...restores.map((made) => ({ ...made, after: afterRestore(made) })),
+  ];
   const byPerson = changes.findLast(({ before, after }) => before === from && after === to);
   if (byPerson) return inOne(byPerson.files);
   const chats = chatsOf(hub, projectId);

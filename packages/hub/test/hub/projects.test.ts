@@ -3,11 +3,12 @@ import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { writeCheck } from "@gavrovesk/hub/design/write";
 import * as follow from "@gavrovesk/hub/hub/edits/follow";
+import { tellFound } from "@gavrovesk/hub/hub/outside";
 import { observe, watch } from "@gavrovesk/hub/hub/projects";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
-import { stage } from "./stage.js";
+import { append, stage } from "./stage.js";
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -77,6 +78,49 @@ describe("a project", () => {
     expect(String(await hub.readFile(projectId, "amp.kicad_sch", commit))).toBe(sheet);
     await expect(hub.readFile(projectId, "../x")).rejects.toThrow("Not a file in the project: ../x");
     await expect(hub.readFile(projectId, "amp.kicad_sch", "abc")).rejects.toThrow("Invalid version ID.");
+  });
+
+  it("tells what was saved outside as a change, also while no hub ran, but not what Vesk or KiCad wrote by itself", async () => {
+    const scene = await stage();
+    const { root, projectId } = scene;
+    const put = (path: string, text: string) => writeFileSync(join(root, path), text);
+    const look = () => scene.hub.exclusive(projectId, () => tellFound(scene.hub, projectId));
+    const outside = () => scene.hub.state.projects[projectId]!.outside ?? [];
+    const files = () => outside().map(({ files }) => files.join());
+    const board = (plots: string) => `(kicad_pcb\n\t(setup\n\t\t(pcbplotparams${plots}\n\t\t)\n\t)\n)\n`;
+    put("amp.kicad_pcb", board("\n\t\t\t(plotinvisibletext no)"));
+    await look();
+    // KiCad saves a board without a change, and completes the settings of a project that it opens.
+    put("amp.kicad_pcb", board(""));
+    put("amp.kicad_pro", '{ "board": {}, "text_variables": {} }');
+    await look();
+    await scene.hub.exclusive(projectId, () =>
+      scene.hub.writers.noting(null, root, () => append(root, "amp.kicad_sch")),
+    );
+    await look();
+    expect(files()).toEqual([]);
+
+    const before = readFileSync(join(root, "amp.kicad_sch"), "utf8");
+    put("amp.kicad_sch", SHEET);
+    await eventually(() => expect(files()).toEqual(["amp.kicad_sch"]));
+    put("amp.kicad_pro", '{ "board": {}, "text_variables": { "REV": "B" } }');
+    await look();
+    expect(files()).toEqual(["amp.kicad_pro,amp.kicad_sch"]);
+    const [saved] = outside();
+    const undone = await scene.hub.restore(projectId, saved!.before, { after: saved!.after, undo: true });
+    expect(undone).toMatchObject({ ok: true, files: { length: 2 } });
+    expect(readFileSync(join(root, "amp.kicad_sch"), "utf8")).toBe(before);
+    await look();
+
+    await scene.hub.close();
+    put("amp.kicad_sch", SHEET);
+    for (const _ of ["first", "second"]) {
+      await scene.restart();
+      await eventually(() => expect(scene.hub.observing.has(projectId)).toBe(true));
+      await eventually(() => expect(scene.hub.observing.has(projectId)).toBe(false));
+      await look();
+      expect(files()).toEqual(["amp.kicad_pro,amp.kicad_sch", "amp.kicad_sch"]);
+    }
   });
 
   it("gets back a file that a killed hub had set aside, before it is watched", async () => {

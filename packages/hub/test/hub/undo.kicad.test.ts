@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { unaskedCall } from "@gavrovesk/hub/hub/gate";
+import { tellFound } from "@gavrovesk/hub/hub/outside";
 import { snapshot } from "@gavrovesk/hub/hub/steps";
 import { filesOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
@@ -466,6 +467,8 @@ it("takes settings back after the person has looked at the board in KiCad, which
     press(editor, "esc", "^q");
     expect(editor.exitCode).toBe(0);
   }, 500);
+  await hub.exclusive(projectId, () => tellFound(hub, projectId));
+  expect(hub.state.projects[projectId]).not.toHaveProperty("outside");
   const seen = text(scene, PRO);
   expect(seen).not.toBe(start[PRO]!.replace('"track_width": 0.6,', '"track_width": 0.8,'));
   expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true, files: [{ path: PRO }] });

@@ -124,6 +124,7 @@ export function projectHistoryEntries(project: ProjectState, threads: ById<Threa
     ...savedEntries(project),
     ...cutOffEntries(project),
     ...undoEntries(project, threads),
+    ...outsideEntries(project),
     ...briefEntries(project.brief, threads),
     ...layoutEntries(project.layout, threads),
     ...removedSetups(project.sim, threads),
@@ -143,10 +144,9 @@ function foundOnce(entries: readonly HistoryEntry[], threads: ById<ThreadState>)
   });
 }
 
-/** The versions of the chats' replies, of their steps and of approvals. */
+/** The versions of the chats' replies, of their steps, of approvals and of what was changed outside. */
 export const historyVersions = (project: ProjectState, chats: readonly ThreadState[]): DesignVersion[] =>
-  chats
-    .flatMap((chat) => chatHistoryEntries(project, chat))
+  [...chats.flatMap((chat) => chatHistoryEntries(project, chat)), ...outsideEntries(project)]
     .flatMap((entry) => [entry, ...(entry.steps ?? [])])
     .flatMap(({ version }) => (version ? { ...version, auto: true } : []));
 
@@ -235,7 +235,7 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
     tip: before(own.length > 0 ? "reply" : "change"),
   };
   const change = { commit: turn.base, after: last };
-  const back = whole && !undone?.redo ? restore : takeBack(project, chat, change, undone);
+  const back = whole && !undone?.redo ? restore : takeBack(project, chat.id, change, undone);
   return {
     id,
     at,
@@ -295,7 +295,7 @@ function approvalEntry(project: ProjectState, chat: ThreadState, closed: ThreadI
     source: chatLabel(chat),
     tip: [...pathsOf(files), ...lostLine(lost)].join("\n"),
     version: step ? { id, name: `${chatLabel(chat)} · ${title}`, commit: step, before, at } : undefined,
-    act: takeBack(project, chat, { commit: before, after: step }, undone, "the approved changes"),
+    act: takeBack(project, chat.id, { commit: before, after: step }, undone, "the approved changes"),
   };
 }
 
@@ -305,7 +305,7 @@ const lostLine = (lost: readonly string[]) =>
 /** None for a change that was taken out when the result was not recorded. */
 function takeBack(
   project: ProjectState,
-  { id: threadId }: ThreadState,
+  threadId: string | null,
   change: Redo,
   undone: { redo: Redo | null } | null,
   what?: string,
@@ -316,6 +316,25 @@ function takeBack(
   const tip = redoes ? `Reapply ${redoneWords(way, what)}` : `Revert ${redoneWords(null, what)}`;
   return { on: "design", label: redoes ? "Redo" : "Undo", commit, after, threadId, undo: !redoes, tip };
 }
+
+const CHANGED_OUTSIDE = "Changed outside Gavro Vesk";
+
+/** What the person saved in KiCad while no agent worked, or git checked out. */
+const outsideEntries = (project: ProjectState): HistoryEntry[] =>
+  (project.outside ?? []).map(({ before, after, files, at }) => {
+    const id = `outside-${at}`;
+    const undone = undoneBy(project, before, after, at);
+    return {
+      id,
+      at,
+      group: "design",
+      title: CHANGED_OUTSIDE,
+      source: plural(files.length, "file"),
+      tip: files.join("\n"),
+      version: { id, name: CHANGED_OUTSIDE, commit: after, before, at },
+      act: takeBack(project, null, { commit: before, after }, undone, "these changes"),
+    };
+  });
 
 function savedEntries({ checkpoints }: ProjectState): HistoryEntry[] {
   const tip = "Replace your files with this version";
@@ -334,6 +353,11 @@ function savedEntries({ checkpoints }: ProjectState): HistoryEntry[] {
 
 const swapTitle = (swap: ProjectSwap): string => `${replacedRefs(swap)} replaced with ${swap.to}`;
 const applyTitle = ({ label }: ProjectApply): string => `${capitalize(label)} applied`;
+
+function madeTitle(change: NonNullable<Made["change"]>): string {
+  if ("ref" in change) return swapTitle(change);
+  return "label" in change ? applyTitle(change) : CHANGED_OUTSIDE;
+}
 
 /**
  * What a restore was of: a chat's reply, what was applied or replaced outside one, or a version of the whole design; else
@@ -359,7 +383,7 @@ export function restoredWhat(
     return joined([saved, later && `Before ${later}`, chat && chatLabel(chat)], " · ");
   }
   if (chat) return joined([made && replyBefore(chat, made), chatLabel(chat)], " · ");
-  if (made?.change) return "ref" in made.change ? swapTitle(made.change) : applyTitle(made.change);
+  if (made?.change) return madeTitle(made.change);
   return earlier ? restoredWhat(project, threads, earlier, origins) : "";
 }
 

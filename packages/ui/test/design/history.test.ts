@@ -310,6 +310,17 @@ test("what was applied and undone since offers Redo", () => {
   );
 });
 
+test("what was saved in KiCad while no agent worked has a row of its own, and can be looked at", () => {
+  const outside = [{ before: "c4", after: "c5", files: ["a.kicad_pcb", "a.kicad_sch", "b.kicad_sch"], at: 7 }];
+  const restores = [restore(8, { to: "c4", undid: "c5", undo: true })];
+  expect(rows(project({ outside }))[0]).toBe("Changed outside Gavro Vesk | 3 files | Undo c4");
+  expect(rows(project({ outside, restores })).slice(0, 2)).toEqual([
+    "Undone · 1 file | Changed outside Gavro Vesk | Redo b8",
+    "Changed outside Gavro Vesk | 3 files | Redo b8",
+  ]);
+  expect(historyVersions(project({ outside }), [])).toMatchObject([{ commit: "c5", before: "c4" }]);
+});
+
 test("a restore of a saved version, and its Undo, name that version", () => {
   const checkpoints = [{ id: "k", name: "v1", commit: "c9", at: 1 }];
   const restores = [restore(8, { to: "c9" }), restore(9, { to: "b8", undid: "a8", undo: true })];

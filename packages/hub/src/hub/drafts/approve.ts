@@ -17,6 +17,7 @@ import { followBoard } from "../edits/follow.js";
 import { kicadHolds } from "../held/files.js";
 import { tellOverKicad } from "../held/over.js";
 import { heldBeforeWriting } from "../held.js";
+import { tellSaved } from "../outside.js";
 import { filesOf } from "../restore.js";
 import { changeThroughKicad } from "../steps.js";
 import { changedTwice } from "../texts.js";
@@ -93,6 +94,7 @@ export async function approveNow(
   const { root } = requireProject(hub, projectId);
   const history = hub.history(projectId);
   const chain = projectChain(projectId);
+  await tellSaved(hub, projectId);
   await history.capture(chain, null, "before approving");
   let before = await history.head(chain);
   let prepared = await prepare(hub, threadId, before);

@@ -7,6 +7,7 @@ import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject } from "../core.js";
 import { tellParts } from "../edits/interrupted.js";
+import { tellSaved } from "../outside.js";
 import { dropNote, notingWrites, readNote, settleWrites, type UnderWay, underWay, writeNote } from "../underway.js";
 import { recordForPerson } from "./record.js";
 
@@ -27,6 +28,7 @@ export async function withChangeNoted<T>(hub: Hub, changing: Changing, run: () =
   const { projectId } = changing;
   // The note of one that is still untold would give way to this one's.
   await settleChange(hub, projectId).catch(logFailure("Telling an earlier change"));
+  await tellSaved(hub, projectId);
   const project = requireProject(hub, projectId).root;
   const noted = async (writes: readonly FileWrite[]) => {
     // The design has just been recorded there.

@@ -93,9 +93,9 @@ function timing(hub: Hub, projectId: string): (version: string) => Promise<numbe
 
 /** When versions were recorded, as the log tells it: several chats may work within one of git's whole seconds. */
 export function timesOf(hub: Hub, projectId: string): ReadonlyMap<string, number> {
-  const { applies = [], swaps = [] } = requireProject(hub, projectId);
+  const { applies = [], swaps = [], outside = [] } = requireProject(hub, projectId);
   const made = [
-    ...[...applies, ...swaps].map(({ after, at }) => ({ commit: after, at })),
+    ...[...applies, ...swaps, ...outside].map(({ after, at }) => ({ commit: after, at })),
     ...approvalsIn(hub, projectId).map(({ step, at }) => ({ commit: step, at })),
     ...chatsOf(hub, projectId).flatMap(({ steps }) => steps),
   ];

@@ -91,7 +91,8 @@ function wordsOf(hub: Hub, project: ProjectState, restore: RestoreRecord): strin
   const { undo, undid, threadId } = restore;
   const what = undo ? "Undo" : undid ? "Redo" : "restore";
   const change = originsOf(project, hub.state.threads).get(restore)?.made?.change;
-  if (change) return `${what} of ${"ref" in change ? change.ref : `“${change.label}”`}`;
+  if (change && "ref" in change) return `${what} of ${change.ref}`;
+  if (change && "label" in change) return `${what} of “${change.label}”`;
   const chat = entryOf(hub.state.threads, threadId ?? "");
   return chat ? `${what} in ${nameOf(hub, chat.id)}` : what;
 }
