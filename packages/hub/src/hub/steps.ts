@@ -1,5 +1,6 @@
 // The versions of the design that a chat records: at the start and end of each turn, and after each tool call.
 
+import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -25,7 +26,7 @@ import { noteEdit } from "./edits/interrupted.js";
 import { AS_HELD, throughKicad } from "./held/editor.js";
 import { allHeld } from "./held/files.js";
 import { itemChanges } from "./texts.js";
-import type { DesignChanges, KicadOutcome, OwnStep, ThroughKicad } from "./types.js";
+import type { DesignChanges, KicadOutcome, OwnStep, SheetChanges, ThroughKicad } from "./types.js";
 import { dropNote, notingWrites } from "./underway.js";
 
 // Recording
@@ -325,7 +326,9 @@ export async function changedOutside(hub: Hub, thread: ThreadState): Promise<str
   const found = end && project && (await hub.designOrNull(project.id).catch(() => null));
   if (!found) return null;
   const { root, design } = found;
-  const changed: string[] = [];
+  const last = lastVersion(thread);
+  const gone = last ? await goneSince(hub, project.id, root, last).catch(() => []) : [];
+  const changed = gone.filter((file) => approvedAt(thread, file) <= end.at).map((file) => `${file} (deleted)`);
   for (const file of await drawnFiles(root, design)) {
     const found = await stat(join(root, file)).catch(() => null);
     if (found && found.mtimeMs > Math.max(end.at, approvedAt(thread, file))) changed.push(file);
@@ -347,6 +350,12 @@ const approvedAt = ({ items }: ThreadState, file: string): number =>
 export async function drawnFiles(root: string, design: Design): Promise<string[]> {
   const sheets = await listSchematics(root, design).catch(() => []);
   return design.pcb === null ? sheets : [design.pcb, ...sheets];
+}
+
+/** The boards and sheets of a version that a folder of the project no longer has. */
+export async function goneSince(hub: Hub, projectId: string, root: string, version: string): Promise<string[]> {
+  const files = [...(await hub.history(projectId).tree(version)).keys()];
+  return files.filter((file) => /\.kicad_(pcb|sch)$/.test(file) && !existsSync(join(root, file)));
 }
 
 /** What KiCad's checks find on the project's board as it is, as the counts of a step that changes nothing. */
@@ -403,7 +412,8 @@ export async function designChanges(hub: Hub, threadId: string, since?: string):
     return before === after ? [] : itemChanges(kind, before, after);
   };
   const board = design.pcb === null ? null : await compare("pcb", await texts(design.pcb));
-  const sheets: { file: string; changes: Awaited<ReturnType<typeof compare>> }[] = [];
+  const gone = (await goneSince(hub, projectId, root, from)).filter((file) => file.endsWith("sch"));
+  const sheets: SheetChanges[] = gone.map((file) => ({ file, changes: null, gone: true }));
   for (const file of await listSchematics(root, design).catch(() => [])) {
     const both = await texts(file);
     const changes = both[0] === both[1] ? [] : await compare("sch", both);

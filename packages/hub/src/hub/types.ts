@@ -174,9 +174,17 @@ export type DesignChanges =
       from: string;
       /** Empty when equal, null when either side is missing or unreadable. */
       board: readonly DesignChange[] | null;
-      sheets: readonly { file: string; changes: readonly DesignChange[] | null }[];
+      sheets: readonly SheetChanges[];
     }
   | { error: string };
+
+export interface SheetChanges {
+  file: string;
+  /** Null when either side is missing or unreadable. */
+  changes: readonly DesignChange[] | null;
+  /** It was deleted. */
+  gone?: true;
+}
 
 /** A schematic edit as it is asked for. */
 export interface SchEdit {

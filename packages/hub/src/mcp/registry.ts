@@ -96,7 +96,7 @@ export function asChat(server: McpServer, { hub, threadId }: ToolContext): McpSe
 async function unseenText(hub: Hub, threadId: string): Promise<string> {
   const saved = await savedSince(hub, threadId).catch(() => []); // the change may just have gone in
   if (saved.length === 0) return "";
-  const files = saved.map(({ file, at }) => `${file} (${clockTime(at)})`).join(", ");
+  const files = saved.map(({ file, at }) => `${file} (${at ? clockTime(at) : "deleted"})`).join(", ");
   return `This answer includes your pending changes, but not what was saved in the design since they began: ${files}. What depends on that has to wait until they are in.`;
 }
 

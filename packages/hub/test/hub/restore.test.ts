@@ -236,6 +236,7 @@ it("names the part that keeps a change from being undone, not only its file", as
 it("names the parts that an Undo takes out of the schematic and leaves on the board", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
+  // U1 has two units: its second one, which others have drawn on another sheet, stays.
   const symbol = (ref: string) => `(symbol (lib_id "D") (at 0 0 0) (uuid "${ref}-1") (property "Reference" "${ref}"))`;
   const footprint = (ref: string) =>
     `(footprint "D" (layer "F.Cu") (uuid "${ref}-2") (at 0 0) (property "Reference" "${ref}") (path "/a/${ref}-1"))`;
@@ -243,8 +244,9 @@ it("names the parts that an Undo takes out of the schematic and leaves on the bo
     put(scene, { "amp.kicad_sch": `(kicad_sch ${sheet.map(symbol).join(" ")})` });
     return (await hub.createCheckpoint(projectId, "")).commit;
   };
-  const [to, after] = [await version(["D1"]), await version(["D1", "D2", "D3"])];
-  put(scene, { "amp.kicad_pcb": `(kicad_pcb (version 20241229) ${["D1", "D2"].map(footprint).join(" ")})` });
+  const [to, after] = [await version(["D1"]), await version(["D1", "D2", "D3", "U1"])];
+  put(scene, { "amp.kicad_pcb": `(kicad_pcb (version 20241229) ${["D1", "D2", "U1"].map(footprint).join(" ")})` });
+  put(scene, { "b.kicad_sch": `(kicad_sch ${symbol("U1").replace("U1-1", "U1-2")})` });
   expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true, stranded: ["D2"] });
 });
 

@@ -1,4 +1,4 @@
-import { readFileSync, utimesSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeFiles } from "@gavrovesk/hub/design/write";
 import {
@@ -121,7 +121,7 @@ it("starts a turn from the board as KiCad held it when the turn's first change w
 it("tells the agent what changed since its last turn, with what KiCad's checks find now", async () => {
   const scene = await stage({ watch: false });
   const { hub, root, projectId } = scene;
-  writeFileSync(join(root, "amp.kicad_pcb"), board("R1"));
+  for (const name of ["amp.kicad_pcb", "old.kicad_sch"]) writeFileSync(join(root, name), board("R1"));
   const threadId = hub.createThread(projectId);
   await hub.send(threadId, "Go.");
   expect(await editHead({ hub, threadId } as ToolContext, ["a"])).toBe("Saved a (a step the person can undo).");
@@ -147,7 +147,7 @@ it("tells the agent what changed since its last turn, with what KiCad's checks f
   await scene.turns(threadId, 1);
   const told = () => changedOutside(hub, scene.thread(threadId));
   const past = new Date(Date.now() - 60_000);
-  for (const name of ["amp.kicad_pcb", "amp.kicad_sch"]) utimesSync(join(root, name), past, past);
+  for (const name of ["amp.kicad_pcb", "amp.kicad_sch", "old.kicad_sch"]) utimesSync(join(root, name), past, past);
   expect(await told()).toBeNull();
   utimesSync(join(root, "amp.kicad_pcb"), new Date(), new Date());
   const draft = { files: [{ status: "M", path: "amp.kicad_pcb" }], before: null, step: null } as const;
@@ -196,13 +196,15 @@ it("tells the agent what changed since its last turn, with what KiCad's checks f
   hub.opts.checksMs = 1;
   vi.spyOn(hub, "walk").mockReturnValue({ facts: () => new Promise(() => {}) } as unknown as Walk);
   expect(await told()).toBe(files);
+  rmSync(join(root, "old.kicad_sch"));
+  expect(await told()).toBe(`${start} old.kicad_sch (deleted), amp.kicad_pcb and 2 more.`);
 });
 
 it("compares the design with a version of the chat, item by item", async () => {
   const scene = await stage({ watch: false, script: waits });
   const { hub, root, projectId } = scene;
   const pcb = join(root, "amp.kicad_pcb");
-  writeFileSync(pcb, board("R1"));
+  for (const name of ["amp.kicad_pcb", "old.kicad_sch"]) writeFileSync(join(root, name), board("R1"));
   const idle = hub.createThread(projectId);
   expect(await hub.designChanges(idle)).toEqual({ error: "Nothing recorded yet to compare with." });
   expect(await hub.designChanges(idle, "v")).toEqual({ error: "No version v in this chat." });
@@ -212,10 +214,14 @@ it("compares the design with a version of the chat, item by item", async () => {
   writeFileSync(pcb, board("R1", "R2"));
   const saved = await ownStep(hub, threadId, [], null);
   writeFileSync(join(root, "new.kicad_sch"), "(kicad_sch)");
+  rmSync(join(root, "old.kicad_sch"));
   expect(await hub.designChanges(threadId)).toEqual({
     from: base,
     board: [{ type: "added", after: expect.objectContaining({ kind: "footprint", ref: "R2" }) }],
-    sheets: [{ file: "new.kicad_sch", changes: null }],
+    sheets: [
+      { file: "old.kicad_sch", changes: null, gone: true },
+      { file: "new.kicad_sch", changes: null },
+    ],
   });
   expect(await hub.designChanges(threadId, `v${saved}`)).toMatchObject({ board: [] });
   writeFileSync(pcb, `(kicad_pcb ${" ".repeat(1 << 20)}`);

@@ -1,6 +1,6 @@
 // The layout plan in a hub without KiCad: its revisions, and what chats and the person do to each other's changes.
 
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
@@ -77,14 +77,16 @@ it("takes the design from a Staged chat's draft", async () => {
   const withJacks = (at: string, other: string) =>
     boardOf(OUTLINE, part("J1", at, ["A", "0 0"]), part("J2", other, ["A", "0 0"])).text;
   writeFileSync(join(root, "amp.kicad_pcb"), withJacks("10 10", "10 20"));
+  writeFileSync(join(root, "old.kicad_sch"), "(kicad_sch)");
   const staged = await chatOf(stage, hub.createThread(projectId, { mode: "review" }));
   const draft = (await draftFolder(hub, staged.threadId, true))!;
   writeFileSync(join(draft.root, "amp.kicad_pcb"), withJacks("20 10", "10 20"));
   await draftChanged(hub, staged.threadId, draft, { kind: "pcb", ops: [] }, ["moved J1"]);
   writeFileSync(join(root, "amp.kicad_pcb"), withJacks("10 10", "30 20"));
+  rmSync(join(root, "old.kicad_sch"));
   const fix = (id: string) => ({ op: "edge", id, kind: "connector", fixed: true, reason });
   expect(await staged.call("layout_edit", { ops: [fix("J1"), fix("J2")] })).toMatch(
-    /^Layout rev 1: added J1, J2\.\n.*not what was saved in the design since they began: amp\.kicad_pcb/,
+    /^Layout rev 1: added J1, J2\.\n.*not what was saved in the design since they began: amp\.kicad_pcb \(\d\d:\d\d\), old\.kicad_sch \(deleted\)\./,
   );
   const { layout } = await (await hub.layout()).peek(projectId);
   expect(

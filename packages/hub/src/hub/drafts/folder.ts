@@ -9,7 +9,7 @@ import { readFile, scratchRm } from "../../files.js";
 import { type DesignHistory, draftChain, threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { requireProject, requireThread } from "../core.js";
-import { drawnFiles, snapshot } from "../steps.js";
+import { drawnFiles, goneSince, snapshot } from "../steps.js";
 import type { DraftFolder, DraftMeta } from "../types.js";
 import { settleApproval } from "./interrupted.js";
 import { draftDir, recordFile, writeDraftMeta } from "./meta.js";
@@ -46,22 +46,23 @@ export async function workingRoot(hub: Hub, threadId: string): Promise<string> {
   return (await presentFolder(hub, thread)).root;
 }
 
-/** The design's files that were saved since a chat's draft began, which doesn't show it, and when. */
-export async function savedSince(hub: Hub, threadId: string): Promise<{ file: string; at: Date }[]> {
+/** The design's files that were saved since a chat's draft began, which doesn't show it, and when; null for a deleted one. */
+export async function savedSince(hub: Hub, threadId: string): Promise<{ file: string; at: Date | null }[]> {
   const { projectId, draft } = requireThread(hub, threadId);
   if (!draft?.base) return [];
   const { base } = draft;
   const history = hub.history(projectId);
   const { root, design } = await hub.design(projectId);
   const begun = (await history.commitInfo(base))?.at ?? 0;
-  const saved: { file: string; at: Date }[] = [];
+  const saved: { file: string; at: Date | null }[] = [];
   for (const file of await drawnFiles(root, design)) {
     const found = await stat(join(root, file)).catch(() => null);
     if (!found || found.mtimeMs < begun) continue;
     const [was, now] = await Promise.all([history.read(base, file), readFile(join(root, file))].map(orNull));
     if (now && !was?.equals(now)) saved.push({ file, at: found.mtime });
   }
-  return saved;
+  const gone = await goneSince(hub, projectId, root, base);
+  return [...saved, ...gone.map((file) => ({ file, at: null }))];
 }
 
 const orNull = (read: Promise<Buffer>): Promise<Buffer | null> => read.catch(() => null);

@@ -5,9 +5,9 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import type { FileWrite } from "../../design/write.js";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
+import { listSchematics } from "../../kicad/designs.js";
 import { offThread } from "../../threads.js";
 import { itemChanges } from "../texts.js";
-import type { DesignChange } from "../types.js";
 
 const NO_SHEET = "(kicad_sch)";
 
@@ -17,19 +17,28 @@ export async function strandedParts(hub: Hub, projectId: string, writes: readonl
   const pcb = found?.design.pcb;
   if (!found || !pcb) return [];
   const now = (path: string) => readTextOrNull(join(found.root, path));
-  const textOf = ({ data }: FileWrite) => data && Buffer.from(data as string).toString();
-  const changes: DesignChange[] = [];
-  for (const write of writes.filter(({ path }) => path.endsWith(".kicad_sch")))
-    changes.push(...((await itemChanges("sch", (await now(write.path)) ?? NO_SHEET, textOf(write) || NO_SHEET)) ?? []));
-  const added = new Set(changes.map((change) => (change.type === "added" ? change.after.ref : undefined)));
-  const gone = changes.flatMap((change) =>
-    change.type === "removed" && change.before.ref && !added.has(change.before.ref) ? [change.before.key] : [],
-  );
-  const write = writes.find(({ path }) => path === pcb);
-  const board = write ? textOf(write) : await now(pcb);
+  const after = async (path: string) => {
+    const write = writes.find((write) => write.path === path);
+    return write ? write.data && Buffer.from(write.data as string).toString() : now(path);
+  };
+  const written = writes.map(({ path }) => path).filter((path) => path.endsWith(".kicad_sch"));
+  const gone: string[] = [];
+  for (const sheet of written) {
+    const changes = await itemChanges("sch", (await now(sheet)) ?? NO_SHEET, (await after(sheet)) || NO_SHEET);
+    for (const change of changes ?? [])
+      if (change.type === "removed" && change.before.ref) gone.push(change.before.key);
+  }
+  const board = await after(pcb);
   // To read a large board takes seconds.
   const there = gone.filter((symbol) => board?.includes(`/${symbol}"`));
-  return board && there.length > 0 ? offThread(import.meta.url, partsOf, [pcb, board, there]) : [];
+  if (!board || there.length === 0) return [];
+  let parts = await offThread(import.meta.url, partsOf, [pcb, board, there]);
+  // A part may be drawn anew, or have other units, on any sheet.
+  for (const sheet of new Set([...written, ...(await listSchematics(found.root, found.design))])) {
+    const text = (await after(sheet)) ?? "";
+    parts = parts.filter((ref) => !text.includes(`"Reference" "${ref}"`) && !text.includes(`(reference "${ref}")`));
+  }
+  return parts;
 }
 
 /** The parts of a board that belong to these symbols. Threads call it. */

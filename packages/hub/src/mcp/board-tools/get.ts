@@ -294,7 +294,8 @@ async function changesText({ chat, input, board }: Call): Promise<string | CallT
         ? ""
         : `## ${board.file}\n${changeRows(changes.board)}`,
     ...changes.sheets.map(
-      ({ file, changes }) => `## ${file}\n${changes ? changeRows(changes) : "Changed, but could not be compared."}`,
+      ({ file, changes, gone }) =>
+        `## ${file}\n${changes ? changeRows(changes) : gone ? "Deleted." : "Changed, but could not be compared."}`,
     ),
   ]);
 }
