@@ -261,6 +261,12 @@ test("a person is told no other ids, net numbers and places in the file, but a p
   expect(compareTexts("pcb", board([], track("a", 1)), board([], track("c", 1)))).toHaveLength(2);
   const sheet = (id: string) => `(kicad_sch (symbol (lib_id "R") (uuid "${id}")))`;
   expect(withoutRedrawn(compareTexts("sch", sheet("a"), sheet("b"))!)).toHaveLength(2);
+  const field = (symbol: string, own: string, effects: string) =>
+    `(kicad_sch (symbol (lib_id "R") ${symbol} (uuid "a") (property "X" "1" (at 0 0 0) ${own} (effects (font (size 1 1) ) ${effects} ) ) ) )`;
+  const hidden = field("", "", "(hide yes)");
+  const toldOf = (after: string) => withoutRedrawn(compareTexts("sch", hidden, after)!).map(words);
+  expect(toldOf(field("(body_style 1) (in_pos_files yes)", "(hide yes) (show_name no)", ""))).toEqual([]);
+  expect(toldOf(field("", "", ""))).toEqual(["changed ?: edited"]);
 });
 
 test("a file's own settings are told by their headings, but not what KiCad numbers or adds itself", () => {

@@ -28,13 +28,15 @@ export function withoutRedrawn(changes: readonly ItemChange[]): ItemChange[] {
 /** By their ids they belong to their parts on the board and to the sheets below them. */
 const TIED_BY_ID = new Set(["symbol", "sheet"]);
 
+/** A symbol whose own text is the same has other pins. */
 const sameBefore = ({ before, after, detail }: ItemChange & { type: "changed" }): ItemState | undefined =>
-  detail === EDITED && !TIED_BY_ID.has(after.kind) && shapeOf(before) === shapeOf(after) ? before : undefined;
+  detail === EDITED && before.text !== after.text && shapeOf(before) === shapeOf(after) ? before : undefined;
 
 /** An item's text without ids, a zone's fill and what only a newer KiCad writes. */
 function shapeOf(item: ItemState): string {
   const own = item.text.slice(0, item.text.length - (fillOf(item).length || 1)).replace("(fill yes", "(fill");
-  return own.replace(IDS, "").replace(OFF, "").replace(/\s+/g, " ").trimEnd();
+  const plain = own.replace(IDS, "").replace(USUAL, "").replace(/\s+/g, " ").trimEnd();
+  return plain.replace(HIDDEN, "$1(hide yes) )");
 }
 
 /** The end of a filled zone's text; else empty. */
@@ -45,8 +47,11 @@ function fillOf({ kind, text }: ItemState): string {
 
 const IDS = /\((?:uuid|tstamp)\s[^)]*\)\s*/g;
 
-/** What is off, or a list of nothing else: an older KiCad leaves it out. */
-const OFF = /\((?:\w+ no|\w+(?:\s*\(\w+ no\))+\s*)\)\s*/g;
+/** What is off, a list of nothing else, and what most have: an older KiCad leaves it out. */
+const USUAL = /\((?:in_pos_files yes|body_style 1|\w+ no|\w+(?:\s*\(\w+ no\))+\s*)\)\s*/g;
+
+/** A field's, before its effects; an older KiCad writes it as the last of them. */
+const HIDDEN = /\(hide yes\) (\(effects (?:[^()]|\((?:[^()]|\([^()]*\))*\))*)\)/g;
 
 function fillChange(before: ItemState, after: ItemState): string {
   const [was, is] = [fillOf(before), fillOf(after)];
