@@ -86,16 +86,21 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
 
   /** The document now. Records nothing. */
   async current(projectId: string): Promise<Current<D>> {
+    const found = await this.read(projectId);
+    return { ...found, head: await this.chain.head(projectId) };
+  }
+
+  /** The same without the chain's newest version: while the file reads, no git is started, which a large hub does slowly. */
+  async read(projectId: string): Promise<Omit<Current<D>, "head">> {
     const { spec } = this;
     const root = this.host.root(projectId);
     await requireFolder(root);
     const disk = await readFiles(root, spec.json, spec.md);
-    const head = await this.chain.head(projectId);
-    const memory = await this.#memory(projectId, disk, head);
-    const found = await this.#read(projectId, disk, head, memory);
+    const memory = await this.#memory(projectId, disk);
+    const found = await this.#read(projectId, disk, memory);
     found.doc.rev = Math.max(found.doc.rev, this.#knownRev(projectId));
     this.#known.set(projectId, { source: found.source, doc: found.doc });
-    return { disk, head, ...found };
+    return { disk, ...found };
   }
 
   /** What the last read found, or nulls before any. */
@@ -340,7 +345,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     return read.ok ? null : read.error;
   }
 
-  async #read(projectId: string, disk: DocumentFiles, head: string | null, memory: Memory<I>) {
+  async #read(projectId: string, disk: DocumentFiles, memory: Memory<I>) {
     const { spec } = this;
     const found = {
       source: "json" as DocumentOrigin,
@@ -351,13 +356,13 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     if (disk.json) {
       const read = this.#parse(disk.json);
       if (!read.ok) {
-        const last = await this.chain.lastValid(projectId, head);
+        const last = await this.#lastValid(projectId);
         return { ...found, doc: last?.doc ?? spec.empty(), invalid: { error: read.error, line: read.line } };
       }
       for (const [id, bumped] of memory.bumped) this.#markOutside(read.doc, id, bumped);
       return { ...found, doc: read.doc };
     }
-    const last = await this.chain.lastValid(projectId, head);
+    const last = await this.#lastValid(projectId);
     if (last) return { ...found, doc: last.doc, missing: true };
     const markdown = disk.md?.toString("utf8") ?? "";
     if (spec.legacy && markdown.trim() !== "" && !spec.legacy.isExport(markdown)) {
@@ -365,6 +370,10 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
       return { ...found, doc, source: "legacy" as const, legacy: markdown };
     }
     return { ...found, doc: spec.empty(), source: "none" as const };
+  }
+
+  async #lastValid(projectId: string) {
+    return this.chain.lastValid(projectId, await this.chain.head(projectId));
   }
 
   #parse(bytes: Buffer) {
@@ -387,10 +396,10 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     return this.spec.record(this.host.state(), projectId)?.rev ?? 0;
   }
 
-  #memory(projectId: string, disk: DocumentFiles, head: string | null): Promise<Memory<I>> {
+  #memory(projectId: string, disk: DocumentFiles): Promise<Memory<I>> {
     let memory = this.#memories.get(projectId);
     if (!memory) {
-      memory = this.#remember(projectId, disk, head);
+      memory = this.#remember(projectId, disk);
       this.#memories.set(projectId, memory);
       memory.catch(() => this.#memories.delete(projectId));
     }
@@ -398,7 +407,8 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
   }
 
   /** What an earlier run of the hub knew, from the project's record and the chain. */
-  async #remember(projectId: string, disk: DocumentFiles, head: string | null): Promise<Memory<I>> {
+  async #remember(projectId: string, disk: DocumentFiles): Promise<Memory<I>> {
+    const head = await this.chain.head(projectId);
     const memory: Memory<I> = {
       lastWritten: null,
       lastMd: null,

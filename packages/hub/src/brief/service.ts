@@ -70,7 +70,7 @@ export class BriefService extends DocumentService<Brief, BriefItem> {
 
   /** The Brief without its checks. */
   async peek(projectId: string): Promise<Omit<BriefReading, "status">> {
-    const { doc, source, missing, invalid } = await this.store.current(projectId);
+    const { doc, source, missing, invalid } = await this.store.read(projectId);
     return { brief: doc, source, missing, invalid };
   }
 

@@ -47,7 +47,7 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
 
   /** The plan without its checks. */
   async peek(projectId: string): Promise<Omit<LayoutReading, "status">> {
-    const { doc, source, missing, invalid } = await this.store.current(projectId);
+    const { doc, source, missing, invalid } = await this.store.read(projectId);
     return { layout: doc, source: source === "none" ? source : "json", missing, invalid };
   }
 

@@ -114,7 +114,7 @@ export class SimService {
   // The document
 
   async read(projectId: string): Promise<SimRead> {
-    const { doc, invalid, missing } = await this.store.current(projectId);
+    const { doc, invalid, missing } = await this.store.read(projectId);
     return { doc, invalid, missing };
   }
 
