@@ -263,7 +263,11 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
       ...maybe({ held: some(path) }),
     }),
     DraftNoted: () => ({ threadId: threadId(), note: "Nearer to the connector." }),
-    DraftBlocked: () => ({ threadId: threadId(), reason: "KiCad holds unsaved changes." }),
+    DraftBlocked: () => ({
+      threadId: threadId(),
+      reason: orNull(() => "KiCad holds unsaved changes."),
+      ...maybe({ where: some(path) }),
+    }),
     DraftClosed: () => ({
       threadId: threadId(),
       outcome: outcome(),

@@ -160,8 +160,9 @@ export class Hub {
   heldTimer: Timer | null = null;
   /** Stops hearing of KiCad's checks. */
   readonly endChecked: () => void;
-  /** By chat: why its changes that wait for KiCad last failed to go in. */
+  /** By chat: why its changes that wait for KiCad last failed to go in; what their last refusal depended on. */
   readonly heldFailures = new Map<string, string>();
+  readonly heldTried = new Map<string, string>();
 
   constructor(opts: HubOptions) {
     this.opts = opts;
@@ -532,7 +533,7 @@ export class Hub {
   noteDraft(threadId: string, note: string) {
     drafts.noteDraft(this, threadId, note);
   }
-  approveDraft(threadId: string, options?: { force?: boolean; head?: string; known?: number }) {
+  approveDraft(threadId: string, options?: drafts.ApprovalOptions) {
     return drafts.approveDraft(this, threadId, options);
   }
   discardDraft(threadId: string) {

@@ -235,7 +235,8 @@ export interface EventFields {
     held?: readonly string[];
   };
   DraftNoted: { threadId: string; note: string };
-  DraftBlocked: { threadId: string; reason: string };
+  /** `reason`: null once nothing is in the way any more; `where`: the files that it is in. */
+  DraftBlocked: { threadId: string; reason: string | null; where?: readonly string[] };
   DraftClosed: {
     threadId: string;
     outcome: DraftOutcome;

@@ -409,7 +409,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           note: old?.note ?? null,
           at,
           ...(old?.runs && { runs: old.runs }),
-          ...(held && { held: { files: held, blocked: old?.held?.blocked ?? null } }),
+          ...(held && { held: { blocked: null, ...old?.held, files: held } }),
         };
         return { ...counted, draft };
       });
@@ -417,7 +417,9 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       return inThread(event.threadId, (thread) => {
         const { draft } = thread;
         if (!draft?.held) return thread;
-        return { ...thread, draft: { ...draft, held: { ...draft.held, blocked: event.reason } } };
+        const { reason: blocked, where } = event;
+        const held = { files: draft.held.files, blocked, ...(where && { where }) };
+        return { ...thread, draft: { ...draft, held } };
       });
     case "DraftNoted":
       return inThread(event.threadId, (thread) => ({

@@ -327,8 +327,14 @@ export interface DraftState {
   at: number;
   /** The last run on them of each circuit bench. */
   runs?: ById<SimRunSummary>;
-  /** Only while the changes of a chat that writes directly wait for KiCad: the files it holds open, and what is in the way. */
-  held?: { files: readonly string[]; blocked: string | null };
+  /** Only while the changes of a chat that writes directly wait for KiCad. */
+  held?: {
+    /** What KiCad holds open. */
+    files: readonly string[];
+    /** What is in the way, and in which files, as far as that is known. */
+    blocked: string | null;
+    where?: readonly string[];
+  };
 }
 
 export interface UsageTotals {

@@ -10,7 +10,7 @@ import { keepRuns, leftInDesign, settleApproval } from "./drafts/interrupted.js"
 import { draftDir, dropDraft } from "./drafts/meta.js";
 import { PLAN_REFUSALS } from "./gate.js";
 
-export { approveDraft } from "./drafts/approve.js";
+export { type ApprovalOptions, approveDraft } from "./drafts/approve.js";
 export { workingRoot } from "./drafts/folder.js";
 
 // Changing a draft

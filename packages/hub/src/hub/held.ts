@@ -1,9 +1,11 @@
 // KiCad's editors keep their own copy of every file they have open and write it back when the person saves. So a change
 // to such a file goes through KiCad's board editor where that can be made to reload, and else waits until KiCad lets go.
 
-import { existsSync } from "node:fs";
-import { join } from "node:path";
-import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
+import { constants, existsSync } from "node:fs";
+import { access } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { unique } from "@gavrovesk/protocol/lists";
+import { type DraftState, entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { inside, PartialWriteError, UnwritableError } from "../design/write.js";
 import { openInKicadEditor, reveal as showInFiles } from "../desktop.js";
@@ -48,21 +50,21 @@ export async function waitsForKicad(hub: Hub, threadId: string | null, writes: R
 
 // Changes that wait
 
-/** The files for which the chat's changes wait, and whether KiCad still has one of them open; null when none wait. */
+/** The files for which the chat's changes wait, whether KiCad still has one of them open, and what else is in the way. */
 export async function waitingFor(
   hub: Hub,
   { projectId, draft }: ThreadState,
-): Promise<{ files: readonly string[]; open: boolean } | null> {
-  const files = draft?.held?.files ?? [];
+): Promise<{ files: readonly string[]; open: boolean; blocked: string | null } | null> {
+  const { files = [], blocked = null } = draft?.held ?? {};
   if (files.length === 0) return null;
   // when that can't be told, as it was
   const open = await hub.openInKicad(projectId).catch(() => files);
-  return { files, open: files.some((file) => open.includes(file)) };
+  return { files, open: files.some((file) => open.includes(file)), blocked };
 }
 
-/** The chats whose changes wait for KiCad. */
+/** The chats whose changes wait for KiCad, or for what else is in their way. */
 export const heldChats = (hub: Hub): ThreadState[] =>
-  Object.values(hub.state.threads).filter(({ mode, draft }) => mode === "direct" && draft?.held?.blocked === null);
+  Object.values(hub.state.threads).filter(({ mode, draft }) => mode === "direct" && draft?.held);
 
 /** Has the waiting changes tried again for as long as there are any. */
 export function watchHeld(hub: Hub): void {
@@ -81,18 +83,40 @@ export function watchHeld(hub: Hub): void {
 export async function applyHeld(hub: Hub): Promise<void> {
   for (const { id: threadId, projectId, draft } of heldChats(hub)) {
     // A running chat's next version would take these changes for its own.
-    if (hub.closed || runningChats(hub, projectId).length > 0) continue;
-    const held = await heldBeyondKicad(hub, projectId);
-    if (!draft || draft.files.some(({ path }) => held.includes(path))) continue;
+    if (!draft?.held || hub.closed || runningChats(hub, projectId).length > 0) continue;
+    const { blocked } = draft.held;
+    const held = blocked === null ? await heldBeyondKicad(hub, projectId) : [];
+    if (draft.files.some(({ path }) => held.includes(path))) continue;
+    // What was refused is tried again when the reason may be gone, also while KiCad has the files open: it must not go on
+    // being told.
+    const causes = await causesFor(hub, projectId, draft);
+    if (blocked !== null && hub.heldTried.get(threadId) === causes) continue;
     // The person may be applying it, and meet what has to be reviewed first.
     const answer = await hub
-      .approveDraft(threadId, { head: draft.head })
+      .approveDraft(threadId, { head: draft.head, unasked: true })
       .catch((error) => whyNotApplied(hub, threadId, error));
-    if (answer) hub.heldFailures.delete(threadId);
-    if (!answer || answer.ok || "openInKicad" in answer || "again" in answer) continue;
-    const reason = "unsaved" in answer ? answer.unsaved : answer.conflict;
-    hub.commit({ type: "DraftBlocked", threadId, reason });
+    if (!answer) continue;
+    hub.heldFailures.delete(threadId);
+    hub.heldTried.set(threadId, causes);
+    if (answer.ok || "again" in answer) continue;
+    const reason = "openInKicad" in answer ? null : "unsaved" in answer ? answer.unsaved : answer.conflict;
+    const where = "where" in answer ? answer.where : undefined;
+    const told = entryOf(hub.state.threads, threadId)?.draft?.held?.blocked;
+    if (reason !== told) hub.commit({ type: "DraftBlocked", threadId, reason, ...(where && { where }) });
   }
+}
+
+/** All on which it depends whether changes go in, and why not. */
+async function causesFor(hub: Hub, projectId: string, { head, files }: DraftState): Promise<string> {
+  const { root, tree } = requireProject(hub, projectId);
+  const folders = unique(files.map(({ path }) => dirname(join(root, path))));
+  const canWrite = (folder: string) =>
+    access(folder, constants.W_OK).then(
+      () => true,
+      () => false,
+    );
+  const open = await heldBeforeWriting(hub, projectId);
+  return JSON.stringify([head, tree, open, await Promise.all(folders.map(canWrite))]);
 }
 
 /** A failure that the next try would meet again, for the person; null for others, each of which is logged once. */

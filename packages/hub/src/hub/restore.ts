@@ -522,7 +522,8 @@ export async function restoreOwn(hub: Hub, threadId: string, to: string): Promis
 async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<OwnRestoreResult> {
   const { id: threadId, projectId, runningTurn, turns, draft } = thread;
   if (draft) {
-    const what = (await waitingFor(hub, thread))?.open === false ? "the turn’s end" : "KiCad";
+    const held = await waitingFor(hub, thread);
+    const what = held?.blocked ? "the person" : held?.open === false ? "the turn’s end" : "KiCad";
     return refused(`Not done: changes are waiting for ${what}, so nothing can be restored until they land.`);
   }
   const other = Object.values(hub.state.threads).find(

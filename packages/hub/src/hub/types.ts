@@ -11,6 +11,7 @@ import type {
 } from "@gavrovesk/protocol/events";
 import type { CompareItem } from "@gavrovesk/protocol/kicad/compare";
 import type { ReloadOutcome } from "@gavrovesk/protocol/recorded";
+import type { DraftState } from "@gavrovesk/protocol/state";
 import type { HubMessage, ParamsOf } from "@gavrovesk/protocol/wire";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
@@ -280,6 +281,8 @@ export interface DraftMeta {
   replayable: boolean;
   /** The files for which a chat that writes directly waits until KiCad lets go of them. */
   held?: readonly string[];
+  /** What the chat made of them, while the person has to review them on what others had changed. */
+  made?: Pick<DraftState, "base" | "head">;
   /** While an approval writes. */
   approving?: UnderWay;
   /** Of an approval that was cut off: the files in which a part of it may live on. */

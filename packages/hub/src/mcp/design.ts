@@ -188,6 +188,8 @@ export async function editHead(
   const thread = entryOf(hub.state.threads, threadId);
   if (thread?.mode === "review") return `Drafted${what ? ":" : ""} ${change} (waiting for the person to approve).`;
   const held = thread ? await waitingFor(hub, thread) : null;
+  if (held?.blocked)
+    return `Pending: ${change}. This waits with the chat's pending changes, which could not go into the design: ${held.blocked}`;
   if (held) {
     const names = held.files.join(", ");
     return held.open

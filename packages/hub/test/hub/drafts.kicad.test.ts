@@ -66,6 +66,7 @@ it("writes nothing when the person took the new part's reference", async () => {
     ok: false,
     conflict:
       "Design files in these staged changes also changed after staging. If reapplied, the new parts would be numbered R6 instead of R5. The changes must be redone on the current design.",
+    where: ["ecc83-pp.kicad_sch"],
   });
   expect(sheet(scene)).toBe(saved);
   expect(scene.thread(threadId).draft).not.toBeNull();

@@ -120,6 +120,7 @@ it("lays a draft over a design that moved elsewhere, and refuses one whose own f
   expect(await hub.approveDraft(threadId)).toEqual({
     ok: false,
     conflict: `${start}; reapplying the edits requires kicad-cli.`,
+    where: ["amp.kicad_sch"],
   });
   rmSync(draftDir(hub, threadId), { recursive: true });
   const roots = await Promise.all([1, 2].map(() => hub.workingRoot(threadId)));
@@ -130,6 +131,7 @@ it("lays a draft over a design that moved elsewhere, and refuses one whose own f
   expect(await hub.approveDraft(threadId)).toEqual({
     ok: false,
     conflict: `${start}, and the edits cannot be reapplied. They must be redone on the current design.`,
+    where: ["amp.kicad_sch"],
   });
   expect(text(scene, "amp.kicad_sch")).toBe("saved since");
 
@@ -259,7 +261,7 @@ it("tells when KiCad's save takes back what was applied though it had the file o
   expect(hub.state.projects[projectId]!.overKicad).toMatchObject([isOpen, isOpen, isOpen]);
 });
 
-it("leaves held changes that no longer go in to the person", async () => {
+it("says why held changes don’t go in for as long as that is so", async () => {
   const scene = await stage({ watch: false, heldPollMs: 0, script: { turns: [[{ hang: "polite" }]] } });
   const { hub, projectId } = scene;
   const threadId = hub.createThread(projectId);
@@ -275,6 +277,9 @@ it("leaves held changes that no longer go in to the person", async () => {
   await scene.turns(busy, 1);
   await applyHeld(hub);
   expect(scene.thread(threadId).draft?.held?.blocked).toContain("also changed after staging");
+  expect(await editHead({ hub, threadId } as ToolContext, ["a"])).toContain(
+    "could not go into the design: Design files",
+  );
   const other = hub.createThread(projectId);
   await edit(scene, other, { "b.kicad_sch": "held" }, ["amp.kicad_sch"]);
   const logged = vi.spyOn(console, "error").mockImplementation(() => {});
@@ -287,9 +292,23 @@ it("leaves held changes that no longer go in to the person", async () => {
   vi.mocked(writeFiles).mockRejectedValueOnce(new UnwritableError("The folder is read-only"));
   await applyHeld(hub);
   expect(scene.thread(other).draft?.held?.blocked).toBe("The folder is read-only");
-  expect(heldChats(hub)).toEqual([]);
-  hub.setMode(threadId, "review");
-  await hub.discardDraft(threadId);
-  expect(scene.events("DraftClosed")[0]).not.toHaveProperty("held");
+  // Nothing has changed that it could depend on.
+  const tries = vi.mocked(writeFiles).mock.calls.length;
+  await applyHeld(hub);
+  expect(vi.mocked(writeFiles).mock.calls).toHaveLength(tries);
+
+  // What was put right while the hub was away goes in.
+  await scene.restart();
+  await applyHeld(scene.hub);
+  expect(text(scene, "b.kicad_sch")).toBe("held");
+  expect(scene.thread(threadId).draft?.held).toMatchObject({
+    blocked: expect.stringContaining("also changed after staging"),
+    where: ["amp.kicad_sch"],
+  });
+  expect(heldChats(scene.hub)).toHaveLength(1);
+  scene.hub.setMode(threadId, "review");
+  expect(heldChats(scene.hub)).toEqual([]);
+  await scene.hub.discardDraft(threadId);
+  expect(scene.events("DraftClosed")[1]).not.toHaveProperty("held");
   expect(text(scene, "amp.kicad_sch")).toBe("saved in KiCad");
 });

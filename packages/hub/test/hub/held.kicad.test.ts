@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { writeFiles } from "@gavrovesk/hub/design/write";
 import { applyHeld, heldBeforeWriting, kicadBoard, kicadUnsaved } from "@gavrovesk/hub/hub/held";
 import { throughKicad } from "@gavrovesk/hub/hub/held/editor";
+import { observe } from "@gavrovesk/hub/hub/projects";
 import { apiSockets } from "@gavrovesk/hub/kicad/api/client";
 import { type LinkedBoard, sameBoard } from "@gavrovesk/hub/kicad/api/link";
 import { BoardFile } from "@gavrovesk/kicad/board";
@@ -259,5 +260,20 @@ it("writes an agent's change of a sheet once the schematic editor has closed it"
   await applyHeld(hub);
   expect(readFileSync(join(root, SHEET), "utf8")).toBe(saved);
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
-  expect(readFileSync(join(root, SHEET), "utf8")).toBe(saved.replace('"50K"', '"49K"'));
+  const applied = saved.replace('"50K"', '"49K"');
+  expect(readFileSync(join(root, SHEET), "utf8")).toBe(applied);
+
+  // Nobody is asked to review what the person has put right again.
+  running = true;
+  await hub.editSchematic(projectId, { threadId, ops: [{ ...edit, fields: { Value: "51K" } }] });
+  writeFileSync(join(root, SHEET), saved);
+  await hub.approveDraft(threadId, { force: true });
+  const held = () => scene.thread(threadId).draft?.held;
+  expect(held()).toMatchObject({ blocked: expect.stringContaining("R4"), where: [SHEET] });
+  writeFileSync(join(root, SHEET), applied);
+  observe(hub, projectId, 0);
+  await eventually(() => expect(held()?.blocked).toBeNull());
+  running = false;
+  await eventually(() => expect(held()).toBeUndefined());
+  expect(readFileSync(join(root, SHEET), "utf8")).toBe(saved.replace('"50K"', '"51K"'));
 });

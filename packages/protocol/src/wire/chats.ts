@@ -75,11 +75,11 @@ export type Approval =
       kicad?: string;
       reload?: ReloadOutcome | undefined;
     }
-  /** The person has to review the draft again. */
-  | { ok: false; again: string }
+  /** The person has to review the draft again; `where`: the files that others have changed as it does. */
+  | { ok: false; again: string; where?: readonly string[] }
   /** KiCad's board editor holds unsaved work: the person saves there and approves again. */
-  | { ok: false; unsaved: string }
-  | { ok: false; conflict: string }
+  | { ok: false; unsaved: string; where: readonly string[] }
+  | { ok: false; conflict: string; where?: readonly string[] }
   | { ok: false; openInKicad: readonly string[] };
 
 /** What the person looks at, as the UI reports it. */

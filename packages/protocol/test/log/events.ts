@@ -128,6 +128,9 @@ const LOG = [
   {"type":"SimChanged","projectId":"p-docs","threadId":"t-docs","turnId":"u1","by":{"kind":"agent","threadId":"t-docs"},"source":"edit","rev":1,"before":"1111111111111111111111111111111111111111","after":"2222222222222222222222222222222222222222","changes":[{"kind":"bench","id":"SB-1","op":"added","label":"Ripple"}],"more":0,"seq":132,"at":132000},
   {"type":"SimChanged","projectId":"p-docs","threadId":null,"turnId":null,"by":{"kind":"person"},"source":"restore","rev":2,"before":"2222222222222222222222222222222222222222","after":"3333333333333333333333333333333333333333","changes":[{"kind":"bench","id":"SB-1","op":"removed","label":"Ripple"}],"more":0,"turns":[{"threadId":"t-docs","turnId":"u1","undone":true}],"seq":133,"at":133000},
   {"type":"DesignObserved","projectId":"p-docs","tree":"4444444444444444444444444444444444444444","commit":"5555555555555555555555555555555555555555","outside":{"before":"3333333333333333333333333333333333333333","files":["docs.kicad_pcb"]},"seq":134,"at":134000},
+  {"type":"ThreadCreated","threadId":"t-blocked","projectId":"p-own","title":"New chat","harness":"claude","mode":"direct","seq":135,"at":135000},
+  {"type":"DraftChanged","threadId":"t-blocked","base":"6666666666666666666666666666666666666666","head":"9999999999999999999999999999999999999999","files":[{"status":"M","path":"amp.kicad_sch"}],"summary":["wrote R1"],"held":["amp.kicad_sch"],"seq":136,"at":136000},
+  {"type":"DraftBlocked","threadId":"t-blocked","reason":"The sheet is gone.","where":["amp.kicad_sch"],"seq":137,"at":137000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

@@ -46,7 +46,7 @@ export const THREAD_STATUS = {
 
 function threadStatus({ runningTurn, draft, items }: ThreadState): keyof typeof THREAD_STATUS | null {
   if (runningTurn) return "working";
-  if (draft) return draft.held ? "waiting" : "approval";
+  if (draft) return draft.held?.blocked === null ? "waiting" : "approval";
   const end = items.findLast((item) => item.kind === "turn-end");
   if (!end) return null;
   return end.status === "completed" ? "done" : "stopped";

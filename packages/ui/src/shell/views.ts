@@ -1,12 +1,13 @@
 // The Schematic and the Layout stage's views, which outlive a visit to another stage, and which chat's staged changes
 // they show.
 
-import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
+import { type DraftState, entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { useRef, useSyncExternalStore } from "react";
 import { type Desk, useKeptOn } from "../desk.js";
 import type { Work } from "../history/work.js";
 import { useActions, useKeyedState, useOnChange } from "../kit.js";
 import { type DesignViewState, newViewState } from "../lib/view-state.js";
+import type { StageId } from "../stages/list.js";
 import type { ReviewTarget } from "../stages/review/state.js";
 import type { ProjectDesign } from "./design.js";
 import type { Place } from "./route.js";
@@ -74,13 +75,16 @@ export function useDesignViews(
     showNow: () => changeBoth(() => NOW),
     showBoard: () => go(true, NOW),
     showPlan: () => go(true, { ...PLACE, tool: "plan" }),
-    /** @param onBoard for what is to be seen there, not for the changes */
-    showDraft(threadId: string, onBoard = false) {
+    /**
+     * @param onBoard for what is to be seen there, not for the changes
+     * @param where the files in which something is in their way
+     */
+    showDraft(threadId: string, onBoard = false, where?: readonly string[]) {
       const chat = entryOf(state.threads, threadId);
       if (!chat?.draft) return;
       setShownDraft(chat.id === thread?.id ? null : chat.id);
       changeBoth(() => ({ ...draftCompareView(chat), ...(!onBoard && { tool: "compare" }) }));
-      const files = chat.draft.files.map(({ path }) => path);
+      const files = where?.length ? where : toReview(chat, chat.draft, stage);
       turnToSheet(files);
       navigate({ stage: onBoard || showsOnBoard(files) ? "layout" : "schematic" });
     },
@@ -138,6 +142,21 @@ export function useDesignViews(
 
 function draftCompareView({ id, draft }: ThreadState): Change {
   return { pos: null, checkpoint: `draft-${id}`, comparing: Boolean(draft?.base), base: `cp:draftbase-${id}` };
+}
+
+/**
+ * The files of staged changes in which to look first: those in which something is in the way, else the sheets where the
+ * board only follows them and is not looked at.
+ */
+function toReview({ items }: ThreadState, { files, held }: DraftState, stage: StageId): readonly string[] {
+  if (held?.where?.length) return held.where;
+  const all = files.map(({ path }) => path);
+  const sheets = all.filter((path) => path.endsWith(".kicad_sch"));
+  const isBoardsOwn = items.some(
+    (item) =>
+      (item.kind === "pcb-step" || (item.kind === "swap" && item.swap.board !== null)) && item.inDraft && !item.closed,
+  );
+  return sheets.length > 0 && !isBoardsOwn && stage !== "layout" ? sheets : all;
 }
 
 const WITHOUT_DRAFT: Change = { checkpoint: null, comparing: false, base: "start" };

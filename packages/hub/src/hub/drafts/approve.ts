@@ -4,6 +4,7 @@
 
 import { rename } from "node:fs/promises";
 import { CodedError } from "@gavrovesk/protocol/failure";
+import { unique } from "@gavrovesk/protocol/lists";
 import { changedSinceReview, STAGED_MEANWHILE, UNSAVED_IN_KICAD } from "@gavrovesk/protocol/recorded";
 import type { Approval } from "@gavrovesk/protocol/wire/chats";
 import { addFiles } from "../../design/further.js";
@@ -26,13 +27,15 @@ import { underWay } from "../underway.js";
 import { changeOf } from "./effect.js";
 import { closeApproved, settleApproval } from "./interrupted.js";
 import { furtherFiles, readDraftMeta, writeDraftMeta } from "./meta.js";
-import { overlayDraft, rebaseDraft, replayDraft } from "./redo.js";
+import { overlayDraft, rebaseDraft, replayDraft, waitsForReview } from "./redo.js";
 
 export interface ApprovalOptions {
   /** Write files even while KiCad holds them. */
   force?: boolean;
   /** The draft that the person reviewed. */
   head?: string;
+  /** By itself, since nothing seems to be in the way any more. */
+  unasked?: boolean;
   /** The answer was lost: approves nothing, but tells what was approved after so many drafts of the chat had been closed. */
   known?: number;
 }
@@ -97,6 +100,7 @@ export async function approveNow(
   await tellSaved(hub, projectId);
   await history.capture(chain, null, "before approving");
   let before = await history.head(chain);
+  if (options.unasked && (await waitsForReview(hub, threadId, before))) return { ok: false, again: STAGED_MEANWHILE };
   let prepared = await prepare(hub, threadId, before);
   if (!prepared.ok) return prepared;
 
@@ -174,11 +178,14 @@ async function prepare(
   const history = hub.history(projectId);
   const mine = new Set(files.map(({ path }) => path));
   const theirs = version === null ? [] : await history.diff(base, version);
-  const replayed = theirs.some(({ path }) => mine.has(path));
+  const moved = theirs.map(({ path }) => path);
+  const shared = moved.filter((path) => mine.has(path));
+  const replayed = shared.length > 0;
+  const clashes = await clashesIn(hub, projectId, shared, [base, head, version]);
   let target = head;
   if (replayed) {
     const again = await replayDraft(hub, threadId, version);
-    if (!again.ok) return { ok: false, conflict: again.error };
+    if (!again.ok) return { ok: false, conflict: again.error, where: clashes.size > 0 ? [...clashes.keys()] : shared };
     target = again.head;
   } else if (theirs.length > 0) target = await overlayDraft(hub, projectId, threadId, version, head, [...mine]);
 
@@ -187,18 +194,17 @@ async function prepare(
       changeOf(hub, projectId, base, head),
       changeOf(hub, projectId, version, target),
     ]);
-    const shared = replayed ? theirs.filter(({ path }) => mine.has(path)).map(({ path }) => path) : [];
-    const differing = [
-      ...(reviewed && result ? differences(reviewed, result) : []),
-      ...(await changedSince(hub, projectId, shared, [base, head, version])),
-    ];
-    if (differing.length > 0 && held) return { ok: false, unsaved: UNSAVED_IN_KICAD };
+    const redrawn = reviewed && result ? differences(reviewed, result) : [];
+    const differing = [...redrawn, ...clashLines(clashes)];
+    if (differing.length > 0 && held) return { ok: false, unsaved: UNSAVED_IN_KICAD, where: [held.path] };
     if (differing.length > 0) {
       await rebaseDraft(hub, threadId, version, target);
       const again = changedSinceReview(differing);
+      const sheets = redrawn.length > 0 ? moved.filter((path) => path.endsWith(".kicad_sch")) : [];
+      const where = unique([...sheets, ...clashes.keys()]);
       // What waits is another change now, which must not go in by itself, whoever asked for this one.
-      if (draft!.held) hub.commit({ type: "DraftBlocked", threadId, reason: again });
-      return { ok: false, again };
+      if (draft!.held) hub.commit({ type: "DraftBlocked", threadId, reason: again, where });
+      return { ok: false, again, where };
     }
   }
 
@@ -212,26 +218,32 @@ async function prepare(
 }
 
 /**
- * What others have changed since as the draft does, by name. No netlist tells it of a part's place, nor of its value on the
- * board.
+ * What others have changed since as the draft does, by file and name. No netlist tells it of a part's place, nor of its
+ * value on the board.
  */
-async function changedSince(
+async function clashesIn(
   hub: Hub,
   projectId: string,
   paths: readonly string[],
   versions: readonly (string | null)[],
-): Promise<string[]> {
-  const names: string[] = [];
+): Promise<Map<string, readonly string[]>> {
+  const clashes = new Map<string, readonly string[]>();
   for (const path of paths) {
     const kind = /\.kicad_(pcb|sch)$/.exec(path)?.[1] as "pcb" | "sch" | undefined;
     if (!kind) continue;
     const history = hub.history(projectId);
     const read = (version: string | null) => version && history.read(version, path).then(String, () => null);
     const [base, head, now] = await Promise.all(versions.map(read));
-    if (base && head && now) names.push(...(await changedTwice(kind, base, head, now)));
+    const names = base && head && now ? await changedTwice(kind, base, head, now) : [];
+    if (names.length > 0) clashes.set(path, names);
   }
-  return [...new Set(names)].slice(0, 4).map((name) => `${name} was changed meanwhile, too`);
+  return clashes;
 }
+
+const clashLines = (clashes: ReadonlyMap<string, readonly string[]>): string[] =>
+  unique([...clashes.values()].flat())
+    .slice(0, 4)
+    .map((name) => `${name} was changed meanwhile, too`);
 
 /** A part's new value without the footprint that it keeps, which would hide it. */
 const withoutFootprint = (line: string): string => line.replace(/ (\S+:\S+) → (.*) \1$/, " → $2");

@@ -15,7 +15,8 @@ export async function draftChanged(
   edit: DraftEdit,
   summary: readonly string[],
 ): Promise<void> {
-  const meta = await readDraftMeta(hub, threadId);
+  // What the person has been asked to review is what the chat goes on with.
+  const { made: _, ...meta } = await readDraftMeta(hub, threadId);
   await writeDraftMeta(hub, threadId, { ...meta, edits: [...meta.edits, edit] });
   const history = hub.history(requireThread(hub, threadId).projectId);
   const chain = draftChain(threadId);

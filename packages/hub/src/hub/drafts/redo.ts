@@ -3,6 +3,7 @@
 
 import { tmpdir } from "node:os";
 import { type CheckReport, type Design, problemTexts } from "@gavrovesk/protocol/kicad/reports";
+import { readDraftBlock } from "@gavrovesk/protocol/recorded";
 import type { DraftState, Step } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
@@ -19,7 +20,7 @@ import { beyond, boardDrc, faultsOf, faultsText } from "../edits/faults.js";
 import { boardInput, configHome } from "../edits.js";
 import * as pipelines from "../pipelines.js";
 import { libraryIndex, needKicad } from "../services.js";
-import type { DraftEdit } from "../types.js";
+import type { DraftEdit, DraftMeta } from "../types.js";
 import { freshFolder, layOut, tellDraft } from "./folder.js";
 import { furtherFiles, readDraftMeta, writeDraftMeta } from "./meta.js";
 
@@ -70,9 +71,40 @@ export async function overlayDraft(
 
 /** Makes the draft the given version on a new base, to be reviewed again. */
 export async function rebaseDraft(hub: Hub, threadId: string, base: string | null, version: string): Promise<void> {
+  const { draft } = requireThread(hub, threadId);
+  const meta = await readDraftMeta(hub, threadId);
+  const made = draft?.held && { made: meta.made ?? { base: draft.base, head: draft.head } };
+  const lines = draft?.summary.includes(REAPPLIED) ? [] : [REAPPLIED];
+  await remakeDraft(hub, threadId, { ...meta, base, ...made }, version, lines);
+}
+
+const REAPPLIED = "reapplied to the current design after it changed";
+
+/**
+ * Whether changes that are to go in by themselves wait for the person, who has been asked to review them on what others had
+ * changed. Where that has changed again since, they are once more as the chat made them, and nobody is asked for nothing.
+ */
+export async function waitsForReview(hub: Hub, threadId: string, version: string | null): Promise<boolean> {
+  const { projectId, draft } = requireThread(hub, threadId);
+  const blocked = draft?.held?.blocked ?? null;
+  if (!draft || blocked === null || readDraftBlock(blocked) !== "changed") return false;
+  const { made, ...meta } = await readDraftMeta(hub, threadId);
+  const since = made && version !== null ? await hub.history(projectId).diff(draft.base, version) : [];
+  if (!made || !since.some(({ path }) => draft.files.some((file) => file.path === path))) return true;
+  await remakeDraft(hub, threadId, { ...meta, base: made.base }, made.head, []);
+  hub.commit({ type: "DraftBlocked", threadId, reason: null });
+  return false;
+}
+
+async function remakeDraft(
+  hub: Hub,
+  threadId: string,
+  meta: DraftMeta,
+  version: string,
+  lines: readonly string[],
+): Promise<void> {
   const { projectId } = requireThread(hub, threadId);
   const history = hub.history(projectId);
-  const meta = { ...(await readDraftMeta(hub, threadId)), base };
   const { dir, root } = await freshFolder(hub, projectId, threadId, version);
   await writeFiles(root, furtherFiles(meta));
   await writeDraftMeta(hub, threadId, meta);
@@ -80,7 +112,7 @@ export async function rebaseDraft(hub: Hub, threadId: string, base: string | nul
   await history.dropChain(chain);
   await history.capture(chain, null, "draft remade on the current design", dir);
   const head = (await history.head(chain)) ?? version;
-  await tellDraft(hub, threadId, meta, head, ["reapplied to the current design after it changed"]);
+  await tellDraft(hub, threadId, meta, head, lines);
 }
 
 /** The draft's edits made again on a version. */
