@@ -75,7 +75,8 @@ function useDeskContext({ place: { state, projectId, stage, navigate }, toasts, 
   const tell = useStable((project: string | null, stage: StageId, error: string) => {
     const action = { label: `Open ${stageLabel(stage)}`, run: () => navigate({ project, stage }) };
     const other = project !== projectId && entryOf(state.projects, project ?? "");
-    toasts.show({ text: other ? `${other.name}: ${error}` : error, error: true, action });
+    const leadsTo = project === projectId && stage;
+    toasts.show({ text: other ? `${other.name}: ${error}` : error, error: true, action, leadsTo });
   });
   return useMemo(
     () => ({ desk, stage, onUnseen: (stage: StageId, error: string) => tell(projectId, stage, error) }),

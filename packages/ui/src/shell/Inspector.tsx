@@ -56,7 +56,7 @@ export function Inspector({ shell, project, target }: { shell: Shell; project: P
       {...common}
       partRef={name}
       version={shell.design.versions.part}
-      onReplaced={(text, before) => toasts.show({ text, action: restores.undoAction(project.id, { before }) })}
+      onReplaced={(text, before) => toasts.show({ text, ...restores.undoable(project.id, { before }) })}
     />
   );
 }

@@ -3,7 +3,7 @@
 import type { Method } from "@gavrovesk/protocol/access";
 import { nextStepsMessage } from "@gavrovesk/protocol/brief";
 import { agentReady } from "@gavrovesk/protocol/setup";
-import { entryOf, type ThreadMode } from "@gavrovesk/protocol/state";
+import { entryOf, type HubState, type ThreadMode } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { ParamsOf } from "@gavrovesk/protocol/wire";
 import type { TurnUndone } from "@gavrovesk/protocol/wire/documents";
@@ -154,7 +154,8 @@ export function useHistoryActions(shell: Shell) {
       toasts.runToasted(async () => {
         const made = await client.request("history.fork", { projectId, commit, folder });
         const action = { label: "Open project", run: () => place.navigate({ project: made.projectId }) };
-        toasts.show({ text: `Created · ${baseName(made.root)}`, title: made.root, action });
+        const holds = ({ projects }: HubState) => Boolean(entryOf(projects, made.projectId));
+        toasts.show({ text: `Created · ${baseName(made.root)}`, title: made.root, action, holds });
       }),
   });
   return { ...actions, restoring: restores.restoring, canFork: useCan()("history.fork") };
@@ -172,7 +173,7 @@ export function useDiagramSaver({ place: { projectId }, selection, toasts }: She
       return { ok: false, error: messageOf(error) };
     }
     const action = { label: "Open Brief", run: () => selection.openBrief(diagram.id, false) };
-    toasts.show({ text: `Saved · ${diagram.id}`, action });
+    toasts.show({ text: `Saved · ${diagram.id}`, action, leadsTo: "brief" });
     return { ok: true };
   });
   return projectId ? save : null;

@@ -1,6 +1,6 @@
 // The ways from the design views and the inspectors to the analyses, as far as they need the shell.
 
-import { entryOf } from "@gavrovesk/protocol/state";
+import { entryOf, type HubState } from "@gavrovesk/protocol/state";
 import type { ParamsOf } from "@gavrovesk/protocol/wire";
 import { type HubClient, useClient } from "../client.js";
 import { useActions } from "../kit.js";
@@ -26,7 +26,7 @@ export function useRfApi({ selection, restores, toasts }: Shell, projectId: stri
         const added = answer.drc?.added.length;
         const text = ["Applied", ...(added ? [`DRC +${added}`] : []), ...(left ? [left] : [])].join(" · ");
         const title = capitalize(answer.label);
-        toasts.show({ text, title, action: restores.undoAction(projectId, answer) });
+        toasts.show({ text, title, ...restores.undoable(projectId, answer) });
       }
       if (!answer.ok) throw new Error(answer.error);
     },
@@ -48,10 +48,13 @@ export function useRfApi({ selection, restores, toasts }: Shell, projectId: stri
 export function useRemoved({ toasts }: Shell, projectId: string) {
   const client = useClient();
   return (id: string) => {
-    const removed = entryOf(client.snapshot.state.projects, projectId)?.sim?.removed?.find((one) => one.id === id);
+    const removedIn = ({ projects }: HubState) =>
+      entryOf(projects, projectId)?.sim?.removed?.find((setup) => setup.id === id);
+    const removed = removedIn(client.snapshot.state);
     const run = () => toasts.runToasted(() => client.request("sim.restore", { projectId, id }));
     const action = removed && { label: "Undo", run };
-    toasts.show({ text: `${id} removed`, title: removed?.name, passing: true, action });
+    const holds = (state: HubState) => removedIn(state) === removed;
+    toasts.show({ text: `${id} removed`, title: removed?.name, passing: true, action, holds });
   };
 }
 

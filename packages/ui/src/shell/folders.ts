@@ -1,6 +1,7 @@
 // Opening a folder as a project: with the desktop's dialog, the hub's, or our own where there is neither.
 
 import { failureCode } from "@gavrovesk/protocol/failure";
+import type { HubState } from "@gavrovesk/protocol/state";
 import { useState } from "react";
 import { gavroveskDesktop, useCan, useClient } from "../client.js";
 import type { Pane } from "./pane.js";
@@ -20,8 +21,11 @@ export function useFolders({ navigate }: Place, pane: Pane, toasts: Toasts, { br
 
   const showOpenedProject = ({ projectId, designs }: { projectId: string; designs: number }) => {
     navigate({ project: projectId, stage: designs === 0 ? "brief" : "layout" });
+    const chatsIn = ({ threads }: HubState) =>
+      Object.values(threads).filter((thread) => thread.projectId === projectId).length;
+    const known = chatsIn(client.snapshot.state);
     const action = { label: "New Plan chat", run: pane.newPlanChat };
-    if (designs === 0) toasts.of(projectId).show({ text: "", action });
+    if (designs === 0) toasts.of(projectId).show({ text: "", action, holds: (state) => chatsIn(state) === known });
     if (designs > 1)
       toasts.of(projectId).show({
         text: `This folder holds ${designs} KiCad projects, of which one is open`,

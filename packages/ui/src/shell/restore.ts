@@ -4,7 +4,7 @@
 import { chatsMovedBy } from "@gavrovesk/protocol/documents";
 import { failureCode } from "@gavrovesk/protocol/failure";
 import type { ReloadOutcome } from "@gavrovesk/protocol/recorded";
-import { entryOf } from "@gavrovesk/protocol/state";
+import { entryOf, type HubState } from "@gavrovesk/protocol/state";
 import { clipLine, firstFew, messageOf, plural } from "@gavrovesk/protocol/text";
 import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
@@ -58,27 +58,30 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
   async function restore(wish: Restore): Promise<void> {
     const { projectId, commit, threadId = null, undo = false, after, force = false, partly } = wish;
     const asked = { projectId, commit, force, threadId, undo, ...(after && { after }), ...(partly && { partly }) };
-    const known = entryOf(client.snapshot.state.projects, projectId)?.restores.length;
+    const restoresIn = ({ projects }: HubState) => entryOf(projects, projectId)?.restores.length;
+    const known = restoresIn(client.snapshot.state);
+    // What was refused may be done from a card or by somebody else.
+    const holds = (state: HubState) => restoresIn(state) === known;
     const answer = await ask("history.restore", asked, known).catch((error) => {
       if (failureCode(error) === "partly") {
         const title = "Leave the named files as they are, and take this change out of the others";
         const run = () => actions.runRestore({ ...wish, partly: true });
         const action = { label: `${undo ? "Undo" : "Redo"} the rest`, title: undo ? title : undefined, run };
-        return toasts.show({ text: messageOf(error), error: true, action });
+        return toasts.show({ text: messageOf(error), error: true, action, holds });
       }
       if (!undo || failureCode(error) !== "changed-since") throw error;
       const title = "Replace your files with the version before this change: what came later goes, too";
       const restoring = { label: "Restore", title, run: () => actions.runRestore({ projectId, commit, threadId }) };
       // The refusal names only what is in the way, and the person's own saves would go without a word.
       const text = "All since that change goes, too: yours and other chats’. Your files are saved first.";
-      const run = () => toasts.show({ text, action: restoring });
-      toasts.show({ text: messageOf(error), error: true, action: { label: "Restore version", title, run } });
+      const run = () => toasts.show({ text, action: restoring, holds });
+      toasts.show({ text: messageOf(error), error: true, action: { label: "Restore version", title, run }, holds });
     });
     if (!answer) return;
     if (!answer.ok) {
       const verb = undo ? "Undo" : after ? "Redo" : "Restore";
       const anyway = () => actions.runRestore({ ...wish, force: true });
-      return toasts.show(heldInKicad(answer.openInKicad, verb, anyway));
+      return toasts.show({ ...heldInKicad(answer.openInKicad, verb, anyway), holds });
     }
     views.showNow();
     const { files, before, left = [], unsure, stranded = [] } = answer;
@@ -93,6 +96,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     toasts.show({
       ...outcome(text.filter(Boolean).join(" · "), answer, left.length > 1 ? left.join("\n") : ""),
       action: back ? { label: undo ? "Redo" : "Undo", run: () => actions.runRestore(back) } : undefined,
+      holds: asNow(projectId),
     });
   }
 
@@ -114,24 +118,27 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     const answer = await ask("draft.approve", { threadId, force, head }, known);
     // A repeat names the same head: it approves what the person saw, not what the agent has staged since.
     const again = (force: boolean) => () => actions.runDraftApproval(threadId, force, head);
+    const headIn = ({ threads }: HubState) => entryOf(threads, threadId)?.draft?.head;
+    const staged = headIn(client.snapshot.state);
+    const refused = { error: true, holds: (state: HubState) => headIn(state) === staged };
     if (answer.ok) {
       views.showNow();
       const text = `${verb === "Apply" ? "Applied" : "Approved"} · ${plural(answer.files.length, "file")}`;
       const replayed = answer.replayed ? "Edits were reapplied to the current design and re-verified." : "";
-      const action = thread && undoAction(thread.projectId, answer, threadId);
-      toasts.show({ ...outcome(text, answer, replayed), action });
-    } else if ("openInKicad" in answer) toasts.show(heldInKicad(answer.openInKicad, verb, again(true)));
+      toasts.show({ ...outcome(text, answer, replayed), ...(thread && undoable(thread.projectId, answer, threadId)) });
+    } else if ("openInKicad" in answer)
+      toasts.show({ ...heldInKicad(answer.openInKicad, verb, again(true)), ...refused });
     else if ("again" in answer) {
-      const action = { label: "View changes", run: () => views.showDraft(threadId) };
-      toasts.show({ text: BLOCK_LABELS.changed, title: answer.again, error: true, action });
+      const action = { label: "View changes", run: () => views.showDraft(threadId, false, answer.where) };
+      toasts.show({ text: BLOCK_LABELS.changed, title: answer.again, action, ...refused });
     } else if ("unsaved" in answer) {
       // Saving in KiCad is all that it needs; discarding would destroy the staged work for nothing.
       const action = { label: `${verb} again`, run: again(false) };
-      toasts.show({ text: BLOCK_LABELS.unsaved, title: answer.unsaved, error: true, action });
+      toasts.show({ text: BLOCK_LABELS.unsaved, title: answer.unsaved, action, ...refused });
     } else {
       const redo = () => toasts.runToasted(() => discardAndRedo(threadId, answer.conflict));
       const action = { label: "Discard and redo", run: redo };
-      toasts.show({ text: `${BLOCK_LABELS.conflict}: ${answer.conflict}`, error: true, action });
+      toasts.show({ text: `${BLOCK_LABELS.conflict}: ${answer.conflict}`, action, ...refused });
     }
   }
 
@@ -143,19 +150,27 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     await client.request("turn.send", { threadId, text, label: REDO_LABEL });
   }
 
-  /** The action of a toast about a change; none where the version before it is not known. */
-  function undoAction(
+  /** What a toast about a change offers, which is nothing where the version before it is not known, and for how long. */
+  function undoable(
     projectId: string,
     change: { before?: string | null; after?: string | null },
     threadId?: string,
-  ): ToastNote["action"] {
+  ): Pick<ToastNote, "action" | "holds"> {
     const { before: commit, after } = change;
-    if (!commit) return undefined;
-    return { label: "Undo", run: () => actions.runRestore({ projectId, commit, threadId, undo: true, after }) };
+    if (!commit) return {};
+    const run = () => actions.runRestore({ projectId, commit, threadId, undo: true, after });
+    return { action: { label: "Undo", run }, holds: asNow(projectId) };
+  }
+
+  /** Until somebody changes the design. */
+  function asNow(projectId: string): ToastNote["holds"] {
+    const treeIn = ({ projects }: HubState) => entryOf(projects, projectId)?.tree;
+    const tree = treeIn(client.snapshot.state);
+    return (state) => treeIn(state) === tree;
   }
 
   const actions = useActions({
-    undoAction,
+    undoable,
     /** One at a time: another that is asked for meanwhile does nothing. */
     async runRestore(wish: Restore): Promise<void> {
       if (underWay.current) return;

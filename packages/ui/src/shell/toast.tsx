@@ -2,10 +2,12 @@
 // shows only while the project in which its action began is open, so that its own action never changes another's files.
 
 import { failureCode } from "@gavrovesk/protocol/failure";
+import type { HubState } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { useLayoutEffect, useMemo, useState } from "react";
 import { NotSentError, useSnapshot } from "../client.js";
 import { classes, Icon, IconButton, useOnChange } from "../kit.js";
+import type { StageId } from "../stages/list.js";
 import type { Place } from "./route.js";
 
 export interface ToastNote {
@@ -21,6 +23,10 @@ export interface ToastNote {
   running?: boolean;
   /** It goes when KiCad has closed them all. */
   held?: readonly string[];
+  /** It goes when what it says or offers is no longer so. */
+  holds?(state: HubState): boolean;
+  /** It goes when the person is there. */
+  leadsTo?: StageId | false;
   action?: { label: string; title?: string; run(): void };
 }
 
@@ -53,7 +59,9 @@ export function useToast(place: Pick<Place, "projectId" | "stage" | "followed">)
   // What failed on the stage that the person left is no news on the next one, where the note would only lie in the way.
   useOnChange(
     stage,
-    () => followed || toasts.change((now) => (now?.passing || (now?.error && !now.action) ? null : now)),
+    () =>
+      followed ||
+      toasts.change((now) => (now?.passing || now?.leadsTo === stage || (now?.error && !now.action) ? null : now)),
   );
   const running = useSnapshot(({ state }) =>
     Object.values(state.threads).some((chat) => chat.projectId === projectId && chat.runningTurn !== null),
@@ -64,7 +72,10 @@ export function useToast(place: Pick<Place, "projectId" | "stage" | "followed">)
     setNotes((notes) => new Map([...notes].map(([project, note]) => [project, note?.lost ? BACK[note.lost] : note]))),
   );
   useOnChange(toasts, () => () => toasts.change((now) => (now && stays(now) && !now.passing ? now : null)));
-  return [notes.get(projectId) ?? null, toasts];
+  const note = notes.get(projectId) ?? null;
+  const holds = useSnapshot(({ state }) => note?.holds?.(state) ?? true);
+  useOnChange(holds, () => holds || toasts.change((now) => (now === note ? null : now)));
+  return [holds ? note : null, toasts];
 }
 
 function toastsOf(projectId: string | null, put: (project: string | null, next: Change) => void) {
@@ -98,8 +109,8 @@ const ASIDE_PX = 8;
 const IN_FOOT_PX = 7;
 
 /**
- * An error, or a note with something to do, stays until it is dismissed. A canvas has room for it; any other stage gets a
- * foot for it, since its rows would lie below.
+ * An error, or a note with something to do, stays until it is dismissed or no longer so. A canvas has room for it; any other
+ * stage gets a foot for it, since its rows would lie below.
  */
 export function Toast({ note, onDismiss }: { note: ToastNote; onDismiss(): void }) {
   const { text, title, error, action } = note;

@@ -1,9 +1,9 @@
-import { mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
-import { scratch } from "../../../../testing/kicad.js";
+import { openEditor, scratch } from "../../../../testing/kicad.js";
 import { installPrograms } from "../../../hub/test/agents/programs.js";
 
 const button = (page: Page | Locator, name: string) => page.getByRole("button", { name, exact: true });
@@ -140,6 +140,36 @@ test("a turn's cards lead to the sheet that it changed, and its steps are named 
   await page.locator(".agent-pane").getByText("Change C6").first().click();
   await button(page.locator(".card", { hasText: "1 step" }), "View").click();
   await page.locator(".agent-pane").waitFor({ state: "detached" });
+});
+
+test("a change that waits for KiCad says what is in its way, and where, for as long as that is so", async () => {
+  const ops = [{ op: "set_fields", target: "R4", fields: { Value: "48K" } }];
+  const script = { turns: [[{ tool: "sch_edit", input: { ops } }]] };
+  const { page, root } = await openWorkbench({ demo: "ecc83", stage: "brief", script });
+  const sheet = join(root, "ecc83-pp.kicad_sch");
+  const editor = await openEditor("eeschema", sheet);
+  await page.getByRole("tab", { name: "Agent" }).click();
+  await say(page, "Change R4");
+  const card = page.locator(".card", { hasText: "Staged changes" });
+  await card.getByText("waiting for KiCad").waitFor();
+
+  const before = readFileSync(sheet, "utf8");
+  const value = /("Reference" "R4".*?"Value" ")[^"]*/s;
+  writeFileSync(sheet, before.replace(value, "$150K"));
+  await button(card, "Apply").click();
+  await card.getByText("changed since review").waitFor();
+  await button(page.locator(".toast"), "View changes").waitFor();
+  await look(page, "held-changed");
+  await button(card, "View").click();
+  // The board still has the old value.
+  await page.getByText("value 50K → 48K").waitFor();
+
+  writeFileSync(sheet, before);
+  await card.getByText("waiting for KiCad").waitFor();
+  await page.locator(".toast").waitFor({ state: "detached" });
+  editor.kill("SIGKILL");
+  await page.getByText(/^Applied: /).waitFor();
+  expect(value.exec(readFileSync(sheet, "utf8"))?.[0]).toMatch(/48K$/);
 });
 
 /** The repeat guard and the notice of a stalled turn go by the page's clock, and must not by the machine's speed. */

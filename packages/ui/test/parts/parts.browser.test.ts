@@ -104,7 +104,9 @@ test("a part is replaced with every connection, and Undo brings back the same by
   await button(page.locator(".toast"), "Redo").click();
   await undo.waitFor();
   writeFileSync(sheet, readFileSync(sheet, "utf8").replace('"Value" "47k"', '"Value" "56k"'));
-  await undo.click();
+  await undo.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: /^History/ }).click();
+  await button(drawer(page), "Undo").first().click();
   await button(page.locator(".toast"), "Restore version").click();
   await button(page.locator(".toast"), "Restore").click();
   await expect.poll(design).toEqual(before.design);
