@@ -56,6 +56,10 @@ export const BOARD_SPREAD = 0.05;
 export const BOARD_SPREAD_WHY =
   "A laminate’s εr is known to some 10%, and a plug, a cable or a battery that lengthens a small board’s ground can move it further. Measure a first board before more are made.";
 
+/** By how much the usual RF capacitors and inductors differ from their value: a share of it, and at least so much. */
+export const PART_SPREAD = { share: 0.05, C: 0.1e-12, L: 0.1e-9 } as const;
+export const PART_SPREAD_WHY = "with parts that are 5% off, or 0.1 pF and 0.1 nH where that is more";
+
 /** Of an antenna that a library's footprint draws in copper. */
 export const PRINTED_ANTENNA = {
   text: "Its shape was drawn for its maker’s own board: another size, ground or thickness can move its resonance by over 10%, and a footprint’s shape can’t be tuned here. Keep places for a matching network (shunt, series, shunt) at its feed, and solve it before you lay out the board round it. An arm drawn in tracks can be tuned.",

@@ -18,6 +18,7 @@ import {
   fitToSlots,
   isSold,
   judge,
+  judgeSpread,
   labelOf,
   ONE_PART,
   ranked,
@@ -93,7 +94,7 @@ export async function matchAnalysis(
       topology: `${type}: ${labelOf(elements)}`,
       ideal,
       ...settle(network.slots, bySlot, shelf),
-      after: judge(elements, bench),
+      after: judgeSpread(elements, bench),
       smith: { f, antenna, matched },
     };
   });
@@ -127,7 +128,7 @@ export async function matchAnalysis(
     network,
     q,
     before,
-    current: current && judge(current, bench),
+    current: current && judgeSpread(current, bench),
     radiation,
     solutions,
     skipped: [...skipped],

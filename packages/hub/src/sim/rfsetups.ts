@@ -77,6 +77,11 @@ export class RfSetups {
     return { setupId, tune, match, blocked: rfBlocked(setup, status), plots };
   }
 
+  /** A setup's own check or analysis; null before its first. */
+  async result(projectId: string, setupId: string): Promise<RfResult | null> {
+    return rfResult(await this.#need(projectId, setupId), await this.#status(projectId));
+  }
+
   async kept(projectId: string, setupId: string, kind: AntennaAnalysis): Promise<RfLatest[AntennaAnalysis]> {
     return (await this.latest(projectId, setupId))?.[kind] ?? null;
   }

@@ -8,7 +8,7 @@ import { antennaKeepout } from "@gavrovesk/hub/em/keepout";
 import { fiftyOhmNets, saysFifty } from "@gavrovesk/hub/em/match/lines";
 import { findNetwork } from "@gavrovesk/hub/em/match/network";
 import { type KnownPart, type Shelf, settle } from "@gavrovesk/hub/em/match/parts";
-import { benchOf, byPower, currentNetwork, ranked } from "@gavrovesk/hub/em/match/solutions";
+import { benchOf, byPower, currentNetwork, judge, judgeSpread, ranked } from "@gavrovesk/hub/em/match/solutions";
 import { formatLike, formatValue, parseValue } from "@gavrovesk/hub/em/match/values";
 import { antennaModel, feedModel } from "@gavrovesk/hub/em/models";
 import { answer } from "@gavrovesk/hub/em/questions";
@@ -337,6 +337,15 @@ test("networks that only need other values come first, where they meet the band 
   const other = network(-0.6, 1);
   const first = (one: typeof other) => ranked([other, one], bench)[0] === one;
   expect([first(network(-0.8, 0)), first(network(-0.8, 0, 10)), first(network(-1.2, 0))]).toEqual([true, false, false]);
+
+  // 10 nH are sold within 5 %, and 1 pF within 0.1 pF.
+  const pair = (nH: number, pF: number) =>
+    [
+      { kind: "L", topology: "series", value: nH * 1e-9 },
+      { kind: "C", topology: "series", value: pF * 1e-12 },
+    ] as const;
+  const judged = judge(pair(10, 1), bench);
+  expect(judgeSpread(pair(10, 1), bench)).toEqual({ ...judged, spread: judge(pair(10.5, 1.1), bench).worst });
 });
 
 test.each([

@@ -124,6 +124,7 @@ test("an antenna is analysed and tuned, and its arm and keepout are written", as
   expect(await ask("sim.edit", { ops: [{ op: "add", rf }] })).toMatchObject({ added: ["RF-1"] });
   const setupId = "RF-1";
   expect(await call("em_tune", { setup: setupId })).toMatch(/^✗ RF-1’s antenna has no analysis yet/);
+  expect(await call("em_result", { setup: setupId })).toMatch(/^✗ No EM result of RF-1 yet/);
   const analysis = { kind: "antenna", ...ANTENNA };
   expect(await call("em_run", analysis)).toMatch(
     /may resonate up to about 5% \(\d+(?:\.\d)? MHz\) away.* is electrically short; a longer arm lowers it\..*\nFinding: Next: tune the arm's length, then [^\n]* Call em_tune, then em_match\.\n/s,
@@ -138,6 +139,7 @@ test("an antenna is analysed and tuned, and its arm and keepout are written", as
   );
 
   expect(stage.events("EmRan")).toMatchObject([{ setupId, card: { kind: "antenna", status: "note" } }]);
+  expect(await call("em_result", { setup: setupId })).toBe(await call("em_result", { kind: "antenna", net: "/ANT" }));
   expect(await ask("sim.polar", { setupId })).toMatchObject({ floor: -20, cuts: [{ label: "E plane · XZ" }, {}] });
   expect(await ask("em.model", { setupId })).toMatchObject({ subject: "/ANT", run: id });
   expect(await ask("sim.overlay", { setupId, view: "field" })).toMatchObject({

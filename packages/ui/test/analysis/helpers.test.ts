@@ -347,13 +347,13 @@ test("after an Apply, the parts are named that the order has no number for any m
   expect(unnumberedText(match, { kind: "tune", id: "/ANT" })).toBeUndefined();
 });
 
-test("a match's row says where a part becomes one of another kind", () => {
+test("a match's row says where a part becomes one of another kind, and what the parts' tolerance may cost", () => {
   const slots = ["C17", "C18"].map((ref) => ({ ref, kind: "C" }));
   const settings = [
     { ref: "C17", kind: "L", fit: "element", text: "1.5n" },
     { ref: "C18", kind: "C", fit: "element", text: "2p" },
   ];
-  const solution = { topology: "L", settings, ops: [], after: { worst: -12, bandwidth: null } };
+  const solution = { topology: "L", settings, ops: [], after: { worst: -12, spread: -7.5, bandwidth: null } };
   const match = { network: { slots }, solutions: [solution] } as unknown as MatchResult;
-  expect(matchRows(match)).toMatchObject([{ values: "C17 → L 1.5n · C18 2p" }]);
+  expect(matchRows(match)).toMatchObject([{ values: "C17 → L 1.5n · C18 2p", db: "−12 dB to −7.5 dB" }]);
 });

@@ -2,6 +2,7 @@
 
 import type { MatchElement } from "@gavrovesk/protocol/matching";
 import { rounded } from "@gavrovesk/protocol/rounding";
+import { PART_SPREAD } from "@gavrovesk/protocol/sim";
 import type { EmResponse, MatchJudgement, MatchResult, MatchSlot } from "@gavrovesk/protocol/wire/em";
 import {
   bandStats,
@@ -93,6 +94,21 @@ export function judge(network: readonly MatchElement[], { load, band, sweep, los
     delivered: rounded(powerDb(Math.min(...delivered)), 2),
     bandwidth: bandwidth && { start: bandwidth.lo, stop: bandwidth.hi },
   };
+}
+
+/** The same, and how much worse S11 may be with real parts: they go either way, each by itself. */
+export function judgeSpread(network: readonly MatchElement[], bench: Bench): MatchJudgement {
+  const { load, band, loss } = bench;
+  const judged = judge(network, bench);
+  const made = network.reduce<MatchElement[][]>(
+    (all, element) => {
+      const off = Math.max(PART_SPREAD[element.kind], PART_SPREAD.share * element.value);
+      return [-off, 0, off].flatMap((by) => all.map((one) => [...one, { ...element, value: element.value + by }]));
+    },
+    [[]],
+  );
+  const most = Math.max(...made.flatMap((parts) => [...response(parts, load, band, Z0, loss).mag]));
+  return { ...judged, spread: Math.max(judged.worst, rounded(20 * Math.log10(Math.max(1e-6, most)), 2)) };
 }
 
 const powerDb = (share: number): number => 10 * Math.log10(Math.max(1e-12, share));

@@ -1,5 +1,6 @@
 // What an agent reads of a tuning and of a matching network, with the very operations that would write them.
 
+import { PART_SPREAD_WHY } from "@gavrovesk/protocol/sim";
 import { bracketed, joined, percent } from "@gavrovesk/protocol/text";
 import type { MatchJudgement, MatchResult, SlotSetting, TuneProposal, TuneResult } from "@gavrovesk/protocol/wire/em";
 import { bandName, dB, mhz, mm, signedMm, spanText } from "../../em/numbers.js";
@@ -98,18 +99,19 @@ function armText({ arm, reach: { longest, shortest }, slope }: TuneResult): stri
 /** What to fit, and what that brings. */
 function bestText({ band, before, radiation, solutions: [best] }: MatchResult): string {
   if (!best) return "";
-  const { worst, delivered } = best.after;
+  const { worst, spread = worst, delivered } = best.after;
   const share = (level = 0) => 10 ** (level / 10);
   const radiated = radiation ? `, of which the antenna radiates ${percent(radiation)}` : "";
   const power = `at least ${percent(share(delivered))} of the power reaches the antenna (${percent(share(before.delivered))} without a network)${radiated}`;
   const short = worst > -10 ? " That is the best found for these places: no values bring −10 dB across the band." : "";
-  return `Fit ${best.settings.map(({ ref, text }) => `${ref} ${text}`).join(", ")}: S11 at worst ${dB(worst)} in ${bandName(band)}, and ${power}.${short} Settle the values by a measurement of the first board.`;
+  const real = spread > worst ? ` It may be ${dB(spread)} ${PART_SPREAD_WHY}.` : "";
+  return `Fit ${best.settings.map(({ ref, text }) => `${ref} ${text}`).join(", ")}: S11 at worst ${dB(worst)} in ${bandName(band)}, and ${power}.${short}${real} Settle the values by a measurement of the first board.`;
 }
 
 function networkTable({ band, network, before, current, solutions }: MatchResult): string {
-  const judged = ({ delivered, worst, bandwidth }: MatchJudgement) => [
+  const judged = ({ delivered, worst, spread = worst, bandwidth }: MatchJudgement) => [
     delivered === undefined ? "—" : dB(delivered),
-    dB(worst),
+    spread > worst ? `${dB(worst)}; ${dB(spread)} by the parts’ tolerance` : dB(worst),
     bwText(bandwidth),
   ];
   const now = network.slots.map(({ ref, value, dnp }) => `${ref} ${dnp ? "not fitted" : value || "—"}`).join(", ");

@@ -1,5 +1,6 @@
 // The tools that plan and solve a feed or an antenna, and that tell the latest result again.
 
+import type { AntennaResult, FeedResult } from "@gavrovesk/protocol/wire/em";
 import { z } from "zod";
 import { emRan } from "../../em/ran.js";
 import { fail, text } from "../answers.js";
@@ -70,22 +71,33 @@ export const emResult = tool(
       kind: z.enum(["feed", "antenna"]).optional(),
       net: z.string().optional(),
       footprint: z.string().optional(),
+      setup: z
+        .string()
+        .optional()
+        .describe("Or the RF setup (RF-n) whose result it is; the other fields are then not taken"),
     }),
     annotations: READS,
   },
   async (chat, input) => {
     const { projectId } = projectOf(chat);
     const em = await chat.hub.em();
+    const tell = async (result: AntennaResult | FeedResult) => {
+      const stale = !(await em.current(projectId, result));
+      return text("kind" in result ? describeAntenna(result, { stale, details: true }) : describeFeed(result, stale));
+    };
+    const { setup, net } = input;
+    if (setup) {
+      const result = await (await chat.hub.sim()).rf.result(projectId, setup);
+      return result ? tell(result) : fail(`No EM result of ${setup} yet: em_run makes one.`);
+    }
     if (isAntenna(input)) {
-      const name = input.footprint || input.net;
+      const name = input.footprint || net;
       if (!name) return fail("Name the antenna’s footprint or net.");
       const result = await em.antennaResult(projectId, name);
-      if (!result) return fail(`No EM analysis of ${name} yet: em_run with kind "antenna" makes one.`);
-      return text(describeAntenna(result, { stale: !(await em.current(projectId, result)), details: true }));
+      return result ? tell(result) : fail(`No EM analysis of ${name} yet: em_run with kind "antenna" makes one.`);
     }
-    if (!input.net) return fail(NAME_THE_NET);
-    const result = await em.result(projectId, input.net);
-    if (!result) return fail(`No EM check of ${input.net} yet: em_run checks it.`);
-    return text(describeFeed(result, !(await em.current(projectId, result))));
+    if (!net) return fail(NAME_THE_NET);
+    const result = await em.result(projectId, net);
+    return result ? tell(result) : fail(`No EM check of ${net} yet: em_run checks it.`);
   },
 );

@@ -103,6 +103,8 @@ export interface MatchNetwork {
 export interface MatchJudgement {
   /** The worst S11 in the band. */
   worst: number;
+  /** The same where the parts are as far off as they are sold; see `PART_SPREAD`. Older kept results lack it. */
+  spread?: number;
   /** The least power in the band that reaches the antenna, in dB of what the source offers. Older kept results lack it. */
   delivered?: number;
   /** Where S11 stays at or under −10 dB. */

@@ -229,11 +229,11 @@ export function matchSource({ antenna, solutions }: MatchResult, choice: number 
 
 export const matchRows = ({ solutions, network }: MatchResult) =>
   solutions.map((solution) => {
-    const { delivered, worst, bandwidth } = solution.after;
+    const { delivered, worst, spread = worst, bandwidth } = solution.after;
     return {
       form: `${isFitted(solution) ? "Fitted · " : ""}${solution.topology.split(":")[0]}`,
       power: delivered === undefined ? "" : percent(10 ** (delivered / 10)),
-      db: levelText(worst),
+      db: spread > worst ? `${levelText(worst)} to ${levelText(spread)}` : levelText(worst),
       bw: bandwidth ? `${Math.round((bandwidth.stop - bandwidth.start) / 1e6)} MHz` : "—",
       values: solution.settings.map((setting) => valueText(setting, network)).join(" · "),
       parts: matchPartsText(solution),
