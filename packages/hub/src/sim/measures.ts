@@ -46,7 +46,7 @@ interface Span {
 
 const AT_A_POINT: readonly string[] = ["at", "gain", "phase"];
 /** What one point alone has not. */
-const OF_A_CURVE: readonly string[] = ["pp", "integral", "cross", "rise", "fall", "settle"];
+const OF_A_CURVE: readonly string[] = ["pp", "integral", "cross", "rise", "fall", "settle", "f3db", "pm"];
 /** A gain that changes by less than this is level: a tenth of a decade, at 6 dB per decade. */
 const LEVEL = { decades: 0.1, db: 0.6 };
 /** How far a loop's slope, in 20 dB per decade, may bend where its phase is judged by it, and the phase be off in half turns. */
@@ -87,14 +87,13 @@ export function measureValue(asked: BenchMeasure, trace: SimTrace, analysis: Ana
   const { x, y, im, unit } = trace;
   if (!im && AC_FNS.some((fn) => fn === asked.fn)) return failed(`${asked.fn} is for AC results`);
   if (x.length === 0) return failed("no points", unit);
-  if (analysis === "op" || x.length === 1) {
-    if (im) return failed("no AC values at an operating point");
-    return OF_A_CURVE.includes(asked.fn) ? failed(`${asked.fn} needs more than one point`) : { value: y[0]!, unit };
-  }
+  const isPoint = analysis === "op" || x.length === 1;
+  if (isPoint && OF_A_CURVE.includes(asked.fn)) return failed(`${asked.fn} needs more than one point`);
   // What the run has would pass for what was asked for.
   const needed = [span.from, span.to, AT_A_POINT.includes(asked.fn) ? span.at : undefined];
   const beyond = needed.find((point) => point !== undefined && isBeyond(trace, point));
   if (beyond !== undefined) return failed(outsideRun(trace, beyond));
+  if (isPoint && !im) return { value: y[0]!, unit };
   const measured = im ? ofAc(asked, trace, im, span) : ofReal(asked, trace, span);
   // JSON could not carry these.
   if (Number.isFinite(measured.value ?? 0)) return measured;

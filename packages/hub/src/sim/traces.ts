@@ -28,10 +28,11 @@ export function valueAt(x: ArrayLike<number>, y: ArrayLike<number>, at: number):
  * stop, and a transient with a start may begin a fiftieth of its length late.
  */
 export function isBeyond({ x, xUnit }: Pick<SimTrace, "x" | "xUnit">, at: number): boolean {
-  if (x.length < 2) return false;
+  // An operating point is at no x, but a sweep may have one frequency alone.
+  if (x.length < 2 && xUnit !== "Hz") return false;
   const [first, last] = [x[0]!, x.at(-1)!];
   const early = xUnit === "s" ? (last - first) / 49 : 1e-9 * Math.abs(first);
-  return at < first - early || at > last + Math.max(last - x.at(-2)!, 1e-9 * Math.abs(last));
+  return at < first - early || at > last + Math.max(last - (x.at(-2) ?? last), 1e-9 * Math.abs(last));
 }
 
 /** The samples between two points, with a point at either end that lies inside the trace. */
