@@ -43,5 +43,5 @@ export function teardropsNote(before: BoardFile, after: BoardFile): string | nul
   const news = lacking.filter((name) => !had.has(name));
   if (news.length === 0) return null;
   const what = plural(news.length, "pad or via lacks its teardrop", "pads or vias lack their teardrops");
-  return `${what} now (${firstFew(news, SHOWN, ", ")}). KiCad 9 makes new ones only in its board editor, once the person refills the zones there (key B).`;
+  return `${what} now (${firstFew(news, SHOWN, ", ")}). They get new ones once the person refills the zones in KiCad’s board editor (key B).`;
 }

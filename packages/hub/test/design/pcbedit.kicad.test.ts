@@ -208,7 +208,14 @@ test("gives tracks that are drawn again their teardrops, or tells who does", asy
   expect([drops(), warnings]).toEqual(
     isNewer
       ? [2, []]
-      : [0, [expect.stringMatching(/^2 pads or vias lack their teardrops now \(D301\.1, D302\.2\)\. KiCad 9 makes/)]],
+      : [
+          0,
+          [
+            expect.stringMatching(
+              /^2 pads or vias lack their teardrops now \(D301\.1, D302\.2\)\. They get new ones once/,
+            ),
+          ],
+        ],
   );
   expect(lackingTeardrops(board())).toHaveLength(isNewer ? 0 : 2);
   expect(summary.includes("KiCad made 2 new teardrops")).toBe(isNewer);
