@@ -55,6 +55,24 @@ function without(now: string, before: string, after: string, line: string): stri
   return entries.length > 0 ? `${open}${inner}${entries.join(`,${inner}`)}${line}${close}` : `${open}${close}`;
 }
 
+/** What these hold is named by the person, so that each member is a setting. */
+const NAMED: ReadonlySet<string> = new Set(["netclass_assignments", "text_variables"]);
+
+/** Whether a project file only has more members than before, as KiCad adds its defaults: nobody has set anything. */
+export function onlyFilledIn(before: string, after: string): boolean {
+  const keeps = (was: unknown, is: unknown): boolean => {
+    if (Array.isArray(was) && Array.isArray(is))
+      return was.length === is.length && was.every((entry, i) => keeps(entry, is[i]));
+    if (!isObject(was) || !isObject(is)) return same(was, is);
+    return Object.entries(was).every(([key, value]) => (NAMED.has(key) ? same : keeps)(value, is[key]));
+  };
+  try {
+    return keeps(JSON.parse(before), JSON.parse(after));
+  } catch {
+    return false; // somebody's own hand left comments or half a file
+  }
+}
+
 type Json = Readonly<Record<string, unknown>>;
 
 /** The texts of an object's members by their keys, or of a list's entries by their names. */

@@ -1,4 +1,4 @@
-import { withoutJsonChange } from "@gavrovesk/kicad/jsontakeback";
+import { onlyFilledIn, withoutJsonChange } from "@gavrovesk/kicad/jsontakeback";
 import { expect, test } from "vitest";
 
 const text = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`;
@@ -98,4 +98,14 @@ test("gives nothing back to a net class that somebody has deleted since", () => 
     net("HV", "Default", "HV", "RF"),
   );
   expect(withoutJsonChange(net("Default", "Default"), before, after)).toBeNull();
+});
+
+test.each([
+  ["KiCad's defaults, also in a class", { classes: [{ ...usual, priority: 1 }], rules: { gap: 0.1, hole: 0.3 } }, true],
+  ["another value", { classes: [usual], rules: { gap: 0.2 } }, false],
+  ["another class", { classes: [usual, high], rules: { gap: 0.1 } }, false],
+  ["a text of the person's", { classes: [usual], rules: { gap: 0.1 }, text_variables: { REV: "A" } }, false],
+])("tells whether a project file was only filled in: %s", (_, after, isSo) => {
+  const before = { classes: [usual], rules: { gap: 0.1 }, text_variables: {} };
+  expect(onlyFilledIn(text(before), text({ text_variables: {}, ...after }))).toBe(isSo);
 });

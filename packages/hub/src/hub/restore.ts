@@ -3,6 +3,7 @@
 import { existsSync } from "node:fs";
 import { cp, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { onlyFilledIn } from "@gavrovesk/kicad/jsontakeback";
 import { TOLD_APART } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
 import { CodedError } from "@gavrovesk/protocol/failure";
@@ -16,7 +17,7 @@ import { designSheets } from "../design/sheets.js";
 import type { EditorBoard } from "../design/types.js";
 import { ConflictError, type FileWrite, inside, PartialWriteError, writeFiles } from "../design/write.js";
 import { copyFile, readOrNull } from "../files.js";
-import { briefChain, isCommitId, layoutChain, projectChain } from "../history.js";
+import { briefChain, type DesignHistory, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { busyText, logFailure, lostMeanwhile, requireProject, requireThread, runningChats, shortId } from "./core.js";
 import { followBoard } from "./edits/follow.js";
@@ -434,7 +435,9 @@ async function changeOnly(
     const writers = others.filter((other) => other.path === path);
     return writers.length > 0 && writers.every(({ by, too, unsure }) => by !== null && !too && !unsure);
   };
-  const left = differing.filter((path) => !own.includes(path) && !isTheirs(path));
+  const foreign = differing.filter((path) => !own.includes(path) && !isTheirs(path));
+  const filledIn = await Promise.all(foreign.map((path) => isFilledIn(history, path, to, after!)));
+  const left = foreign.filter((_, i) => !filledIn[i]);
   const unsure = left.filter((path) => others.some((other) => other.path === path && other.too === "maybe"));
   const refusal = refusalOf(request);
   const theirs = others.filter(({ path }) => files.includes(path));
@@ -479,6 +482,14 @@ async function changeOnly(
   }
   const isOver = !step && left.length === 0;
   return { files: new Set(files), mixed, made, anew, redrawn, isOver, left, unsure, kept: [] };
+}
+
+/** Whether all that happened to a file is that KiCad opened the project: that is nobody's change. */
+async function isFilledIn(history: DesignHistory, path: string, from: string, to: string): Promise<boolean> {
+  if (!path.endsWith(".kicad_pro")) return false;
+  const read = (version: string) => history.read(version, path).then(String, () => null);
+  const [before, after] = await Promise.all([read(from), read(to)]);
+  return before !== null && after !== null && onlyFilledIn(before, after);
 }
 
 interface SheetStates {
