@@ -59,9 +59,14 @@ const RELOAD_NOTES: Record<ReloadOutcome, string | null> = {
   "not-shown": "KiCad not reloaded",
 };
 
-/** For a step in the chat; null when there is nothing to warn of. */
-export const reloadNote = (sentence: string | null | undefined): string | null =>
-  sentence?.trim() ? RELOAD_NOTES[readReload(sentence)] : null;
+/**
+ * For a step in the chat; null when there is nothing to warn of.
+ * @param reopened KiCad has closed the board since, and reads the file when it opens it again
+ */
+export function reloadNote(sentence: string | null | undefined, reopened = false): string | null {
+  const reload = sentence?.trim() ? readReload(sentence) : null;
+  return reload && !(reopened && reload === "not-shown") ? RELOAD_NOTES[reload] : null;
+}
 
 /** For the toast of an approval or a restore. */
 export const RELOAD_LABELS: Record<ReloadOutcome, string | null> = {

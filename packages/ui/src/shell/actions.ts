@@ -122,6 +122,7 @@ export function useChatActions(shell: Shell, chat: string | null) {
   const { restoring, approving: busy } = restores;
   const stale = design.panelStale;
   const closed = kicad.hasClosed(entryOf(place.state.threads, threadId)?.draft?.held?.files ?? []);
+  const { openedAt } = kicad;
   const opensKicad = useCan()("kicad.launch") && design.board !== null;
   return useMemo(
     () => ({
@@ -129,9 +130,9 @@ export function useChatActions(shell: Shell, chat: string | null) {
       restoring,
       drafts: { ...drafts, busy, closed, parts, sim, fab: { ...fab, stale } },
       brief,
-      layout: { ...layout, kicad: opensKicad ? layout.kicad : undefined },
+      layout: { ...layout, openedAt, kicad: opensKicad ? layout.kicad : undefined },
     }),
-    [turn, restoring, drafts, busy, closed, parts, sim, fab, stale, brief, layout, opensKicad],
+    [turn, restoring, drafts, busy, closed, parts, sim, fab, stale, brief, layout, openedAt, opensKicad],
   );
 }
 

@@ -3,7 +3,7 @@
 import type { KicadSelection } from "@gavrovesk/protocol/wire/kicad";
 import { useRef } from "react";
 import { useAsk, useCan, useClient, useSnapshot } from "../client.js";
-import { useActions, useOnChange, useStoredSwitch } from "../kit.js";
+import { useActions, useKeyedState, useOnChange, useStoredSwitch } from "../kit.js";
 import type { ProjectDesign } from "./design.js";
 import type { Following } from "./following.js";
 import type { Place } from "./route.js";
@@ -96,7 +96,19 @@ export function useKicad(
 
   /** Whether KiCad has closed them all; false while that can't be told. */
   const hasClosed = (files: readonly string[]) => !!answer && !files.some((file) => answer.files.includes(file));
-  return { openFiles: answer?.files ?? NO_FILES, hasClosed, live, follow: followed, setFollow, ...actions };
+  const openFiles = answer?.files ?? NO_FILES;
+  const openedAt = useOpenedAt(projectId, hasClosed(design?.pcb ? [design.pcb] : []));
+  return { openFiles, hasClosed, openedAt, live, follow: followed, setFollow, ...actions };
+}
+
+/**
+ * When KiCad was seen to open the board and read its file; 0 where it had it open before this page, and never ending while
+ * it is closed, since it will read the file then.
+ */
+function useOpenedAt(projectId: string | null, closed: boolean): number {
+  const [last, setLast] = useKeyedState(projectId, { closed, at: 0 });
+  if (last.closed !== closed) setLast({ closed, at: closed ? 0 : Date.now() });
+  return closed ? Number.POSITIVE_INFINITY : last.at;
 }
 
 const selectionKey = ({ parts, nets }: KicadSelection): string => `${parts.join(",")}|${nets.join(",")}`;

@@ -25,6 +25,7 @@ test.each([
   ["KiCad did not answer.", "KiCad not reloaded", "Not reloaded in KiCad · Revert before saving"],
 ])("%s", (message, note, label) => {
   expect([reloadNote(message), RELOAD_LABELS[readReload(message)]]).toEqual([note, label]);
+  expect(reloadNote(message, true)).toBe(note === "KiCad not reloaded" ? null : note);
 });
 
 test("unsaved work in KiCad is named before any other conflict", () => {

@@ -35,7 +35,7 @@ export function BoardStepCard({ item, thread, actions: { layout } }: BoardStepCa
       {step && `${capitalize(step.state)}, `}
       {inDraft ? STAGED_WORDS[closed ?? "waiting"] : "Saved"}
       {change && <span title={drc?.added.slice(0, 5).join("\n") || undefined}>, DRC {change}</span>}
-      <ReloadNote message={item.kicad} />
+      <ReloadNote step={item} openedAt={layout.openedAt} />
     </>
   );
   const work = boardEditWork(thread, item);
@@ -58,11 +58,11 @@ export function BoardStepCard({ item, thread, actions: { layout } }: BoardStepCa
 }
 
 /** Continues a line, when KiCad's board editor did not take the change well. */
-export function ReloadNote({ message }: { message: string | null | undefined }) {
-  const note = reloadNote(message);
+export function ReloadNote({ step, openedAt }: { step: ThreadItemOf<"pcb-step">; openedAt: number }) {
+  const note = reloadNote(step.kicad, step.at < openedAt);
   if (!note) return null;
   return (
-    <span className="warn" title={message ?? undefined}>
+    <span className="warn" title={step.kicad ?? undefined}>
       , {note}
     </span>
   );

@@ -1,6 +1,6 @@
 // Under a turn: what it changed in the design, the Brief, the layout plan and the simulations, and what it asks.
 
-import { turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
+import { type TurnPlace, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { BeforeAfter } from "@gavrovesk/protocol/events";
 import { type DocCard, type DocTurn, entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
@@ -45,18 +45,19 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
   const place = endedAt === null || own === 0 ? null : turnPlace(project, thread, turnId, endedAt);
   const approval = !place && counts.wasStaged ? approvalUndone(project, thread, turnId) : null;
   const undone = place?.place === "undone" ? place : approval;
-  // KiCad's save may have taken the Undo back, which stands beside its button.
-  const isBack = Boolean(overKicad(project, undone?.redo?.after)?.lost.length);
+  const word = undone && revertedNow(project, undone);
   const checked = endedAt !== null && !undone && !counts.stale;
   const name = (what: string) => (staged > 0 || counts.wasStaged ? `staged ${what}` : what);
+  // They went into a design that may have had other faults than the copy that was checked.
+  const beyond = counts.wasStaged ? 0 : undefined;
   const what = (
     <>
       {plural(own || staged, "change")}
       {own === 0 && !counts.wasStaged && ", staged"}
-      {undone && !isBack && `, ${revertedWord(undone)}`}
+      {word && `, ${word}`}
       {own > 0 && staged > 0 && `, ${staged} more ${counts.wasStaged ? "applied below" : "staged"}`}
-      {checked && <Counter name={name("DRC errors")} counts={counts.drc} others={counts.others?.drc} />}
-      {checked && <Counter name={name("Unconnected")} counts={counts.open} others={counts.others?.open} />}
+      {checked && <Counter name={name("DRC errors")} counts={counts.drc} others={counts.others?.drc ?? beyond} />}
+      {checked && <Counter name={name("Unconnected")} counts={counts.open} others={counts.others?.open ?? beyond} />}
     </>
   );
   const work = replyWork(thread, turnId);
@@ -73,6 +74,15 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
   );
 }
 
+/** KiCad's save may have taken the Undo back in all of its files, or in some; these stand beside its button. */
+function revertedNow(project: ProjectState, undone: Pick<TurnPlace, "redo" | "part">): string | null {
+  const after = undone.redo?.after;
+  const lost = overKicad(project, after)?.lost.length ?? 0;
+  if (lost === 0) return revertedWord(undone);
+  const files = project.restores.find((restore) => restore.after === after)?.files.length ?? lost;
+  return lost < files ? revertedWord({ part: true }) : null;
+}
+
 /** What took the approval of a turn's staged changes back out of the design, or null. */
 function approvalUndone(project: ProjectState, { items }: ThreadState, turnId: string): ReturnType<typeof undoneBy> {
   const end = items.findIndex((item) => item.kind === "turn-end" && item.turnId === turnId);
@@ -83,7 +93,7 @@ function approvalUndone(project: ProjectState, { items }: ThreadState, turnId: s
 interface CounterProps {
   name: string;
   counts: BeforeAfter | null;
-  /** What others added meanwhile; absent when the board was the turn's alone. */
+  /** What others added meanwhile; absent when the board was the turn's alone, whose counts are then told whole. */
   others: number | undefined;
 }
 

@@ -41,6 +41,8 @@ export function ToolGroup({ calls, thread, actions }: ToolGroupProps) {
   const steps = calls.filter((call) => call.kind === "pcb-step");
   const done = tools.filter(({ state }) => state === "ok" || state === "running");
   const notDone = tools.length > 0 && done.length === 0;
+  const { openedAt } = actions.layout;
+  const warned = steps.find(({ kicad, at }) => reloadNote(kicad, at < openedAt));
   const head = notDone ? "Not done" : toolSummary(done) || plural(steps.length, "board change");
   return (
     <div className="tools">
@@ -48,7 +50,7 @@ export function ToolGroup({ calls, thread, actions }: ToolGroupProps) {
         <StateMark state={done.some(({ state }) => state === "running") ? "running" : notDone ? "error" : "ok"} />
         <span className="cut">
           {head}
-          <ReloadNote message={steps.find(({ kicad }) => reloadNote(kicad))?.kicad} />
+          {warned && <ReloadNote step={warned} openedAt={openedAt} />}
         </span>
         <Chevron />
       </button>
