@@ -195,7 +195,7 @@ async function prepare(
       changeOf(hub, projectId, version, target),
     ]);
     const redrawn = reviewed && result ? differences(reviewed, result) : [];
-    const differing = [...redrawn, ...clashLines(clashes)];
+    const differing = [...redrawn, ...clashLines(clashes, redrawn)];
     if (differing.length > 0 && held) return { ok: false, unsaved: UNSAVED_IN_KICAD, where: [held.path] };
     if (differing.length > 0) {
       await rebaseDraft(hub, threadId, version, target);
@@ -240,8 +240,10 @@ async function clashesIn(
   return clashes;
 }
 
-const clashLines = (clashes: ReadonlyMap<string, readonly string[]>): string[] =>
+/** @param redrawn what the netlist tells, which says more of a part than that it was changed */
+const clashLines = (clashes: ReadonlyMap<string, readonly string[]>, redrawn: readonly string[]): string[] =>
   unique([...clashes.values()].flat())
+    .filter((name) => !redrawn.some((line) => line.includes(`“${name.split(" (")[0]}: `)))
     .slice(0, 4)
     .map((name) => `${name} was changed meanwhile, too`);
 
