@@ -123,6 +123,9 @@ export function useChatActions(shell: Shell, chat: string | null) {
   const stale = design.panelStale;
   const closed = kicad.hasClosed(entryOf(place.state.threads, threadId)?.draft?.held?.files ?? []);
   const { openedAt } = kicad;
+  const { drc } = shell.review.checks;
+  const isKnown = drc?.of === design.versions.design && drc.problems.length === 0;
+  const routed = isKnown && !drc.findings.some(({ source }) => source === "unconnected");
   const opensKicad = useCan()("kicad.launch") && design.board !== null;
   return useMemo(
     () => ({
@@ -130,9 +133,9 @@ export function useChatActions(shell: Shell, chat: string | null) {
       restoring,
       drafts: { ...drafts, busy, closed, parts, sim, fab: { ...fab, stale } },
       brief,
-      layout: { ...layout, openedAt, kicad: opensKicad ? layout.kicad : undefined },
+      layout: { ...layout, openedAt, routed, kicad: opensKicad ? layout.kicad : undefined },
     }),
-    [turn, restoring, drafts, busy, closed, parts, sim, fab, stale, brief, layout, openedAt, opensKicad],
+    [turn, restoring, drafts, busy, closed, parts, sim, fab, stale, brief, layout, openedAt, routed, opensKicad],
   );
 }
 

@@ -83,11 +83,12 @@ export function NewPartItem({
   );
 }
 
-export function PartSwapItem({ item, actions: { drafts } }: { item: ThreadItemOf<"swap">; actions: ChatActions }) {
+export function PartSwapItem({ item, actions }: { item: ThreadItemOf<"swap">; actions: ChatActions }) {
+  const { drafts, layout } = actions;
   const { swap, inDraft, closed, before, at } = item;
   const discarded = inDraft && closed === "discarded";
   const staged = inDraft && !closed;
-  const unconnected = swap.board?.unconnected ?? [];
+  const unconnected = (!staged && layout.routed) || discarded ? [] : (swap.board?.unconnected ?? []);
   const what = (
     <>
       <RefChip part={swap.ref} /> {swapHeadline(swap)}
@@ -98,7 +99,7 @@ export function PartSwapItem({ item, actions: { drafts } }: { item: ThreadItemOf
     <div className="card">
       <CardLine tag={discarded ? "Discarded" : staged ? "Staged" : "Replaced"} what={what} title={swapLines(item)}>
         {(staged || before) && <CardButton onClick={compare}>Compare</CardButton>}
-        {unconnected.length > 0 && !discarded && (
+        {unconnected.length > 0 && (
           <CardButton look="primary" title={linesOf(...unconnected)} onClick={() => drafts.route(staged)}>
             Route · {unconnected.length}
           </CardButton>
