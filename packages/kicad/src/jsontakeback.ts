@@ -56,15 +56,19 @@ function without(now: string, before: string, after: string, line: string): stri
 }
 
 /** What these hold is named by the person, so that each member is a setting. */
-const NAMED: ReadonlySet<string> = new Set(["netclass_assignments", "text_variables"]);
+const NAMED: ReadonlySet<string> = new Set(["bus_aliases", "net_colors", "netclass_assignments", "text_variables"]);
+/** KiCad's own notes: the format, which a newer one raises, and where files were last exported to. */
+const NOTES: ReadonlySet<string> = new Set(["last_paths", "meta"]);
 
 /** Whether a project file only has more members than before, as KiCad adds its defaults: nobody has set anything. */
 export function onlyFilledIn(before: string, after: string): boolean {
   const keeps = (was: unknown, is: unknown): boolean => {
     if (Array.isArray(was) && Array.isArray(is))
-      return was.length === is.length && was.every((entry, i) => keeps(entry, is[i]));
+      return was.length === is.length && was.every((entry) => is.some((other) => keeps(entry, other)));
     if (!isObject(was) || !isObject(is)) return same(was, is);
-    return Object.entries(was).every(([key, value]) => (NAMED.has(key) ? same : keeps)(value, is[key]));
+    return Object.entries(was).every(
+      ([key, value]) => NOTES.has(key) || (NAMED.has(key) ? same : keeps)(value, is[key]),
+    );
   };
   try {
     return keeps(JSON.parse(before), JSON.parse(after));

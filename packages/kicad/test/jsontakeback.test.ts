@@ -102,10 +102,11 @@ test("gives nothing back to a net class that somebody has deleted since", () => 
 
 test.each([
   ["KiCad's defaults, also in a class", { classes: [{ ...usual, priority: 1 }], rules: { gap: 0.1, hole: 0.3 } }, true],
+  ["a newer KiCad's format", { classes: [usual], rules: { gap: 0.1 }, meta: { version: 5 } }, true],
   ["another value", { classes: [usual], rules: { gap: 0.2 } }, false],
   ["another class", { classes: [usual, high], rules: { gap: 0.1 } }, false],
   ["a text of the person's", { classes: [usual], rules: { gap: 0.1 }, text_variables: { REV: "A" } }, false],
 ])("tells whether a project file was only filled in: %s", (_, after, isSo) => {
-  const before = { classes: [usual], rules: { gap: 0.1 }, text_variables: {} };
+  const before = { classes: [usual], meta: { version: 4 }, rules: { gap: 0.1 }, text_variables: {} };
   expect(onlyFilledIn(text(before), text({ text_variables: {}, ...after }))).toBe(isSo);
 });

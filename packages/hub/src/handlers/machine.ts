@@ -4,6 +4,7 @@ import type { DeviceMethods } from "@gavrovesk/protocol/wire/devices";
 import type { KicadMethods } from "@gavrovesk/protocol/wire/kicad";
 import type { UsageMethods } from "@gavrovesk/protocol/wire/usage";
 import { aboutFeedback, sendFeedback } from "../feedback.js";
+import { beforeFirstSave } from "../hub/projects.js";
 import type { Hub } from "../hub.js";
 import { VERSION } from "../shipped/version.js";
 import { asSent, type HandlersOf, text, words } from "./params.js";
@@ -11,10 +12,11 @@ import { asSent, type HandlersOf, text, words } from "./params.js";
 export function machineHandlers(hub: Hub): HandlersOf<KicadMethods & DeviceMethods & UsageMethods> {
   const devices = hub.devices();
   return {
-    "kicad.openFiles": async ({ projectId }) => ({
-      files: await hub.openInKicad(asSent(projectId)),
-      live: await hub.kicadLive(asSent(projectId)).catch(() => null),
-    }),
+    "kicad.openFiles": async ({ projectId }) => {
+      const files = await hub.openInKicad(asSent(projectId));
+      if (files.length > 0) beforeFirstSave(hub, asSent(projectId));
+      return { files, live: await hub.kicadLive(asSent(projectId)).catch(() => null) };
+    },
     "kicad.show": ({ projectId, refs, net }) =>
       hub.kicadShow(asSent(projectId), { refs: asSent(refs), net: asSent(net) }),
     "kicad.selection": ({ projectId }) => hub.kicadSelection(asSent(projectId)),

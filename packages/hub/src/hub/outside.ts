@@ -9,6 +9,7 @@ import { readFile } from "../files.js";
 import { projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { logFailure, requireProject, runningChats, treeAsFound } from "./core.js";
+import { isRewritten } from "./rewritten.js";
 
 /** Saves within this time of the first are one change: a sheet and then its board, or somebody who saves all the time. */
 const ONE_CHANGE_MS = 2 * 60_000;
@@ -61,51 +62,7 @@ async function changedSince(
 async function isChange(hub: Hub, projectId: string, before: string, { status, path }: FileChange): Promise<boolean> {
   const file = join(requireProject(hub, projectId).root, path);
   if (status === "D") return !existsSync(file);
-  const isAnew = status === "M" && REWRITTEN.find(([name]) => name.test(path))?.[1];
-  if (!isAnew) return true;
-  const now = await readFile(file).catch(() => null);
-  return now === null || !isAnew(await hub.history(projectId).read(before, path), now);
-}
-
-/** By a file's name: whether KiCad's own writing alone makes the difference. */
-const REWRITTEN: readonly [RegExp, (was: Buffer, now: Buffer) => boolean][] = [
-  [/\.kicad_pcb$/, isReplotted],
-  [/\.kicad_pro$/, isCompleted],
-];
-
-/** Its board editor also saves a board that nobody has changed, and each KiCad notes other settings for plots there. */
-function isReplotted(was: Buffer, now: Buffer): boolean {
-  const [older, newer] = [besidePlots(was), besidePlots(now)];
-  return older.every((part, i) => part.equals(newer[i]!));
-}
-
-function besidePlots(board: Buffer): [before: Buffer, after: Buffer] {
-  const start = board.indexOf("\n\t\t(pcbplotparams");
-  const end = start < 0 ? -1 : board.indexOf("\n\t\t)", start);
-  return end < 0 ? [board, Buffer.alloc(0)] : [board.subarray(0, start), board.subarray(end)];
-}
-
-/** KiCad completes the settings of a project that is only looked at, and notes there where files were last exported to. */
-function isCompleted(was: Buffer, now: Buffer): boolean {
-  try {
-    return holdsAll(JSON.parse(String(was)), JSON.parse(String(now)));
-  } catch {
-    return false; // somebody's own hand left comments or half a file
-  }
-}
-
-/** KiCad's own notes in a project file. */
-const NOTES = ["last_paths", "meta"];
-/** Settings whose members the person names. */
-const NAMED = ["bus_aliases", "net_colors", "netclass_assignments", "text_variables"];
-
-function holdsAll(was: unknown, now: unknown, name = ""): boolean {
-  if (typeof was !== "object" || typeof now !== "object" || !was || !now) return was === now;
-  const [old, entries] = [Object.entries(was), Object.entries(now)];
-  const isFixed = Array.isArray(was) || NAMED.includes(name);
-  if (Array.isArray(was) !== Array.isArray(now) || (isFixed && old.length !== entries.length)) return false;
-  // It sorts the net classes.
-  if (Array.isArray(was)) return old.every(([, value]) => entries.some(([, other]) => holdsAll(value, other)));
-  const all = new Map(entries);
-  return old.every(([key, value]) => NOTES.includes(key) || (all.has(key) && holdsAll(value, all.get(key), key)));
+  if (status !== "M") return true;
+  const was = () => hub.history(projectId).read(before, path);
+  return !(await isRewritten(path, was, () => readFile(file)));
 }

@@ -130,6 +130,20 @@ export function observe(hub: Hub, projectId: string, delayMs = 1500): void {
   );
 }
 
+/** Those whose projects KiCad has had open. */
+const opened = new WeakSet<ProjectWatcher>();
+
+/**
+ * Records a design that KiCad has open, if it never was: the person's first save could be neither told nor undone. Asked
+ * every few seconds, it does so once, as it may fail.
+ */
+export function beforeFirstSave(hub: Hub, projectId: string): void {
+  const watcher = hub.watchers.get(projectId);
+  if (!watcher || opened.has(watcher)) return;
+  opened.add(watcher);
+  if (entryOf(hub.state.projects, projectId)?.tree === null) observe(hub, projectId, 0);
+}
+
 async function recordFound(hub: Hub, projectId: string): Promise<void> {
   // The log may have had no room for it.
   await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));

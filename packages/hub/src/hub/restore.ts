@@ -3,7 +3,6 @@
 import { existsSync } from "node:fs";
 import { cp, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { onlyFilledIn } from "@gavrovesk/kicad/jsontakeback";
 import { TOLD_APART } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
 import { CodedError } from "@gavrovesk/protocol/failure";
@@ -17,7 +16,7 @@ import { designSheets } from "../design/sheets.js";
 import type { EditorBoard } from "../design/types.js";
 import { ConflictError, type FileWrite, inside, PartialWriteError, writeFiles } from "../design/write.js";
 import { copyFile, readOrNull } from "../files.js";
-import { briefChain, type DesignHistory, isCommitId, layoutChain, projectChain } from "../history.js";
+import { briefChain, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { busyText, logFailure, lostMeanwhile, requireProject, requireThread, runningChats, shortId } from "./core.js";
 import { followBoard } from "./edits/follow.js";
@@ -41,6 +40,7 @@ import { asRedone, type Reordered, reordered } from "./restore/order.js";
 import { changedAgain, changedBy, continuedBy, namesOf } from "./restore/since.js";
 import { strandedParts } from "./restore/stranded.js";
 import { fileWithout, spansOf } from "./restore/without.js";
+import { isRewritten } from "./rewritten.js";
 import { changeThroughKicad, rememberOwn, someFiles, versionIn, writtenStep } from "./steps.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
 import { underWay } from "./underway.js";
@@ -436,8 +436,9 @@ async function changeOnly(
     return writers.length > 0 && writers.every(({ by, too, unsure }) => by !== null && !too && !unsure);
   };
   const foreign = differing.filter((path) => !own.includes(path) && !isTheirs(path));
-  const filledIn = await Promise.all(foreign.map((path) => isFilledIn(history, path, to, after!)));
-  const left = foreign.filter((_, i) => !filledIn[i]);
+  const at = (version: string, path: string) => () => history.read(version, path);
+  const rewritten = await Promise.all(foreign.map((path) => isRewritten(path, at(to, path), at(after!, path))));
+  const left = foreign.filter((_, i) => !rewritten[i]);
   const unsure = left.filter((path) => others.some((other) => other.path === path && other.too === "maybe"));
   const refusal = refusalOf(request);
   const theirs = others.filter(({ path }) => files.includes(path));
@@ -482,14 +483,6 @@ async function changeOnly(
   }
   const isOver = !step && left.length === 0;
   return { files: new Set(files), mixed, made, anew, redrawn, isOver, left, unsure, kept: [] };
-}
-
-/** Whether all that happened to a file is that KiCad opened the project: that is nobody's change. */
-async function isFilledIn(history: DesignHistory, path: string, from: string, to: string): Promise<boolean> {
-  if (!path.endsWith(".kicad_pro")) return false;
-  const read = (version: string) => history.read(version, path).then(String, () => null);
-  const [before, after] = await Promise.all([read(from), read(to)]);
-  return before !== null && after !== null && onlyFilledIn(before, after);
 }
 
 interface SheetStates {

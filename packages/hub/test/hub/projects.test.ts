@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { writeCheck } from "@gavrovesk/hub/design/write";
 import * as follow from "@gavrovesk/hub/hub/edits/follow";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
-import { observe, watch } from "@gavrovesk/hub/hub/projects";
+import { beforeFirstSave, observe, watch } from "@gavrovesk/hub/hub/projects";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
@@ -89,7 +89,8 @@ describe("a project", () => {
     const files = () => outside().map(({ files }) => files.join());
     const board = (plots: string) => `(kicad_pcb\n\t(setup\n\t\t(pcbplotparams${plots}\n\t\t)\n\t)\n)\n`;
     put("amp.kicad_pcb", board("\n\t\t\t(plotinvisibletext no)"));
-    await look();
+    beforeFirstSave(scene.hub, projectId);
+    await eventually(() => expect(scene.hub.state.projects[projectId]!.tree).not.toBeNull());
     // KiCad saves a board without a change, and completes the settings of a project that it opens.
     put("amp.kicad_pcb", board(""));
     put("amp.kicad_pro", '{ "board": {}, "text_variables": {} }');
@@ -114,6 +115,7 @@ describe("a project", () => {
 
     await scene.hub.close();
     put("amp.kicad_sch", SHEET);
+    put("amp.kicad_pro", '{ "board": {}, "libraries": {}, "text_variables": {} }');
     for (const _ of ["first", "second"]) {
       await scene.restart();
       await eventually(() => expect(scene.hub.observing.has(projectId)).toBe(true));
@@ -121,6 +123,10 @@ describe("a project", () => {
       await look();
       expect(files()).toEqual(["amp.kicad_pro,amp.kicad_sch", "amp.kicad_sch"]);
     }
+    const [, later] = outside();
+    const again = await scene.hub.restore(projectId, later!.before, { after: later!.after, undo: true });
+    expect(again).toMatchObject({ ok: true, files: [{ path: "amp.kicad_sch" }] });
+    expect(again).not.toHaveProperty("left");
   });
 
   it("gets back a file that a killed hub had set aside, before it is watched", async () => {
