@@ -260,13 +260,32 @@ test("a route gives way to one that finds none, and is drawn again", () => {
   const earlier = { routes: routed, copper: tracks.map((_, i) => `b${i}`) };
   expect(drawn(later, step(["A"], { layers, earlier }), rules).routed).toEqual(both.routed);
   expect(routeStep(later, step(["A"], { layers, earlier }), rules).moved).toEqual([0]);
-  // Without another way for B, all stays as it was.
-  const fence = ["-9.9 -0.5", "10.5 29.9"].map((ends) => {
-    const [from, to] = ends.split(" ");
-    return `(segment (start ${from} 0) (end ${to} 0) (width 0.3) (layer "F.Cu") (net "WALL"))`;
-  });
+  // Without another way for either, all stays as it was.
+  const fence = [
+    ["-9.9 0", "-0.5 0"],
+    ["10.5 0", "29.9 0"],
+    ["2.9 -9.9", "2.9 -3.5"],
+    ["2.9 3.5", "2.9 9.9"],
+  ].map(([from, to]) => `(segment (start ${from}) (end ${to}) (width 0.3) (layer "F.Cu") (net "WALL"))`);
   const one = { routed: ["U3.1 U4.1 0"], why: ["no path in a 16 mm corridor"], ripped: 0 };
   expect(drawn(board(EDGE, ...TWO, ...cell, ...ends, ...fence), step(["A", "B"], { layers }), rules)).toEqual(one);
+});
+
+test("fine pins that wall each other in find an order in which all get out", () => {
+  const pins = ["X", "A", "B", "C", "D", "E", "F", "G", "Y"].map(
+    (net, i): Pad => [net, 0, i * 0.4, `${i + 1}`, 0.8, 0.2],
+  );
+  const parts = [
+    part("U1", 12, 0, ...pins, ["WALL", 3.4, 1.6, "10", 5, 4]),
+    part("R1", 9, 0, ["A", 0, -0.75, "1", 0.9, 0.8], ["WALL", 0, 0.9, "2", 0.9, 0.8]),
+    part("R2", 9, 0, ["D", 0, 2.55, "1", 0.9, 0.8], ["WALL", 0, 4.2, "2", 0.9, 0.8]),
+    part("R3", 7.2, 0, ["WALL", 0, 0.6, "1", 0.9, 0.8]),
+    part("R4", 5.4, 0, ["B", 0, -0.15, "1", 0.9, 0.8], ["WALL", 0, 1.5, "2", 0.9, 0.8]),
+    part("J1", -5, 4, ...["E", "F", "G"].map((net, i): Pad => [net, 0, i / 2, `${i + 1}`, 1.2, 0.3])),
+    part("J2", -5, -6, ["C", 0, 0, "1", 1]),
+  ];
+  const { failed, ripped } = routeStep(board(EDGE, ...parts), step(["A", "B", "C", "D", "E", "F", "G"]), rules);
+  expect([failed.map(({ net }) => net), ripped > 0]).toEqual([[], true]);
 });
 
 const pairPart = (ref: string, x: number, pAt: Point, nAt: Point) =>

@@ -33,8 +33,9 @@ test.each<
   ["stays on the layers of its own step", { planned: ["F.Cu"] }, []],
   ["stays where it is wider than it would be drawn now", { width: 0.5 }, []],
   ["stays where the second try breaks", { breaks: true }, []],
-  ["stays where it would need vias for it", { vias: 2 }, []],
-  ["makes room by vias if it is a supply", { vias: 2, kind: "power" }, ["A"]],
+  ["makes room by two vias for each connection", { vias: 2 }, ["A"]],
+  ["stays where it would need more", { vias: 4 }, []],
+  ["stays where a clock would need vias for it", { vias: 2, kind: "clock" }, []],
 ])(
   "a net that the router drew %s",
   async (_, { width = 0.2, planned = [], breaks = false, kind, vias = 0 }, expected) => {

@@ -357,12 +357,30 @@ export class States {
     page[at + PAGE] = from;
   }
 
+  /** Settles a state that was reached, and answers whether it was open: a search goes on from each once. */
+  close(state: number): boolean {
+    const number = Math.floor(state / PAGE);
+    const page = this.#pages[number]!;
+    const at = state - number * PAGE + PAGE;
+    const from = page[at]!;
+    if (from < 0) return false;
+    page[at] = -1 - from;
+    return true;
+  }
+
+  isClosed(state: number): boolean {
+    const number = Math.floor(state / PAGE);
+    const page = this.#pages[number];
+    return page !== undefined && page[state - number * PAGE + PAGE]! < 0;
+  }
+
   /** The states on the way to one, itself last. A first state was reached from itself. */
   way(state: number): number[] {
     const way = [state];
     for (;;) {
       const number = Math.floor(state / PAGE);
-      const from = this.#pages[number]![state - number * PAGE + PAGE]!;
+      const at = this.#pages[number]![state - number * PAGE + PAGE]!;
+      const from = at < 0 ? -1 - at : at;
       if (from === state) return way.reverse();
       way.push(from);
       state = from;

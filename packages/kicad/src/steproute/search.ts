@@ -2,7 +2,7 @@
 // direction that led into them. It ends exactly on a pad, or inside the net's plane.
 
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round6 } from "@gavrovesk/protocol/rounding";
 import { type CopperShape, shapeDistance } from "../board.js";
@@ -42,6 +42,7 @@ import { boxHolds, EVERY_LAYER, fillHolds, SpatialIndex } from "../spatial.js";
 import { isClosedOff } from "./closed.js";
 import { pulledTight } from "./tight.js";
 import type {
+  Crossing,
   FilledArea,
   NetSize,
   Plane,
@@ -87,6 +88,8 @@ const DEAR = 10;
 /** How much longer a way may be for a via that closes no pin's way out, in mm. */
 const WALL = 3;
 const SAME = 1e-9;
+/** The most that the way over a cell may count longer: a grid keeps bytes. */
+const MOST_LONGER = 250;
 /** A search that has looked at so many states first sees whether there is any way at all. */
 const LONG = 10_000;
 /** Points of boards in inches are rounded to KiCad's unit, in mm. */
@@ -208,7 +211,7 @@ export function search(
   const states = new States(grid.size * layers.length * 9 * runs);
   const open = new Heap();
   const enter = (state: number, total: number, from: number, i: number, j: number) => {
-    if (states.cost(state) <= total + EQUAL) return;
+    if (states.cost(state) <= total + EQUAL || states.isClosed(state)) return;
     states.set(state, total, from);
     open.push(total + estimate(i, j), state);
   };
@@ -252,11 +255,12 @@ export function search(
   const waiting = new Set<number>();
   let taken = 0;
   while (open.size > 0) {
-    const { cost: queued, state } = open.pop();
+    const { state } = open.pop();
+    // In haste a cheaper way to a state may turn up later: to go on from it again and again would use up all states.
+    if (!states.close(state) && !waiting.has(state)) continue;
     const { run, direction, layer, cell } = read(state);
     const [i, j] = grid.cell(cell);
     const spent = states.cost(state);
-    if (queued > spent + estimate(i, j) + SAME && !waiting.has(state)) continue;
     taken++;
     if (taken > budget) break;
     if (taken === LONG && goal && minRun === undefined && isClosedOff(field, goal, endsOn, mayChangeLayer)) break;
@@ -342,20 +346,20 @@ function fieldOf(
     (layer) => new Surroundings(obstacles, { net, width, own, rules, necks: necksOn(layer) }, box, layer, pitch),
   );
   const pricesOn = (on: readonly string[], half: number) => {
-    const index = new SpatialIndex<{ shape: CopperShape; keep: number; price: number }>(1);
-    for (const { copper, price } of crossing)
-      for (const { obstacle, layers } of copper) {
+    const index = new SpatialIndex<{ shape: CopperShape; keep: number; of: Crossing }>(1);
+    for (const each of crossing)
+      for (const { obstacle, layers } of each.copper) {
         if (!obstacle.blocks.tracks || !layers.some((layer) => layer === EVERY_LAYER || on.includes(layer))) continue;
         const keep = needFrom(net, obstacle, rules) + half;
-        index.add({ shape: obstacle.shape, keep, price }, grow(obstacle.box, keep), [EVERY_LAYER]);
+        index.add({ shape: obstacle.shape, keep, of: each }, grow(obstacle.box, keep), [EVERY_LAYER]);
       }
     return (point: Point) => {
-      let most = 0;
-      index.some(point, EVERY_LAYER, ({ shape, keep, price }) => {
-        if (price > most && shapeDistance(shape, point) < keep) most = price;
+      const met: Crossing[] = [];
+      index.some(point, EVERY_LAYER, ({ shape, keep, of }) => {
+        if (!met.includes(of) && shapeDistance(shape, point) < keep) met.push(of);
         return false;
       });
-      return most;
+      return Math.min(MOST_LONGER, sum(met.map(({ price }) => price)));
     };
   };
   const usual = spec.spared?.length ? CUT_AGAIN : CUT;

@@ -1,11 +1,12 @@
 // Draws the single connections of a step. One that finds no way may share that of a pad beside it, or take up the routes in
 // its way if all of them can be drawn again after it.
 
-import type { Box } from "@gavrovesk/protocol/box";
+import { type Box, grow } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, copperLayers, segmentDistance } from "../board.js";
 import { islandsOf, itemsByNet, type NetItem } from "../connectivity.js";
+import { boxOf } from "../geometry.js";
 import { copperItems } from "../route/copper.js";
 import { boxOfShape, disc } from "../route/distance.js";
 import { segmentsOf } from "../route/neck.js";
@@ -16,6 +17,7 @@ import {
   type NewCopper,
   Obstacles,
   obstacles,
+  type Placed,
 } from "../route/obstacles.js";
 import { padsOf } from "../route/pads.js";
 import { EVERY_LAYER } from "../spatial.js";
@@ -23,8 +25,16 @@ import { viasBeside } from "./beside.js";
 import { padEnd } from "./ends.js";
 import { endsToAvoid, type Planes, refOf } from "./open.js";
 import { add, copperOf, type Routes } from "./routes.js";
-import { CORRIDORS, type Corridor, type Drawn, legsOf, route, sizeOf } from "./search.js";
-import type { FailedConnection, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
+import { asObstacles, CORRIDORS, type Corridor, type Drawn, legsOf, route, sizeOf } from "./search.js";
+import type {
+  ConnectionEnd,
+  Crossing,
+  FailedConnection,
+  RoutedConnection,
+  RouteStepSpec,
+  SearchResult,
+  StepConnection,
+} from "./types.js";
 
 /** A step at work. */
 export interface Work {
@@ -53,14 +63,18 @@ const NEAR = CORRIDORS.slice(0, -1);
 const FAR = CORRIDORS.slice(-1);
 /** The widest corridor's own grid is coarse, and misses gaps that just fit. */
 const FINE = FAR.map((corridor) => ({ ...corridor, coarse: 1 }));
+/** Around pads narrower than this a way across others needs such gaps, in mm. */
+const FINE_PAD = 0.5;
 /**
- * How much longer a way counts where it crosses a route that was not taken up before. Where that costs little, it crosses
- * many, which then have to be drawn again across others.
+ * How much longer a way counts where it crosses a route that was not taken up before, and at most. Where that costs little,
+ * it crosses many, which then have to be drawn again across others; where it costs much, the search looks everywhere.
  */
-const PRICE = 10;
-const MOST_PRICE = 240;
-/** How many routes one connection may have drawn, itself among them. */
-const MOST_TRIES = 60;
+const PRICE = 5;
+const MOST_PRICE = 30;
+/** How much more each conflict adds at its place. */
+const CONTESTED = 2;
+/** How often one route may give way for a connection. What can be drawn so nearly always needs it half as often. */
+const MOST_TAKEN = 8;
 /** How many states it may take: what can be drawn so nearly always needs less than a million. */
 const MOST_STATES = 4_000_000;
 /** How far off the straight way a part may bar it, in mm. */
@@ -106,11 +120,11 @@ function drawMissing(work: Work, i: number): FailedConnection | null {
   const found = draw(work, i, FAR);
   if (found.ok || drawBack(work, i)) return null;
   const connection = work.connections[i]!;
-  const closing = closedBy(work, connection);
-  const near = closing.size > 0 ? [...closing.values()].slice(0, MOST_NAMED) : found.obstacles;
-  const nets = [...closing.keys()].filter((net) => net !== null);
+  const { across, beside } = closedBy(work, connection);
+  const near = across.size > 0 ? [...across.values()].slice(0, MOST_NAMED) : found.obstacles;
+  const nets = unique([...across.keys(), ...beside]).filter((net) => net !== null);
   const avoid = endsToAvoid(work.spec, connection);
-  const part = closing.size > 0 ? null : barredBy(work, connection);
+  const part = across.size > 0 ? null : barredBy(work, connection);
   const why = part === null ? found.why : `${found.why}; there is one without ${part}: place that elsewhere`;
   const failed = { ...ends, why, obstacles: near };
   return { ...failed, ...(nets.length > 0 && { closedBy: nets }), ...(avoid && { ends: avoid }) };
@@ -175,6 +189,14 @@ function drawBack(work: Work, i: number): boolean {
   return found.ok;
 }
 
+const narrowOf = ({ narrow = Number.POSITIVE_INFINITY }: ConnectionEnd): number => narrow;
+
+/** A connection from its narrower pad, through which the grid's lines run then. */
+function fromFinest(connection: StepConnection): StepConnection {
+  const { a, b } = connection;
+  return b && narrowOf(b) < narrowOf(a) ? { ...connection, a: b, b: a } : connection;
+}
+
 /** What is left of a connection that leads to a capacitor, or else to the plane. */
 const dropOf = ({ net, a, vias = 1 }: StepConnection): StepConnection => ({ net, a, length: 0, vias });
 
@@ -229,29 +251,38 @@ function share(work: Work, i: number): boolean {
 }
 
 /**
- * Draws a connection across the routes in its way. They are drawn again after it, and may cross others in turn, each time at
- * a higher price; or all stays as it was.
+ * Draws a connection across the routes in its way. They are drawn again after it, and may cross others in turn; or all stays
+ * as it was. Each time a route gives way it is dearer to cross, and so is the place for everybody: whoever can go elsewhere
+ * leaves it to those who can't.
  */
 function takeUp(work: Work, i: number): boolean {
   const { spec, rules, connections, routes } = work;
   if (routes.inOrder().every(([, { net }]) => net === connections[i]!.net)) return false;
   const taken = new Map<number, number>();
+  const contested: Crossing[] = [];
   const waiting = [i];
   const enough = Math.min(ENOUGH, work.states + MOST_STATES);
   const isDrawn = routes.attempt(() => {
-    for (let tries = 0; waiting.length > 0 && tries < MOST_TRIES && work.states < enough; tries++) {
-      if (isOver(spec)) return false;
+    while (waiting.length > 0 && work.states < enough) {
+      if (isOver(spec) || Math.max(0, ...taken.values()) > MOST_TAKEN) return false;
       const j = waiting[0]!;
-      const connection = connections[j]!.orDrop ? dropOf(connections[j]!) : connections[j]!;
+      const connection = fromFinest(connections[j]!.orDrop ? dropOf(connections[j]!) : connections[j]!);
       const others = routes.inOrder().filter(([, { net }]) => net !== connection.net);
       const crossing = others.map(([k, route]) => ({
         copper: copperOf(route, spec),
         price: Math.min(MOST_PRICE, PRICE * 2 ** (taken.get(k) ?? 0)),
       }));
-      const found = search(work, { ...connection, crossing }, FAR, {}, routes.aroundOwn(connection.net));
+      const across = { ...connection, crossing: [...crossing, ...contested] };
+      const corridors = narrowOf(connection.a) < FINE_PAD ? FINE : FAR;
+      const found = search(work, across, corridors, {}, routes.aroundOwn(connection.net));
       if (!found.ok) return false;
       const copper = newCopper(connection, found, spec);
-      const crossed = others.flatMap(([k, route]) => (isMet(copper, route, spec, rules) ? k : []));
+      const crossed = others.flatMap(([k, route]) => {
+        const met = piecesAt(copper, route, spec, rules);
+        if (met.length === 0) return [];
+        contested.push({ copper: placed(connection, met, spec), price: CONTESTED });
+        return k;
+      });
       for (const k of crossed) taken.set(k, (taken.get(k) ?? 0) + 1);
       waiting.shift();
       waiting.push(...crossed);
@@ -265,16 +296,38 @@ function takeUp(work: Work, i: number): boolean {
   return isDrawn;
 }
 
-/** Whether new copper comes too close to a route. */
-function isMet(
+const placed = ({ net }: Pick<StepConnection, "net">, items: readonly NewCopper[], spec: RouteStepSpec): Placed[] =>
+  items.flatMap((item) =>
+    item.kind === "via"
+      ? asObstacles(net, [{ via: item.at }], 0, item)
+      : asObstacles(net, [{ layer: item.layer, points: [item.from, item.to] }], item.width, sizeOf(spec, net).via),
+  );
+
+/** Those pieces of new copper that come too close to a route. */
+function piecesAt(
   copper: readonly NewCopper[],
   route: RoutedConnection,
   spec: RouteStepSpec,
   rules: ClearanceRules,
-): boolean {
+): NewCopper[] {
   const alone = new Obstacles();
   add(alone, route, spec);
-  return clearanceHits(alone, copper, rules).length > 0;
+  const isMet = (item: NewCopper) => clearanceHits(alone, [item], rules).length > 0;
+  return copper.filter(isMet).flatMap(inPieces).filter(isMet);
+}
+
+/** How long the pieces are in which the place of a conflict is told, in mm. */
+const PIECE = 0.25;
+
+function inPieces(item: NewCopper): NewCopper[] {
+  if (item.kind === "via") return [item];
+  const { from, to } = item;
+  const count = Math.ceil(distance(from, to) / PIECE) || 1;
+  const at = (i: number): Point => [
+    from[0] + ((to[0] - from[0]) * i) / count,
+    from[1] + ((to[1] - from[1]) * i) / count,
+  ];
+  return Array.from({ length: count }, (_, i) => ({ ...item, from: at(i), to: at(i + 1) }));
 }
 
 /** The best way of a connection if all tracks and vias gave way, and a part. */
@@ -304,13 +357,39 @@ function barredBy(work: Work, connection: StepConnection): string | null {
   );
 }
 
-/** What the best way of a connection would run across if all tracks and vias gave way, by its net. */
-function closedBy(work: Work, connection: StepConnection): Map<string | null, string> {
+interface Closing {
+  /** What the best way would run across if all tracks and vias gave way, by its net. */
+  across: Map<string | null, string>;
+  /** The nets that leave that no room to give way where an end is walled in. */
+  beside: string[];
+}
+
+function closedBy(work: Work, connection: StepConnection): Closing {
   const { spec, rules, routes } = work;
   const found = searchBare(work, connection);
-  if (!found) return new Map();
-  const hits = found.ok ? clearanceHits(routes.around, newCopper(connection, found, spec), rules) : [];
-  return new Map(hits.map((hit) => [hit.net, hit.net === null ? hit.obstacle : `${hit.obstacle} (${hit.net})`]));
+  if (!found?.ok) return { across: new Map(), beside: [] };
+  const copper = newCopper(connection, found, spec);
+  const hits = clearanceHits(routes.around, copper, rules);
+  return {
+    across: new Map(hits.map((hit) => [hit.net, hit.net === null ? hit.obstacle : `${hit.obstacle} (${hit.net})`])),
+    beside: besideWalls(work, connection, copper),
+  };
+}
+
+/** How far from a pad it counts as walled in by what its way would cross, and how near others lie to that, in mm. */
+const AT_END = 3;
+const BESIDE = 1;
+
+function besideWalls({ rules, routes }: Work, { net, a, b }: StepConnection, copper: readonly NewCopper[]): string[] {
+  const ends = [a, b].flatMap((end) => (end ? [end.at] : []));
+  const found = copper.flatMap(inPieces).flatMap((piece) => {
+    const [from, to, layer] = piece.kind === "via" ? [piece.at, piece.at, null] : [piece.from, piece.to, piece.layer];
+    const isAtEnd = ends.some((end) => distance(end, from) <= AT_END);
+    if (!isAtEnd || clearanceHits(routes.around, [piece], rules).length === 0) return [];
+    const near = routes.around.near(grow(boxOf([from, to]), BESIDE), layer);
+    return near.flatMap(({ kind, net }) => (kind === "track" || kind === "via" ? (net ?? []) : []));
+  });
+  return unique(found).filter((other) => other !== net);
 }
 
 /** What a way draws for a connection. */

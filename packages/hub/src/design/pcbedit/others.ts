@@ -4,14 +4,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
-import {
-  type Drop,
-  type FailedConnection,
-  isOver,
-  planes,
-  type RoutedConnection,
-  type RouteStepSpec,
-} from "@gavrovesk/kicad/steproute";
+import { type Drop, isOver, planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";
@@ -41,7 +34,13 @@ export interface RoomTools {
   drops: readonly Drop[];
 }
 
-/** The step as it is drawn best, and the nets that were drawn again with it. */
+interface Try {
+  result: WholeStep;
+  /** The nets that were drawn again with it. */
+  moved: string[];
+}
+
+/** The step as it is drawn best. */
 export async function routeWithRoom(
   board: BoardFile,
   spec: RouteStepSpec,
@@ -49,24 +48,30 @@ export async function routeWithRoom(
   layout: LayoutRecord,
   { route, without, specOf, drops }: RoomTools,
   signal: AbortSignal,
-): Promise<{ result: WholeStep; moved: string[] }> {
-  const first = { result: await route(board, spec), moved: [] };
-  const { failed, states } = first.result;
-  if (failed.length === 0 || states > ENOUGH || isOver(spec)) return first;
-  const closing = new Set(failed.flatMap(({ closedBy = [] }) => closedBy));
-  const moved = makingRoom(board, closing, spec, settings);
-  const yielding = drops.flat().flatMap(({ net, uuid }) => (closing.has(net!) ? uuid : []));
-  if (moved.length + yielding.length === 0) return first;
-  const more = { ...withNets(spec, specOf(moved)), moved, yielding: [...(spec.yielding ?? []), ...yielding] };
-  try {
-    const result = await route(moved.length > 0 ? await without(moved) : board, more);
-    return isBetter(board, first.result, result, moved, layout, settings) ? { result, moved } : first;
-  } catch (error) {
-    // What was drawn already stands, whatever ends the second try.
-    if (signal.aborted) throw error;
-    console.error(`Drawing ${moved.join(", ")} again to make room failed:`, error);
-    return first;
+): Promise<Try> {
+  const first: Try = { result: await route(board, spec), moved: [] };
+  const closing = new Set<string>();
+  let best = first;
+  let last = first;
+  for (let given = 0; last.result.failed.length > 0 && last.result.states <= ENOUGH && !isOver(spec); ) {
+    // What has made room may find itself closed in by others.
+    for (const { closedBy = [] } of last.result.failed) for (const net of closedBy) closing.add(net);
+    const moved = makingRoom(board, closing, spec, settings);
+    const yielding = drops.flat().flatMap(({ net, uuid }) => (closing.has(net!) ? uuid : []));
+    if (moved.length + yielding.length === given) break;
+    given = moved.length + yielding.length;
+    const more = { ...withNets(spec, specOf(moved)), moved, yielding: [...(spec.yielding ?? []), ...yielding] };
+    try {
+      last = { result: await route(moved.length > 0 ? await without(moved) : board, more), moved };
+    } catch (error) {
+      // What was drawn already stands, whatever ends a further try.
+      if (signal.aborted) throw error;
+      console.error(`Drawing ${moved.join(", ")} again to make room failed:`, error);
+      break;
+    }
+    if (isBetter(board, best.result, last, layout, settings)) best = last;
   }
+  return best;
 }
 
 /** A step of the nets of two, each drawn as in its own. */
@@ -101,33 +106,35 @@ function makingRoom(
     .slice(0, MOST);
 }
 
-/** How much longer a net may be that has made room. */
+/** How much longer a net may be that has made room: so many times, and so many mm. */
 const LONGER = 1.5;
-/** How many vias more a supply may have for each connection that it made room for. */
+const ROUND = 5;
+/** How many vias more it may have for each connection that it made room for. */
 const MORE_VIAS = 2;
 
-/** Whether a second try, for which some nets made room, is worth it. */
+/** Whether a further try, for which some nets made room, is worth it. */
 function isBetter(
   start: BoardFile,
-  first: { failed: readonly FailedConnection[] },
-  second: { failed: readonly FailedConnection[]; routed: readonly RoutedConnection[] },
-  moved: readonly string[],
+  { failed }: WholeStep,
+  { result, moved }: Try,
   { steps }: LayoutRecord,
   { geometry }: CopperSettings,
 ): boolean {
-  if (second.failed.length >= first.failed.length || second.failed.some(({ net }) => moved.includes(net))) return false;
+  const gained = failed.length - result.failed.length;
+  if (gained <= 0 || result.failed.some(({ net }) => moved.includes(net))) return false;
   return moved.every((net) => {
     const had = copperItems(start).filter((item) => item.net === net);
-    const has = second.routed.filter((route) => route.net === net);
+    const has = result.routed.filter((route) => route.net === net);
     const vias = had.filter(({ kind }) => kind === "via").length;
     const length = sum(had.map(({ points }) => lineLength(points)));
     const planned = steps.flatMap(({ nets, layers }) => (nets.includes(net) ? layers : []));
     const mayRunOn = (layer: string) =>
       planned.length === 0 || planned.includes(layer) || had.some(({ layers }) => layers.includes(layer));
     if (!has.every(({ path }) => path.every((leg) => "via" in leg || mayRunOn(leg.layer)))) return false;
-    const more = geometry(net).kind === "power" ? MORE_VIAS * (first.failed.length - second.failed.length) : 0;
+    const more = geometry(net).kind === "clock" ? 0 : MORE_VIAS * gained;
     return (
-      sum(has.map((route) => route.vias)) <= vias + more && sum(has.map((route) => route.length)) <= LONGER * length
+      sum(has.map((route) => route.vias)) <= vias + more &&
+      sum(has.map((route) => route.length)) <= LONGER * length + ROUND
     );
   });
 }
