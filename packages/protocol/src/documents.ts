@@ -13,6 +13,7 @@ import {
   noBrief,
   noLayout,
   noSim,
+  type OverKicad,
   ownFiles,
   type ProjectApply,
   type ProjectOutside,
@@ -370,16 +371,29 @@ interface Standing {
   out: RestoreRecord | null;
 }
 
+/** What became of a change that was written though KiCad had files of it open; `after` is the version that it led to. */
+export const overKicad = ({ overKicad }: ProjectState, after: string | null | undefined): OverKicad | undefined =>
+  overKicad?.find((change) => change.after === after);
+
+/** Without those that KiCad's save took back: what they took out is there again. */
+export const restoresInEffect = (
+  project: ProjectState,
+  restores: readonly RestoreRecord[] = project.restores,
+): readonly RestoreRecord[] =>
+  project.overKicad ? restores.filter(({ after }) => !overKicad(project, after)?.gone) : restores;
+
+export interface Undone extends Pick<TurnPlace, "redo" | "part"> {
+  /** By KiCad's save, and not by a restore that could be taken back. */
+  gone?: true;
+}
+
 /**
- * Whether the change from `before` to `after` was taken out of the design, by its Undo or with all since an older version.
+ * Whether the change from `before` to `after` was taken out of the design, by its Undo, with all since an older version or
+ * by KiCad's save.
  * @param at when it was made
  */
-export function undoneBy(
-  project: ProjectState,
-  before: string,
-  after: string,
-  at = 0,
-): Pick<TurnPlace, "redo" | "part"> | null {
+export function undoneBy(project: ProjectState, before: string, after: string, at = 0): Undone | null {
+  if (overKicad(project, after)?.gone) return { redo: null, gone: true };
   const versions = new Map([
     [after, 3n],
     [before, 0n],
@@ -429,6 +443,7 @@ export function originsOf(project: ProjectState, threads: ById<ThreadState>): Or
 export function isTakenBack(project: ProjectState, origins: Origins, restore: RestoreRecord): boolean {
   const { before, after, beforeTree, afterTree, to, undid, at } = restore;
   if (!before || !after) return false;
+  if (overKicad(project, after)?.gone) return true;
   if (project.tree !== null && project.tree === afterTree) return false;
   if (project.tree !== null && project.tree === beforeTree) return true;
   if (!undid) return isWrittenBack(project, origins, restore);
@@ -443,7 +458,7 @@ export function isTakenBack(project: ProjectState, origins: Origins, restore: Re
  * one of them, but for those about what was made later still. The same version may have been put back again.
  */
 function isWrittenBack(project: ProjectState, origins: Origins, restore: RestoreRecord): boolean {
-  const { restores } = project;
+  const restores = restoresInEffect(project);
   const all = restore.files.map(({ path }) => path).filter((path) => !TOLD_APART.test(path));
   if (all.length === 0) return isLedBack(project, restore);
   let left = new Set(all);
@@ -487,7 +502,7 @@ function madeFirst(
 /** Only a restore changes it: whoever goes on with the design meanwhile does so with what it holds of the change. */
 function standing(project: ProjectState, change: Change): Standing {
   const all = change.versions.get(change.after)!;
-  const restores = project.restores.filter(({ at }) => at >= change.at);
+  const restores = restoresInEffect(project).filter(({ at }) => at >= change.at);
   const answers: Standing[] = [];
   const after = (place: number): Standing => answers[place] ?? { held: all, out: null };
   const places = new Map<string, number>();

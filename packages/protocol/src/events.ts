@@ -423,8 +423,12 @@ export interface OverKicad {
   after: string;
   /** The files that KiCad still has as they were. */
   open: readonly string[];
-  /** Those that no longer hold the change, since KiCad saved them. */
+  /** Those in which KiCad's save took the change back. */
   lost: readonly string[];
+  /** Of these, the ones that somebody has changed so anew: that is another change, whose Undo leaves nothing of this. */
+  anew?: readonly string[];
+  /** KiCad's saves left no file of the change. */
+  gone?: true;
 }
 
 export interface OthersFile {

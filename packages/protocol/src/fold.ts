@@ -256,10 +256,11 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       }));
     case "WrittenOverKicad":
       return inProject(event.projectId, (project) => {
-        const { before, after, open, lost } = event;
+        const { before, after, open, lost, anew, gone } = event;
         const others = (project.overKicad ?? []).filter((change) => change.after !== after);
         const isOver = open.length + lost.length === 0;
-        return { ...project, overKicad: isOver ? others : [...others, { before, after, open, lost }] };
+        const made = { before, after, open, lost, ...(anew && { anew }), ...(gone && { gone }) };
+        return { ...project, overKicad: isOver ? others : [...others, made] };
       });
     case "DesignRestored":
       return inProject(event.projectId, (project) => {

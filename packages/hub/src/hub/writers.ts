@@ -3,6 +3,7 @@
 
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
+import { overKicad } from "@gavrovesk/protocol/documents";
 import type { FileChange, OthersFile } from "@gavrovesk/protocol/events";
 import { ownFiles, type RestoreRecord, type ThreadItemOf, type ThreadState } from "@gavrovesk/protocol/state";
 import type { Naming } from "../design/gate.js";
@@ -230,9 +231,11 @@ export interface Extent {
  * the log knows of none.
  */
 export function changeBetween(hub: Hub, projectId: string, from: string, to: string): Extent | null {
-  const { applies = [], swaps = [], outside = [], restores } = requireProject(hub, projectId);
+  const project = requireProject(hub, projectId);
+  const { applies = [], swaps = [], outside = [], restores } = project;
+  const anew = overKicad(project, to)?.anew ?? [];
   const inOne = (files: readonly (string | FileChange)[], others: readonly OthersFile[] = []): Extent => ({
-    steps: [{ from, to, files: files.map(pathOf) }],
+    steps: [{ from, to, files: files.map(pathOf).filter((path) => !anew.includes(path)) }],
     others,
   });
   const changes = [

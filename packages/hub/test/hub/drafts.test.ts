@@ -13,6 +13,7 @@ import { applyHeld, heldChats, waitsForKicad } from "@gavrovesk/hub/hub/held";
 import { followOverKicad } from "@gavrovesk/hub/hub/held/over";
 import { editHead } from "@gavrovesk/hub/mcp/design";
 import type { ToolContext } from "@gavrovesk/hub/mcp/registry";
+import { undoneBy } from "@gavrovesk/protocol/documents";
 import { expect, it, vi } from "vitest";
 import { tool } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
@@ -236,16 +237,17 @@ it("tells when KiCad's save takes back what was applied though it had the file o
     return hub.state.projects[projectId]!.overKicad!.map(({ open, lost }) => ({ open, lost }));
   };
   expect(await told(sheet("11k", ")"))).toEqual([{ open: ["amp.kicad_sch"], lost: [] }]);
-  expect(await told(sheet("10k", mine))).toEqual([{ open: [], lost: ["amp.kicad_sch"] }]);
-  expect(await told(sheet("11k", mine))).toEqual([]);
+  const lost = { open: [], lost: ["amp.kicad_sch"] };
+  expect(await told(sheet("10k", mine))).toEqual([lost]);
+  expect(await told(sheet("11k", mine))).toEqual([lost]);
 
   // An Undo is no save of KiCad's.
   await edit(scene, threadId, { "amp.kicad_sch": sheet("12k", mine) }, ["amp.kicad_sch"]);
   await hub.approveDraft(threadId, { force: true });
-  const { before, after } = hub.state.projects[projectId]!.overKicad![0]!;
+  const { before, after } = hub.state.projects[projectId]!.overKicad!.at(-1)!;
   expect(await hub.restore(projectId, before, { undo: true, after, force: true })).toMatchObject({ ok: true });
   const isOpen = { open: ["amp.kicad_sch"], lost: [] };
-  expect(await told(sheet("11k", mine))).toEqual([isOpen, isOpen]);
+  expect(await told(sheet("11k", mine))).toEqual([lost, isOpen, isOpen]);
 
   // One that was written just before the hub failed is told, too.
   await edit(scene, threadId, { "amp.kicad_sch": sheet("13k", mine) }, ["amp.kicad_sch"]);
@@ -258,7 +260,42 @@ it("tells when KiCad's save takes back what was applied though it had the file o
   await expect(hub.approveDraft(threadId, { force: true })).rejects.toThrow("No room");
   full.mockRestore();
   expect(await hub.approveDraft(threadId, { known: 0 })).toMatchObject({ ok: true });
-  expect(hub.state.projects[projectId]!.overKicad).toMatchObject([isOpen, isOpen, isOpen]);
+  expect(hub.state.projects[projectId]!.overKicad).toMatchObject([lost, isOpen, isOpen, isOpen]);
+});
+
+it("takes a change that KiCad's save took back for another one once somebody makes it anew", async () => {
+  const scene = await stage({ watch: false, heldPollMs: 0, kicadRunning: async () => true });
+  const { hub, projectId, root } = scene;
+  const sheet = (value: string) =>
+    `(kicad_sch (symbol (lib_id "R") (at 0 0 0) (uuid "r1") (property "Value" "${value}")))`;
+  save(scene, { "amp.kicad_sch": sheet("10k") });
+  writeFileSync(join(root, "~amp.kicad_sch.lck"), "{}");
+  const threadId = hub.createThread(projectId);
+  const apply = async () => {
+    await edit(scene, threadId, { "amp.kicad_sch": sheet("11k") }, ["amp.kicad_sch"]);
+    await hub.approveDraft(threadId, { force: true });
+    const { before, step } = scene.events("DraftClosed").at(-1)!;
+    return { before: before!, after: step! };
+  };
+  const undo = ({ before, after }: typeof first) => hub.restore(projectId, before, { undo: true, after, force: true });
+  const undone = async () => {
+    await followOverKicad(hub, projectId);
+    return [first, second].map(({ before, after }) => undoneBy(hub.state.projects[projectId]!, before, after));
+  };
+
+  const first = await apply();
+  save(scene, { "amp.kicad_sch": sheet("10k") });
+  await followOverKicad(hub, projectId);
+  const second = await apply();
+  const gone = { redo: null, gone: true };
+  expect(await undone()).toEqual([gone, null]);
+  await undo(second);
+  const redo = (await undone())[1]!.redo!;
+  expect(await undone()).toEqual([gone, { redo }]);
+  expect(await undo(first)).toMatchObject({ ok: true, files: [] });
+  await hub.restore(projectId, redo.commit, { after: redo.after!, force: true });
+  expect(text(scene, "amp.kicad_sch")).toBe(sheet("11k"));
+  expect(await undone()).toEqual([gone, null]);
 });
 
 it("says why held changes don’t go in for as long as that is so", async () => {

@@ -131,6 +131,7 @@ const LOG = [
   {"type":"ThreadCreated","threadId":"t-blocked","projectId":"p-own","title":"New chat","harness":"claude","mode":"direct","seq":135,"at":135000},
   {"type":"DraftChanged","threadId":"t-blocked","base":"6666666666666666666666666666666666666666","head":"9999999999999999999999999999999999999999","files":[{"status":"M","path":"amp.kicad_sch"}],"summary":["wrote R1"],"held":["amp.kicad_sch"],"seq":136,"at":136000},
   {"type":"DraftBlocked","threadId":"t-blocked","reason":"The sheet is gone.","where":["amp.kicad_sch"],"seq":137,"at":137000},
+  {"type":"WrittenOverKicad","projectId":"p-own","before":"3333333333333333333333333333333333333333","after":"4444444444444444444444444444444444444444","open":[],"lost":["amp.kicad_sch"],"anew":["amp.kicad_sch"],"gone":true,"seq":138,"at":138000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

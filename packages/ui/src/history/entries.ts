@@ -6,8 +6,10 @@ import {
   type Made,
   type Origins,
   originsOf,
+  overKicad,
   type Redo,
   turnPlace,
+  type Undone,
   undoneBy,
 } from "@gavrovesk/protocol/documents";
 import type { FileChange } from "@gavrovesk/protocol/events";
@@ -35,7 +37,7 @@ import {
   chatLabel,
   type HistoryGroup,
   keptFiles,
-  overKicad,
+  lostFiles,
   restoreToast,
   resumedTurns,
   revisionLabel,
@@ -285,7 +287,7 @@ function approvalEntry(project: ProjectState, chat: ThreadState, closed: ThreadI
   if (outcome !== "approved" || !before) return null;
   const id = approvedVersion(chat.id, at);
   const undone = step ? undoneBy(project, before, step, at) : null;
-  const lost = undone ? [] : (overKicad(project, step)?.lost ?? []);
+  const lost = lostFiles(project, step, undone);
   const title = `${held ? "Applied" : "Approved"} · ${keptFiles(files.length, lost)}`;
   return {
     id,
@@ -299,7 +301,7 @@ function approvalEntry(project: ProjectState, chat: ThreadState, closed: ThreadI
   };
 }
 
-const lostLine = (lost: readonly string[]) =>
+const lostLine = (lost: readonly string[] = []) =>
   lost.length > 0 ? [`Taken back by KiCad’s save: ${lost.join(", ")}`] : [];
 
 /** None for a change that was taken out when the result was not recorded. */
@@ -307,7 +309,7 @@ function takeBack(
   project: ProjectState,
   threadId: string | null,
   change: Redo,
-  undone: { redo: Redo | null } | null,
+  undone: Undone | null,
   what?: string,
 ): HistoryAction | undefined {
   const { redoes, way } = wayBack(project, change, undone);
@@ -459,9 +461,9 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
   };
   const restored = (restore: RestoreRecord): HistoryEntry => {
     const isBack = isTakenBack(project, origins, restore);
-    const lost = (isBack ? undefined : overKicad(project, restore.after)?.lost) ?? [];
+    const lost = overKicad(project, restore.after)?.lost;
     // One that was taken back itself has no way left: what it had restored offers that.
-    const isOver = isBack || lost.length === restore.files.length;
+    const isOver = isBack || lost?.length === restore.files.length;
     const title = restoreToast(restore.undo, restore.files.length, lost);
     const what = restoredWhat(project, threads, restore, origins);
     return entry("restore", title, isOver ? { ...restore, before: null } : restore, what, lostLine(lost).join());

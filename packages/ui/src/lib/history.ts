@@ -1,6 +1,6 @@
 // The words of the design's history and its versions.
 
-import type { Redo } from "@gavrovesk/protocol/documents";
+import { overKicad, type Redo, type Undone } from "@gavrovesk/protocol/documents";
 import {
   type Author,
   type ById,
@@ -83,19 +83,35 @@ export const keptFiles = (files: number, lost: readonly string[] = []): string =
 export const restoreToast = (undo: boolean, files: number, lost?: readonly string[]): string =>
   `${undo ? "Undone" : "Restored"} · ${keptFiles(files, lost)}`;
 
-/** What became of a change that was written though KiCad had files of it open; `after` is the version that it led to. */
-export const overKicad = ({ overKicad }: ProjectState, after: string | null | undefined): OverKicad | undefined =>
-  overKicad?.find((change) => change.after === after);
+/** The files of a change that KiCad's save took it back in; after an Undo nobody asks. */
+export const lostFiles = (
+  project: ProjectState,
+  after: string | null | undefined,
+  undone: Undone | null,
+): readonly string[] => (undone && !undone.gone ? [] : (overKicad(project, after)?.lost ?? []));
 
 /** What the one button of a change does: Undo, or Redo once that is done. After a save in which KiCad took the Undo back, Undo again. */
 export function wayBack(
   project: ProjectState,
   change: Redo,
-  undone: { redo: Redo | null } | null,
+  undone: Undone | null,
 ): { redoes: boolean; way: Redo | null; over: OverKicad | undefined } {
-  const over = overKicad(project, undone ? undone.redo?.after : change.after);
+  if (undone?.gone) {
+    const over = overKicad(project, change.after);
+    return { redoes: false, way: over?.anew ? null : change, over };
+  }
+  const over = undone
+    ? overKicad(project, undone.redo?.after)
+    : (overKicad(project, lastMade(project, change)) ?? overKicad(project, change.after));
   const redoes = undone !== null && !over?.lost.length;
   return { redoes, way: redoes ? undone.redo : change, over };
+}
+
+/** The version that a change led to, or the last Undo or Redo of it. */
+function lastMade({ restores }: ProjectState, { after }: Redo): string | null | undefined {
+  const made = [after];
+  for (const restore of restores) if (restore.undid && made.includes(restore.undid)) made.push(restore.after);
+  return made.at(-1);
 }
 
 /** The files that an Undo leaves alone, as others changed them; `unsure` are those of them that it may have had to change. */

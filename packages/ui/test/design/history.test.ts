@@ -331,8 +331,11 @@ test("a restore of a saved version, and its Undo, name that version", () => {
 });
 
 test("a change that KiCad's save took back is no longer told as done", () => {
-  const lost = (after: string) => ({ before: "x", after, open: [], lost: ["a.kicad_pcb"] });
+  const paths = ["a.kicad_pcb"];
+  const lost = (after: string) => ({ before: "x", after, open: [], lost: paths, gone: true as const });
   expect(rows(project({ overKicad: [lost("c3")] }))[0]).toBe("Applied · 0 of 1 file | Chat “Route” | Undo c2");
+  const anew = { ...lost("c3"), anew: paths };
+  expect(rows(project({ overKicad: [anew] }))[0]).toBe("Applied · 0 of 1 file | Chat “Route” | undefined undefined");
   const undo = restore(6, { to: "c2", undid: "c3", undo: true, threadId: "t" });
   expect(rows(project({ restores: [undo], overKicad: [lost("a6")] })).slice(0, 2)).toEqual([
     "Undone · 0 of 1 file | Move R1 · Chat “Route” | undefined undefined",

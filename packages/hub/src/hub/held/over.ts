@@ -53,18 +53,26 @@ export async function followOverKicad(hub: Hub, projectId: string): Promise<void
       project.restores.find((restore) => restore.after === after) ??
       approvalsIn(hub, projectId).find(({ step }) => step === after);
     // Its Redo may write it over the same open file.
-    if (undoneBy(project, before, after, made && made.at + 1)) continue;
+    const undone = undoneBy(project, before, after, made && made.at + 1);
+    if (undone && !undone.gone) continue;
     // Asked first: KiCad may save a file and close it at once.
     const held = await kicadHolds(hub, projectId, change.open);
     const open: string[] = [];
-    const lost: string[] = [];
-    for (const path of new Set([...change.open, ...change.lost])) {
-      const found = await holds(hub, projectId, path, change);
+    const lost = [...change.lost];
+    const anew = [...(change.anew ?? [])];
+    for (const path of change.lost)
+      if (!anew.includes(path) && (await holds(hub, projectId, path, change)) !== "nothing") anew.push(path);
+    for (const path of change.open) {
+      // What Vesk wrote there since is no save of KiCad's.
+      const [ours] = await hub.writers.asWritten(project.root, [path]);
+      const found = ours ? "as written" : await holds(hub, projectId, path, change);
       if (found === "nothing") lost.push(path);
       else if (found === "as written" && held.includes(path)) open.push(path);
     }
-    if (String([open, lost]) !== String([change.open, change.lost]))
-      hub.commit({ type: "WrittenOverKicad", projectId, ...change, open, lost });
+    if (String([open, lost, anew]) === String([change.open, change.lost, change.anew ?? []])) continue;
+    const isGone = made?.files.every(({ path }) => lost.includes(path));
+    const more = { ...(anew.length > 0 && { anew }), ...(isGone && { gone: true as const }) };
+    hub.commit({ type: "WrittenOverKicad", projectId, before, after, open, lost, ...more });
   }
 }
 

@@ -2,7 +2,7 @@
 // again, so what goes and what comes back depends on what else is undone. It is worked out anew, from the last version in
 // which all of them stood.
 
-import { TOLD_APART } from "@gavrovesk/protocol/documents";
+import { restoresInEffect, TOLD_APART } from "@gavrovesk/protocol/documents";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { RestoreRecord } from "@gavrovesk/protocol/state";
 import type { Hub } from "../../hub.js";
@@ -36,7 +36,7 @@ export async function asRedone(
   asked: Change,
   restores: readonly RestoreRecord[] = requireProject(hub, projectId).restores,
 ): Promise<Change> {
-  const undos = undosIn(restores);
+  const undos = undosIn(restoresInEffect(requireProject(hub, projectId), restores));
   const originIn = (undo: RestoreRecord) => originOf(undoneIn(undo), undos);
   const { again, ...change } = originOf(asked, undos);
   const own = undos.filter((undo) => keyOf(originIn(undo)) === keyOf(change));
@@ -51,7 +51,7 @@ export async function asRedone(
 /** How a change comes to be taken out; null where nothing that was undone or done again since can matter to it. */
 export async function reordered(hub: Hub, projectId: string, asked: Change): Promise<Reordered | null> {
   const madeAt = timing(hub, projectId);
-  const undos = undosIn(requireProject(hub, projectId).restores);
+  const undos = undosIn(restoresInEffect(requireProject(hub, projectId)));
   const start = await madeAt(originOf(asked, undos).after);
   const later = undos.filter(({ at }) => at >= start);
   const stepsOf = ({ to, after }: Change): Steps => changeBetween(hub, projectId, to, after)?.steps ?? [];

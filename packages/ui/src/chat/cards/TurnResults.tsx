@@ -1,6 +1,6 @@
 // Under a turn: what it changed in the design, the Brief, the layout plan and the simulations, and what it asks.
 
-import { type TurnPlace, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
+import { overKicad, type TurnPlace, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { BeforeAfter } from "@gavrovesk/protocol/events";
 import { type DocCard, type DocTurn, entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
@@ -8,7 +8,6 @@ import type { TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import { useKept } from "../../desk.js";
 import { replyWork } from "../../history/work.js";
 import { CardLine, classes, statusWord, useAttempt, useDesign } from "../../kit.js";
-import { overKicad } from "../../lib/history.js";
 import { MINUS } from "../../lib/numbers.js";
 import { capitalize } from "../../lib/text.js";
 import { changesOf, revertedWord } from "../../lib/turns.js";

@@ -1,6 +1,6 @@
 // How a turn or a set of staged changes ended, with the way back; and the card that takes stopped work up again.
 
-import { filesOfTurn, type Redo, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
+import { filesOfTurn, overKicad, type Redo, turnPlace, type Undone, undoneBy } from "@gavrovesk/protocol/documents";
 import {
   entryOf,
   type OverKicad,
@@ -11,7 +11,7 @@ import {
 import { clipLine, plural } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { CardLine, Chevron, classes, Icon, type Tone } from "../../kit.js";
-import { keptFiles, overKicad, wayBack } from "../../lib/history.js";
+import { keptFiles, lostFiles, wayBack } from "../../lib/history.js";
 import { linesOf } from "../../lib/text.js";
 import { durationText, timeText } from "../../lib/time.js";
 import {
@@ -40,7 +40,9 @@ export function DraftEndItem({ item, thread, project, actions }: EndProps<"draft
   const { outcome, files, before, step, left, at } = item;
   const approved = outcome === "approved";
   const undone = before && step ? undoneBy(project, before, step, at) : null;
-  const lost = undone ? [] : (overKicad(project, step)?.lost ?? []);
+  const lost = lostFiles(project, step, undone);
+  const { anew = [] } = overKicad(project, step) ?? {};
+  const lacking = lost.filter((path) => !anew.includes(path));
   const replies = approvedReplies(thread, item);
   return (
     <div className="turn-end">
@@ -64,8 +66,11 @@ export function DraftEndItem({ item, thread, project, actions }: EndProps<"draft
           actions={actions}
         />
       )}
-      {lost.length > 0 && (
-        <CardButton title="Have the agent make the same changes there again" onClick={() => actions.drafts.again(lost)}>
+      {lacking.length > 0 && (
+        <CardButton
+          title="Have the agent make the same changes there again"
+          onClick={() => actions.drafts.again(lacking)}
+        >
           Apply again
         </CardButton>
       )}
@@ -126,7 +131,7 @@ export function TurnEndItem({
 interface WayBackProps {
   change: Redo;
   files: readonly string[];
-  undone: { redo: Redo | null; part?: true } | null;
+  undone: Undone | null;
   beside?: Beside | undefined;
   redoTitle: string;
   project: ProjectState;
