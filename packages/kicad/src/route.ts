@@ -19,6 +19,7 @@ export {
   segmentShape,
   shapeGap,
 } from "./route/distance.js";
+export { type CopperGraph, type CopperNode, copperGraph, type PadNode, reach } from "./route/graph.js";
 export { Heap } from "./route/heap.js";
 export { isInNeck, NECK, type Necks } from "./route/neck.js";
 export { withNecks } from "./route/necked.js";
@@ -42,18 +43,7 @@ export {
 export { netText, type PadRef, padByName, padsOf } from "./route/pads.js";
 export { type BuiltPair, buildPair, fittedPair, offsetLine, type PairSpec } from "./route/pair.js";
 export { angleOf, DIRS, fmt, intersect, knee, mmOf, octant } from "./route/points.js";
-export {
-  type CopperGraph,
-  type CopperNode,
-  copperGraph,
-  copperServing,
-  type PadNode,
-  type RipUpOptions,
-  reach,
-  ripUpSet,
-  teardropsOn,
-  touchesArea,
-} from "./route/ripup.js";
+export { copperServing, type RipUpOptions, ripUpSet, teardropsOn, touchesArea } from "./route/ripup.js";
 export { outlinePolygon, type StitchSpots, spiral, stitchAlong, stitchArea, viaFits, viaNear } from "./route/stitch.js";
 export {
   type BuiltSegment,

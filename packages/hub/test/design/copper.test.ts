@@ -288,6 +288,14 @@ describe("Copper operations", () => {
     ]);
   });
 
+  it("take off what ends on a part's pads since before their pin went to another net", () => {
+    const changed = boardOf(part("R1", "0 0", ["A", "0 0"]), track("A", "0 0", "5 0"), track("VCC", "0 0", "0 5"));
+    expect(copperOps(changed, [{ op: "remove_copper", near: "R1" }], settings).summary).toEqual([
+      "remove_copper copper serving R1: 2 track segments and 0 vias removed",
+      "copper of VCC went, too: it ended on pads of R1, which are on other nets",
+    ]);
+  });
+
   it("promise only what later operations leave", () => {
     const clear: CopperOp = { op: "remove_copper", net: "C" };
     const again = wire("C", [0, 10], [5, 10]);

@@ -25,9 +25,9 @@ it("counts the copper that ends on a part's pads", () => {
 
 it("tells a part's pad that lies on another net's track", () => {
   const on = (net: string) => boardOf(part("R1", "10 10", ["A", "0 0"], ["B", "0 3"]), track(net, "8 10", "15 10"));
-  expect(["A", "B"].map((net) => shortAt(on(net), "R1"))).toEqual([
-    null,
-    "R1 pad 1 (A) on the track on F.Cu at 8, 10 (B)",
+  expect(["A", "B"].map((net) => shortAt(on(net), "R1")?.text)).toEqual([
+    undefined,
+    "R1 pad 1 (A) at 10, 10 on a track (B) on F.Cu",
   ]);
 });
 
@@ -51,10 +51,6 @@ it.each<[Given, string]>([
   [
     { op: "flip", ref: "R1" },
     'R1 has copper on its pads (1 end). Give tracks: "remove" (clears it, then moves the part) or "leave" (moves the part and reports the open ends).',
-  ],
-  [
-    { op: "flip", ref: "H1", tracks: "remove" },
-    'H1 has copper on its pads that is not its own (1 end), which tracks: "remove" leaves. Clear it by its net or its place (remove_copper), or give tracks: "leave" (moves the part and reports the open ends).',
   ],
   [{ op: "align", refs: ["R2", "R9"], axis: "x" }, "No footprint R9 on amp.kicad_pcb."],
   [{ op: "mounting_hole", ref: "H1", at: [0, 0], size: "M3" }, "H1 is already on amp.kicad_pcb."],

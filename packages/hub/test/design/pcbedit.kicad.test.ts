@@ -183,7 +183,8 @@ test("draws removed nets again without a new fault", async () => {
 
   const draw = async (more: Partial<PcbEditInput> = {}) => drawRouteStep(await input([], more), call);
   expect(await draw()).toMatchObject({
-    error: expect.stringMatching(/^Not done: route_step \S+ has nothing to draw: every connection of its nets/),
+    ops: [],
+    notes: [expect.stringMatching(/^route_step \S+ has nothing to draw: every connection of its nets/)],
   });
   expect(await draw({ signal: AbortSignal.abort() })).toEqual({ ok: false, error: "Not done: the run was stopped." });
 

@@ -245,6 +245,15 @@ it("has the router draw a step on the board that the earlier operations leave, u
   expect(drawRouteStep).toHaveBeenCalledWith(expect.objectContaining({ ops: [{ op: "move" }] }), call);
   expect(changeBoard.mock.lastCall![0].ops).toEqual([{ op: "move" }, { op: "track" }, { op: "via" }]);
 
+  // the other operations don't wait for it
+  drawRouteStep.mockResolvedValue({ ok: true, ops: [], notes: ["route_step nets drew nothing.", "Not drawn: B."] });
+  expect(await route()).toMatchObject({ ok: true, keep: ["route_step nets drew nothing.", "Not drawn: B."] });
+  expect(changeBoard.mock.lastCall![0].ops).toEqual([{ op: "move" }]);
+  expect(await hub.editPcb(projectId, { threadId, ops: [call], apply: true })).toEqual({
+    ok: false,
+    error: "Not done: route_step nets drew nothing. Not drawn: B.",
+  });
+
   drawRouteStep.mockImplementationOnce(
     ({ signal }) =>
       new Promise((resolve) => {

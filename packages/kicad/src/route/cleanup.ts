@@ -9,8 +9,8 @@ import { fillHolds } from "../spatial.js";
 import { outlineHolds, zones } from "../zones.js";
 import type { CopperItem } from "./copper.js";
 import { disc, shapeGap } from "./distance.js";
+import { adjacency, type CopperNode, lineOf, nodesOf, type PadNode } from "./graph.js";
 import { fmt, octant } from "./points.js";
-import { adjacency, type CopperNode, lineOf, nodesOf, type PadNode } from "./ripup.js";
 
 export interface CleanupPlan {
   /** In the order chosen. */
@@ -38,14 +38,7 @@ interface Net {
 }
 
 export function cleanupSet(board: BoardFile, nets: readonly string[]): CleanupPlan {
-  const nodes = nodesOf(board, new Set(nets)).map((node) => ({ ...node, copper: copperOf(node) }));
-  const net: Net = {
-    board,
-    nodes,
-    byId: new Map(nodes.map((node) => [node.id, node])),
-    adj: adjacency(nodes, (a, b) => overlap(a.copper, b.copper)),
-    plan: { remove: [], extend: [], notes: [] },
-  };
+  const net = readNets(board, nets);
   removeDoubleVias(net);
   removeCovered(net);
   removeDangling(net);
@@ -53,6 +46,43 @@ export function cleanupSet(board: BoardFile, nets: readonly string[]): CleanupPl
   mergeCollinear(net, merged);
   removeShort(net, merged);
   return net.plan;
+}
+
+/**
+ * Copper that is to go, or with `looseOnly` what of it leads nowhere as it is, and the tracks and vias that would lead
+ * nowhere without it.
+ */
+export function withHanging(board: BoardFile, items: readonly CopperItem[], looseOnly: boolean): CopperItem[] {
+  const net = readNets(
+    board,
+    items.flatMap(({ net }) => net ?? []),
+  );
+  const isStaying = ({ uuid }: CopperItem) => {
+    const node = net.byId.get(uuid);
+    return looseOnly && node?.kind === "copper" && !isDangling(net, node);
+  };
+  const gone = net.plan.remove;
+  gone.push(...items.filter((item) => !isStaying(item)));
+  for (const { uuid } of gone) net.byId.delete(uuid);
+  // A list that grows while it is walked gives what was added, too.
+  for (const { uuid } of gone)
+    for (const id of net.adj.get(uuid) ?? []) {
+      const node = net.byId.get(id);
+      if (node?.kind !== "copper") continue;
+      if (neighbours(net, node).length === 0 || isDangling(net, node)) remove(net, node);
+    }
+  return gone;
+}
+
+function readNets(board: BoardFile, nets: readonly string[]): Net {
+  const nodes = nodesOf(board, new Set(nets)).map((node) => ({ ...node, copper: copperOf(node) }));
+  return {
+    board,
+    nodes,
+    byId: new Map(nodes.map((node) => [node.id, node])),
+    adj: adjacency(nodes, (a, b) => overlap(a.copper, b.copper)),
+    plan: { remove: [], extend: [], notes: [] },
+  };
 }
 
 function copperOf(node: PadNode | CopperNode): CopperShape {
@@ -118,9 +148,11 @@ function removeDangling(net: Net): void {
   // A removed item may leave its neighbour dangling.
   for (let before = -1; before !== net.plan.remove.length; ) {
     before = net.plan.remove.length;
-    for (const node of left(net)) if (isVia(node) ? isIdle(net, node) : isStub(net, node)) remove(net, node);
+    for (const node of left(net)) if (isDangling(net, node)) remove(net, node);
   }
 }
+
+const isDangling = (net: Net, node: Copper) => (isVia(node) ? isIdle(net, node) : isStub(net, node));
 
 /** Whether a via joins no two layers and no plane. */
 function isIdle(net: Net, via: Copper): boolean {

@@ -1,49 +1,16 @@
 // Which copper a removal takes away: all of some nets, what joins two pads, what serves a part, or what lies in an area.
-// Copper belongs to the pads that it reaches without passing another pad.
 
 import { type Box, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "../board.js";
+import { type BoardFile, segmentDistance } from "../board.js";
 import { EditError } from "../errors.js";
-import { boxOf, pointInPolygon } from "../geometry.js";
+import { pointInPolygon } from "../geometry.js";
 import { SpatialIndex } from "../spatial.js";
 import { zones } from "../zones.js";
-import { arcPoints, type CopperItem, copperItems, toItem } from "./copper.js";
-import { boxOfShape } from "./distance.js";
-import { padsOf } from "./pads.js";
-
-export interface PadNode {
-  kind: "pad";
-  /** REF.PIN, and "#" with the pad's place in its footprint when that is taken. */
-  id: string;
-  net: string;
-  /** REF.PIN. */
-  pin: string;
-  /** Its centre. */
-  at: Point[];
-  layers: string[];
-  shape: CopperShape;
-  width: 0;
-}
-
-export interface CopperNode {
-  kind: "copper";
-  /** The item's uuid. */
-  id: string;
-  net: string;
-  item: CopperItem;
-  /** A via's centre, or a track's two ends. */
-  at: Point[];
-  layers: string[];
-  width: number;
-}
-
-/** The pads, tracks and vias of some nets, and which of them touch. */
-export interface CopperGraph {
-  nodes: (PadNode | CopperNode)[];
-  /** By id, in the nodes' order. */
-  adj: Map<string, Set<string>>;
-}
+import { withHanging } from "./cleanup.js";
+import { type CopperItem, copperItems } from "./copper.js";
+import { copperGraph, endsOf, reach, TOUCH, touchesPad } from "./graph.js";
+import { type BoardPad, padsOf } from "./pads.js";
 
 /** At most one of these. */
 export interface RipUpOptions {
@@ -55,105 +22,6 @@ export interface RipUpOptions {
   r?: number;
   box?: readonly [x1: number, y1: number, x2: number, y2: number];
 }
-
-const TOUCH = 0.001;
-
-// The graph
-
-/**
- * A track counts where it ends, not where it passes. Tracks that meet on a pad touch the pad, not each other: else every
- * walk would pass through it.
- */
-export function copperGraph(board: BoardFile, nets: ReadonlySet<string>): CopperGraph {
-  const nodes = nodesOf(board, nets);
-  const pads = new SpatialIndex<PadNode>();
-  for (const node of nodes) if (node.kind === "pad") pads.add(node, boxOfNode(node), node.layers);
-
-  const touch = (a: PadNode | CopperNode, b: PadNode | CopperNode): boolean => {
-    if (a.kind === "pad") return b.kind === "copper" && meetsPad(b, a);
-    if (b.kind === "pad") return meetsPad(a, b);
-    const shared = a.layers.filter((layer) => b.layers.includes(layer));
-    const onPad = (point: Point) =>
-      shared.some((layer) =>
-        pads.some(point, layer, ({ net, shape }) => net === a.net && shapeDistance(shape, point) === 0),
-      );
-    return [...endsOn(a, b), ...endsOn(b, a)].some((point) => !onPad(point));
-  };
-  return { nodes, adj: adjacency(nodes, touch) };
-}
-
-export function nodesOf(board: BoardFile, nets: ReadonlySet<string>): (PadNode | CopperNode)[] {
-  const taken = new Set<string>();
-  const nodes: (PadNode | CopperNode)[] = [];
-  for (const { ref, number, index, net, at, layers, shape } of padsOf(board)) {
-    if (net === null || !nets.has(net)) continue;
-    const pin = `${ref}.${number}`;
-    const id = taken.has(pin) ? `${pin}#${index}` : pin;
-    taken.add(id);
-    nodes.push({ kind: "pad", id, net, pin, at: [at], layers, shape, width: 0 });
-  }
-  for (const item of copperItems(board)) {
-    const { uuid: id, net, points, layers, width } = item;
-    if (net === null || !nets.has(net)) continue;
-    const at = item.kind === "via" ? points : [points[0]!, points[points.length - 1]!];
-    nodes.push({ kind: "copper", id, net, item, at, layers, width });
-  }
-  return nodes;
-}
-
-/** Joins the nodes of one net that share a layer and touch. Pads never join each other. */
-export function adjacency<T extends PadNode | CopperNode>(
-  nodes: readonly T[],
-  touch: (a: T, b: T) => boolean,
-): Map<string, Set<string>> {
-  const adj = new Map(nodes.map(({ id }) => [id, new Set<string>()]));
-  const index = new SpatialIndex<number>();
-  const boxes = nodes.map((node) => grow(boxOfNode(node), TOUCH));
-  for (const [i, { layers }] of nodes.entries()) index.add(i, boxes[i]!, layers);
-  for (const [i, a] of nodes.entries()) {
-    const near = new Set(a.layers.flatMap((layer) => index.query(boxes[i]!, layer)));
-    for (const j of [...near].sort((one, other) => one - other)) {
-      const b = nodes[j]!;
-      if (j <= i || b.net !== a.net || (a.kind === "pad" && b.kind === "pad") || !touch(a, b)) continue;
-      adj.get(a.id)!.add(b.id);
-      adj.get(b.id)!.add(a.id);
-    }
-  }
-  return adj;
-}
-
-const boxOfNode = (node: PadNode | CopperNode): Box =>
-  node.kind === "pad" ? boxOfShape(node.shape) : grow(boxOf(lineOf(node.item)), node.width / 2);
-
-/** An item's centre line; an arc's is flattened. */
-export const lineOf = ({ points }: CopperItem): Point[] => arcPoints(points);
-
-const meetsPad = ({ at, width }: CopperNode, { shape }: PadNode) =>
-  at.some((point) => shapeDistance(shape, point) <= width / 2 + TOUCH);
-
-/** The ends of a track, or a via's centre, that lie on another item. */
-const endsOn = ({ at, width }: CopperNode, other: CopperNode): Point[] =>
-  at.filter((point) =>
-    other.item.kind === "via"
-      ? distance(point, other.at[0]!) <= other.width / 2 + TOUCH
-      : toItem(point, other.item) <= Math.max(width, other.width) / 2 + TOUCH,
-  );
-
-/** The copper that a pad or an item, named by its pin or id, reaches without passing a pad. */
-export function reach({ nodes, adj }: CopperGraph, name: string): Set<string> {
-  const copper = new Set(nodes.filter(({ kind }) => kind === "copper").map(({ id }) => id));
-  const starts = nodes.filter((node) => node.id === name || (node.kind === "pad" && node.pin === name));
-  const reached = new Set<string>();
-  const enter = (from: string) => {
-    for (const id of adj.get(from)!) if (copper.has(id)) reached.add(id);
-  };
-  for (const { id } of starts) enter(id);
-  // A set that grows while it is walked gives what was added, too.
-  for (const id of reached) enter(id);
-  return reached;
-}
-
-// Removals
 
 /** The tracks and vias to remove, in file order. Null for the nets stands for every net there, or the part's own. */
 export function ripUpSet(board: BoardFile, nets: readonly string[] | null, options: RipUpOptions = {}): CopperItem[] {
@@ -176,23 +44,52 @@ export function ripUpSet(board: BoardFile, nets: readonly string[] | null, optio
     return candidates.filter(({ uuid }) => a!.has(uuid) && b!.has(uuid));
   }
   if (near === undefined) return candidates;
-  const served = reachedFrom(copperGraph(board, chosen), new Set([near]));
-  if (!served) throw new EditError(`rip_up: ${near} has no pad on ${named}.`);
-  return candidates.filter(({ uuid }) => served.has(uuid));
+  const pads = padsOf(board).filter(({ ref, net }) => ref === near && (!nets || nets.includes(net ?? "")));
+  const served = servedBy(board, new Set([near]), nets, false);
+  if (pads.length === 0 && served.size === 0) throw new EditError(`rip_up: ${near} has no pad on ${named}.`);
+  return copperItems(board).filter(({ uuid }) => served.has(uuid));
 }
 
-/** The tracks and vias that serve some parts, by their uuids: they go when the parts move. */
-export function copperServing(board: BoardFile, refs: ReadonlySet<string>): ReadonlySet<string> {
-  const nets = padsOf(board).flatMap(({ ref, net }) => (refs.has(ref) && net !== null ? net : []));
-  return reachedFrom(copperGraph(board, new Set(nets)), refs) ?? new Set();
-}
+/**
+ * The tracks and vias that go when some parts move, by their uuids. What joins pads of another net and only has a corner or
+ * a via on the parts' pads stays.
+ */
+export const copperServing = (board: BoardFile, refs: ReadonlySet<string>): ReadonlySet<string> =>
+  servedBy(board, refs, null, true);
 
-/** The copper that some parts' pads reach; null where they have none in the graph. */
-function reachedFrom(graph: CopperGraph, refs: ReadonlySet<string>): Set<string> | null {
-  const own = graph.nodes.filter(
+/**
+ * What some parts' pads reach, and what ends on them with another net's name: a pad that moves to another net leaves the old
+ * one's tracks behind, which short the two. Of these `looseOnly` takes only what leads nowhere else. Null stands for all nets.
+ */
+function servedBy(board: BoardFile, refs: ReadonlySet<string>, nets: readonly string[] | null, looseOnly: boolean) {
+  const pads = padsOf(board).filter(({ ref }) => refs.has(ref));
+  const own = copperGraph(board, new Set(nets ?? pads.flatMap(({ net }) => net ?? [])));
+  const starts = own.nodes.filter(
     (node) => node.kind === "pad" && refs.has(node.pin.slice(0, node.pin.lastIndexOf("."))),
   );
-  return own.length > 0 ? new Set(own.flatMap(({ id }) => [...reach(graph, id)])) : null;
+  const served = new Set(starts.flatMap(({ id }) => [...reach(own, id)]));
+
+  const left = leftOn(pads, copperItems(board)).filter(({ net }) => !nets || (net !== null && nets.includes(net)));
+  if (left.length === 0) return served;
+  const former = copperGraph(board, new Set(left.flatMap(({ net }) => net ?? [])));
+  const reached = new Set(left.flatMap(({ uuid }) => [uuid, ...reach(former, uuid)]));
+  for (const { uuid } of withHanging(board, left, looseOnly)) if (reached.has(uuid)) served.add(uuid);
+  return served;
+}
+
+/** The tracks and vias that end on pads, but on none that has their net. */
+function leftOn(pads: readonly BoardPad[], items: readonly CopperItem[]): CopperItem[] {
+  const index = new SpatialIndex<BoardPad>();
+  for (const pad of pads) if (pad.type !== "np_thru_hole") index.add(pad, pad.box, pad.layers);
+  return items.filter((item) => {
+    const { net, layers, width } = item;
+    const met = endsOf(item).flatMap((end) =>
+      layers.flatMap((layer) =>
+        index.near(end, width / 2 + TOUCH, layer).filter(({ shape }) => touchesPad(end, width, shape)),
+      ),
+    );
+    return met.length > 0 && met.every((pad) => net === null || pad.net !== net);
+  });
 }
 
 /** The nets of a part's pads, or of two pads. */

@@ -2,6 +2,7 @@
 
 import { EditError } from "@gavrovesk/kicad/errors";
 import { type CleanupPlan, type CopperItem, cleanupSet, copperItems, fmt, ripUpSet } from "@gavrovesk/kicad/route";
+import { unique } from "@gavrovesk/protocol/lists";
 import { plural } from "@gavrovesk/protocol/text";
 import type { CleanupOp, RemoveCopperOp } from "../pcbops/types.js";
 import { shortNet } from "./names.js";
@@ -29,9 +30,22 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
   else if (at) scope = ` within ${r} mm of ${fmt(at)}`;
   else if (box) scope = ` in the box ${box.join(", ")}`;
   else if (uuids) scope = " in the new tracks’ way";
-  if (remove(run, items, `remove_copper ${name}${scope}`) > 0) return;
+  const former = near === undefined ? [] : formerNets(run, near, items);
+  if (remove(run, items, `remove_copper ${name}${scope}`) > 0) {
+    if (former.length > 0)
+      run.summary.push(
+        `copper of ${former.join(", ")} went, too: it ended on pads of ${near}, which are on other nets`,
+      );
+    return;
+  }
   checkName(run, op);
   run.summary.push(`remove_copper ${name}: no copper to remove${scope}`);
+}
+
+/** The nets of some copper that a part is not on, or no longer. */
+function formerNets({ board }: CopperRun, ref: string, items: readonly CopperItem[]): string[] {
+  const own = new Set(board.footprint(ref)?.pads.map(({ net }) => net));
+  return unique(items.flatMap(({ net }) => (net === null || own.has(net) ? [] : net)));
 }
 
 /** A net that was only named too briefly must not read as if it were clear. */

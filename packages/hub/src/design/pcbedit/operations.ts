@@ -6,7 +6,7 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { type BoardExpectation, editItems, zoneNode } from "@gavrovesk/kicad/pcbops";
 import { editBoard } from "@gavrovesk/kicad/pcbsync";
-import type { ConnectResult } from "@gavrovesk/kicad/route";
+import { type ConnectResult, copperServing } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
 import { round1 } from "@gavrovesk/protocol/rounding";
@@ -158,12 +158,12 @@ function shorts({ start, board, ops }: Edited): string[] {
   );
   return moved.flatMap(({ ref, arranged }) => {
     const short = shortAt(board!, ref);
-    if (short === null || short === shortAt(start!, ref)) return [];
+    if (short === null || short.id === shortAt(start!, ref)?.id) return [];
     if (!arranged)
       refuse(
-        `Not done: that puts ${short}, a short. Place it elsewhere, or take that copper off first (remove_copper before it in the same call).`,
+        `Not done: that puts ${short.text}, a short. Place it elsewhere, or take that copper off first (remove_copper before it in the same call).`,
       );
-    return `A short: ${short}. Take that copper off (remove_copper), or place ${ref} elsewhere.`;
+    return `A short: ${short.text}. Take that copper off (remove_copper), or place ${ref} elsewhere.`;
   });
 }
 
@@ -334,13 +334,10 @@ class Operations {
   #clear(refs: readonly string[]): void {
     const { edited } = this;
     for (const ref of refs) {
-      // a part without a net has no copper to lose
-      if (!edited.board!.footprint(ref)?.pads.some(({ net }) => net !== undefined)) continue;
-      const told = edited.summary.length;
-      if (this.#draw(edited.board!, { op: "remove_copper", near: ref }) > 0)
-        edited.wroteCopper = edited.needsFill = edited.vacated = true;
-      // that a part had none is not worth a line for each part of a block
-      else edited.summary.length = told;
+      const uuids = [...copperServing(edited.board!, new Set([ref]))];
+      if (uuids.length === 0) continue;
+      this.#draw(edited.board!, { op: "remove_copper", near: ref, uuids });
+      edited.wroteCopper = edited.needsFill = edited.vacated = true;
     }
   }
 

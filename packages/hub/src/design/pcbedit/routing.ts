@@ -51,7 +51,7 @@ export interface RouteJob extends EditJob {
   call: RouteStepOp;
 }
 
-/** What a call draws, and what there is to say of it. */
+/** What a call draws, and what there is to say of it: without operations, why it draws nothing. */
 export interface DrawnStep {
   ok: true;
   ops: PcbOp[];
@@ -92,7 +92,10 @@ async function draw(
   signal: AbortSignal,
 ): Promise<DrawnStep> {
   const step = stepOf(call, layout, start);
-  if (step.kind === "planes") checkPlanes(step, start);
+  if (step.kind === "planes" && arePlanesAlone(step, start))
+    return nothing(
+      `route_step ${step.id} has nothing to draw: its planes are filled. Pads join them by vias in a step that has these nets on the pads' layers, as the decoupling steps do.`,
+    );
   const settings = copperSettings(layout, project, kicadClasses);
   const made = stepSpec(step, layout, settings, start);
   const { rules } = made;
@@ -152,7 +155,7 @@ async function draw(
       `DRC did not run on the routed board (${unknown}): pads may have too few spokes into their pours.`,
   ].filter((note) => typeof note === "string");
   const notes = [...notesOn(step, result, moved, added), ...told];
-  if (routed.length + added.length + own.length === 0) refuseEmpty(step, board, result, notes, short);
+  if (routed.length + added.length + own.length === 0) return nothing(whyNothing(step, board, result, notes, short));
   const ops = [
     ...[...heatOps, ...clearing(moved), ...giving(drawn)],
     ...routedOps({ routed: [...drawn, ...added] }, step.id),
@@ -218,22 +221,22 @@ function shortOfSpokes(board: BoardFile, starved: readonly StarvedPad[], added: 
     : null;
 }
 
-function refuseEmpty(
+const nothing = (why: string): DrawnStep => ({ ok: true, ops: [], notes: [why] });
+
+function whyNothing(
   { id, nets, refs }: RoutingStep,
   board: BoardFile,
   { failed, loose }: WholeStep,
   notes: string[],
   starved: string | null,
-): never {
-  if (failed.length > 0) return refuse(`Not done: route_step ${id} drew nothing. ${notes.slice(1).join(" ")}`.trim());
+): string {
+  if (failed.length > 0) return `route_step ${id} drew nothing. ${notes.slice(1).join(" ")}`.trim();
   const short = shortNet(board, nets);
   if (short !== null) refuse(`Not done: ${short}`);
   const left = loose.length > 0 ? ` ${looseNote(loose)}` : "";
-  if (starved !== null) refuse(`Not done: route_step ${id} drew nothing. ${starved}${left}`);
+  if (starved !== null) return `route_step ${id} drew nothing. ${starved}${left}`;
   const served = refs.length > 0 ? ` that serves ${refs.join(", ")}` : "";
-  return refuse(
-    `Not done: route_step ${id} has nothing to draw: every connection of its nets (${nets.join(", ")})${served} is already made on the board. To draw them again, remove their copper first (remove_copper before route_step in the same call).${left}`,
-  );
+  return `route_step ${id} has nothing to draw: every connection of its nets (${nets.join(", ")})${served} is already made on the board. To draw them again, remove their copper first (remove_copper before route_step in the same call).${left}`;
 }
 
 /** The board with its zones as KiCad fills them. */
@@ -250,16 +253,13 @@ async function filled(
 }
 
 /** The router serves a step of planes only by joining pads to zones that are there; else it would draw tracks in their place. */
-function checkPlanes(step: RoutingStep, board: BoardFile): void {
+function arePlanesAlone(step: RoutingStep, board: BoardFile): boolean {
   const { id, nets, layers } = step;
   if (!planesDone(board, step))
     refuse(
       `Not done: ${id} is a step of planes, which are zones and not tracks. Draw the zones of ${nets.join(", ")} first, in a call of their own (pcb_edit zone).`,
     );
-  if (layers.length > 0 && layers.every((layer) => layer.startsWith("In")))
-    refuse(
-      `Not done: route_step ${id} has nothing to draw: its planes are filled. Pads join them by vias in a step that has these nets on the pads' layers, as the decoupling steps do.`,
-    );
+  return layers.length > 0 && layers.every((layer) => layer.startsWith("In"));
 }
 
 /** The step that a call means. */

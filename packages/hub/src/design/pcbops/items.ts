@@ -6,7 +6,7 @@ import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import type { BoardItemOp } from "@gavrovesk/kicad/pcbops";
-import { boxOfShape, netText, obstacles, shapeGap } from "@gavrovesk/kicad/route";
+import { boxOfShape, fmt, netText, obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
 import type { Box } from "@gavrovesk/protocol/box";
@@ -70,11 +70,11 @@ export async function itemOps(
 function mayMove(board: BoardFile, refs: ReadonlySet<string>, op: OpsByKind["part" | "parts"]): void {
   const named = "refs" in op ? op.refs : [op.ref];
   for (const ref of named) if (!refs.has(ref)) throw new EditError(`No footprint ${ref} on ${board.file}.`);
-  if (op.tracks === "leave") return;
+  // what ends on the parts' pads was cleared before, or stays
+  if (op.tracks !== undefined) return;
   for (const ref of thatMove(board, op, named)) {
     const ends = copperOn(board, ref);
-    if (ends === 0) continue;
-    throw new EditError(op.tracks === "remove" ? hasForeignCopper(ref, ends) : hasCopper(ref, ends));
+    if (ends > 0) throw new EditError(hasCopper(ref, ends));
   }
 }
 
@@ -87,11 +87,6 @@ export function thatMove(board: BoardFile, op: PcbOp, named: readonly string[]):
 export const hasCopper = (ref: string, ends: number): string =>
   `${ref} has copper on its pads (${plural(ends, "end")}). ` +
   'Give tracks: "remove" (clears it, then moves the part) or "leave" (moves the part and reports the open ends).';
-
-/** What is left on the pads once the copper that serves the part is gone belongs to others, and is not the part's to clear. */
-const hasForeignCopper = (ref: string, ends: number): string =>
-  `${ref} has copper on its pads that is not its own (${plural(ends, "end")}), which tracks: "remove" leaves. ` +
-  'Clear it by its net or its place (remove_copper), or give tracks: "leave" (moves the part and reports the open ends).';
 
 /** The searches for a place fail with a sentence of their own. */
 function searched<T>(search: () => T): T {
@@ -243,26 +238,41 @@ function padsWithCopper(board: BoardFile, ref: string) {
   const part = board.footprint(ref);
   const lists = part ? childrenOf(glance(part.node), "pad") : [];
   const copper = copperLayers(board.layers.copper);
-  return (part?.pads ?? []).flatMap(({ number, net = null, type, layers }, i) => {
+  return (part?.pads ?? []).flatMap(({ number, net = null, at, type, layers }, i) => {
     if (type === "np_thru_hole") return [];
     const shape = padShape(part!, lists[i]!);
     const own = expandLayers(layers).filter((name) => copper.includes(name));
-    return { number, net, shape, box: boxOfShape(shape), layers: own };
+    return { number, net, at, shape, box: boxOfShape(shape), layers: own };
   });
 }
 
 /** Only these are read, since on a large board reading all that is in the way takes seconds. */
 const tracksOf = once((board: BoardFile) => tracksOn(board));
 
-/** The first track or via of another net that a part's pads lie on, in words; null when there is none. */
-export function shortAt(board: BoardFile, ref: string): string | null {
+/** A part's pad that lies on a track or via of another net. */
+export interface Short {
+  /** Tells the two, wherever on the track the pad is. */
+  id: string;
+  text: string;
+}
+
+/** The first of a part's pads that lies so; null when none does. */
+export function shortAt(board: BoardFile, ref: string): Short | null {
   for (const pad of padsWithCopper(board, ref)) {
     const under = pad.layers
-      .flatMap((layer) => tracksOf(board).near(pad.box, layer))
+      .flatMap((layer) =>
+        tracksOf(board)
+          .near(pad.box, layer)
+          .map((found) => ({ ...found, layer })),
+      )
       .find(({ kind, net, shape }) => kind !== "hole" && net !== pad.net && shapeGap(pad.shape, shape) === 0);
     if (!under) continue;
-    const { label, net } = under;
-    return `${ref} pad ${pad.number} (${netText(pad.net)}) on the ${label} (${netText(net)})`;
+    const { kind, layer, label, net } = under;
+    const what = `${kind} (${netText(net)})${kind === "track" ? ` on ${layer}` : ""}`;
+    return {
+      id: `${pad.number} ${label}`,
+      text: `${ref} pad ${pad.number} (${netText(pad.net)}) at ${fmt(pad.at)} on a ${what}`,
+    };
   }
   return null;
 }

@@ -334,7 +334,7 @@ export interface RemoveCopperOp extends ClearingOp {
   at?: Point;
   r?: number;
   box?: BoxValues;
-  /** Only from the router, which takes off just these items of its own. */
+  /** Never from an agent: just these items go, those in the router's way or those that a part leaves behind. */
   uuids?: readonly string[];
 }
 

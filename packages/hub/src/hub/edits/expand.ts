@@ -106,6 +106,8 @@ async function withoutRouteSteps(asked: readonly PcbOp[], input: Given): Promise
     // What comes earlier in the call is drawn first, in memory.
     const drawn = await pipelines.drawRouteStep({ ...input, ops: [...ops] }, call);
     if (!drawn.ok) return drawn;
+    // the call's other operations don't wait for it
+    if (drawn.ops.length === 0 && asked.length === 1) return notDone(drawn.notes.join(" "));
     ops.push(...drawn.ops);
     notes.push(...drawn.notes);
   }

@@ -4,7 +4,7 @@ import { createHash } from "node:crypto";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
-import { padByName, ripUpSet } from "@gavrovesk/kicad/route";
+import { copperServing, padByName } from "@gavrovesk/kicad/route";
 import { routeStep } from "@gavrovesk/kicad/steproute";
 import { once } from "@gavrovesk/kicad/util";
 import { zones } from "@gavrovesk/kicad/zones";
@@ -77,18 +77,9 @@ export function fitSpots(
     ...(near !== null && { near: padByName(board, near).at }),
     clearance: (net) => (net === null ? 0 : settings.geometry(net).clearance),
     holeClearance: settings.hole,
-    skip: ownCopper(board, ref),
+    skip: copperServing(board, new Set([ref])),
     planeNets: planeNets(board),
   });
-}
-
-/** The tracks and vias that serve only to reach the part, and go when it moves. */
-function ownCopper(board: BoardFile, ref: string): ReadonlySet<string> {
-  try {
-    return new Set(ripUpSet(board, null, { near: ref }).map(({ uuid }) => uuid));
-  } catch {
-    return new Set();
-  }
 }
 
 /** Nets whose zones fill at least half of the board on some layer. */

@@ -15,6 +15,8 @@ import { connectivity, lineDist } from "@gavrovesk/kicad/connectivity";
 import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { boardOutline, courtyards, footprintChords, tracks } from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
+import { boxOfShape } from "@gavrovesk/kicad/route";
+import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
 import { type Box, grow } from "@gavrovesk/protocol/box";
@@ -174,12 +176,7 @@ export function partText(board: BoardFile, ref: string | null): string {
     `At ${place(at)}, ${angle}°, ${side}${locked ? ", locked" : ""}.${flags ? ` Flags: ${flags}.` : ""} Courtyard: ${yard ? `${place([yard.x1, yard.y1], 2)} – ${place([yard.x2, yard.y2], 2)}` : "none"}.`,
     table(
       ["Pad", "Function", "Net", "At", "Size", "Copper", "Attached"],
-      pads.map((pad, i) => [
-        pad.number || "—",
-        ...padCells(pad),
-        copperOf(pad),
-        attached[i] ? plural(attached[i], "copper end") : "—",
-      ]),
+      pads.map((pad, i) => [pad.number || "—", ...padCells(pad), copperOf(pad), attached[i]!]),
     ),
   ].join("\n");
 }
@@ -199,24 +196,33 @@ const copperOf = ({ layers }: PadInfo) => layers.filter((layer) => layer.endsWit
 /** What copper may be off a pad and still count as on it, in mm. */
 const TOUCH = 0.001;
 
-/** For each pad of a part, how many track ends and vias are on its copper. */
-function attachedTo(board: BoardFile, part: FootprintInfo): number[] {
-  const byNet = new Map<string, CopperEnd[]>();
-  for (const end of board.copperEnds()) {
-    const known = end.net === undefined ? undefined : byNet.get(end.net);
-    if (known) known.push(end);
-    else if (end.net !== undefined) byNet.set(end.net, [end]);
-  }
+/** For each pad of a part, what ends on its copper: a pad that went to another net may still have the old one's tracks. */
+function attachedTo(board: BoardFile, part: FootprintInfo): string[] {
   const lists = childrenOf(glance(part.node), "pad");
-  const copper = new Set(copperLayers(board.layers.copper));
-  return part.pads.map(({ net, layers }, i) => {
-    const ends = (net !== undefined && byNet.get(net)) || [];
-    if (ends.length === 0) return 0;
-    const shape = padShape(part, lists[i]!);
-    const own = new Set(expandLayers(layers).filter((layer) => copper.has(layer)));
-    return ends.filter(
-      (end) => end.layers.some((layer) => own.has(layer)) && shapeDistance(shape, end.at) <= end.width / 2 + TOUCH,
-    ).length;
+  const copper = copperLayers(board.layers.copper);
+  const pads = part.pads.map(({ net, layers }, i) => ({
+    net,
+    layers,
+    shape: padShape(part, lists[i]!),
+    ends: [] as CopperEnd[],
+  }));
+  const index = new SpatialIndex<(typeof pads)[number]>();
+  for (const pad of pads)
+    index.add(
+      pad,
+      boxOfShape(pad.shape),
+      expandLayers(pad.layers).filter((layer) => copper.includes(layer)),
+    );
+  for (const end of board.copperEnds()) {
+    const reach = end.width / 2 + TOUCH;
+    const near = new Set(end.layers.flatMap((layer) => index.near(end.at, reach, layer)));
+    for (const { shape, ends } of near) if (shapeDistance(shape, end.at) <= reach) ends.push(end);
+  }
+  return pads.map(({ net, ends }) => {
+    const told = [...groupBy(ends, (end) => end.net)].map(
+      ([its, { length }]) => plural(length, "copper end") + (its === net ? "" : ` of ${its ?? "no net"}`),
+    );
+    return told.join(", ") || "—";
   });
 }
 
