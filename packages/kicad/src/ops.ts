@@ -16,6 +16,7 @@ import { NetsNow } from "./ops/nets.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
 import { inFewSteps } from "./ops/order.js";
 import { move, place, setFields, setFlags } from "./ops/parts.js";
+import { settleLone } from "./ops/power.js";
 import type { SheetEditContext, SheetEditResult, SheetOp } from "./ops/types.js";
 import { draw } from "./ops/wiring.js";
 import { firstAtom, type SchematicProject, SheetFile } from "./schematic.js";
@@ -67,9 +68,11 @@ export function editSheet(
       sheet = now;
     },
     elsewhere: new Map(),
+    lone: new Map(),
     ledAround: new Map(),
   };
   for (const op of inFewSteps(ops, context)) (OPERATIONS[op.op] as (call: Call, op: SheetOp) => void)(call, op);
+  settleLone(call);
 
   const numbering = annotate(call.sheet, paths, call.used);
   if (numbering.count > 0) {

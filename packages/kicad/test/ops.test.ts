@@ -24,8 +24,10 @@ const GND = symbol("GND", `(symbol "GND_1_1" ${GROUND})`)
   .replace('"GND"', '"GND" (power)')
   .replace('"Reference" "R"', '"Reference" "#PWR"')
   .replace('"Value" "R"', '"Value" "GND"');
+/** In old designs no power symbols, but parts with a hidden supply pin. */
+const VPP = GND.replace(" (power)", "").replaceAll("GND", "VPP").replace("(length 0)", "(length 0) hide");
 const library = new Map(
-  Object.entries({ "T:R": R, "T:DUAL": DUAL, "T:IC": IC, "T:GND": GND }).map(([libId, text]) => [
+  Object.entries({ "T:R": R, "T:DUAL": DUAL, "T:IC": IC, "T:GND": GND, "T:VPP": VPP }).map(([libId, text]) => [
     libId,
     { libId, text },
   ]),
@@ -415,19 +417,40 @@ test("connect draws its label where it touches nothing else", () => {
   expect(() => labelled(offGrid + wire([90, 53.81], [110, 53.81]))).toThrow("No free spot to label R1.2");
 });
 
-test("connect names a supply as the sheet does, by its power symbol", () => {
+test.each(["GND", "VPP"])("connect names a supply as the sheet does, by its power symbol: %s", (net) => {
   const ground: SheetOp[] = [
-    place({ lib: "T:GND", at: [20, 20] }),
+    place({ lib: `T:${net}`, at: [20, 20] }),
     place({ ref: "R1" }),
     place({ ref: "R2", at: [50, 50] }),
   ];
-  const join: SheetOp[] = [{ op: "connect", net: "GND", pins: ["R1.1", "R2.2"] }];
-  const { sheet, summary } = run("root.kicad_sch", [ground, join], { "U1.1": "GND" });
-  expect(summary).toEqual(["connected R1.1, R2.2 to GND (power symbol)"]);
+  const join: SheetOp[] = [{ op: "connect", net, pins: ["R1.1", "R2.2"] }];
+  const { sheet, summary } = run("root.kicad_sch", [ground, join], { "U1.1": net });
+  expect(summary).toEqual([`connected R1.1, R2.2 to ${net} (power symbol)`]);
   expect(sheet.text).not.toContain("global_label");
   expect(sheet.connectionPoints().get("100.0000,43.6500")).toEqual(["wire", "pin #PWR2.1"]);
   expect(sheet.connectionPoints().get("50.0000,56.3500")).toEqual(["wire", "pin #PWR3.1"]);
   expect(sheet.text).toMatch(/\(at 100 43.65 180\).*\(at 50 56.35 0\)/s);
+});
+
+test("connect puts a power symbol that was placed for it on a pin, unless it gets a wire of its own", () => {
+  const ground = place({ lib: "T:GND", at: [20, 20], as: "gnd" });
+  const parts = [ground, place({ ref: "R1" }), place({ ref: "R2", at: [50, 50] })];
+  const nets = { "U1.1": "GND" };
+  const connect = (...pins: string[]): SheetOp => ({ op: "connect", net: "GND", pins });
+  const { sheet, summary } = run("root.kicad_sch", [parts, [connect("R1.1", "#PWR1.1", "R2.1")]], nets);
+  expect(summary).toEqual([
+    "connected R1.1, R2.1 to GND (power symbol)",
+    "connected #PWR1.1 to GND, moved to (50, 43.65)",
+  ]);
+  expect(sheet.connectionPoints().get("50.0000,43.6500")).toEqual(["wire", "pin #PWR1.1"]);
+  expect(sheet.connectionPoints().has("20.0000,20.0000")).toBe(false);
+
+  const wire: SheetOp = { op: "wire", points: [[20, 20], [30, 20]] }; // biome-ignore format: a line's ends
+  const wired = run("root.kicad_sch", [[...parts, connect("R1.1", "gnd.1"), wire]], nets);
+  expect(wired.sheet.connectionPoints().get("20.0000,20.0000")).toEqual(["wire", "pin #PWR1.1"]);
+  expect(run("root.kicad_sch", [parts, [connect("#PWR1.1")]], nets).summary).toEqual([
+    "#PWR1.1 is on nothing: a power symbol names GND only for what is at its pin",
+  ]);
 });
 
 test("connect finds the member of a bus that is called otherwise above, also when all have lost their pins", () => {

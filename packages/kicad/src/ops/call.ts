@@ -53,6 +53,8 @@ export interface Call {
   symbols?: SymbolsNow;
   /** The other sheets that this call has changed, for the units that a part has there. */
   readonly elsewhere: Map<string, SheetFile>;
+  /** The power symbols that were to be connected and had nothing at their pins: by uuid, the pin as the call names it. */
+  readonly lone: Map<string, string>;
   /** The uuids of wires and junctions that were drawn anew around a pin, with the point where they meet since. */
   readonly ledAround: Map<string, SheetPoint>;
 }

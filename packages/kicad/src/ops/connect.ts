@@ -5,7 +5,7 @@ import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import { lastPart } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
 import { EditError } from "../errors.js";
-import { key, pointAt, refAt, type SheetPoint } from "../schematic.js";
+import { key, pointAt, refAt, type SheetPoint, uuidOf } from "../schematic.js";
 import { freeStubEnd, type LabelText, rotationFor } from "../sheetitems.js";
 import { joinedWith } from "../swap/connections.js";
 import { indexOf } from "../swap/sheetindex.js";
@@ -57,8 +57,11 @@ export function connect(call: Call, op: ConnectOp): void {
     namesakes.push(...namesakesOf(call, text, found));
     if (done.has(id)) continue;
     done.add(id);
-    // it names the net itself
-    if (power && isAlike(call.sheet, sym, power)) continue;
+    // it names the net itself, once something is at its pin
+    if (power && isAlike(call.sheet, sym, power)) {
+      if (isAlone(call, found)) call.lone.set(uuidOf(sym), text);
+      continue;
+    }
     const current = currentNet(call, found);
     const isNamed = current !== undefined && hasName(current);
     // what a placed or moved pin lies on by accident is told by the netlist, with the pins that it joins
@@ -81,9 +84,12 @@ export function connect(call: Call, op: ConnectOp): void {
   removeItems(call, [...plan.gone]);
   if (power && plan.drawings.length > 0) embedPower(call, power);
   draw(call, plan.drawings);
-  call.summary.push(
-    `connected ${pins.join(", ")} to ${name}${power ? " (power symbol)" : global ? " (global label)" : ""}`,
-  );
+  const alone = new Set(call.lone.values());
+  const connected = pins.filter((text) => !alone.has(text)).join(", ");
+  if (connected !== "")
+    call.summary.push(
+      `connected ${connected} to ${name}${power ? " (power symbol)" : global ? " (global label)" : ""}`,
+    );
 
   // the second D+ of a USB-C socket, or the other VDDs of a processor
   const left = namesakes.filter((other) => !isTheNet(currentNet(call, other) ?? ""));

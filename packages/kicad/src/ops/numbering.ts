@@ -5,7 +5,7 @@ import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { L, quote, str } from "../format.js";
-import { embeddedName, fieldAtoms, fieldName, firstAtom, type SheetFile } from "../schematic.js";
+import { embeddedName, fieldAtoms, fieldName, firstAtom, refAt, type SheetFile } from "../schematic.js";
 
 export interface Numbering {
   text: string;
@@ -68,6 +68,14 @@ const usesOf = (sym: CstList, paths: readonly string[]): CstList[] =>
   childrenOf(child(sym, "instances") ?? sym, "project")
     .flatMap((project) => childrenOf(project, "path"))
     .filter((path) => paths.includes(atomsOf(path)[0] ?? ""));
+
+/** Gives a symbol the references of another one in every use of the sheet. */
+export function takeReferences(edit: TextEdit, sym: CstList, from: CstList, paths: readonly string[]): void {
+  const [own, its] = [sym, from].map((one) => fieldValue(one, "Reference"));
+  if (own && its) edit.replace(own, quote(its.value));
+  for (const use of usesOf(sym, paths))
+    edit.replaceList(child(use, "reference")!, L("reference", str(refAt(from, atomsOf(use)[0] ?? ""))));
+}
 
 const referenceOf = (use: CstList): string => atomsOf(child(use, "reference"))[0] ?? "";
 

@@ -1,16 +1,26 @@
 // Puts a pin on a supply as the sheet does: where power symbols name the net, a global label would be the odd one out, and
 // KiCad can warn of one that stands alone.
 
+import { greatest } from "@gavrovesk/protocol/lists";
 import { atomsOf, type CstList, child } from "../cst.js";
 import { TextEdit } from "../edit.js";
-import { embeddedName, firstAtom, properties, type SheetFile, type SheetPoint, symbolPins } from "../schematic.js";
+import {
+  embeddedName,
+  firstAtom,
+  key,
+  properties,
+  type SheetFile,
+  type SheetPoint,
+  symbolPins,
+  uuidOf,
+} from "../schematic.js";
 import { cstToForm, insertLibSymbol } from "../sheetitems.js";
 import { powerOrigin, powerRotation } from "../swap/paths.js";
-import { isPower } from "../swap/sheetindex.js";
+import { indexOf, isPower, joinsItself } from "../swap/sheetindex.js";
 import { once } from "../util.js";
-import { type Call, commit } from "./call.js";
+import { type Call, commit, referenceField } from "./call.js";
 import { placedSymbol } from "./embed.js";
-import { nextRef } from "./numbering.js";
+import { nextRef, takeReferences } from "./numbering.js";
 import { labelsNamed, netAt } from "./trace.js";
 import type { Drawing } from "./wiring.js";
 
@@ -44,10 +54,13 @@ const suppliesOf = once((sheet: SheetFile) => {
   const first = new Map<string, PowerSymbol>();
   for (const like of sheet.symbols()) {
     const library = sheet.placedLib(like);
-    const power = library && child(library, "power");
+    const [pin] = library ? symbolPins(like, library) : [];
     const value = netNamed(like);
-    if (!power || atomsOf(power)[0] === "local" || first.has(value)) continue;
-    if (symbolPins(like, library)[0]?.type === "power_in") first.set(value, { library, like });
+    if (!library || !pin || first.has(value)) continue;
+    const power = child(library, "power");
+    // those of old designs are parts with a hidden supply pin
+    const isOld = () => referenceField(like)?.startsWith("#") && joinsItself(sheet, pin, value);
+    if (power ? atomsOf(power)[0] !== "local" && pin.type === "power_in" : isOld()) first.set(value, { library, like });
   }
   return first;
 });
@@ -89,4 +102,33 @@ export function powerDrawing(call: Call, { library, like }: PowerSymbol, at: She
       syntax: call.syntax,
     });
   return { kind: "symbol", form };
+}
+
+/**
+ * A power symbol that was placed to be connected, and still has nothing at its pin, takes the place of the nearest one that
+ * `connect` drew: KiCad finds fault with one that stands alone.
+ */
+export function settleLone(call: Call): void {
+  const there = [...call.project.sheet(call.sheet.file).symbols().map(uuidOf), ...call.placed.map(({ uuid }) => uuid)];
+  const known = new Set(there);
+  for (const [uuid, text] of call.lone) {
+    const { pins } = indexOf(call.sheet);
+    const own = pins.find(({ owner }) => owner === uuid);
+    if (!own || call.sheet.connectionPoints().get(key(own.pin.at))!.length > 1) continue;
+    const { symbol, pin } = own;
+    const net = netNamed(symbol);
+    const drawn = pins.filter((other) => other.power && netNamed(other.symbol) === net && !known.has(other.owner));
+    const nearest = greatest(drawn, ({ pin: { at } }) => -Math.hypot(at.x - pin.at.x, at.y - pin.at.y));
+    if (!nearest) {
+      call.summary.push(`${text} is on nothing: a power symbol names ${net} only for what is at its pin`);
+      continue;
+    }
+    known.add(nearest.owner);
+    const edit = new TextEdit(call.sheet.text);
+    edit.remove(symbol);
+    takeReferences(edit, nearest.symbol, symbol, call.paths);
+    commit(call, edit);
+    const { x, y } = nearest.pin.at;
+    call.summary.push(`connected ${text} to ${net}, moved to (${x}, ${y})`);
+  }
 }
