@@ -339,13 +339,18 @@ test("keeping the symbol changes fields alone", () => {
   expect(restored).toBe(before);
 
   const sourced = drawn([
-    { ...place("Device:R", "R1", 101.6, 101.6), value: "2K2", fields: { MPN: "RES-2K2", LCSC: "" } } as SheetOp,
+    {
+      ...place("Device:R", "R1", 101.6, 101.6),
+      value: "2K2",
+      fields: { MPN: "RES-2K2", LCSC: "", Datasheet: "a.pdf" },
+    } as SheetOp,
   ]);
   const warned = (request: object) =>
     planSwap(sourced.project, { ref: "R1", lib: "Device:R", ...request }, { library: new Map(), pinNets: new Map() })
       .warnings;
   expect(warned({ value: "10K" })).toEqual([expect.stringMatching(/^MPN kept as RES-2K2, the number of the 2K2 part/)]);
   expect([{ footprint: "New:R" }, { value: "10K", fields: { MPN: "RES-10K" } }].flatMap(warned)).toEqual([]);
+  expect(warned({ value: "PTC", fields: { MPN: "PTC" } })).toEqual([expect.stringMatching(/^Datasheet kept as a.pdf/)]);
 });
 
 test.each([
@@ -360,6 +365,43 @@ test.each([
   const { fields, warnings } = planSwap(project, { ref: "D1", lib: "Diode:1N4007", value }, context);
   expect(fields.find(({ name }) => name === "Value")?.to ?? was).toBe(now);
   expect(warnings.some((text) => text.startsWith("Value kept"))).toBe(now === "1N4004");
+});
+
+const OLD_PART = { Datasheet: "https://maker/7805.pdf", MPN: "L7805CV", "Mouser Part Number": "511-L7805CV" };
+const OLD_MODEL = { "Sim.Library": "st.lib", "Sim.Name": "L7805", "Sim.Pins": "1=in 2=gnd 3=out" };
+const GONE = { "Sim.Library": null, "Sim.Name": null, "Sim.Pins": null };
+
+test.each<[string, Record<string, string>, Record<string, string | null>, string[]]>([
+  [
+    "one part's own symbol brings its own",
+    {
+      Value: "LM1117",
+      Datasheet: "https://maker/LM1117.pdf",
+      Description: "3.3 V",
+      MPN: "LM1117T",
+      "Sim.Pins": "1=gnd",
+    },
+    { ...GONE, Datasheet: "https://maker/LM1117.pdf", Description: "3.3 V", MPN: "LM1117T", "Sim.Pins": "1=gnd" },
+    ["Mouser Part Number"],
+  ],
+  [
+    "a general symbol has none, and what is kept is told",
+    { Value: "REG", Datasheet: "~", Description: "Regulator", "Sim.Device": "SUBCKT" },
+    {},
+    ["Datasheet", "Description", "MPN", "Mouser Part Number", "Simulation model"],
+  ],
+])("what is true of the old part alone does not pass for the new one's: %s", (_, offered, changed, kept) => {
+  const fields = { ...OLD_PART, ...OLD_MODEL, Description: "5 V" };
+  const { project } = drawn([{ ...place("Device:R", "U1", 101.6, 101.6), value: "7805", fields } as SheetOp]);
+  const properties = Object.entries(offered).map(([name, value]) => `(property "${name}" "${value}")`);
+  const context = {
+    library: new Map([["New:ONE", { libId: "New:ONE", text: `(symbol "ONE" ${properties.join(" ")})` }]]),
+    pinNets: new Map(),
+  };
+  const plan = planSwap(project, { ref: "U1", lib: "New:ONE" }, context);
+  const others = plan.fields.filter(({ name }) => name !== "Value");
+  expect(Object.fromEntries(others.map(({ name, to }) => [name, to]))).toEqual(changed);
+  expect(plan.warnings.flatMap((text) => /^(.+) kept (?:as|\()/.exec(text)?.[1] ?? [])).toEqual(kept);
 });
 
 /** KiCad's electrical errors, by kind. */

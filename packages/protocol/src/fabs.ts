@@ -15,8 +15,7 @@ export const MPN_FIELD_NAMES = [
 
 export const MANUFACTURER_FIELD_NAMES = ["Manufacturer", "MFR", "Mfr"] as const;
 
-/** Fields for buying, which go stale when the part changes. */
-export const SOURCING_FIELD =
+const SOURCING_FIELD =
   /^(?:lcsc(?: ?part|_part)?|jlcpcb|jlc|mpn|mfr(?: ?part)?|manufacturer(?:[ _]part[ _]number)?|mouser|digi-?key)$/i;
 
 export interface Distributor {
@@ -89,6 +88,10 @@ export const partNumbers = (fields: PartFields): [name: string, number: string][
 
 export const isMpnField = (field: string): boolean =>
   MPN_FIELD_NAMES.some((name) => sameName(name) === sameName(field));
+
+/** Whether a field is for buying the part, and so goes stale when that changes. */
+export const isSourcingField = (field: string): boolean =>
+  SOURCING_FIELD.test(field) || isMpnField(field) || distributorOf(field) !== undefined;
 
 /** The most boards that one order may be for. */
 export const MOST_BOARDS = 1_000_000;

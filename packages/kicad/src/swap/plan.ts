@@ -1,7 +1,7 @@
 // Forecasts a part swap, and turns one placed unit over to its new symbol. A part is one reference with all its units,
 // on every sheet that draws it; only the design's own sheets count, since a folder can hold several designs.
 
-import { SOURCING_FIELD } from "@gavrovesk/protocol/fabs";
+import { isSourcingField } from "@gavrovesk/protocol/fabs";
 import { outgrownNumbers, quantity } from "@gavrovesk/protocol/partvalue";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
@@ -300,10 +300,17 @@ function keptNumbers(own: ReadonlyMap<string, string>, changes: readonly FieldCh
   if (!value) return [];
   const fields = new Map([...own, ...changes.map(({ name, to }) => [name, to ?? ""] as const)]);
   const was = value.from ?? "";
-  return outgrownNumbers({ value: was, fields: own }, { value: value.to ?? "", fields }).map(
+  const warnings = outgrownNumbers({ value: was, fields: own }, { value: value.to ?? "", fields }).map(
     ([name, number]) => `${name} kept as ${number}, the number of the ${was} part; set the new one's.`,
   );
+  const datasheet = own.get("Datasheet");
+  const isOther = was !== "" && quantity(value.to ?? "") === null && !namesPart(value.to ?? "", was);
+  if (isOther && !isBlank(datasheet) && fields.get("Datasheet") === datasheet)
+    warnings.push(keptAs("Datasheet", datasheet!));
+  return warnings;
 }
+
+const keptAs = (name: string, value: string): string => `${name} kept as ${value}; update it for the new part.`;
 
 /** Warnings about fields that still speak of the old part. */
 function keptFields(
@@ -313,11 +320,15 @@ function keptFields(
   request: SwapRequest,
 ): string[] {
   const warnings: string[] = [];
-  for (const [name, value] of own) {
-    if (!SOURCING_FIELD.test(name) || !value || Object.hasOwn(request.fields ?? {}, name)) continue;
-    warnings.push(`${name} kept as ${value}; update it for the new part.`);
-  }
   const isChanged = (name: string) => changes.some((change) => change.name === name);
+  const isKept = (name: string) =>
+    !isBlank(own.get(name)) &&
+    own.get(name) !== offered.get(name) &&
+    !isChanged(name) &&
+    !Object.hasOwn(request.fields ?? {}, name);
+  for (const [name, value] of own) if (tellsPart(name) && isKept(name)) warnings.push(keptAs(name, value));
+  const model = [...own.keys()].filter((name) => isModelField(name) && isKept(name));
+  if (model.length) warnings.push(`Simulation model kept (${model.join(", ")}); update it for the new part.`);
   const footprint = own.get("Footprint");
   if (footprint && !isChanged("Footprint")) {
     const offer = offered.get("Footprint");
@@ -331,21 +342,32 @@ function keptFields(
   return warnings;
 }
 
+const isBlank = (value = ""): boolean => value === "" || value === "~";
+
 /** Whether a library symbol is one part's, as KiCad's 1N4007 is and its D isn't: only such a one has these. */
 const isOnePart = (fields: ReadonlyMap<string, string>): boolean =>
-  ["Footprint", "Datasheet"].some((name) => !["", "~"].includes(fields.get(name) ?? ""));
+  ["Footprint", "Datasheet"].some((name) => !isBlank(fields.get(name)));
+
+/** Fields that are about the part itself, and so not true of another. */
+const tellsPart = (name: string): boolean => name === "Datasheet" || name === "Description" || isSourcingField(name);
+
+const isModelField = (name: string): boolean => /^(?:Sim\.|Spice_)/.test(name);
 
 export function fieldChanges(symbol: CstList, oldLib: CstList, newLib: CstList, request: SwapRequest): FieldChange[] {
-  const [own, old, offered] = [properties(symbol), properties(oldLib), properties(newLib)];
+  const [own, old] = [properties(symbol), properties(oldLib)];
+  // A private field is a note of the library's makers; as a plain field it would reach the board and the BOM.
+  const notes = childrenOf(newLib, "property").filter(isPrivate).map(fieldName);
+  const offered = new Map([...properties(newLib)].filter(([name]) => !notes.includes(name)));
   const oldName = atomsOf(oldLib)[0] ?? "";
   const changing = oldName !== atomsOf(newLib)[0];
+  const isOther = changing && isOnePart(offered);
   const wanted = new Map<string, string | null>();
 
   const followsLibrary = (name: string) => {
     const value = own.get(name) ?? "";
-    if (value === "" || value === "~" || value === (old.get(name) ?? "")) return true;
-    if (name !== "Value" || !changing) return false;
-    return namesPart(value, oldName) || (quantity(value) === null && isOnePart(offered));
+    if (isBlank(value) || value === (old.get(name) ?? "")) return true;
+    if (name !== "Value") return isOther && !isBlank(offered.get(name));
+    return changing && (namesPart(value, oldName) || (quantity(value) === null && isOther));
   };
   for (const name of ["Value", "Datasheet", "Description"]) {
     const offer = offered.get(name);
@@ -356,11 +378,19 @@ export function fieldChanges(symbol: CstList, oldLib: CstList, newLib: CstList, 
   if (changing && offer && (footprint === "" || footprint === (old.get("Footprint") ?? ""))) {
     wanted.set("Footprint", offer);
   }
-  // A private field is a note of the library's makers; as a plain field it would reach the board and the BOM.
-  const notes = childrenOf(newLib, "property").filter(isPrivate).map(fieldName);
+  for (const [name, value] of own) {
+    if (!changing || !isSourcingField(name) || !followsLibrary(name)) continue;
+    wanted.set(name, offered.get(name) ?? (isBlank(value) ? value : null));
+  }
+  // A model's fields belong together, and name the pins of its own symbol.
+  const model = [...own.keys()].filter(isModelField);
+  const isNewPart = isOther && own.get("Value") !== offered.get("Value");
+  const modelGoes = changing && (isNewPart || model.every((name) => own.get(name) === old.get(name)));
+  if (modelGoes) for (const name of model) wanted.set(name, offered.get(name) ?? null);
+  const keepsModel = model.length > 0 && !modelGoes;
   for (const [name, value] of offered) {
-    if (!name.startsWith("ki_") && !notes.includes(name) && !own.has(name) && !wanted.has(name))
-      wanted.set(name, value);
+    if (name.startsWith("ki_") || own.has(name) || wanted.has(name) || (keepsModel && isModelField(name))) continue;
+    wanted.set(name, value);
   }
 
   for (const [name, value] of askedFields(request)) wanted.set(name, value);

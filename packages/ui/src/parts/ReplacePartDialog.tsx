@@ -33,6 +33,7 @@ import {
   changesFor,
   newPinLabel,
   oldPart,
+  otherFields,
   othersAlike,
   type SwapChanges,
   type SwapPick,
@@ -84,8 +85,8 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
       </HitList>
       <HitList title="On earlier boards" earlier>
         {used.map((hit) => {
-          const { libId, footprint, value, mpn, lcsc } = hit;
-          const pick = { label: value || libId, symbol: libId, footprint, value, mpn, lcsc };
+          const { libId, footprint, value, mpn, lcsc, datasheet } = hit;
+          const pick = { label: value || libId, symbol: libId, footprint, value, mpn, lcsc, datasheet };
           return row(foundKey({ kind: "used", hit }), pick, joined([libId, libName(footprint), mpn || lcsc], " · "));
         })}
       </HitList>
@@ -185,7 +186,10 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
     pressed.current = false;
     replace.current?.focus();
   });
-  const planned = (name: string) => plan?.fields.find((field) => field.name === name)?.to;
+  const planned = (name: string, was: string) => {
+    const field = plan?.fields.find((field) => field.name === name);
+    return field ? (field.to ?? "") : was;
+  };
   // What the pin map below can't mend comes first.
   const { errors = [], pinErrors = [] } = plan ?? {};
   const unmendable = errors.filter((text) => !pinErrors.includes(text));
@@ -220,20 +224,26 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
         <FieldRow
           name="Value"
           field={takeFocus}
-          value={changes.value ?? planned("Value") ?? info.value}
+          value={changes.value ?? planned("Value", info.value)}
           onChange={(value) => setChanges({ ...typed.value, value })}
         />
         {sourcingFields(info).map(({ name, value }) => (
           <FieldRow
             key={name}
             name={name}
-            value={changes.fields.get(name) ?? sourcingValue(name, pick) ?? value}
+            value={changes.fields.get(name) ?? sourcingValue(name, pick) ?? planned(name, value)}
             onChange={(value) => setChanges({ ...typed.value, fields: new Map(changes.fields).set(name, value) })}
           />
         ))}
         <Fact name="Footprint">
           <Breakable text={footprint ?? "…"} />
         </Fact>
+        {plan &&
+          otherFields(plan).map(({ name, to }) => (
+            <Fact key={name} name={name}>
+              <Breakable text={to === "~" ? "—" : to || "—"} />
+            </Fact>
+          ))}
       </dl>
       {others.length > 0 && (
         <CheckField

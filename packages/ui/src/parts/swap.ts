@@ -1,7 +1,7 @@
 // The request that replaces a part, and the hub's answer in few words.
 
 import type { SwapView } from "@gavrovesk/protocol/events";
-import { distributorOf, isMpnField, SOURCING_FIELD } from "@gavrovesk/protocol/fabs";
+import { distributorOf, isMpnField, isSourcingField } from "@gavrovesk/protocol/fabs";
 import type { PartInspection } from "@gavrovesk/protocol/wire/library";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 
@@ -13,6 +13,7 @@ export interface SwapPick {
   value?: string;
   mpn?: string;
   lcsc?: string;
+  datasheet?: string;
 }
 
 /** What the person changed of the hub's plan. */
@@ -43,7 +44,7 @@ const isLcscField = (name: string) => distributorOf(name)?.id === "LCSC";
 
 /** What the part is bought by, also the usual numbers that it lacks: without one no fab assembles it. */
 export function sourcingFields({ fields }: Part): Part["fields"] {
-  const own = fields.filter(({ name }) => SOURCING_FIELD.test(name) || isMpnField(name) || distributorOf(name));
+  const own = fields.filter(({ name }) => isSourcingField(name));
   const lacks = (isNumber: (name: string) => boolean) => !own.some(({ name }) => isNumber(name));
   return [
     ...own,
@@ -74,6 +75,7 @@ export function swapRequest(
     const value = changes.fields.get(name) ?? sourcingValue(name, pick);
     return value === undefined ? [] : [[name, value || null]];
   });
+  if (pick.datasheet && pick.datasheet !== "~") fields.push(["Datasheet", pick.datasheet]);
   const pins = [...changes.pins].map(([pin, targets]) => [pin, targets.length > 0 ? targets : null]);
   return {
     ref: part.ref,
@@ -85,6 +87,10 @@ export function swapRequest(
     alike: changes.all && others.length > 0 ? others : undefined,
   };
 }
+
+/** What the plan changes besides what the form has. */
+export const otherFields = ({ fields }: Pick<SwapView, "fields">): SwapView["fields"] =>
+  fields.filter(({ name }) => name !== "Value" && name !== "Footprint" && !isSourcingField(name));
 
 const TOLD_APART = ["Value", "Footprint", "Datasheet", "Description"];
 
