@@ -106,7 +106,7 @@ test("a part is replaced with every connection, and Undo brings back the same by
   writeFileSync(sheet, readFileSync(sheet, "utf8").replace('"Value" "47k"', '"Value" "56k"'));
   await undo.waitFor({ state: "detached" });
   await page.getByRole("button", { name: /^History/ }).click();
-  await button(drawer(page), "Undo").first().click();
+  await button(drawer(page).getByRole("listitem").filter({ hasText: "Restored" }), "Undo").click();
   await button(page.locator(".toast"), "Restore version").click();
   await button(page.locator(".toast"), "Restore").click();
   await expect.poll(design).toEqual(before.design);
