@@ -194,6 +194,7 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
       summary: [],
       ...maybe({ checked: true, counts: counts() }),
     }),
+    BoardChecked: () => ({ threadId: threadId(), counts: counts() }),
     PcbEdited: () => ({
       projectId: projectId(),
       threadId: orNull(threadId),

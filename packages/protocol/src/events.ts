@@ -178,7 +178,11 @@ export interface EventFields {
     /** KiCad checked the board in this step. */
     checked?: boolean;
     counts?: BoardCheckCounts;
+    /** The turn that made it, when it is told after that turn's end. */
+    turnId?: string;
   };
+  /** KiCad checked the board that the chat's edits left. */
+  BoardChecked: { threadId: string; counts: BoardCheckCounts };
   PcbEdited: PcbStep & { threadId: string | null; counts?: BoardCheckCounts };
   /** Outside any chat. */
   DesignApplied: {

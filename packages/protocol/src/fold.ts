@@ -312,14 +312,16 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
     case "DesignEdited":
       return inThread(event.threadId, (thread) => {
         const board = event.files.some(isBoard);
-        const edited = countDesign(thread, copies, false, (turn) => ({
+        const edited = (turn: DesignTurnCounts): DesignTurnCounts => ({
           ...turn,
           changes: turn.changes + 1,
           board: turn.board || board,
           stale: turn.stale || (board && event.checked !== true),
-        }));
-        return countChecks(edited, event.counts, copies, false);
+        });
+        return countChecks(countDesign(thread, copies, false, edited, event.turnId), event.counts, copies, false);
       });
+    case "BoardChecked":
+      return inThread(event.threadId, (thread) => countChecks(thread, event.counts, copies, false));
     case "PcbEdited":
       return inThread(event.threadId, (thread) =>
         withItem(countChecks(thread, event.counts, copies, event.inDraft), {
@@ -606,19 +608,20 @@ function withoutHeld({ held: _, ...draft }: DraftState): DraftState {
   return draft;
 }
 
-/** Counts what the running turn does to the design; between turns there is nothing to count for. */
+/** Counts what a turn does to the design, usually the running one; between turns there is nothing to count for. */
 function countDesign(
   thread: ThreadState,
   copies: Copies,
   isStaged: boolean,
   change: (turn: DesignTurnCounts) => DesignTurnCounts,
+  turnId = thread.runningTurn,
 ): ThreadState {
-  const { runningTurn, designTurns } = thread;
-  if (!runningTurn) return thread;
-  const was = entryOf(designTurns, runningTurn);
+  const { designTurns } = thread;
+  if (!turnId) return thread;
+  const was = entryOf(designTurns, turnId);
   const turn = was ?? { changes: 0, board: false, drc: null, open: null, stale: false };
   const unstaged = isStaged && turn.unstaged === undefined && { unstaged: was ?? null };
-  return { ...thread, designTurns: copies.with(designTurns, runningTurn, { ...change(turn), ...unstaged }) };
+  return { ...thread, designTurns: copies.with(designTurns, turnId, { ...change(turn), ...unstaged }) };
 }
 
 /** What was counted of staged changes stays once they are approved, and goes with them. */

@@ -180,6 +180,13 @@ describe("a chat", () => {
     expect(turn(first, edited())).toMatchObject({ drc: [3, 1], stale: true });
     expect(turn(edited(undefined, true))).toMatchObject({ drc: null, stale: false });
     expect(after(edited()).thread.designTurns).toBeUndefined();
+    expect(turn(first, edited(), { type: "BoardChecked", ...chat, counts: { drc: [2, 2], open: [8, 8] } })).toEqual({
+      ...{ changes: 2, board: true, drc: [3, 2], open: [9, 8], stale: false },
+    });
+    // An edit that a start of the hub found: what was checked before it is no longer so.
+    const ended: EventBody = { type: "TurnEnded", ...chat, turnId: "t", status: "interrupted" };
+    const late = { ...edited(), turnId: "t" } as EventBody;
+    expect(turn(first, ended, late)).toMatchObject({ changes: 2, drc: [3, 1], stale: true });
     // What another chat left open meanwhile is not this one's.
     const path = "amp.kicad_pcb";
     const step = { commit: "c", parent: null, toolId: null, files: [], tree: "", others: [{ path, by: "other" }] };

@@ -79,18 +79,13 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
   if (!result.ok || result.files.length === 0) return { outcome: result, kept };
 
   const summary = kicad === null ? result.summary : [...result.summary, kicad];
-  // First, as a board's checks take seconds, and a hub that ended meanwhile would leave the change with nobody's name.
+  hub.commit({ type: "DesignEdited", projectId, threadId, files: result.files, summary });
   const saved = await recordEdit(hub, projectId, threadId, { kept, files: result.files, summary });
+  // Last, as a board's checks take seconds, and a hub that ended meanwhile would leave the change with nobody's name.
   const { pcb } = design;
-  const counts = pcb !== null && result.files.includes(pcb) ? await boardChecks(hub, projectId) : null;
-  hub.commit({
-    type: "DesignEdited",
-    projectId,
-    threadId,
-    files: result.files,
-    summary,
-    ...(counts && { checked: true, counts }),
-  });
+  const checks = threadId !== null && pcb !== null && result.files.includes(pcb);
+  const counts = checks ? await boardChecks(hub, projectId) : null;
+  if (checks && counts) hub.commit({ type: "BoardChecked", threadId, counts });
   return { outcome: { ...result, summary, ...(saved !== undefined && { saved }) }, kept };
 }
 
@@ -226,7 +221,7 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
     threadId,
     files: done.files,
     summary: done.summary,
-    checked: true,
+    ...(done.step.counts && { checked: true }),
   });
   const { facts: told = [], step, summary } = done;
   const saved = await recordEdit(hub, projectId, threadId, {

@@ -92,8 +92,8 @@ it("records a schematic edit as the chat's own version, the person's on the proj
   expect(hub.ownSteps.get(threadId)?.has(step.commit)).toBe(true);
   expect(await hub.editSchematic(projectId, { threadId, ops: [] })).toMatchObject({ ok: true, files: [] });
   expect(hub.events().filter((event) => event.seq > seq && event.type !== "SessionBound")).toMatchObject([
-    { type: "StepRecorded", at, step },
     { type: "DesignEdited", threadId, files: ["amp.kicad_sch"], summary: ["R1 placed", "R2 placed"] },
+    { type: "StepRecorded", at, step },
   ]);
 
   await hub.editSchematic(projectId, { threadId: null, ops: place });

@@ -45,7 +45,7 @@ const killedIn = (change: string) => `
   const store = new EventStore(home + "/events.sqlite");
   const { append } = store;
   store.append = (event) => {
-    if (event.type === "StepRecorded" || event.type === "DesignApplied") step("");
+    if (["StepRecorded", "DesignApplied", "DesignEdited"].includes(event.type)) step("");
     return append.call(store, event);
   };
   const hub = new Hub({ store, harnesses: [], dataDir: home, watch: false, library: false, heldPollMs: 0 });
@@ -212,6 +212,7 @@ const edit = (projectId: string) => `exclusive("${projectId}", async () => {${WR
   hub.commit({ type: "TurnBaseRecorded", ...chat, commit: await hub.history("${projectId}").begin(id), tree: null });
   hub.commit({ type: "ToolStarted", ...chat, toolId: "call", name: "mcp__vesk__sch_edit", input: {} });
   await changeThroughKicad(hub, "${projectId}", id, [], write, () => files);
+  hub.commit({ type: "DesignEdited", projectId: "${projectId}", threadId: id, files, summary: [] });
   return { ok: await ownStep(hub, id, [], null) };
 })`;
 
@@ -225,10 +226,11 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
 
   const killedAt = async (step: number | string, meanwhile?: (root: string, log: EventStore) => void) => {
     const { code, root, hub: next } = await afterKill(scene, edit(projectId), threadId, step, meanwhile);
-    const { turns, steps, items } = next.state.threads[threadId]!;
+    const { turns, steps, items, designTurns } = next.state.threads[threadId]!;
     const [version] = turns.turn?.steps ?? [];
     const found = design(root);
     const undo = () => next.restore(projectId, turns.turn!.base!, { undo: true, after: version! });
+    expect(designTurns?.turn?.changes ?? 0).toBe(version === undefined ? 0 : 1);
     return { code, root, next, made: version !== undefined, found, undo, step: steps.at(-1), items };
   };
   const calls = await sweep(async (step) => {

@@ -132,6 +132,12 @@ const LOG = [
   {"type":"DraftChanged","threadId":"t-blocked","base":"6666666666666666666666666666666666666666","head":"9999999999999999999999999999999999999999","files":[{"status":"M","path":"amp.kicad_sch"}],"summary":["wrote R1"],"held":["amp.kicad_sch"],"seq":136,"at":136000},
   {"type":"DraftBlocked","threadId":"t-blocked","reason":"The sheet is gone.","where":["amp.kicad_sch"],"seq":137,"at":137000},
   {"type":"WrittenOverKicad","projectId":"p-own","before":"3333333333333333333333333333333333333333","after":"4444444444444444444444444444444444444444","open":[],"lost":["amp.kicad_sch"],"anew":["amp.kicad_sch"],"gone":true,"seq":138,"at":138000},
+  {"type":"ThreadCreated","threadId":"t-cut","projectId":"p-own","title":"New chat","harness":"claude","mode":"direct","seq":139,"at":139000},
+  {"type":"TurnStarted","threadId":"t-cut","turnId":"u1","seq":140,"at":140000},
+  {"type":"DesignEdited","projectId":"p-own","threadId":"t-cut","files":["amp.kicad_pcb"],"summary":[],"seq":141,"at":141000},
+  {"type":"BoardChecked","threadId":"t-cut","counts":{"drc":[1,1],"open":[0,2]},"seq":142,"at":142000},
+  {"type":"TurnEnded","threadId":"t-cut","turnId":"u1","status":"interrupted","error":"hub restarted","seq":143,"at":143000},
+  {"type":"DesignEdited","projectId":"p-own","threadId":"t-cut","turnId":"u1","files":["amp.kicad_pcb"],"summary":[],"seq":144,"at":144000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

@@ -18,6 +18,8 @@ interface Note extends UnderWay {
   toolId: string | null;
   /** Those that also get the person's unsaved work from KiCad. */
   shared: readonly string[];
+  /** How many edits the turn had told before this one. */
+  edits: number;
 }
 
 /** Notes what an edit of the chat's running turn is about to write; the design as it is now has just been recorded. */
@@ -32,9 +34,12 @@ export async function noteEdit(
   const turn = turnId === null ? undefined : entryOf(turns, turnId);
   if (turnId === null || !turn?.base) return;
   const under = await underWay(turn.steps.at(-1) ?? turn.base, { files: [] }, writes);
-  const note: Note = { ...under, turnId, toolId, shared };
+  const note: Note = { ...under, turnId, toolId, shared, edits: editsOf(hub, threadId, turnId) };
   await writeNote(hub, threadId, note);
 }
+
+const editsOf = (hub: Hub, threadId: string, turnId: string): number =>
+  entryOf(requireThread(hub, threadId).designTurns, turnId)?.changes ?? 0;
 
 /**
  * For a caller that holds the project's section: records an edit that was cut off once it was written, or takes back one
@@ -90,7 +95,7 @@ function isTold({ turns, steps }: ThreadState, { turnId, before }: Note): boolea
 async function tellEdit(
   hub: Hub,
   { id: threadId, projectId, steps }: ThreadState,
-  { before, writes, turnId, toolId, shared }: Note,
+  { before, writes, turnId, toolId, shared, edits }: Note,
   made: readonly string[],
 ): Promise<void> {
   const history = hub.history(projectId);
@@ -107,5 +112,8 @@ async function tellEdit(
       const too = made.includes(path) || (writes.some((write) => write.path === path) && "maybe");
       return { path, by: null, ...(too && { too }) };
     });
+  const files = writes.map(({ path }) => path);
+  if (editsOf(hub, threadId, turnId) === edits)
+    hub.commit({ type: "DesignEdited", projectId, threadId, turnId, files, summary: [] });
   hub.commit({ type: "StepRecorded", threadId, turnId, step: { ...step, ...(others.length > 0 && { others }) } });
 }

@@ -111,7 +111,7 @@ async function swapNow(
     tell();
     return answer;
   }
-  hub.commit({ type: "DesignEdited", projectId, threadId, files, summary, checked: true });
+  hub.commit({ type: "DesignEdited", projectId, threadId, files, summary, ...(counts && { checked: true, counts }) });
   if (threadId === null) {
     const version = await recordForPerson(hub, projectId, `vesk edit: ${summary.join("; ").slice(0, 200)}`);
     tell(await hub.writers.asWritten(root, files), version.after);
