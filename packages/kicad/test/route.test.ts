@@ -358,22 +358,26 @@ test.each([
     "leaves a track",
     [track("A", "0 0", "9 0"), track("A", "5 0", "5 3"), track("A", "5 3", "5 5")],
     ["5 0>5 3", "5 3>5 5"],
+    ["0 0>9 0", "5 0>5 3", "5 3>5 5"],
   ],
   [
     "lies between two others",
     [track("A", "0 0", "0 5"), track("A", "0 5", "5 5"), track("A", "5 5", "9 0"), track("A", "9 0", "9 9")],
+    ["0 0>0 5", "0 5>5 5", "5 5>9 0"],
     ["0 0>0 5", "0 5>5 5", "5 5>9 0"],
   ],
   [
     "leads to a plane",
     [track("A", "5 5", "7 5"), via("A", "7 5"), track("A", "5 5", "3 5"), zone("A", "In1.Cu", square(0, 0, 9))],
     ["5 5>7 5", "via 7 5", "5 5>3 5"],
+    [],
   ],
-])("what serves a part has the tracks of its pad's former net, where that %s", (_, copper, uuids) => {
+])("what serves a part has the tracks of its pad's former net, where that %s", (_, copper, uuids, toC5) => {
   const pads = [pad("U1", "A", "0 0"), pad("C5", "A", "9 0"), pad("R3", "B", "5 5"), pad("R4", "B", "5 9")];
   const file = board(...pads, ...copper, track("B", "5 5", "5 9"));
   expect(ripUpSet(file, null, { near: "R3" }).map(({ uuid }) => uuid)).toEqual([...uuids, "5 5>5 9"]);
   expect(ripUpSet(file, ["A"], { near: "R3" }).map(({ uuid }) => uuid)).toEqual(uuids);
+  expect(ripUpSet(file, null, { between: ["R3.1", "C5.1"] }).map(({ uuid }) => uuid)).toEqual(toC5);
   // when it moves away, what joins others stays
   const isWay = uuids.includes("5 5>9 0");
   expect([...copperServing(file, new Set(["R3"]))].sort()).toEqual([...(isWay ? [] : uuids), "5 5>5 9"].sort());

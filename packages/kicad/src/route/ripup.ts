@@ -1,6 +1,7 @@
 // Which copper a removal takes away: all of some nets, what joins two pads, what serves a part, or what lies in an area.
 
 import { type Box, grow } from "@gavrovesk/protocol/box";
+import { unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, segmentDistance } from "../board.js";
 import { EditError } from "../errors.js";
@@ -31,50 +32,69 @@ export function ripUpSet(board: BoardFile, nets: readonly string[] | null, optio
     const wanted = nets && new Set(nets);
     return items.filter((item) => (!wanted || wanted.has(item.net!)) && touchesArea(item, options));
   }
-  const chosen = new Set(nets ?? netsOf(board, near, between));
-  const candidates = items.filter((item) => chosen.has(item.net!));
-  const named = [...chosen].join(", ") || "any net";
   if (between) {
-    const graph = copperGraph(board, chosen);
-    const [a, b] = between.map((pad) => {
-      if (!graph.nodes.some((node) => node.kind === "pad" && node.pin === pad))
-        throw new EditError(`rip_up: no pad ${pad} on ${named}.`);
-      return reach(graph, pad);
+    const [a, b] = between.map((name) => {
+      const { pads, own, former } = reachedBy(board, (pad) => `${pad.ref}.${pad.number}` === name, nets);
+      if (pads.length + former.size === 0) throw new EditError(`rip_up: no pad ${name} on ${namesOf(nets)}.`);
+      return new Set([...own, ...former]);
     });
-    return candidates.filter(({ uuid }) => a!.has(uuid) && b!.has(uuid));
+    return items.filter(({ uuid }) => a!.has(uuid) && b!.has(uuid));
   }
-  if (near === undefined) return candidates;
-  const pads = padsOf(board).filter(({ ref, net }) => ref === near && (!nets || nets.includes(net ?? "")));
-  const served = servedBy(board, new Set([near]), nets, false);
-  if (pads.length === 0 && served.size === 0) throw new EditError(`rip_up: ${near} has no pad on ${named}.`);
+  if (near === undefined) return items.filter(({ net }) => nets?.includes(net!));
+  const { pads, ...reached } = reachedBy(board, ({ ref }) => ref === near, nets);
+  const served = servedBy(board, reached, false);
+  if (pads.length + served.size === 0) throw new EditError(`rip_up: ${near} has no pad on ${namesOf(nets)}.`);
   return copperItems(board).filter(({ uuid }) => served.has(uuid));
 }
+
+const namesOf = (nets: readonly string[] | null) => nets?.join(", ") || "any net";
 
 /**
  * The tracks and vias that go when some parts move, by their uuids. What joins pads of another net and only has a corner or
  * a via on the parts' pads stays.
  */
 export const copperServing = (board: BoardFile, refs: ReadonlySet<string>): ReadonlySet<string> =>
-  servedBy(board, refs, null, true);
-
-/**
- * What some parts' pads reach, and what ends on them with another net's name: a pad that moves to another net leaves the old
- * one's tracks behind, which short the two. Of these `looseOnly` takes only what leads nowhere else. Null stands for all nets.
- */
-function servedBy(board: BoardFile, refs: ReadonlySet<string>, nets: readonly string[] | null, looseOnly: boolean) {
-  const pads = padsOf(board).filter(({ ref }) => refs.has(ref));
-  const own = copperGraph(board, new Set(nets ?? pads.flatMap(({ net }) => net ?? [])));
-  const starts = own.nodes.filter(
-    (node) => node.kind === "pad" && refs.has(node.pin.slice(0, node.pin.lastIndexOf("."))),
+  servedBy(
+    board,
+    reachedBy(board, ({ ref }) => refs.has(ref), null),
+    true,
   );
-  const served = new Set(starts.flatMap(({ id }) => [...reach(own, id)]));
 
-  const left = leftOn(pads, copperItems(board)).filter(({ net }) => !nets || (net !== null && nets.includes(net)));
-  if (left.length === 0) return served;
-  const former = copperGraph(board, new Set(left.flatMap(({ net }) => net ?? [])));
-  const reached = new Set(left.flatMap(({ uuid }) => [uuid, ...reach(former, uuid)]));
-  for (const { uuid } of withHanging(board, left, looseOnly)) if (reached.has(uuid)) served.add(uuid);
-  return served;
+/** What some pads reach without passing another. */
+interface Reached {
+  /** The copper of their own nets. */
+  own: Set<string>;
+  /** Copper with another net's name that ends on them: a pad that moves to another net leaves the old one's behind. */
+  left: CopperItem[];
+  /** That, and what it leads to. */
+  former: Set<string>;
+}
+
+/** Null stands for all nets. `pads` are those on the nets. */
+function reachedBy(
+  board: BoardFile,
+  isMeant: (pad: BoardPad) => boolean,
+  nets: readonly string[] | null,
+): Reached & { pads: BoardPad[] } {
+  const isOn = (net: string | null) => !nets || (net !== null && nets.includes(net));
+  const all = padsOf(board).filter(isMeant);
+  const pads = all.filter(({ net }) => isOn(net));
+  const graph = copperGraph(board, new Set(pads.flatMap(({ net }) => net ?? [])));
+  const pins = unique(pads.map(({ ref, number }) => `${ref}.${number}`));
+  const left = leftOn(all, copperItems(board)).filter(({ net }) => isOn(net));
+  const others = copperGraph(board, new Set(left.flatMap(({ net }) => net ?? [])));
+  return {
+    pads,
+    own: new Set(pins.flatMap((pin) => [...reach(graph, pin)])),
+    left,
+    former: new Set(left.flatMap(({ uuid }) => [uuid, ...reach(others, uuid)])),
+  };
+}
+
+/** Of what a former net has left goes what would lead nowhere else; `looseOnly` keeps all that joins other pads. */
+function servedBy(board: BoardFile, { own, left, former }: Reached, looseOnly: boolean): Set<string> {
+  const hanging = withHanging(board, left, looseOnly);
+  return new Set([...own, ...hanging.flatMap(({ uuid }) => (former.has(uuid) ? uuid : []))]);
 }
 
 /** The tracks and vias that end on pads, but on none that has their net. */
@@ -90,12 +110,6 @@ function leftOn(pads: readonly BoardPad[], items: readonly CopperItem[]): Copper
     );
     return met.length > 0 && met.every((pad) => net === null || pad.net !== net);
   });
-}
-
-/** The nets of a part's pads, or of two pads. */
-function netsOf(board: BoardFile, near: string | undefined, between: readonly string[] = []): string[] {
-  const pads = padsOf(board).filter(({ ref, number }) => ref === near || between.includes(`${ref}.${number}`));
-  return pads.flatMap(({ net }) => net ?? []);
 }
 
 /** Whether an item's copper reaches into a circle or a box. An arc counts as two straight pieces through its middle. */
