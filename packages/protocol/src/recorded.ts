@@ -35,6 +35,8 @@ export type DraftBlock =
   | "unsaved"
   /** They are no longer what the person reviewed. */
   | "changed"
+  /** They are no longer what was staged, which nobody had to review. */
+  | "unreviewed"
   | "conflict";
 
 export const UNSAVED_IN_KICAD =
@@ -45,9 +47,13 @@ export const STAGED_MEANWHILE = "Staged changes were updated. Review them again 
 export const changedSinceReview = (differences: readonly string[]): string =>
   `The design changed after these changes were staged, and the result now differs from what was reviewed: ${differences.join("; ")}. Nothing was written. Staged changes were reapplied to the current design. Review them again before approving.`;
 
+export const changedSinceStaging = (differences: readonly string[]): string =>
+  `The design changed after these changes were staged: ${differences.join("; ")}. Nothing was written. Review them before applying.`;
+
 export function readDraftBlock(reason: string): DraftBlock {
   if (/unsaved changes/i.test(reason)) return "unsaved";
-  return /review them again/i.test(reason) ? "changed" : "conflict";
+  if (/review them again/i.test(reason)) return "changed";
+  return /review them before applying/i.test(reason) ? "unreviewed" : "conflict";
 }
 
 // What a chat's mode has to say of changes (`GateNotice`)

@@ -7,6 +7,7 @@ import {
   blockedTool,
   CHANGED_OUTSIDE,
   changedSinceReview,
+  changedSinceStaging,
   isUncheckedPart,
   movedPart,
   onPart,
@@ -41,10 +42,12 @@ test("the sentences that screens decide by are read back, in today's wording and
     ...Object.values(SAVED_OVER).map(() => "saved-over"),
     "not-shown",
   ]);
-  expect([UNSAVED_IN_KICAD, STAGED_MEANWHILE, changedSinceReview(["R1 added"]), "No."].map(readDraftBlock)).toEqual([
+  const changed = [changedSinceReview, changedSinceStaging].map((told) => told(["R1 added"]));
+  expect([UNSAVED_IN_KICAD, STAGED_MEANWHILE, ...changed, "No."].map(readDraftBlock)).toEqual([
     "unsaved",
     "changed",
     "changed",
+    "unreviewed",
     "conflict",
   ]);
   expect(readNotice("refused", blockedTool("Write", "Use sch_edit."))).toEqual({

@@ -76,9 +76,12 @@ export function clashes(kind: TextKind, text: string, one: string, other: string
       // KiCad 9 numbers the nets anew when one is added.
       .filter((name) => name !== "net")
       .some((name) => new Set([was, mine, now].map((words) => words.get(name))).size === 3);
-    return isClash ? [change.before.label] : [];
+    return isClash ? [nameOf(change.before)] : [];
   });
 }
+
+/** One track is told from another by its net. */
+const nameOf = ({ label, net }: CompareItem): string => (net && !label.includes(net) ? `${label} of ${net}` : label);
 
 const keyOf = (change: ItemChange): string => (change.type === "removed" ? change.before : change.after).key;
 

@@ -128,4 +128,23 @@ it("makes a staged board edit again on the board as saved, and clears the nets t
     again: expect.stringMatching(/: P5\b.* was changed meanwhile/),
   });
   expect(board()).toBe(saved);
+
+  // A staged track leads to where a part was that they have moved since.
+  const other = hub.createThread(projectId, { mode: "review" });
+  const net = "Net-(P3-P1)";
+  const pad = new BoardFile(pcb, saved).footprint("P3")!.pads.find((pad) => pad.net === net)!;
+  const [x, y] = pad.at;
+  const track = { op: "track", net, layer: "B.Cu", points: [pad.at, [x, y + 2.5]] };
+  expect(await hub.editPcb(projectId, { threadId: other, ops: [track, track], apply: true })).toMatchObject({
+    ok: true,
+  });
+  const isP3 = (text: string) => text.includes('"Reference" "P3"');
+  const moved = (text: string) => text.replace(/\(at ([\d.]+)/, (_, x) => `(at ${Number(x) + 1.5}`);
+  const footprints = saved.split("(footprint ");
+  writeFileSync(join(root, pcb), footprints.map((text) => (isP3(text) ? moved(text) : text)).join("(footprint "));
+  expect(await hub.approveDraft(other)).toMatchObject({
+    conflict: expect.stringMatching(
+      /^P3 .* was changed meanwhile, and the board step no longer applies: track [^\n]*$/,
+    ),
+  });
 });

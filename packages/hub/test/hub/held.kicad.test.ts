@@ -254,7 +254,7 @@ it("writes an agent's change of a sheet once the schematic editor has closed it"
   writeFileSync(join(root, SHEET), saved);
   // The footprint stays, and would only hide the values.
   expect(await hub.approveDraft(threadId, { force: true })).toMatchObject({
-    again: expect.stringContaining("missing “R4: 48K → 49K”; unreviewed “R4: 50K → 49K”"),
+    again: expect.stringContaining("staged: “R4: 48K → 49K” became “R4: 50K → 49K”. Nothing"),
   });
   running = false;
   await applyHeld(hub);

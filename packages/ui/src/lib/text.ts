@@ -78,6 +78,7 @@ export const RELOAD_LABELS: Record<ReloadOutcome, string | null> = {
 export const BLOCK_LABELS: Record<DraftBlock, string> = {
   unsaved: "Unsaved board in KiCad",
   changed: "Changed since review",
+  unreviewed: "Changed meanwhile",
   conflict: "Conflict",
 };
 

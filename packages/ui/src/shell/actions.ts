@@ -60,6 +60,7 @@ export function useChatActions(shell: Shell, chat: string | null) {
   const drafts = useActions({
     approve: () => restores.runDraftApproval(threadId),
     discard: () => send("draft.discard", { threadId }),
+    discardAndRedo: (conflict: string) => restores.discardAndRedo(threadId, conflict),
     show: () => views.showDraft(threadId),
     revise(label: string) {
       const text = `Changes requested: ${label}\n\nThe pending changes are still in the draft. Revise them, then update draft_note.`;

@@ -3,7 +3,7 @@
 
 import { chatsMovedBy } from "@gavrovesk/protocol/documents";
 import { failureCode } from "@gavrovesk/protocol/failure";
-import type { ReloadOutcome } from "@gavrovesk/protocol/recorded";
+import { type ReloadOutcome, readDraftBlock } from "@gavrovesk/protocol/recorded";
 import { entryOf, type HubState } from "@gavrovesk/protocol/state";
 import { clipLine, firstFew, messageOf, plural } from "@gavrovesk/protocol/text";
 import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
@@ -130,19 +130,18 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       toasts.show({ ...heldInKicad(answer.openInKicad, verb, again(true)), ...refused });
     else if ("again" in answer) {
       const action = { label: "View changes", run: () => views.showDraft(threadId, false, answer.where) };
-      toasts.show({ text: BLOCK_LABELS.changed, title: answer.again, action, ...refused });
+      toasts.show({ text: BLOCK_LABELS[readDraftBlock(answer.again)], title: answer.again, action, ...refused });
     } else if ("unsaved" in answer) {
       // Saving in KiCad is all that it needs; discarding would destroy the staged work for nothing.
       const action = { label: `${verb} again`, run: again(false) };
       toasts.show({ text: BLOCK_LABELS.unsaved, title: answer.unsaved, action, ...refused });
     } else {
-      const redo = () => toasts.runToasted(() => discardAndRedo(threadId, answer.conflict));
-      const action = { label: "Discard and redo", run: redo };
+      const action = { label: "Discard and redo", run: () => actions.discardAndRedo(threadId, answer.conflict) };
       toasts.show({ text: `${BLOCK_LABELS.conflict}: ${answer.conflict}`, action, ...refused });
     }
   }
 
-  async function discardAndRedo(threadId: string, conflict: string): Promise<void> {
+  async function redoAnew(threadId: string, conflict: string): Promise<void> {
     const { left } = await client.request("draft.discard", { threadId });
     const but = left.length > 0 ? `, but ${left.join(", ")} may still hold some of it` : "";
     // Not "then describe them with draft_note": without a draft the turn runs in Agent mode, where that tool refuses.
@@ -171,6 +170,11 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
 
   const actions = useActions({
     undoable,
+    async discardAndRedo(threadId: string, conflict: string): Promise<void> {
+      setApprovals((count) => count + 1);
+      await toasts.runToasted(() => redoAnew(threadId, conflict));
+      setApprovals((count) => count - 1);
+    },
     /** One at a time: another that is asked for meanwhile does nothing. */
     async runRestore(wish: Restore): Promise<void> {
       if (underWay.current) return;

@@ -157,12 +157,18 @@ test("a change that waits for KiCad says what is in its way, and where, for as l
   const value = /("Reference" "R4".*?"Value" ")[^"]*/s;
   writeFileSync(sheet, before.replace(value, "$150K"));
   await button(card, "Apply").click();
-  await card.getByText("changed since review").waitFor();
+  await card.getByText("changed meanwhile").waitFor();
   await button(page.locator(".toast"), "View changes").waitFor();
   await look(page, "held-changed");
   await button(card, "View").click();
   // The board still has the old value.
   await page.getByText("value 50K → 48K").waitFor();
+
+  // Nobody can apply it now.
+  writeFileSync(sheet, before.replaceAll('"R4"', '"R9"'));
+  await card.getByText(/^R4 \(47K\) was changed meanwhile, and the edits no longer apply: /).waitFor();
+  await button(card, "Discard and redo").waitFor();
+  await look(page, "held-conflict");
 
   writeFileSync(sheet, before);
   await card.getByText("waiting for KiCad").waitFor();

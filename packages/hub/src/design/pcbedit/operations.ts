@@ -9,6 +9,7 @@ import { editBoard } from "@gavrovesk/kicad/pcbsync";
 import { type ConnectResult, copperServing } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
+import { unique } from "@gavrovesk/protocol/lists";
 import { round1 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
@@ -144,7 +145,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
       if (!isDrawn) break;
     }
   }
-  if (refused.length > 0) refuse(`Not done: ${refused.join("\n")}`);
+  if (refused.length > 0) refuse(`Not done: ${unique(refused).join("\n")}`);
   edited.warnings.push(...strayHoles(edited), ...shorts(edited));
   return edited;
 }

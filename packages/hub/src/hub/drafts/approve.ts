@@ -5,7 +5,12 @@
 import { rename } from "node:fs/promises";
 import { CodedError } from "@gavrovesk/protocol/failure";
 import { unique } from "@gavrovesk/protocol/lists";
-import { changedSinceReview, STAGED_MEANWHILE, UNSAVED_IN_KICAD } from "@gavrovesk/protocol/recorded";
+import {
+  changedSinceReview,
+  changedSinceStaging,
+  STAGED_MEANWHILE,
+  UNSAVED_IN_KICAD,
+} from "@gavrovesk/protocol/recorded";
 import type { Approval } from "@gavrovesk/protocol/wire/chats";
 import { addFiles } from "../../design/further.js";
 import { planRestore, type RestoreOptions, type RestorePlan } from "../../design/restore.js";
@@ -21,11 +26,10 @@ import { heldBeforeWriting } from "../held.js";
 import { tellSaved } from "../outside.js";
 import { filesOf } from "../restore.js";
 import { changeThroughKicad } from "../steps.js";
-import { changedTwice } from "../texts.js";
-import type { NetlistEffect } from "../types.js";
 import { underWay } from "../underway.js";
 import { changeOf } from "./effect.js";
 import { closeApproved, settleApproval } from "./interrupted.js";
+import { changedMeanwhile, clashesIn, clashLines, differences } from "./meanwhile.js";
 import { furtherFiles, readDraftMeta, writeDraftMeta } from "./meta.js";
 import { overlayDraft, rebaseDraft, replayDraft, waitsForReview } from "./redo.js";
 
@@ -185,7 +189,10 @@ async function prepare(
   let target = head;
   if (replayed) {
     const again = await replayDraft(hub, threadId, version);
-    if (!again.ok) return { ok: false, conflict: again.error, where: clashes.size > 0 ? [...clashes.keys()] : shared };
+    if (!again.ok) {
+      const changed = await changedMeanwhile(hub, projectId, clashes, shared, [base, version]);
+      return { ok: false, conflict: `${changed}${again.why}`, where: clashes.size > 0 ? [...clashes.keys()] : shared };
+    }
     target = again.head;
   } else if (theirs.length > 0) target = await overlayDraft(hub, projectId, threadId, version, head, [...mine]);
 
@@ -194,12 +201,12 @@ async function prepare(
       changeOf(hub, projectId, base, head),
       changeOf(hub, projectId, version, target),
     ]);
-    const redrawn = reviewed && result ? differences(reviewed, result) : [];
+    const redrawn = reviewed && result ? differences(reviewed, result, draft!.held ? "staged" : "reviewed") : [];
     const differing = [...redrawn, ...clashLines(clashes, redrawn)];
     if (differing.length > 0 && held) return { ok: false, unsaved: UNSAVED_IN_KICAD, where: [held.path] };
     if (differing.length > 0) {
       await rebaseDraft(hub, threadId, version, target);
-      const again = changedSinceReview(differing);
+      const again = (draft!.held ? changedSinceStaging : changedSinceReview)(differing);
       const sheets = redrawn.length > 0 ? moved.filter((path) => path.endsWith(".kicad_sch")) : [];
       const where = unique([...sheets, ...clashes.keys()]);
       // What waits is another change now, which must not go in by itself, whoever asked for this one.
@@ -215,53 +222,4 @@ async function prepare(
     ...(held && { held }),
   });
   return { ok: true, plan, target, replayed };
-}
-
-/**
- * What others have changed since as the draft does, by file and name. No netlist tells it of a part's place, nor of its
- * value on the board.
- */
-async function clashesIn(
-  hub: Hub,
-  projectId: string,
-  paths: readonly string[],
-  versions: readonly (string | null)[],
-): Promise<Map<string, readonly string[]>> {
-  const clashes = new Map<string, readonly string[]>();
-  for (const path of paths) {
-    const kind = /\.kicad_(pcb|sch)$/.exec(path)?.[1] as "pcb" | "sch" | undefined;
-    if (!kind) continue;
-    const history = hub.history(projectId);
-    const read = (version: string | null) => version && history.read(version, path).then(String, () => null);
-    const [base, head, now] = await Promise.all(versions.map(read));
-    const names = base && head && now ? await changedTwice(kind, base, head, now) : [];
-    if (names.length > 0) clashes.set(path, names);
-  }
-  return clashes;
-}
-
-/** @param redrawn what the netlist tells, which says more of a part than that it was changed */
-const clashLines = (clashes: ReadonlyMap<string, readonly string[]>, redrawn: readonly string[]): string[] =>
-  unique([...clashes.values()].flat())
-    .filter((name) => !redrawn.some((line) => line.includes(`“${name.split(" (")[0]}: `)))
-    .slice(0, 4)
-    .map((name) => `${name} was changed meanwhile, too`);
-
-/** A part's new value without the footprint that it keeps, which would hide it. */
-const withoutFootprint = (line: string): string => line.replace(/ (\S+:\S+) → (.*) \1$/, " → $2");
-
-/** How a result's connections and parts differ from what was reviewed, a few of each kind. */
-function differences(reviewed: NetlistEffect, result: NetlistEffect): string[] {
-  const without = (lines: ReadonlySet<string>, others: ReadonlySet<string>) =>
-    [...lines].filter((line) => !others.has(line)).slice(0, 4);
-  const [missing, unreviewed] = [without(reviewed.lines, result.lines), without(result.lines, reviewed.lines)];
-  // They may differ in the footprint alone.
-  const isClear = (short: string) =>
-    ![missing, unreviewed].every((lines) => lines.map(withoutFootprint).includes(short));
-  const told = (line: string) => (isClear(withoutFootprint(line)) ? withoutFootprint(line) : line);
-  return [
-    ...missing.map((line) => `missing “${told(line)}”`),
-    ...unreviewed.map((line) => `unreviewed “${told(line)}”`),
-    ...(result.duplicates.length > 0 ? [`${result.duplicates.join(", ")} would be used twice`] : []),
-  ];
 }

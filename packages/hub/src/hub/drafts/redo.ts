@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { type CheckReport, type Design, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import { readDraftBlock } from "@gavrovesk/protocol/recorded";
 import type { DraftState, Step } from "@gavrovesk/protocol/state";
-import { messageOf } from "@gavrovesk/protocol/text";
+import { bracketed, messageOf } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { asRecorded } from "../../design/restore.js";
 import type { SheetOp } from "../../design/types.js";
@@ -87,7 +87,7 @@ const REAPPLIED = "reapplied to the current design after it changed";
 export async function waitsForReview(hub: Hub, threadId: string, version: string | null): Promise<boolean> {
   const { projectId, draft } = requireThread(hub, threadId);
   const blocked = draft?.held?.blocked ?? null;
-  if (!draft || blocked === null || readDraftBlock(blocked) !== "changed") return false;
+  if (!draft || blocked === null || !["changed", "unreviewed"].includes(readDraftBlock(blocked))) return false;
   const { made, ...meta } = await readDraftMeta(hub, threadId);
   const since = made && version !== null ? await hub.history(projectId).diff(draft.base, version) : [];
   if (!made || !since.some(({ path }) => draft.files.some((file) => file.path === path))) return true;
@@ -115,18 +115,15 @@ async function remakeDraft(
   await tellDraft(hub, threadId, meta, head, lines);
 }
 
-/** The draft's edits made again on a version. */
+/** The draft's edits made again on a version; `why` not goes on with a sentence about what has changed since. */
 export async function replayDraft(
   hub: Hub,
   threadId: string,
   before: string | null,
-): Promise<{ ok: true; head: string } | { ok: false; error: string }> {
+): Promise<{ ok: true; head: string } | { ok: false; why: string }> {
   const { projectId, draft } = requireThread(hub, threadId);
   const { edits, replayable } = await readDraftMeta(hub, threadId);
-  const refused = (why: string) => ({
-    ok: false as const,
-    error: `Design files in these staged changes also changed after staging${why}`,
-  });
+  const refused = (why: string) => ({ ok: false as const, why });
   if (!replayable || edits.length === 0)
     return refused(", and the edits cannot be reapplied. They must be redone on the current design.");
   if (!(await hub.kicad())) return refused("; reapplying the edits requires kicad-cli.");
@@ -196,7 +193,7 @@ class Replay {
       report: facts.checks && drcProblems(facts.checks).length === 0 ? facts.checks : await this.#drc(input.kicad),
     };
     const outcome = await answered(pipelines.changeBoard({ ...input, ops, apply: true, report: true }));
-    return outcome.ok ? null : `, and the board step no longer applies: ${outcome.error}`;
+    return outcome.ok ? null : `, and the board step no longer applies: ${reason(outcome)}`;
   }
 
   async #swap({ request }: Extract<DraftEdit, { kind: "swap" }>): Promise<string | null> {
@@ -263,4 +260,4 @@ const answered = <Result>(edit: Promise<Result>): Promise<Result | Refused> =>
   edit.catch((error) => ({ ok: false, error: messageOf(error) }));
 
 const reason = ({ error, failed = [] }: Refused): string =>
-  failed.length > 0 ? `${error} (${failed.join("; ")})` : error;
+  `${error.replace(/^Not done: /, "")}${bracketed(failed.join("; "))}`;

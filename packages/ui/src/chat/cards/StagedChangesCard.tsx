@@ -38,6 +38,15 @@ export function StagedChangesCard({
     ? "Agent running"
     : held && (held.blocked ? BLOCK_LABELS[readDraftBlock(held.blocked)] : waits);
   const why = held && !held.blocked ? until : undefined;
+  // Where others changed the same files, the hub applies them by itself once that is gone: until then nobody can.
+  const conflict = held?.blocked && held.where && readDraftBlock(held.blocked) === "conflict" ? held.blocked : null;
+  const way = conflict
+    ? {
+        verb: "Discard and redo",
+        title: "Have the agent make the same changes on the design as it is now",
+        run: () => drafts.discardAndRedo(conflict),
+      }
+    : { verb: approveVerb(draft), title: "Write the staged changes to the design files", run: drafts.approve };
   const what = (
     <>
       {plural(files.length, "file")}, not applied
@@ -81,14 +90,9 @@ export function StagedChangesCard({
             <CardButton title="Compare with base on the canvas" onClick={drafts.show}>
               View
             </CardButton>
-            <CardButton
-              look="primary"
-              title="Write the staged changes to the design files"
-              disabled={running || drafts.busy}
-              onClick={drafts.approve}
-            >
+            <CardButton look="primary" title={way.title} disabled={running || drafts.busy} onClick={way.run}>
               {drafts.busy && <Spinner />}
-              {approveVerb(draft)}
+              {way.verb}
             </CardButton>
           </>
         )}

@@ -1,0 +1,106 @@
+// What others did to the design since changes were staged, in the words in which the person reads why these don't go in.
+
+import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
+import { unique } from "@gavrovesk/protocol/lists";
+import { firstFew } from "@gavrovesk/protocol/text";
+import type { Hub } from "../../hub.js";
+import { changedTwice, itemChanges } from "../texts.js";
+import type { NetlistEffect } from "../types.js";
+
+/** By file, the names of what others have changed since as the draft does. */
+export type Clashes = ReadonlyMap<string, readonly string[]>;
+
+/** No netlist tells of a part's place, nor of its value on the board. */
+export async function clashesIn(
+  hub: Hub,
+  projectId: string,
+  paths: readonly string[],
+  versions: readonly (string | null)[],
+): Promise<Clashes> {
+  const clashes = new Map<string, readonly string[]>();
+  for (const path of paths) {
+    const [kind, [base, head, now]] = await textsOf(hub, projectId, path, versions);
+    const names = kind && base && head && now ? await changedTwice(kind, base, head, now) : [];
+    if (names.length > 0) clashes.set(path, names);
+  }
+  return clashes;
+}
+
+async function textsOf(
+  hub: Hub,
+  projectId: string,
+  path: string,
+  versions: readonly (string | null)[],
+): Promise<[kind: TextKind | undefined, texts: (string | null)[]]> {
+  const kind = /\.kicad_(pcb|sch)$/.exec(path)?.[1] as TextKind | undefined;
+  const history = hub.history(projectId);
+  const read = async (version: string | null) => version && history.read(version, path).then(String, () => null);
+  return [kind, kind ? await Promise.all(versions.map(read)) : []];
+}
+
+/**
+ * How the sentence begins that tells why a draft can't be made again: with the parts that others changed as it does, or else
+ * with those that they changed in its files, since a staged track may lead to one.
+ */
+export async function changedMeanwhile(
+  hub: Hub,
+  projectId: string,
+  clashes: Clashes,
+  paths: readonly string[],
+  versions: readonly (string | null)[],
+): Promise<string> {
+  const names = new Set([...clashes.values()].flat());
+  for (const path of clashes.size > 0 ? [] : paths) {
+    const [kind, [before, now]] = await textsOf(hub, projectId, path, versions);
+    const changes = kind && before && now ? await itemChanges(kind, before, now) : null;
+    for (const change of changes ?? [])
+      if (change.type !== "added" && change.before.ref) names.add(change.before.label);
+  }
+  if (names.size === 0) return "Design files in these staged changes also changed after staging";
+  return `${firstFew([...names], 4, ", ")} ${names.size === 1 ? "was" : "were"} changed meanwhile`;
+}
+
+/** @param redrawn what the netlist tells, which says more of a part than that it was changed */
+export const clashLines = (clashes: Clashes, redrawn: readonly string[]): string[] =>
+  unique([...clashes.values()].flat())
+    .filter((name) => !redrawn.some((line) => line.includes(`“${name.split(" (")[0]}: `)))
+    .slice(0, 4)
+    .map((name) => `${name} was changed meanwhile, too`);
+
+/** A part's new value without the footprint that it keeps, which would hide it. */
+const withoutFootprint = (line: string): string => line.replace(/ (\S+:\S+) → (.*) \1$/, " → $2");
+
+/**
+ * How a result's connections and parts differ from what was staged, a few of each kind.
+ * @param seen whether somebody has reviewed that
+ */
+export function differences(staged: NetlistEffect, result: NetlistEffect, seen: "reviewed" | "staged"): string[] {
+  const without = (lines: ReadonlySet<string>, others: ReadonlySet<string>) =>
+    [...lines].filter((line) => !others.has(line));
+  const [missing, come] = [without(staged.lines, result.lines), without(result.lines, staged.lines)];
+  // They may differ in the footprint alone.
+  const isClear = (short: string) => ![missing, come].every((lines) => lines.map(withoutFootprint).includes(short));
+  const told = (line: string) => `“${isClear(withoutFootprint(line)) ? withoutFootprint(line) : line}”`;
+  const lines = seen === "staged" ? inPairs(missing, come, told) : inTurn(missing, come, told);
+  return [...lines, ...(result.duplicates.length > 0 ? [`${result.duplicates.join(", ")} would be used twice`] : [])];
+}
+
+type Told = (line: string) => string;
+
+const inTurn = (missing: readonly string[], come: readonly string[], told: Told): string[] => [
+  ...missing.slice(0, 4).map((line) => `missing ${told(line)}`),
+  ...come.slice(0, 4).map((line) => `unreviewed ${told(line)}`),
+];
+
+/** What became of each part and pin. */
+function inPairs(missing: readonly string[], come: readonly string[], told: Told): string[] {
+  const subject = (line: string) => line.split(/:? /)[0]!;
+  const now = new Map(come.map((line) => [subject(line), line]));
+  const was = new Set(missing.map(subject));
+  const gone = missing.map((line) => {
+    const other = now.get(subject(line));
+    return other === undefined ? `no longer ${told(line)}` : `${told(line)} became ${told(other)}`;
+  });
+  const further = come.filter((line) => !was.has(subject(line))).map((line) => `also ${told(line)}`);
+  return [...gone.slice(0, 4), ...further.slice(0, 4)];
+}
