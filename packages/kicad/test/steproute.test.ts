@@ -288,6 +288,14 @@ test("fine pins that wall each other in find an order in which all get out", () 
   expect([failed.map(({ net }) => net), ripped > 0]).toEqual([[], true]);
 });
 
+test("a way runs on where it would change layer at every gap", () => {
+  const ends = [part("U1", 0, 0, ["A", 0, 0]), part("U2", 20, 0, ["A", 0, 0])];
+  const dear = new Map([["B.Cu", 3]]);
+  const past = (...walls: number[]) =>
+    drawn(board(EDGE, ...ends, ...walls.map((x) => wall(x, -10, 10))), step(["A"], { dear }), rules).routed;
+  expect([past(4, 16), past(4, 8, 12, 16)]).toEqual([["U1.1 U2.1 4"], ["U1.1 U2.1 2"]]);
+});
+
 const pairPart = (ref: string, x: number, pAt: Point, nAt: Point) =>
   part(ref, x, 0, ["P", ...pAt, "1", 1, 0.3], ["N", ...nAt, "2", 1, 0.3]);
 

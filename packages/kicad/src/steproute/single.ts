@@ -109,7 +109,38 @@ export function drawAll(work: Work): FailedConnection[] {
       return false;
     });
   }
+  lessenVias(work, made);
   return failed;
+}
+
+/** So many vias on one way are too many where the step sets no budget. */
+const MANY = 4;
+/** How much dearer vias are then, and how many times as long a way with fewer may be. */
+const DEAR = 10;
+const LONGER = 1.2;
+
+const viasIn = ({ path }: Pick<RoutedConnection, "path">): number => path.filter((leg) => "via" in leg).length;
+
+/**
+ * Looks for a way with fewer vias wherever one has too many, once all others have their places: on a layer that it should
+ * leave soon, a way runs from gap to gap. `made` are joined by ways that lead past them.
+ */
+function lessenVias(work: Work, made: readonly number[]): void {
+  const { spec, connections, firstMissing, routes } = work;
+  const cost = { ...spec.cost, via: DEAR * spec.cost.via };
+  for (const [i, route] of routes.inOrder()) {
+    const connection = fromFinest(connections[i]!);
+    const { b, meant, orDrop } = connection;
+    if (i < firstMissing || !b || meant || orDrop || viasIn(route) <= (spec.viaBudget ?? MANY)) continue;
+    if (work.states >= ENOUGH || isOver(spec)) return;
+    routes.attempt(() => {
+      routes.remove([i]);
+      const found = search(work, connection, FAR, { cost, viaBudget: null });
+      if (!found.ok || found.vias >= viasIn(route) || found.length > LONGER * route.length) return false;
+      place(work, i, connection, found);
+      return made.every((j) => isMade(work, connections[j]!));
+    });
+  }
 }
 
 function drawMissing(work: Work, i: number): FailedConnection | null {
@@ -274,7 +305,9 @@ function takeUp(work: Work, i: number): boolean {
       }));
       const across = { ...connection, crossing: [...crossing, ...contested] };
       const corridors = narrowOf(connection.a) < FINE_PAD ? FINE : FAR;
-      const found = search(work, across, corridors, {}, routes.aroundOwn(connection.net));
+      // Vias are lessened once all have their places: long ways on a layer leave others none.
+      const viaBudget = spec.viaBudget === 0 ? 0 : null;
+      const found = search(work, across, corridors, { viaBudget }, routes.aroundOwn(connection.net));
       if (!found.ok) return false;
       const copper = newCopper(connection, found, spec);
       const crossed = others.flatMap(([k, route]) => {
