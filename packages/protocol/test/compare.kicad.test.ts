@@ -106,6 +106,8 @@ test("what an item connects to is told first", () => {
   ).toEqual(["changed Q1 (BC848): pad 1 B → /a/b, pad 2 /a/b → B, value BC847 → BC848"]);
   const track = (net: string) => `(segment (start 0 0) (end 1 0) (layer "F.Cu") (net "${net}") (uuid 2))`;
   expect(changed("pcb", track("A"), track("B"))).toEqual(["changed Track on F.Cu: net A → B"]);
+  const text = (says: string, x: number) => `(gr_text "${says}" (at ${x} 0) (layer "F.Cu") (uuid 2))`;
+  expect(changed("pcb", text("V03", 0), text("V04", 1))).toEqual(["changed text on F.Cu: V03 → V04, moved"]);
 
   const pin = (number: number, y: number) => `(pin passive line (at 0 ${y} 0) (length 1) (number "${number}"))`;
   const sheet = (lib: string, ys: number[], at = "5 5 0") =>

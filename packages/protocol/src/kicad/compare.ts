@@ -152,6 +152,8 @@ function formChanges(before: SexprList, after: SexprList): string {
     const [old, now] = sides(name);
     return old !== now;
   };
+  const texts = [before, after].map(textIn);
+  if (texts[0] !== texts[1]) details.push(texts.map((text) => text || "—").join(" → "));
   if (["at", "start", "end"].some(differs)) details.push("moved");
   for (const name of ["width", "layer"]) {
     const [old, now] = sides(name);
@@ -171,6 +173,10 @@ function formChanges(before: SexprList, after: SexprList): string {
   }
   return joined([...details, fieldChanges(before, after, told)], ", ");
 }
+
+/** What a text or a label says, on one line. */
+const textIn = (form: SexprList): string =>
+  /(?:text|text_box|label)$/.test(form.name) ? (atoms(form)[0] ?? "").replace(/\s+/g, " ") : "";
 
 /** The library item of a symbol or footprint. */
 const drawnAs = (form: SexprList): string | undefined =>
