@@ -2,6 +2,7 @@
 // sentences, so whoever rewords one keeps its old wording readable.
 
 import { itemName } from "./kicad/libid.js";
+import { unescapeNet } from "./kicad/nets.js";
 import { firstFew } from "./text.js";
 
 /** The parts that one replacement changed: "R1, R2, R3, R4 +3". */
@@ -35,6 +36,16 @@ export function footprintNames(from: string, to: string): [string, string] {
 }
 
 export const netRenamed = (from: string, to: string): string => `Net ${from} renamed ${to} (tracks follow)`;
+
+/** The copper's net, and that of the pad that it ends on now. */
+const OPEN_END = /\) on [^,]+, (.+?)(?:, now on pad \S* \((.+)\); KiCad moves .*)?$/s;
+
+/** Of the ends of copper that a replacement left open those whose nets still have connections to make. */
+export const stillOpen = (ends: readonly string[], openNets: ReadonlySet<string>): string[] =>
+  ends.filter((end) => {
+    const [, ...nets] = OPEN_END.exec(end) ?? [];
+    return nets.some((net) => net && openNets.has(unescapeNet(net)));
+  });
 
 const SHORT_FORMS: readonly [RegExp, string][] = [
   [/^KiCad has (.+?) open: .*$/s, "Open in KiCad: $1"],

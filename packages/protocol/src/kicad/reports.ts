@@ -40,6 +40,10 @@ export const isLive = ({ excluded, severity }: Finding): boolean => !excluded &&
 export const partIn = ({ description }: Pick<FindingItem, "description">): string | undefined =>
   /(?:^Footprint| of) ([A-Za-z]+\d+)(?= on |$)/.exec(description)?.[1];
 
+/** The net of an item of the DRC, "Track [/D[0]] on F.Cu, length 3 mm" for one. */
+export const netIn = ({ description }: Pick<FindingItem, "description">): string | undefined =>
+  /\[(.*?)\](?=[\s,]|$)/.exec(description)?.[1];
+
 /**
  * Where to look for a finding: at the first item of a part, else at the first that has a place. An edge or a zone often
  * stands before the part, and its place is its first point, which may lie far from what is wrong.

@@ -2,6 +2,7 @@
 
 import type { Method } from "@gavrovesk/protocol/access";
 import { nextStepsMessage } from "@gavrovesk/protocol/brief";
+import { type Finding, netIn } from "@gavrovesk/protocol/kicad/reports";
 import { agentReady } from "@gavrovesk/protocol/setup";
 import { entryOf, type HubState, type ThreadMode } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
@@ -126,7 +127,8 @@ export function useChatActions(shell: Shell, chat: string | null) {
   const { openedAt } = kicad;
   const { drc } = shell.review.checks;
   const isKnown = drc?.of === design.versions.design && drc.problems.length === 0;
-  const routed = isKnown && !drc.findings.some(({ source }) => source === "unconnected");
+  const findings = isKnown ? drc.findings : null;
+  const openNets = useMemo(() => findings && netsToRoute(findings), [findings]);
   const opensKicad = useCan()("kicad.launch") && design.board !== null;
   return useMemo(
     () => ({
@@ -134,11 +136,16 @@ export function useChatActions(shell: Shell, chat: string | null) {
       restoring,
       drafts: { ...drafts, busy, closed, parts, sim, fab: { ...fab, stale } },
       brief,
-      layout: { ...layout, openedAt, routed, kicad: opensKicad ? layout.kicad : undefined },
+      layout: { ...layout, openedAt, openNets, kicad: opensKicad ? layout.kicad : undefined },
     }),
-    [turn, restoring, drafts, busy, closed, parts, sim, fab, stale, brief, layout, openedAt, routed, opensKicad],
+    [turn, restoring, drafts, busy, closed, parts, sim, fab, stale, brief, layout, openedAt, openNets, opensKicad],
   );
 }
+
+const netsToRoute = (findings: readonly Finding[]): ReadonlySet<string> =>
+  new Set(
+    findings.flatMap(({ source, items }) => (source === "unconnected" ? items.map((item) => netIn(item) ?? "") : [])),
+  );
 
 export type HistoryActions = ReturnType<typeof useHistoryActions>;
 

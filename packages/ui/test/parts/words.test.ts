@@ -1,5 +1,5 @@
 import type { SwapView } from "@gavrovesk/protocol/events";
-import { footprintNames, shortSwapMessage } from "@gavrovesk/protocol/swap";
+import { footprintNames, shortSwapMessage, stillOpen } from "@gavrovesk/protocol/swap";
 import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
 import type { PartInspection, UsedHit } from "@gavrovesk/protocol/wire/library";
 import { expect, test } from "vitest";
@@ -108,6 +108,15 @@ test.each([
   ["Net A renamed B (tracks follow)", "Net A renamed B"],
   ["Something else.", "Something else."],
 ])("%s", (message, line) => expect(shortSwapMessage(message)).toBe(line));
+
+test("of the copper that a replacement left open only what still has connections to make is told", () => {
+  const ends = [
+    "Track end at (1.00, 2.00) on F.Cu, /D{slash}N",
+    "Via at (1.00, 2.00) on B.Cu, GND",
+    "Track end at (1.00, 2.00) on F.Cu, VCC, now on pad 1 (GND); KiCad moves copper whose pads are all on one net onto that net when it opens the board",
+  ];
+  expect([["/D/N"], ["GND"], []].map((nets) => stillOpen(ends, new Set(nets)))).toEqual([[ends[0]], ends.slice(1), []]);
+});
 
 test("a change between libraries alone names them", () => {
   expect(footprintNames("A:SOT-23", "A:SOT-23-5")).toEqual(["SOT-23", "SOT-23-5"]);

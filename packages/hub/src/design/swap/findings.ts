@@ -1,7 +1,7 @@
 // Finds what a part swap adds to KiCad's checks. Two findings are the same when they are of one kind about one thing:
 // KiCad may name the nets of a short in either order, and any segment of a track.
 
-import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { type Finding, netIn } from "@gavrovesk/protocol/kicad/reports";
 
 /** The text by which the findings of two runs are compared. `refs` are the swapped part's references. */
 export function findingKey({ source, type, description, items }: Finding, refs: readonly string[]): string {
@@ -9,9 +9,10 @@ export function findingKey({ source, type, description, items }: Finding, refs: 
     /\(nets (.+) and (.+)\)/,
     (_, a: string, b: string) => `(nets ${[a, b].sort().join(" and ")})`,
   );
-  const things = items.map(({ description: item, uuid }) => {
+  const things = items.map((one) => {
+    const { description: item, uuid } = one;
     // KiCad 10.0.6 names other items for the same missing connection from run to run
-    const net = source === "unconnected" ? /\[(.*?)\](?=[\s,]|$)/.exec(item)?.[1] : undefined;
+    const net = source === "unconnected" ? netIn(one) : undefined;
     if (net !== undefined) return net;
     // "Track (arc) [GND] on F.Cu" is a piece of a track as well
     const [, kind, copper] = /^(Track|Via|Arc)(?: \(arc\))? (\[.*?\])(?=[\s,]|$)/.exec(item) ?? [];

@@ -60,7 +60,7 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
     </>
   );
   const work = replyWork(thread, turnId);
-  const unrouted = checked && counts.board && (counts.open?.[1] ?? 0) > 0 && !layout.routed;
+  const unrouted = checked && counts.board && (counts.open?.[1] ?? 0) > 0 && layout.openNets?.size !== 0;
   return (
     <div className="card">
       <CardLine tag="Design" what={what} whole>

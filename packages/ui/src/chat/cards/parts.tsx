@@ -3,6 +3,7 @@
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { isUncheckedPart } from "@gavrovesk/protocol/recorded";
 import type { ThreadItemOf } from "@gavrovesk/protocol/state";
+import { stillOpen } from "@gavrovesk/protocol/swap";
 import { plural } from "@gavrovesk/protocol/text";
 import type { ResultOf } from "@gavrovesk/protocol/wire";
 import { useState } from "react";
@@ -88,7 +89,8 @@ export function PartSwapItem({ item, actions }: { item: ThreadItemOf<"swap">; ac
   const { swap, inDraft, closed, before, at } = item;
   const discarded = inDraft && closed === "discarded";
   const staged = inDraft && !closed;
-  const unconnected = (!staged && layout.routed) || discarded ? [] : (swap.board?.unconnected ?? []);
+  const ends = discarded ? [] : (swap.board?.unconnected ?? []);
+  const unconnected = staged || !layout.openNets ? ends : stillOpen(ends, layout.openNets);
   const what = (
     <>
       <RefChip part={swap.ref} /> {swapHeadline(swap)}
