@@ -375,6 +375,12 @@ interface Standing {
 export const overKicad = ({ overKicad }: ProjectState, after: string | null | undefined): OverKicad | undefined =>
   overKicad?.find((change) => change.after === after);
 
+/** The files in which KiCad's save took a change back, and nobody has made it anew. */
+export function lackingFiles(project: ProjectState, after: string | null | undefined): string[] {
+  const { lost = [], anew = [] } = overKicad(project, after) ?? {};
+  return lost.filter((path) => !anew.includes(path));
+}
+
 /** Without those that KiCad's save took back: what they took out is there again. */
 export const restoresInEffect = (
   project: ProjectState,

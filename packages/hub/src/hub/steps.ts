@@ -4,7 +4,7 @@ import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
+import { lackingFiles, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts, OthersFile } from "@gavrovesk/protocol/events";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { veskToolName } from "@gavrovesk/protocol/progress";
@@ -311,10 +311,14 @@ export function stagedSince(hub: Hub, { projectId, items }: ThreadState): string
       const told = `Your staged changes to ${paths} were ${outcome}`;
       if (outcome !== "approved") return `${told}: they are not in the design.`;
       const undone = project && before && step && undoneBy(project, before, step, at);
-      if (!undone) return `${told}: they are in the design.`;
-      return undone.part
-        ? `${told}, then undone in part: some of them are still in the design.`
-        : `${told}, then undone: they are not in the design.`;
+      if (undone && !undone.gone)
+        return undone.part
+          ? `${told}, then undone in part: some of them are still in the design.`
+          : `${told}, then undone: they are not in the design.`;
+      const lacking = project ? lackingFiles(project, step) : [];
+      if (lacking.length === 0) return `${told}: they are in the design.`;
+      const where = lacking.length < files.length ? ` in ${someFiles(lacking)}` : ": they are not in the design";
+      return `${told}, then KiCad’s save took them back${where}.`;
     });
 }
 

@@ -159,6 +159,12 @@ it("tells the agent what changed since its last turn, with what KiCad's checks f
   ]);
   const change = { before: "a", step: "b" };
   hub.commit({ type: "DraftClosed", threadId, outcome: "approved", ...draft, ...change });
+  const open = { type: "WrittenOverKicad", projectId, before: "a", after: "b", open: [] } as const;
+  hub.commit({ ...open, lost: ["amp.kicad_pcb"], gone: true });
+  expect(stagedSince(hub, scene.thread(threadId)).at(-1)).toBe(
+    "Your staged changes to amp.kicad_pcb were approved, then KiCad’s save took them back: they are not in the design.",
+  );
+  hub.commit({ ...open, lost: [] });
   const undone = { to: "a", undid: "b", before: "b", files: [], threadId, undo: true };
   for (const [after, kept, told] of [
     ["c", ["amp.kicad_pcb"], "then undone in part: some of them are still in the design."],

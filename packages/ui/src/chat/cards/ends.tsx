@@ -1,6 +1,6 @@
 // How a turn or a set of staged changes ended, with the way back; and the card that takes stopped work up again.
 
-import { filesOfTurn, overKicad, type Redo, turnPlace, type Undone, undoneBy } from "@gavrovesk/protocol/documents";
+import { filesOfTurn, lackingFiles, type Redo, turnPlace, type Undone, undoneBy } from "@gavrovesk/protocol/documents";
 import {
   entryOf,
   type OverKicad,
@@ -41,8 +41,7 @@ export function DraftEndItem({ item, thread, project, actions }: EndProps<"draft
   const approved = outcome === "approved";
   const undone = before && step ? undoneBy(project, before, step, at) : null;
   const lost = lostFiles(project, step, undone);
-  const { anew = [] } = overKicad(project, step) ?? {};
-  const lacking = lost.filter((path) => !anew.includes(path));
+  const lacking = lost.length > 0 ? lackingFiles(project, step) : [];
   const replies = approvedReplies(thread, item);
   return (
     <div className="turn-end">
@@ -53,7 +52,7 @@ export function DraftEndItem({ item, thread, project, actions }: EndProps<"draft
       </span>
       {left && (
         <span className="warn" title="An approval was cut off, and they were saved or open in KiCad since">
-          Some of it may still be in {left.join(", ")}
+          Some of it may have stayed in {left.join(", ")}
         </span>
       )}
       {approved && before && (
@@ -68,10 +67,10 @@ export function DraftEndItem({ item, thread, project, actions }: EndProps<"draft
       )}
       {lacking.length > 0 && (
         <CardButton
-          title="Have the agent make the same changes there again"
+          title="Send a message that has the agent make the same changes there again"
           onClick={() => actions.drafts.again(lacking)}
         >
-          Apply again
+          Redo with agent
         </CardButton>
       )}
     </div>
