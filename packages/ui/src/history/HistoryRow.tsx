@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { Chevron, type MenuItem, MoreMenu } from "../kit.js";
+import { Chevron, classes, type MenuItem, MoreMenu } from "../kit.js";
 import { shortDate } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
 import type { DesignVersion, HistoryEntry } from "./entries.js";
@@ -8,7 +8,7 @@ import type { Naming } from "./HistoryPanel.js";
 interface HistoryRowProps {
   entry: HistoryEntry;
   panel: HistoryPanelProps;
-  /** Its Restore waits for a second click. */
+  /** Its Restore waits for a second click. What that says stands below, where a tooltip would cover it. */
   confirming: boolean;
   onConfirming(on: boolean): void;
   /** Its steps show. */
@@ -19,7 +19,7 @@ interface HistoryRowProps {
 
 export function HistoryRow(props: HistoryRowProps) {
   const { entry, panel, unfolded, onUnfolded } = props;
-  const { title, source, at, tip, steps, brief } = entry;
+  const { title, source, told, at, tip, steps, brief } = entry;
   const menu = menuOf(props);
   const opening =
     brief?.after && panel.onBrief
@@ -28,7 +28,7 @@ export function HistoryRow(props: HistoryRowProps) {
   return (
     <li>
       <Line
-        tip={tip}
+        tip={props.confirming ? "" : tip}
         {...opening}
         end={
           <>
@@ -50,7 +50,7 @@ export function HistoryRow(props: HistoryRowProps) {
         }
       >
         <span className="cut">{title}</span>
-        <span className="detail small">
+        <span className={classes("detail small", told && "told")}>
           {source && <span className="cut">{source}</span>}
           <span title={new Date(at).toLocaleString()}>
             {source && " · "}
@@ -124,7 +124,7 @@ function Action({ entry: { act }, panel, confirming, onConfirming }: HistoryRowP
       <button
         type="button"
         className={confirming ? "button primary sm" : "button sm"}
-        title={confirming ? "Your files are saved first" : act.tip}
+        title={confirming ? undefined : act.tip}
         disabled={actions.restoring}
         onClick={run}
       >

@@ -8,11 +8,13 @@ import {
   originsOf,
   overKicad,
   type Redo,
+  stepsOfTurn,
   turnPlace,
   type Undone,
   undoneBy,
 } from "@gavrovesk/protocol/documents";
 import type { FileChange } from "@gavrovesk/protocol/events";
+import { unique } from "@gavrovesk/protocol/lists";
 import { activityWords } from "@gavrovesk/protocol/progress";
 import {
   type ById,
@@ -47,7 +49,7 @@ import {
 } from "../lib/history.js";
 import { capitalize } from "../lib/text.js";
 import { toolTitle } from "../lib/tool-words.js";
-import { redoneWords } from "../lib/turns.js";
+import { approvedTurns, redoneWords } from "../lib/turns.js";
 
 /** A state of the design that the design stage can show. */
 export interface DesignVersion {
@@ -100,6 +102,8 @@ export interface HistoryEntry {
   title: string;
   /** Who or what made it; may be empty. */
   source: string;
+  /** The title tells only that something was done, and the source what: it may take two lines. */
+  told?: true;
   tip: string;
   version?: DesignVersion;
   act?: HistoryAction;
@@ -167,13 +171,16 @@ function chatHistoryEntries(project: ProjectState, chat: ThreadState): HistoryEn
       calls,
     }) ?? [];
   const entries = chat.items.flatMap((item) => {
-    if (item.kind === "draft") return approvalEntry(project, chat, item) ?? [];
+    if (item.kind === "draft") return approvalEntry(project, chat, item, requests) ?? [];
     return item.kind === "turn-end" ? entryFor(item) : [];
   });
   return running === null ? entries : entries.concat(entryFor({ turnId: running, at: chat.updatedAt }));
 }
 
 type TurnEnd = Pick<ThreadItemOf<"turn-end">, "turnId" | "at">;
+
+/** By turn. */
+type Requests = ReadonlyMap<string, string>;
 
 interface Reply {
   request: string | undefined;
@@ -232,7 +239,7 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
     label: "Restore",
     commit: turn.base,
     after: null,
-    threadId: chat.id,
+    threadId: own.length > 0 ? chat.id : null,
     undo: false,
     tip: before(own.length > 0 ? "reply" : "change"),
   };
@@ -282,21 +289,29 @@ function stepEntry(step: Step, number: number, { calls }: Reply, before: string,
   };
 }
 
-function approvalEntry(project: ProjectState, chat: ThreadState, closed: ThreadItemOf<"draft">): HistoryEntry | null {
+function approvalEntry(
+  project: ProjectState,
+  chat: ThreadState,
+  closed: ThreadItemOf<"draft">,
+  requests: Requests,
+): HistoryEntry | null {
   const { outcome, before, step, held, files, at } = closed;
   if (outcome !== "approved" || !before) return null;
   const id = approvedVersion(chat.id, at);
   const undone = step ? undoneBy(project, before, step, at) : null;
   const lost = lostFiles(project, step, undone);
   const title = `${held ? "Applied" : "Approved"} · ${keptFiles(files.length, lost)}`;
+  // A chat may have many of these, and is called by its first request.
+  const asked = requestsFor(chat, closed, requests).join(" · ");
   return {
     id,
     at,
     group: "design",
     title,
-    source: chatLabel(chat),
-    tip: [...pathsOf(files), ...lostLine(lost)].join("\n"),
-    version: step ? { id, name: `${chatLabel(chat)} · ${title}`, commit: step, before, at } : undefined,
+    source: joined([asked, chatLabel(chat)], " · "),
+    told: true,
+    tip: [...requestsFor(chat, closed, requests, TITLE_LENGTH), ...pathsOf(files), ...lostLine(lost)].join("\n"),
+    version: step ? { id, name: `${asked || chatLabel(chat)} · ${title}`, commit: step, before, at } : undefined,
     act: takeBack(project, chat.id, { commit: before, after: step }, undone, "the approved changes"),
   };
 }
@@ -384,7 +399,7 @@ export function restoredWhat(
     const later = saved ? "" : changeFrom(project, threads, restore);
     return joined([saved, later && `Before ${later}`, chat && chatLabel(chat)], " · ");
   }
-  if (chat) return joined([made && replyBefore(chat, made), chatLabel(chat)], " · ");
+  if (chat) return joined([made && askedFor(chat, made), chatLabel(chat)], " · ");
   if (made?.change) return madeTitle(made.change);
   return earlier ? restoredWhat(project, threads, earlier, origins) : "";
 }
@@ -398,25 +413,37 @@ function savedName({ checkpoints }: ProjectState, { to, threadId }: RestoreRecor
 function changeFrom(project: ProjectState, threads: ById<ThreadState>, { to, threadId }: RestoreRecord): string {
   const { id, applies = [], swaps = [] } = project;
   const isNext = ([, { base, steps }]: [string, TurnRecord]) => base === to && steps.length > 0;
+  /** What others alone changed while an agent worked. */
+  let found = "";
   for (const chat of Object.values(threads)) {
     if (chat.projectId !== id || (threadId !== null && chat.id !== threadId)) continue;
     const approved = chat.items.find((item) => item.kind === "draft" && item.before === to);
-    const request = approved
-      ? replyBefore(chat, approved)
-      : requestOf(chat, Object.entries(chat.turns).find(isNext)?.[0]);
-    if (request) return `“${request}”`;
+    const turnId = Object.entries(chat.turns).find(isNext)?.[0] ?? "";
+    const steps = stepsOfTurn(chat, turnId);
+    const isOwn = approved || ownFiles(steps).length > 0;
+    const what = approved ? askedFor(chat, approved) : requestIn(turnRequests(chat), turnId);
+    if (isOwn && what) return `“${what}”`;
+    if (!isOwn && steps.length > 0) found ||= `“${byOthers(steps)}”`;
   }
   const swap = swaps.find(({ before }) => before === to);
   const apply = applies.find(({ before }) => before === to);
-  return swap ? swapTitle(swap) : apply ? applyTitle(apply) : "";
+  return swap ? swapTitle(swap) : apply ? applyTitle(apply) : found;
 }
 
-/** What was staged was approved after its reply. */
-const replyBefore = (chat: ThreadState, { at: madeAt }: Pick<Made, "at">): string =>
-  requestOf(chat, chat.items.filter((item) => item.kind === "turn-end").findLast(({ at }) => at <= madeAt)?.turnId);
+const askedFor = (chat: ThreadState, made: Pick<Made, "at">): string =>
+  requestsFor(chat, made, turnRequests(chat)).join(" · ");
 
-const requestOf = (chat: ThreadState, turnId = ""): string =>
-  clipLine(turnRequests(chat).get(turnId) ?? "", NAME_LENGTH);
+/** The requests that a change answers. What was staged was approved after its reply, or after several. */
+function requestsFor(chat: ThreadState, { at: madeAt }: Pick<Made, "at">, requests: Requests, length = NAME_LENGTH) {
+  const approval = chat.items.filter((item) => item.kind === "draft").find(({ at }) => at === madeAt);
+  const approved = approval ? approvedTurns(chat, approval) : [];
+  const last = chat.items.filter((item) => item.kind === "turn-end").findLast(({ at }) => at <= madeAt);
+  const turns = approved.length > 0 ? approved : [last?.turnId ?? ""];
+  return unique(turns.flatMap((turnId) => requestIn(requests, turnId, length) || []));
+}
+
+const requestIn = (requests: Requests, turnId: string, length = NAME_LENGTH): string =>
+  clipLine(requests.get(turnId) ?? "", length);
 
 function cutOffEntries({ cutOff = [] }: ProjectState): HistoryEntry[] {
   const tip = before("change");
@@ -466,7 +493,8 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
     const isOver = isBack || lost?.length === restore.files.length;
     const title = restoreToast(restore.undo, restore.files.length, lost);
     const what = restoredWhat(project, threads, restore, origins);
-    return entry("restore", title, isOver ? { ...restore, before: null } : restore, what, lostLine(lost).join());
+    const change = isOver ? { ...restore, before: null } : restore;
+    return { ...entry("restore", title, change, what, lostLine(lost).join()), told: true };
   };
   return [
     ...applies.map((apply) => entry("apply", applyTitle(apply), asStands(apply))),

@@ -37,11 +37,12 @@ export function changesOf({ changes, unstaged, approved = 0 }: DesignTurnCounts)
   return { own: changes - staged, staged };
 }
 
-/** How many replies' changes went in with one approval, whose Undo takes them all back. */
-export function approvedReplies({ items, designTurns }: ThreadState, approval: ThreadItemOf<"draft">): number {
+/** The turns whose changes went in with one approval, whose Undo takes them all back. */
+export function approvedTurns({ items, designTurns }: ThreadState, approval: ThreadItemOf<"draft">): string[] {
   const earlier = items.slice(0, items.indexOf(approval));
   const since = earlier.slice(earlier.findLastIndex(({ kind }) => kind === "draft") + 1);
-  return since.filter((item) => item.kind === "turn-end" && entryOf(designTurns, item.turnId)?.approved).length;
+  const turns = since.flatMap((item) => (item.kind === "turn-end" ? item.turnId : []));
+  return turns.filter((turnId) => entryOf(designTurns, turnId)?.approved);
 }
 
 /** What a turn did beside the design, which stays when its design changes are undone. */

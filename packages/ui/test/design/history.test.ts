@@ -12,7 +12,7 @@ import {
 import { expect, test } from "vitest";
 import { historyVersions, projectHistoryEntries } from "../../src/history/entries.js";
 import { boardEditWork, replyWork } from "../../src/history/work.js";
-import { approvedReplies, besideDesign, changesOf, resumeState, undoneText } from "../../src/lib/turns.js";
+import { approvedTurns, besideDesign, changesOf, resumeState, undoneText } from "../../src/lib/turns.js";
 import { baseInEffect, compareBases, compareVersions, previousStep } from "../../src/stages/design/versions.js";
 
 const files = [{ path: "a.kicad_pcb", status: "M" as const }];
@@ -85,7 +85,7 @@ test("everything that changed the project has a row with its way back, the newes
     "U1 replaced with LM358 |  | undefined undefined",
     "Tune applied |  | Undo c4",
     "“v1” | Saved version | Restore c9",
-    "Applied · 1 file | Chat “Route” | Undo c2",
+    "Applied · 1 file | Move R1 · Chat “Route” | Undo c2",
     "Move R1 | Chat “Route” | Undo c0",
   ]);
   expect(
@@ -103,7 +103,7 @@ test("a shown version is called by its own name, and knows what it started from"
   const shown = (chat: ThreadState) =>
     historyVersions(project(), [chat]).map(({ name, before, commit }) => `${name}: ${before} to ${commit}`);
   const reply = ["Move R1: c0 to c2", "Step 1 · Running DRC: c0 to c1", "Step 2 · End of reply: c1 to c2"];
-  expect(shown(CHAT)).toEqual([...reply, "Chat “Route” · Applied · 1 file: c2 to c3"]);
+  expect(shown(CHAT)).toEqual([...reply, "Move R1 · Applied · 1 file: c2 to c3"]);
   expect(shown({ ...CHAT, items: CHAT.items.slice(0, 2), runningTurn: "one" })).toEqual(reply);
 });
 
@@ -228,7 +228,12 @@ test("a reply's card claims what its own Undo takes back, and tells the staged r
   const later = { ...approval };
   const designTurns = { one: { ...counts(3), approved: 1 }, idle: { ...counts(1), approved: 1 } };
   const chat = { ...CHAT, items: [...CHAT.items, later], designTurns };
-  expect([approvedReplies(chat, approval), approvedReplies(chat, later)]).toEqual([2, 0]);
+  expect([approvedTurns(chat, approval), approvedTurns(chat, later)]).toEqual([["one", "idle"], []]);
+  const asked = { kind: "message", id: "n", role: "user", text: "Add an LED", at: 3 } as const;
+  const items = CHAT.items.toSpliced(3, 0, asked);
+  expect(rows(project(), { ...CHAT, items, designTurns })[0]).toBe(
+    "Applied · 1 file | Move R1 · Add an LED · Chat “Route” | Undo c2",
+  );
 });
 
 test("a reply in which others changed the design offers the version before it", () => {
@@ -254,6 +259,8 @@ test("a reply in which others changed the design offers the version before it", 
   const idle = { ...CHAT, steps: [others("a.kicad_pcb")], turns: { one: { base: "c0", steps: ["c1"] } } };
   const items = CHAT.items.slice(0, 3);
   expect(projectHistoryEntries(project(), { t: { ...idle, items }, u: { ...idle, id: "u", items } })).toHaveLength(1);
+  const restores = [restore(9, { to: "c0" })];
+  expect(rows(project({ restores }), { ...idle, items })[0]).toContain("| Before “Changed meanwhile by you” |");
   // What another chat did has its own row, for as long as that chat is there.
   const watched = { ...idle, items, steps: [others("a.kicad_pcb", { by: "u" })] };
   const told = (more: Record<string, ThreadState>) => projectHistoryEntries(project(), { t: watched, ...more }).length;
@@ -333,13 +340,17 @@ test("a restore of a saved version, and its Undo, name that version", () => {
 test("a change that KiCad's save took back is no longer told as done", () => {
   const paths = ["a.kicad_pcb"];
   const lost = (after: string) => ({ before: "x", after, open: [], lost: paths, gone: true as const });
-  expect(rows(project({ overKicad: [lost("c3")] }))[0]).toBe("Applied · 0 of 1 file | Chat “Route” | Undo c2");
+  expect(rows(project({ overKicad: [lost("c3")] }))[0]).toBe(
+    "Applied · 0 of 1 file | Move R1 · Chat “Route” | Undo c2",
+  );
   const anew = { ...lost("c3"), anew: paths };
-  expect(rows(project({ overKicad: [anew] }))[0]).toBe("Applied · 0 of 1 file | Chat “Route” | undefined undefined");
+  expect(rows(project({ overKicad: [anew] }))[0]).toBe(
+    "Applied · 0 of 1 file | Move R1 · Chat “Route” | undefined undefined",
+  );
   const undo = restore(6, { to: "c2", undid: "c3", undo: true, threadId: "t" });
   expect(rows(project({ restores: [undo], overKicad: [lost("a6")] })).slice(0, 2)).toEqual([
     "Undone · 0 of 1 file | Move R1 · Chat “Route” | undefined undefined",
-    "Applied · 1 file | Chat “Route” | Undo c2",
+    "Applied · 1 file | Move R1 · Chat “Route” | Undo c2",
   ]);
 });
 
@@ -347,7 +358,7 @@ test("after a restore to an older version a reply and an approval offer Redo, wh
   const older = restore(6, { toAt: -1000, beforeTree: "now", afterTree: "then" });
   expect(rows(project({ restores: [older], tree: "edited" }))).toEqual([
     "Restored · 1 file |  | Undo b6",
-    "Applied · 1 file | Chat “Route” | Redo b6",
+    "Applied · 1 file | Move R1 · Chat “Route” | Redo b6",
     "Move R1 | Chat “Route” | Redo b6",
   ]);
 });

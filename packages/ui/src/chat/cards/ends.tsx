@@ -15,7 +15,7 @@ import { keptFiles, lostFiles, wayBack } from "../../lib/history.js";
 import { linesOf } from "../../lib/text.js";
 import { durationText, timeText } from "../../lib/time.js";
 import {
-  approvedReplies,
+  approvedTurns,
   type Beside,
   besideDesign,
   changesOf,
@@ -42,7 +42,7 @@ export function DraftEndItem({ item, thread, project, actions }: EndProps<"draft
   const undone = before && step ? undoneBy(project, before, step, at) : null;
   const lost = lostFiles(project, step, undone);
   const lacking = lost.length > 0 ? lackingFiles(project, step) : [];
-  const replies = approvedReplies(thread, item);
+  const replies = approvedTurns(thread, item).length;
   return (
     <div className="turn-end">
       <span className={classes("badge", approved && !undone && lost.length === 0 && "ok")}>
