@@ -42,6 +42,10 @@ export type DraftBlock =
 export const UNSAVED_IN_KICAD =
   "The KiCad board editor has unsaved changes to the board, and on them these changes differ from what was reviewed. Nothing was written. Save the board in KiCad, then approve again.";
 
+/** The same of changes that nobody had to review. */
+export const UNSAVED_SINCE_STAGING =
+  "The KiCad board editor has unsaved changes to the board, and on them these changes differ from what was staged. Nothing was written. Save the board in KiCad, then apply them.";
+
 export const STAGED_MEANWHILE = "Staged changes were updated. Review them again before approving.";
 
 export const changedSinceReview = (differences: readonly string[]): string =>

@@ -19,6 +19,7 @@ import {
   STAGED_MEANWHILE,
   UNCHECKED_PART,
   UNSAVED_IN_KICAD,
+  UNSAVED_SINCE_STAGING,
 } from "@gavrovesk/protocol/recorded";
 import * as thermal from "@gavrovesk/protocol/thermal";
 import { expect, test } from "vitest";
@@ -43,7 +44,9 @@ test("the sentences that screens decide by are read back, in today's wording and
     "not-shown",
   ]);
   const changed = [changedSinceReview, changedSinceStaging].map((told) => told(["R1 added"]));
-  expect([UNSAVED_IN_KICAD, STAGED_MEANWHILE, ...changed, "No."].map(readDraftBlock)).toEqual([
+  const unsaved = [UNSAVED_IN_KICAD, UNSAVED_SINCE_STAGING];
+  expect([...unsaved, STAGED_MEANWHILE, ...changed, "No."].map(readDraftBlock)).toEqual([
+    "unsaved",
     "unsaved",
     "changed",
     "changed",

@@ -10,6 +10,7 @@ import {
   changedSinceStaging,
   STAGED_MEANWHILE,
   UNSAVED_IN_KICAD,
+  UNSAVED_SINCE_STAGING,
 } from "@gavrovesk/protocol/recorded";
 import type { Approval } from "@gavrovesk/protocol/wire/chats";
 import { addFiles } from "../../design/further.js";
@@ -203,7 +204,10 @@ async function prepare(
     ]);
     const redrawn = reviewed && result ? differences(reviewed, result, draft!.held ? "staged" : "reviewed") : [];
     const differing = [...redrawn, ...clashLines(clashes, redrawn)];
-    if (differing.length > 0 && held) return { ok: false, unsaved: UNSAVED_IN_KICAD, where: [held.path] };
+    if (differing.length > 0 && held) {
+      const unsaved = draft!.held ? UNSAVED_SINCE_STAGING : UNSAVED_IN_KICAD;
+      return { ok: false, unsaved, where: [held.path] };
+    }
     if (differing.length > 0) {
       await rebaseDraft(hub, threadId, version, target);
       const again = (draft!.held ? changedSinceStaging : changedSinceReview)(differing);
