@@ -124,6 +124,8 @@ export class Hub {
   readonly watchers = new Map<string, ProjectWatcher>();
   readonly observing = new Map<string, Timer>();
   readonly boardTouched = new Set<string>();
+  /** The chats that the last hub's end cut off, until the design is recorded as that left it. */
+  readonly cutOff = new Set<string>();
   /** By project: what the person looks at. */
   readonly views = new Map<string, ProjectView>();
 

@@ -135,7 +135,12 @@ export interface EventFields {
     /** A version that has it. */
     commit?: string;
     /** What was done outside Vesk since a version, while no chat's turn recorded it; no files once all of it is taken back. */
-    outside?: { before: string; files: readonly string[] };
+    outside?: {
+      before: string;
+      files: readonly string[];
+      /** Chats that may have written it by hand, as the hub was stopped in the middle of their turns. */
+      maybe?: readonly string[];
+    };
   };
   /** Told anew whenever it has changed; both lists are empty once nothing is left to say. */
   WrittenOverKicad: { projectId: string } & OverKicad;

@@ -582,14 +582,15 @@ const MAX_OUTSIDE = 100;
 /** The changes made outside with one more, which may be an earlier one that goes on. */
 function withOutside(
   { outside = [] }: ProjectState,
-  { before, files }: Pick<ProjectOutside, "before" | "files">,
+  { before, files, maybe }: Pick<ProjectOutside, "before" | "files" | "maybe">,
   after: string,
   at: number,
 ): ProjectOutside[] {
   const earlier = outside.find((change) => change.before === before);
   const others = outside.filter((change) => change !== earlier);
   if (files.length === 0) return others;
-  return [...others, { before, after, files, at: earlier?.at ?? at }].slice(-MAX_OUTSIDE);
+  const by = maybe ?? earlier?.maybe;
+  return [...others, { before, after, files, at: earlier?.at ?? at, ...(by && { maybe: by }) }].slice(-MAX_OUTSIDE);
 }
 
 /** A stored step. For a time `unsure` was told as `open`. */

@@ -177,6 +177,8 @@ export interface ProjectOutside {
   files: readonly string[];
   /** Of the first save. */
   at: number;
+  /** Chats that may have written it by hand, as the hub was stopped in the middle of their turns. */
+  maybe?: readonly string[];
 }
 
 /** A change of which these files may hold a part. */

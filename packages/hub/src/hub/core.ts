@@ -112,6 +112,7 @@ export function recover(hub: Hub): void {
         status: "interrupted",
         error: HUB_RESTARTED,
       });
+      hub.cutOff.add(threadId);
     }
     if (queued?.some(({ held }) => !held)) hub.commit({ type: "QueueHeld", threadId });
   }

@@ -4,12 +4,14 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { FileChange } from "@gavrovesk/protocol/events";
-import { entryOf } from "@gavrovesk/protocol/state";
+import { veskToolName } from "@gavrovesk/protocol/progress";
+import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { readFile } from "../files.js";
 import { projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { logFailure, requireProject, runningChats, treeAsFound } from "./core.js";
 import { isRewritten } from "./rewritten.js";
+import { chatsOf } from "./writers.js";
 
 /** Saves within this time of the first are one change: a sheet and then its board, or somebody who saves all the time. */
 const ONE_CHANGE_MS = 2 * 60_000;
@@ -18,6 +20,8 @@ const ONE_CHANGE_MS = 2 * 60_000;
 export async function tellFound(hub: Hub, projectId: string): Promise<void> {
   const history = hub.history(projectId);
   const head = () => history.head(projectChain(projectId)).catch(() => null);
+  const cutOff = chatsOf(hub, projectId).filter(({ id }) => hub.cutOff.delete(id));
+  const maybe = cutOff.filter(hasOwnCalls).map(({ id }) => id);
   const found = await treeAsFound(hub, projectId).catch(() => null);
   const commit = await head();
   const tree = found ?? (await history.treeOf(commit).catch(() => null));
@@ -30,8 +34,18 @@ export async function tellFound(hub: Hub, projectId: string): Promise<void> {
     projectId,
     tree,
     ...(commit && { commit }),
-    ...(outside && { outside }),
+    ...(outside && { outside: { ...outside, ...(maybe.length > 0 && { maybe }) } }),
   });
+}
+
+/** Whether the agent called any but Vesk's tools in the last turn, which has ended. */
+function hasOwnCalls({ items }: ThreadState): boolean {
+  const before = items.slice(
+    0,
+    items.findLastIndex(({ kind }) => kind === "turn-end"),
+  );
+  const turn = before.slice(before.findLastIndex(({ kind }) => kind === "turn-end") + 1);
+  return turn.some((item) => item.kind === "tool" && !veskToolName(item.name, item.input));
 }
 
 /** The same just before Vesk changes the design: what was saved a moment ago would never be told. Never fails. */

@@ -113,6 +113,17 @@ describe("a project", () => {
     expect(readFileSync(join(root, "amp.kicad_sch"), "utf8")).toBe(before);
     await look();
 
+    // Its agent may have written by hand just before the hub was killed.
+    const turn = { threadId: scene.hub.createThread(projectId), turnId: "cut off" };
+    scene.hub.commit({ type: "TurnStarted", ...turn });
+    scene.hub.commit({
+      type: "ToolStarted",
+      threadId: turn.threadId,
+      toolId: "write",
+      name: "Write",
+      input: {},
+      doing: null,
+    });
     await scene.hub.close();
     put("amp.kicad_sch", SHEET);
     put("amp.kicad_pro", '{ "board": {}, "libraries": {}, "text_variables": {} }');
@@ -123,7 +134,8 @@ describe("a project", () => {
       await look();
       expect(files()).toEqual(["amp.kicad_pro,amp.kicad_sch", "amp.kicad_sch"]);
     }
-    const [, later] = outside();
+    const [first, later] = outside();
+    expect([first!.maybe, later!.maybe]).toEqual([undefined, [turn.threadId]]);
     const again = await scene.hub.restore(projectId, later!.before, { after: later!.after, undo: true });
     expect(again).toMatchObject({ ok: true, files: [{ path: "amp.kicad_sch" }] });
     expect(again).not.toHaveProperty("left");

@@ -37,6 +37,7 @@ import { clipLine, joined, plural } from "@gavrovesk/protocol/text";
 import {
   authorText,
   chatLabel,
+  chatsText,
   type HistoryGroup,
   keptFiles,
   lostFiles,
@@ -130,7 +131,7 @@ export function projectHistoryEntries(project: ProjectState, threads: ById<Threa
     ...savedEntries(project),
     ...cutOffEntries(project),
     ...undoEntries(project, threads),
-    ...outsideEntries(project),
+    ...outsideEntries(project, chats),
     ...briefEntries(project.brief, threads),
     ...layoutEntries(project.layout, threads),
     ...removedSetups(project.sim, threads),
@@ -152,7 +153,7 @@ function foundOnce(entries: readonly HistoryEntry[], threads: ById<ThreadState>)
 
 /** The versions of the chats' replies, of their steps, of approvals and of what was changed outside. */
 export const historyVersions = (project: ProjectState, chats: readonly ThreadState[]): DesignVersion[] =>
-  [...chats.flatMap((chat) => chatHistoryEntries(project, chat)), ...outsideEntries(project)]
+  [...chats.flatMap((chat) => chatHistoryEntries(project, chat)), ...outsideEntries(project, chats)]
     .flatMap((entry) => [entry, ...(entry.steps ?? [])])
     .flatMap(({ version }) => (version ? { ...version, auto: true } : []));
 
@@ -337,16 +338,19 @@ function takeBack(
 const CHANGED_OUTSIDE = "Changed outside Gavro Vesk";
 
 /** What the person saved in KiCad while no agent worked, or git checked out. */
-const outsideEntries = (project: ProjectState): HistoryEntry[] =>
-  (project.outside ?? []).map(({ before, after, files, at }) => {
+const outsideEntries = (project: ProjectState, chats: readonly ThreadState[]): HistoryEntry[] =>
+  (project.outside ?? []).map(({ before, after, files, at, maybe }) => {
     const id = `outside-${at}`;
     const undone = undoneBy(project, before, after, at);
+    const [one, ...more] = chats.filter((chat) => maybe?.includes(chat.id));
+    const by = one && `Maybe by ${more.length > 0 ? chatsText([one, ...more]) : chatLabel(one)}`;
     return {
       id,
       at,
       group: "design",
       title: CHANGED_OUTSIDE,
-      source: plural(files.length, "file"),
+      source: joined([by, plural(files.length, "file")], " · "),
+      told: true,
       tip: files.join("\n"),
       version: { id, name: CHANGED_OUTSIDE, commit: after, before, at },
       act: takeBack(project, null, { commit: before, after }, undone, "these changes"),

@@ -325,6 +325,9 @@ test("what was saved in KiCad while no agent worked has a row of its own, and ca
     "Undone · 1 file | Changed outside Gavro Vesk | Redo b8",
     "Changed outside Gavro Vesk | 3 files | Redo b8",
   ]);
+  expect(rows(project({ outside: [{ ...outside[0]!, maybe: ["t"] }] }))[0]).toBe(
+    "Changed outside Gavro Vesk | Maybe by Chat “Route” · 3 files | Undo c4",
+  );
   expect(historyVersions(project({ outside }), [])).toMatchObject([{ commit: "c5", before: "c4" }]);
 });
 
