@@ -7,7 +7,7 @@ import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "./board.js";
+import { type BoardFile, type CopperShape, copperLayers, segmentDistance, shapeDistance } from "./board.js";
 import { glance } from "./cst.js";
 import { boxOf, polygonArea } from "./geometry.js";
 import { arcPoints, copperItems } from "./route/copper.js";
@@ -141,6 +141,18 @@ export const islandsByNet = (board: BoardFile, nets: Iterable<string>): Map<stri
 
 /** Some copper of one net in the groups that touch together. */
 export const islandsOf = (items: readonly NetItem[]): NetItem[][] => joined(items).islands;
+
+/** At which of some places a new via through the board would join no copper of its net that reaches a pad. */
+export function strandedVias(board: BoardFile, net: string, places: readonly Point[], size: number): Point[] {
+  const layers = new Set(copperLayers(board.layers.copper));
+  const r = size / 2;
+  const vias = places.map((at): ViaItem => {
+    return { kind: "via", id: "", net, layers, box: boxOfPts([at], r), at, r, shape: disc(at, r) };
+  });
+  const islands = islandsOf([...(itemsByNet(board, new Set([net])).get(net) ?? []), ...vias]);
+  const served = new Set(islands.flatMap((items) => (padsIn(items).length > 0 ? items : [])));
+  return served.size === 0 ? [] : places.filter((_, i) => !served.has(vias[i]!));
+}
 
 /** The pours of some nets that float. On most boards none does, which takes far less to see than what the copper joins. */
 export const floatingOn = (board: BoardFile, nets: Iterable<string>): FloatingPour[] =>

@@ -111,6 +111,16 @@ describe("Copper operations", () => {
     ];
     const { summary } = copperOps(board, [{ op: "stitch", net: "GND", area: field, pitch: 4 }], settings);
     expect(summary).toEqual(["stitch GND: area at pitch 4 mm: 4 vias (6 spots skipped: in other nets’ areas alone)"]);
+
+    // Filled, but for a pocket round 14, 2 that no pour reaches, and with a piece round 18, 2 that reaches no pad
+    const poured = (...fills: [number, number, number, number][]) =>
+      `(zone (net "GND") (layers "F&B.Cu") (fill yes) (polygon ${corners(0, 0, 20, 8)}) ${fills
+        .map((box) => `(filled_polygon (layer "F.Cu") ${corners(...box)})`)
+        .join(" ")})`;
+    const pocket = boardOf(poured([0, 0, 12, 8], [16, 0, 20, 4]), part("C1", "2 6", ["GND", "0 0"]));
+    expect(copperOps(pocket, [{ op: "stitch", net: "GND", area: field, pitch: 4 }], settings).summary).toEqual([
+      "stitch GND: area at pitch 4 mm: 5 vias (1 spot skipped: not legal; 4 spots skipped: no copper of GND to join there)",
+    ]);
   });
 
   it.each<[CopperOp, string]>([

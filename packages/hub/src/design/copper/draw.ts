@@ -1,6 +1,7 @@
 // The copper operations that draw: tracks, pairs, searched connections, vias, and longer or shorter track ends.
 
 import { type BoardFile, copperLayers, insidePolygon } from "@gavrovesk/kicad/board";
+import { strandedVias } from "@gavrovesk/kicad/connectivity";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { outlineRings } from "@gavrovesk/kicad/outline";
 import { extendEnd } from "@gavrovesk/kicad/pcbops";
@@ -18,7 +19,7 @@ import {
   stitchArea,
   viaNear,
 } from "@gavrovesk/kicad/route";
-import { outlineHolds, zones } from "@gavrovesk/kicad/zones";
+import { isUnfilled, outlineHolds, zones } from "@gavrovesk/kicad/zones";
 import { greatest } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -133,6 +134,19 @@ function isForeign(board: BoardFile, net: string): (spot: Point) => boolean {
   };
 }
 
+/**
+ * The spots where a via would hang on nothing, such as between tracks where no pour has room: KiCad counts it as an open
+ * connection. Nobody knows of those in an area that is still to be filled.
+ */
+function stranded(board: BoardFile, net: string, spots: readonly Point[], size: number): Point[] {
+  const areas = zones(board).filter((zone) => zone.net === net && !zone.keepout && !zone.teardrop);
+  const poured = spots.filter((spot) => {
+    const there = areas.filter((zone) => outlineHolds(zone, spot));
+    return there.length > 0 && !there.some(isUnfilled);
+  });
+  return poured.length > 0 ? strandedVias(board, net, poured, size) : [];
+}
+
 /** More stitching vias than this in one operation are a mistake in its pitch. */
 const MOST_STITCHES = 200;
 
@@ -149,9 +163,11 @@ export function stitch(run: CopperRun, { net, along, area, pitch = 0, size }: St
     (spot) => !rings || rings.filter((ring) => insidePolygon(spot, ring)).length % 2 === 1,
   );
   const isElsewhere = isForeign(run.board, net);
-  const spots = legal.filter((spot) => !isElsewhere(spot));
+  const own = legal.filter((spot) => !isElsewhere(spot));
+  const alone = stranded(run.board, net, own, via.size);
+  const spots = own.filter((spot) => !alone.includes(spot));
   const skipped = found.skipped + found.spots.length - legal.length;
-  const foreign = legal.length - spots.length;
+  const foreign = legal.length - own.length;
   const apart = Math.max(via.size + geometry.clearance, via.drill + run.settings.holeToHole);
   const kept: Point[] = [];
   for (const spot of spots) {
@@ -176,6 +192,7 @@ export function stitch(run: CopperRun, { net, along, area, pitch = 0, size }: St
     [
       skipped > 0 && `${plural(skipped, "spot")} skipped: not legal`,
       foreign > 0 && `${plural(foreign, "spot")} skipped: in other nets’ areas alone`,
+      alone.length > 0 && `${plural(alone.length, "spot")} skipped: no copper of ${net} to join there`,
     ],
     "; ",
   );
