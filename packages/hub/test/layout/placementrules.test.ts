@@ -305,6 +305,18 @@ describe("The floorplan", () => {
     ]);
   });
 
+  it("lets a rounded outline take a corner off a region", () => {
+    const { board, netlist } = gadget({});
+    const bevelled = '(gr_poly (pts (xy 0 0) (xy 60 0) (xy 60 38) (xy 58 40) (xy 0 40)) (layer "Edge.Cuts"))';
+    const said = (...box: LayoutRegion["box"]) => {
+      const round = new BoardFile("b", board.text.replace(OUTLINE, bevelled));
+      const regions = [region("buck", box, blockOf("U2"))];
+      return check("anchors", { netlist, board: round }, { classes, regions }).said(408);
+    };
+    expect(said(48, 28, 60, 40)).toEqual([]);
+    expect(said(57, 36, 60, 40)).toEqual(["error buck: BUCK is not on the board: 57, 36, 60, 40 crosses the outline."]);
+  });
+
   it("holds regions to the board, to each other and to their parts", () => {
     const regions = [
       region("buck", [20, 20, -0.3, 5], blockOf("U2")),

@@ -77,6 +77,18 @@ function overlapOf(a: Box, b: Box): [number, number] | null {
   return Math.min(across, down) > rule("LW-408").params.overlap ? [across, down] : null;
 }
 
+/** The share of a region's shorter side that the outline may take off each of its corners, as a rounded one does. */
+const CORNER = 0.25;
+
+function liesOn(box: Box, chords: FloorInput["chords"]): boolean {
+  const corner = CORNER * Math.min(...sizeOf(box));
+  const { x1, y1, x2, y2 } = box;
+  return (
+    fits({ ...box, x1: x1 + corner, x2: x2 - corner }, chords, 0) &&
+    fits({ ...box, y1: y1 + corner, y2: y2 - corner }, chords, 0)
+  );
+}
+
 function regionsFit(
   out: Verdicts,
   layout: LayoutRecord,
@@ -88,7 +100,7 @@ function regionsFit(
   for (const [i, { id, name, box: recorded, blocks }] of regions.entries()) {
     const box = fromBox(recorded);
     // That there is no outline is said by its own rule.
-    if (chords.length > 0 && !fits(box, chords, 0))
+    if (chords.length > 0 && !liesOn(box, chords))
       out.hit("LW-408", id, `${name} is not on the board: ${recorded.join(", ")} crosses the outline.`, {
         at: centreOf(box),
       });
