@@ -10,6 +10,10 @@ type Result = FeedResult | AntennaResult;
 export const nameOfResult = (result: Result | TuneResult | MatchResult): string =>
   "antenna" in result ? result.antenna : result.net;
 
+/** The antenna itself: what a Match solves of it is kept under its port, too. */
+export const antennaOf = ({ solved, antenna }: AntennaResult): string =>
+  solved?.request.footprint ?? solved?.request.net ?? antenna;
+
 /**
  * A check is of the setup that it ran for, and of each whose question it answers. One that ran for none, as an agent's may,
  * is of a setup of the same net or antenna that has no other.

@@ -303,6 +303,15 @@ export class EmService implements KeptResults {
     return result && this.#asPlaced(projectId, result, await this.matchResult(projectId, antenna));
   }
 
+  /** An antenna's analysis; where it has none, what its latest match solved. */
+  async antennaLatest(projectId: string, antenna: string): Promise<AntennaResult | null> {
+    const [own, match] = [await this.antennaResult(projectId, antenna), await this.matchResult(projectId, antenna)];
+    if (own || !match) return own;
+    const solve = (await this.#store.all(projectId, "antenna")).find(({ id }) => id === match.solve);
+    const now = await boardNow(this.#boardFile(projectId));
+    return solve ? this.#asPlaced(projectId, await asOfNow(solve, now), match) : null;
+  }
+
   tuneResult(projectId: string, antenna: string): Promise<TuneResult | null> {
     return this.#one(projectId, "tune", antenna);
   }

@@ -19,6 +19,7 @@ import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs
 import type { JudgedAnalysis, SetupOutcome, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 import { antennaVerdict, s11Verdict, worstS11 } from "../em/card.js";
 import { signedMm } from "../em/numbers.js";
+import { antennaOf } from "../em/owners.js";
 import { analysisKey, rfKey, rfOwnKey, unlessRefused } from "./rf.js";
 import { runningSince } from "./rows.js";
 
@@ -100,9 +101,6 @@ const questionOf = (result: RfResult): string => {
 /** Whether parts were left out, as a Match leaves its network's out: that tells nothing of the board as it is. */
 const isBare = ({ omit, antenna, feed }: AntennaResult): boolean =>
   omit !== undefined || antenna.endsWith(` at ${feed}`); // older versions kept only the name
-
-const antennaOf = ({ solved, antenna }: AntennaResult): string =>
-  solved?.request.footprint ?? solved?.request.net ?? antenna;
 
 const subjectOf = (result: RfResult): string => ("kind" in result ? antennaOf(result) : result.net);
 

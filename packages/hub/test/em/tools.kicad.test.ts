@@ -89,6 +89,9 @@ test("a feed is planned, solved while the agent comes back for it, and kept", as
   const started = readFileSync(log, "utf8");
   expect(rowsOf(await call("em_run", FEED))).toEqual(rowsOf(answer));
   expect([await call("em_plan", FEED), readFileSync(log, "utf8")]).toEqual([plan, started]);
+  expect(await call("em_result", { kind: "antenna", net: "/ANT" })).toMatch(
+    / makes one\. There are results of \/RF\.$/,
+  );
   // KiCad saves its dialogs' choices with the board.
   const changed = async (from: string, to: string) => {
     writeFileSync(board, readFileSync(board, "utf8").replace(from, to));
@@ -231,6 +234,9 @@ test("the places of a π network get the parts that match best, of whatever kind
     if (fit === "element")
       expect(parts.find((part) => part.ref === ref)).toMatchObject({ value: text, lib: `Device:${kind}` });
   expect(readFileSync(join(stage.root, "radio.kicad_sch"), "utf8")).not.toContain("OLD-0R");
+  expect(await call("em_result", { kind: "antenna", net: "/ANT" })).toMatch(
+    /^# \/ANT \(antenna, feed L1\.2\), .*: with its match, S11 at or under −10 dB across ISM\n/,
+  );
   const analysis = { kind: "antenna", ...ANTENNA };
   const met = expect.stringContaining(`S11 −${Math.abs(after.worst).toFixed(1)} dB with `);
   const judged = async () => (await ask("sim.judged")) as object[];

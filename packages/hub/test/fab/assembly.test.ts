@@ -324,9 +324,9 @@ Before ordering
         short: "To run: Layout rules, SB-2",
       },
     ]);
-    expect(orderNotes({ ...told, toAgent: true }).missing[6]!.text).toContain(
-      "(Review and Simulate, or layout_check and sim_run)",
-    );
+    const agents = orderNotes({ ...told, toAgent: true }).missing;
+    expect(agents[3]!.text).toContain("(Layout › RF, or em_run)");
+    expect(agents[6]!.text).toContain("(Review and Simulate, or layout_check and sim_run)");
     expect(orderNotes({ ...input, design: null }).missing[0]!.text).toContain("can’t be read");
     expect(orderNotes({ ...input, controlled: null }).missing[0]!.short).toBe("Controlled lines unknown");
   });

@@ -111,7 +111,7 @@ async function analysis(
     meshes: [meshRecord(model, coarse), ...(fine ? [meshRecord(finer(model), fine)] : [])],
     keepout: model.keepout,
     findings: [
-      ...findings(read, { ...model, isOpen, lowest: level(response.s11[i]!) }),
+      ...findings(read, { ...model, isOpen, lowest: { f: response.f[i]!, s11: level(response.s11[i]!) } }),
       ...nextStep(read, model, matchTime),
     ],
     notes: [...notesOf(model), ...notes],
@@ -313,7 +313,12 @@ function findings(
     convergence,
     zinResonance: { x },
   }: Pick<AntennaResult, "band" | "resonance" | "bandwidth" | "convergence" | "zinResonance">,
-  { arm, antenna, isOpen, lowest }: Pick<EmAntennaModel, "arm" | "antenna"> & { isOpen: boolean; lowest: number },
+  {
+    arm,
+    antenna,
+    isOpen,
+    lowest,
+  }: Pick<EmAntennaModel, "arm" | "antenna"> & { isOpen: boolean; lowest: { f: number; s11: number } },
 ): EmFinding[] {
   const found: EmFinding[] = [];
   const add = (severity: EmFinding["severity"], text: string, more: Partial<EmFinding> = {}) =>
@@ -349,9 +354,12 @@ function findings(
       unmatched,
     );
   }
-  if (!bandwidth)
-    add("warning", `S11 does not reach −10 dB anywhere in the sweep (at best ${dB(rounded(lowest, 2))}).`, unmatched);
-  else if (bandwidth.open) add("info", "The −10 dB band runs past the sweep: its width is at least what is shown.");
+  if (!bandwidth) {
+    const best = `at best ${dB(rounded(lowest.s11, 2))}, at ${mhz(lowest.f)}`;
+    // The resonance is where the reactance is zero, which need not be where the match is best.
+    const there = resonance.reactive || resonance.edge ? "" : `; ${dB(resonance.s11)} at the resonance`;
+    add("warning", `S11 does not reach −10 dB anywhere in the sweep (${best}${there}).`, unmatched);
+  } else if (bandwidth.open) add("info", "The −10 dB band runs past the sweep: its width is at least what is shown.");
   if (convergence && !convergence.converged) {
     const shift = convergence.shift === null ? null : mhz(convergence.shift);
     const how = shift

@@ -25,10 +25,12 @@ const ANALYSES = {
   thermal: ["Simulate", "thermal_run"],
 } as const satisfies Record<JudgedAnalysis["kind"], Seen>;
 
-const seenOf = ({ kind, setupId }: JudgedAnalysis): Seen => {
+function seenOf({ kind, setupId, last }: JudgedAnalysis): Seen {
   const [where, tool] = ANALYSES[kind];
-  return [setupId ? "Simulate" : where, tool];
-};
+  // em_result only tells what there is.
+  const isToRun = last.status === "stale" && tool === "em_result";
+  return [setupId ? "Simulate" : where, isToRun ? "em_run" : tool];
+}
 
 /** What the design as it is now is not known to pass. */
 interface Unknown {

@@ -8,6 +8,7 @@ import type { AntennaResult, ComplexPair, FarField, FeedResult, PatternCut } fro
 import { CONVERGED, zOf } from "../../em/antenna/read.js";
 import { builtS11 } from "../../em/feed/built.js";
 import { count, cutAngles, dB, level, mhz, rangeText, signed, spanText } from "../../em/numbers.js";
+import { antennaOf } from "../../em/owners.js";
 import { centreOf } from "../../em/requests.js";
 import { table } from "../design.js";
 import { boardText, bwText, copperText, findingLines, noteLines, parts, resonanceText, zText } from "./format.js";
@@ -62,7 +63,7 @@ export function describeAntenna(result: AntennaResult, how: { stale: boolean; de
   const as = matched ? "with its match, " : uncounted?.length ? "alone, " : "";
   const verdict = ANTENNA_VERDICTS[antennaStatus(matched?.s11 ?? band.s11)];
   return parts([
-    `# ${result.antenna} (antenna, feed ${result.feed}), ${spanText(result.sweep)}, ${result.ohms} Ω port: ${as}${verdict} ${band.name}`,
+    `# ${antennaOf(result)} (antenna, feed ${result.feed}), ${spanText(result.sweep)}, ${result.ohms} Ω port: ${as}${verdict} ${band.name}`,
     how.stale && staleText(result, "analysis"),
     table(
       ["Resonance", "S11 there", "−10 dB bandwidth", `Zin at ${mhz(zin.f)}`, `${band.name} worst S11`],

@@ -40,7 +40,7 @@ export function describeTune(result: TuneResult, stale: boolean): string {
   return parts([
     `# ${result.antenna} (antenna, feed ${result.feed}): its arm tuned for ${targetText(target)} (±${mhz(result.tolerance)}): ${STATUS[result.status]}`,
     stale && "The board has changed since this tuning: run em_tune again for the board as it is.",
-    table(["Solve", "Mesh", "Arm change", "Arm length", "Resonance", "S11 minimum", last], solves),
+    table(["Solve", "Mesh", "Arm change", "Arm length", "Resonance", "S11 there", last], solves),
     proposal && proposalTable(proposal),
     proposal && !proposal.reactive && boardText(proposal.resonance),
     !stale &&

@@ -1,14 +1,18 @@
 // The tools that plan and solve a feed or an antenna, and that tell the latest result again.
 
+import { unique } from "@gavrovesk/protocol/lists";
 import type { AntennaResult, FeedResult } from "@gavrovesk/protocol/wire/em";
 import { z } from "zod";
+import { antennaOf } from "../../em/owners.js";
 import { emRan } from "../../em/ran.js";
+import type { EmService } from "../../em/service.js";
 import { fail, text } from "../answers.js";
 import { projectOf } from "../design.js";
 import { READS, tool, WRITES } from "../registry.js";
 import { describeAntenna, describeFeed } from "./checks.js";
 import { antennaRequest, checkInput, feedRequest, isAntenna, NAME_THE_NET } from "./inputs.js";
 import { describeAntennaPlan, describePlan } from "./plans.js";
+import { describeTune } from "./proposals.js";
 import { CLAIMS, longCall } from "./waiting.js";
 
 export const emPlan = tool(
@@ -66,7 +70,7 @@ export const emResult = tool(
   {
     title: "EM check: latest result",
     description:
-      'The latest EM check again, without solving, and whether the board has changed since: a feed by its net; an antenna by its footprint (or kind "antenna" and its net), with the details (the pattern\'s cuts every 30°, S11 and Zin at the edges of the band and the sweep, the Touchstone file).',
+      'The latest EM check again, without solving, and whether the board has changed since: a feed by its net; an antenna by its footprint (or kind "antenna" and its net), with the details (the pattern\'s cuts every 30°, S11 and Zin at the edges of the band and the sweep, the Touchstone file). Of an antenna that em_run has not solved, it gives what em_match solved, or else what em_tune found.',
     inputSchema: z.object({
       kind: z.enum(["feed", "antenna"]).optional(),
       net: z.string().optional(),
@@ -90,14 +94,28 @@ export const emResult = tool(
       const result = await (await chat.hub.sim()).rf.result(projectId, setup);
       return result ? tell(result) : fail(`No EM result of ${setup} yet: em_run makes one.`);
     }
-    if (isAntenna(input)) {
-      const name = input.footprint || net;
-      if (!name) return fail("Name the antenna’s footprint or net.");
-      const result = await em.antennaResult(projectId, name);
-      return result ? tell(result) : fail(`No EM analysis of ${name} yet: em_run with kind "antenna" makes one.`);
+    const ofAntenna = isAntenna(input);
+    const name = (ofAntenna && input.footprint) || net;
+    if (!name) return fail(ofAntenna ? "Name the antenna’s footprint or net." : NAME_THE_NET);
+    const feed = ofAntenna ? null : await em.result(projectId, name);
+    if (feed) return tell(feed);
+    if (input.kind !== "feed") {
+      const antenna = await em.antennaLatest(projectId, name);
+      if (antenna) return tell(antenna);
+      const tune = await em.tuneResult(projectId, name);
+      if (tune) return text(describeTune(tune, !(await em.current(projectId, tune))));
     }
-    if (!net) return fail(NAME_THE_NET);
-    const result = await em.result(projectId, net);
-    return result ? tell(result) : fail(`No EM check of ${net} yet: em_run checks it.`);
+    const none = ofAntenna
+      ? `No EM analysis of ${name} yet: em_run with kind "antenna" makes one.`
+      : `No EM check of ${name} yet: em_run checks it.`;
+    return fail(none + (await othersText(em, projectId)));
   },
 );
+
+/** An antenna may have been solved by its footprint and be asked for by its net. */
+async function othersText(em: EmService, projectId: string): Promise<string> {
+  const { results, antennas, tunes } = await em.status(projectId);
+  const tuned = tunes.map(({ antenna }) => antenna);
+  const names = unique([...results.map(({ net }) => net), ...antennas.map(antennaOf), ...tuned]);
+  return names.length > 0 ? ` There are results of ${names.join(", ")}.` : "";
+}
