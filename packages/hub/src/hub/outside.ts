@@ -3,6 +3,7 @@
 
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { overKicad } from "@gavrovesk/protocol/documents";
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { veskToolName } from "@gavrovesk/protocol/progress";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
@@ -10,6 +11,7 @@ import { readFile } from "../files.js";
 import { projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { logFailure, requireProject, runningChats, treeAsFound } from "./core.js";
+import { followOverKicad } from "./held/over.js";
 import { isRewritten } from "./rewritten.js";
 import { chatsOf } from "./writers.js";
 
@@ -18,6 +20,8 @@ const ONE_CHANGE_MS = 2 * 60_000;
 
 /** Records the design as found on disk, and tells what is new in it. For a caller that holds the project's section. */
 export async function tellFound(hub: Hub, projectId: string): Promise<void> {
+  // What KiCad's save took back is told of that change, and is none of the person's.
+  await followOverKicad(hub, projectId).catch(logFailure("Looking for changes that KiCad saved over"));
   const history = hub.history(projectId);
   const head = () => history.head(projectChain(projectId)).catch(() => null);
   const cutOff = chatsOf(hub, projectId).filter(({ id }) => hub.cutOff.delete(id));
@@ -59,17 +63,30 @@ async function changedSince(
   projectId: string,
   now: string,
 ): Promise<{ before: string; files: string[] } | null> {
-  const { root, version, outside = [] } = requireProject(hub, projectId);
+  const project = requireProject(hub, projectId);
+  const { version, outside = [] } = project;
   if (!version || runningChats(hub, projectId, { recorded: true }).length > 0) return null;
   const last = outside.at(-1);
   const goesOn = last?.after === version && Date.now() - last.at < ONE_CHANGE_MS;
   const before = goesOn ? last.before : version;
+  const files = await changedFiles(hub, projectId, before, now);
+  const { before: had = "", lost = [] } = overKicad(project, version) ?? {};
+  const isLost = (path: string) => lost.includes(path);
+  if (had && files.every(isLost)) {
+    // The person went on from what KiCad still had.
+    const theirs = (await changedFiles(hub, projectId, had, now)).filter(isLost);
+    return theirs.length > 0 ? { before: had, files: theirs } : null;
+  }
+  return files.length > 0 || goesOn ? { before, files } : null;
+}
+
+async function changedFiles(hub: Hub, projectId: string, before: string, now: string): Promise<string[]> {
   const changed = await hub.history(projectId).diff(before, now);
-  const ours = await hub.writers.asWritten(root, changed);
+  const ours = await hub.writers.asWritten(requireProject(hub, projectId).root, changed);
   const files: string[] = [];
   for (const change of changed)
     if (!ours.includes(change) && (await isChange(hub, projectId, before, change))) files.push(change.path);
-  return files.length > 0 || goesOn ? { before, files } : null;
+  return files;
 }
 
 /** Whether a file was changed, and not only written anew by KiCad or kept out of the history from now on. */

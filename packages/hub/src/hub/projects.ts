@@ -16,7 +16,6 @@ import { guardHistories, logFailure, projectName, push, requireProject, shortId 
 import { settleApproval } from "./drafts/interrupted.js";
 import { followBoard } from "./edits/follow.js";
 import { settleEdit } from "./edits/interrupted.js";
-import { followOverKicad } from "./held/over.js";
 import { tellFound } from "./outside.js";
 import { settleChange } from "./parts/interrupted.js";
 import { settleRestore } from "./restore/interrupted.js";
@@ -149,7 +148,6 @@ async function recordFound(hub: Hub, projectId: string): Promise<void> {
   await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));
   await settleChange(hub, projectId).catch(logFailure("Telling an earlier change"));
   await tellFound(hub, projectId);
-  await followOverKicad(hub, projectId).catch(logFailure("Looking for changes that KiCad saved over"));
   await recordBetweenCalls(hub, projectId);
   if (hub.boardTouched.delete(projectId))
     await followBoard(hub, projectId).catch(

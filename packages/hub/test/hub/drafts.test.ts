@@ -11,6 +11,7 @@ import { draftDir } from "@gavrovesk/hub/hub/drafts/meta";
 import { draftEdited } from "@gavrovesk/hub/hub/drafts/record";
 import { applyHeld, heldChats, waitsForKicad } from "@gavrovesk/hub/hub/held";
 import { followOverKicad } from "@gavrovesk/hub/hub/held/over";
+import { tellFound } from "@gavrovesk/hub/hub/outside";
 import { editHead } from "@gavrovesk/hub/mcp/design";
 import type { ToolContext } from "@gavrovesk/hub/mcp/registry";
 import { undoneBy } from "@gavrovesk/protocol/documents";
@@ -261,6 +262,46 @@ it("tells when KiCad's save takes back what was applied though it had the file o
   full.mockRestore();
   expect(await hub.approveDraft(threadId, { known: 0 })).toMatchObject({ ok: true });
   expect(hub.state.projects[projectId]!.overKicad).toMatchObject([lost, isOpen, isOpen, isOpen]);
+});
+
+it("tells apart what KiCad's save took back, and what the person had changed in it", async () => {
+  const scene = await stage({ watch: false, heldPollMs: 0, kicadRunning: async () => true });
+  const { hub, projectId, root } = scene;
+  const sheet = (value: string, more = "") =>
+    `(kicad_sch (symbol (lib_id "R") (at 0 0 0) (uuid "r1") (property "Value" "${value}"))${more})`;
+  const pro = (width: number, more = "") => `{ "board": { "width": ${width} }${more} }`;
+  const start = { "amp.kicad_sch": sheet("10k"), "amp.kicad_pro": pro(1), "sub.kicad_sch": sheet("1k") };
+  save(scene, start);
+  const look = () => hub.exclusive(projectId, () => tellFound(hub, projectId));
+  await look();
+  writeFileSync(join(root, "~amp.kicad_sch.lck"), "{}");
+  const threadId = hub.createThread(projectId);
+  const apply = async () => {
+    const made = { "amp.kicad_sch": sheet("11k"), "amp.kicad_pro": pro(2), "sub.kicad_sch": sheet("2k") };
+    await edit(scene, threadId, made, ["amp.kicad_sch"]);
+    expect(await hub.approveDraft(threadId, { force: true })).toMatchObject({ ok: true });
+  };
+  // KiCad completes the settings.
+  const settings = { "amp.kicad_pro": pro(1, ', "erc": {}') };
+  const told = async (saved: Record<string, string>) => {
+    save(scene, { ...saved, ...settings });
+    await look();
+    const { overKicad = [], outside = [] } = hub.state.projects[projectId]!;
+    return { lost: overKicad.at(-1)!.lost, outside };
+  };
+  const lost = ["amp.kicad_pro", "amp.kicad_sch"];
+  await apply();
+  expect(await told({ "amp.kicad_sch": sheet("10k") })).toEqual({ lost, outside: [] });
+
+  save(scene, start);
+  await look();
+  await apply();
+  const mine = '(text "mine" (at 9 9 0) (uuid "t1"))';
+  const now = await told({ "amp.kicad_sch": sheet("10k", mine) });
+  const { before, after, files } = now.outside.at(-1)!;
+  expect([now.lost, files]).toEqual([lost, ["amp.kicad_sch"]]);
+  expect(await hub.restore(projectId, before, { undo: true, after, force: true })).toMatchObject({ ok: true });
+  expect([text(scene, "amp.kicad_sch"), text(scene, "sub.kicad_sch")]).toEqual([sheet("10k"), sheet("2k")]);
 });
 
 it("takes a change that KiCad's save took back for another one once somebody makes it anew", async () => {
