@@ -651,13 +651,29 @@ test("a pad far from its plane is joined to it by a track", () => {
   expect(routed).toMatchObject([{ from: "U1.1", onto: { to: "zone" }, length: 20.5, vias: 0 }]);
 });
 
-test("a pair whose way into its pads is blocked is refused without a search", () => {
+test("a pair whose pads are walled in is refused soon", () => {
   const ends = [pairPart("U1", 0, [0, 0.325], [0, -0.325]), pairPart("U2", 15, [0, 0.325], [0, -0.325])];
-  const spec = step(["P", "N"], { pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.15 }] });
-  const { failed, states } = routeStep(board(EDGE, ...ends, wall(14, -3, 3)), spec, rules);
+  const spec = step(["P", "N"], { layers: ["F.Cu"], pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.15 }] });
+  const walls = [wall(14, -1, 1), wall(16, -1, 1)];
+  for (const y of [-1, 1])
+    walls.push(`(segment (start 14 ${y}) (end 16 ${y}) (width 0.3) (layer "F.Cu") (net "WALL"))`);
+  const { failed, states } = routeStep(board(EDGE, ...ends, ...walls), spec, rules);
   expect(failed[0]!.why).toBe("the pair P/N: the way to P/N into U2 is blocked");
   expect(failed[0]!.obstacles[0]).toContain("WALL");
-  expect(states).toBe(0);
+  expect(states).toBeLessThan(500_000);
+});
+
+test("a pair that has no room side by side in front of a chip's pins leaves them singly", () => {
+  const pins = ["X1", "P", "N", "X2"].map((net, i): Pad => [net, 0.5 * i - 0.75, 0, `${i + 1}`, 0.25, 0.8]);
+  const crystal = part("Y1", 15, -2.05, ["GND", 0, 0, "1", 1.4, 1.2]);
+  const pairs = [{ nets: ["P", "N"] as [string, string], width: 0.25, gap: 0.15 }];
+  const geometry = new Map(["P", "N"].map((net) => [net, { width: 0.25, via: { size: 0.6, drill: 0.3 } }]));
+  for (const side of [1, -1]) {
+    const other = pairPart("U1", 0, [0, 0.4 * side], [0, -0.4 * side]);
+    const file = board(EDGE, other, part("U2", 15, 0, ...pins, ["GND", 0, 2, "5", 3, 2.8]), crystal);
+    const { routed, failed } = routeStep(file, step(["P", "N"], { geometry, pairs }), rules);
+    expect([failed, routed]).toMatchObject([[], [{ net: "P", fanned: true, vias: 0 }, { net: "N" }]]);
+  }
 });
 
 test("a supply pin runs to its capacitor, which drops to the plane for both, if a short track does", () => {

@@ -237,7 +237,7 @@ export function routeNotes(
 ): string[] {
   const vias = routed.reduce((sum, done) => sum + done.vias, 0);
   const drops = routed.filter(({ drop }) => drop).length;
-  const pairs = routed.filter(({ pair }) => pair).length;
+  const pairs = routed.filter(({ pair, fanned }) => pair || fanned).length;
   const late = failed.filter((each) => each.late);
   const tried = failed.filter((each) => !each.late);
   const kinds = [

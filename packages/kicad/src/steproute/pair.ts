@@ -27,8 +27,10 @@ export type PairResult =
       why: string;
       obstacles: string[];
       states: number;
-      /** Whether there was a way for the centre line, if not for the tracks beside it. */
+      /** Whether there was a way for the centre line, if not for the tracks beside it; absent where none was looked for. */
       hadWay?: boolean;
+      /** What may help where nothing else is in the way. */
+      remedy?: string;
     };
 
 /** What a pair's tracks get to spread from their pads to their gap, besides the way aside, in mm. */
@@ -40,6 +42,8 @@ const GRID_SLACK = 0.2;
 const STEP = 0.05;
 const SAME = 1e-9;
 
+export type Failed = Extract<PairResult, { ok: false }>;
+
 export function routePair(
   board: BoardFile,
   obstacles: Obstacles,
@@ -50,12 +54,7 @@ export function routePair(
 ): PairResult {
   const { nets, a, b, gap } = pair;
   const [refA, refB] = [refOf(a[0]), refOf(b[0])];
-  const fail = (why: string, obstacles: string[] = [], states = 0): PairResult => ({
-    ok: false,
-    why,
-    obstacles,
-    states,
-  });
+  const fail = (why: string, obstacles: string[] = [], states = 0): Failed => ({ ok: false, why, obstacles, states });
 
   const pads = padsOfPair(board, pair);
   if (!pads) return fail("a pad of the pair is not on the board");
@@ -93,12 +92,10 @@ export function routePair(
   const aroundStart = draw(back(out), into, true);
   const states = aroundGoal.states + aroundStart.states;
   if (aroundStart.ok) return { ...aroundStart, states };
-  return fail(
+  const why =
     `P and N swap sides between ${refA} and ${refB}, and no way leads round to the far side of either's pads ` +
-      `(${aroundGoal.why}); turn one of the parts`,
-    aroundGoal.obstacles,
-    states,
-  );
+    `(${aroundGoal.why})`;
+  return { ...fail(why, aroundGoal.obstacles, states), hadWay: false, remedy: "turn one of the parts" };
 }
 
 /** So short a link may run as two single tracks, in mm: between a socket and its protection there is no room to couple them. */
@@ -251,13 +248,13 @@ function drawPair(
   };
 }
 
-type PadPair = [p: PadRef, n: PadRef];
+export type PadPair = [p: PadRef, n: PadRef];
 
 /** The step's first layer that holds all of a pair's pads. */
-const layerOf = (pads: readonly PadRef[], spec: RouteStepSpec) =>
+export const layerOf = (pads: readonly PadRef[], spec: RouteStepSpec) =>
   spec.layers.find((layer) => pads.every(({ layers }) => layers.includes(layer)));
 
-function padsOfPair(board: BoardFile, { a, b }: PairConnection): PadRef[] | null {
+export function padsOfPair(board: BoardFile, { a, b }: PairConnection): PadRef[] | null {
   try {
     return [...a, ...b].map((name) => padByName(board, name));
   } catch (error) {
@@ -266,10 +263,16 @@ function padsOfPair(board: BoardFile, { a, b }: PairConnection): PadRef[] | null
   }
 }
 
-function searchLine(obstacles: Obstacles, line: StepConnection, spec: RouteStepSpec, rules: ClearanceRules) {
+export function searchLine(
+  obstacles: Obstacles,
+  line: StepConnection,
+  spec: RouteStepSpec,
+  rules: ClearanceRules,
+  corridors = CORRIDORS,
+) {
   let states = 0;
   let found: SearchResult | undefined;
-  for (const corridor of CORRIDORS) {
+  for (const corridor of corridors) {
     found = search(obstacles, line, spec, rules, corridor, 1, undefined);
     states += found.states;
     if (found.ok) break;
@@ -278,7 +281,7 @@ function searchLine(obstacles: Obstacles, line: StepConnection, spec: RouteStepS
 }
 
 /** The points of a path on one layer. */
-const pointsOf = (path: readonly RouteLeg[]): Point[] => {
+export const pointsOf = (path: readonly RouteLeg[]): Point[] => {
   const points = path.flatMap((step) => ("via" in step ? [] : step.points));
   return points.filter((point, i) => i === 0 || distance(points[i - 1]!, point) > SAME);
 };
@@ -292,7 +295,7 @@ const drawn = ({ segments, length }: BuiltTrack, usual: number) => ({
 });
 
 /** A line whose last run leads exactly to its end, which the search's grid may miss: the pads beside fine pins ask for that. */
-function endingAt(end: Point, line: Point[]): Point[] {
+export function endingAt(end: Point, line: Point[]): Point[] {
   const [before, corner, last] = line.slice(-3);
   const moved = last && intersect(toPoint(before!), minus(corner!, before!), toPoint(end), minus(last, corner!));
   return moved ? [...line.slice(0, -2), mmOf(moved), end] : line;
@@ -300,11 +303,15 @@ function endingAt(end: Point, line: Point[]): Point[] {
 
 const OWN_PADS = "the pair's own pads";
 
-/** The obstacles with the pair's own pads, over which its centre line would run: each track may touch only its own. */
-function withPads(under: Obstacles, ends: readonly PadPair[], layer: string): Obstacles {
+/**
+ * The obstacles with the pair's own pads, over which its centre line would run: each track may touch only its own. `off` is
+ * how far the line keeps off them.
+ */
+export function withPads(under: Obstacles, ends: readonly PadPair[], layer: string, off = 0): Obstacles {
   const all = new Obstacles(under);
   for (const [p, n] of ends) {
-    const shape = { parts: [...p.shape.parts, ...n.shape.parts, { pts: [p.at, n.at], radius: 0 }] };
+    const parts = [...p.shape.parts, ...n.shape.parts, { pts: [p.at, n.at], radius: 0 }];
+    const shape = { parts: parts.map((part) => ({ ...part, radius: part.radius + off })) };
     const pads = { kind: "keepout" as const, net: null, label: OWN_PADS, at: p.at, shape, smd: null };
     all.add({ ...pads, box: boxOfShape(shape), blocks: { tracks: true, vias: true } }, [layer]);
   }
@@ -313,11 +320,11 @@ function withPads(under: Obstacles, ends: readonly PadPair[], layer: string): Ob
 
 // Directions
 
-const back = (direction: number) => (direction + 4) % 8;
-const minus = (a: Point, b: Point): Point => [a[0] - b[0], a[1] - b[1]];
-const middle = ([p, n]: PadPair): Point => [(p.at[0] + n.at[0]) / 2, (p.at[1] + n.at[1]) / 2];
+export const back = (direction: number) => (direction + 4) % 8;
+export const minus = (a: Point, b: Point): Point => [a[0] - b[0], a[1] - b[1]];
+export const middle = ([p, n]: PadPair): Point => [(p.at[0] + n.at[0]) / 2, (p.at[1] + n.at[1]) / 2];
 
-const unit = (direction: number): Point => {
+export const unit = (direction: number): Point => {
   const [dx, dy] = DIRS[direction]!;
   const length = Math.hypot(dx, dy);
   return [dx / length, dy / length];
@@ -359,7 +366,7 @@ function spread(pads: PadPair, direction: number, pitch: number, room: number): 
   return Math.ceil((Math.max(...extents) + aside + room) / STEP - SAME) * STEP;
 }
 
-const along = ([x, y]: Point, direction: number, by: number): Point => {
+export const along = ([x, y]: Point, direction: number, by: number): Point => {
   const [ux, uy] = unit(direction);
   return roundPoint([x + ux * by, y + uy * by]);
 };

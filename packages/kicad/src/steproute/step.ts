@@ -9,8 +9,9 @@ import { neckRooms } from "../route/neck.js";
 import { type ClearanceRules, clearanceHits, Obstacles, obstacles } from "../route/obstacles.js";
 import { onClearPart } from "./ends.js";
 import { escapes } from "./escapes.js";
+import { routeFanned } from "./fanned.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
-import { routeApart, routePair } from "./pair.js";
+import { type Failed, type PairResult, routeApart, routePair } from "./pair.js";
 import { add, over, Routes } from "./routes.js";
 import { sizeOf } from "./search.js";
 import { drawAll, isOver, newCopper, notTried, type Work } from "./single.js";
@@ -75,20 +76,33 @@ function drawPairs(
     }
     const all = over(around, movable, spec);
     const coupled = routePair(board, all, pair, spec, rules, outline);
-    const apart = coupled.ok ? null : routeApart(board, all, pair, spec, rules, outline);
-    const result = apart?.ok ? apart : coupled;
-    states += coupled.states + (apart?.states ?? 0);
+    const result = coupled.ok ? coupled : singly(coupled, board, all, pair, spec, rules, outline);
+    states += result.states;
     if (result.ok) {
       routed.push(...result.routed);
       around = over(around, result.routed, spec);
       continue;
     }
-    const why = `the pair ${pair.nets.join("/")}: ${result.why}`;
     const closedBy = netsAcross(board, all, pair, spec, rules, outline);
+    // Where it would run without others' tracks, these are the cause.
+    const remedy = closedBy.length === 0 && result.remedy ? `; ${result.remedy}` : "";
+    const why = `the pair ${pair.nets.join("/")}: ${result.why}${remedy}`;
     const told = { why, obstacles: result.obstacles, ...(closedBy.length > 0 && { closedBy }) };
     for (const i of [0, 1] as const) failed.push({ net: pair.nets[i], from: pair.a[i], to: pair.b[i], ...told });
   }
   return { routed, failed, around, states };
+}
+
+/** A pair whose tracks could not run coupled from pad to pad: near those, or over a short way, each runs by itself. */
+function singly(coupled: Failed, ...args: Parameters<typeof routePair>): PairResult {
+  const ways = coupled.hadWay === undefined ? [routeApart] : [routeApart, routeFanned];
+  let { states } = coupled;
+  for (const way of ways) {
+    const found = way(...args);
+    states += found.states;
+    if (found.ok) return { ...found, states };
+  }
+  return { ...coupled, states };
 }
 
 /** The nets across whose tracks and vias a pair would run if they gave way. */

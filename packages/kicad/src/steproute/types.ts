@@ -196,8 +196,10 @@ export interface RoutedConnection {
   };
   /** On the second track of a pair: the net of the first. */
   coupled?: string;
-  /** Which of a pair's two tracks it is that run uncoupled over a short way. */
+  /** Which of a pair's two tracks it is that run uncoupled over a short way, or leave their pads so. */
   apart?: "first" | "second";
+  /** On the first track of a pair that is coupled where it has left its pads. */
+  fanned?: true;
 }
 
 export interface FailedConnection {
