@@ -53,7 +53,7 @@ test("an agent makes a project, draws a supply and replaces a part", async () =>
   await say(
     "sheet_get",
     { sheet: "supply" },
-    "Drawing spans x 76.2–127, y 76.2–101.6.",
+    "Drawing spans x 76.2–127, y 76.2–95.25.",
     "| U1 | AMS1117-3.3 | Regulator_Linear:AMS1117-3.3 | 101.6, 76.2 | 0 |",
   );
   await say("checks_run", { limit: 1 }, /^ERC: \d errors, /, " erc power_pin_not_driven ×2", "more (raise limit).");
