@@ -144,7 +144,7 @@ it("makes a staged board edit again on the board as saved, and clears the nets t
   writeFileSync(join(root, pcb), footprints.map((text) => (isP3(text) ? moved(text) : text)).join("(footprint "));
   expect(await hub.approveDraft(other)).toMatchObject({
     conflict: expect.stringMatching(
-      /^P3 .* was changed meanwhile, and the board step no longer applies: track [^\n]*$/,
+      /^Design files .* after staging \(P3\), and the board step no longer applies: track [^\n]*$/,
     ),
   });
 });

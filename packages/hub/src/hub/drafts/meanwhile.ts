@@ -2,7 +2,7 @@
 
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { unique } from "@gavrovesk/protocol/lists";
-import { firstFew } from "@gavrovesk/protocol/text";
+import { bracketed, firstFew } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
 import { changedTwice, itemChanges } from "../texts.js";
 import type { NetlistEffect } from "../types.js";
@@ -39,8 +39,8 @@ async function textsOf(
 }
 
 /**
- * How the sentence begins that tells why a draft can't be made again: with the parts that others changed as it does, or else
- * with those that they changed in its files, since a staged track may lead to one.
+ * How the sentence begins that tells why a draft can't be made again. It names the parts that others changed as the draft
+ * does, or else those that they changed in its files, since a staged track may lead to one.
  */
 export async function changedMeanwhile(
   hub: Hub,
@@ -53,11 +53,10 @@ export async function changedMeanwhile(
   for (const path of clashes.size > 0 ? [] : paths) {
     const [kind, [before, now]] = await textsOf(hub, projectId, path, versions);
     const changes = kind && before && now ? await itemChanges(kind, before, now) : null;
-    for (const change of changes ?? [])
-      if (change.type !== "added" && change.before.ref) names.add(change.before.label);
+    for (const change of changes ?? []) if (change.type !== "added" && change.before.ref) names.add(change.before.ref);
   }
-  if (names.size === 0) return "Design files in these staged changes also changed after staging";
-  return `${firstFew([...names], 4, ", ")} ${names.size === 1 ? "was" : "were"} changed meanwhile`;
+  const parts = [...names].map((name) => name.replace(/ \([^()]*\)$/, ""));
+  return `Design files in these staged changes also changed after staging${bracketed(firstFew(parts, 4, ", "))}`;
 }
 
 /** @param redrawn what the netlist tells, which says more of a part than that it was changed */
