@@ -128,6 +128,8 @@ test("an antenna is analysed and tuned, and its arm and keepout are written", as
   const setupId = "RF-1";
   expect(await call("em_tune", { setup: setupId })).toMatch(/^✗ RF-1’s antenna has no analysis yet/);
   expect(await call("em_result", { setup: setupId })).toMatch(/^✗ No EM result of RF-1 yet/);
+  await call("em_tune", { ...ANTENNA, target: "resonance", resonance_mhz: 2440 });
+  expect(await call("em_result", { net: "/ANT" })).toMatch(/^# \/ANT \(antenna, feed L1\.2\): its arm tuned for/);
   const analysis = { kind: "antenna", ...ANTENNA };
   expect(await call("em_run", analysis)).toMatch(
     /may resonate up to about 5% \(\d+(?:\.\d)? MHz\) away.* is electrically short; a longer arm lowers it\..*\nFinding: Next: tune the arm's length, then [^\n]* Call em_tune, then em_match\.\n/s,

@@ -148,6 +148,19 @@ test.each([
   expect(await open()).toEqual([]);
 });
 
+test("no stitching via stands where the pour, as the same call leaves it, reaches no pad", async () => {
+  const { edit, open } = await ownBoard({ J1: ["GND", "5 10"], J2: ["GND", "35 10"], U1: ["A", "18 8"] });
+  const ring = [[18, 8], [22, 8], [22, 12], [18, 12], [18, 8]]; // biome-ignore format: a line's corners
+  const field = [[10, 8], [30, 8], [30, 12], [10, 12]]; // biome-ignore format: an area's corners
+  const drawn = await edit(
+    area("GND", ["F.Cu"], [0, 0], [40, 20]),
+    { op: "track", net: "A", layer: "F.Cu", points: ring },
+    { op: "stitch", net: "GND", area: field, pitch: 4 },
+  );
+  expect(drawn).toContain("4 vias (1 spot skipped: no copper of GND to join there)");
+  expect(await open()).toEqual([]);
+});
+
 test("a pad that tracks leave too few spokes into its pour gets a piece of track", async () => {
   const { edit, open } = await ownBoard({
     ...{ J1: ["GND", "10 10"], J2: ["GND", "30 10"], U1: ["A", "14 8.7"], U2: ["A", "14 11.3"] },

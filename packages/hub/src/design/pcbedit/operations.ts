@@ -18,11 +18,13 @@ import { clearInset, shoulderInset } from "../../layout/edges.js";
 import { movesFixed } from "../../layout/gate.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
 import { rule } from "../../layout/rules.js";
+import { boardMajor } from "../../layout/walk/project.js";
 import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
 import { type CopperStep, connectJob, connectLayer, copperOps, zoneNet } from "../copper.js";
 import type { EdgeOp } from "../pcbops/types.js";
 import { type CopperOp, isKind, itemOps, type NetclassesOp, shortAt, thatMove } from "../pcbops.js";
+import { hasFills, refill } from "../refill.js";
 import type { PcbOp } from "../types.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { copperSettings } from "./settings.js";
@@ -217,10 +219,26 @@ function settled(layout: EditJob["layout"], board: BoardFile, op: CopperOp) {
   return { ...op, groupNets: groupNets(layout, group) ?? refuse(`Not done: no group or routing step ${group}.`) };
 }
 
+/** The board with its zones as KiCad fills them. */
+export async function filled(
+  { root, design, kicad, pcbnew, configHome }: EditJob,
+  board: BoardFile,
+  hub: HubCalls,
+): Promise<BoardFile> {
+  if (!hasFills(board.text)) return board;
+  const request = { root, pcb: design.pcb!, text: board.text, major: boardMajor(board), kicad, pcbnew, configHome };
+  const done = await refill(request, (each) => hub.fillZones(each));
+  if ("error" in done) return refuse(`Not done: KiCad could not refill the zones (${done.error}).`);
+  return new BoardFile(board.file, done.text);
+}
+
 /** How long the search for one connection may take. */
 const SEARCH_MS = 5000;
 
 class Operations {
+  /** The last board whose zones were filled for a stitch. */
+  #filled: BoardFile | null = null;
+
   constructor(
     readonly job: EditJob,
     readonly edited: Edited,
@@ -283,7 +301,10 @@ class Operations {
       const { spec, rules } = connectJob(op, this.settings);
       searched.set(op, await connectOffLoop(board, { ...spec, timeLimit: SEARCH_MS }, rules, this.signal));
     }
-    const removed = this.#draw(board, op, searched);
+    // A stitching via must meet the pour as it will be.
+    const isStale = op.op === "stitch" && edited.needsFill && board !== this.#filled && !job.memory;
+    const removed = this.#draw(isStale ? await filled(job, board, this.hub) : board, op, searched);
+    if (op.op === "stitch") this.#filled = edited.board;
     edited.wroteCopper = true;
     edited.needsFill = true;
     edited.vacated ||= removed > 0;

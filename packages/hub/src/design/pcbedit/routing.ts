@@ -1,7 +1,7 @@
 // Has the router draw a step of the layout plan on a board: a `route_step` operation becomes the tracks and vias that it
 // stands for. Runs in the edit's thread, where the operations before it have been made in memory.
 
-import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { padsOf } from "@gavrovesk/kicad/route";
@@ -32,15 +32,13 @@ import {
   stepSpec,
   untriedNote,
 } from "../../layout/routestep.js";
-import { boardMajor } from "../../layout/walk/project.js";
 import { planesDone, stepProgress } from "../connectpool/progress.js";
 import { activeStep, routeOffLoop } from "../connectpool.js";
 import { isRouted } from "../copper/routed.js";
 import { copperOps, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
-import { hasFills, refill } from "../refill.js";
 import type { EditJob, HubCalls } from "./job.js";
-import { carryOut, Refusal, readStart, refuse } from "./operations.js";
+import { carryOut, filled, Refusal, readStart, refuse } from "./operations.js";
 import { routeWithRoom } from "./others.js";
 import { type Starved, starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
@@ -237,19 +235,6 @@ function whyNothing(
   if (starved !== null) return `route_step ${id} drew nothing. ${starved}${left}`;
   const served = refs.length > 0 ? ` that serves ${refs.join(", ")}` : "";
   return `route_step ${id} has nothing to draw: every connection of its nets (${nets.join(", ")})${served} is already made on the board. To draw them again, remove their copper first (remove_copper before route_step in the same call).${left}`;
-}
-
-/** The board with its zones as KiCad fills them. */
-async function filled(
-  { root, design, kicad, pcbnew, configHome }: RouteJob,
-  board: BoardFile,
-  hub: HubCalls,
-): Promise<BoardFile> {
-  if (!hasFills(board.text)) return board;
-  const request = { root, pcb: design.pcb!, text: board.text, major: boardMajor(board), kicad, pcbnew, configHome };
-  const done = await refill(request, (each) => hub.fillZones(each));
-  if ("error" in done) return refuse(`Not done: KiCad could not refill the zones (${done.error}).`);
-  return new BoardFile(board.file, done.text);
 }
 
 /** The router serves a step of planes only by joining pads to zones that are there; else it would draw tracks in their place. */
