@@ -415,7 +415,7 @@ function savedName({ checkpoints }: ProjectState, { to, threadId }: RestoreRecor
 
 /** What was changed next after the version that a restore went back to: a reply by its request, or what was applied. */
 function changeFrom(project: ProjectState, threads: ById<ThreadState>, { to, threadId }: RestoreRecord): string {
-  const { id, applies = [], swaps = [] } = project;
+  const { id, applies = [], swaps = [], outside = [] } = project;
   const isNext = ([, { base, steps }]: [string, TurnRecord]) => base === to && steps.length > 0;
   /** What others alone changed while an agent worked. */
   let found = "";
@@ -429,9 +429,10 @@ function changeFrom(project: ProjectState, threads: ById<ThreadState>, { to, thr
     if (isOwn && what) return `“${what}”`;
     if (!isOwn && steps.length > 0) found ||= `“${byOthers(steps)}”`;
   }
-  const swap = swaps.find(({ before }) => before === to);
-  const apply = applies.find(({ before }) => before === to);
-  return swap ? swapTitle(swap) : apply ? applyTitle(apply) : found;
+  const isIt = ({ before }: NonNullable<Made["change"]>) => before === to;
+  const made = swaps.find(isIt) ?? applies.find(isIt);
+  if (made) return madeTitle(made);
+  return found || (outside.some(isIt) ? `“${CHANGED_OUTSIDE}”` : "");
 }
 
 const askedFor = (chat: ThreadState, made: Pick<Made, "at">): string =>

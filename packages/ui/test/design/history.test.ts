@@ -328,6 +328,8 @@ test("what was saved in KiCad while no agent worked has a row of its own, and ca
   expect(rows(project({ outside: [{ ...outside[0]!, maybe: ["t"] }] }))[0]).toBe(
     "Changed outside Gavro Vesk | Maybe by Chat “Route” · 3 files | Undo c4",
   );
+  const older = project({ outside, restores: [restore(8, { to: "c4" })] });
+  expect(rows(older)[0]).toBe("Restored · 1 file | Before “Changed outside Gavro Vesk” | Undo b8");
   expect(historyVersions(project({ outside }), [])).toMatchObject([{ commit: "c5", before: "c4" }]);
 });
 
