@@ -531,6 +531,30 @@ test("a tap gets a thin track, from which nothing else is fed", () => {
   ]);
 });
 
+test("a supply's parts that only a tap's thin tracks join are joined by a wide one", () => {
+  const geometry = new Map([["A", { width: 0.8, via: { size: 0.6, drill: 0.3 } }]]);
+  const spec = step(["A"], {
+    layers: ["F.Cu"],
+    geometry,
+    taps: new Map([["R1.1", []]]),
+    thin: new Map([["R1.1", 0.2]]),
+  });
+  const track = (x1: number, y1: number, x2: number, y2: number, width: number, net = "A") =>
+    `(segment (start ${x1} ${y1}) (end ${x2} ${y2}) (width ${width}) (layer "F.Cu") (net "${net}"))`;
+  const pads = Object.entries({ L1: [0, 0], C1: [0, 4], R1: [8, 2], U1: [16, 0], C2: [16, 4], C3: [16, 7] });
+  const wide = [track(0, 0, 0, 4, 0.8), track(16, 0, 16, 4, 0.8)];
+  const thin = [track(0, 0, 8, 2, 0.2), track(8, 2, 16, 0, 0.2)];
+  const parts = pads.map(([ref, [x, y]]) => part(ref, x!, y!, ["A", 0, 0]));
+  const links = (...items: string[]) => {
+    const { routed, failed } = routeStep(board(EDGE, ...parts, ...wide, ...thin, ...items), spec, rules);
+    return [routed.map(({ from, to, width = 0.8 }) => [from, to, width].join(" ")), failed.map(({ why }) => why)];
+  };
+  expect(links()).toEqual([["C3.1 C2.1 0.8", "U1.1 L1.1 0.8"], []]);
+  expect(links(wall(4, 0.6, 10), wall(4, -10, 0.4))[1]).toEqual([
+    "no path in a 16 mm corridor; only a track as narrow as a signal’s joins them",
+  ]);
+});
+
 test("a tap's thin track necks where its chip's pins leave it no room", () => {
   const pins = ["X", "A", "Y"].map((net, i): Pad => [net, 0, 0.4 * i - 0.4, `${i + 1}`, 1, 0.2]);
   const file = board(EDGE, part("R1", -5, 0, ["A", 0, 0, "1", 1]), part("U1", 5, 0, ...pins));

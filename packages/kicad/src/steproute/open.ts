@@ -13,7 +13,6 @@ import {
   filledArea,
   floatingPours,
   islandsByNet,
-  islandsOf,
   isPour,
   linksBetween,
   type NetItem,
@@ -25,6 +24,7 @@ import { fillHolds, someEdge } from "../spatial.js";
 import { zones } from "../zones.js";
 import { farFill, gapOf, nearestEnds, offPlane, padEnd, wayOut } from "./ends.js";
 import { isForeign, ROUND, sizeOf } from "./search.js";
+import { byCurrent, carrying, thinAmong } from "./thin.js";
 import type { ConnectionEnd, Ends, FilledArea, Plane, RouteStepSpec, StepConnection } from "./types.js";
 
 /** Each net's plane. */
@@ -95,7 +95,8 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
   const open = [...islandsByNet(board, spec.nets)].flatMap(([net, islands]) => {
     const plane = planes.get(net);
     if (plane && spec.ahead) return dropsAhead(board, spec, net, islands);
-    return plane ? toPlane(board, spec, { net, islands, plane }) : links(board, spec, net, islands);
+    if (plane) return toPlane(board, spec, { net, islands, plane });
+    return links(board, spec, net, islands);
   });
   const wanted = spec.cutOff ? open.filter(({ b }) => !b) : open;
   return wanted.sort(
@@ -184,7 +185,9 @@ export const endsToAvoid = (spec: RouteStepSpec, { net, a, b }: StepConnection):
   b && !b.onto && !sizeOf(spec, net).padsOnly ? [a.at, b.at] : undefined;
 
 /** The connections between the pieces of a net, each where the two that it joins are nearest. */
-function links(board: BoardFile, spec: RouteStepSpec, net: string, islands: readonly NetItem[][]): StepConnection[] {
+function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: readonly NetItem[][]): StepConnection[] {
+  const isThin = thinAmong(spec, net, joined.flat());
+  const islands = joined.flatMap((items) => byCurrent(spec, items, isThin));
   const pieceAt: PieceAt = new Map(
     islands.flatMap((items) => items.flatMap((item) => (item.kind === "pad" ? [[item.at, items]] : []))),
   );
@@ -197,17 +200,19 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, islands: read
   );
   const taken = missing.filter((link) => takes(spec, link));
   const joins = taken.map(joinedBy);
+  const feeding = (items: NetItem[]) => carrying(spec, items, isThin);
   // Nobody draws a way out for what lies beside a pad.
   const farthest = greatest(taken, ({ length }) => length);
   return taken.map((link, i) => {
     const pads: [ConnectionEnd, ConnectionEnd] = [padEnd(board, link.a, link.from), padEnd(board, link.b, link.to)];
     const width = thinTo(spec, link);
-    const own = { net, ...(width !== undefined && { width }) };
+    const isJoined = joined.some((items) => joins[i]!.every(([first]) => items.includes(first!)));
+    const own = { net, ...(width !== undefined && { width }), ...(isJoined && { isThin: true }) };
     if (!endsOnCopper(spec, net)) return { ...own, a: pads[0], b: pads[1], length: link.length };
-    const pieces = width === undefined ? joins[i]!.map((items) => carrying(spec, items)) : joins[i]!;
+    const pieces = width === undefined ? joins[i]!.map(feeding) : joins[i]!;
     const [a, b] = nearestEnds(board, pads, pieces as Pieces, width ?? sizeOf(spec, net).width);
     const nearest = { ...own, a, b, length: round3(distance(a.at, b.at)) };
-    const meant = link === farthest ? fromWaysOut(nearest, joins, i) : undefined;
+    const meant = link === farthest ? fromWaysOut(nearest, joins, i, feeding) : undefined;
     return meant ? { ...nearest, meant } : nearest;
   });
 }
@@ -220,18 +225,6 @@ function thinTo({ thin }: RouteStepSpec, { a, b }: UnroutedLink): number | undef
   return widths.length > 0 ? Math.min(...widths) : undefined;
 }
 
-/** What of a net's piece may carry its current on: not what hangs on a thin track. */
-function carrying({ thin, geometry }: RouteStepSpec, items: NetItem[]): NetItem[] {
-  const isTap = (item: NetItem) => item.kind === "pad" && thin?.has(item.id) === true;
-  if (!items.some(isTap)) return items;
-  const usual = geometry.get(items[0]!.net!)?.width ?? 0;
-  const wide = items.filter((item) => item.kind !== "track" || item.width >= usual - 1e-6);
-  const parts = islandsOf(wide).filter((part) =>
-    part.some((item) => isPour(item) || (item.kind === "pad" && !isTap(item))),
-  );
-  return parts.length > 0 ? parts.flat() : items;
-}
-
 /** How much longer a connection may be for a via that somebody drew for it, in mm. */
 const WORTH_MEANT = 5;
 
@@ -240,13 +233,14 @@ function fromWaysOut(
   { net, a, b, length }: StepConnection & { b: ConnectionEnd },
   joins: readonly Pieces[],
   own: number,
+  feeding: (piece: NetItem[]) => NetItem[],
 ): StepConnection | undefined {
   const others = joins.filter((_, i) => i !== own);
   const outOf = (piece: NetItem[], to: Point) => {
     const side = new Set([piece]);
     // Pieces that are met on the way are walked too.
     for (const met of side) for (const join of others) if (join.includes(met)) for (const each of join) side.add(each);
-    const found = [...side].flatMap((each) => wayOut(each, to) ?? []);
+    const found = [...side].flatMap((each) => wayOut(feeding(each), to) ?? []);
     return greatest(found, ({ at }) => -distance(at, to));
   };
   const meant = { net, a: outOf(joins[own]![0], b.at) ?? a, b: outOf(joins[own]![1], a.at) ?? b };

@@ -26,6 +26,7 @@ import { padEnd } from "./ends.js";
 import { endsToAvoid, type Planes, refOf } from "./open.js";
 import { add, copperOf, type Routes } from "./routes.js";
 import { asObstacles, CORRIDORS, type Corridor, type Drawn, legsOf, route, sizeOf } from "./search.js";
+import { THIN, thinAmong } from "./thin.js";
 import type {
   ConnectionEnd,
   Crossing,
@@ -157,15 +158,16 @@ function drawMissing(work: Work, i: number): FailedConnection | null {
   const avoid = endsToAvoid(work.spec, connection);
   const part = across.size > 0 ? null : barredBy(work, connection);
   const why = part === null ? found.why : `${found.why}; there is one without ${part}: place that elsewhere`;
-  const failed = { ...ends, why, obstacles: near };
+  const failed = { ...ends, why: connection.isThin ? `${why}; ${THIN}` : why, obstacles: near };
   return { ...failed, ...(nets.length > 0 && { closedBy: nets }), ...(avoid && { ends: avoid }) };
 }
 
 /** Whether the way of an earlier connection has joined both ends on its way past them. */
-function isMade({ board, spec, planes, routes }: Work, { net, a, b }: StepConnection): boolean {
+function isMade({ board, spec, planes, routes }: Work, { net, a, b, width }: StepConnection): boolean {
   const { routes: earlier, copper } = spec.earlier ?? { routes: [], copper: [] };
   const all = [...earlier.filter(({ connection }) => !connection), ...routes.inOrder().map(([, route]) => route)];
-  const drawn = all.flatMap((route) => (route.net === net ? copperOf(route, spec) : []));
+  const isThin = (own?: number) => width === undefined && own !== undefined && own < sizeOf(spec, net).width;
+  const drawn = all.flatMap((route) => (route.net === net && !isThin(route.width) ? copperOf(route, spec) : []));
   if (!b || planes.has(net) || drawn.length === 0) return false;
   const every = copperLayers(board.layers.copper);
   const solid = (id: string, shape: CopperShape, layers: readonly string[]): NetItem => {
@@ -177,7 +179,9 @@ function isMade({ board, spec, planes, routes }: Work, { net, a, b }: StepConnec
     kind === "hole" ? [] : solid(`route ${i}`, shape, layers),
   );
   const standing = itemsByNet(board, new Set([net]), new Set(copper)).get(net) ?? [];
-  return islandsOf([...standing, ...own, ...tips]).some((items) => tips.every((tip) => items.includes(tip)));
+  const tooThin = width === undefined ? thinAmong(spec, net, standing) : () => false;
+  const wide = standing.filter((item) => !tooThin(item));
+  return islandsOf([...wide, ...own, ...tips]).some((items) => tips.every((tip) => items.includes(tip)));
 }
 
 function search(

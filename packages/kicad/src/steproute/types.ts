@@ -131,6 +131,8 @@ export interface StepConnection {
   own?: readonly string[];
   /** Searched instead of the net's track width. */
   width?: number;
+  /** Whether tracks join its ends already, but are as thin as those to taps. */
+  isThin?: boolean;
   /** The direction in which the way leaves its start. */
   startDir?: number;
   /** The direction in which it arrives, when `minRun` is given. */

@@ -21,6 +21,7 @@ import {
   type RoutedConnection,
   type RouteStepResult,
   type RouteStepSpec,
+  THIN,
 } from "@gavrovesk/kicad/steproute";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { plural } from "@gavrovesk/protocol/text";
@@ -196,8 +197,11 @@ const isSame = (one: Named) => (other: Named) => nameOf(one) === nameOf(other);
 
 /** What a step still lacks on a board. */
 const openOn = (board: BoardFile, spec: RouteStepSpec): FailedConnection[] =>
-  connections(board, spec, planes(board, spec.nets)).map(({ net, a, b }) =>
-    failedOf({ net, from: a.name, to: b?.name ?? "" }, "it is open again on the board as KiCad fills its zones"),
+  connections(board, spec, planes(board, spec.nets)).map(({ net, a, b, isThin }) =>
+    failedOf(
+      { net, from: a.name, to: b?.name ?? "" },
+      isThin ? THIN : "it is open again on the board as KiCad fills its zones",
+    ),
   );
 
 const failedOf = ({ net, from, to }: Named, why: string): FailedConnection => ({

@@ -1,0 +1,51 @@
+// Which of a supply's copper carries its current on, and which only leads to taps: pads that take no more than a signal does.
+
+import { shapeDistance } from "../board.js";
+import { islandsOf, isPour, type NetItem, type PadItem } from "../connectivity.js";
+import { sizeOf } from "./search.js";
+import type { RouteStepSpec } from "./types.js";
+
+/** How far from a fine pad a track may be as narrow as that, in mm. */
+const NECK = 1.5;
+const SAME = 1e-6;
+
+/** Why a connection counts as open that tracks join. */
+export const THIN = "only a track as narrow as a signal’s joins them";
+
+type Thin = Pick<RouteStepSpec, "thin" | "geometry">;
+
+/** Whether an item of a net is a track no wider than those to its taps, by the pads among all its items. */
+export function thinAmong(spec: Thin, net: string, items: readonly NetItem[]): (item: NetItem) => boolean {
+  const pads = items.filter((item) => item.kind === "pad");
+  const most = Math.max(0, ...pads.map(({ id }) => spec.thin?.get(id) ?? 0));
+  if (most === 0 || most >= sizeOf(spec, net).width - SAME) return () => false;
+  const narrowOf = ({ box }: PadItem) => Math.min(box.x2 - box.x1, box.y2 - box.y1);
+  const isNeck = ({ points, width }: { points: PadItem["at"][]; width: number }) =>
+    pads.some(
+      (pad) => narrowOf(pad) <= width + SAME && points.every((point) => shapeDistance(pad.shape, point) <= NECK),
+    );
+  return (item) => item.kind === "track" && item.width <= most + SAME && !isNeck(item);
+}
+
+const isLoad = ({ thin }: Thin, item: NetItem) => isPour(item) || (item.kind === "pad" && !thin?.has(item.id));
+
+/** What of a net's piece may carry its current on: not what hangs on a thin track. */
+export function carrying(spec: Thin, items: NetItem[], isThin: (item: NetItem) => boolean): NetItem[] {
+  if (!items.some((item) => isThin(item) || (item.kind === "pad" && spec.thin?.has(item.id)))) return items;
+  const parts = islandsOf(items.filter((item) => !isThin(item)));
+  const loads = parts.filter((part) => part.some((item) => isLoad(spec, item)));
+  return loads.length > 0 ? loads.flat() : items;
+}
+
+/** A net's piece as its current finds it: parts with wide tracks of their own are apart if only a thin one joins them. */
+export function byCurrent(spec: Thin, items: NetItem[], isThin: (item: NetItem) => boolean): NetItem[][] {
+  if (!items.some(isThin)) return [items];
+  const isWide = (item: NetItem) => isPour(item) || (item.kind === "track" && !isThin(item));
+  const loads = islandsOf(items.filter((item) => !isThin(item))).filter((part) =>
+    part.some((item) => isLoad(spec, item)),
+  );
+  const [first, ...others] = loads.filter((part) => part.some(isWide));
+  if (!first || others.length === 0) return [items];
+  const fed = new Set(loads.flat());
+  return [[...first, ...items.filter((item) => !fed.has(item))], ...others];
+}
