@@ -62,9 +62,11 @@ export async function waitingFor(
   return { files, open: files.some((file) => open.includes(file)), blocked };
 }
 
-/** The chats whose changes wait for KiCad, or for what else is in their way. */
+/** The chats whose changes wait for KiCad, or for what else is in their way. Chats outlive a project that is taken out. */
 export const heldChats = (hub: Hub): ThreadState[] =>
-  Object.values(hub.state.threads).filter(({ mode, draft }) => mode === "direct" && draft?.held);
+  Object.values(hub.state.threads).filter(
+    ({ mode, draft, projectId }) => mode === "direct" && draft?.held && entryOf(hub.state.projects, projectId),
+  );
 
 /** Has the waiting changes tried again for as long as there are any. */
 export function watchHeld(hub: Hub): void {

@@ -16,7 +16,7 @@ import { editHead } from "@gavrovesk/hub/mcp/design";
 import type { ToolContext } from "@gavrovesk/hub/mcp/registry";
 import { undoneBy } from "@gavrovesk/protocol/documents";
 import { expect, it, vi } from "vitest";
-import { tool } from "../../../../testing/kicad.js";
+import { scratch, tool } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
 import { type Stage, stage } from "./stage.js";
 
@@ -342,6 +342,10 @@ it("takes a change that KiCad's save took back for another one once somebody mak
 it("says why held changes don’t go in for as long as that is so", async () => {
   const scene = await stage({ watch: false, heldPollMs: 0, script: { turns: [[{ hang: "polite" }]] } });
   const { hub, projectId } = scene;
+  // Those of a project that was taken out keep no others waiting.
+  const removed = await hub.addProject(scratch("removed"));
+  await edit(scene, hub.createThread(removed), { "a.kicad_sch": "held" }, ["a.kicad_sch"]);
+  hub.removeProject(removed);
   const threadId = hub.createThread(projectId);
   await edit(scene, threadId, { "amp.kicad_sch": "held" }, ["amp.kicad_sch"]);
   expect(await editHead({ hub, threadId } as ToolContext, ["a"])).toContain("KiCad has closed amp.kicad_sch");
