@@ -230,6 +230,8 @@ test("items without a uuid, or with one uuid twice, are matched all the same", (
   const drop = (id: number, x: number, net = 3) =>
     `(zone (net ${net}) (net_name "A") (uuid ${id}) (priority 300${id}) (attr (teardrop (type padvia))) (polygon (pts (xy 0 ${x}))) (filled_polygon (pts (xy ${id} 0))))`;
   expect(changes([drop(1, 1), drop(2, 2)], [drop(3, 2), drop(4, 1, 5), drop(5, 3)])).toEqual(["added Teardrop A"]);
+  const older = drop(1, 1).replace(" (polygon", ' (name "$teardrop") (fill yes (thermal_gap 0.5)) (polygon');
+  expect(changes([older], [drop(3, 1)])).toEqual([]);
   // KiCad 9 numbers all nets anew when one goes.
   const on = (net: number) => `(net ${net} "B") ${track(1, " (uuid 9)").replace("(net 3)", `(net ${net})`)}`;
   expect(compareTexts("pcb", `(kicad_pcb (net 1 "A") ${on(2)})`, `(kicad_pcb ${on(1)})`)).toEqual([]);
@@ -252,9 +254,19 @@ test("a person is told no other ids, net numbers and places in the file, but a p
   expect(told(track("c", 1), pour("y", 1), ...rest)).toEqual(["changed Zone B: fill removed"]);
   // KiCad 10 names the nets, and writes what is off.
   const renamed = [track("a", 1), track("b", 1, 5), pour("z", 1, 1), part("p", 1)].map((item) =>
-    item.replace(/\(net 1(?: "B")?\)(?: \(net_name "B"\))?/, '(net "B") (capping no) (covering (front no) (back no))'),
+    item
+      .replace(/\(net 1(?: "B")?\)(?: \(net_name "B"\))?/, '(net "B") (capping no) (covering (front no) (back no))')
+      .replace("(thermal_gap 1)", "(island_removal_mode 0) (thermal_gap 1)"),
   );
   expect(told(...renamed)).toEqual([]);
+  // Each KiCad writes a footprint's texts in an order of its own.
+  const diode = (...texts: string[]) =>
+    `(kicad_pcb\n\t(footprint "D"\n\t\t(uuid "d")\n\t\t${texts.join("\n\t\t")}\n\t)\n)`;
+  const [cathode, anode] = ['(fp_text user "K" (at 0 0))', '(fp_text user "A" (at 1 0))'];
+  const toldOfDiode = (...texts: string[]) =>
+    withoutRedrawn(compareTexts("pcb", diode(cathode, anode), diode(...texts))!).map(words);
+  expect(toldOfDiode(anode, cathode)).toEqual([]);
+  expect(toldOfDiode(anode.replace("A", "K"), cathode.replace("K", "A"))).toEqual(["changed ?: edited"]);
   // What has kept its id is no other's twin.
   expect(told(track("a", 1, 9), track("c", 1), pour("z", 1, 1), ...rest)).toEqual([
     "changed Track on ?: moved",

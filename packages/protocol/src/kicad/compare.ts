@@ -254,8 +254,12 @@ const NET = /\(net (\d+)(?:(?: |\)\s*\(net_name )("(?:[^"\\]|\\.)*"))?\)/g;
 export const isTeardrop = (form: SexprList): boolean =>
   form.name === "zone" && children(unread(form), "attr").some((attr) => child(attr, "teardrop"));
 
-/** What a teardrop gets anew each time that KiCad fills the zones, though it lies where it lay. */
-const MADE_ANEW = /\((?:uuid|tstamp|priority|hatch)\s[^)]*\)|\(filled_polygon\s[\s\S]*$/g;
+/**
+ * What a teardrop gets anew each time that KiCad fills the zones, though it lies where it lay, and what each KiCad writes
+ * its own way.
+ */
+const MADE_ANEW =
+  /\((?:uuid|tstamp|name|priority|hatch|filled_areas_thickness)\s[^)]*\)\s*|\(fill\s[\s\S]*?(?=\(polygon\s)|\(filled_polygon\s[\s\S]*$/g;
 
 /** The items whose text the other file lacks. Those without an id stay: they are told apart by their count. */
 function unmatched(forms: Forms, other: Forms): Forms {

@@ -32,11 +32,15 @@ const TIED_BY_ID = new Set(["symbol", "sheet"]);
 const sameBefore = ({ before, after, detail }: ItemChange & { type: "changed" }): ItemState | undefined =>
   detail === EDITED && before.text !== after.text && shapeOf(before) === shapeOf(after) ? before : undefined;
 
-/** An item's text without ids, a zone's fill and what only a newer KiCad writes. */
+/** An item's text without ids, a zone's fill and what only a newer KiCad writes. Each KiCad has its own order of lists. */
 function shapeOf(item: ItemState): string {
   const own = item.text.slice(0, item.text.length - (fillOf(item).length || 1)).replace("(fill yes", "(fill");
-  const plain = own.replace(IDS, "").replace(USUAL, "").replace(/\s+/g, " ").trimEnd();
-  return plain.replace(HIDDEN, "$1(hide yes) )");
+  const lists = own
+    .replace(IDS, "")
+    .replace(USUAL, "")
+    .split(/\n\t\t(?=\()/);
+  const plain = lists.map((list) => list.replace(/\s+/g, " ").trimEnd()).sort();
+  return plain.join(" ").replace(HIDDEN, "$1(hide yes) )");
 }
 
 /** The end of a filled zone's text; else empty. */
@@ -48,7 +52,7 @@ function fillOf({ kind, text }: ItemState): string {
 const IDS = /\((?:uuid|tstamp)\s[^)]*\)\s*/g;
 
 /** What is off, a list of nothing else, and what most have: an older KiCad leaves it out. */
-const USUAL = /\((?:in_pos_files yes|body_style 1|\w+ no|\w+(?:\s*\(\w+ no\))+\s*)\)\s*/g;
+const USUAL = /\((?:in_pos_files yes|body_style 1|island_removal_mode 0|\w+ no|\w+(?:\s*\(\w+ no\))+\s*)\)\s*/g;
 
 /** A field's, before its effects; an older KiCad writes it as the last of them. */
 const HIDDEN = /\(hide yes\) (\(effects (?:[^()]|\((?:[^()]|\([^()]*\))*\))*)\)/g;
