@@ -188,7 +188,7 @@ it("tells how a potentiometer gets a model", () => {
 it.each([
   ["R1", "10K ohm", "10. K", "is 10 Ω here; write 10k"],
   ["R1", "1M ohm", "1. M", "is 1 Ω here; write 1Meg"],
-  ["C1", "1F", "1F", "is 1 fF here; write 1"],
+  ["C1", "1F", "1F", "is 1 fF here; write 1000m"],
   ["C1", "104", "104", "is 104 F here; write its scale, as in 100n"],
   ["L1", "2R2", "2.2", "is 2.2 H here; write its scale, as in 10u"],
   ["R1", "10k 1%", "10k 1%", null],
@@ -392,6 +392,7 @@ it("runs with no value that may be another than SPICE reads", () => {
       "1n_0603_50V",
       "10 uF 16V",
       "10u25V",
+      "10u6.3V",
       "2p2 ±0.1pF",
     ],
     R: [
@@ -411,9 +412,21 @@ it("runs with no value that may be another than SPICE reads", () => {
     L: ["22m", "4u7 2A", "10 uH 2A", "10uH 3A 30mΩ"],
   };
   const unclear = {
-    C: ["5/30pF", "10-100p", "5 to 30 pF", "5pF-30pF", "2x100n", "10u x2", "10u x 2", "4.7/16V", "47F/2.7V", "10MFD"],
-    R: ["10-100k", "2x10k", "10 MOhm 1%", "10k DNP"],
-    L: ["2x10mH"],
+    C: [
+      "5/30pF",
+      "10-100p",
+      "5 to 30 pF",
+      "5pF-30pF",
+      "2x100n",
+      "10u x2",
+      "10u x 2",
+      "4.7/16V",
+      "47F/2.7V",
+      "10MFD",
+      "4R7 50V",
+    ],
+    R: ["10-100k", "2x10k", "10 MOhm 1%", "10k DNP", "4x1k"],
+    L: ["2x10mH", "2R2 3A", "100MHz 600R"],
   };
   const isClear = (letter: string, text: string) =>
     isClearValue(letter, valueWords("R1", letter, text.split(" ")).join(" "));

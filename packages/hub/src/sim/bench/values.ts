@@ -4,6 +4,7 @@
 import type { BenchAnalysis, FrequencySweep } from "@gavrovesk/protocol/sim/document";
 import {
   decimalComma,
+  digits,
   formatSi,
   formatSpice,
   INFIX,
@@ -78,7 +79,9 @@ export function misread(letter: string, tail: readonly string[], typed = tail.jo
   const [value = "", scale = ""] = tail;
   const whole = /^[+-]?[\d.]+$/.test(value) && /^(?:meg|[gkmuµμnp])$/i.test(scale) ? Number(value) + scale : null;
   const farads = letter === "C" ? /^([\d.]+)F$/.exec(value)?.[1] : undefined;
-  const meant = whole ? (letter === "R" && megOf(whole)) || shortest(parseSpiceNumber(whole)!) : farads;
+  // Without a scale it would be doubted again.
+  const milli = farads && `${digits(Number(farads) * 1e3, DIGITS)}m`;
+  const meant = whole ? (letter === "R" && megOf(whole)) || shortest(parseSpiceNumber(whole)!) : milli;
   const read = parseSpiceNumber(value);
   if (!read) return undefined;
   const example = UNSCALED.test(typed) && read >= LEAST_UNSCALED ? EXAMPLES[letter] : undefined;
@@ -104,7 +107,7 @@ const UNITS: Readonly<Record<string, RegExp>> = {
 export function valueWords(ref: string, letter: string, [value = "", ...rest]: readonly string[]): string[] {
   const [unit = "", ...others] = rest;
   if (/^[\d.]+$/.test(value) && UNITS[letter]?.test(unit)) return [value + unit, ...others];
-  const rated = letter === "C" ? /^(\d+[pnuµμ])(\d+V.*)$/i.exec(value) : null;
+  const rated = letter === "C" ? /^(\d+[pnuµμ])([\d.]+V.*)$/i.exec(value) : null;
   if (rated) return [rated[1]!, rated[2]!, ...rest];
   // In many a textbook R12 has no value but its name.
   const shunt = letter === "R" && value !== ref ? /^R(\d{2,})$/.exec(value) : null;
@@ -113,27 +116,32 @@ export function valueWords(ref: string, letter: string, [value = "", ...rest]: r
 
 /** A value with its scale and unit: "4k7", "100nF", "120 " of "120 1%". */
 const FIRST_VALUE = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?(meg|mil|[tgkmuµμnpfr]?)\d*(?:ohms?|[ΩFH])?/i;
-/** A tolerance, a rating, a temperature, a frequency, a dielectric or a size; a bare number behind a blank is volts or so. */
+/** A tolerance, a rating, a temperature, a frequency or a size; a bare number behind a blank is volts or so. */
 const RATINGS =
-  /±\s*[\d.]+\s*[pnuµ]?[FH]?|[\d.,/]*\d\s*(?:%|ppm|[µumk]?[VWA]\d*|°?C\b|[kMG]?Hz)|X\d[A-Z]|(?:(?<=(?<![x×]\s*)[\s/_])\d+(?:\.\d+)?|(?<![a-z\d.])\d{4})(?![a-z\d.])/gi;
+  /±\s*[\d.]+\s*[pnuµ]?[FH]?|[\d.,/]*\d\s*(?:%|ppm|[µumk]?[VWA]\d*|°?C\b|[kMG]?Hz)|(?:(?<=(?<![x×]\s*)[\s/_])\d+(?:\.\d+)?|(?<![a-z\d.])\d{4})(?![a-z\d.])/gi;
 
-/** An inductor's resistance: "30mΩ", "0.1R". */
-const WIRE = /(?<![a-z\d.])[\d.]+\s*m?(?:R\d*|Ω|ohms?)(?![a-z\d])/gi;
+/** A capacitor's dielectric, "X7R", and an inductor's resistance: "30mΩ", "0.1R". */
+const OWN_RATINGS: Readonly<Record<string, RegExp>> = {
+  C: /X\d[A-Z]/gi,
+  L: /(?<![a-z\d.])[\d.]+\s*m?(?:R\d*|Ω|ohms?)(?![a-z\d])/gi,
+};
 
 /**
  * Whether SPICE's reading of a resistor's, capacitor's or inductor's value is surely what was meant. It takes the first
  * number alone: 5 F of a trimmer's "5/30pF", 10 Ω of "10 MOhm 1%".
  */
 export function isClearValue(letter: string, text: string): boolean {
-  // not fitted, or microfarads
-  if (/(?<![a-z\d])(?:DN[PIFM]|NC|NF)(?![a-z\d])/.test(text) || /\dmfd/i.test(text)) return false;
+  // not fitted, microfarads, or a bead's "100MHz 600R"
+  if (/(?<![a-z\d])(?:DN[PIFM]|dn[pifm]|NC|NF)(?![a-z\d])/.test(text) || /\dmfd|^[\d.]+\s*[kmg]hz/i.test(text))
+    return false;
   const [first = "", scale = ""] = FIRST_VALUE.exec(text) ?? [];
   const rest = text.slice(first.length);
   if (rest.trim() === "") return true;
-  const unscaled = scale === "" || (letter === "C" && /f/i.test(scale));
+  // "2R2" is 2.2 µH or pF
+  const unscaled = scale === "" || /[fr]/i.test(scale);
   if (unscaled && (letter !== "R" || /^\s+(?:meg|[gkm])(?:ohms?|[ΩR])?(?![a-z])/i.test(rest))) return false;
-  const others = letter === "L" ? rest.replace(WIRE, "") : rest;
-  return !/(?:^|[^a-z\d])(?:[x×]\s*)?\d/i.test(others.replace(RATINGS, ""));
+  const others = rest.replace(OWN_RATINGS[letter] ?? "", "").replace(RATINGS, "");
+  return !/(?:^|[^a-z\d])(?:[x×]\s*)?\d/i.test(others);
 }
 
 export function passiveValue(typed: string): string | Reason {
