@@ -166,7 +166,8 @@ test("a pad that tracks leave too few spokes into its pour gets a piece of track
     ...{ J1: ["GND", "10 10"], J2: ["GND", "30 10"], U1: ["A", "14 8.7"], U2: ["A", "14 11.3"] },
   });
   const round = [[14, 8.7], [8.7, 8.7], [8.7, 11.3], [14, 11.3]]; // biome-ignore format: a line's corners
-  await edit({ op: "track", net: "A", layer: "F.Cu", points: round }, area("GND", ["F.Cu"], [0, 0], [40, 20]));
+  const drawn = { op: "track", net: "A", layer: "F.Cu", points: round };
+  expect(await edit(drawn, area("GND", ["F.Cu"], [0, 0], [40, 20]))).toContain('route_step {nets: ["GND"]} gives');
   expect(await open()).toMatchObject([{ type: "starved_thermal" }]);
   expect(await edit({ op: "route_step", nets: ["GND"] })).toMatch(
     /^Saved.*a piece of track adds one to each: J1\.1 \(GND\)/s,

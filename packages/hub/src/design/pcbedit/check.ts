@@ -17,7 +17,7 @@ import { replaceFile } from "../sheets.js";
 import { teardropsNote } from "../teardrops.js";
 import type { PcbEditDone, PcbEditStep } from "../types.js";
 import { type DrcDelta, didLine, factsLines, planeAreas } from "./facts.js";
-import { findingKey, freshFindings, newOpens, REFUSING, wholeOpens } from "./findings.js";
+import { findingKey, freshFindings, newOpens, REFUSING, reliefHint, wholeOpens } from "./findings.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { type Edited, partsOf, refuse, type Start } from "./operations.js";
 import { lostPlanes, readBack, readZones } from "./readback.js";
@@ -84,7 +84,10 @@ async function check(edit: Checking, begin: Begin): Promise<Pick<PcbEditDone, "d
   if (!board || !edited.start || !edited.board) return {};
   moveSteps(edit, edited.board, delta?.after ?? null);
   if (!job.report || !delta) return {};
-  const facts = factsLines(delta, step.counts, edited.start, edited.board, about("rules"));
+  // The router has told already of those that it found no way for.
+  const hint = job.ops.some((op) => "routed" in op) ? null : reliefHint(delta.fresh);
+  const rules = [...(hint === null ? [] : [hint]), ...about("rules")];
+  const facts = factsLines(delta, step.counts, edited.start, edited.board, rules);
   return { did: didLine([...edited.summary, ...about("outcome")]), facts };
 }
 

@@ -1,6 +1,7 @@
 // Compares what KiCad's checks find before and after a board edit.
 
 import { type Finding, isLive } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
 
 /** The DRC findings that an edit may not add. */
 export const REFUSING: ReadonlySet<string> = new Set([
@@ -77,6 +78,14 @@ export function findingNet({ items }: Finding): string | null {
     if (net !== null) return net;
   }
   return null;
+}
+
+/** How an agent gives pads with too few spokes another way into their pours; null where there are none. */
+export function reliefHint(findings: readonly Finding[]): string | null {
+  const nets = unique(findings.flatMap((each) => (each.type === "starved_thermal" ? (findingNet(each) ?? []) : [])));
+  return nets.length > 0
+    ? `starved_thermal: pcb_edit route_step {nets: ${JSON.stringify(nets)}} gives such pads a piece of track into their pours, where there is room.`
+    : null;
 }
 
 /** The connections that opened on nets that the edit did not work on, with a line for each. */
