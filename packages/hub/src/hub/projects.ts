@@ -70,8 +70,7 @@ export function watch(hub: Hub, projectId: string): void {
     watcher.start();
     documentsChanged(hub, projectId);
     prebuild3d(hub, projectId, 8000);
-    // It may have been changed while no hub ran.
-    if (project.tree !== null) observe(hub, projectId);
+    if (project.tree !== null) void observeLeft(hub, projectId);
   };
   hub.outside(() =>
     hub
@@ -127,6 +126,15 @@ export function observe(hub: Hub, projectId: string, delayMs = 1500): void {
     projectId,
     hub.outside(() => setTimeout(look, delayMs)),
   );
+}
+
+/** The design may have been changed while no hub ran. A folder whose disk isn't mounted is empty, and has to stay so. */
+async function observeLeft(hub: Hub, projectId: string): Promise<void> {
+  const recorded = await hub
+    .history(projectId)
+    .existing()
+    .catch(() => null); // without git nothing is recorded
+  if (recorded && !hub.closed) observe(hub, projectId);
 }
 
 /** Those whose projects KiCad has had open. */

@@ -144,8 +144,10 @@ it("says that a restore failed halfway, not that the log had no room for it, and
   const { hub, projectId, root } = scene;
   const { first, after } = await changedOnce(scene);
   const full = fullLog(scene);
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
   writeHalf();
   await expect(hub.restore(projectId, first)).rejects.toThrow("could not be reverted: amp.kicad_pcb");
+  expect(logged.mock.calls).toEqual([[expect.stringContaining("(disk full)")]]);
   expect(design(root)).not.toEqual(after);
   full.mockRestore();
   observe(hub, projectId, 0);
