@@ -351,6 +351,12 @@ test("keeping the symbol changes fields alone", () => {
   expect(warned({ value: "10K" })).toEqual([expect.stringMatching(/^MPN kept as RES-2K2, the number of the 2K2 part/)]);
   expect([{ footprint: "New:R" }, { value: "10K", fields: { MPN: "RES-10K" } }].flatMap(warned)).toEqual([]);
   expect(warned({ value: "PTC", fields: { MPN: "PTC" } })).toEqual([expect.stringMatching(/^Datasheet kept as a.pdf/)]);
+  const bought = drawn([
+    { ...place("Device:R", "R1", 101.6, 101.6), fields: { MPN: "A", LCSC: "C1", Mouser: "1" } } as SheetOp,
+  ]);
+  const other = { ref: "R1", lib: "Device:R", fields: { MPN: "B", Mouser: "2" } };
+  const { warnings } = planSwap(bought.project, other, { library: new Map(), pinNets: new Map() });
+  expect(warnings).toEqual([expect.stringMatching(/^LCSC kept as C1/)]);
 });
 
 test.each([

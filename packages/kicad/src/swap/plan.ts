@@ -1,7 +1,7 @@
 // Forecasts a part swap, and turns one placed unit over to its new symbol. A part is one reference with all its units,
 // on every sheet that draws it; only the design's own sheets count, since a folder can hold several designs.
 
-import { isSourcingField } from "@gavrovesk/protocol/fabs";
+import { distributorOf, isSourcingField, mpnOf } from "@gavrovesk/protocol/fabs";
 import { outgrownNumbers, quantity } from "@gavrovesk/protocol/partvalue";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
@@ -294,19 +294,22 @@ function unitErrors(plan: PinPlan, old: LibrarySymbol, now: LibrarySymbol): stri
   return errors;
 }
 
-/** Warnings about numbers that would still buy the part with its old value. */
+/** Warnings about what is still the old part's: numbers that would buy that one, and its datasheet. */
 function keptNumbers(own: ReadonlyMap<string, string>, changes: readonly FieldChange[]): string[] {
-  const value = changes.find(({ name }) => name === "Value");
-  if (!value) return [];
   const fields = new Map([...own, ...changes.map(({ name, to }) => [name, to ?? ""] as const)]);
-  const was = value.from ?? "";
-  const warnings = outgrownNumbers({ value: was, fields: own }, { value: value.to ?? "", fields }).map(
+  const value = changes.find(({ name }) => name === "Value");
+  const [was, now] = [value?.from ?? "", value?.to ?? ""];
+  const outgrown = outgrownNumbers({ value: was, fields: own }, { value: now, fields });
+  const warnings = outgrown.map(
     ([name, number]) => `${name} kept as ${number}, the number of the ${was} part; set the new one's.`,
   );
-  const datasheet = own.get("Datasheet");
-  const isOther = was !== "" && quantity(value.to ?? "") === null && !namesPart(value.to ?? "", was);
-  if (isOther && !isBlank(datasheet) && fields.get("Datasheet") === datasheet)
-    warnings.push(keptAs("Datasheet", datasheet!));
+  // With another maker's number it is another part, whatever its value.
+  const isRenumbered = mpnOf(own) !== "" && mpnOf(fields) !== "" && mpnOf(own) !== mpnOf(fields);
+  const isOther = was !== "" && quantity(now) === null && !namesPart(now, was);
+  for (const [name, value] of own) {
+    const isStale = name === "Datasheet" ? isOther : isRenumbered && outgrown.length === 0 && distributorOf(name);
+    if (isStale && !isBlank(value) && fields.get(name) === value) warnings.push(keptAs(name, value));
+  }
   return warnings;
 }
 
