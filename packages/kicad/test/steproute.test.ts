@@ -15,7 +15,7 @@ import {
   spokesOn,
 } from "@gavrovesk/kicad/steproute";
 import { pairConnections } from "@gavrovesk/kicad/steproute/open";
-import { routePair } from "@gavrovesk/kicad/steproute/pair";
+import { foldsBack, routePair } from "@gavrovesk/kicad/steproute/pair";
 import { pulledTight } from "@gavrovesk/kicad/steproute/tight";
 import { boxCorners } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -374,10 +374,10 @@ test.each([
   const spec = step(["P", "N"], { pairs: [{ nets: ["P", "N"], width, gap }] });
   const ends = (side: number) =>
     board(EDGE, pairPart("U1", 0, [0, 0.4], [0, -0.4]), pairPart("U2", 15, [0, 0.4 * side], [0, -0.4 * side]));
-  const coupled = { failed: [], routed: [{ net: "P" }, { net: "N", coupled: "P" }] };
   const [straight, crossed] = [ends(1), ends(-1)].map((file) => routeStep(file, spec, rules));
-  expect([straight, crossed]).toMatchObject([coupled, coupled]);
-  expect(crossed!.routed[0]!.length).toBeGreaterThan(straight!.routed[0]!.length + 2);
+  expect(straight).toMatchObject({ failed: [], routed: [{ net: "P" }, { net: "N", coupled: "P" }] });
+  expect(crossed).toMatchObject({ failed: [], routed: [{ net: "P" }, { net: "N" }] });
+  expect(crossed!.routed.some(foldsBack), "runs back beside itself").toBe(false);
   const stuck = routeStep(ends(-1), { ...spec, budget: 1 }, rules).failed;
   expect(stuck[0]!.why).toContain("P and N swap sides between U1 and U2, and no way leads round");
 });

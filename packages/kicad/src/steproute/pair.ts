@@ -2,12 +2,13 @@
 // other, and then the two tracks beside it.
 
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
-import { distance, dot, type Point } from "@gavrovesk/protocol/point";
+import { distance, dot, lineLength, type Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { EditError } from "../errors.js";
 import { toPoint } from "../formvalues.js";
 import { boxOf } from "../geometry.js";
 import { boxOfShape } from "../route/distance.js";
+import { cutLine } from "../route/neck.js";
 import { type ClearanceRules, Obstacles } from "../route/obstacles.js";
 import { type PadRef, padByName, padsOf } from "../route/pads.js";
 import { type FittedPair, fittedPair } from "../route/pair.js";
@@ -141,6 +142,20 @@ export function routeApart(
         ],
       }
     : fail();
+}
+
+/** How closely a track is looked over for a place where it comes back to itself, and after what way, in mm. */
+const LOOK = 0.1;
+const WAY = 1.5;
+
+/** Whether a track runs back beside itself, as into a pad that its pair has passed. */
+export function foldsBack({ path, width = 0 }: Pick<RoutedConnection, "path" | "width">): boolean {
+  const points = pointsOf(path);
+  const places = Array.from(
+    { length: Math.ceil(lineLength(points) / LOOK) },
+    (_, i) => cutLine(points, i * LOOK)[1][0]!,
+  );
+  return places.some((at, i) => places.slice(i + WAY / LOOK).some((later) => distance(at, later) < width + LOOK / 2));
 }
 
 /** The room that a pad between those of a pair needs for a way of its own, in mm. */

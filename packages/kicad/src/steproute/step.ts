@@ -11,7 +11,7 @@ import { onClearPart } from "./ends.js";
 import { escapes } from "./escapes.js";
 import { routeFanned } from "./fanned.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
-import { type Failed, type PairResult, routeApart, routePair } from "./pair.js";
+import { foldsBack, type PairResult, routeApart, routePair } from "./pair.js";
 import { add, over, Routes } from "./routes.js";
 import { sizeOf } from "./search.js";
 import { drawAll, isOver, newCopper, notTried, type Work } from "./single.js";
@@ -76,7 +76,8 @@ function drawPairs(
     }
     const all = over(around, movable, spec);
     const coupled = routePair(board, all, pair, spec, rules, outline);
-    const result = coupled.ok ? coupled : singly(coupled, board, all, pair, spec, rules, outline);
+    const result =
+      coupled.ok && !coupled.routed.some(foldsBack) ? coupled : singly(coupled, board, all, pair, spec, rules, outline);
     states += result.states;
     if (result.ok) {
       routed.push(...result.routed);
@@ -93,9 +94,10 @@ function drawPairs(
   return { routed, failed, around, states };
 }
 
-/** A pair whose tracks could not run coupled from pad to pad: near those, or over a short way, each runs by itself. */
-function singly(coupled: Failed, ...args: Parameters<typeof routePair>): PairResult {
-  const ways = coupled.hadWay === undefined ? [routeApart] : [routeApart, routeFanned];
+/** A pair whose tracks can't run well coupled from pad to pad: near those, or over a short way, each runs by itself. */
+function singly(coupled: PairResult, ...args: Parameters<typeof routePair>): PairResult {
+  const wasSought = coupled.ok || coupled.hadWay !== undefined;
+  const ways = [...(coupled.ok ? [] : [routeApart]), ...(wasSought ? [routeFanned] : [])];
   let { states } = coupled;
   for (const way of ways) {
     const found = way(...args);

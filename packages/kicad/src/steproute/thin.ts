@@ -1,12 +1,10 @@
 // Which of a supply's copper carries its current on, and which only leads to taps: pads that take no more than a signal does.
 
-import { shapeDistance } from "../board.js";
-import { islandsOf, isPour, type NetItem, type PadItem } from "../connectivity.js";
+import { islandsOf, isPour, type NetItem } from "../connectivity.js";
+import { isInNeck } from "../route/neck.js";
 import { sizeOf } from "./search.js";
 import type { RouteStepSpec } from "./types.js";
 
-/** How far from a fine pad a track may be as narrow as that, in mm. */
-const NECK = 1.5;
 const SAME = 1e-6;
 
 /** Why a connection counts as open that tracks join. */
@@ -18,13 +16,14 @@ type Thin = Pick<RouteStepSpec, "thin" | "geometry">;
 export function thinAmong(spec: Thin, net: string, items: readonly NetItem[]): (item: NetItem) => boolean {
   const pads = items.filter((item) => item.kind === "pad");
   const most = Math.max(0, ...pads.map(({ id }) => spec.thin?.get(id) ?? 0));
-  if (most === 0 || most >= sizeOf(spec, net).width - SAME) return () => false;
-  const narrowOf = ({ box }: PadItem) => Math.min(box.x2 - box.x1, box.y2 - box.y1);
-  const isNeck = ({ points, width }: { points: PadItem["at"][]; width: number }) =>
-    pads.some(
-      (pad) => narrowOf(pad) <= width + SAME && points.every((point) => shapeDistance(pad.shape, point) <= NECK),
-    );
-  return (item) => item.kind === "track" && item.width <= most + SAME && !isNeck(item);
+  const { width: usual } = sizeOf(spec, net);
+  if (most === 0 || most >= usual - SAME) return () => false;
+  // A neck is as wide as its pad.
+  const fine = pads
+    .map(({ shape, box }) => ({ shape, across: Math.min(box.x2 - box.x1, box.y2 - box.y1) }))
+    .filter(({ across }) => across <= most + SAME);
+  return (item) =>
+    item.kind === "track" && item.width <= most + SAME && !isInNeck(item.points, item.width, usual, fine);
 }
 
 const isLoad = ({ thin }: Thin, item: NetItem) => isPour(item) || (item.kind === "pad" && !thin?.has(item.id));
