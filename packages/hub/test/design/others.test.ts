@@ -1,5 +1,5 @@
 import { type CopperSettings, copperOps } from "@gavrovesk/hub/design/copper";
-import { type RoomTools, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/others";
+import { closedNote, type RoomTools, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/others";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
 import { namedStep, stepSpec } from "@gavrovesk/hub/layout/routestep";
 import { dropsOn, type RoutedConnection } from "@gavrovesk/kicad/steproute";
@@ -81,4 +81,15 @@ test("a pad's via to its plane makes room", async () => {
   const tried = (drops: RoomTools["drops"]) =>
     routeWithRoom(board, spec, settings, emptyLayout(), { ...tools, drops }, new AbortController().signal);
   expect([(await tried(drops)).result.failed.length, (await tried([])).result.failed.length]).toEqual([0, 1]);
+});
+
+test("an agent is told how tracks that close a way in are drawn again with it", () => {
+  const settings = drawnAt(0.2);
+  const told = (moved: string[], kind: ClassKind | null = null) => {
+    const board = withA(settings);
+    const result = { failed, routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
+    return closedNote(board, { nets: ["B"], layers: ["F.Cu"] }, { result, moved }, drawnAt(0.2, kind));
+  };
+  expect(told([])).toMatch('remove_copper {net: "A"}, route_step {nets: ["B","A"], layers: ["F.Cu"]}. If that');
+  for (const left of [told(["A"]), told([], "rf")]) expect(left).toMatch(/^No order was found/);
 });

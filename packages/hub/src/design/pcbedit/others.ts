@@ -6,7 +6,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
 import { type Drop, isOver, planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
-import { groupBy, sum } from "@gavrovesk/protocol/lists";
+import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";
 import type { LayoutRecord } from "../../layout/model.js";
 import { isRouted } from "../copper/routed.js";
@@ -56,7 +56,7 @@ export async function routeWithRoom(
   for (let given = 0; last.result.failed.length > 0 && last.result.states <= ENOUGH && !isOver(spec); ) {
     // What has made room may find itself closed in by others.
     for (const { closedBy = [] } of last.result.failed) for (const net of closedBy) closing.add(net);
-    const moved = makingRoom(board, closing, spec, settings);
+    const moved = makingRoom(board, closing, settings);
     const yielding = drops.flat().flatMap(({ net, uuid }) => (closing.has(net!) ? uuid : []));
     if (moved.length + yielding.length === given) break;
     given = moved.length + yielding.length;
@@ -69,7 +69,7 @@ export async function routeWithRoom(
       console.error(`Drawing ${moved.join(", ")} again to make room failed:`, error);
       break;
     }
-    if (isBetter(board, best.result, last, layout, settings)) best = last;
+    if (isBetter(board, spec, best.result, last, layout, settings)) best = last;
   }
   return best;
 }
@@ -77,7 +77,7 @@ export async function routeWithRoom(
 /** A step of the nets of two, each drawn as in its own. */
 const withNets = (spec: RouteStepSpec, other: RouteStepSpec): RouteStepSpec => ({
   ...spec,
-  nets: [...spec.nets, ...other.nets],
+  nets: unique([...spec.nets, ...other.nets]),
   geometry: joined(spec.geometry, other.geometry),
   padVias: joined(spec.padVias, other.padVias),
   taps: joined(spec.taps, other.taps),
@@ -87,21 +87,19 @@ const withNets = (spec: RouteStepSpec, other: RouteStepSpec): RouteStepSpec => (
 const joined = <Value>(one: ReadonlyMap<string, Value> = new Map(), other: ReadonlyMap<string, Value> = new Map()) =>
   new Map([...one, ...other]);
 
-/** The nets that may make room for what a step could not draw: plain ones that only the router has drawn. */
-function makingRoom(
-  board: BoardFile,
-  closing: ReadonlySet<string>,
-  { nets }: RouteStepSpec,
-  { geometry }: CopperSettings,
-): string[] {
-  const others = [...closing].filter((net) => !nets.includes(net));
+/**
+ * The nets that may make room for what a step could not draw: plain ones that only the router has drawn. Its own may have
+ * tracks from earlier calls.
+ */
+function makingRoom(board: BoardFile, closing: ReadonlySet<string>, { geometry }: CopperSettings): string[] {
   const byNet = groupBy(copperItems(board), ({ net }) => net);
+  const others = [...closing].filter((net) => byNet.has(net));
   const poured = planes(board, others);
   return others
     .filter((net) => {
       const { controlled, kind, width } = geometry(net);
       const isAsNow = (item: CopperItem) => isRouted(item) && (item.kind === "via" || item.width <= width + SAME);
-      return !controlled && !poured.has(net) && !SETTLED.has(kind) && (byNet.get(net) ?? []).every(isAsNow);
+      return !controlled && !poured.has(net) && !SETTLED.has(kind) && byNet.get(net)!.every(isAsNow);
     })
     .slice(0, MOST);
 }
@@ -115,14 +113,16 @@ const MORE_VIAS = 2;
 /** Whether a further try, for which some nets made room, is worth it. */
 function isBetter(
   start: BoardFile,
+  { nets }: RouteStepSpec,
   { failed }: WholeStep,
   { result, moved }: Try,
   { steps }: LayoutRecord,
   { geometry }: CopperSettings,
 ): boolean {
   const gained = failed.length - result.failed.length;
-  if (gained <= 0 || result.failed.some(({ net }) => moved.includes(net))) return false;
-  return moved.every((net) => {
+  const others = moved.filter((net) => !nets.includes(net));
+  if (gained <= 0 || result.failed.some(({ net }) => others.includes(net))) return false;
+  return others.every((net) => {
     const had = copperItems(start).filter((item) => item.net === net);
     const has = result.routed.filter((route) => route.net === net);
     const vias = had.filter(({ kind }) => kind === "via").length;
@@ -137,4 +137,35 @@ function isBetter(
       sum(has.map((route) => route.length)) <= LONGER * length + ROUND
     );
   });
+}
+
+/** The most nets that a call of `route_step` names. */
+const MOST_NAMED = 16;
+
+/** How an agent gets those connections drawn that others' tracks close off; null where none are. */
+export function closedNote(
+  start: BoardFile,
+  { nets, layers }: Pick<RouteStepSpec, "nets" | "layers">,
+  { result: { failed, board }, moved }: Try,
+  { geometry }: CopperSettings,
+): string | null {
+  const closed = failed.filter(({ closedBy = [], late }) => closedBy.length > 0 && !late);
+  if (closed.length === 0) return null;
+  const closing = unique(closed.flatMap(({ closedBy = [] }) => closedBy));
+  const poured = planes(board, closing);
+  const copperOn = (board: BoardFile) => groupBy(copperItems(board), ({ net }) => net);
+  const [had, has] = [copperOn(start), copperOn(board)];
+  const plain = closing.filter((net) => {
+    const { controlled, kind } = geometry(net);
+    return has.has(net) && !controlled && !SETTLED.has(kind) && !poured.has(net);
+  });
+  const together = unique([...closed.map(({ net }) => net), ...plain]);
+  const isUntried = plain.some((net) => had.has(net) && !moved.includes(net));
+  const room = "move a part that stands close to their pins, take another pin, or allow another layer.";
+  if (!isUntried || together.length > MOST_NAMED) return `No order was found in which all of these fit: ${room}`;
+  const off = plain.map((net) => `remove_copper {net: "${net}"}`).join(", ");
+  const all = `nets: ${JSON.stringify(together)}, layers: ${JSON.stringify(layers)}`;
+  const byHand = plain.filter((net) => !nets.includes(net) && !has.get(net)!.every(isRouted));
+  const own = byHand.length > 0 ? ` Some of ${byHand.join(", ")} was drawn by hand, and would be drawn anew.` : "";
+  return `Tracks that stand already close these in. To look for places for all of them together, in one call: ${off}, route_step {${all}}.${own} If that leaves some, ${room}`;
 }

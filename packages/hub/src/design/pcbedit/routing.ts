@@ -39,7 +39,7 @@ import { copperOps, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { carryOut, filled, Refusal, readStart, refuse } from "./operations.js";
-import { routeWithRoom } from "./others.js";
+import { closedNote, routeWithRoom } from "./others.js";
 import { type Starved, starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
 import { rejoinedNote, routeWhole, spokesNote, type WholeStep } from "./whole.js";
@@ -143,6 +143,7 @@ async function draw(
   const feet = fitting(matchVias(result.board, settings, step.nets, step.id), result.board, draws);
   const untried = result.failed.length > 0 ? untriedNote(step, spec.layers, board) : null;
   const told = [
+    closedNote(board, spec, { result, moved }, settings),
     untried,
     short,
     heat.length > 0 && heatNote(heat),
