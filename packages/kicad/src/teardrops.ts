@@ -3,6 +3,7 @@
 
 import { grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
+import { round6 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, insidePolygon, shapeDistance } from "./board.js";
 import { type CstList, child, childrenOf, firstOf, glance } from "./cst.js";
 import { boxOf } from "./geometry.js";
@@ -21,7 +22,7 @@ interface Asking {
   at: Point;
   layers: readonly string[];
   shape: CopperShape;
-  /** A wider track gets none. */
+  /** A track gets one that is narrower than this. */
   widest: number;
 }
 
@@ -62,9 +63,11 @@ function polygonsOf(board: BoardFile, ofDrops: boolean): Polygons {
   return index;
 }
 
-/** Whether a track has one end on a shape and the other beside it. */
-const leaves = ({ points }: CopperItem, shape: CopperShape): boolean =>
-  (shapeDistance(shape, points[0]!) === 0) !== (shapeDistance(shape, points.at(-1)!) === 0);
+/** Whether a track has one end on a shape and the other well beside it: of a shorter one KiCad can't always make a teardrop. */
+function leaves({ points, width }: CopperItem, shape: CopperShape): boolean {
+  const ends = [points[0]!, points.at(-1)!].map((end) => shapeDistance(shape, end));
+  return Math.min(...ends) === 0 && Math.max(...ends) >= width;
+}
 
 const reaches = (polygon: readonly Point[], at: Point, shape: CopperShape): boolean =>
   insidePolygon(at, polygon) || polygon.some((point, i) => segmentShape(polygon.at(i - 1)!, point, shape) === 0);
@@ -72,8 +75,8 @@ const reaches = (polygon: readonly Point[], at: Point, shape: CopperShape): bool
 function askingOn(board: BoardFile): Asking[] {
   if (!board.text.includes("(teardrops")) return [];
   const lists = board.footprints().flatMap(({ node }) => childrenOf(glance(node), "pad"));
-  const pads = padsOf(board).flatMap(({ ref, number, net, at, layers, shape, across }, i) => {
-    const widest = widestOn(lists[i]!, across);
+  const pads = padsOf(board).flatMap(({ ref, number, net, at, layers, shape, narrow }, i) => {
+    const widest = widestOn(lists[i]!, narrow);
     return net !== null && widest > 0 ? { name: `${ref}.${number}`, net, at, layers, shape, widest } : [];
   });
   const vias = copperItems(board).flatMap(({ kind, node, net, layers, points: [at], width }) => {
@@ -85,8 +88,9 @@ function askingOn(board: BoardFile): Asking[] {
   return [...pads, ...vias];
 }
 
-/** How wide a track may be that gets a teardrop on a pad or via; 0 where none does. */
-function widestOn(item: CstList, across: number): number {
+/** The width from which on a track gets no teardrop on a pad or via; 0 where none does. */
+function widestOn(item: CstList, narrow: number): number {
   const settings = child(item, "teardrops");
-  return settings && firstOf(settings, "enabled") === "yes" ? across * numberOf(firstOf(settings, "filter_ratio")) : 0;
+  if (!settings || firstOf(settings, "enabled") !== "yes") return 0;
+  return round6(narrow * numberOf(firstOf(settings, "filter_ratio")));
 }
