@@ -47,7 +47,7 @@ export const impedanceInput = z.object({
       z.object({ onCopper: thickness, onLaminate: thickness, er }),
     ])
     .optional()
-    .describe("Outer layers; default jlcpcb"),
+    .describe("Outer layers; default the fab’s"),
   solve: z
     .object({
       for: z.enum(["w", "s", "g"]),

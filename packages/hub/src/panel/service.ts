@@ -251,7 +251,7 @@ export class PanelService {
 
   async save(projectId: string, by: Actor, options: SaveOptions = {}): Promise<{ files: string[]; folder: string }> {
     if (by.kind === "agent" && by.review)
-      throw new Error("In a Review or Plan chat the panel is a preview: the person saves it from the Fab stage.");
+      throw new Error("In a Staged or Plan chat the panel is a preview: the person saves it from the Fab stage.");
     return settingsWrite(this.#options, projectId, "panel saved", async () => {
       const board = await this.board(projectId);
       const { root, settings, saved: last } = await this.#stored(projectId, board);

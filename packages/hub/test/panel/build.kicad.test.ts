@@ -110,7 +110,7 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   expect([one.id, two]).toEqual([first!.id, one]);
 
   const staged = await chatOf(stage, hub.createThread(projectId, { mode: "review" }));
-  expect(await staged.call("panel_build", { save: true })).toContain("Not saved: In a Review or Plan chat");
+  expect(await staged.call("panel_build", { save: true })).toContain("Not saved: In a Staged or Plan chat");
   expect(await call("panel_build", { save: true })).toMatch(
     /Not saved: The build has .* Only the person can save it anyway\.$/,
   );

@@ -143,7 +143,7 @@ function crossesBox(a: Point, b: Point, { x1, y1, x2, y2 }: Box): boolean {
   return from < to;
 }
 
-/** The ids of the teardrops that hang on items about to be removed. KiCad's board editor makes them anew. */
+/** The ids of the teardrops that hang on items about to be removed. Only KiCad makes new ones. */
 export function teardropsOn(board: BoardFile, items: readonly CopperItem[]): string[] {
   return zones(board).flatMap(({ uuid, teardrop, net, layers, outline, node }) => {
     const polygon = teardrop && net !== null ? outline.find((points) => points.length >= 3) : undefined;

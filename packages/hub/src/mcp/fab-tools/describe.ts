@@ -79,7 +79,7 @@ export function describeOutputs(target: OrderTarget, result: OrderFilesResult): 
     `${count}`,
   ]);
   const errors = result.findings.filter(({ severity }) => severity === "error").length;
-  const cached = " (a preview in Vesk’s cache: in a Review or Plan chat nothing is written into the project)";
+  const cached = " (a preview in Vesk’s cache: in a Staged or Plan chat nothing is written into the project)";
   return paragraphs(
     `# Order files for the ${target}${preview ? cached : ""}`,
     `Folder: ${folder}. BOM: ${bomLines} lines. Placements: ${placements}${boards > 1 ? ` on ${boards} boards` : ""}.`,

@@ -137,7 +137,7 @@ const rising = z.refine<{ start: number; stop: number }>(({ start, stop }) => st
 const tuneSchema = record({
   target: z.discriminatedUnion("kind", [
     record({ kind: z.literal("band") }),
-    record({ kind: z.literal("resonance"), f: frequency.describe("Where S11’s minimum should be, Hz") }),
+    record({ kind: z.literal("resonance"), f: frequency.describe("Where the antenna should resonate, Hz") }),
   ]),
   tolerance: z.number().positive().max(1e9).nullable().describe("Hz; null: 0.5% of the target"),
 });
