@@ -11,7 +11,7 @@ import { useRequest } from "../desk.js";
 import { classes, DRAG_TYPE, Icon, IconButton, readDrop, Spinner, useOnChange, useStable } from "../kit.js";
 import { type ResumeState, resumePrompt } from "../lib/turns.js";
 import { ChatDock } from "./ChatDock.js";
-import { ChatList, THREAD_STATUS } from "./ChatList.js";
+import { ChatList, THREAD_STATUS, threadStatus } from "./ChatList.js";
 import { ChatTimeline } from "./ChatTimeline.js";
 import { useChatChoice } from "./choice.js";
 import type { AgentPaneProps } from "./inputs.js";
@@ -185,8 +185,9 @@ function AgentStrip({
           }}
         />
       )}
-      {[...running, ...staged.slice(0, 1)].map(({ id, title, runningTurn }) => {
-        const { words, dot } = THREAD_STATUS[runningTurn ? "working" : "approval"];
+      {[...running, ...staged.slice(0, 1)].map((thread) => {
+        const { id, title } = thread;
+        const { words, dot } = THREAD_STATUS[threadStatus(thread)!];
         return (
           <IconButton key={id} label={title} title={`${title} · ${words}`} onClick={() => onSelect(id)}>
             <span className={`dot ${dot}`} />

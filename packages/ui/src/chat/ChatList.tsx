@@ -44,7 +44,7 @@ export const THREAD_STATUS = {
   stopped: { words: "Stopped", dot: "faint" },
 };
 
-function threadStatus({ runningTurn, draft, items }: ThreadState): keyof typeof THREAD_STATUS | null {
+export function threadStatus({ runningTurn, draft, items }: ThreadState): keyof typeof THREAD_STATUS | null {
   if (runningTurn) return "working";
   if (draft) return draft.held?.blocked === null ? "waiting" : "approval";
   const end = items.findLast((item) => item.kind === "turn-end");
