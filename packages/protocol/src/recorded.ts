@@ -48,6 +48,9 @@ export const UNSAVED_SINCE_STAGING =
 
 export const STAGED_MEANWHILE = "Staged changes were updated. Review them again before approving.";
 
+/** The same of changes that nobody had to review. */
+export const HELD_MEANWHILE = "Staged changes were updated. Review them before applying.";
+
 export const changedSinceReview = (differences: readonly string[]): string =>
   `The design changed after these changes were staged, and the result now differs from what was reviewed: ${differences.join("; ")}. Nothing was written. Staged changes were reapplied to the current design. Review them again before approving.`;
 

@@ -8,6 +8,7 @@ import {
   CHANGED_OUTSIDE,
   changedSinceReview,
   changedSinceStaging,
+  HELD_MEANWHILE,
   isUncheckedPart,
   movedPart,
   onPart,
@@ -45,11 +46,12 @@ test("the sentences that screens decide by are read back, in today's wording and
   ]);
   const changed = [changedSinceReview, changedSinceStaging].map((told) => told(["R1 added"]));
   const unsaved = [UNSAVED_IN_KICAD, UNSAVED_SINCE_STAGING];
-  expect([...unsaved, STAGED_MEANWHILE, ...changed, "No."].map(readDraftBlock)).toEqual([
+  expect([...unsaved, STAGED_MEANWHILE, ...changed, HELD_MEANWHILE, "No."].map(readDraftBlock)).toEqual([
     "unsaved",
     "unsaved",
     "changed",
     "changed",
+    "unreviewed",
     "unreviewed",
     "conflict",
   ]);

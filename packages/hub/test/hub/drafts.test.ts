@@ -200,6 +200,8 @@ it("holds an Agent chat's changes while KiCad has their file open, and writes th
   expect(scene.thread(threadId).draft?.held).toEqual({ files: waits, blocked: null });
   expect(await editHead({ hub, threadId } as ToolContext, ["a"])).toContain("KiCad has amp.kicad_sch open");
   expect(() => hub.noteDraft(threadId, "Mine.")).toThrow("draft_note is for Staged chats");
+  const again = "Staged changes were updated. Review them before applying.";
+  expect(await hub.approveDraft(threadId, { head: "an earlier one" })).toEqual({ ok: false, again });
   expect(await hub.approveDraft(threadId)).toEqual({ ok: false, openInKicad: ["amp.kicad_sch"] });
   await applyHeld(hub);
   expect(text(scene, "amp.kicad_sch")).not.toBe("held");

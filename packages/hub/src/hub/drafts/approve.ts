@@ -8,6 +8,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import {
   changedSinceReview,
   changedSinceStaging,
+  HELD_MEANWHILE,
   STAGED_MEANWHILE,
   UNSAVED_IN_KICAD,
   UNSAVED_SINCE_STAGING,
@@ -60,7 +61,8 @@ async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Pr
   if (!draft) throw new Error("This chat has no staged changes.");
   if (runningTurn !== null)
     throw new CodedError("chat-running", "This chat is running. Stop it or wait for it to finish before approving.");
-  if (options.head !== undefined && options.head !== draft.head) return { ok: false, again: STAGED_MEANWHILE };
+  if (options.head !== undefined && options.head !== draft.head)
+    return { ok: false, again: draft.held ? HELD_MEANWHILE : STAGED_MEANWHILE };
   // Its next version would take these changes for its own.
   const running = runningChats(hub, projectId, { recorded: true });
   const busy = busyText(running, (them) => `Stop ${them} or wait for ${them} to finish before approving.`);
