@@ -281,6 +281,17 @@ test("a person is told no other ids, net numbers and places in the file, but a p
   const toldOf = (after: string) => withoutRedrawn(compareTexts("sch", hidden, after)!).map(words);
   expect(toldOf(field("(body_style 1) (in_pos_files yes)", "(hide yes) (show_name no)", ""))).toEqual([]);
   expect(toldOf(field("", "", ""))).toEqual(["changed ?: edited"]);
+  // KiCad 7 wrote "~" for nothing, words for what is on, and no description.
+  const drawnBefore =
+    '(symbol (lib_id "R") (uuid a) (property "Datasheet" "~" (at 0 0.50 0) (effects (font (size 1 1)) hide)))';
+  const savedSince = `(symbol (lib_id "R") (uuid "a") (property "Datasheet" "" (at 0 0.5 0) (hide yes) (effects (font (size 1 1))))
+    (property "Description" "" (at 0 0 0)))`;
+  const toldOfSaved = (after: string) =>
+    withoutRedrawn(compareTexts("sch", `(kicad_sch ${drawnBefore})`, `(kicad_sch ${after})`)!).map(words);
+  expect([savedSince, savedSince.replace('"Datasheet" ""', '"Datasheet" "a.pdf"')].map(toldOfSaved)).toEqual([
+    [],
+    ["changed ?: Datasheet — → a.pdf"],
+  ]);
 });
 
 test("a file's own settings are told by their headings, but not what KiCad numbers or adds itself", () => {

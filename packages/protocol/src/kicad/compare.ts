@@ -162,8 +162,7 @@ function formChanges(before: SexprList, after: SexprList): string {
   // A board's footprint is told by its own name.
   const told = after.name === "footprint" ? ["Value"] : ["Value", "Footprint"];
   for (const name of told) {
-    const old = propertyValue(before, name);
-    const now = propertyValue(after, name);
+    const [old, now] = [before, after].map((form) => written(propertyValue(form, name)));
     if (old !== now) details.push(`${name.toLowerCase()} ${old ?? "—"} → ${now ?? "—"}`);
   }
   const [old, now] = [before, after].map(drawnAs);
@@ -173,6 +172,9 @@ function formChanges(before: SexprList, after: SexprList): string {
   }
   return joined([...details, fieldChanges(before, after, told)], ", ");
 }
+
+/** Older KiCads write "~" for nothing. */
+export const written = <Text extends string | undefined>(text: Text) => (text === "~" ? "" : text);
 
 /** What a text or a label says, on one line. */
 const textIn = (form: SexprList): string =>
@@ -187,7 +189,7 @@ function fieldChanges(before: SexprList, after: SexprList, told: readonly string
   const known = (form: SexprList) =>
     new Map([
       ...["dnp", "in_bom", "attr"].map((name) => [name, atoms(child(form, name)).join(" ")] as const),
-      ...children(form, "property").map((field) => atoms(field).slice(0, 2) as [string, string]),
+      ...children(form, "property").map((field) => atoms(field).slice(0, 2).map(written) as [string, string]),
     ]);
   const [old, now] = [known(before), known(after)];
   const changed = [...new Set([...old.keys(), ...now.keys()])].filter(
@@ -554,7 +556,7 @@ function pinPlaces(symbol: SexprList, symbols: Symbols): Map<string, string> {
   const place = placement(symbol);
   const pins = (symbolDrawings(symbol, symbols) ?? []).filter(({ name }) => name === "pin");
   const placeOf = (pin: SexprList) => place(...pinEnds(pin)[0]).map((mm) => Math.round(mm * 100));
-  return new Map(pins.map((pin) => [firstAtom(pin, "number") ?? "", placeOf(pin).join(" ")]));
+  return new Map(pins.map((pin) => [written(firstAtom(pin, "number")) ?? "", placeOf(pin).join(" ")]));
 }
 
 /** A placed symbol's body and pins, without its fields; absent when its sheet lacks the library symbol. */

@@ -1,7 +1,8 @@
 // A comparison as a person reads it: what was drawn again where it lay has another id, and is no change to them.
 
 import { groupBy } from "../lists.js";
-import { EDITED, type ItemChange, type ItemState } from "./compare.js";
+import { EDITED, type ItemChange, type ItemState, written } from "./compare.js";
+import { isList, parseSexpr, type SexprList } from "./sexpr.js";
 
 /** The changes but for those that only KiCad can tell. Whatever writes goes by all of them. */
 export function withoutRedrawn(changes: readonly ItemChange[]): ItemChange[] {
@@ -32,15 +33,11 @@ const TIED_BY_ID = new Set(["symbol", "sheet"]);
 const sameBefore = ({ before, after, detail }: ItemChange & { type: "changed" }): ItemState | undefined =>
   detail === EDITED && before.text !== after.text && shapeOf(before) === shapeOf(after) ? before : undefined;
 
-/** An item's text without ids, a zone's fill and what only a newer KiCad writes. Each KiCad has its own order of lists. */
+/** What an item is drawn by, without its ids and a zone's fill: the same from each KiCad. */
 function shapeOf(item: ItemState): string {
-  const own = item.text.slice(0, item.text.length - (fillOf(item).length || 1)).replace("(fill yes", "(fill");
-  const lists = own
-    .replace(IDS, "")
-    .replace(USUAL, "")
-    .split(/\n\t\t(?=\()/);
-  const plain = lists.map((list) => list.replace(/\s+/g, " ").trimEnd()).sort();
-  return plain.join(" ").replace(HIDDEN, "$1(hide yes) )");
+  const fill = fillOf(item);
+  const own = parseSexpr(fill ? `${item.text.slice(0, -fill.length)})` : item.text);
+  return own ? plain(own) : item.text;
 }
 
 /** The end of a filled zone's text; else empty. */
@@ -49,13 +46,34 @@ function fillOf({ kind, text }: ItemState): string {
   return start < 0 ? "" : text.slice(start);
 }
 
-const IDS = /\((?:uuid|tstamp)\s[^)]*\)\s*/g;
+/** These change with KiCad alone, or most have them and an older KiCad leaves them out. */
+const USUAL =
+  /^(?:|in_pos_files|fields_autoplaced|\((?:uuid|tstamp|body_style 1|island_removal_mode 0|island_area_min 10)\b.*\))$/s;
 
-/** What is off, a list of nothing else, and what most have: an older KiCad leaves it out. */
-const USUAL = /\((?:in_pos_files yes|body_style 1|island_removal_mode 0|\w+ no|\w+(?:\s*\(\w+ no\))+\s*)\)\s*/g;
+/** Empty for what is off and for an empty field, and a word for what is on: older KiCads have no list there. */
+function plain(list: SexprList): string {
+  const { name, items } = list;
+  const parts = partsOf(list);
+  const only = parts.length < 2 ? parts[0] : undefined;
+  if ((items.length > 0 && parts.length === 0) || only === "no" || (name === "property" && parts[1] === "")) return "";
+  return parts.length === 0 || only === "yes" ? name : `(${[name, ...parts].join(" ")})`;
+}
 
-/** A field's, before its effects; an older KiCad writes it as the last of them. */
-const HIDDEN = /\(hide yes\) (\(effects (?:[^()]|\((?:[^()]|\([^()]*\))*\))*)\)/g;
+/** A list's values, then its lists in one order, but for points. A field may be hidden in its effects, or beside them. */
+function partsOf({ name, items }: SexprList): string[] {
+  const first = items.findIndex(isList);
+  const values = items.slice(0, first < 0 ? items.length : first).map((item) => valueIn(item as string));
+  const rest = items.slice(values.length).flatMap((item) => {
+    if (!isList(item)) return item;
+    return item.name === "effects" ? partsOf(item) : plain(item);
+  });
+  const told = rest.filter((part) => !USUAL.test(part));
+  const isFill = name === "fill" && told.length > 0;
+  return [...(isFill ? [] : values), ...(name === "pts" ? told : told.sort())];
+}
+
+/** Some KiCads write more zeros. */
+const valueIn = (atom: string): string => (/^-?\d+\.\d*0$/.test(atom) ? String(Number(atom)) : written(atom));
 
 function fillChange(before: ItemState, after: ItemState): string {
   const [was, is] = [fillOf(before), fillOf(after)];
