@@ -254,6 +254,12 @@ it("has the router draw a step on the board that the earlier operations leave, u
     error: "Not done: route_step nets drew nothing. Not drawn: B.",
   });
 
+  // copper that was to be drawn again stays where it can't be
+  const redraw = [{ op: "remove_copper", net: "B" }, call] as PcbOp[];
+  drawRouteStep.mockResolvedValueOnce({ ok: true, ops: [], notes: ["route_step nets drew nothing."], failed: true });
+  expect(await hub.editPcb(projectId, { threadId, ops: redraw, apply: true })).toMatchObject({ ok: false });
+  expect(await hub.editPcb(projectId, { threadId, ops: redraw, apply: true })).toMatchObject({ ok: true });
+
   drawRouteStep.mockImplementationOnce(
     ({ signal }) =>
       new Promise((resolve) => {

@@ -54,6 +54,8 @@ export interface DrawnStep {
   ok: true;
   ops: PcbOp[];
   notes: string[];
+  /** Whether it draws nothing though connections are open. */
+  failed?: boolean;
 }
 
 export async function drawStep(job: RouteJob, hub: HubCalls, signal: AbortSignal): Promise<DrawnStep | Refused> {
@@ -154,7 +156,8 @@ async function draw(
       `DRC did not run on the routed board (${unknown}): pads may have too few spokes into their pours.`,
   ].filter((note) => typeof note === "string");
   const notes = [...notesOn(step, result, moved, added), ...told];
-  if (routed.length + added.length + own.length === 0) return nothing(whyNothing(step, board, result, notes, short));
+  if (routed.length + added.length + own.length === 0)
+    return { ...nothing(whyNothing(step, board, result, notes, short)), failed: result.failed.length > 0 };
   const ops = [
     ...[...heatOps, ...clearing(moved), ...giving(drawn)],
     ...routedOps({ routed: [...drawn, ...added] }, step.id),

@@ -106,8 +106,9 @@ async function withoutRouteSteps(asked: readonly PcbOp[], input: Given): Promise
     // What comes earlier in the call is drawn first, in memory.
     const drawn = await pipelines.drawRouteStep({ ...input, ops: [...ops] }, call);
     if (!drawn.ok) return drawn;
-    // the call's other operations don't wait for it
-    if (drawn.ops.length === 0 && asked.length === 1) return notDone(drawn.notes.join(" "));
+    // the call's other operations don't wait for it, but copper stays that would only have been drawn again
+    const others = asked.filter((op) => op !== call && !(drawn.failed && op.op === "remove_copper"));
+    if (drawn.ops.length === 0 && others.length === 0) return notDone(drawn.notes.join(" "));
     ops.push(...drawn.ops);
     notes.push(...drawn.notes);
   }
