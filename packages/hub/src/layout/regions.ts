@@ -61,14 +61,20 @@ function strays(
   if (!outline) return [];
   const served = blocks.filter(({ anchor }) => anchor !== null && pinned.has(anchor) && !regionOf.has(anchor));
   const isHeld = (at: Point) => regions.some(({ box }) => boxHolds(fromBox(box), at));
+  const homeOf = (refs: readonly string[]) => {
+    const nets = refs.flatMap((ref) =>
+      pinsOfPart(t, ref).flatMap(({ net }) => (t.isGround(net) || t.on(net).length > WIDE ? [] : net)),
+    );
+    const joined = nets.flatMap(t.on).flatMap((pin) => regionOf.get(pin.ref) ?? []);
+    return greatest(unique(joined), (id) => joined.filter((each) => each === id).length);
+  };
   return served.flatMap(({ refs, anchor }) =>
     refs.flatMap((ref): [string, string][] => {
       const part = partsOf(board).get(ref);
       if (!part || pinned.has(ref) || regionOf.has(ref)) return [];
       const { at } = part;
-      const nets = pinsOfPart(t, ref).flatMap(({ net }) => (t.isGround(net) || t.on(net).length > WIDE ? [] : net));
-      const joined = nets.flatMap(t.on).flatMap((pin) => regionOf.get(pin.ref) ?? []);
-      const home = greatest(unique(joined), (id) => joined.filter((each) => each === id).length);
+      // One that is joined only to its block's others goes along with them.
+      const home = homeOf([ref]) ?? homeOf(refs);
       const region = regions.find(({ id }) => id === home);
       if (!region) return [];
       const box = fromBox(region.box);

@@ -89,6 +89,17 @@ describe("a floorplan", () => {
     expect(rectGap(fromBox(regions[1]!.box), box(57.5, 19.5, 1, 1))).toBe(0);
   });
 
+  it("says how far a region is from what it connects to most where others have the room next to that", () => {
+    const parts = new Map([["jack1", standing(2, 5)]]);
+    const blocks = [block("jack", 1), block("near", 9), block("far", 4)];
+    const links = [link("jack", "near", 9), link("jack", "far", 1)];
+    const { regions } = plan(60, 12, { blocks, links }, { parts, edgeParts: new Set(["jack1"]) });
+    expect(regions.map(({ why }) => why)).toEqual([
+      "next to jack, which it connects to most",
+      expect.stringMatching(/^where the board has room, \d+ mm from jack, which it connects to most$/),
+    ]);
+  });
+
   it("puts what serves one pad of a part that stays beside that pad", () => {
     const parts = new Map([["sensor1", { ...standing(30, 1), box: box(22, 0, 16, 4) }]]);
     const regionAt = (x: number) => {

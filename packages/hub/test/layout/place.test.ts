@@ -436,6 +436,49 @@ it.each([2, 58])("turns a radio's pin past its match to the antenna at x %i", (x
   expect(placedIn(netlist, standing(parts, { AE1: `${x} 20` }), [12, 8, 48, 32])("L1", "FEED", "AE1")).toBeLessThan(14);
 });
 
+it("stands the antenna's own match at the antenna where the chip's row would end far from it", () => {
+  const nets = {
+    RF: "U1.1:LNA_IN C1.1 L1.1",
+    RF_50: "L1.2 C2.1 C3.1 L2.1",
+    FEED: "L2.2 C4.1 AE1.1",
+    GND: "U1.4:GND:power_in AE1.2 C1.2 C2.2 C3.2 C4.2",
+  };
+  const netlist = netlistOf(nets, { AE1: { footprint: "RF_Antenna:A" } });
+  const parts = standing(
+    inARow(netlist, () => 0.8),
+    { AE1: "30 10" },
+  ).map((text) => text.replace(/(?=\(at \S+ \S+\) \(property "Reference" "AE1"\))/, "(locked yes) "));
+  // A low region, in which the row can only lie along it.
+  const away = placedIn(netlist, parts, [12, 12, 48, 25]);
+  for (const ref of ["L2", "C4"]) expect(away(ref, "FEED", "AE1")).toBeLessThan(6);
+  expect(away("C3", "RF_50", "L2")).toBeLessThan(5);
+  for (const ref of ["L1", "C1"]) expect(away(ref, "RF")).toBeLessThan(5);
+});
+
+it("stands what hangs on a chip by one signal together, and off the chip's pins", () => {
+  const nets = {
+    LED: "U1.2:IO R1.1",
+    LED_A: "R1.2 D1.1",
+    BOOT: "U1.3:IO SW1.1 R2.1",
+    VDD: "U1.8:VDD:power_in C1.1 R2.2",
+    GND: "U1.4:GND:power_in D1.2 SW1.2 C1.2",
+  };
+  const netlist = netlistOf(nets, { D1: { value: "LED" } });
+  const away = placedIn(
+    netlist,
+    inARow(netlist, (ref) => (ref === "SW1" ? 3 : 0.8)),
+    [12, 8, 48, 32],
+  );
+  expect(away("R1", "LED_A", "D1")).toBeLessThan(4);
+  expect(away("R2", "BOOT", "SW1")).toBeLessThan(4);
+  for (const [ref, net] of [
+    ["D1", "GND"],
+    ["SW1", "BOOT"],
+  ] as const)
+    expect(away(ref, net)).toBeGreaterThan(2);
+  expect(away("C1", "VDD")).toBeLessThan(3);
+});
+
 it("keeps an antenna's feed short, wherever the chip's other lines lead", () => {
   const lines = [2, 3, 4, 5, 6, 7].map((pin) => [`N${pin}`, `U1.${pin} J1.${pin}`]);
   const radio = { RF: "U1.1:LNA_IN L1.1", FEED: "L1.2 AE1.1", GND: "U1.8:GND:power_in AE1.2" };

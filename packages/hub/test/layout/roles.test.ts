@@ -284,6 +284,19 @@ describe("blocks", () => {
     expect(blocks.find(({ id }) => id === "j3")!.refs).toEqual(["J3", "Q2"]);
   });
 
+  it("give a buzzer what drives it, and leave a lamp to its chip", () => {
+    const nets = {
+      BUZZ: "U1.1:IO R1.1 Q1.1:G:input",
+      DRAIN: "Q1.2:D BZ1.2 D1.2",
+      LED: "U1.2:IO R2.1",
+      LED_A: "R2.2 D2.1",
+      VDD: "U1.3:VDD:power_in BZ1.1 D1.1",
+      GND: "U1.4:GND:power_in R1.2 Q1.3:S D2.2",
+    };
+    const { blocks } = modelsOf(netlistOf(nets, { D2: { value: "LED" } })).model;
+    expect(blocks.map(({ anchor, refs }) => [anchor, ...refs].join(" "))).toEqual(["U1 D2 R2 U1", "BZ1 BZ1 D1 Q1 R1"]);
+  });
+
   it("never share an id", () => {
     const functions = ["u1", "u2"].map((id, i) => ({ id, name: id, refs: [`J${i + 1}`] }));
     const { blocks } = boardModel({ netlist: GADGET, t, roles, rows, brief: { functions } as Brief });

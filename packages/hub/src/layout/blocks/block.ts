@@ -6,6 +6,7 @@ import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { railVolts } from "../classify/names.js";
 import { powerChain } from "../powerchain.js";
+import { isSounder } from "../roles/parts.js";
 import { isSupply } from "../roles/topology.js";
 import { anchorCandidates, netsOf, type PassiveRole } from "../roles.js";
 import type { Seed } from "./seeds.js";
@@ -58,6 +59,7 @@ export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
       greatest(ics, pinCount) ??
       refs.find((ref) => candidates.has(ref)) ??
       refs.find(isConnector) ??
+      refs.find((ref) => isSounder(t.parts.get(ref)!)) ??
       greatest(refs, pinCount)!;
 
     const kind = (): BoardBlock["kind"] => {

@@ -4,7 +4,8 @@
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { powerChain } from "../powerchain.js";
-import { isFuse } from "../roles/parts.js";
+import { hangingGroups } from "../roles/hanging.js";
+import { isFuse, isSounder } from "../roles/parts.js";
 import { isControl, isSupply, isSwitchPin, pinsOfPart } from "../roles/topology.js";
 import { type NetPin, type NetTopology, netsOf } from "../roles.js";
 import { freeSlug, sheetLabel } from "./names.js";
@@ -58,7 +59,8 @@ export function seedsOf(wiring: Wiring): Seed[] {
     seeds.push(seed);
     for (const ref of refs) join(ref, seed);
   };
-  const sowPart = (ref: string, why: string) => sow([ref], ref, `${ref} ${t.parts.get(ref)!.value}`.trim(), why);
+  const nameOf = (ref: string) => `${ref} ${t.parts.get(ref)!.value}`.trim();
+  const sowPart = (ref: string, why: string) => sow([ref], ref, nameOf(ref), why);
 
   for (const sheet of sortedNames(bySheet.keys()).filter((path) => path !== "/")) {
     const refs = bySheet.get(sheet)!;
@@ -73,6 +75,12 @@ export function seedsOf(wiring: Wiring): Seed[] {
     .filter((each) => isIc(each) && !clamps.has(each))
     .sort((a, b) => pinCount(b) - pinCount(a)))
     sowPart(ref, `${ref} and the parts that serve it`);
+  // What drives a buzzer stands at it, and only one line leads there from the chip.
+  for (const { refs } of hangingGroups(t)) {
+    const own = refs.filter((ref) => free.has(ref));
+    const sounder = own.find((ref) => isSounder(t.parts.get(ref)!));
+    if (sounder && own.length > 1) sow(own, sounder, nameOf(sounder), `${sounder} and what drives it`);
+  }
   for (const { ref, anchor } of roles) if (anchor && free.has(ref)) join(ref, seedOf.get(anchor.ref));
   for (const { pin, caps } of decoupling) for (const cap of caps) if (free.has(cap)) join(cap, seedOf.get(pin.ref));
   // What the plan gives to a connector or a transistor waits for that.

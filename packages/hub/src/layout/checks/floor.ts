@@ -83,7 +83,9 @@ export function floorInputFrom(
     outline,
     chords,
     keepouts: [
-      ...edgesOf(board).areas.flatMap(({ no, box }) => (no.footprints || no.pads || (no.tracks && no.vias) ? box : [])),
+      ...edgesOf(board).areas.flatMap(({ no, box }) =>
+        no.footprints || no.pads || (no.vias && (no.tracks || no.pour)) ? box : [],
+      ),
       ...[...partsOf(board)].flatMap(([ref, part]) => (pinned.has(ref) ? [] : (tabFor(board, part)?.box ?? []))),
     ],
     parts: new Map(parts),

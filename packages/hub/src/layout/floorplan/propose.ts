@@ -31,6 +31,9 @@ const TIGHTNESS = 0.25;
 const BESIDE = 4;
 const BORDER = 2;
 
+/** How far two regions may be apart, in mm, to lie next to each other. */
+const NEXT_TO = 5;
+
 type Regions = ReadonlyMap<Section, Box>;
 
 /** How a plan is tried. */
@@ -149,7 +152,7 @@ function settle(input: FloorInput, floor: Floor, sections: readonly Section[], m
         continue;
       }
       const site = siteOf(section, sections, regions, input, manner);
-      const reason = reasonFor(site, i > 0 ? group[0] : undefined);
+      const reason = reasonFor(site, box, i > 0 ? group[0] : undefined);
       whys.set(section, strict ? reason : reason + tooNear(site, box));
       regions.set(section, box);
     }
@@ -248,7 +251,7 @@ const meanOf = (points: Point[]): Point => [
   sum(points.map(([, y]) => y)) / points.length,
 ];
 
-function reasonFor({ neighbours, pins }: Site, copyOf: Section | undefined): string {
+function reasonFor({ neighbours, pins }: Site, box: Box, copyOf: Section | undefined): string {
   const linked = neighbours.filter(({ weight }) => weight > 0);
   const heaviest = greatest(linked, ({ weight }) => weight);
   const pin = greatest(pins, ({ pull }) => pull);
@@ -257,7 +260,11 @@ function reasonFor({ neighbours, pins }: Site, copyOf: Section | undefined): str
     return `beside ${pin.ref}, fixed or at its edge${more}`;
   }
   if (copyOf) return `a copy of ${copyOf.name}: the same size, in line with it`;
-  return heaviest ? `next to ${heaviest.name}, which it connects to most` : "where the board has room";
+  if (!heaviest) return "where the board has room";
+  const gap = Math.round(gapTo(box, heaviest));
+  return gap > NEXT_TO
+    ? `where the board has room, ${gap} mm from ${heaviest.name}, which it connects to most`
+    : `next to ${heaviest.name}, which it connects to most`;
 }
 
 function tooNear({ neighbours }: Site, box: Box): string {

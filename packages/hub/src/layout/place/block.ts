@@ -27,9 +27,10 @@ import { fromBox, toBox } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { powerChain } from "../powerchain.js";
 import { regionsOfParts, WIDE } from "../regions.js";
+import { type Hanging, hangingGroups } from "../roles/hanging.js";
 import { matchParts } from "../roles/match.js";
 import { isConnector, isLed } from "../roles/parts.js";
-import { isSupply, isSwitchPin, pinsOfPart } from "../roles/topology.js";
+import { isSupply, isSwitchPin, linesOf, pinsOfPart } from "../roles/topology.js";
 import { farads, guardsOf, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import {
@@ -54,7 +55,7 @@ import { type Bounds, type Core, coreOf, movedCore, type Small } from "./core.js
 import { type Expanded, type Expansion, needsDesign } from "./expansion.js";
 import { type HotLoop, hotLoopOf } from "./hotloop.js";
 import { CORE_GAP } from "./laying.js";
-import { type LineRow, lineRow } from "./line.js";
+import { antennasMatch, type LineRow, lineRow } from "./line.js";
 import { type RowLine, rowBehind } from "./row.js";
 import {
   areaOfPart,
@@ -76,6 +77,8 @@ const BESIDE = 3;
 const BEHIND = 2;
 /** What a crystal keeps free round it, in mm, for its capacitors and for its chip's other signals. */
 const ROUND_CRYSTAL = 0.5;
+/** How far a match may end from its antenna, in mm. */
+const FEED = 4;
 /** A track so wide, in mm, finds no way of its own between parts. */
 const HEAVY = 1;
 /** What copper keeps off a hole, in mm: KiCad's default. */
@@ -386,6 +389,8 @@ class Placing {
   readonly #toPlace: Set<string>;
   readonly #done = new Set<string>();
   #chain: readonly string[] | undefined;
+  /** The parts of a match that stand at its antenna, not in the row of the chip's. */
+  #atAntenna: ReadonlyMap<string, string> = new Map();
   /** Only of parts given their place here is it known before the operations run. */
   readonly #planned = new Map<string, Spot>();
 
@@ -579,13 +584,21 @@ class Placing {
     for (const [ref, spot] of settled) this.#put(ref, spot);
     for (const ref of this.#refs)
       if (!this.#footprints.has(ref)) notes.push(`${ref} is not on the board; sync brings it.`);
-    for (const [i, block] of this.members.entries()) {
-      if (block.anchor !== null && this.#waits(block.anchor)) this.#placeKey(block.anchor, block, i === 0);
+    const hanging = hangingGroups(this.shared.t)
+      .filter(({ at }) => this.#refs.includes(at.ref))
+      .map(({ at, refs }) => ({ at, refs: refs.filter((ref) => this.#waits(ref) || this.#stands(ref)) }));
+    const apart = new Set(hanging.flatMap(({ refs }) => refs));
+    for (const [i, whole] of this.members.entries()) {
+      const block = { ...whole, refs: whole.refs.filter((ref) => !apart.has(ref)) };
+      if (block.anchor !== null && this.#waits(block.anchor)) this.#placeKey(block.anchor, whole, i === 0);
       if (block.anchor !== null) this.#placeLine(block.anchor);
       this.#placeServing(block);
       const tie = (ref: string) => this.model.ties.get(ref) ?? 0;
       for (const ref of sortedNames(block.refs).sort((a, b) => tie(b) - tie(a))) this.#emit(ref);
     }
+    // The largest finds room near its pin only as long as there is some.
+    const room = ({ refs }: Hanging) => sum(refs.map((ref) => areaOfPart(this.board, ref)));
+    for (const group of hanging.toSorted((a, b) => room(b) - room(a))) this.#placeHanging(group);
     return { ops: this.#ops, notes };
   }
 
@@ -593,7 +606,7 @@ class Placing {
     const { name } = this.region;
     const box = this.#box;
     const gap = rule("LW-517").params.channel;
-    const row = lineRow(this.board, this.shared.t, ref, (each) => this.#waits(each));
+    const row = this.#rowAt(this.board, ref);
     const pulls = row ? this.#pullsPast(row, ref) : this.#pullsFor(ref);
     const own = sortedNames([...block.refs, ...guardsOf(this.shared.t, this.shared.roles, ref)]);
     if (this.#keepsPlace(ref)) {
@@ -641,6 +654,13 @@ class Placing {
       this.#notes.push(`${ref} has no room in ${name} (${size} mm); place it by hand or give the region more room.`);
       return;
     }
+    if (row && this.#atAntenna.size === 0) {
+      this.#atAntenna = this.#partedFrom(row, ref, spot);
+      if (this.#atAntenna.size > 0) {
+        this.#placeKey(ref, block, first);
+        return;
+      }
+    }
     if (!hasChannel)
       this.#notes.push(
         `${ref} has no room in ${name} ${gap} mm clear of the other blocks' parts (LW-517); placed closer.`,
@@ -648,16 +668,30 @@ class Placing {
     this.#put(ref, spot);
   }
 
+  #rowAt(board: BoardFile, ref: string, other = false): LineRow | null {
+    return lineRow(board, this.shared.t, ref, (each) => this.#waits(each) && !this.#atAntenna.has(each), other);
+  }
+
+  /** Of a row that ends far from its antenna, what stands there instead; none of one with a single match. */
+  #partedFrom(row: LineRow, ref: string, { at, rotation }: Spot): ReadonlyMap<string, string> {
+    const part = this.#footprints.get(ref)!;
+    const [x, y] = turn(offset(part.at, row.end.at), rotation - part.angle);
+    const antenna = this.shared.t.on(row.end.net).find((pin) => this.#stands(pin.ref));
+    const to = antenna && this.#pointOf(antenna);
+    const isFar = to && distance([at[0] + x, at[1] + y], to) > FEED;
+    return isFar ? antennasMatch(this.shared.t, row) : new Map();
+  }
+
   /** Stands the match of a radio's line in front of its chip, as far as there is room. */
   #placeLine(ref: string): void {
     if (this.#waits(ref) || !(this.#planned.has(ref) || this.#stands(ref))) return;
     const { t } = this.shared;
-    if (!lineRow(this.board, t, ref, (each) => this.#waits(each))) return;
+    if (!this.#rowAt(this.board, ref)) return;
     const board = [...this.#planned].reduce((made, [each, spot]) => withPart(made, each, spot), this.board);
     const isFree = boardTest(board, partsOf(board).get(ref)!);
     const blockers = inTheWay(board, ref, new Set(this.#waiting()), CORE_GAP);
     const clear = [false, true].map((other) => {
-      const parts = [...(lineRow(board, t, ref, (each) => this.#waits(each), other)?.parts ?? [])];
+      const parts = [...(this.#rowAt(board, ref, other)?.parts ?? [])];
       const isOnTrack = (ref: string, { at, rotation }: Spot) =>
         this.offCopper?.(board, partsOf(board).get(ref)!)(at, rotation) === false;
       const barred = parts.findIndex(
@@ -667,12 +701,17 @@ class Placing {
       return barred < 0 ? parts : parts.slice(0, barred);
     });
     for (const [each, { spot }] of greatest(clear, ({ length }) => length)!) this.#put(each, spot);
+    for (const [each, net] of this.#atAntenna) {
+      const isMatched = ({ ref }: NetPin) => this.#atAntenna.has(ref) && this.#done.has(ref);
+      this.#emit(each, t.on(net).find((pin) => this.#stands(pin.ref)) ?? t.on(net).find(isMatched));
+    }
   }
 
   /** The chip's pulls, with its radio line drawn to the antenna where the row of its parts ends. */
   #pullsPast({ pins, end }: LineRow, ref: string): Pull[] {
     const pulls = this.#pullsFor(ref);
-    const ends = this.shared.t.on(end.net).filter((pin) => !this.#waits(pin.ref));
+    const nets = [end.net, ...this.#atAntenna.values()];
+    const ends = nets.flatMap(this.shared.t.on).filter((pin) => !this.#waits(pin.ref));
     const points = ends.map((pin) => (this.#stands(pin.ref) ? this.#pointOf(pin) : this.#otherRegionOf(pin.ref)));
     const to = points.find((point) => point !== null);
     if (!to) return pulls;
@@ -697,8 +736,16 @@ class Placing {
       const close = pinsOfPart(t, ref).flatMap((pin) => (isClose(pin) ? pin.pin : []));
       return part.pads.flatMap((pad) => (close.includes(pad.number) ? nearestSide(padExtent(pad), taken) : []));
     };
+    const clocked = sidesOf(isClocked);
+    const forClock = Math.max(
+      0,
+      ...pinsOfPart(t, ref)
+        .filter(isClocked)
+        .flatMap((pin) => this.#crystalDepth(pin)),
+    );
     const withRoom = (sides: readonly EdgeSide[], everywhere: number, there: number): Box => {
-      const margin = (side: EdgeSide) => (sides.includes(side) ? there : everywhere);
+      const margin = (side: EdgeSide) =>
+        sides.includes(side) ? Math.max(there, clocked.includes(side) ? forClock : 0) : everywhere;
       const { x1, y1, x2, y2 } = taken;
       return { x1: x1 - margin("left"), y1: y1 - margin("top"), x2: x2 + margin("right"), y2: y2 + margin("bottom") };
     };
@@ -710,6 +757,15 @@ class Placing {
     }
     const sides = sidesOf((pin) => isServed(pin) || isClocked(pin) || this.#isFeed(pin.net));
     return [deep, BESIDE].map((there) => [withRoom(sides, BESIDE, there), withRoom(sides, 0, there)]);
+  }
+
+  /** The room that the crystal on a pin's net needs beside its chip, as it stands there with its longer side. */
+  #crystalDepth({ net }: NetPin): number[] {
+    return this.shared.t.on(net).flatMap(({ ref }) => {
+      const part = isCrystal(ref) && this.#footprints.get(ref);
+      const box = part && boxTaken(this.board, part);
+      return box ? Math.min(box.x2 - box.x1, box.y2 - box.y1) + ROUND_CRYSTAL : [];
+    });
   }
 
   #isFeed(net: string): boolean {
@@ -796,6 +852,42 @@ class Placing {
     for (const role of LATER)
       for (const each of serving(role)) this.#emit(each.ref, this.#otherHalf(each) ?? each.anchor);
     for (const [ref, anchor] of large) this.#emit(ref, anchor);
+  }
+
+  /** What hangs on a chip by one signal stands together, and leaves the chip's pins their ways out. */
+  #placeHanging({ at, refs }: Hanging): void {
+    const { t } = this.shared;
+    const key = greatest(refs, (ref) => areaOfPart(this.board, ref));
+    const to = this.#beforePin(at);
+    if (key !== undefined && to && refs.every((ref) => this.#waits(ref))) {
+      const lines = linesOf(t, key);
+      const line = lines.includes(at.net) ? at.net : lines[0];
+      const { pin } = pinsOfPart(t, key).find(({ net }) => net === line)!;
+      const isKey = (ref: string) => isIc(ref) || this.members.some(({ anchor }) => anchor === ref);
+      const channel = { gap: rule("LW-517").params.channel, own: this.#refs.filter((ref) => !isKey(ref)) };
+      this.#add({ op: "place_in", ref: key, pulls: [{ pin, to, w: 1 }], channel });
+    }
+    // The others follow from those that have their places.
+    const met = refs.filter((ref) => !this.#waits(ref));
+    for (const ref of met)
+      for (const next of refs) {
+        const pin = pinsOfPart(t, ref).find(({ net }) => linesOf(t, next).includes(net));
+        if (!pin || !this.#waits(next)) continue;
+        this.#emit(next, pin);
+        met.push(next);
+      }
+    for (const ref of refs) this.#emit(ref);
+  }
+
+  /** A little way out of a chip from one of its pins; null while it is not known where the chip will be. */
+  #beforePin(pin: PinRef): Point | null {
+    const standing = this.#stands(pin.ref) ? this.#footprints.get(pin.ref) : undefined;
+    const chip = (this.#planned.get(pin.ref) ?? standing)?.at;
+    const at = this.#pointOf(pin);
+    if (!at || !chip) return null;
+    const [x, y] = offset(chip, at);
+    const way = BESIDE / Math.hypot(x, y);
+    return [at[0] + way * x, at[1] + way * y];
   }
 
   /** Of a divider's second resistor, the first one's pin that they share. */

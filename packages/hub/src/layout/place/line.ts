@@ -10,7 +10,7 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { isCrystal } from "../classify/names.js";
 import { type EdgeSide, nearestSide, OUTWARDS } from "../floorplan/boxes.js";
 import { matchParts } from "../roles/match.js";
-import { isSupply, type NetTopology } from "../roles/topology.js";
+import { isSupply, type NetTopology, netsOf } from "../roles/topology.js";
 import { boxTaken, padBox, padExtent, ROTATIONS } from "../slots.js";
 import { CORE_GAP, type Standing, standingAt, type Turned, turnedPiece } from "./laying.js";
 
@@ -62,6 +62,25 @@ export function lineRow(
   row.standBeside(heads[0]!, placed);
   const box = boxOf([...row.parts.values()].flatMap((part) => boxCorners(part.box)));
   return { parts: row.parts, box, pins, end };
+}
+
+/**
+ * Of a row with two matches, the chip's and the antenna's, the parts of the latter, each with the net that leads to the antenna.
+ * Between them the line has its own impedance and may be of any length: there, each match has a part to ground.
+ */
+export function antennasMatch(t: NetTopology, { parts, end }: LineRow): Map<string, string> {
+  const left = [...parts.keys()].reverse();
+  const match = new Map<string, string>();
+  for (let net: string | undefined = end.net; net !== undefined; ) {
+    const on = left.filter((ref) => !match.has(ref) && netsOf(t, ref).includes(net!));
+    const [shunt, ...more] = on.filter((ref) => netsOf(t, ref).some(t.isGround));
+    if (shunt) match.set(shunt, net);
+    if (more.length > 0) return match;
+    const series = on.find((ref) => !netsOf(t, ref).some(t.isGround));
+    if (series) match.set(series, net);
+    net = series && netsOf(t, series).find((each) => each !== net);
+  }
+  return new Map();
 }
 
 const sideOf = (chip: FootprintInfo, pad: Pad): EdgeSide => nearestSide(padExtent(pad), padBox(chip));
@@ -122,15 +141,15 @@ class Row {
     }
   }
 
-  /** Which way aside fewer of the chip's lines need. */
+  /** Which way aside fewer of the lines on that side of the chip need. */
   #freeSide(): number {
-    const { t, chip } = this;
+    const { t, chip, side } = this;
     const crowding = ({ net, at }: Pad) => {
       const aside = this.#across(at) - this.#ways[0]!.aside;
       const on = net === undefined || t.isGround(net) || aside === 0 ? [] : t.on(net);
       return on.length < 2 ? 0 : (on.some(({ ref }) => isCrystal(ref)) ? CLOCK : 1) / aside;
     };
-    return sum(chip.pads.map(crowding)) > 0 ? -1 : 1;
+    return sum(chip.pads.filter((pad) => sideOf(chip, pad) === side).map(crowding)) > 0 ? -1 : 1;
   }
 
   /** What leads from the line to ground. */

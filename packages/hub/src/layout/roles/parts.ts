@@ -20,6 +20,7 @@ export const isInductor = told(["L"], /Inductor|:L_/);
 export const isCrystal = told(["Y", "X"], /Crystal|Oscillator/);
 export const isConnector = told(["J", "P", "CN"], /Connector/);
 export const isSwitch = told(["SW", "S", "BTN"], /Button_Switch|\bSwitch:/);
+export const isSounder = told(["BZ", "LS"], /Buzzer|Speaker/);
 export const isBattery = told(["BT"], /\bBattery:/);
 export const isRelay = told(["K"], /Relay/);
 export const isJumper = told(["JP", "NT"], /\bJumper:|\bNetTie/);

@@ -25,6 +25,7 @@ import {
   isControl,
   isSupply,
   isSwitchPin,
+  linesOf,
   type NetPin,
   type NetTopology,
   nearerFirst,
@@ -147,14 +148,13 @@ function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | nul
 
 /** Where a finger or a plug reaches a part's signals: a line may run from one connector to another. */
 export const entriesOf = (t: NetTopology, ref: string): NetPin[] =>
-  netsOf(t, ref)
-    .filter((net) => !t.isGround(net) && !isSupply(t, net))
+  linesOf(t, ref)
     .flatMap(t.on)
     .filter((pin) => [isConnector, isSwitch].some((is) => is(t.parts.get(pin.ref)!)));
 
 /** What protects a part's lines stands in them, on the way in from outside. */
 export const guardsOf = (t: NetTopology, roles: readonly PassiveRole[], ref: string): string[] => {
-  const lines = netsOf(t, ref).filter((net) => !t.isGround(net) && !isSupply(t, net));
+  const lines = linesOf(t, ref);
   return roles.flatMap((each) =>
     each.role === "esd" && netsOf(t, each.ref).some((net) => lines.includes(net)) ? each.ref : [],
   );

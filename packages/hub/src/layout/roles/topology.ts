@@ -83,6 +83,10 @@ export const netsOf = (t: NetTopology, ref: string): string[] => pinsOfPart(t, r
 
 export const isSupply = (t: NetTopology, net: string): boolean => t.rails.has(net) || t.power.has(net);
 
+/** A part's nets but for grounds and rails. */
+export const linesOf = (t: NetTopology, ref: string): string[] =>
+  netsOf(t, ref).filter((net) => !t.isGround(net) && !isSupply(t, net));
+
 /** Whether a converter switches its coil at a pin: by its name, or by the coil and the catch diode at a plain output. */
 export function isSwitchPin(t: NetTopology, { ref, fn, net }: NetPin): boolean {
   if (!isIc(ref)) return false;

@@ -1,0 +1,35 @@
+// Small groups that hang on a chip by one signal and serve people, not the chip: a lamp with its resistor, a button with its
+// pull-up, a buzzer with its driver. They belong together, and need not be near the pin.
+
+import { once } from "@gavrovesk/kicad/util";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { sortedNames, unique } from "@gavrovesk/protocol/lists";
+import { isCap, isConnector, isLed, isSounder, isSwitch } from "./parts.js";
+import { linesOf, type NetPin, type NetTopology } from "./topology.js";
+
+export interface Hanging {
+  /** The chip's pin. */
+  at: NetPin;
+  refs: string[];
+}
+
+export const hangingGroups = once((t: NetTopology): readonly Hanging[] => {
+  const left = new Set(t.pinsOf.keys());
+  return sortedNames(left).flatMap((first) => {
+    const part = t.parts.get(first)!;
+    if (!left.has(first) || ![isLed, isSwitch, isSounder].some((is) => is(part))) return [];
+    const group = new Set([first]);
+    const ends: NetPin[] = [];
+    // Parts that are met on the way are walked too.
+    for (const ref of group)
+      for (const pin of linesOf(t, ref).flatMap(t.on)) {
+        const met = t.parts.get(pin.ref)!;
+        if (isIc(pin.ref) || isConnector(met)) ends.push(pin);
+        else if (!isCap(met)) group.add(pin.ref);
+      }
+    const [at, ...others] = unique(ends);
+    if (!at || others.length > 0 || !isIc(at.ref)) return [];
+    for (const ref of group) left.delete(ref);
+    return { at, refs: [...group] };
+  });
+});
