@@ -1,6 +1,6 @@
 // Which of a supply's copper carries its current on, and which only leads to taps: pads that take no more than a signal does.
 
-import { islandsOf, isPour, type NetItem } from "../connectivity.js";
+import { islandsOf, type NetItem } from "../connectivity.js";
 import { isInNeck } from "../route/neck.js";
 import { sizeOf } from "./search.js";
 import type { RouteStepSpec } from "./types.js";
@@ -26,25 +26,26 @@ export function thinAmong(spec: Thin, net: string, items: readonly NetItem[]): (
     item.kind === "track" && item.width <= most + SAME && !isInNeck(item.points, item.width, usual, fine);
 }
 
-const isLoad = ({ thin }: Thin, item: NetItem) => isPour(item) || (item.kind === "pad" && !thin?.has(item.id));
+/** The parts of some copper that wide tracks join, those without any pad but taps left out. */
+const loadsAmong = ({ thin }: Thin, items: readonly NetItem[], isThin: (item: NetItem) => boolean): NetItem[][] =>
+  islandsOf(items.filter((item) => !isThin(item))).filter((part) =>
+    part.some(({ kind, id }) => kind === "pad" && !thin?.has(id)),
+  );
 
 /** What of a net's piece may carry its current on: not what hangs on a thin track. */
 export function carrying(spec: Thin, items: NetItem[], isThin: (item: NetItem) => boolean): NetItem[] {
-  if (!items.some((item) => isThin(item) || (item.kind === "pad" && spec.thin?.has(item.id)))) return items;
-  const parts = islandsOf(items.filter((item) => !isThin(item)));
-  const loads = parts.filter((part) => part.some((item) => isLoad(spec, item)));
+  if (!items.some(isThin)) return items;
+  const loads = loadsAmong(spec, items, isThin);
   return loads.length > 0 ? loads.flat() : items;
 }
 
 /** A net's piece as its current finds it: parts with wide tracks of their own are apart if only a thin one joins them. */
 export function byCurrent(spec: Thin, items: NetItem[], isThin: (item: NetItem) => boolean): NetItem[][] {
   if (!items.some(isThin)) return [items];
-  const isWide = (item: NetItem) => isPour(item) || (item.kind === "track" && !isThin(item));
-  const loads = islandsOf(items.filter((item) => !isThin(item))).filter((part) =>
-    part.some((item) => isLoad(spec, item)),
-  );
-  const [first, ...others] = loads.filter((part) => part.some(isWide));
+  const loads = loadsAmong(spec, items, isThin);
+  const [first, ...others] = loads.filter((part) => part.some(({ kind }) => kind === "track"));
   if (!first || others.length === 0) return [items];
-  const fed = new Set(loads.flat());
-  return [[...first, ...items.filter((item) => !fed.has(item))], ...others];
+  // A load's pad that only a thin track reaches stays as it is, but nothing is to be fed from there.
+  const loaded = new Set(loads.flat());
+  return [[...first, ...items.filter((item) => !loaded.has(item))], ...others];
 }
