@@ -696,8 +696,18 @@ test("a pair that has no room side by side in front of a chip's pins leaves them
     const other = pairPart("U1", 0, [0, 0.4 * side], [0, -0.4 * side]);
     const file = board(EDGE, other, part("U2", 15, 0, ...pins, ["GND", 0, 2, "5", 3, 2.8]), crystal);
     const { routed, failed } = routeStep(file, step(["P", "N"], { geometry, pairs }), rules);
-    expect([failed, routed]).toMatchObject([[], [{ net: "P", fanned: true, vias: 0 }, { net: "N" }]]);
+    expect([failed, routed]).toMatchObject([[], [{ net: "P", apart: "first", vias: 0 }, { net: "N" }]]);
+    expect(routed[0]!.single).toBeLessThan(routed[0]!.length / 2);
   }
+});
+
+test("a pair that leaves its pads singly runs at multiples of 45° where they face each other a little aside", () => {
+  const pins = ["X1", "P", "N", "X2"].map((net, i): Pad => [net, 0, 0.4 * i - 0.6, `${i + 1}`, 0.8, 0.2]);
+  const file = board(EDGE, pairPart("U1", 0, [0, -0.4], [0, 0.4]), part("U2", 7.91, 0.14, ...pins));
+  const pairs = [{ nets: ["P", "N"] as [string, string], width: 0.3, gap: 0.25 }];
+  const { routed } = routeStep(file, step(["P", "N"], { pairs, neck: 0.15 }), rules);
+  expect(routed).toMatchObject([{ apart: "first" }, { apart: "second" }]);
+  for (const route of routed) buildTrack(file, { ...route, width: 0.3, via: { size: 0.6, drill: 0.3 } });
 });
 
 test("a supply pin runs to its capacitor, which drops to the plane for both, if a short track does", () => {

@@ -15,6 +15,7 @@ import {
 import { zones } from "@gavrovesk/kicad/zones";
 import { unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { stepParts } from "../design/connectpool/progress.js";
 import type { CopperSettings } from "../design/copper/types.js";
@@ -237,7 +238,9 @@ export function routeNotes(
 ): string[] {
   const vias = routed.reduce((sum, done) => sum + done.vias, 0);
   const drops = routed.filter(({ drop }) => drop).length;
-  const pairs = routed.filter(({ pair, fanned }) => pair || fanned).length;
+  const pairs = routed.filter(
+    ({ pair, single, length }) => pair || (single !== undefined && single < length / 2),
+  ).length;
   const late = failed.filter((each) => each.late);
   const tried = failed.filter((each) => !each.late);
   const kinds = [
@@ -260,6 +263,12 @@ export function routeNotes(
       }
       const limit = viaBudget !== null && vias >= viaBudget ? "the step’s via budget allows" : "there is room for";
       return `${net} at ${from}: its current asks for ${wanted} vias to the plane, and ${limit} ${more.length + 1}.`;
+    }),
+    ...routed.flatMap(({ net, from, to, length, single }, i) => {
+      if (single === undefined) return [];
+      const second = routed[i + 1]!;
+      const skew = round3(Math.abs(length - second.length));
+      return `${net}/${second.net} ${from} → ${to}: skew ${skew} mm; coupled ${round3(length - single)} mm, apart ${single} mm.`;
     }),
     ...(late.length > 0 ? [lateNote(late)] : []),
     ...tried.map(({ net, from, to, why, obstacles }) => {

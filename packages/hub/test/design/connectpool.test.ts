@@ -436,6 +436,14 @@ it("tells and draws what the router found", () => {
     "Not tried, as the step’s time was over (call route_step again for them): Y U1.1 → U2.1; Z U1.1 → U2.1.",
     "Not drawn: X U1.9 → U2.9: no path (near: a; b; c).",
   ]);
+  const short: RoutedConnection[] = [
+    { ...line, net: "D+", apart: "first", single: 3.2 },
+    { ...line, net: "D-", length: 6.25, apart: "second" },
+  ];
+  expect(routeNotes(namedStep(["D+", "D-"], [], null), { ...result, routed: short, failed: [], ripped: 0 })).toEqual([
+    "route_step nets (2 nets): 2 of 2 connections drawn.",
+    "D+/D- U1.1 → U2.1: skew 1.25 mm; coupled 1.8 mm, apart 3.2 mm.",
+  ]);
   const board = boardOf();
   expect(untriedNote(namedStep(["S"], [], null), ["F.Cu"], board)).toMatch(/on F\.Cu alone, since .* B\.Cu among/);
   expect(untriedNote(namedStep(["S"], [], null), ["F.Cu", "In1.Cu", "In2.Cu", "B.Cu"], board)).toBeNull();

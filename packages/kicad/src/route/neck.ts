@@ -1,7 +1,7 @@
 // Necks. A track that is wider than its pad can't pass the pads beside it, so for a short way it may be as narrow as the
 // pad: no longer than its neighbours ask for.
 
-import { distance, type NmPoint, type Point } from "@gavrovesk/protocol/point";
+import { distance, lineLength, type NmPoint, type Point } from "@gavrovesk/protocol/point";
 import { type CopperShape, shapeDistance } from "../board.js";
 import { toPoint } from "../formvalues.js";
 import type { BoardPad } from "./pads.js";
@@ -93,6 +93,10 @@ export function cutLine(line: readonly Point[], length: number): [head: Point[],
   }
   return [[...line], []];
 }
+
+/** Places on a line, each so many mm after the one before. */
+export const placesOn = (line: readonly Point[], apart: number): Point[] =>
+  Array.from({ length: Math.ceil(lineLength(line) / apart) }, (_, i) => cutLine(line, i * apart)[1][0]!);
 
 /** Both axes round alike, so that a diagonal stays one. */
 const along = (a: NmPoint, b: NmPoint, share: number): Point => {

@@ -53,6 +53,21 @@ export function octant(a: NmPoint, b: NmPoint): number | null {
   return dy < 0 ? 3 : 5;
 }
 
+export const back = (direction: number): number => (direction + 4) % 8;
+
+/** The step of a direction that is 1 long. */
+export const unit = (direction: number): Point => {
+  const [dx, dy] = DIRS[direction]!;
+  const length = Math.hypot(dx, dy);
+  return [dx / length, dy / length];
+};
+
+/** The point so many mm on in a direction. */
+export const along = ([x, y]: Point, direction: number, by: number): Point => {
+  const [ux, uy] = unit(direction);
+  return roundPoint([x + ux * by, y + uy * by]);
+};
+
 /** How far apart two directions are in steps of 45°: 0 is straight on, 4 is back. */
 export function turn(from: number, to: number): number {
   const left = (to - from + 8) % 8;

@@ -10,7 +10,7 @@ import { outlineHolds, zones } from "../zones.js";
 import { copperItems, toItem } from "./copper.js";
 import { type Necks, segmentsOf } from "./neck.js";
 import { netText, padByName, padsOf } from "./pads.js";
-import { angleOf, DIRS, fmt, intersect, knee, mmOf, octant, turn } from "./points.js";
+import { angleOf, back, DIRS, fmt, intersect, knee, mmOf, octant, turn } from "./points.js";
 
 /** Where a track passes through the board. */
 export interface ViaStep {
@@ -293,7 +293,7 @@ function snapAngles(name: string, points: NmPoint[], pad: CopperShape | undefine
 export function slide(before: NmPoint, a: NmPoint, b: NmPoint, direction: number): NmPoint | null {
   const along = octant(before, a);
   if (along === null) return null;
-  const met = intersect(before, DIRS[along]!, b, DIRS[(direction + 4) % 8]!);
+  const met = intersect(before, DIRS[along]!, b, DIRS[back(direction)]!);
   return met && octant(before, met) === along && octant(met, b) === direction ? met : null;
 }
 

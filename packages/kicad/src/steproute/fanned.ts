@@ -2,28 +2,27 @@
 // track leaves its pad by itself, and from where there is room for both they run coupled.
 
 import type { Box } from "@gavrovesk/protocol/box";
-import { distance, dot, lineLength, type Point } from "@gavrovesk/protocol/point";
+import { distance, dot, lineLength, offset, type Point } from "@gavrovesk/protocol/point";
 import { round6 } from "@gavrovesk/protocol/rounding";
 import type { BoardFile } from "../board.js";
+import { toPoint } from "../formvalues.js";
 import { type ClearanceRules, clearanceHits, Obstacles } from "../route/obstacles.js";
 import { offsetLine } from "../route/pair.js";
-import { cellsIn, DIRS, roundPoint } from "../route/points.js";
+import { along, back, cellsIn, DIRS, octant, roundPoint, unit } from "../route/points.js";
 import type { LayerStep } from "../route/tracks.js";
 import { boxHolds } from "../spatial.js";
 import type { PairConnection } from "./open.js";
 import {
-  along,
-  back,
   endingAt,
   layerOf,
   middle,
-  minus,
   type PadPair,
   type PairResult,
   padsOfPair,
   pointsOf,
   searchLine,
-  unit,
+  type Tracks,
+  uncoupled,
   withPads,
 } from "./pair.js";
 import { add } from "./routes.js";
@@ -60,6 +59,8 @@ interface Mouth extends Place {
   side: 1 | -1;
   /** From there into each pad. */
   tails: readonly [p: LayerStep, n: LayerStep];
+  /** How much longer P's way there is than N's, in mm. */
+  skew: number;
 }
 
 /** How far from the middle of its pads a pair may close up, and how closely that is looked over, in mm. */
@@ -98,8 +99,11 @@ export function routeFanned(
   const goals = mouthsOf(fan, goal, middle(start));
   const starts = goals.length > 0 ? mouthsOf(fan, start, middle(goal)) : [];
   const joins = starts
-    // Coming in, the pair sees P on the other side than going out.
-    .flatMap((from) => goals.flatMap((to) => (from.side === -to.side ? { from, to, cost: from.cost + to.cost } : [])))
+    .flatMap((from) => {
+      // Coming in, the pair sees P on the other side than going out.
+      const fitting = goals.filter((to) => from.side === -to.side);
+      return fitting.map((to) => ({ from, to, cost: from.cost + to.cost + Math.abs(from.skew + to.skew) }));
+    })
     .sort((one, other) => one.cost - other.cost);
   const enough = fan.states + MOST_STATES;
   for (const { from, to } of joins) {
@@ -127,8 +131,9 @@ function mouthsOf(fan: Fan, pads: PadPair, to: Point): Mouth[] {
       const key = `${place.out} ${side}`;
       const tails = found.has(key) ? null : tailsOf(fan, place, side, pads);
       if (!tails) continue;
-      const longest = Math.max(...tails.map(({ points }) => lineLength(points)));
-      found.set(key, { ...place, side, tails, cost: APART * longest + distance(place.ahead, to) });
+      const [p, n] = [lineLength(tails[0].points), lineLength(tails[1].points)];
+      const cost = APART * Math.max(p, n) + distance(place.ahead, to);
+      found.set(key, { ...place, side, tails, skew: p - n, cost });
     }
   return [...found.values()];
 }
@@ -140,7 +145,7 @@ function placesBy({ pair, layer, rules, outline, offPads }: Fan, from: Point, to
     const at = roundPoint([x + i * LOOK, y + j * LOOK]);
     return DIRS.flatMap((_, out): Place[] => {
       const ahead = along(at, out, wholeOf(pair));
-      const leadsOff = dot(minus(at, from), unit(out)) > 0;
+      const leadsOff = dot(offset(from, at), unit(out)) > 0;
       if (!leadsOff || !(outline && boxHolds(outline, ahead))) return [];
       return [{ at, out, ahead, cost: APART * distance(from, at) + distance(ahead, to) }];
     });
@@ -175,7 +180,7 @@ function tailsOf(fan: Fan, { at, out, ahead }: Place, side: number, pads: PadPai
     if (!found || lineLength(found.points) > 2 * REACH) return null;
     // Pulled tight, it may leave the coupled run at a sharp angle.
     const [first, next = first] = found.points;
-    return dot(minus(next!, first!), unit(out)) <= SAME ? found : null;
+    return dot(offset(first!, next!), unit(out)) <= SAME ? found : null;
   };
   const p = tail(0);
   if (!p) return null;
@@ -194,7 +199,7 @@ function search(fan: Fan, others: Obstacles, connection: StepConnection): LayerS
 }
 
 /** Both tracks from pad to pad, coupled between two mouths. */
-function joined(fan: Fan, from: Mouth, to: Mouth): [p: RoutedConnection, n: RoutedConnection] | null {
+function joined(fan: Fan, from: Mouth, to: Mouth): Tracks | null {
   const { pair, layer, spec, rules, around, offPads } = fan;
   const { nets, a, b, width, length } = pair;
   const end = ({ at }: Mouth) => ({ name: nets.join("/"), at, layers: [layer] });
@@ -206,6 +211,8 @@ function joined(fan: Fan, from: Mouth, to: Mouth): [p: RoutedConnection, n: Rout
   fan.states += states;
   if (!found.ok) return null;
   const centre = endingAt(to.at, pointsOf(found.path));
+  // A straight line may end beside the other mouth, by less than the search's grid tells.
+  if (centre.length === 2 && octant(toPoint(from.at), toPoint(to.at)) === null) return null;
   const track = (i: 0 | 1): RoutedConnection => {
     const coupled = offsetLine(centre, ((i === 0 ? from.side : -from.side) * pitchOf(pair)) / 2);
     const [out, into] = [from.tails[i], to.tails[i]];
@@ -222,10 +229,6 @@ function joined(fan: Fan, from: Mouth, to: Mouth): [p: RoutedConnection, n: Rout
   const isClear =
     clearanceHits(around, newCopper(p, p, spec), rules).length === 0 &&
     clearanceHits(besideP, newCopper(n, n, spec), rules).length === 0;
-  return isClear
-    ? [
-        { ...p, apart: "first", fanned: true },
-        { ...n, apart: "second" },
-      ]
-    : null;
+  const single = lineLength(from.tails[0].points) + lineLength(to.tails[0].points);
+  return isClear ? uncoupled(p, n, single) : null;
 }

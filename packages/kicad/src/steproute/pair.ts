@@ -2,17 +2,18 @@
 // other, and then the two tracks beside it.
 
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
-import { distance, dot, lineLength, type Point } from "@gavrovesk/protocol/point";
+import { distance, dot, offset, type Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import type { BoardFile } from "../board.js";
 import { EditError } from "../errors.js";
 import { toPoint } from "../formvalues.js";
 import { boxOf } from "../geometry.js";
 import { boxOfShape } from "../route/distance.js";
-import { cutLine } from "../route/neck.js";
+import { placesOn } from "../route/neck.js";
 import { type ClearanceRules, Obstacles } from "../route/obstacles.js";
 import { type PadRef, padByName, padsOf } from "../route/pads.js";
 import { type FittedPair, fittedPair } from "../route/pair.js";
-import { DIRS, intersect, mmOf, roundPoint } from "../route/points.js";
+import { along, back, DIRS, intersect, mmOf, roundPoint, unit } from "../route/points.js";
 import type { BuiltTrack, RouteLeg } from "../route/tracks.js";
 import { boxHolds } from "../spatial.js";
 import { COST } from "./escapes.js";
@@ -21,8 +22,10 @@ import { add } from "./routes.js";
 import { CORRIDORS, route, search, sizeOf } from "./search.js";
 import type { FilledArea, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
+export type Tracks = [p: RoutedConnection, n: RoutedConnection];
+
 export type PairResult =
-  | { ok: true; states: number; routed: [p: RoutedConnection, n: RoutedConnection] }
+  | { ok: true; states: number; routed: Tracks }
   | {
       ok: false;
       why: string;
@@ -43,7 +46,7 @@ const GRID_SLACK = 0.2;
 const STEP = 0.05;
 const SAME = 1e-9;
 
-export type Failed = Extract<PairResult, { ok: false }>;
+type Failed = Extract<PairResult, { ok: false }>;
 
 export function routePair(
   board: BoardFile,
@@ -72,7 +75,7 @@ export function routePair(
   }
 
   const [start, goal] = [pads.slice(0, 2) as PadPair, pads.slice(2) as PadPair];
-  const way = minus(middle(goal), middle(start));
+  const way = offset(middle(start), middle(goal));
   const [out, into] = [leaving(start, way), leaving(goal, way)];
   if (out === null || into === null) return fail(`its pads at ${refA} or ${refB} are not square to a multiple of 45°`);
   const draw = (out: number, into: number, offPads: boolean, behind = 0) =>
@@ -132,17 +135,14 @@ export function routeApart(
   };
   const p = draw(0);
   const n = p && draw(1);
-  return n
-    ? {
-        ok: true,
-        states,
-        routed: [
-          { ...p, apart: "first" },
-          { ...n, apart: "second" },
-        ],
-      }
-    : fail();
+  return n ? { ok: true, states, routed: uncoupled(p, n, p.length) } : fail();
 }
+
+/** Both tracks of a pair that is coupled in part at most; `single` is how much of P's runs by itself, in mm. */
+export const uncoupled = (p: RoutedConnection, n: RoutedConnection, single: number): Tracks => [
+  { ...p, apart: "first", single: round3(single) },
+  { ...n, apart: "second" },
+];
 
 /** How closely a track is looked over for a place where it comes back to itself, and after what way, in mm. */
 const LOOK = 0.1;
@@ -150,11 +150,7 @@ const WAY = 1.5;
 
 /** Whether a track runs back beside itself, as into a pad that its pair has passed. */
 export function foldsBack({ path, width = 0 }: Pick<RoutedConnection, "path" | "width">): boolean {
-  const points = pointsOf(path);
-  const places = Array.from(
-    { length: Math.ceil(lineLength(points) / LOOK) },
-    (_, i) => cutLine(points, i * LOOK)[1][0]!,
-  );
+  const places = placesOn(pointsOf(path), LOOK);
   return places.some((at, i) => places.slice(i + WAY / LOOK).some((later) => distance(at, later) < width + LOOK / 2));
 }
 
@@ -312,7 +308,7 @@ const drawn = ({ segments, length }: BuiltTrack, usual: number) => ({
 /** A line whose last run leads exactly to its end, which the search's grid may miss: the pads beside fine pins ask for that. */
 export function endingAt(end: Point, line: Point[]): Point[] {
   const [before, corner, last] = line.slice(-3);
-  const moved = last && intersect(toPoint(before!), minus(corner!, before!), toPoint(end), minus(last, corner!));
+  const moved = last && intersect(toPoint(before!), offset(before!, corner!), toPoint(end), offset(corner!, last));
   return moved ? [...line.slice(0, -2), mmOf(moved), end] : line;
 }
 
@@ -335,15 +331,7 @@ export function withPads(under: Obstacles, ends: readonly PadPair[], layer: stri
 
 // Directions
 
-export const back = (direction: number) => (direction + 4) % 8;
-export const minus = (a: Point, b: Point): Point => [a[0] - b[0], a[1] - b[1]];
 export const middle = ([p, n]: PadPair): Point => [(p.at[0] + n.at[0]) / 2, (p.at[1] + n.at[1]) / 2];
-
-export const unit = (direction: number): Point => {
-  const [dx, dy] = DIRS[direction]!;
-  const length = Math.hypot(dx, dy);
-  return [dx / length, dy / length];
-};
 
 /** The direction whose unit vector this is, within 0.001. */
 export function dirIndex([x, y]: Point): number | null {
@@ -356,7 +344,7 @@ export function dirIndex([x, y]: Point): number | null {
 
 /** The direction square to two pads that does not point against the way. */
 function leaving([p, n]: PadPair, way: Point): number | null {
-  const [dx, dy] = minus(n.at, p.at);
+  const [dx, dy] = offset(p.at, n.at);
   const length = Math.hypot(dx, dy);
   if (length < SAME) return null;
   const normal: Point = [dy / length, -dx / length];
@@ -366,7 +354,7 @@ function leaving([p, n]: PadPair, way: Point): number | null {
 /** On which side of a direction N lies from P. */
 function side([p, n]: PadPair, direction: number): number {
   const [ux, uy] = unit(direction);
-  const [dx, dy] = minus(n.at, p.at);
+  const [dx, dy] = offset(p.at, n.at);
   return Math.sign(ux * dy - uy * dx);
 }
 
@@ -380,8 +368,3 @@ function spread(pads: PadPair, direction: number, pitch: number, room: number): 
   const aside = Math.abs(distance(pads[0].at, pads[1].at) - pitch) / 2;
   return Math.ceil((Math.max(...extents) + aside + room) / STEP - SAME) * STEP;
 }
-
-export const along = ([x, y]: Point, direction: number, by: number): Point => {
-  const [ux, uy] = unit(direction);
-  return roundPoint([x + ux * by, y + uy * by]);
-};

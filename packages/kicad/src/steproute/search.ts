@@ -9,7 +9,7 @@ import { type CopperShape, shapeDistance } from "../board.js";
 import { boxOf } from "../geometry.js";
 import { straightIn } from "../route/connect.js";
 import { Heap } from "../route/heap.js";
-import { cutLine, neckRooms, segmentsOf } from "../route/neck.js";
+import { neckRooms, placesOn, segmentsOf } from "../route/neck.js";
 import {
   breachOf,
   type ClearanceRules,
@@ -156,8 +156,7 @@ export function crossedBy(net: string, path: readonly RouteLeg[], areas: readonl
   return path.flatMap((step) => {
     if ("via" in step) return [];
     const there = others.filter(({ layer }) => layer === step.layer);
-    const length = there.length > 0 ? lineLength(step.points) : 0;
-    const places = Array.from({ length: Math.ceil(length / LOOK) }, (_, i) => cutLine(step.points, i * LOOK)[1][0]!);
+    const places = there.length > 0 ? placesOn(step.points, LOOK) : [];
     return there.filter(({ box, polygon }) => places.some((at) => boxHolds(box, at) && fillHolds(polygon, at)));
   });
 }
@@ -567,11 +566,12 @@ function inTheWay(
   box: Box,
 ): string[] {
   const found = new Set(layers.flatMap((layer) => obstacles.near(box, layer)));
-  const off = ({ at }: Obstacle) => Math.min(distance(at, a.at), b ? distance(at, b.at) : Number.POSITIVE_INFINITY);
+  const ends = b ? [a.at, b.at] : [a.at];
   return [...found]
     .filter((obstacle) => ![net, ...own].some((each) => ownCopper(each, obstacle)))
     .filter(({ kind }) => kind !== "hole" && kind !== "edge")
-    .sort((one, other) => off(one) - off(other))
+    .map(({ shape, label, net }) => ({ label, net, off: Math.min(...ends.map((end) => shapeDistance(shape, end))) }))
+    .sort((one, other) => one.off - other.off)
     .slice(0, 5)
     .map(({ label, net }) => (net === null ? label : `${label} (${net})`));
 }

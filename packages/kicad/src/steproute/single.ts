@@ -11,6 +11,7 @@ import { copperItems } from "../route/copper.js";
 import { boxOfShape, disc } from "../route/distance.js";
 import { segmentsOf } from "../route/neck.js";
 import {
+  type ClearanceHit,
   type ClearanceRules,
   clearanceHits,
   itemObstacles,
@@ -81,7 +82,7 @@ const MOST_STATES = 4_000_000;
 /** How far off the straight way a part may bar it, in mm. */
 const BARRING = 3;
 /** How many obstacles of a failed connection are named. */
-const MOST_NAMED = 5;
+export const MOST_NAMED = 5;
 /** A step that has looked at so many states takes up nothing more: it would run out of its time, and draw nothing at all. */
 const ENOUGH = 60_000_000;
 
@@ -394,9 +395,14 @@ function barredBy(work: Work, connection: StepConnection): string | null {
   );
 }
 
+/** What the best way would run across if all tracks and vias gave way, by its net. */
+export type Across = Map<string | null, string>;
+
+export const acrossOf = (hits: readonly ClearanceHit[]): Across =>
+  new Map(hits.map(({ net, obstacle }) => [net, net === null ? obstacle : `${obstacle} (${net})`]));
+
 interface Closing {
-  /** What the best way would run across if all tracks and vias gave way, by its net. */
-  across: Map<string | null, string>;
+  across: Across;
   /** The nets that leave that no room to give way where an end is walled in. */
   beside: string[];
 }
@@ -406,9 +412,8 @@ function closedBy(work: Work, connection: StepConnection): Closing {
   const found = searchBare(work, connection);
   if (!found?.ok) return { across: new Map(), beside: [] };
   const copper = newCopper(connection, found, spec);
-  const hits = clearanceHits(routes.around, copper, rules);
   return {
-    across: new Map(hits.map((hit) => [hit.net, hit.net === null ? hit.obstacle : `${hit.obstacle} (${hit.net})`])),
+    across: acrossOf(clearanceHits(routes.around, copper, rules)),
     beside: besideWalls(work, connection, copper),
   };
 }

@@ -14,7 +14,7 @@ import { areasOn, connections, type PairConnection, pairConnections, planes } fr
 import { foldsBack, type PairResult, routeApart, routePair } from "./pair.js";
 import { add, over, Routes } from "./routes.js";
 import { sizeOf } from "./search.js";
-import { drawAll, isOver, newCopper, notTried, type Work } from "./single.js";
+import { type Across, acrossOf, drawAll, isOver, MOST_NAMED, newCopper, notTried, type Work } from "./single.js";
 import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec, StepConnection } from "./types.js";
 
 export function routeStep(board: BoardFile, given: RouteStepSpec, rules: ClearanceRules): RouteStepResult {
@@ -75,27 +75,31 @@ function drawPairs(
       continue;
     }
     const all = over(around, movable, spec);
-    const coupled = routePair(board, all, pair, spec, rules, outline);
-    const result =
-      coupled.ok && !coupled.routed.some(foldsBack) ? coupled : singly(coupled, board, all, pair, spec, rules, outline);
+    const result = bestPair(board, all, pair, spec, rules, outline);
     states += result.states;
     if (result.ok) {
       routed.push(...result.routed);
       around = over(around, result.routed, spec);
       continue;
     }
-    const closedBy = netsAcross(board, all, pair, spec, rules, outline);
     // Where it would run without others' tracks, these are the cause.
-    const remedy = closedBy.length === 0 && result.remedy ? `; ${result.remedy}` : "";
-    const why = `the pair ${pair.nets.join("/")}: ${result.why}${remedy}`;
-    const told = { why, obstacles: result.obstacles, ...(closedBy.length > 0 && { closedBy }) };
+    const across = acrossTracks(board, all, pair, spec, rules, outline);
+    const remedy = across.size === 0 && result.remedy ? `; ${result.remedy}` : "";
+    const closedBy = [...across.keys()].filter((net) => net !== null);
+    const told = {
+      why: `the pair ${pair.nets.join("/")}: ${result.why}${remedy}`,
+      obstacles: across.size > 0 ? [...across.values()].slice(0, MOST_NAMED) : result.obstacles,
+      ...(closedBy.length > 0 && { closedBy }),
+    };
     for (const i of [0, 1] as const) failed.push({ net: pair.nets[i], from: pair.a[i], to: pair.b[i], ...told });
   }
   return { routed, failed, around, states };
 }
 
-/** A pair whose tracks can't run well coupled from pad to pad: near those, or over a short way, each runs by itself. */
-function singly(coupled: PairResult, ...args: Parameters<typeof routePair>): PairResult {
+/** Draws a pair coupled from pad to pad. If that can't be done well, its tracks run singly near those, or over a short way. */
+function bestPair(...args: Parameters<typeof routePair>): PairResult {
+  const coupled = routePair(...args);
+  if (coupled.ok && !coupled.routed.some(foldsBack)) return coupled;
   const wasSought = coupled.ok || coupled.hadWay !== undefined;
   const ways = [...(coupled.ok ? [] : [routeApart]), ...(wasSought ? [routeFanned] : [])];
   let { states } = coupled;
@@ -107,22 +111,24 @@ function singly(coupled: PairResult, ...args: Parameters<typeof routePair>): Pai
   return { ...coupled, states };
 }
 
-/** The nets across whose tracks and vias a pair would run if they gave way. */
-function netsAcross(
+/** What a pair would run across that can't be drawn. */
+function acrossTracks(
   board: BoardFile,
   all: Obstacles,
   pair: PairConnection,
   spec: RouteStepSpec,
   rules: ClearanceRules,
   outline: Box | null,
-): string[] {
-  const others = copperItems(board).filter(({ net }) => net === null || !pair.nets.includes(net));
-  if (others.length === 0) return [];
-  const bare = new Obstacles(obstacles(board, new Set(others.map(({ uuid }) => uuid))));
-  const found = routePair(board, bare, pair, spec, rules, outline);
-  if (!found.ok) return [];
+): Across {
+  const isOther = ({ net }: { net: string | null }) => net === null || !pair.nets.includes(net);
+  const standing = outline ? all.near(outline, null).filter(({ kind }) => kind === "track" || kind === "via") : [];
+  if (!standing.some(isOther)) return new Map();
+  const others = copperItems(board).filter(isOther);
+  const bare = obstacles(board, new Set(others.map(({ uuid }) => uuid)));
+  const found = bestPair(board, bare, pair, spec, rules, outline);
+  if (!found.ok) return new Map();
   const copper = found.routed.flatMap((route) => newCopper(route, route, spec));
-  return unique(clearanceHits(all, copper, rules).flatMap(({ net }) => net ?? []));
+  return acrossOf(clearanceHits(all, copper, rules));
 }
 
 /** Whether a pair's link is this connection. */

@@ -198,10 +198,10 @@ export interface RoutedConnection {
   };
   /** On the second track of a pair: the net of the first. */
   coupled?: string;
-  /** Which of a pair's two tracks it is that run uncoupled over a short way, or leave their pads so. */
+  /** Which of a pair's two tracks it is that run by themselves near their pads, or over a short way. */
   apart?: "first" | "second";
-  /** On the first track of a pair that is coupled where it has left its pads. */
-  fanned?: true;
+  /** On the first of them: how much of it does so, in mm. */
+  single?: number;
 }
 
 export interface FailedConnection {
