@@ -100,6 +100,12 @@ describe("a floorplan", () => {
     ]);
   });
 
+  it("names what a region connects to most also where that got its place later", () => {
+    const blocks = [block("radio", 4, { kind: "rf" }), block("mcu", 4), block("codec", 4)];
+    const { regions } = plan(60, 40, { blocks, links: [link("radio", "mcu", 1), link("mcu", "codec", 9)] });
+    expect(regions[1]!.why).toBe("next to codec, which it connects to most");
+  });
+
   it("puts what serves one pad of a part that stays beside that pad", () => {
     const parts = new Map([["sensor1", { ...standing(30, 1), box: box(22, 0, 16, 4) }]]);
     const regionAt = (x: number) => {

@@ -7,7 +7,7 @@ import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { rule } from "../rules.js";
 import { arrange, type Floor, gapTo, gapToPin, SHORT, type Site } from "./arrange.js";
-import { type Corners, marginFor, overlaps, toBox } from "./boxes.js";
+import { type Corners, marginFor, overlaps, rectGap, toBox } from "./boxes.js";
 import { type FloorInput, type Section, sectionsOf, yardOf } from "./sections.js";
 
 /** Each list is in block order. */
@@ -31,7 +31,7 @@ const TIGHTNESS = 0.25;
 const BESIDE = 4;
 const BORDER = 2;
 
-/** How far two regions may be apart, in mm, to lie next to each other. */
+/** How far a region may be from what it lies beside, in mm. */
 const NEXT_TO = 5;
 
 type Regions = ReadonlyMap<Section, Box>;
@@ -132,6 +132,7 @@ function settle(input: FloorInput, floor: Floor, sections: readonly Section[], m
   const standing = sections.filter(({ stands }) => stands);
   const regions = new Map<Section, Box>();
   const whys = new Map<Section, string>();
+  const arranged: { section: Section; copyOf: Section | undefined; isLoose: boolean }[] = [];
   for (const section of sections.filter(({ stands }) => !stands)) {
     const box = roundKey(section, regions, input, floor, manner);
     if (!box) continue;
@@ -151,11 +152,14 @@ function settle(input: FloorInput, floor: Floor, sections: readonly Section[], m
         whys.set(section, whyNot(section, group, areaOf(floor.usable) - sum(used.map(areaOf))));
         continue;
       }
-      const site = siteOf(section, sections, regions, input, manner);
-      const reason = reasonFor(site, box, i > 0 ? group[0] : undefined);
-      whys.set(section, strict ? reason : reason + tooNear(site, box));
       regions.set(section, box);
+      arranged.push({ section, copyOf: i > 0 ? group[0] : undefined, isLoose: !strict });
     }
+  }
+  // What a section connects to most may have got its place after it.
+  for (const { section, copyOf, isLoose } of arranged) {
+    const [site, box] = [siteOf(section, sections, regions, input, manner), regions.get(section)!];
+    whys.set(section, reasonFor(section, site, box, copyOf) + (isLoose ? tooNear(site, box) : ""));
   }
   return { regions, whys };
 }
@@ -251,20 +255,20 @@ const meanOf = (points: Point[]): Point => [
   sum(points.map(([, y]) => y)) / points.length,
 ];
 
-function reasonFor({ neighbours, pins }: Site, box: Box, copyOf: Section | undefined): string {
+function reasonFor({ yards }: Section, { neighbours, pins }: Site, box: Box, copyOf: Section | undefined): string {
+  const beside = (word: string, gap: number, what: string) =>
+    gap > NEXT_TO ? `where the board has room, ${Math.round(gap)} mm from ${what}` : `${word} ${what}`;
   const linked = neighbours.filter(({ weight }) => weight > 0);
   const heaviest = greatest(linked, ({ weight }) => weight);
   const pin = greatest(pins, ({ pull }) => pull);
   if (pin && pin.pull >= (heaviest?.weight ?? 0)) {
     const more = pins.length > 1 ? ` (with ${pins.length - 1} more of its parts there)` : "";
-    return `beside ${pin.ref}, fixed or at its edge${more}`;
+    return beside("beside", rectGap(box, yards.get(pin.ref)!), `${pin.ref}, fixed or at its edge${more}`);
   }
   if (copyOf) return `a copy of ${copyOf.name}: the same size, in line with it`;
-  if (!heaviest) return "where the board has room";
-  const gap = Math.round(gapTo(box, heaviest));
-  return gap > NEXT_TO
-    ? `where the board has room, ${gap} mm from ${heaviest.name}, which it connects to most`
-    : `next to ${heaviest.name}, which it connects to most`;
+  return heaviest
+    ? beside("next to", gapTo(box, heaviest), `${heaviest.name}, which it connects to most`)
+    : "where the board has room";
 }
 
 function tooNear({ neighbours }: Site, box: Box): string {
