@@ -8,7 +8,7 @@ import type { EdgeItem, LayoutAnchor, LayoutRegion, NetGroup, RoutingStep } from
 import { blockOps, replicateCopperOps, replicateOps } from "@gavrovesk/hub/layout/place";
 import type { Expanded } from "@gavrovesk/hub/layout/place/expansion";
 import { hotLoopNotes, hotLoopOf } from "@gavrovesk/hub/layout/place/hotloop";
-import { lineRow } from "@gavrovesk/hub/layout/place/line";
+import { antennasMatch, lineRow } from "@gavrovesk/hub/layout/place/line";
 import { type SpotOp, tryOut, withPart } from "@gavrovesk/hub/layout/place/trial";
 import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
 import { matchedTopology } from "@gavrovesk/hub/layout/roles/match";
@@ -78,7 +78,7 @@ it("places the key part, then what must be nearest to its pins, block after bloc
       "place_near C6 Y1.1",
       "place_near R4 U1.8",
       "place_near R3 U1.7",
-      "place_near R5 U1.9",
+      "place_in R5",
       "place_near R9 U1.10",
     ]
   `);
@@ -455,19 +455,38 @@ it("stands the antenna's own match at the antenna where the chip's row would end
   for (const ref of ["L1", "C1"]) expect(away(ref, "RF")).toBeLessThan(5);
 });
 
-it("stands what hangs on a chip by one signal together, and off the chip's pins", () => {
+it("tells an antenna's own match from the chip's, and takes a single one apart nowhere", () => {
+  const antennas = (nets: Record<string, string>) => {
+    const GND = "U1.4:GND:power_in AE1.2 C1.2 C2.2 C3.2 C4.2";
+    const netlist = netlistOf({ ...nets, GND }, { AE1: { footprint: "RF_Antenna:A" } });
+    const t = matchedTopology(netlist, new Set(), new Set());
+    const board = boardOf(OUTLINE, ...inARow(netlist, () => 0.8));
+    return [...antennasMatch(t, lineRow(board, t, "U1", () => true)!).keys()].sort();
+  };
+  const two = { RF: "U1.1:LNA_IN C1.1 L1.1", RF_50: "L1.2 C2.1 C3.1 L2.1", FEED: "L2.2 C4.1 AE1.1" };
+  expect(antennas(two)).toEqual(["C3", "C4", "L2"]);
+  expect(antennas({ RF: "U1.1:LNA_IN C1.1 C2.1 L1.1", FEED: "L1.2 C3.1 C4.1 AE1.1" })).toEqual([]);
+});
+
+it.each([
+  ["alone", {}],
+  // Where the chip will be is not known beforehand then.
+  ["beside a converter", { VIN: "U2.1:VIN:power_in C3.1", SW: "U2.2:SW:power_out L1.1" }],
+])("stands what hangs on a chip by one signal together, and off the pins of the chip %s", (_, more) => {
   const nets = {
+    ...more,
     LED: "U1.2:IO R1.1",
     LED_A: "R1.2 D1.1",
     BOOT: "U1.3:IO SW1.1 R2.1",
-    VDD: "U1.8:VDD:power_in C1.1 R2.2",
-    GND: "U1.4:GND:power_in D1.2 SW1.2 C1.2",
+    VDD: "U1.8:VDD:power_in C1.1 R2.2 L1.2",
+    GND: "U1.4:GND:power_in D1.2 SW1.2 C1.2 U2.4:GND:power_in C3.2",
   };
   const netlist = netlistOf(nets, { D1: { value: "LED" } });
   const away = placedIn(
     netlist,
     inARow(netlist, (ref) => (ref === "SW1" ? 3 : 0.8)),
     [12, 8, 48, 32],
+    ["u1", "u2"].filter((id) => id === "u1" || "SW" in more),
   );
   expect(away("R1", "LED_A", "D1")).toBeLessThan(4);
   expect(away("R2", "BOOT", "SW1")).toBeLessThan(4);

@@ -24,6 +24,7 @@ import {
   type PadRules,
   type PartSpot,
   placeNear,
+  pullsOn,
   tracksOn,
 } from "../../layout/slots.js";
 import { FAB_STACKUPS, type FabStackups, stackupFor, templatePlies } from "./stackup.js";
@@ -214,7 +215,9 @@ function slotBy(board: BoardFile, op: PlaceNearOp, off?: OffCopper): PartSpot {
 }
 
 /** In the region, else anywhere on the board. */
-function spotIn(board: BoardFile, { ref, within, pulls, ignore: ignored, channel }: PlaceInOp, off?: OffCopper) {
+function spotIn(board: BoardFile, op: PlaceInOp, off?: OffCopper) {
+  const { ref, within, ignore: ignored, channel } = op;
+  const pulls = pullsOn(board, op.pulls);
   const options = { ignore: new Set(ignored), offCopper: off };
   const wide = channel && { channel: { gap: channel.gap, own: new Set(channel.own) } };
   const spot = bestSpot(board, ref, boxFrom(within), pulls, { ...options, ...wide });

@@ -163,7 +163,8 @@ type BoxValues = [x1: number, y1: number, x2: number, y2: number];
 export interface PlaceInOp extends PlacingOp {
   op: "place_in";
   within: BoxValues;
-  pulls: { pin: string; to: Point; w: number }[];
+  /** Each to a point, or to the free room in front of another part's pin (U3.7), wherever that is by then. */
+  pulls: { pin: string; to: Point | string; w: number }[];
   ignore: string[];
   /** The gap that the block keeps from the parts of others. */
   channel?: { gap: number; own: string[] };

@@ -584,9 +584,14 @@ class Placing {
     for (const [ref, spot] of settled) this.#put(ref, spot);
     for (const ref of this.#refs)
       if (!this.#footprints.has(ref)) notes.push(`${ref} is not on the board; sync brings it.`);
+    // What the plan gives to a chip's pin goes there.
+    const given = this.shared.roles.flatMap(({ ref, planned, anchor }) =>
+      planned && anchor && isIc(anchor.ref) ? ref : [],
+    );
+    const isHere = (ref: string) => !given.includes(ref) && (this.#waits(ref) || this.#stands(ref));
     const hanging = hangingGroups(this.shared.t)
       .filter(({ at }) => this.#refs.includes(at.ref))
-      .map(({ at, refs }) => ({ at, refs: refs.filter((ref) => this.#waits(ref) || this.#stands(ref)) }));
+      .map(({ at, refs }) => ({ at, refs: refs.filter(isHere) }));
     const apart = new Set(hanging.flatMap(({ refs }) => refs));
     for (const [i, whole] of this.members.entries()) {
       const block = { ...whole, refs: whole.refs.filter((ref) => !apart.has(ref)) };
@@ -858,14 +863,13 @@ class Placing {
   #placeHanging({ at, refs }: Hanging): void {
     const { t } = this.shared;
     const key = greatest(refs, (ref) => areaOfPart(this.board, ref));
-    const to = this.#beforePin(at);
-    if (key !== undefined && to && refs.every((ref) => this.#waits(ref))) {
+    if (key !== undefined && this.#canAnchor(at) && refs.every((ref) => this.#waits(ref))) {
       const lines = linesOf(t, key);
       const line = lines.includes(at.net) ? at.net : lines[0];
       const { pin } = pinsOfPart(t, key).find(({ net }) => net === line)!;
       const isKey = (ref: string) => isIc(ref) || this.members.some(({ anchor }) => anchor === ref);
       const channel = { gap: rule("LW-517").params.channel, own: this.#refs.filter((ref) => !isKey(ref)) };
-      this.#add({ op: "place_in", ref: key, pulls: [{ pin, to, w: 1 }], channel });
+      this.#add({ op: "place_in", ref: key, pulls: [{ pin, to: `${at.ref}.${at.pin}`, w: 1 }], channel });
     }
     // The others follow from those that have their places.
     const met = refs.filter((ref) => !this.#waits(ref));
@@ -877,17 +881,6 @@ class Placing {
         met.push(next);
       }
     for (const ref of refs) this.#emit(ref);
-  }
-
-  /** A little way out of a chip from one of its pins; null while it is not known where the chip will be. */
-  #beforePin(pin: PinRef): Point | null {
-    const standing = this.#stands(pin.ref) ? this.#footprints.get(pin.ref) : undefined;
-    const chip = (this.#planned.get(pin.ref) ?? standing)?.at;
-    const at = this.#pointOf(pin);
-    if (!at || !chip) return null;
-    const [x, y] = offset(chip, at);
-    const way = BESIDE / Math.hypot(x, y);
-    return [at[0] + way * x, at[1] + way * y];
   }
 
   /** Of a divider's second resistor, the first one's pin that they share. */

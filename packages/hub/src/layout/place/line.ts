@@ -66,17 +66,19 @@ export function lineRow(
 
 /**
  * Of a row with two matches, the chip's and the antenna's, the parts of the latter, each with the net that leads to the antenna.
- * Between them the line has its own impedance and may be of any length: there, each match has a part to ground.
+ * Between them the line has its own impedance and may be of any length: there, each match has a part in the line and one to
+ * ground.
  */
 export function antennasMatch(t: NetTopology, { parts, end }: LineRow): Map<string, string> {
   const left = [...parts.keys()].reverse();
   const match = new Map<string, string>();
   for (let net: string | undefined = end.net; net !== undefined; ) {
     const on = left.filter((ref) => !match.has(ref) && netsOf(t, ref).includes(net!));
-    const [shunt, ...more] = on.filter((ref) => netsOf(t, ref).some(t.isGround));
-    if (shunt) match.set(shunt, net);
-    if (more.length > 0) return match;
-    const series = on.find((ref) => !netsOf(t, ref).some(t.isGround));
+    const shunts = on.filter((ref) => netsOf(t, ref).some(t.isGround));
+    const series = on.find((ref) => !shunts.includes(ref));
+    const isBetween = net !== end.net && series !== undefined && shunts.length > 1;
+    for (const shunt of isBetween ? shunts.slice(0, 1) : shunts) match.set(shunt, net);
+    if (isBetween) return match;
     if (series) match.set(series, net);
     net = series && netsOf(t, series).find((each) => each !== net);
   }

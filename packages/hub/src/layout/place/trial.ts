@@ -12,7 +12,7 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { spotOf } from "../../design/pcbops/items.js";
 import type { PlaceInOp, PlaceNearOp, PlaceOp } from "../../design/pcbops/types.js";
 import { rule } from "../rules.js";
-import { bestSpot, boxTaken, holds, type OffCopper, type PartSpot, pullTo } from "../slots.js";
+import { bestSpot, boxTaken, holds, type OffCopper, type PartSpot, pullsOn, pullTo } from "../slots.js";
 
 /** What puts one part somewhere: a place that is settled, or a search for one. */
 export type SpotOp = (PlaceOp & Spot) | PlaceNearOp | PlaceInOp;
@@ -125,6 +125,6 @@ function spotBeside(board: BoardFile, op: PlaceNearOp | PlaceInOp, region: Box, 
   const outline = boardOutline(board).box;
   if (!outline) return null;
   const room = commonBox(besideRegion(boxOfPart(board, op.ref)!, region), grow(outline, -rule("LW-502").params.min));
-  const pulls = op.op === "place_near" ? [pullTo(board, op.ref, op.anchor) ?? []].flat() : op.pulls;
+  const pulls = op.op === "place_near" ? [pullTo(board, op.ref, op.anchor) ?? []].flat() : pullsOn(board, op.pulls);
   return bestSpot(board, op.ref, room, pulls, { ignore: new Set(op.ignore), ...clear, onBoard: true });
 }

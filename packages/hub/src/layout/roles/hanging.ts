@@ -5,6 +5,7 @@ import { once } from "@gavrovesk/kicad/util";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { isCap, isConnector, isLed, isSounder, isSwitch } from "./parts.js";
+import { FEEDBACK } from "./passives.js";
 import { linesOf, type NetPin, type NetTopology } from "./topology.js";
 
 export interface Hanging {
@@ -28,7 +29,8 @@ export const hangingGroups = once((t: NetTopology): readonly Hanging[] => {
         else if (!isCap(met)) group.add(pin.ref);
       }
     const [at, ...others] = unique(ends);
-    if (!at || others.length > 0 || !isIc(at.ref)) return [];
+    // A lamp that its driver measures the current of serves that.
+    if (!at || others.length > 0 || !isIc(at.ref) || FEEDBACK.test(at.fn)) return [];
     for (const ref of group) left.delete(ref);
     return { at, refs: [...group] };
   });

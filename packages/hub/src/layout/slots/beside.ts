@@ -5,7 +5,8 @@ import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
 import { offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { overlaps } from "../floorplan/boxes.js";
+import type { PlaceInOp } from "../../design/pcbops/types.js";
+import { nearestSide, OUTWARDS, overlaps } from "../floorplan/boxes.js";
 import type { OffCopper } from "./copper.js";
 import { lineCosts, RADIUS, type Served } from "./lines.js";
 import { type PartSpot, type Pull, spotFor } from "./region.js";
@@ -20,6 +21,8 @@ import {
   movedBox,
   type Parts,
   PLACE_ANYWAY,
+  padBox,
+  padExtent,
   partsOf,
   ROTATIONS,
   roomFor,
@@ -55,6 +58,8 @@ const FAR = 5;
 const FOR_ROOM = 2;
 /** How much farther from its pin a part of a block goes to fit in better, in mm. */
 const GIVES_WAY = 1.5;
+/** How far out of a chip what need not be near its pin is drawn, in mm. */
+const IN_FRONT = 3;
 
 /**
  * The nearest legal slot for a part beside a pin; in its region when one is given, as long as there is room, and there with
@@ -188,6 +193,18 @@ export function pullTo(board: BoardFile, ref: string, anchor: string): Pull | nu
     .find(({ reference }) => reference === ref)
     ?.pads.find(({ net }) => net !== undefined && net === pin?.net);
   return pin && own ? { pin: own.number, to: pin.at, w: 1 } : null;
+}
+
+/** Pulls with the points that they lead to on the board as it is. */
+export function pullsOn(board: BoardFile, pulls: PlaceInOp["pulls"]): Pull[] {
+  return pulls.flatMap(({ to, ...pull }): Pull | [] => {
+    if (typeof to !== "string") return { ...pull, to };
+    const served = anchorPad(partsOf(board), to);
+    if (!served) return [];
+    const { owner, pad } = served;
+    const [x, y] = OUTWARDS[nearestSide(padExtent(pad), padBox(owner))];
+    return { ...pull, to: [pad.at[0] + IN_FRONT * x, pad.at[1] + IN_FRONT * y] };
+  });
 }
 
 let steps: [i: number, j: number][] | undefined;
