@@ -12,7 +12,7 @@ import { filesOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { expect, it, vi } from "vitest";
 import type { Step } from "../../../../testing/agents/script.mjs";
-import { DEMOS, openEditor, press } from "../../../../testing/kicad.js";
+import { DEMOS, kicadCli, kicadMajor, openEditor, press } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
 import { eventually } from "../../../../testing/wait.js";
 import { type Stage, stage } from "./stage.js";
@@ -241,6 +241,56 @@ it("takes back and does again, in any order, what one chat took off and the next
   await take(second, true);
   expect(design()[1]).toBe(cleared);
 });
+
+it.runIf(kicadMajor() >= 10)(
+  "takes back, does again and approves what was done before a newer KiCad wrote the design in its own format",
+  async () => {
+    const scene = await demo();
+    const { hub, projectId } = scene;
+    const upgrade = () => {
+      kicadCli("sch", "upgrade", join(scene.root, AMP));
+      kicadCli("pcb", "upgrade", join(scene.root, BOARD));
+    };
+    // Teardrops have no ids there, and may come back in another place.
+    const design = () =>
+      [AMP, BOARD].map((file) =>
+        text(scene, file)
+          .replace(/\n\t\t\(filled_polygon[\s\S]*?\n\t\t\)/g, "")
+          .split("\n")
+          .sort(),
+      );
+    const old = files(scene);
+    upgrade();
+    const start = design();
+    for (const file of [AMP, BOARD]) writeFileSync(join(scene.root, file), old[file]!);
+
+    const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+    const edit = async (threadId: string, ...ops: SheetOp[]) =>
+      expect(await hub.editSchematic(projectId, { threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
+    const move = { op: "move", ref: "C201", by: [0, 1], tracks: "remove" };
+    expect(await hub.editPcb(projectId, { threadId: one.threadId, ops: [move], apply: true })).toMatchObject({
+      ok: true,
+    });
+    await edit(two.threadId, { op: "set_fields", target: "R201", fields: { Value: "1" } });
+    await edit(one.threadId, { op: "place", lib: "Device:R", at: [25.4, 25.4], ref: "R299" }, ...wire(12.7));
+    const changes = [await one.stop(), await two.stop()];
+    const staged = hub.createThread(projectId, { mode: "review" });
+    await edit(staged, { op: "set_fields", target: "R202", fields: { Value: "2" } });
+    upgrade();
+    const end = design();
+
+    const redos: { to: string; after: string }[] = [];
+    for (const { to, after } of changes) {
+      const undone = await hub.restore(projectId, to, { after, undo: true });
+      expect(undone).toMatchObject({ ok: true, files: [{ path: AMP }, { path: BOARD }] });
+      if (undone.ok) redos.push({ to: undone.before!, after: undone.after! });
+    }
+    expect(design()).toEqual(start);
+    for (const { to, after } of redos) await hub.restore(projectId, to, { after });
+    expect(design()).toEqual(end);
+    expect(await hub.approveDraft(staged)).toMatchObject({ ok: true });
+  },
+);
 
 it("takes back what was done to a net that has got another name since, but brings no connection back twice", async () => {
   const scene = await demo();

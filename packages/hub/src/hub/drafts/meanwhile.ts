@@ -4,6 +4,7 @@ import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { unique } from "@gavrovesk/protocol/lists";
 import { bracketed, firstFew } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
+import { readAlike } from "../restore/format.js";
 import { changedTwice, itemChanges } from "../texts.js";
 import type { NetlistEffect } from "../types.js";
 
@@ -33,9 +34,7 @@ async function textsOf(
   versions: readonly (string | null)[],
 ): Promise<[kind: TextKind | undefined, texts: (string | null)[]]> {
   const kind = /\.kicad_(pcb|sch)$/.exec(path)?.[1] as TextKind | undefined;
-  const history = hub.history(projectId);
-  const read = async (version: string | null) => version && history.read(version, path).then(String, () => null);
-  return [kind, kind ? await Promise.all(versions.map(read)) : []];
+  return [kind, kind ? await readAlike(hub, projectId, versions, path) : []];
 }
 
 /**

@@ -7,6 +7,7 @@ import type { Hub } from "../../hub.js";
 import { requireProject, requireThread } from "../core.js";
 import { changedTwice } from "../texts.js";
 import { chatsOf } from "../writers.js";
+import { readAlike } from "./format.js";
 import { timesOf } from "./order.js";
 
 const YOU = "you";
@@ -62,13 +63,10 @@ export async function changedAgain(
   versions: readonly [string, string, string],
   paths: readonly string[],
 ): Promise<string[]> {
-  const history = hub.history(projectId);
   const names = paths.map(async (path) => {
     const kind = (["pcb", "sch"] as const).find((kind) => path.endsWith(`.kicad_${kind}`));
-    if (!kind) return [];
-    const read = (version: string) => history.read(version, path).then(String, () => null);
-    const [made, was, now] = await Promise.all(versions.map(read));
-    return made && was && now ? changedTwice(kind, made, was, now) : [];
+    const [made, was, now] = kind ? await readAlike(hub, projectId, versions, path) : [];
+    return kind && made && was && now ? changedTwice(kind, made, was, now) : [];
   });
   // The value beside a part's name is one of several by now.
   return unique((await Promise.all(names)).flat().map((name) => name.replace(/ \(.*\)$/, "")));

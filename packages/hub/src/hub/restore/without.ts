@@ -7,6 +7,7 @@ import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
 import { type Left, withoutChange } from "../texts.js";
 import type { Extent } from "../writers.js";
+import { readLike } from "./format.js";
 import type { Reordered } from "./order.js";
 
 /** A part of a change: from one version to another. */
@@ -53,11 +54,7 @@ export async function fileWithout(
   const now = await readHashed(inside(requireProject(hub, projectId).root, path)).catch(nullIfMissing);
   if (!now) return null;
   const kind = (/(?:pcb|pro)$/.exec(path)?.[0] ?? "sch") as "pcb" | "pro" | "sch";
-  const at = (version: string) =>
-    hub
-      .history(projectId)
-      .read(version, path)
-      .then(String, () => null);
+  const at = (version: string) => readLike(hub, projectId, version, path, now.text);
 
   // One by one, as a board may have 70 MB.
   const takenOut = async (text: string | null, steps: Extent["steps"]): Promise<Left | null> => {

@@ -1,0 +1,55 @@
+// A newer KiCad writes a sheet or board anew when the person first saves it there. What was recorded before is compared with
+// it, and taken back in it, as that KiCad writes it: else every item would seem to have been changed by that save.
+
+import { join } from "node:path";
+import { readTextOrNull } from "../../files.js";
+import type { Hub } from "../../hub.js";
+import { kicadEnv } from "../../kicad/settings.js";
+import { run } from "../../run.js";
+import { inVersion } from "../drafts/effect.js";
+
+/** A file's texts at several versions, the last of which is the newest, in that one's format; null for none. */
+export async function readAlike(
+  hub: Hub,
+  projectId: string,
+  versions: readonly (string | null)[],
+  path: string,
+): Promise<(string | null)[]> {
+  const last = versions.at(-1) ?? null;
+  const now = last === null ? null : await recorded(hub, projectId, last, path);
+  const older = versions.slice(0, -1).map((version) => version && readLike(hub, projectId, version, path, now ?? ""));
+  return [...(await Promise.all(older)), now];
+}
+
+/** A file's text at a version, in the format of a later text where a KiCad here can write that; null for none. */
+export async function readLike(
+  hub: Hub,
+  projectId: string,
+  version: string,
+  path: string,
+  later: string,
+): Promise<string | null> {
+  const text = await recorded(hub, projectId, version, path);
+  if (text === null || !isOlder(text, later)) return text;
+  // KiCad 10 is the first that can be asked to.
+  const kicad = await hub.walk().kicadFor(10);
+  if (!kicad) return text;
+  return inVersion(hub, projectId, version, [], async (root) => {
+    const args = [path.endsWith(".kicad_pcb") ? "pcb" : "sch", "upgrade", path];
+    const { error } = await run(kicad.cli, args, { cwd: root, env: await kicadEnv(kicad), timeoutMs: UPGRADE_MS });
+    return error ? text : readTextOrNull(join(root, path));
+  });
+}
+
+/** A board of 70 MB takes minutes on a busy machine. */
+const UPGRADE_MS = 600_000;
+
+const recorded = (hub: Hub, projectId: string, version: string, path: string): Promise<string | null> =>
+  hub
+    .history(projectId)
+    .read(version, path)
+    .then(String, () => null);
+
+const isOlder = (text: string, later: string): boolean => formatOf(text) < formatOf(later);
+
+const formatOf = (text: string): number => Number(/^\s*\(kicad_(?:pcb|sch)\s+\(version (\d+)\)/.exec(text)?.[1]);
