@@ -710,6 +710,21 @@ test("a pair that leaves its pads singly runs at multiples of 45° where they fa
   for (const route of routed) buildTrack(file, { ...route, width: 0.3, via: { size: 0.6, drill: 0.3 } });
 });
 
+test("a pair whose way another closes takes the best that is left, not one that winds round its ends", () => {
+  const row = ["P", "N", "Q", "R"].map((net, i): Pad => [net, 0, 1.5 * i, `${i + 1}`, 0.6]);
+  const file = board(
+    '(gr_rect (start -2 -2) (end 12 7) (layer "Edge.Cuts"))',
+    part("J1", 0, 0, ...row),
+    part("U1", 6.5, 3.3, ["P", 0, 0.5, "1", 0.6], ["N", 0, -0.5, "2", 0.6]),
+    part("U2", 5.8, -0.5, ["Q", 0, -0.5, "1", 0.6], ["R", 0, 0.5, "2", 0.6]),
+  );
+  const pairs = [["P", "N"] as const, ["Q", "R"] as const].map((nets) => ({ nets, width: 0.25, gap: 0.2 }));
+  const spec = step(["P", "N", "Q", "R"], { layers: ["F.Cu"], pairs });
+  const { routed } = routeStep(file, spec, { clearance: () => 0.2, edge: 0.3 });
+  const [p, n] = ["P", "N"].map((net) => routed.find((route) => route.net === net)!.length);
+  expect([p! < 16, Math.abs(p! - n!) < 2]).toEqual([true, true]);
+});
+
 test("a supply pin runs to its capacitor, which drops to the plane for both, if a short track does", () => {
   const items = [EDGE, TWO[0]!, part("C1", 2, 0, ["A", 0, 0]), filled("A", "In1.Cu", "plane", -9, -9, 29, 9)];
   const geometry = new Map([["A", { width: 0.2, via: { size: 0.6, drill: 0.3 }, decoupled: true }]]);

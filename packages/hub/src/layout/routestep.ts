@@ -229,6 +229,14 @@ export function belowLinesNote(routed: readonly RoutedConnection[], { returns = 
 const lateNote = (late: RouteStepResult["failed"]) =>
   `Not tried, as the step’s time was over (call route_step again for them): ${late.map(({ net, from, to }) => `${net} ${from} → ${to}`).join("; ")}.`;
 
+/** How far a pair's tracks run by themselves, where its impedance is not what its class asks for. */
+function apartNote(p: RoutedConnection, n: RoutedConnection): string {
+  const longer = p.length > n.length ? p : n;
+  const { length, single = 0 } = longer;
+  const skew = round3(Math.abs(p.length - n.length));
+  return `${p.net}/${n.net} ${p.from} → ${p.to}: skew ${skew} mm; coupled ${round3(length - single)} mm, apart ${single} mm.`;
+}
+
 const SHOWN_OBSTACLES = 3;
 
 /** What was drawn, then a line for each connection that was not. */
@@ -239,7 +247,7 @@ export function routeNotes(
   const vias = routed.reduce((sum, done) => sum + done.vias, 0);
   const drops = routed.filter(({ drop }) => drop).length;
   const pairs = routed.filter(
-    ({ pair, single, length }) => pair || (single !== undefined && single < length / 2),
+    ({ pair, apart, single = 0, length }) => pair || (apart === "first" && single < length / 2),
   ).length;
   const late = failed.filter((each) => each.late);
   const tried = failed.filter((each) => !each.late);
@@ -264,12 +272,7 @@ export function routeNotes(
       const limit = viaBudget !== null && vias >= viaBudget ? "the step’s via budget allows" : "there is room for";
       return `${net} at ${from}: its current asks for ${wanted} vias to the plane, and ${limit} ${more.length + 1}.`;
     }),
-    ...routed.flatMap(({ net, from, to, length, single }, i) => {
-      if (single === undefined) return [];
-      const second = routed[i + 1]!;
-      const skew = round3(Math.abs(length - second.length));
-      return `${net}/${second.net} ${from} → ${to}: skew ${skew} mm; coupled ${round3(length - single)} mm, apart ${single} mm.`;
-    }),
+    ...routed.flatMap((first, i) => (first.apart === "first" ? apartNote(first, routed[i + 1]!) : [])),
     ...(late.length > 0 ? [lateNote(late)] : []),
     ...tried.map(({ net, from, to, why, obstacles }) => {
       const near = obstacles.length > 0 ? ` (near: ${obstacles.slice(0, SHOWN_OBSTACLES).join("; ")})` : "";

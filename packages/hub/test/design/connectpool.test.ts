@@ -438,11 +438,11 @@ it("tells and draws what the router found", () => {
   ]);
   const short: RoutedConnection[] = [
     { ...line, net: "D+", apart: "first", single: 3.2 },
-    { ...line, net: "D-", length: 6.25, apart: "second" },
+    { ...line, net: "D-", length: 6.25, apart: "second", single: 4.45 },
   ];
   expect(routeNotes(namedStep(["D+", "D-"], [], null), { ...result, routed: short, failed: [], ripped: 0 })).toEqual([
     "route_step nets (2 nets): 2 of 2 connections drawn.",
-    "D+/D- U1.1 → U2.1: skew 1.25 mm; coupled 1.8 mm, apart 3.2 mm.",
+    "D+/D- U1.1 → U2.1: skew 1.25 mm; coupled 1.8 mm, apart 4.45 mm.",
   ]);
   const board = boardOf();
   expect(untriedNote(namedStep(["S"], [], null), ["F.Cu"], board)).toMatch(/on F\.Cu alone, since .* B\.Cu among/);

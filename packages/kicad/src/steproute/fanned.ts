@@ -2,6 +2,7 @@
 // track leaves its pad by itself, and from where there is room for both they run coupled.
 
 import type { Box } from "@gavrovesk/protocol/box";
+import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, dot, lineLength, offset, type Point } from "@gavrovesk/protocol/point";
 import { round6 } from "@gavrovesk/protocol/rounding";
 import type { BoardFile } from "../board.js";
@@ -59,8 +60,6 @@ interface Mouth extends Place {
   side: 1 | -1;
   /** From there into each pad. */
   tails: readonly [p: LayerStep, n: LayerStep];
-  /** How much longer P's way there is than N's, in mm. */
-  skew: number;
 }
 
 /** How far from the middle of its pads a pair may close up, and how closely that is looked over, in mm. */
@@ -70,6 +69,8 @@ const LOOK = 0.5;
 const APART = 3;
 /** How many places are tried at each end. */
 const MOST_PLACES = 80;
+/** How many ways from end to end are drawn, of which the best is taken: some wind round an end. */
+const MOST_DRAWN = 10;
 /** The most states of one track's way into its pad, of one line between the ends, and of all those lines. */
 const TAIL_BUDGET = 3000;
 const LINE_BUDGET = 400_000;
@@ -99,19 +100,25 @@ export function routeFanned(
   const goals = mouthsOf(fan, goal, middle(start));
   const starts = goals.length > 0 ? mouthsOf(fan, start, middle(goal)) : [];
   const joins = starts
-    .flatMap((from) => {
-      // Coming in, the pair sees P on the other side than going out.
-      const fitting = goals.filter((to) => from.side === -to.side);
-      return fitting.map((to) => ({ from, to, cost: from.cost + to.cost + Math.abs(from.skew + to.skew) }));
-    })
+    // Coming in, the pair sees P on the other side than going out.
+    .flatMap((from) => goals.flatMap((to) => (from.side === -to.side ? { from, to, cost: from.cost + to.cost } : [])))
     .sort((one, other) => one.cost - other.cost);
   const enough = fan.states + MOST_STATES;
+  const drawn: Tracks[] = [];
   for (const { from, to } of joins) {
-    if (fan.states > enough) break;
-    const routed = joined(fan, from, to);
-    if (routed) return { ok: true, states: fan.states, routed };
+    if (fan.states > enough || drawn.length === MOST_DRAWN) break;
+    const tracks = joined(fan, from, to);
+    if (tracks) drawn.push(tracks);
   }
-  return { ok: false, why: "", obstacles: [], states: fan.states };
+  const routed = greatest(drawn, (tracks) => -costOf(tracks));
+  const { states } = fan;
+  return routed ? { ok: true, states, routed } : { ok: false, why: "", obstacles: [], states };
+}
+
+/** The longer track, its way that is not coupled, and what the other lacks of its length. */
+function costOf([p, n]: Tracks): number {
+  const single = Math.max(p.single ?? 0, n.single ?? 0);
+  return Math.max(p.length, n.length) + (APART - 1) * single + Math.abs(p.length - n.length);
 }
 
 const pitchOf = ({ width, gap }: PairConnection): number => width + gap;
@@ -131,9 +138,8 @@ function mouthsOf(fan: Fan, pads: PadPair, to: Point): Mouth[] {
       const key = `${place.out} ${side}`;
       const tails = found.has(key) ? null : tailsOf(fan, place, side, pads);
       if (!tails) continue;
-      const [p, n] = [lineLength(tails[0].points), lineLength(tails[1].points)];
-      const cost = APART * Math.max(p, n) + distance(place.ahead, to);
-      found.set(key, { ...place, side, tails, skew: p - n, cost });
+      const longest = Math.max(...tails.map(({ points }) => lineLength(points)));
+      found.set(key, { ...place, side, tails, cost: APART * longest + distance(place.ahead, to) });
     }
   return [...found.values()];
 }
@@ -229,6 +235,6 @@ function joined(fan: Fan, from: Mouth, to: Mouth): Tracks | null {
   const isClear =
     clearanceHits(around, newCopper(p, p, spec), rules).length === 0 &&
     clearanceHits(besideP, newCopper(n, n, spec), rules).length === 0;
-  const single = lineLength(from.tails[0].points) + lineLength(to.tails[0].points);
-  return isClear ? uncoupled(p, n, single) : null;
+  const single = (i: 0 | 1) => lineLength(from.tails[i].points) + lineLength(to.tails[i].points);
+  return isClear ? uncoupled([p, n], [single(0), single(1)]) : null;
 }

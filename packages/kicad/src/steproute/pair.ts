@@ -135,13 +135,13 @@ export function routeApart(
   };
   const p = draw(0);
   const n = p && draw(1);
-  return n ? { ok: true, states, routed: uncoupled(p, n, p.length) } : fail();
+  return n ? { ok: true, states, routed: uncoupled([p, n], [p.length, n.length]) } : fail();
 }
 
-/** Both tracks of a pair that is coupled in part at most; `single` is how much of P's runs by itself, in mm. */
-export const uncoupled = (p: RoutedConnection, n: RoutedConnection, single: number): Tracks => [
-  { ...p, apart: "first", single: round3(single) },
-  { ...n, apart: "second" },
+/** Both tracks of a pair that is coupled in part at most; `single` tells how much of each runs by itself, in mm. */
+export const uncoupled = ([p, n]: Tracks, single: readonly [p: number, n: number]): Tracks => [
+  { ...p, apart: "first", single: round3(single[0]) },
+  { ...n, apart: "second", single: round3(single[1]) },
 ];
 
 /** How closely a track is looked over for a place where it comes back to itself, and after what way, in mm. */

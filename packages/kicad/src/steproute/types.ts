@@ -200,7 +200,7 @@ export interface RoutedConnection {
   coupled?: string;
   /** Which of a pair's two tracks it is that run by themselves near their pads, or over a short way. */
   apart?: "first" | "second";
-  /** On the first of them: how much of it does so, in mm. */
+  /** How much of it does so, in mm. */
   single?: number;
 }
 
