@@ -498,6 +498,27 @@ it.each([
   expect(away("C1", "VDD")).toBeLessThan(3);
 });
 
+it("stands a buzzer in its chip's region before the pin that drives it, whichever block comes first", () => {
+  const nets = {
+    BUZZ: "U1.3:IO R1.1",
+    GATE: "R1.2 Q1.1:G:input",
+    DRAIN: "Q1.2:D BZ1.2",
+    VDD: "U1.8:VDD:power_in BZ1.1 C1.1",
+    GND: "U1.4:GND:power_in Q1.3:S C1.2",
+  };
+  const netlist = netlistOf(nets);
+  const parts = inARow(netlist, (ref) => (ref === "BZ1" ? 4 : 0.8));
+  for (const blocks of [
+    ["u1", "bz1"],
+    ["bz1", "u1"],
+  ]) {
+    const away = placedIn(netlist, parts, [12, 6, 48, 34], blocks);
+    expect(away("R1", "BUZZ")).toBeLessThan(8);
+    expect(away("Q1", "DRAIN", "BZ1")).toBeLessThan(4);
+    expect(away("C1", "VDD")).toBeLessThan(3);
+  }
+});
+
 it("keeps an antenna's feed short, wherever the chip's other lines lead", () => {
   const lines = [2, 3, 4, 5, 6, 7].map((pin) => [`N${pin}`, `U1.${pin} J1.${pin}`]);
   const radio = { RF: "U1.1:LNA_IN L1.1", FEED: "L1.2 AE1.1", GND: "U1.8:GND:power_in AE1.2" };

@@ -593,10 +593,13 @@ class Placing {
       .filter(({ at }) => this.#refs.includes(at.ref))
       .map(({ at, refs }) => ({ at, refs: refs.filter(isHere) }));
     const apart = new Set(hanging.flatMap(({ refs }) => refs));
-    for (const [i, whole] of this.members.entries()) {
+    for (const whole of this.members) {
       const block = { ...whole, refs: whole.refs.filter((ref) => !apart.has(ref)) };
-      if (block.anchor !== null && this.#waits(block.anchor)) this.#placeKey(block.anchor, whole, i === 0);
-      if (block.anchor !== null) this.#placeLine(block.anchor);
+      const { anchor } = block;
+      if (anchor !== null && !apart.has(anchor)) {
+        if (this.#waits(anchor)) this.#placeKey(anchor, whole);
+        this.#placeLine(anchor);
+      }
       this.#placeServing(block);
       const tie = (ref: string) => this.model.ties.get(ref) ?? 0;
       for (const ref of sortedNames(block.refs).sort((a, b) => tie(b) - tie(a))) this.#emit(ref);
@@ -607,7 +610,7 @@ class Placing {
     return { ops: this.#ops, notes };
   }
 
-  #placeKey(ref: string, block: BoardBlock, first: boolean): void {
+  #placeKey(ref: string, block: BoardBlock): void {
     const { name } = this.region;
     const box = this.#box;
     const gap = rule("LW-517").params.channel;
@@ -620,7 +623,7 @@ class Placing {
       return;
     }
     // Our board does not show what is placed before it, so its spot is searched for when its turn comes.
-    if (!first || this.#ops.length > 0) {
+    if (this.#ops.length > 0) {
       this.#add({ op: "place_in", ref, pulls, channel: { gap, own } });
       return;
     }
@@ -662,7 +665,7 @@ class Placing {
     if (row && this.#atAntenna.size === 0) {
       this.#atAntenna = this.#partedFrom(row, ref, spot);
       if (this.#atAntenna.size > 0) {
-        this.#placeKey(ref, block, first);
+        this.#placeKey(ref, block);
         return;
       }
     }
