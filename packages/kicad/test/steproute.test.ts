@@ -725,6 +725,23 @@ test("a pair whose way another closes takes the best that is left, not one that 
   expect([p! < 16, Math.abs(p! - n!) < 2]).toEqual([true, true]);
 });
 
+test("a pair that a shorter one would close in is drawn before it", () => {
+  const across = (y: number, from: number, to: number) =>
+    `(segment (start ${from} ${y}) (end ${to} ${y}) (width 0.3) (layer "F.Cu") (net "WALL"))`;
+  const file = board(
+    EDGE,
+    ...[pairPart("U1", 0, [0, -0.4], [0, 0.4]), pairPart("U2", 14, [0, -0.4], [0, 0.4])],
+    ...[-2.5, 2.5].flatMap((y, i) => [
+      part(`U${i + 3}`, 9, y, ["Q", -0.4, 0, "1", 0.4], ["R", 0.4, 0, "2", 0.4]),
+      across(y, -3, 8),
+    ]),
+    wall(-3, -2.5, 2.5),
+  );
+  const pairs = [["P", "N"] as const, ["Q", "R"] as const].map((nets) => ({ nets, width: 0.2, gap: 0.2 }));
+  const { routed, failed } = routeStep(file, step(["P", "N", "Q", "R"], { layers: ["F.Cu"], pairs }), rules);
+  expect([routed.map(({ net }) => net), failed]).toEqual([["P", "N", "Q", "R"], []]);
+});
+
 test("a supply pin runs to its capacitor, which drops to the plane for both, if a short track does", () => {
   const items = [EDGE, TWO[0]!, part("C1", 2, 0, ["A", 0, 0]), filled("A", "In1.Cu", "plane", -9, -9, 29, 9)];
   const geometry = new Map([["A", { width: 0.2, via: { size: 0.6, drill: 0.3 }, decoupled: true }]]);

@@ -38,7 +38,7 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
       return { ...connection, a: from!, ...(to && { b: to }) };
     });
 
-  const coupled = drawPairs(board, pairs, spec, rules, outline, fixed, movable);
+  const coupled = inBestOrder(pairs, (order) => drawPairs(board, order, spec, rules, outline, fixed, movable));
   const work: Work = {
     ...{ board, spec, rules, outline, planes: planesOf },
     connections: [...movable.map(({ connection }) => connection!), ...missing],
@@ -53,6 +53,23 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
   const routed = [...coupled.routed, ...work.routes.inOrder().flatMap(([, route]) => (stays.has(route) ? [] : route))];
   const moved = earlier.flatMap((route, i) => (route.connection && !stays.has(route) ? i : []));
   return { routed, ...(moved.length > 0 && { moved }), failed, ripped: work.ripped, states: work.states };
+}
+
+type DrawnPairs = ReturnType<typeof drawPairs>;
+
+/** Draws the pairs again where some have closed others in, which then come first. */
+function inBestOrder(
+  pairs: readonly PairConnection[],
+  draw: (order: readonly PairConnection[]) => DrawnPairs,
+): DrawnPairs {
+  const first = draw(pairs);
+  const drawn = first.routed.map(({ net }) => net);
+  const closedIn = first.failed.filter(({ closedBy = [] }) => closedBy.some((net) => drawn.includes(net)));
+  if (closedIn.length === 0) return first;
+  const isClosedIn = ({ a }: PairConnection) => closedIn.some(({ from }) => from === a[0]);
+  const second = draw([...pairs.filter(isClosedIn), ...pairs.filter((pair) => !isClosedIn(pair))]);
+  const best = second.failed.length < first.failed.length ? second : first;
+  return { ...best, states: first.states + second.states };
 }
 
 /** The pairs that were drawn, on top of the obstacles that never give way, and those that were not. */
