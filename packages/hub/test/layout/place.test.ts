@@ -455,7 +455,7 @@ it("stands the antenna's own match at the antenna where the chip's row would end
   for (const ref of ["L1", "C1"]) expect(away(ref, "RF")).toBeLessThan(5);
 });
 
-it("tells an antenna's own match from the chip's, and takes a single one apart nowhere", () => {
+it("tells an antenna's own match from the chip's, and takes no single one apart", () => {
   const antennas = (nets: Record<string, string>) => {
     const GND = "U1.4:GND:power_in AE1.2 C1.2 C2.2 C3.2 C4.2";
     const netlist = netlistOf({ ...nets, GND }, { AE1: { footprint: "RF_Antenna:A" } });
