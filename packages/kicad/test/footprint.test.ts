@@ -119,7 +119,8 @@ test("footprints that a board cannot hold are refused", () => {
   for (const [item, what] of unreadable)
     expect(refusal(library(item, 20260206))).toThrow(`L:F uses ${what}, which the board cannot hold`);
   const untented = '(pad "1" smd rect (at 0 0) (size 1 1) (layers "F.Cu") (tenting (front none) (back none)))';
-  expect(format(placeFootprint(input(library(untented, 20260206))))).not.toContain("tenting");
+  for (const kicad of [9, 10] as const)
+    expect(format(placeFootprint(input(library(untented, 20260206), { kicad })))).not.toContain("tenting");
 });
 
 test("kept fields, flags, groups and new uuids follow the library's order", () => {

@@ -8,7 +8,7 @@ import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
 import { CodedError } from "@gavrovesk/protocol/failure";
 import { unique } from "@gavrovesk/protocol/lists";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
-import { bracketed, joined, messageOf } from "@gavrovesk/protocol/text";
+import { bracketed, messageOf } from "@gavrovesk/protocol/text";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { refused } from "../design/refused.js";
 import { planRestore, type RestorePlan } from "../design/restore.js";
@@ -26,6 +26,7 @@ import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting, waitingFor } from "./held.js";
 import { tellSaved } from "./outside.js";
 import { finishBoard } from "./restore/board.js";
+import { changesInTheWay } from "./restore/clash.js";
 import { connectedLater, faultAfter, type Redrawing, type Redrawn } from "./restore/fault.js";
 import {
   type Restoring,
@@ -37,9 +38,9 @@ import {
 } from "./restore/interrupted.js";
 import { namedFiles } from "./restore/named.js";
 import { asRedone, type Reordered, reordered } from "./restore/order.js";
-import { changedAgain, changedBy, continuedBy, namesOf } from "./restore/since.js";
+import { continuedBy, namesOf } from "./restore/since.js";
 import { strandedParts } from "./restore/stranded.js";
-import { fileWithout, spansOf } from "./restore/without.js";
+import { fileWithout, isStuck, type Stuck, spansOf } from "./restore/without.js";
 import { isRewritten } from "./rewritten.js";
 import { changeThroughKicad, rememberOwn, someFiles, versionIn, writtenStep } from "./steps.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
@@ -413,12 +414,17 @@ async function changeOnly(
   let isRedrawn = false;
   let beside = false;
   const apart = new Set<string>();
+  const stuck = new Map<string, Stuck>();
   const tellable = step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved);
   const sheetStates: SheetStates[] = [];
   for (const path of tellable) {
     const theirs = others.filter((other) => other.path === path);
     if (theirs.some(({ too }) => too) || (!order && theirs.length === 0 && !since.includes(path))) continue;
     const left = await fileWithout(hub, projectId, path, steps, order);
+    if (left && isStuck(left)) {
+      if (theirs.length > 0 || since.includes(path)) stuck.set(path, left);
+      continue;
+    }
     if (!left || (left.isNew && !judged.includes(path))) continue;
     apart.add(path);
     if (left.write) mixed.push(left.write);
@@ -441,10 +447,10 @@ async function changeOnly(
   const left = foreign.filter((_, i) => !rewritten[i]);
   const unsure = left.filter((path) => others.some((other) => other.path === path && other.too === "maybe"));
   const refusal = refusalOf(request);
-  const theirs = others.filter(({ path }) => files.includes(path));
-  const lost = since.filter((path) => files.includes(path));
-  const stuck = own.filter((path) => lost.includes(path) || theirs.some((other) => other.path === path));
-  const kept = withTheirs(stuck, own);
+  const theirs = others.filter(({ path }) => files.includes(path) && !stuck.has(path));
+  const lost = files.filter((path) => since.includes(path) || stuck.has(path));
+  const mixedUp = own.filter((path) => lost.includes(path) || theirs.some((other) => other.path === path));
+  const kept = withTheirs(mixedUp, own);
   const isPart = !step && kept.length > 0 && kept.length < own.length;
   if (isPart && request.partly) {
     const isLeft = (path: string) => !kept.includes(path);
@@ -474,12 +480,8 @@ async function changeOnly(
       `Not done: ${someFiles(lost)} changed since that version (unsaved work in KiCad, or a save), and restoring would lose that.`,
     );
   if (lost.length > 0) {
-    const names = await changedBy(hub, projectId, before, lost, unsaved);
-    const items = before ? await changedAgain(hub, projectId, [after!, to, before], lost) : [];
-    // Who wrote a file last need not have changed these in it.
-    const last = items.length > 0 ? `${lost.length === 1 ? "file" : "files"} last changed ` : "";
-    const by = bracketed(joined([someFiles(items), names && `${last}by ${names}`], "; "));
-    throw refused(`${refusal}. Changed since: ${someFiles(lost)}${by}`);
+    const why = await changesInTheWay(hub, projectId, before, lost, stuck, unsaved);
+    throw refused(`${refusal}. Changed since: ${someFiles(lost)}${bracketed(why)}`);
   }
   const isOver = !step && left.length === 0;
   return { files: new Set(files), mixed, made, anew, redrawn, isOver, left, unsure, kept: [] };

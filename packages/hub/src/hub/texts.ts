@@ -10,6 +10,7 @@ import {
   compareTexts,
   type ItemChange,
   type ItemState,
+  isTeardrop,
   type TextKind,
 } from "@gavrovesk/protocol/kicad/compare";
 import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
@@ -66,17 +67,73 @@ export async function changedTwice(kind: TextKind, text: string, one: string, ot
 }
 
 export function clashes(kind: TextKind, text: string, one: string, other: string): string[] {
-  const others = new Map(compareTexts(kind, text, other)?.map((change) => [keyOf(change), change]));
-  return (compareTexts(kind, text, one) ?? []).flatMap((change) => {
-    const theirs = others.get(keyOf(change));
-    if (change.type === "added" || !theirs || theirs.type === "added") return [];
+  const [mine, theirs] = [one, other].map((to) => compareTexts(kind, text, to) ?? []);
+  return clashesOf(mine!, theirs!).map(({ name }) => name);
+}
+
+/** An item of which others changed the same as a change did. */
+export interface Clash {
+  key: string;
+  name: string;
+  /** What of it, as `wordsOf` names that; nothing for all of it. */
+  parts: readonly string[];
+}
+
+function clashesOf(mine: readonly ItemChange[], theirs: readonly ItemChange[]): Clash[] {
+  const others = new Map(theirs.map((change) => [keyOf(change), change]));
+  return mine.flatMap((change) => {
+    const other = others.get(keyOf(change));
+    if (change.type === "added" || !other || other.type === "added") return [];
     const was = wordsOf(change.before);
-    const [mine, now] = [wordsAfter(change), wordsAfter(theirs)];
-    const isClash = [...new Set([...was.keys(), ...mine.keys(), ...now.keys()])]
+    const [one, now] = [wordsAfter(change), wordsAfter(other)];
+    const parts = [...new Set([...was.keys(), ...one.keys(), ...now.keys()])]
       // KiCad 9 numbers the nets anew when one is added.
       .filter((name) => name !== "net")
-      .some((name) => new Set([was, mine, now].map((words) => words.get(name))).size === 3);
-    return isClash ? [nameOf(change.before)] : [];
+      .filter((name) => new Set([was, one, now].map((words) => words.get(name))).size === 3);
+    return parts.length > 0 ? [{ key: keyOf(change), name: nameOf(change.before), parts }] : [];
+  });
+}
+
+/** What keeps the change from `before` to `after` from being taken out of a text. */
+export async function inTheWay(kind: TextKind, text: string, before: string, after: string): Promise<Clash[]> {
+  const args = [kind, text, before, after] as const;
+  return text.length > LARGE ? offThread(import.meta.url, obstacles, [...args]) : obstacles(...args);
+}
+
+export function obstacles(kind: TextKind, text: string, before: string, after: string): Clash[] {
+  const [back, since] = [before, text].map((to) => compareTexts(kind, after, to) ?? []) as [ItemChange[], ItemChange[]];
+  const gone = new Set(since.flatMap((change) => (change.type === "removed" ? change.before.key : [])));
+  // Others may have put their own in place of what the change drew instead of something.
+  const replaced = back.some(({ type }) => type === "added")
+    ? back.flatMap((change) => (change.type === "removed" && !isTeardrop(change.before.form) ? change.before : []))
+    : [];
+  const whole = (item: ItemState): Clash => ({ key: item.key, name: nameOf(item), parts: [] });
+  const clashes = [...clashesOf(back, since), ...replaced.filter(({ key }) => gone.has(key)).map(whole)];
+  if (clashes.length > 0) return clashes;
+  // They may lie deeper, such as in a pad. Zones are filled anew all the time.
+  const changed = new Set(since.map(keyOf));
+  const both = back.flatMap((change) => (change.type === "added" ? [] : change.before));
+  return both.filter(({ key, kind }) => kind !== "zone" && changed.has(key)).map(whole);
+}
+
+/** Those of some clashes in which two texts differ. */
+export async function differingIn(
+  kind: TextKind,
+  one: string,
+  other: string,
+  known: readonly Clash[],
+): Promise<Clash[]> {
+  const args = [kind, one, other, known] as const;
+  return other.length > LARGE ? offThread(import.meta.url, differing, [...args]) : differing(...args);
+}
+
+export function differing(kind: TextKind, one: string, other: string, known: readonly Clash[]): Clash[] {
+  const changes = new Map(compareTexts(kind, one, other)?.map((change) => [keyOf(change), change]));
+  return known.filter(({ key, parts }) => {
+    const change = changes.get(key);
+    if (change?.type !== "changed" || parts.length === 0) return change !== undefined;
+    const [was, is] = [wordsOf(change.before), wordsOf(change.after)];
+    return parts.some((name) => was.get(name) !== is.get(name));
   });
 }
 

@@ -387,7 +387,8 @@ it("takes a change out of the settings alone when a sheet can't do without it, o
   const end = files(scene);
   const request = { after, undo: true, threadId };
   const refused = hub.restore(projectId, to, request);
-  await expect(refused).rejects.toMatchObject({ code: "partly", message: expect.stringContaining(AMP) });
+  const message = `Not undone. Changed since: ${AMP} (wire by you)`;
+  await expect(refused).rejects.toMatchObject({ code: "partly", message });
 
   const undone = await hub.restore(projectId, to, { ...request, partly: true });
   if (!undone.ok) throw new Error();
@@ -433,7 +434,7 @@ it("takes replaced parts back in any order, and schematic and board together", a
       });
     expect(files(scene)).toEqual(end);
   };
-  await refuses(0, `${pcb} and ${sch} (R1; files last changed by your Undo of R1)`);
+  await refuses(0, `${pcb} and ${sch} (R1 by your Undo of R1)`);
   const valued = text(scene, sch).replace(/("Reference" "C2".*?"Value" )"[^"]*"/s, '$1"2"');
   writeFileSync(join(scene.root, sch), valued);
   await refuses(1, `${sch} (C2; file last changed by you)`);

@@ -388,7 +388,7 @@ const BEYOND_9 = new Map([
 ]);
 const HATCHES = new Set(["hatch", "reverse_hatch", "cross_hatch"]);
 
-/** KiCad 10's editor writes on every pad that its tenting is the board's, which KiCad 9 takes for granted. */
+/** KiCad 10's footprint editor writes on every pad that its tenting is the board's, which boards take for granted. */
 const isBoardTenting = (list: KicadItem): boolean =>
   isFList(list) &&
   list.name === "tenting" &&
@@ -405,11 +405,14 @@ function beyond9(item: KicadExpr): string[] {
 
 /** The library's items in the board's syntax; refuses what a KiCad 9 board cannot hold. */
 export function inBoardSyntax(
-  items: readonly KicadItem[],
+  library: readonly KicadItem[],
   libId: string,
   k10: boolean,
   board: BoardNaming = { file: "the board", kicad: "KiCad 9" },
 ): KicadItem[] {
+  const items = library.map((item) =>
+    isFList(item) ? { ...item, items: item.items.filter((list) => !isBoardTenting(list)) } : item,
+  );
   if (k10) {
     const changed = items.map((item) =>
       isFList(item) && item.name === "fp_text_box" && !fchild(item, "knockout")
@@ -425,9 +428,8 @@ export function inBoardSyntax(
   }
 
   const beyond = new Set<string>();
-  const changed = items.flatMap((read): KicadItem[] => {
-    if (!isFList(read)) return [read];
-    const item = { ...read, items: read.items.filter((list) => !isBoardTenting(list)) };
+  const changed = items.flatMap((item): KicadItem[] => {
+    if (!isFList(item)) return [item];
     for (const thing of beyond9(item)) beyond.add(thing);
     switch (item.name) {
       case "duplicate_pad_numbers_are_jumpers":

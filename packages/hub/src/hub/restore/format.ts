@@ -50,6 +50,7 @@ const recorded = (hub: Hub, projectId: string, version: string, path: string): P
     .read(version, path)
     .then(String, () => null);
 
-const isOlder = (text: string, later: string): boolean => formatOf(text) < formatOf(later);
+/** Whether an older KiCad wrote a sheet or board than a later text of it. */
+export const isOlder = (text: string, later: string): boolean => formatOf(text) < formatOf(later);
 
 const formatOf = (text: string): number => Number(/^\s*\(kicad_(?:pcb|sch)\s+\(version (\d+)\)/.exec(text)?.[1]);

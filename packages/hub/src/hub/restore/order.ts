@@ -86,7 +86,8 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
 const undosIn = (restores: readonly RestoreRecord[]): readonly RestoreRecord[] =>
   restores.slice(restores.findLastIndex(({ undid }) => !undid) + 1);
 
-function timing(hub: Hub, projectId: string): (version: string) => Promise<number> {
+/** Tells when a version was recorded. */
+export function timing(hub: Hub, projectId: string): (version: string) => Promise<number> {
   const times = timesOf(hub, projectId);
   return async (version) => times.get(version) ?? (await hub.history(projectId).commitInfo(version))?.at ?? 0;
 }

@@ -5,12 +5,10 @@ import { unique } from "@gavrovesk/protocol/lists";
 import { entryOf, ownFiles, type ProjectState, type RestoreRecord } from "@gavrovesk/protocol/state";
 import type { Hub } from "../../hub.js";
 import { requireProject, requireThread } from "../core.js";
-import { changedTwice } from "../texts.js";
 import { chatsOf } from "../writers.js";
-import { readAlike } from "./format.js";
 import { timesOf } from "./order.js";
 
-const YOU = "you";
+export const YOU = "you";
 
 /** Chats by their titles, and the person, whose saves in KiCad belong to no chat. */
 export const namesOf = (hub: Hub, by: readonly (string | null)[]): string =>
@@ -53,25 +51,6 @@ export async function changedBy(
   return unique((await Promise.all(names)).flat()).join(" and ");
 }
 
-/**
- * What a change did and somebody did again since, as far as that has names: the file alone may be changed all the time.
- * @param versions after the change, before it, and now
- */
-export async function changedAgain(
-  hub: Hub,
-  projectId: string,
-  versions: readonly [string, string, string],
-  paths: readonly string[],
-): Promise<string[]> {
-  const names = paths.map(async (path) => {
-    const kind = (["pcb", "sch"] as const).find((kind) => path.endsWith(`.kicad_${kind}`));
-    const [made, was, now] = kind ? await readAlike(hub, projectId, versions, path) : [];
-    return kind && made && was && now ? changedTwice(kind, made, was, now) : [];
-  });
-  // The value beside a part's name is one of several by now.
-  return unique((await Promise.all(names)).flat().map((name) => name.replace(/ \(.*\)$/, "")));
-}
-
 /** The restore that left a file as it is now. */
 async function restoredLast(
   hub: Hub,
@@ -85,7 +64,8 @@ async function restoredLast(
   return since.some((file) => file.path === path) ? null : restore;
 }
 
-function wordsOf(hub: Hub, project: ProjectState, restore: RestoreRecord): string {
+/** What the person did by a restore. */
+export function wordsOf(hub: Hub, project: ProjectState, restore: RestoreRecord): string {
   const { undo, undid, threadId } = restore;
   const what = undo ? "Undo" : undid ? "Redo" : "restore";
   const change = originsOf(project, hub.state.threads).get(restore)?.made?.change;

@@ -39,10 +39,21 @@ export interface FileWithout {
   states?: readonly [string, string];
 }
 
+/** A part of a change that can't be taken out of a text, since others changed the same. */
+export interface Stuck {
+  /** The file as it is, and what is left of it without the parts that can be taken out. */
+  now: string;
+  text: string;
+  before: string;
+  after: string;
+  /** The version that the part led to. */
+  to: string;
+}
+
 /**
  * The write that takes a change out of a file and leaves what others did to it. Several chats work on the one board, and
  * KiCad completes the project file of a board that is only looked at: none of them could ever be undone otherwise. Null
- * when others changed the same as the change did.
+ * when the file was not there all the time.
  */
 export async function fileWithout(
   hub: Hub,
@@ -50,20 +61,22 @@ export async function fileWithout(
   path: string,
   steps: Extent["steps"],
   order: Reordered | null,
-): Promise<FileWithout | null> {
+): Promise<FileWithout | Stuck | null> {
   const now = await readHashed(inside(requireProject(hub, projectId).root, path)).catch(nullIfMissing);
   if (!now) return null;
   const kind = (/(?:pcb|pro)$/.exec(path)?.[0] ?? "sch") as "pcb" | "pro" | "sch";
   const at = (version: string) => readLike(hub, projectId, version, path, now.text);
 
   // One by one, as a board may have 70 MB.
-  const takenOut = async (text: string | null, steps: Extent["steps"]): Promise<Left | null> => {
-    let left: Left | null = text === null ? null : { text, isNew: false };
+  const takenOut = async (text: string | null, steps: Extent["steps"]): Promise<Left | Stuck | null> => {
+    if (text === null) return null;
+    let left: Left = { text, isNew: false };
     for (const { from, to } of spansOf(steps, path).toReversed()) {
       const [before, after] = await Promise.all([from === null ? null : at(from), at(to)]);
-      if (!left || before === null || after === null) return null;
+      if (before === null || after === null) return null;
       const without = await withoutChange(kind, left.text, before, after);
-      left = without && { text: without.text, isNew: left.isNew || without.isNew, ...both(left, without) };
+      if (!without) return { now: now.text, text: left.text, before, after, to };
+      left = { text: without.text, isNew: left.isNew || without.isNew, ...both(left, without) };
     }
     return left;
   };
@@ -75,13 +88,18 @@ export async function fileWithout(
   };
   if (!order) {
     const left = await takenOut(now.text, steps);
-    return left && written(left);
+    return left && !isStuck(left) ? written(left) : left;
   }
   const start = await at(order.version);
   const [less, more] = [await takenOut(start, order.without), await takenOut(start, order.with)];
-  const left = less && more && (await withoutChange(kind, now.text, less.text, more.text));
-  return left && { ...written({ ...left, ...both(less, left) }), states: [less.text, more.text] };
+  if (!less || !more) return null;
+  if (isStuck(less) || isStuck(more)) return isStuck(less) ? less : (more as Stuck);
+  const left = await withoutChange(kind, now.text, less.text, more.text);
+  if (!left) return { now: now.text, text: now.text, before: less.text, after: more.text, to: order.version };
+  return { ...written({ ...left, ...both(less, left) }), states: [less.text, more.text] };
 }
+
+export const isStuck = (left: object): left is Stuck => "to" in left;
 
 const both = (one: Left, other: Left): Pick<Left, "anew" | "beside"> => ({
   anew: unique([...(one.anew ?? []), ...(other.anew ?? [])]),

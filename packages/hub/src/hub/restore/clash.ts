@@ -1,0 +1,117 @@
+// What keeps a change from being taken out of a sheet or board, and who did that: whoever wrote the file last may have had
+// nothing to do with it.
+
+import type { FileChange } from "@gavrovesk/protocol/events";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import { joined } from "@gavrovesk/protocol/text";
+import type { Hub } from "../../hub.js";
+import { requireProject } from "../core.js";
+import { someFiles } from "../steps.js";
+import { differingIn, inTheWay } from "../texts.js";
+import { chatsOf } from "../writers.js";
+import { isOlder, readLike } from "./format.js";
+import { timing } from "./order.js";
+import { changedBy, namesOf, wordsOf, YOU } from "./since.js";
+import type { Stuck } from "./without.js";
+
+/**
+ * What keeps a change in some files, and who did it, as a refusal tells that.
+ * @param now the version that holds them
+ * @param stuck where that is known
+ * @param unsaved one that the person is changing in KiCad
+ */
+export async function changesInTheWay(
+  hub: Hub,
+  projectId: string,
+  now: string | null,
+  paths: readonly string[],
+  stuck: ReadonlyMap<string, Stuck>,
+  unsaved: string | null,
+): Promise<string> {
+  const found: Obstacle[] = [];
+  for (const path of paths) {
+    const at = stuck.get(path);
+    found.push(at ? await obstacleIn(hub, projectId, path, at) : NO_NAMES);
+  }
+  if (found.every(({ by }) => by !== null)) {
+    const told = [...groupBy(found, ({ by }) => by!)].map(([by, all]) => {
+      const items = unique(all.flatMap(({ items }) => items));
+      return `${items.length > 0 ? someFiles(items) : "saved"} by ${by}`;
+    });
+    return told.join("; ");
+  }
+  const items = unique(found.flatMap(({ items }) => items));
+  const names = await changedBy(hub, projectId, now, paths, unsaved);
+  // Who wrote a file last need not have changed these in it.
+  const last = items.length > 0 ? `${paths.length === 1 ? "file" : "files"} last changed ` : "";
+  return joined([someFiles(items), names && `${last}by ${names}`], "; ");
+}
+
+interface Obstacle {
+  /** What others changed of the same. */
+  items: readonly string[];
+  /** Who did it last, as far as that can be told. */
+  by: string | null;
+}
+
+const NO_NAMES: Obstacle = { items: [], by: null };
+
+async function obstacleIn(
+  hub: Hub,
+  projectId: string,
+  path: string,
+  { now, text, before, after, to }: Stuck,
+): Promise<Obstacle> {
+  const kind = (["pcb", "sch"] as const).find((kind) => path.endsWith(`.kicad_${kind}`));
+  if (!kind) return NO_NAMES;
+  if (isOlder(after, text)) return { items: [], by: "a newer KiCad" };
+  const clashes = await inTheWay(kind, text, before, after);
+  const since = clashes.length > 0 ? await madeSince(hub, projectId, path, to) : [];
+  const changedAfter = async (place: number) => {
+    const then = await readLike(hub, projectId, since[place]!.commit, path, now);
+    return then === null ? clashes : differingIn(kind, then, now, clashes);
+  };
+  let [last, low, high] = [clashes, -1, since.length - 1];
+  const isKnown = high >= 0 && (await changedAfter(high)).length === 0;
+  // Between these two versions the last of them became as they are now.
+  while (isKnown && high - low > 1) {
+    const middle = (low + high) >> 1;
+    const later = await changedAfter(middle);
+    if (later.length > 0) [last, low] = [later, middle];
+    else high = middle;
+  }
+  // The value beside a part's name is one of several by now.
+  const items = unique(last.map(({ name }) => name.replace(/ \(.*\)$/, "")));
+  return { items, by: isKnown ? since[high]!.by : null };
+}
+
+interface Made {
+  commit: string;
+  at: number;
+  by: string;
+}
+
+/** The recorded versions after one in which a file was changed, oldest first, with who changed it. */
+async function madeSince(hub: Hub, projectId: string, path: string, version: string): Promise<Made[]> {
+  const project = requireProject(hub, projectId);
+  const { applies = [], swaps = [], outside = [], restores } = project;
+  const start = await timing(hub, projectId)(version);
+  const made: Partial<Made>[] = [];
+  const add = (commit: string | null | undefined, at: number, files: readonly (string | FileChange)[], by: string) => {
+    const isIn = files.some((file) => (typeof file === "string" ? file : file.path) === path);
+    if (commit && at > start && isIn) made.push({ commit, at, by });
+  };
+  for (const { after, at, files } of [...applies, ...swaps, ...outside]) add(after, at, files, YOU);
+  for (const restore of restores)
+    add(restore.after, restore.at, restore.files, `your ${wordsOf(hub, project, restore)}`);
+  for (const { id, steps, items } of chatsOf(hub, projectId)) {
+    for (const { commit, at = 0, files, others = [] } of steps) {
+      const other = others.find((other) => other.path === path);
+      const by = other ? [other.by, ...(other.too ? [id] : [])] : [id];
+      add(commit, at, files, namesOf(hub, by));
+    }
+    for (const item of items)
+      if (item.kind === "draft" && item.outcome === "approved") add(item.step, item.at, item.files, namesOf(hub, [id]));
+  }
+  return (made as Made[]).sort((a, b) => a.at - b.at);
+}
