@@ -167,7 +167,7 @@ function search({ guide, half, box, track, to, around, budget, timeLimit }: Task
 
   let taken = 0;
   while (open.size > 0) {
-    const { state } = open.pop();
+    const state = open.pop();
     taken++;
     if (taken > budget) return { stopped: "budget", states: taken };
     if (taken % CLOCK === 0 && Date.now() > end) return { stopped: "late", states: taken };

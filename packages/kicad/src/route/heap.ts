@@ -17,44 +17,35 @@ export class Heap {
 
   push(cost: number, state: number): void {
     if (this.#size === this.#costs.length) this.#grow();
-    const order = this.#pushed++;
-    let slot = this.#size++;
+    this.#rise(this.#size++, cost, this.#pushed++, state);
+  }
+
+  /** Takes out the least entry's state; the heap must hold one. */
+  pop(): number {
+    const top = this.#states[0]!;
+    const last = --this.#size;
+    let slot = 0;
+    for (let next = 1; next < last; next = 2 * slot + 1) {
+      if (next + 1 < last && this.#isLess(this.#costs[next + 1]!, this.#orders[next + 1]!, next)) next++;
+      this.#move(next, slot);
+      slot = next;
+    }
+    // The last entry mostly belongs near the bottom.
+    this.#rise(slot, this.#costs[last]!, this.#orders[last]!, this.#states[last]!);
+    return top;
+  }
+
+  /** Puts an entry into a free slot, or as far above it as it belongs. */
+  #rise(slot: number, cost: number, order: number, state: number): void {
     while (slot > 0) {
       const parent = (slot - 1) >> 1;
       if (!this.#isLess(cost, order, parent)) break;
       this.#move(parent, slot);
       slot = parent;
     }
-    this.#set(slot, cost, order, state);
-  }
-
-  /** Takes out the least entry; the heap must hold one. */
-  pop(): { cost: number; state: number } {
-    const top = { cost: this.#costs[0]!, state: this.#states[0]! };
-    const size = --this.#size;
-    const cost = this.#costs[size]!;
-    const order = this.#orders[size]!;
-    const state = this.#states[size]!;
-    if (size === 0) return top;
-    let slot = 0;
-    for (;;) {
-      const left = 2 * slot + 1;
-      const right = left + 1;
-      let least = slot;
-      if (left < size && !this.#isLess(cost, order, left)) least = left;
-      if (right < size) {
-        const isLess =
-          least === slot
-            ? !this.#isLess(cost, order, right)
-            : this.#isLess(this.#costs[right]!, this.#orders[right]!, left);
-        if (isLess) least = right;
-      }
-      if (least === slot) break;
-      this.#move(least, slot);
-      slot = least;
-    }
-    this.#set(slot, cost, order, state);
-    return top;
+    this.#costs[slot] = cost;
+    this.#orders[slot] = order;
+    this.#states[slot] = state;
   }
 
   #grow(): void {
@@ -75,12 +66,8 @@ export class Heap {
   }
 
   #move(from: number, to: number): void {
-    this.#set(to, this.#costs[from]!, this.#orders[from]!, this.#states[from]!);
-  }
-
-  #set(slot: number, cost: number, order: number, state: number): void {
-    this.#costs[slot] = cost;
-    this.#orders[slot] = order;
-    this.#states[slot] = state;
+    this.#costs[to] = this.#costs[from]!;
+    this.#orders[to] = this.#orders[from]!;
+    this.#states[to] = this.#states[from]!;
   }
 }

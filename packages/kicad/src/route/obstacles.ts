@@ -336,6 +336,14 @@ export function breachOf(item: NewCopper, obstacle: Obstacle, rules: ClearanceRu
   return gap < need - TOLERANCE ? { gap: Math.max(0, round3(gap)), need, inPad: false } : null;
 }
 
+/** Whether a piece of new copper comes closer to a placed obstacle than the rules allow. */
+export function isTooClose(item: NewCopper, { obstacle, layers }: Placed, rules: ClearanceRules): boolean {
+  const [width, ends] = item.kind === "via" ? [item.size, [item.at]] : [item.width, [item.from, item.to]];
+  const isOn = item.kind === "via" || layers.includes(item.layer) || layers.includes(EVERY_LAYER);
+  const room = () => grow(boxOf(ends), width / 2 + Math.max(LEAST_REACH, needFrom(item.net, obstacle, rules)));
+  return isOn && boxesMeet(obstacle.box, room()) && breachOf(item, obstacle, rules) !== null;
+}
+
 /** Every place where new copper comes closer to other copper, a hole, a keepout or the edge than the rules allow. */
 export function clearanceHits(
   obstacles: Obstacles,

@@ -1,6 +1,7 @@
 // A board's pads as copper, read once for each board.
 
 import type { Box } from "@gavrovesk/protocol/box";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import {
   type BoardFile,
@@ -14,7 +15,7 @@ import {
 } from "../board.js";
 import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
 import { EditError } from "../errors.js";
-import { numberOf, once } from "../util.js";
+import { lazily, numberOf, once } from "../util.js";
 import { boxOfShape, disc, stroke } from "./distance.js";
 
 export interface BoardPad {
@@ -58,17 +59,19 @@ export interface PadRef {
   narrow: number;
 }
 
-const padsOfFootprints = once((board: BoardFile) => board.footprints().map((footprint) => readPads(board, footprint)));
+/** The footprints with their pads, which are read when somebody asks for them: a run of edits makes many boards. */
+const footprintsOf = once((board: BoardFile) =>
+  board
+    .footprints()
+    .map((footprint) => lazily({ ref: () => footprint.reference, pads: () => readPads(board, footprint) })),
+);
+
+const footprintsByRef = once((board: BoardFile) => groupBy(footprintsOf(board), ({ ref }) => ref));
 
 /** Every pad, footprint by footprint. */
-export const padsOf: (board: BoardFile) => readonly BoardPad[] = once((board) => padsOfFootprints(board).flat());
-
-/** The pads of the first footprint with each reference. */
-const padsByRef = once((board: BoardFile) => {
-  const byRef = new Map<string, readonly BoardPad[]>();
-  for (const pads of padsOfFootprints(board)) if (pads[0] && !byRef.has(pads[0].ref)) byRef.set(pads[0].ref, pads);
-  return byRef;
-});
+export const padsOf: (board: BoardFile) => readonly BoardPad[] = once((board) =>
+  footprintsOf(board).flatMap(({ pads }) => pads),
+);
 
 function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
   const node = glance(footprint.node);
@@ -142,8 +145,9 @@ export function padByName(board: BoardFile, name: string, near?: Point): PadRef 
 export function padsByName(board: BoardFile, name: string): PadRef[] {
   const dot = name.lastIndexOf(".");
   const [ref, pin] = [name.slice(0, dot), name.slice(dot + 1)];
-  const pads = dot > 0 ? (padsByRef(board).get(ref) ?? (board.footprint(ref) && [])) : undefined;
-  if (pads === undefined) throw new EditError(`No pad ${name} on ${board.file}; name a pad as REF.PIN (U9.3).`);
+  const footprints = dot > 0 ? footprintsByRef(board).get(ref) : undefined;
+  if (footprints === undefined) throw new EditError(`No pad ${name} on ${board.file}; name a pad as REF.PIN (U9.3).`);
+  const { pads = [] } = footprints.find(({ pads }) => pads.length > 0) ?? {};
   const named = pads.filter(({ number }) => number === pin);
   if (named.length === 0) throw new EditError(`${ref} has no pad ${pin}.`);
   return named.map(({ at, shape, layers, net, type, across }) => ({

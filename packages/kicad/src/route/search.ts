@@ -325,6 +325,8 @@ export class Steps {
 }
 
 const PAGE = 512;
+/** The cost of a settled state: no way to it is cheaper. */
+const SETTLED = -1;
 
 /**
  * The least cost of each state and the state it was reached from. Kept in pages, since a search sees few of all. Numbers
@@ -357,21 +359,14 @@ export class States {
     page[at + PAGE] = from;
   }
 
-  /** Settles a state that was reached, and answers whether it was open: a search goes on from each once. */
-  close(state: number): boolean {
+  /** Settles a state that was reached, and answers its cost, or less than 0 where it was settled: a search goes on from each once. */
+  settle(state: number): number {
     const number = Math.floor(state / PAGE);
     const page = this.#pages[number]!;
-    const at = state - number * PAGE + PAGE;
-    const from = page[at]!;
-    if (from < 0) return false;
-    page[at] = -1 - from;
-    return true;
-  }
-
-  isClosed(state: number): boolean {
-    const number = Math.floor(state / PAGE);
-    const page = this.#pages[number];
-    return page !== undefined && page[state - number * PAGE + PAGE]! < 0;
+    const at = state - number * PAGE;
+    const cost = page[at]!;
+    page[at] = SETTLED;
+    return cost;
   }
 
   /** The states on the way to one, itself last. A first state was reached from itself. */
@@ -379,8 +374,7 @@ export class States {
     const way = [state];
     for (;;) {
       const number = Math.floor(state / PAGE);
-      const at = this.#pages[number]![state - number * PAGE + PAGE]!;
-      const from = at < 0 ? -1 - at : at;
+      const from = this.#pages[number]![state - number * PAGE + PAGE]!;
       if (from === state) return way.reverse();
       way.push(from);
       state = from;

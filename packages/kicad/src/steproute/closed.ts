@@ -35,7 +35,7 @@ export function isClosedOff(
       if (endsOn[layer] && step.isFree(i, j) && goal.join(grid.point(i, j), NO_DIRECTION, around[layer]!))
         enter(i, j, layer);
   while (open.size > 0) {
-    const { state: place } = open.pop();
+    const place = open.pop();
     const layer = place % layers;
     const [i, j] = grid.cell((place - layer) / layers);
     if (Math.abs(i) <= 1 && Math.abs(j) <= 1) return false;

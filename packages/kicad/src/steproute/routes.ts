@@ -7,7 +7,9 @@ import type { RoutedConnection, RouteStepSpec } from "./types.js";
 
 export class Routes {
   #byPlace: Map<number, RoutedConnection>;
-  #around: Obstacles;
+  /** Made when somebody asks for it. */
+  #around: Obstacles | undefined;
+  readonly #copper = new WeakMap<RoutedConnection, Placed[]>();
 
   /** `fixed` never gives way. The given routes take the first places. */
   constructor(
@@ -16,21 +18,30 @@ export class Routes {
     private readonly spec: RouteStepSpec,
   ) {
     this.#byPlace = new Map(routes.entries());
-    this.#around = over(fixed, routes, spec);
   }
 
   /** What a new way keeps off. */
   get around(): Obstacles {
+    this.#around ??= this.#over(this.inOrder().map(([, route]) => route));
     return this.#around;
   }
 
   /** What a new way of a net keeps off where the routes of all others give way. */
   aroundOwn(net: string): Obstacles {
-    return over(
-      this.fixed,
-      this.inOrder().flatMap(([, route]) => (route.net === net ? route : [])),
-      this.spec,
-    );
+    return this.#over(this.inOrder().flatMap(([, route]) => (route.net === net ? route : [])));
+  }
+
+  #over(routes: readonly RoutedConnection[]): Obstacles {
+    const all = new Obstacles(this.fixed);
+    for (const route of routes) for (const { obstacle, layers } of this.copperOf(route)) all.add(obstacle, layers);
+    return all;
+  }
+
+  /** What a route draws. */
+  copperOf(route: RoutedConnection): readonly Placed[] {
+    const copper = this.#copper.get(route) ?? copperOf(route, this.spec);
+    this.#copper.set(route, copper);
+    return copper;
   }
 
   /** Each with its place among the step's connections. */
@@ -44,18 +55,19 @@ export class Routes {
 
   put(place: number, route: RoutedConnection): void {
     this.#byPlace.set(place, route);
-    add(this.#around, route, this.spec);
+    if (this.#around) add(this.#around, route, this.spec);
   }
 
   /** Gives a route that is drawn one more way to its plane. */
   extend(route: RoutedConnection, way: NonNullable<RoutedConnection["more"]>[number]): void {
     (route.more ??= []).push(way);
-    add(this.#around, { net: route.net, ...way }, this.spec);
+    this.#copper.delete(route);
+    if (this.#around) add(this.#around, { net: route.net, ...way }, this.spec);
   }
 
   remove(places: readonly number[]): void {
     for (const place of places) this.#byPlace.delete(place);
-    this.#lookAgain();
+    this.#around = undefined;
   }
 
   /** Puts everything back as it was if the attempt fails. */
@@ -63,16 +75,8 @@ export class Routes {
     const before = new Map(this.#byPlace);
     if (succeeds()) return true;
     this.#byPlace = before;
-    this.#lookAgain();
+    this.#around = undefined;
     return false;
-  }
-
-  #lookAgain(): void {
-    this.#around = over(
-      this.fixed,
-      this.inOrder().map(([, route]) => route),
-      this.spec,
-    );
   }
 }
 

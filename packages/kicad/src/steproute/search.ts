@@ -2,7 +2,7 @@
 // direction that led into them. It ends exactly on a pad, or inside the net's plane.
 
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
-import { greatest, sum } from "@gavrovesk/protocol/lists";
+import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round6 } from "@gavrovesk/protocol/rounding";
 import { type CopperShape, shapeDistance } from "../board.js";
@@ -210,7 +210,7 @@ export function search(
   const states = new States(grid.size * layers.length * 9 * runs);
   const open = new Heap();
   const enter = (state: number, total: number, from: number, i: number, j: number) => {
-    if (states.cost(state) <= total + EQUAL || states.isClosed(state)) return;
+    if (states.cost(state) <= total + EQUAL) return;
     states.set(state, total, from);
     open.push(total + estimate(i, j), state);
   };
@@ -254,12 +254,12 @@ export function search(
   const waiting = new Set<number>();
   let taken = 0;
   while (open.size > 0) {
-    const { state } = open.pop();
+    const state = open.pop();
     // In haste a cheaper way to a state may turn up later: to go on from it again and again would use up all states.
-    if (!states.close(state) && !waiting.has(state)) continue;
+    const spent = states.settle(state);
+    if (spent < 0 && !waiting.has(state)) continue;
     const { run, direction, layer, cell } = read(state);
     const [i, j] = grid.cell(cell);
-    const spent = states.cost(state);
     taken++;
     if (taken > budget) break;
     if (taken === LONG && goal && minRun === undefined && isClosedOff(field, goal, endsOn, mayChangeLayer)) break;
@@ -293,13 +293,15 @@ export function search(
 
     for (let next = 0; next < 8; next++) {
       const bends = direction !== NO_DIRECTION && next !== direction;
-      if (!maySwing(direction, next) || (bends && run < runSteps) || !steps[layer]!.may(i, j, next)) continue;
+      if (!maySwing(direction, next) || (bends && run < runSteps)) continue;
       const step = DIRS[next]!;
       const [i2, j2] = [i + step[0], j + step[1]];
-      const length = stepCosts[layer]![next]! * (1 + (cuts[layer]?.(i2, j2) ?? 0) + prices[layer]!(i2, j2));
-      const total = spent + length + (bends ? cost.bend : 0);
-      const straight = Math.min(bends ? 1 : run + 1, runSteps);
-      enter(stateAt(i2, j2, layer, next, straight), total, state, i2, j2);
+      const reached = stateAt(i2, j2, layer, next, Math.min(bends ? 1 : run + 1, runSteps));
+      const least = stepCosts[layer]![next]!;
+      // Most are known for no dearer: that is seen sooner than whether the step is clear.
+      if (states.cost(reached) <= spent + least || !steps[layer]!.may(i, j, next)) continue;
+      const length = least * (1 + (cuts[layer]?.(i2, j2) ?? 0) + prices[layer]!(i2, j2));
+      enter(reached, spent + length + (bends ? cost.bend : 0), state, i2, j2);
     }
     if (!mayChangeLayer || direction === NO_DIRECTION || !viaOk(i, j)) continue;
     for (let other = 0; other < layers.length; other++) {
@@ -344,21 +346,27 @@ function fieldOf(
   const around = layers.map(
     (layer) => new Surroundings(obstacles, { net, width, own, rules, necks: necksOn(layer) }, box, layer, pitch),
   );
+  /** No cell lies farther out. */
+  const seen = grow(box, 2 * pitch);
   const pricesOn = (on: readonly string[], half: number) => {
     const index = new SpatialIndex<{ shape: CopperShape; keep: number; of: Crossing }>(1);
     for (const each of crossing)
       for (const { obstacle, layers } of each.copper) {
         if (!obstacle.blocks.tracks || !layers.some((layer) => layer === EVERY_LAYER || on.includes(layer))) continue;
         const keep = needFrom(net, obstacle, rules) + half;
-        index.add({ shape: obstacle.shape, keep, of: each }, grow(obstacle.box, keep), [EVERY_LAYER]);
+        const room = grow(obstacle.box, keep);
+        if (boxesMeet(room, seen)) index.add({ shape: obstacle.shape, keep, of: each }, room, [EVERY_LAYER]);
       }
     return (point: Point) => {
       const met: Crossing[] = [];
+      let longer = 0;
       index.some(point, EVERY_LAYER, ({ shape, keep, of }) => {
-        if (!met.includes(of) && shapeDistance(shape, point) < keep) met.push(of);
-        return false;
+        if (met.includes(of) || shapeDistance(shape, point) >= keep) return false;
+        met.push(of);
+        longer += of.price;
+        return longer >= MOST_LONGER;
       });
-      return Math.min(MOST_LONGER, sum(met.map(({ price }) => price)));
+      return Math.min(MOST_LONGER, longer);
     };
   };
   const usual = spec.spared?.length ? CUT_AGAIN : CUT;

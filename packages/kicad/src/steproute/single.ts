@@ -14,9 +14,9 @@ import {
   type ClearanceHit,
   type ClearanceRules,
   clearanceHits,
+  isTooClose,
   itemObstacles,
   type NewCopper,
-  Obstacles,
   obstacles,
   type Placed,
 } from "../route/obstacles.js";
@@ -25,7 +25,7 @@ import { EVERY_LAYER } from "../spatial.js";
 import { viasBeside } from "./beside.js";
 import { padEnd } from "./ends.js";
 import { endsToAvoid, type Planes, refOf } from "./open.js";
-import { add, copperOf, type Routes } from "./routes.js";
+import { copperOf, type Routes } from "./routes.js";
 import { asObstacles, CORRIDORS, type Corridor, type Drawn, legsOf, route, sizeOf } from "./search.js";
 import { THIN, thinAmong } from "./thin.js";
 import type {
@@ -249,10 +249,10 @@ function place(work: Work, i: number, connection: StepConnection, { path, length
   const isTap = [a, b].some((end) => end && spec.taps?.has(end.name));
   // A step with a via budget keeps to that.
   const byCurrent = spec.viaBudget === null && !spec.cutOff && width === undefined;
-  const beside = byCurrent ? viasBeside(net, path, sizeOf(spec, net), routes.around, rules) : [];
+  const { vias: each = 1 } = sizeOf(spec, net);
+  const beside = byCurrent && each > 1 ? viasBeside(net, path, sizeOf(spec, net), routes.around, rules) : [];
   if (beside.length > 0) done.beside = beside;
   done.vias += beside.length;
-  const { vias: each = 1 } = sizeOf(spec, net);
   if (!drop && !isTap && beside.length < vias * (each - 1)) done.wanted = each;
   routes.put(i, done);
   if (!drop) return;
@@ -305,7 +305,7 @@ function takeUp(work: Work, i: number): boolean {
       const connection = fromFinest(connections[j]!.orDrop ? dropOf(connections[j]!) : connections[j]!);
       const others = routes.inOrder().filter(([, { net }]) => net !== connection.net);
       const crossing = others.map(([k, route]) => ({
-        copper: copperOf(route, spec),
+        copper: routes.copperOf(route),
         price: Math.min(MOST_PRICE, PRICE * 2 ** (taken.get(k) ?? 0)),
       }));
       const across = { ...connection, crossing: [...crossing, ...contested] };
@@ -316,7 +316,7 @@ function takeUp(work: Work, i: number): boolean {
       if (!found.ok) return false;
       const copper = newCopper(connection, found, spec);
       const crossed = others.flatMap(([k, route]) => {
-        const met = piecesAt(copper, route, spec, rules);
+        const met = piecesAt(copper, routes.copperOf(route), rules);
         if (met.length === 0) return [];
         contested.push({ copper: placed(connection, met, spec), price: CONTESTED });
         return k;
@@ -341,16 +341,9 @@ const placed = ({ net }: Pick<StepConnection, "net">, items: readonly NewCopper[
       : asObstacles(net, [{ layer: item.layer, points: [item.from, item.to] }], item.width, sizeOf(spec, net).via),
   );
 
-/** Those pieces of new copper that come too close to a route. */
-function piecesAt(
-  copper: readonly NewCopper[],
-  route: RoutedConnection,
-  spec: RouteStepSpec,
-  rules: ClearanceRules,
-): NewCopper[] {
-  const alone = new Obstacles();
-  add(alone, route, spec);
-  const isMet = (item: NewCopper) => clearanceHits(alone, [item], rules).length > 0;
+/** Those pieces of new copper that come too close to what a route draws. */
+function piecesAt(copper: readonly NewCopper[], drawn: readonly Placed[], rules: ClearanceRules): NewCopper[] {
+  const isMet = (item: NewCopper) => drawn.some((placed) => isTooClose(item, placed, rules));
   return copper.filter(isMet).flatMap(inPieces).filter(isMet);
 }
 
