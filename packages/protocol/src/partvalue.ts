@@ -41,8 +41,8 @@ const isClose = (a: number, b: number) => Math.abs(a - b) <= 1e-9 * Math.max(a, 
  */
 export function isOutgrown(number: string, was: string, now: string): boolean {
   const [old, next] = [quantity(was), quantity(now)];
-  if (names(number, now)) return false;
-  return old !== null && next !== null ? !isClose(old, next) : names(number, was) && !sameValue(was, now);
+  if (namesValue(number, now)) return false;
+  return old !== null && next !== null ? !isClose(old, next) : namesValue(number, was) && !sameValue(was, now);
 }
 
 interface Valued {
@@ -59,12 +59,13 @@ export function outgrownNumbers(was: Valued, now: Valued): [name: string, number
 
 /** Of the numbers that a part kept. One that names the new value vouches for all: then the value was corrected. */
 export const outgrownOf = (kept: [name: string, number: string][], was: string, now: string) =>
-  kept.some(([, number]) => names(number, now)) ? [] : kept.filter(([, number]) => isOutgrown(number, was, now));
+  kept.some(([, number]) => namesValue(number, now)) ? [] : kept.filter(([, number]) => isOutgrown(number, was, now));
 
 /** Behind it may stand a tolerance or a voltage: "100n 50V", "10k/1%". */
 export const quantity = (value: string) => valueNumber(value) ?? valueNumber(value.trim().split(/[\s/;]/)[0]!);
 
-function names(number: string, value: string): boolean {
+/** Whether a maker's number holds the value, in one of the ways in which they write it. */
+export function namesValue(number: string, value: string): boolean {
   const [text, amount] = [normMpn(number), quantity(value)];
   if (amount === null) return value.trim().length > 3 && text.includes(normMpn(value));
   return codesOf(amount).some((code) => new RegExp(`${code}(?!\\d*[1-9])`).test(text));

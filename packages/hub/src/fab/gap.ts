@@ -38,7 +38,7 @@ export function behindSchematic(
   const wanted = new Map(parts.map((part) => [part.ref, part]));
   const compared = [...new Map(placed.map((one) => [one.ref, one])).values()].map((one) => {
     const part = wanted.get(one.ref);
-    const own = part ? partNumber(new Map(Object.entries(part.fields)), fab) : "";
+    const own = part ? partNumber(part.fields, fab) : "";
     const ordered = partNumber(one.fields, fab);
     return { ref: one.ref, part, own, ordered, isPlaced: !one.out, gaps: part ? gapsOf(part, one, own, ordered) : [] };
   });

@@ -2,29 +2,50 @@
 // it was, and the fab would place the old part.
 
 import { join } from "node:path";
-import { partNumbers } from "@gavrovesk/protocol/fabs";
-import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { type PartFields, partNumbers } from "@gavrovesk/protocol/fabs";
 import { readObject, replacePrivate } from "../files.js";
+import { logFailure } from "../hub/core.js";
 
-const place = (dataDir: string, projectId: string) => join(dataDir, "cache", "fab", projectId, "numbers.json");
+/** What holds the numbers: those of some parts stand only on the board. */
+export type NumberHolder = "schematic" | "board";
+
+const FILE: Readonly<Record<NumberHolder, string>> = { schematic: "numbers.json", board: "board-numbers.json" };
+
+const place = (dataDir: string, projectId: string, holder: NumberHolder) =>
+  join(dataDir, "cache", "fab", projectId, FILE[holder]);
+
+export interface NumberedPart {
+  ref: string;
+  value: string;
+  fields: PartFields;
+}
 
 /** By "R1 MPN": the number, and the value that the part had when it got it; empty where that isn't sure. */
 export type GivenNumbers = ReadonlyMap<string, readonly [number: string, value: string]>;
 
-export const givenNumbers = (dataDir: string, projectId: string): GivenNumbers =>
-  new Map(Object.entries(readObject(place(dataDir, projectId)) ?? {})) as GivenNumbers;
+export const givenNumbers = (dataDir: string, projectId: string, holder: NumberHolder): GivenNumbers =>
+  new Map(Object.entries(readObject(place(dataDir, projectId, holder)) ?? {})) as GivenNumbers;
 
-/** To be called with every netlist of the design that is read. */
-export function noteNumbers(dataDir: string, projectId: string, { parts }: Netlist): void {
-  const last = givenNumbers(dataDir, projectId);
-  const now = parts.flatMap(({ ref, value, fields }) =>
-    partNumbers(fields).map(([name, number]) => {
-      const was = last.get(`${ref} ${name}`);
-      // Another number for the same value may well be for a value that is yet to come.
-      const given = was?.[0] === number ? was : [number, was?.[1] === value ? "" : value];
-      return [`${ref} ${name}`, given] as const;
-    }),
-  );
-  const text = JSON.stringify(Object.fromEntries(now));
-  if (text !== JSON.stringify(Object.fromEntries(last))) replacePrivate(place(dataDir, projectId), text);
+/** To be called with the parts of each netlist and board of the design that is read. */
+export function noteNumbers(
+  dataDir: string,
+  projectId: string,
+  holder: NumberHolder,
+  parts: readonly NumberedPart[],
+): void {
+  try {
+    const last = givenNumbers(dataDir, projectId, holder);
+    const now = parts.flatMap(({ ref, value, fields }) =>
+      partNumbers(fields).map(([name, number]) => {
+        const was = last.get(`${ref} ${name}`);
+        // Another number for the same value may well be for a value that is yet to come.
+        const given = was?.[0] === number ? was : [number, was?.[1] === value ? "" : value];
+        return [`${ref} ${name}`, given] as const;
+      }),
+    );
+    const text = JSON.stringify(Object.fromEntries(now));
+    if (text !== JSON.stringify(Object.fromEntries(last))) replacePrivate(place(dataDir, projectId, holder), text);
+  } catch (error) {
+    logFailure("Noting the part numbers")(error);
+  }
 }

@@ -23,6 +23,7 @@ import { boughtSha, withoutNumber } from "./assembly.js";
 import { checked } from "./entry.js";
 import { behindSchematic, notOnBoard } from "./gap.js";
 import { orderNotes } from "./notes.js";
+import { noteNumbers } from "./numbers.js";
 import type { Actor, FabOutputsOptions } from "./outputs/host.js";
 import { judgedNow, orderedPanel } from "./outputs/panel.js";
 import { orderFilesIn, savedPanel } from "./outputs/places.js";
@@ -200,6 +201,7 @@ export class FabOutputs {
     try {
       reading = await this.#host.panels.board(projectId);
       boardError = reading.factsError;
+      noteNumbers(this.#host.dataDir, projectId, "board", reading.allParts);
     } catch (error) {
       boardError = messageOf(error);
     }

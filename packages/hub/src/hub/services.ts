@@ -24,12 +24,7 @@ export function netlists(hub: Hub): NetlistCache {
   const { dataDir } = hub.opts;
   const note = (root: string, netlist: Netlist) => {
     const project = Object.values(hub.state.projects).find((one) => one.root === root);
-    if (!dataDir || !project) return;
-    try {
-      noteNumbers(dataDir, project.id, netlist);
-    } catch (error) {
-      logFailure("Noting the part numbers")(error);
-    }
+    if (dataDir && project) noteNumbers(dataDir, project.id, "schematic", netlist.parts);
   };
   return (hub.netlistCache ??= new NetlistCache(() => needKicad(hub), note));
 }

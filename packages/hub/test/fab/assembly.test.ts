@@ -59,7 +59,7 @@ describe("the assembly files", () => {
       { leaveOff: ["R5", "TA-1"], rotations: { "/^sot/i": 180 } },
     );
     expect(bomCsv(bom, JLC)).toBe(
-      'Comment,Designator,Footprint,LCSC\n10k,Q1,SOT-23,C2\n"1,5""","R2,R10",R_0402,C1\n10k,U1,QFN-16,C3\n',
+      'Comment,Designator,Footprint,LCSC\n10k,Q1,SOT-23,C2\n"10k, 1,5""","R2,R10",R_0402,C1\n10k,U1,QFN-16,C3\n',
     );
     expect(cplCsv(cpl, JLC).split("\n")).toEqual([
       "Designator,Mid X,Mid Y,Layer,Rotation",
@@ -93,23 +93,40 @@ describe("the assembly files", () => {
   });
 
   it("take the values of connectors for their names", () => {
-    const pumps = ["Pump 1", "Pump 2", "Pump 2"].map((value, i) => part(`J${i + 2}`, { MPN: "X1", value }));
-    const { bom, findings } = files([...pumps, part("R1", { MPN: "X2" }), part("R2", { MPN: "X2", value: "1k" })], {
-      fab: fabOf(),
-    });
-    expect(bom.map(({ comment }) => comment)).toEqual(["Pump 1, Pump 2", "10k"]);
-    expect(findings.map(({ short }) => short)).toEqual(["X2: mixed values"]);
+    const pumps = ["Pump 2", "Pump 1", "Pump 2"].map((value, i) => part(`J${4 - i}`, { MPN: "X1", value }));
+    const { bom, findings } = files(pumps, { fab: fabOf() });
+    expect(bom.map(({ comment }) => comment)).toEqual(["Pump 2, Pump 1"]);
+    expect(findings).toEqual([]);
   });
 
-  it("call a number that resistors and capacitors share an error", () => {
-    const shared = [part("C1", { MPN: "X1", value: "1uF" }), part("R2", { MPN: "X1" }), part("R3", { MPN: "X1" })];
-    const zero = [part("L4", { MPN: "X0", value: "0R" }), part("R5", { MPN: "X0", value: "0R" })];
-    expect(files([...shared, ...zero], { fab: fabOf() }).findings).toMatchObject([
-      {
-        severity: "error",
-        text: expect.stringMatching(/^X1 is ordered as a capacitor \(C1\) and as a resistor \(R2, R3\)/),
-      },
-    ]);
+  it.each([
+    [
+      "names the value of some, for the others",
+      { MPN: "NM0805B104K" },
+      { C1: "1uF 50V", C2: "0.1uF 100V", C3: "100n", C4: "1uF 50V" },
+      "MPN of another value: C1, C4",
+      /^Ordered as NM0805B104K, the number for 0\.1uF 100V, but drawn as 1uF 50V: C1, C4\./,
+    ],
+    [
+      "may be for any of them",
+      { MPN: "X1" },
+      { R1: "10k", R2: "1k", R3: "10k" },
+      "One MPN for different values: R1, R2, R3",
+      /^X1 is ordered for different values: 10k \(R1, R3\), 1k \(R2\)\./,
+    ],
+    [
+      "is for resistors and capacitors alike",
+      { MPN: "RES1003" },
+      { C1: "1uF", C2: "0.1uF", R1: "100k" },
+      "One MPN for different values: C1, C2, R1",
+      /: 1uF \(C1\), 0\.1uF \(C2\), 100k \(R1\)\./,
+    ],
+  ])("call it an error when parts of different values share a number that %s", (_, fields, values, short, text) => {
+    const parts = Object.entries(values).map(([ref, value]) => part(ref, { ...fields, value }));
+    const zero = ["L4", "R5"].map((ref) => part(ref, { MPN: "X0", value: "0R" }));
+    const { findings, bom } = files([...parts, ...zero], { fab: fabOf() });
+    expect(findings).toMatchObject([{ severity: "error", short, text: expect.stringMatching(text) }]);
+    expect(bom.map(({ comment }) => comment)).toContain([...new Set(Object.values(values))].join(", "));
   });
 
   it("number a panel's copies from the top left", () => {

@@ -294,7 +294,7 @@ test("a number that stayed behind as its part's value changed is an error of the
   const outgrown = async () => (await write(made)).findings.filter(({ rule }) => rule === "F-number");
   expect(await outgrown()).toEqual([]);
   writeFileSync(sheet, readFileSync(sheet, "utf8").replace('"Value" "100K"', '"Value" "47K"'));
-  expect(await outgrown()).toMatchObject([{ severity: "error", short: "MPN of the old value: R3" }]);
+  expect(await outgrown()).toMatchObject([{ severity: "error", short: "MPN of another value: R3" }]);
   // Only the value had been wrong.
   const setNumber = (from: string, to: string) =>
     writeFileSync(sheet, readFileSync(sheet, "utf8").replace(`"MPN" "${from}"`, `"MPN" "${to}"`));
@@ -302,6 +302,19 @@ test("a number that stayed behind as its part's value changed is an error of the
   await write(made);
   setNumber("", "RES-100K");
   expect(await outgrown()).toEqual([]);
+  // One that stands on the board alone.
+  const text = readFileSync(board, "utf8");
+  const onBoard = number('(layer "F.Fab")').replace("RES-100K", "RES-1K5").replace("R3", "R1");
+  writeFileSync(board, text.replace('(property "Reference" "R1"', onBoard));
+  expect(await outgrown()).toEqual([]);
+  writeFileSync(board, readFileSync(board, "utf8").replaceAll('"Value" "1.5K"', '"Value" "2.2K"'));
+  expect(await outgrown()).toMatchObject([
+    {
+      text: expect.stringMatching(
+        /^Ordered as RES-1K5, the number from when the value was 1\.5K, but drawn as 2\.2K: R1\./,
+      ),
+    },
+  ]);
 });
 
 test("a panel is plotted as saved, else as built, and never when it is out of date", async () => {

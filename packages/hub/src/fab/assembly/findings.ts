@@ -1,7 +1,9 @@
 // What a fab will get wrong or leave out when it assembles from these files.
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
+import { partNumbers } from "@gavrovesk/protocol/fabs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
+import { namesValue, quantity } from "@gavrovesk/protocol/partvalue";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { type Fab, fabs, sourcingLabel } from "../registry.js";
@@ -38,10 +40,9 @@ export function assemblyFindings(
   { placed, lines, unnumbered, withMpn, misnamed }: SortedParts,
   fab: Fab,
 ): FabFinding[] {
-  const rule = numberRule(fab);
   return [
     ...withoutNumber(sortedNames(unnumbered), withMpn, fab),
-    ...lines.flatMap((line) => mixed(line, rule)),
+    ...lines.flatMap((line) => mixed(line, fab)),
     ...unturned(placed, fab),
     ...sides(placed, fab),
     ...passedOver(sortedNames(misnamed)),
@@ -74,43 +75,84 @@ function byMpn(count: number, { sourcing }: Fab): string {
 /** The values of connectors, switches and test points are their names, such as "Pump 1". */
 const NAMED = /^(?:J|CN|CON|USB|SW|TP)\d/;
 
-/** What a BOM line's parts are, when one value doesn't tell it. */
-export function namesOf(line: readonly PlacedPart[]): string | null {
-  return line.every(({ ref }) => NAMED.test(ref)) ? unique(line.map(({ value }) => value)).join(", ") : null;
-}
-
-const KINDS = new Map([
-  ["R", "a resistor"],
-  ["C", "a capacitor"],
-  ["L", "an inductor"],
-]);
-
-function mixed(line: readonly PlacedPart[], rule: string): FabFinding[] {
+function mixed(line: readonly PlacedPart[], fab: Fab): FabFinding[] {
   const { part } = line[0]!;
-  const values = [...new Set(line.map(({ value }) => value))];
-  const names = [...new Set(line.map(({ name }) => name))];
+  const values = unique(line.map(({ value }) => value));
+  const names = unique(line.map(({ name }) => name));
   const found: FabFinding[] = [];
-  // A resistor of 0 Ω may well sit in an inductor's place, where it has the same value.
-  const kinds = [...groupBy(line, ({ ref }) => /^[RCL](?=\d)/.exec(ref)?.[0] ?? "")].filter(([letter]) => letter);
-  if (values.length > 1 && kinds.length > 1) {
-    const uses = kinds.map(([letter, parts]) => {
-      const designators = firstOf(sortedNames(parts.map(({ designator }) => designator)), 6);
-      return `${KINDS.get(letter)} (${designators})`;
-    });
-    const text = `${part} is ordered as ${uses.join(" and as ")}. Correct the part number of those that it isn’t for.`;
-    const letters = kinds.map(([letter]) => letter).join(" and ");
-    return [veskFinding(rule, "outputs", "error", text, `${part}: for ${letters} alike`)];
-  }
-  if (values.length > 1 && namesOf(line) === null) {
+  if (values.length > 1 && !line.every(({ ref }) => NAMED.test(ref))) {
+    const errors = shared(line, fab);
+    if (errors.length > 0) return errors;
     const designators = firstOf(sortedNames(line.map(({ designator }) => designator)), 6);
     const text = `${part} is used with different values (${values.join(", ")}): ${designators}.`;
-    found.push(veskFinding(rule, "outputs", "warning", text, `${part}: mixed values`));
+    found.push(veskFinding(numberRule(fab), "outputs", "warning", text, `${part}: mixed values`));
   }
   if (names.length > 1) {
     const text = `${part} is placed with different footprints (${names.join(", ")}).`;
-    found.push(veskFinding(rule, "outputs", "warning", text, `${part}: mixed footprints`));
+    found.push(veskFinding(numberRule(fab), "outputs", "warning", text, `${part}: mixed footprints`));
   }
   return found;
+}
+
+/** The resistors, capacitors and inductors of a line: only their values surely tell what is bought. */
+const valued = (line: readonly PlacedPart[]) => line.filter(({ ref }) => /^[RCL]\d/.test(ref));
+
+const kindsOf = (parts: readonly PlacedPart[]) => unique(parts.map(({ ref }) => ref[0]!));
+
+/** "100n 50V" and "0.1uF" are one. */
+const byAmount = (parts: readonly PlacedPart[]): PlacedPart[][] => [
+  ...groupBy(
+    parts.filter(({ value }) => quantity(value) !== null),
+    ({ value }) => quantity(value)!.toPrecision(6),
+  ).values(),
+];
+
+/** Errors where parts that one number can't be for share it. */
+function shared(line: readonly PlacedPart[], fab: Fab): FabFinding[] {
+  const { part } = line[0]!;
+  const { was, parts: strays } = strayParts(line);
+  if (strays.length > 0)
+    return [...groupBy(strays, ({ value }) => value)].map(([value, same]) => {
+      const refs = same.map(({ ref }) => ref);
+      const number = `${part}, the number for ${was}`;
+      return ofAnotherValue({ number, value, refs }, "If the number is right, correct the value.", fab);
+    });
+  const parts = valued(line);
+  if (kindsOf(parts).length < 2 && byAmount(parts).length < 2) return [];
+  const refs = sortedNames(parts.map(({ ref }) => ref));
+  const values = new Map(parts.map(({ ref, value }) => [ref, value]));
+  const uses = [...groupBy(refs, (ref) => values.get(ref))].map(([value, same]) => `${value} (${firstOf(same)})`);
+  const text = `${part} is ordered for different values: ${uses.join(", ")}. Correct the part number of those that it isn’t for.`;
+  const short = `One ${sourcingLabel(fab)} for different values: ${fewOf(refs)}`;
+  return [veskFinding(numberRule(fab), "outputs", "error", text, short)];
+}
+
+/** The parts of a line whose number names the value of its others, and that value. */
+export function strayParts(line: readonly PlacedPart[]): { was: string; parts: PlacedPart[] } {
+  const parts = valued(line);
+  const isNamed = ({ footprint, value }: PlacedPart) =>
+    partNumbers(footprint.properties).some(([, number]) => namesValue(number, value));
+  const amounts = byAmount(parts);
+  const [right, another] = amounts.filter((same) => same.some(isNamed));
+  if (!right || another || kindsOf(parts).length > 1) return { was: "", parts: [] };
+  return { was: right[0]!.value, parts: amounts.filter((same) => same !== right).flat() };
+}
+
+interface OtherValue {
+  /** With the words that tell whose it is. */
+  number: string;
+  value: string;
+  refs: readonly string[];
+}
+
+/** `advice` is for those whose number is right. */
+export function ofAnotherValue({ number, value, refs }: OtherValue, advice: string, fab: Fab): FabFinding {
+  const label = sourcingLabel(fab);
+  const named = sortedNames(refs);
+  const text = `Ordered as ${number}, but drawn as ${value}: ${firstOf(named)}.`;
+  const way = `Correct the ${label} in the schematic, update the board from it, and write these files again.`;
+  const short = `${label} of another value: ${fewOf(named)}`;
+  return veskFinding("F-number", "outputs", "error", `${text} ${way} ${advice}`, short);
 }
 
 function unturned(placed: readonly PlacedPart[], { call, outputs }: Fab): FabFinding[] {

@@ -3,8 +3,8 @@
 
 import { type FootprintInfo, norm180, norm360 } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { distributorPart, MANUFACTURER_FIELD_NAMES, mpnOf } from "@gavrovesk/protocol/fabs";
-import { sortedNames } from "@gavrovesk/protocol/lists";
+import { distributorPart, MANUFACTURER_FIELD_NAMES, mpnOf, type PartFields } from "@gavrovesk/protocol/fabs";
+import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -16,7 +16,7 @@ import { padBoxes } from "../../panel/facts.js";
 import { assembled, type BoughtPart, isBare, keptOut } from "../board.js";
 import { type Fab, sourcingNumber } from "../registry.js";
 import { correctionFor, footprintName, PART_FIELD, type RotationRule } from "../rotations.js";
-import { assemblyFindings, namesOf, type PlacedPart } from "./findings.js";
+import { assemblyFindings, type PlacedPart, strayParts } from "./findings.js";
 
 /** A part's reference: R1, SW_A3, Q1A; not #PWR01, REF** or LOGO. */
 const REF = /^[A-Za-z][A-Za-z_]*\d+[A-Za-z]?$/;
@@ -34,11 +34,14 @@ export interface AssemblyInput {
 export interface AssemblyResult extends Pick<OrderFilesResult, "boards" | "leftOff" | "rotated"> {
   bom: BomLine[];
   cpl: PlacementRow[];
+  /** The references of parts that the findings call ordered as another value. */
+  strays: string[];
   findings: FabFinding[];
 }
 
-/** All but the designators are its first part's; the comment of parts that have names is all of these. */
+/** All but the comment and the designators are its first part's. */
 export interface BomLine {
+  /** Every value that its parts have. */
   comment: string;
   designators: string[];
   footprint: string;
@@ -101,6 +104,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
     ),
     boards: copies?.copies.length ?? 1,
     leftOff: sortedBy(leftOff, ({ ref }) => ref),
+    strays: lines.flatMap((line) => strayParts(line).parts.map(({ ref }) => ref)),
     rotated: sortedBy(rotationUses(placed), ({ footprint }) => footprint),
     findings: assemblyFindings({ placed, lines, unnumbered, misnamed, withMpn }, fab),
   };
@@ -127,7 +131,7 @@ export const withoutNumber = (parts: readonly BoughtPart[], fab: Fab): string[] 
   sortedNames(parts.flatMap(({ ref, fields }) => (REF.test(ref) && partNumber(fields, fab) === "" ? ref : [])));
 
 /** The number that the fab buys a part by, or an empty text. */
-export const partNumber = (fields: ReadonlyMap<string, string>, { sourcing }: Fab): string =>
+export const partNumber = (fields: PartFields, { sourcing }: Fab): string =>
   sourcing.by === "distributor" ? distributorPart(fields, sourcing.distributor) : mpnOf(fields);
 
 /** Where a machine puts the part: a footprint's origin is often its first pin. */
@@ -154,10 +158,11 @@ function byLine(placed: readonly PlacedPart[], fab: Fab): PlacedPart[][] {
 }
 
 function bomLine(parts: readonly PlacedPart[]): BomLine {
-  const { value, name, part, footprint } = parts[0]!;
+  const { name, part, footprint } = parts[0]!;
+  const sorted = sortedBy([...parts], ({ designator }) => designator);
   return {
-    comment: namesOf(parts) ?? value,
-    designators: parts.map(({ designator }) => designator).sort(naturalOrder),
+    comment: unique(sorted.map(({ value }) => value)).join(", "),
+    designators: sorted.map(({ designator }) => designator),
     footprint: name,
     part,
     lcsc: distributorPart(footprint.properties, "LCSC"),

@@ -2,13 +2,13 @@
 
 import { posix } from "node:path";
 import { partNumbers } from "@gavrovesk/protocol/fabs";
-import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { outgrownOf } from "@gavrovesk/protocol/partvalue";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding, OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { PIECES } from "../../panel/tabs.js";
-import type { GivenNumbers } from "../numbers.js";
+import { ofAnotherValue, partNumber } from "../assembly.js";
+import type { GivenNumbers, NumberedPart, NumberHolder } from "../numbers.js";
 import { type Fab, sourcingLabel } from "../registry.js";
 import { fewOf, finding, firstOf, hasRule, veskFinding } from "../rules.js";
 import { FAB_PATH } from "../settings.js";
@@ -159,35 +159,40 @@ export function* orderFindings(order: OrderReading, fab: Fab, leaveOff: readonly
   }
 }
 
-/** Those whose value has changed since they got the number that `ordered` has for them. */
+/**
+ * Those whose value has changed since they got the number that `ordered` has for them. That is the schematic's, or where
+ * this has none what stands on the board.
+ */
 export function outgrownNumbers(
-  { parts }: Netlist,
+  drawn: readonly NumberedPart[],
+  placed: readonly NumberedPart[],
   ordered: ReadonlyMap<string, string>,
-  given: GivenNumbers,
+  given: (holder: NumberHolder) => GivenNumbers,
   fab: Fab,
 ): FabFinding[] {
+  const own = drawn.filter(({ fields }) => partNumber(fields, fab) !== "");
+  const numbered = new Set(own.map(({ ref }) => ref));
+  const others = placed.filter(({ ref }) => !numbered.has(ref));
+  const kept = [...keptNumbers(own, given("schematic"), fab), ...keptNumbers(others, given("board"), fab)];
+  const wrong = kept.filter(({ ref, number }) => ordered.get(ref) === number);
+  const advice =
+    "If the number is right, and only the old value was wrong: remove the number, write the files, and enter it again.";
+  return [...groupBy(wrong, ({ value, number, was }) => JSON.stringify([value, number, was])).values()].map((same) => {
+    const { value, number, was } = same[0]!;
+    const old = `${number}, the number from when the value was ${was}`;
+    return ofAnotherValue({ number: old, value, refs: same.map(({ ref }) => ref) }, advice, fab);
+  });
+}
+
+function keptNumbers(parts: readonly NumberedPart[], given: GivenNumbers, fab: Fab) {
   const label = sourcingLabel(fab);
-  const kept = parts.flatMap(({ ref, value, fields }) => {
+  return parts.flatMap(({ ref, value, fields }) => {
     const [number = "", was = ""] = given.get(`${ref} ${label}`) ?? [];
-    if (!was || ordered.get(ref) !== number) return [];
+    if (!was) return [];
     const sinceThen = partNumbers(fields).filter(([name, now]) => {
       const [same, when] = given.get(`${ref} ${name}`) ?? [];
       return same === now && when === was;
     });
     return outgrownOf(sinceThen, was, value).some(([name]) => name === label) ? { ref, value, number, was } : [];
-  });
-  const alike = groupBy(kept, ({ value, number, was }) => JSON.stringify([value, number, was]));
-  return [...alike.values()].map((same) => {
-    const { value, number, was } = same[0]!;
-    const refs = sortedNames(same.map(({ ref }) => ref));
-    const text = `Ordered as ${number}, the number from when the value was ${was}, but ${value} in the schematic: ${firstOf(refs)}.`;
-    const advice = `Correct the ${label} in the schematic, update the board from it, and write these files again. If the number is right, and only the old value was wrong: remove the number, write the files, and enter it again.`;
-    return veskFinding(
-      "F-number",
-      "outputs",
-      "error",
-      `${text} ${advice}`,
-      `${label} of the old value: ${fewOf(refs)}`,
-    );
   });
 }

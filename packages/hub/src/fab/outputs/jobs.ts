@@ -47,7 +47,7 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   renumbered: string[];
   /** Of all its footprints. */
   refs: string[];
-  /** What its assembled parts are bought by, by their references; but for those on the leave-off list. */
+  /** What its assembled parts are bought by, by their references; but for `strays` and those on the leave-off list. */
   numbers: Map<string, string>;
   /** Also those that are not to be placed; but for those on the leave-off list. */
   allParts: BoardPart[];
@@ -97,7 +97,7 @@ export async function readOrder(
     refs: footprints.map(({ reference }) => reference),
     numbers: new Map(
       boughtParts(footprints).flatMap(({ ref, fields }) =>
-        leaveOff.includes(ref) ? [] : [[ref, partNumber(fields, fab)]],
+        leaveOff.includes(ref) || rest.strays.includes(ref) ? [] : [[ref, partNumber(fields, fab)]],
       ),
     ),
     allParts: boardParts(footprints).filter(({ ref }) => !leaveOff.includes(ref)),

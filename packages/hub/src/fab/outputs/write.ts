@@ -14,7 +14,7 @@ import { recheckPanel } from "../../panel/recheck.js";
 import { NO_BOARD } from "../../panel/source.js";
 import { named } from "../../threads.js";
 import { behindSchematic, notOnBoard } from "../gap.js";
-import { givenNumbers } from "../numbers.js";
+import { givenNumbers, type NumberHolder } from "../numbers.js";
 import { countFindings, veskFinding } from "../rules.js";
 import { FAB_PATH, fabSettingsOf, readSettingsFile } from "../settings.js";
 import { fabThread } from "../thread.js";
@@ -102,7 +102,8 @@ export async function writeOrderFiles(
     kicadData: (await host.kicads.all()).map(({ data }) => dirname(data)),
   });
   const netlist = await exporting;
-  const { refs } = ofBoard ?? order;
+  const { refs, allParts } = ofBoard ?? order;
+  const given = (holder: NumberHolder) => givenNumbers(host.dataDir, projectId, holder);
   const findings = [
     ...source.findings,
     ...(stored.broken ? [BROKEN_SETTINGS] : []),
@@ -112,7 +113,7 @@ export async function writeOrderFiles(
     ...orderFindings(order, fab, leaveOff),
     ...(netlist ? notOnBoard(netlist, refs) : []),
     ...(netlist ? behindSchematic(netlist, order.allParts, fab, bare) : []),
-    ...(netlist && !bare ? outgrownNumbers(netlist, order.numbers, givenNumbers(host.dataDir, projectId), fab) : []),
+    ...(bare ? [] : outgrownNumbers(netlist?.parts ?? [], allParts, order.numbers, given, fab)),
   ];
 
   const gerbers = { path: "gerber/", bytes: plotted.reduce((sum, { data }) => sum + data.length, 0) };
