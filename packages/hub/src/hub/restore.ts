@@ -26,7 +26,7 @@ import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting, waitingFor } from "./held.js";
 import { tellSaved } from "./outside.js";
 import { finishBoard } from "./restore/board.js";
-import { changesInTheWay } from "./restore/clash.js";
+import { changesInTheWay, undoFirst } from "./restore/clash.js";
 import { connectedLater, faultAfter, type Redrawing, type Redrawn } from "./restore/fault.js";
 import {
   type Restoring,
@@ -38,7 +38,7 @@ import {
 } from "./restore/interrupted.js";
 import { namedFiles } from "./restore/named.js";
 import { asRedone, type Reordered, reordered } from "./restore/order.js";
-import { continuedBy, namesOf } from "./restore/since.js";
+import { namesOf } from "./restore/since.js";
 import { strandedParts } from "./restore/stranded.js";
 import { fileWithout, isStuck, type Stuck, spansOf } from "./restore/without.js";
 import { isRewritten } from "./rewritten.js";
@@ -193,13 +193,18 @@ export async function restoreNow(
   const fault = isJudged ? await faultAfter(hub, projectId, before!, to, plan.writes, change.redrawn) : null;
   if (fault !== null) throw new CodedError("changed-since", `${refusalOf(request)}. ${fault}`);
   const made = change?.made;
-  const anew = change && change.anew.length > 0 ? connectedLater(change.anew) : null;
+  const nets = change?.anew ?? [];
+  const anew = nets.length > 0 && {
+    text: connectedLater(nets),
+    words: nets.map((net) => `(net ${JSON.stringify(net)})`),
+  };
   const flaw =
-    made && before ? ((await finishBoard(hub, projectId, { version: before, to }, plan.writes, made)) ?? anew) : null;
+    made && before
+      ? ((await finishBoard(hub, projectId, { version: before, to }, plan.writes, made)) ?? (anew || null))
+      : null;
   if (flaw !== null) {
-    const later = continuedBy(hub, projectId, request.after!, made!.path);
-    const hint = later && `. Undoing what ${later} did there since may help`;
-    leaveOut(plan, change!, `${refusalOf(request)}. ${flaw}${hint}`, request);
+    const hint = await undoFirst(hub, projectId, made!.path, [request.after!, before!], flaw.words);
+    leaveOut(plan, change!, `${refusalOf(request)}. ${flaw.text}${hint}`, request);
   }
   const open = board && plan.files.find(({ path }) => viaKicad.includes(path))?.path;
   if (open) before = (await board.keep()) ?? before;

@@ -107,13 +107,34 @@ export function obstacles(kind: TextKind, text: string, before: string, after: s
   const replaced = back.some(({ type }) => type === "added")
     ? back.flatMap((change) => (change.type === "removed" && !isTeardrop(change.before.form) ? change.before : []))
     : [];
-  const whole = (item: ItemState): Clash => ({ key: item.key, name: nameOf(item), parts: [] });
   const clashes = [...clashesOf(back, since), ...replaced.filter(({ key }) => gone.has(key)).map(whole)];
   if (clashes.length > 0) return clashes;
   // They may lie deeper, such as in a pad. Zones are filled anew all the time.
   const changed = new Set(since.map(keyOf));
   const both = back.flatMap((change) => (change.type === "added" ? [] : change.before));
   return both.filter(({ key, kind }) => kind !== "zone" && changed.has(key)).map(whole);
+}
+
+const whole = (item: CompareItem): Clash => ({ key: item.key, name: nameOf(item), parts: [] });
+
+/** The items that differ in two texts, of those in which one of these words stands: an id, or a list. */
+export async function changedWith(
+  kind: TextKind,
+  one: string,
+  other: string,
+  words: readonly string[],
+): Promise<Clash[]> {
+  const args = [kind, one, other, words] as const;
+  return other.length > LARGE ? offThread(import.meta.url, differingWith, [...args]) : differingWith(...args);
+}
+
+export function differingWith(kind: TextKind, one: string, other: string, words: readonly string[]): Clash[] {
+  const states = (compareTexts(kind, one, other) ?? []).map((change) =>
+    change.type === "removed" ? change.before : change.after,
+  );
+  // Zones are filled anew all the time.
+  const named = states.filter(({ kind, text }) => kind !== "zone" && words.some((word) => text.includes(word)));
+  return named.map(whole);
 }
 
 /** Those of some clashes in which two texts differ. */

@@ -186,9 +186,10 @@ it("takes back what each chat did to the objects of one board, unless KiCad find
     '(segment (start 118.618 110.474) (end 109.855 116.586) (width 0.1) (layer "F.Cu") (net 10) (uuid "1"))';
   const drawnOn = text(scene, BOARD).replace("(at 113.665 106.045)", "(at 113.665 107)");
   writeFileSync(join(scene.root, BOARD), drawnOn.replace(/\)\s*$/, `\t${track}\n)\n`));
+  await hub.exclusive(projectId, () => tellFound(hub, projectId));
   const end = files(scene);
   await expect(undo(first)).rejects.toThrow(
-    /^Not undone. complex_hierarchy.kicad_pcb would have \d DRC faults: .*Footprint C202, Footprint C201.*unconnected end/,
+    /^Not undone. complex_hierarchy.kicad_pcb would have \d DRC faults: .*Footprint C202, Footprint C201.*unconnected end.*\. Undoing the change of C202 by you may help$/,
   );
   expect(files(scene)).toEqual(end);
   expect(await undo(first, true)).toMatchObject({ ok: true, files: [{ path: PRO }], left: [BOARD] });

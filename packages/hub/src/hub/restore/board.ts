@@ -24,8 +24,16 @@ const faultsBeyond = (before: readonly Finding[], after: readonly Finding[]): Fi
 
 const END = new URL("../../design/boardend.js", import.meta.url).href;
 
+/** What speaks against a board that an Undo would leave. */
+export interface Flaw {
+  /** A sentence. */
+  text: string;
+  /** What stands in the items that it is about. */
+  words: readonly string[];
+}
+
 /**
- * Gives one of the writes, a board, its fills. Answers what speaks against the result as a sentence, or null.
+ * Gives one of the writes, a board, its fills. Answers what speaks against the result, or null.
  * @param version the design that the writes go into
  * @param to the version before the change, whose own faults may come back
  */
@@ -35,7 +43,7 @@ export async function finishBoard(
   { version, to }: { version: string; to: string },
   writes: readonly FileWrite[],
   board: FileWrite,
-): Promise<string | null> {
+): Promise<Flaw | null> {
   const { path: pcb } = board;
   const kicad = await checksKicad(hub, projectId);
   const found = await hub.design(projectId);
@@ -61,8 +69,8 @@ export async function finishBoard(
     ]);
     return { ...end, report: await boardDrc(folder, design, kicad) };
   });
-  if (made.fault !== undefined) return `KiCad could not fill the zones of ${pcb}: ${made.fault}`;
-  if (drcProblems(made.report).length > 0) return `KiCad could not check ${pcb}`;
+  if (made.fault !== undefined) return unjudged(`KiCad could not fill the zones of ${pcb}: ${made.fault}`);
+  if (drcProblems(made.report).length > 0) return unjudged(`KiCad could not check ${pcb}`);
   board.data = made.bytes;
   const now = await versionDrc(hub, projectId, version);
   const faults = faultsBeyond(now.findings, made.report.findings);
@@ -71,5 +79,9 @@ export async function finishBoard(
   // One that has been there all the time vouches for no other: vias of a net read all alike.
   const kept = made.report.findings.filter((finding) => !faults.includes(finding));
   const added = beyond(faults, faultsBeyond(kept, was.findings));
-  return added.length > 0 ? `${pcb} would have ${faultsText(added)}` : null;
+  if (added.length === 0) return null;
+  const words = added.flatMap(({ items }) => items.flatMap(({ uuid }) => uuid ?? []));
+  return { text: `${pcb} would have ${faultsText(added)}`, words };
 }
+
+const unjudged = (text: string): Flaw => ({ text, words: [] });

@@ -7,9 +7,9 @@ import { joined } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
 import { someFiles } from "../steps.js";
-import { differingIn, inTheWay } from "../texts.js";
+import { type Clash, changedWith, differingIn, inTheWay } from "../texts.js";
 import { chatsOf } from "../writers.js";
-import { isOlder, readLike } from "./format.js";
+import { isOlder, readAlike, readLike } from "./format.js";
 import { timing } from "./order.js";
 import { changedBy, namesOf, wordsOf, YOU } from "./since.js";
 import type { Stuck } from "./without.js";
@@ -62,16 +62,26 @@ async function obstacleIn(
   path: string,
   { now, text, before, after, to }: Stuck,
 ): Promise<Obstacle> {
-  const kind = (["pcb", "sch"] as const).find((kind) => path.endsWith(`.kicad_${kind}`));
+  const kind = kindOf(path);
   if (!kind) return NO_NAMES;
   if (isOlder(after, text)) return { items: [], by: "a newer KiCad" };
-  const clashes = await inTheWay(kind, text, before, after);
-  const since = clashes.length > 0 ? await madeSince(hub, projectId, path, to) : [];
+  return lastChanged(hub, projectId, path, { version: to, now }, await inTheWay(kind, text, before, after));
+}
+
+/** Which of some items of a file were changed last since a version, and who did that. */
+async function lastChanged(
+  hub: Hub,
+  projectId: string,
+  path: string,
+  { version, now }: { version: string; now: string },
+  items: readonly Clash[],
+): Promise<Obstacle> {
+  const since = items.length > 0 ? await madeSince(hub, projectId, path, version) : [];
   const changedAfter = async (place: number) => {
     const then = await readLike(hub, projectId, since[place]!.commit, path, now);
-    return then === null ? clashes : differingIn(kind, then, now, clashes);
+    return then === null ? items : differingIn(kindOf(path)!, then, now, items);
   };
-  let [last, low, high] = [clashes, -1, since.length - 1];
+  let [last, low, high] = [items, -1, since.length - 1];
   const isKnown = high >= 0 && (await changedAfter(high)).length === 0;
   // Between these two versions the last of them became as they are now.
   while (isKnown && high - low > 1) {
@@ -81,9 +91,31 @@ async function obstacleIn(
     else high = middle;
   }
   // The value beside a part's name is one of several by now.
-  const items = unique(last.map(({ name }) => name.replace(/ \(.*\)$/, "")));
-  return { items, by: isKnown ? since[high]!.by : null };
+  const names = unique(last.map(({ name }) => name.replace(/ \(.*\)$/, "")));
+  return { items: names, by: isKnown ? since[high]!.by : null };
 }
+
+/**
+ * What to undo first where KiCad finds fault with a board that an Undo would leave, as the end of the refusal; empty where
+ * nothing tells.
+ * @param versions after the change, and now
+ * @param words what stands in the items at fault
+ */
+export async function undoFirst(
+  hub: Hub,
+  projectId: string,
+  path: string,
+  versions: readonly [string, string],
+  words: readonly string[],
+): Promise<string> {
+  const [made, now] = await readAlike(hub, projectId, versions, path);
+  if (!made || !now) return "";
+  const changed = await changedWith("pcb", made, now, words);
+  const { items, by } = await lastChanged(hub, projectId, path, { version: versions[0], now }, changed);
+  return by === null ? "" : `. Undoing the change of ${someFiles(items)} by ${by} may help`;
+}
+
+const kindOf = (path: string) => (["pcb", "sch"] as const).find((kind) => path.endsWith(`.kicad_${kind}`));
 
 interface Made {
   commit: string;

@@ -4,9 +4,9 @@
 import { join } from "node:path";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
+import { inScratchFolder } from "../../kicad/scratch.js";
 import { kicadEnv } from "../../kicad/settings.js";
 import { run } from "../../run.js";
-import { inVersion } from "../drafts/effect.js";
 
 /** A file's texts at several versions, the last of which is the newest, in that one's format; null for none. */
 export async function readAlike(
@@ -34,7 +34,8 @@ export async function readLike(
   // KiCad 10 is the first that can be asked to.
   const kicad = await hub.walk().kicadFor(10);
   if (!kicad) return text;
-  return inVersion(hub, projectId, version, [], async (root) => {
+  return inScratchFolder(kicad, "gavrovesk-format-", async (dir) => {
+    const root = await hub.history(projectId).materialize(version, dir);
     const args = [path.endsWith(".kicad_pcb") ? "pcb" : "sch", "upgrade", path];
     const { error } = await run(kicad.cli, args, { cwd: root, env: await kicadEnv(kicad), timeoutMs: UPGRADE_MS });
     return error ? text : readTextOrNull(join(root, path));

@@ -2,11 +2,9 @@
 
 import { originsOf } from "@gavrovesk/protocol/documents";
 import { unique } from "@gavrovesk/protocol/lists";
-import { entryOf, ownFiles, type ProjectState, type RestoreRecord } from "@gavrovesk/protocol/state";
+import { entryOf, type ProjectState, type RestoreRecord } from "@gavrovesk/protocol/state";
 import type { Hub } from "../../hub.js";
 import { requireProject, requireThread } from "../core.js";
-import { chatsOf } from "../writers.js";
-import { timesOf } from "./order.js";
 
 export const YOU = "you";
 
@@ -15,18 +13,6 @@ export const namesOf = (hub: Hub, by: readonly (string | null)[]): string =>
   unique(by.map((id) => nameOf(hub, id))).join(" and ");
 
 const nameOf = (hub: Hub, id: string | null): string => (id === null ? YOU : `chat “${requireThread(hub, id).title}”`);
-
-/** The chats that went on with a file after a version: what they did there may have to be undone first. */
-export function continuedBy(hub: Hub, projectId: string, version: string, path: string): string {
-  const made = timesOf(hub, projectId).get(version);
-  const later = chatsOf(hub, projectId).filter(({ steps }) =>
-    steps.some((step) => made !== undefined && (step.at ?? 0) > made && ownFiles([step]).includes(path)),
-  );
-  return namesOf(
-    hub,
-    later.map(({ id }) => id),
-  );
-}
 
 /**
  * Who changed these files last, as far as that is known; the person's own Undo by what it was of.
