@@ -40,7 +40,7 @@ const told = (result: SchEditDone | Refused) => (result.ok ? result : result.err
 
 describe.concurrent("one edit", () => {
   it("is written with the board that follows it", async () => {
-    const { design, edit, read } = await open("pic_programmer");
+    const { root, design, edit, read } = await open("pic_programmer");
     const { sch, pcb } = design;
     const result = done(
       await edit(null, [
@@ -71,6 +71,11 @@ describe.concurrent("one edit", () => {
     );
     await setFields({ MPN: "" });
     expect(read(pcb!), "as KiCad 10 misses an empty field, too").toMatch(/\(property "MPN" ""/);
+
+    writeFileSync(join(root, pcb!), read(pcb!).replace('"MPN" ""', '"MPN" "RES-10K"'));
+    expect(done(await setFields({ Value: "22k" })).summary).toContain(
+      "R1 is 22k now, but its MPN on the board is still RES-10K, the number of the 10k part; set the new one's",
+    );
   });
 
   it("never joins two nets by a part that lands on another one's pin, whatever else it draws", async () => {

@@ -124,13 +124,15 @@ it("previews a swap, then carries it out on sheet and board", async () => {
   expect(results).toMatchObject(refusals.map(([, error]) => ({ ok: false, error })));
   expect([read(sch), read(pcb)]).toEqual(before);
 
-  const unsaved = before[1]!.replace('(paper "A4")', '(paper "A3")');
+  const mpn = '(property "MPN" "RES-1" (at 0 0 0) (layer "F.Fab")) (property "Reference" "R18"';
+  const unsaved = before[1]!.replace('(paper "A4")', '(paper "A3")').replace('(property "Reference" "R18"', mpn);
   const board = { read: async () => ({ text: unsaved, expect: sha256(before[1]!), unsaved: true }) };
   const { swap: view, ...applied } = done(await swap(turned, true, { board }));
   expect(applied.files).toEqual([sch, pcb]);
   expect(applied.changes).toEqual([expect.stringMatching(/^R18: .* → 4k7 /)]);
   const renamed = /^renamed net Net-\(Q2-C\) to (.*)$/m.exec(applied.summary.join("\n"))?.[1];
   expect(view.board!.footprints).toContain(`Net Net-(Q2-C) renamed ${renamed} (tracks follow)`);
+  expect(view.board!.notes).toContainEqual(expect.stringMatching(/^R18 is 4k7 now, .* on the board is still RES-1,/));
   expect(view.board!.unconnected).toHaveLength(4);
   expect(applied.counts!.open).toEqual([0, 3]);
   expect(view.board!.drc.filter((line) => line.startsWith("Missing connection"))).toHaveLength(3);

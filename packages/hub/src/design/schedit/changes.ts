@@ -1,7 +1,9 @@
 // Compares two netlists of KiCad: in words for people and agents, and with what an edit promised.
 
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { EditExpectation } from "@gavrovesk/kicad/ops";
 import { isUnconnected, isUnnamed } from "@gavrovesk/kicad/ops/nets";
+import { partNumbers } from "@gavrovesk/protocol/fabs";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { outgrownNumbers } from "@gavrovesk/protocol/partvalue";
@@ -155,4 +157,23 @@ export function keptNumbers(before: Netlist, after: Netlist): string[] {
         `${ref} is ${value} now, but its ${name} is still ${number}, the number of the ${old.value} part; set the new one's`,
     );
   });
+}
+
+/** The same for numbers that only the board has, of a part whose fields are being changed there, too. */
+export function keptOnBoard(
+  board: BoardFile,
+  { ref, value, fields }: NetlistPart,
+  changed: Iterable<readonly [name: string, to: string | null]>,
+): string[] {
+  const placed = board.footprint(ref);
+  if (!placed) return [];
+  const { value: was, properties } = placed;
+  const now = new Map([...properties, ...[...changed].map(([name, to]) => [name, to ?? ""] as const)]);
+  const own = partNumbers(fields).map(([name]) => name);
+  const kept = outgrownNumbers({ value: was, fields: properties }, { value, fields: now });
+  return kept.flatMap(([name, number]) =>
+    own.includes(name)
+      ? []
+      : `${ref} is ${value} now, but its ${name} on the board is still ${number}, the number of the ${was} part; set the new one's`,
+  );
 }

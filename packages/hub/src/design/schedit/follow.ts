@@ -5,6 +5,7 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { type BoardOp, editBoard } from "@gavrovesk/kicad/pcbsync";
 import { boardFields, type Netlist, type NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { keptOnBoard } from "./changes.js";
 
 export interface BoardFollows {
   ops: BoardOp[];
@@ -22,6 +23,7 @@ export function boardFollows(before: Netlist, after: Netlist, board: BoardFile):
   const added: string[] = [];
   const ops: BoardOp[] = [];
   const footprints: string[] = [];
+  const notes: string[] = [];
   for (const part of after.parts) {
     const { ref } = part;
     gone.delete(ref);
@@ -31,6 +33,7 @@ export function boardFollows(before: Netlist, after: Netlist, board: BoardFile):
     if (old.footprint !== part.footprint) footprints.push(ref);
     const fields = changedFields(old, part);
     if (fields.size > 0) ops.push({ op: "set_fields", ref, fields });
+    if (fields.has("Value")) notes.push(...keptOnBoard(board, part, fields));
     const flags = {
       ...(old.dnp !== part.dnp && { dnp: part.dnp === true }),
       ...(old.excludeFromBom !== part.excludeFromBom && { excludeFromBom: part.excludeFromBom === true }),
@@ -38,7 +41,6 @@ export function boardFollows(before: Netlist, after: Netlist, board: BoardFile):
     if (Object.keys(flags).length > 0) ops.push({ op: "set_flags", ref, ...flags });
   }
 
-  const notes: string[] = [];
   const tell = (refs: readonly string[], where: string, how: (them: string) => string) => {
     if (refs.length === 0) return;
     const [are, them] = refs.length === 1 ? ["is", "it"] : ["are", "them"];

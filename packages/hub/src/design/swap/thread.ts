@@ -16,7 +16,7 @@ import { nullIfMissing, readFile, readHashed, readTextOrNull } from "../../files
 import type { BoardExpectation } from "../../kicad/boardfacts.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { type ChangedBoard, endBoard } from "../boardend.js";
-import { checkExpectations, classChanges, partChanges, pinNets } from "../schedit/changes.js";
+import { checkExpectations, classChanges, keptOnBoard, partChanges, pinNets } from "../schedit/changes.js";
 import {
   type ChangedSheet,
   type DesignCopy,
@@ -205,7 +205,7 @@ export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[
   if (broken.length > 0) return { broken };
   const changes = partChanges(before, after);
   if (job.to === null) return { changes, board: null };
-  const { refs, pins } = job.plan;
+  const { refs, pins, fields } = job.plan;
   const change = await changeBoard(job, {
     pins: (ref, k10) => padsOf(after, ref, k10),
     renames: netRenames(before, after, refs, pins.carry),
@@ -215,6 +215,9 @@ export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[
   if ("error" in change) return { changes, board: change };
   const { text, summary, expect } = change.edit;
   const view = boardView(change, refs);
+  const changed = fields.map(({ name, to }) => [name, to] as const);
+  const swapped = after.parts.filter(({ ref }) => refs.includes(ref));
+  view.notes = [...view.notes, ...swapped.flatMap((part) => keptOnBoard(change.board, part, changed))];
   if (text === change.board.text) return { changes, board: { view, changed: false, stale: false, summary, expect } };
   const { refill } = change;
   const major = boardMajor(change.board);
