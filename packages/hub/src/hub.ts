@@ -85,6 +85,7 @@ export class Hub {
   readonly opts: HubOptions;
   /** The log's events folded; replaced by `commit`, never changed in place. */
   state: HubState;
+  readonly startedAt = Date.now();
   closed = false;
   readonly listeners = new Set<HubListener>();
   /** By project: its recorded versions; the end of its queue of changes; and the change under way. */

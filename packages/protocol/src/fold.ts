@@ -252,7 +252,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       return inProject(event.projectId, (project) => ({
         ...project,
         ...movedTo(project, event.tree, event.commit),
-        ...(event.outside && event.commit && { outside: withOutside(project, event.outside, event.commit, at) }),
+        ...(event.outside && event.commit && { outside: withOutside(project, { at, ...event.outside }, event.commit) }),
       }));
     case "WrittenOverKicad":
       return inProject(event.projectId, (project) => {
@@ -582,9 +582,8 @@ const MAX_OUTSIDE = 100;
 /** The changes made outside with one more, which may be an earlier one that goes on. */
 function withOutside(
   { outside = [] }: ProjectState,
-  { before, files, maybe }: Pick<ProjectOutside, "before" | "files" | "maybe">,
+  { before, files, at, maybe }: Omit<ProjectOutside, "after">,
   after: string,
-  at: number,
 ): ProjectOutside[] {
   const earlier = outside.find((change) => change.before === before);
   const others = outside.filter((change) => change !== earlier);

@@ -2,6 +2,7 @@
 // its own versions tell that; at other times it is a change of its own, which can be undone like any other.
 
 import { existsSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { overKicad } from "@gavrovesk/protocol/documents";
 import type { FileChange } from "@gavrovesk/protocol/events";
@@ -12,6 +13,7 @@ import { projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { logFailure, requireProject, runningChats, treeAsFound } from "./core.js";
 import { followOverKicad } from "./held/over.js";
+import { timesOf } from "./restore/order.js";
 import { isRewritten } from "./rewritten.js";
 import { chatsOf } from "./writers.js";
 
@@ -62,12 +64,12 @@ async function changedSince(
   hub: Hub,
   projectId: string,
   now: string,
-): Promise<{ before: string; files: string[] } | null> {
+): Promise<{ before: string; files: string[]; at?: number } | null> {
   const project = requireProject(hub, projectId);
   const { version, outside = [] } = project;
   if (!version || runningChats(hub, projectId, { recorded: true }).length > 0) return null;
   const last = outside.at(-1);
-  const goesOn = last?.after === version && Date.now() - last.at < ONE_CHANGE_MS;
+  const goesOn = last?.after === version && last.at >= hub.startedAt && Date.now() - last.at < ONE_CHANGE_MS;
   const before = goesOn ? last.before : version;
   const files = await changedFiles(hub, projectId, before, now);
   const { before: had = "", lost = [] } = overKicad(project, version) ?? {};
@@ -77,7 +79,17 @@ async function changedSince(
     const theirs = (await changedFiles(hub, projectId, had, now)).filter(isLost);
     return theirs.length > 0 ? { before: had, files: theirs } : null;
   }
-  return files.length > 0 || goesOn ? { before, files } : null;
+  if (files.length === 0) return goesOn ? { before, files } : null;
+  const at = await savedAt(hub, projectId, files);
+  return { before, files, ...(at < hub.startedAt && { at }) };
+}
+
+/** When files were first saved, but not before the project's latest change, which they follow. */
+async function savedAt(hub: Hub, projectId: string, files: readonly string[]): Promise<number> {
+  const { root, restores } = requireProject(hub, projectId);
+  const found = await Promise.all(files.map((path) => stat(join(root, path)).catch(() => null)));
+  const saved = Math.min(Date.now(), ...found.flatMap((file) => (file ? [Math.floor(file.ctimeMs)] : [])));
+  return Math.max(saved, ...[...timesOf(hub, projectId).values(), ...restores.map(({ at }) => at)].map((at) => at + 1));
 }
 
 async function changedFiles(hub: Hub, projectId: string, before: string, now: string): Promise<string[]> {

@@ -8,8 +8,8 @@ import { lackingFiles, turnPlace, undoneBy } from "@gavrovesk/protocol/documents
 import type { BoardCheckCounts, OthersFile } from "@gavrovesk/protocol/events";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { veskToolName } from "@gavrovesk/protocol/progress";
-import { CHANGED_OUTSIDE } from "@gavrovesk/protocol/recorded";
-import { entryOf, type ProjectState, type Step, type ThreadState } from "@gavrovesk/protocol/state";
+import { CHANGED_OUTSIDE, HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
+import { entryOf, type ProjectState, type Step, type ThreadItemOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { boardCounts } from "../design/counts.js";
 import { isDesignFile } from "../design/gate.js";
@@ -335,13 +335,33 @@ export async function changedOutside(hub: Hub, thread: ThreadState): Promise<str
   const changed = gone.filter((file) => approvedAt(thread, file) <= end.at).map((file) => `${file} (deleted)`);
   for (const file of await drawnFiles(root, design)) {
     const found = await stat(join(root, file)).catch(() => null);
-    if (found && found.mtimeMs > Math.max(end.at, approvedAt(thread, file))) changed.push(file);
+    const approved = approvedAt(thread, file);
+    const isLater = found !== null && found.mtimeMs > Math.max(end.at, approved);
+    if (isLater || (approved <= end.at && (await changedInGap(hub, thread, end, file)))) changed.push(file);
   }
   if (changed.length === 0) return null;
   const checks = design.pcb !== null && changed.includes(design.pcb) ? boardChecks(hub, project.id) : null;
   const now = await Promise.race([checks, wait(hub.opts.checksMs ?? CHECKS_MS, null, { ref: false })]);
   const counts = now ? countsText(lastSeen(project, thread), now) : "";
   return `Design changed outside this chat since your last message: ${someFiles(changed)}.${counts}`;
+}
+
+/** Whether others changed a file after a turn was cut off and before its end, which only the next hub told. */
+async function changedInGap(
+  hub: Hub,
+  { projectId, turns, steps }: ThreadState,
+  { turnId, error }: ThreadItemOf<"turn-end">,
+  file: string,
+): Promise<boolean> {
+  const turn = error === HUB_RESTARTED ? entryOf(turns, turnId) : undefined;
+  const last = turn?.steps.at(-1) ?? turn?.base;
+  if (!last) return false;
+  const { others = [] } = steps.find(({ commit }) => commit === last) ?? {};
+  if (others.some(({ path }) => path === file)) return true;
+  const history = hub.history(projectId);
+  const was = await history.read(last, file).catch(() => null);
+  const now = await readFile(join(history.root, file)).catch(() => null);
+  return now !== null && !was?.equals(now);
 }
 
 /** When the chat's own changes of a file last went into the design by an approval. */

@@ -40,15 +40,31 @@ export function compare(kind: TextKind, before: string, after: string): DesignCh
   });
 }
 
-/** Whether a text has again, in any item, what the change from `before` to `after` replaced. */
-export async function takesBack(kind: TextKind, text: string, before: string, after: string): Promise<boolean> {
+/** Whether a file saved since still has all of the change from `before` to `after`; null where that can't be told. */
+export async function holdsChange(path: string, text: string, before: string, after: string): Promise<boolean | null> {
+  if (text === before) return false;
+  const kind = /\.kicad_(pcb|pro|sch)$/.exec(path)?.[1] as "pcb" | "pro" | "sch" | undefined;
+  if (!kind) return null;
+  // KiCad completes the settings that it saves.
+  if (kind === "pro") {
+    const rest = withoutSettings(text, before, after);
+    return rest === null ? null : rest !== text;
+  }
   const args = [kind, text, before, after] as const;
-  return text.length > LARGE ? offThread(import.meta.url, isTakenBack, [...args]) : isTakenBack(...args);
+  const isBack = await (text.length > LARGE
+    ? offThread(import.meta.url, isTakenBack, [...args])
+    : isTakenBack(...args));
+  return isBack === null ? null : !isBack;
 }
 
-/** A newer KiCad writes the rest of an item anew, so only what the change was about is looked at. */
-export function isTakenBack(kind: TextKind, text: string, before: string, after: string): boolean {
-  const later = new Map(compareTexts(kind, after, text)?.map((change) => [keyOf(change), change]));
+/**
+ * Whether a text has again, in any item, what the change from `before` to `after` replaced; null when it can't be read. A
+ * newer KiCad writes the rest of an item anew, so only what the change was about is looked at.
+ */
+export function isTakenBack(kind: TextKind, text: string, before: string, after: string): boolean | null {
+  const changes = compareTexts(kind, after, text);
+  if (!changes) return null;
+  const later = new Map(changes.map((change) => [keyOf(change), change]));
   return (compareTexts(kind, before, after) ?? []).some((change) => {
     const since = later.get(keyOf(change));
     if (change.type !== "changed" || since?.type !== "changed")

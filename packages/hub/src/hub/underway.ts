@@ -1,7 +1,7 @@
 // What the hub is writing into a project: noted on disk from before the first file until the change is told. A hub that
 // was killed in between, or ran into a full disk, may have written a half, and what comes next takes that back.
 
-import { open, rm } from "node:fs/promises";
+import { mkdir, open, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { FileChange } from "@gavrovesk/protocol/state";
 import { isDesignFile } from "../design/gate.js";
@@ -78,8 +78,33 @@ export async function readNote<Note extends UnderWay>(hub: Hub, id: string): Pro
   return text === null ? null : JSON.parse(text);
 }
 
-export const dropNote = (hub: Hub, id: string): Promise<void> =>
-  rm(noteFile(hub, id), { force: true }).catch(logFailure("Removing the note of a change"));
+export async function dropNote(hub: Hub, id: string): Promise<void> {
+  const remove = async () => {
+    await rm(noteFile(hub, id), { force: true });
+    await rm(keptFolder(hub, id), { recursive: true, force: true });
+  };
+  await remove().catch(logFailure("Removing the note of a change"));
+}
+
+const keptFolder = (hub: Hub, id: string): string => join(hub.restoresRoot, id);
+
+/** Keeps what a change writes until its note goes: the person may save more into the same files. Never fails. */
+export async function keepWritten(hub: Hub, id: string, writes: readonly FileWrite[]): Promise<void> {
+  const folder = keptFolder(hub, id);
+  const keep = async () => {
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    for (const [i, { data, link }] of writes.entries())
+      if (data !== null && !link) await writeFile(join(folder, String(i)), data);
+  };
+  await keep().catch(logFailure("Keeping what a change writes"));
+}
+
+/** What the change wrote into a file; null when that was not kept whole. */
+export async function keptText(hub: Hub, id: string, { writes }: UnderWay, path: string): Promise<string | null> {
+  const i = writes.findIndex((write) => write.path === path);
+  const text = await readTextOrNull(join(keptFolder(hub, id), String(i)));
+  return text !== null && contentHash(text) === writes[i]?.is ? text : null;
+}
 
 /** A power cut must not lose the note and keep what is written after it. */
 export async function onDisk(noteFile: string): Promise<void> {
@@ -125,15 +150,26 @@ export async function settleWrites(
   note: UnderWay,
   tell: (made: readonly string[]) => Promise<void>,
 ): Promise<Written[]> {
+  const { made, left } = await settled(hub, projectId, note);
+  if (made && made.length > 0) await tell(made);
+  return left;
+}
+
+/** The same for a caller that tells it afterwards; `made` is null for a change that was half written. */
+export async function settled(
+  hub: Hub,
+  projectId: string,
+  note: UnderWay,
+): Promise<{ made: string[] | null; left: Written[] }> {
   const { root } = requireProject(hub, projectId);
   await requireFolder(root);
   const { writes } = note;
   const found = await hashesOf(root, writes);
   const isHalf = writes.some(({ was, is }, i) => found[i] === was && was !== is);
   const made = writes.filter(({ is }, i) => found[i] === is).map(({ path }) => path);
-  const settled = isHalf ? await takeBack(hub, projectId, note, found) : made;
-  if (!isHalf && made.length > 0) await tell(made);
+  const done = isHalf ? await takeBack(hub, projectId, note, found) : made;
   // What KiCad has open of a half, it saves again.
-  const open = isHalf ? await kicadHolds(hub, projectId, settled) : [];
-  return writes.filter(({ path, was }, i) => open.includes(path) || (found[i] !== was && !settled.includes(path)));
+  const open = isHalf ? await kicadHolds(hub, projectId, done) : [];
+  const left = writes.filter(({ path, was }, i) => open.includes(path) || (found[i] !== was && !done.includes(path)));
+  return { made: isHalf ? null : made, left };
 }

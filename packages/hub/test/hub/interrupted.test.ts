@@ -9,6 +9,8 @@ import type { SchEditDone } from "@gavrovesk/hub/design/types";
 import { Hub } from "@gavrovesk/hub/hub";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { draftEdited } from "@gavrovesk/hub/hub/drafts/record";
+import { tellFound } from "@gavrovesk/hub/hub/outside";
+import { changedOutside } from "@gavrovesk/hub/hub/steps";
 import { EventStore } from "@gavrovesk/hub/store";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { expect, it } from "vitest";
@@ -192,6 +194,11 @@ it("tells a restore that it had written, and takes back one that was half writte
   }
 });
 
+const resistor = (value: string, i: number) =>
+  `\n\t(symbol\n\t\t(lib_id "Device:R")\n\t\t(uuid "${i}")\n\t\t(property "Reference" "R${i}")\n\t\t(property "Value" "${value}")\n\t)`;
+const sheet = (...values: string[]) => `(kicad_sch\n\t(version 20250114)${values.map(resistor).join("")}\n)\n`;
+const EDITED = sheet("22k", "100k");
+
 /** Changes two files as the edits' pipelines do. */
 const WRITE = `
   const { changeThroughKicad, ownStep, snapshot } = await import("@gavrovesk/hub/hub/steps");
@@ -201,7 +208,7 @@ const WRITE = `
   const write = async (_held, heldNow) => {
     await heldNow(files);
     const found = await Promise.all(files.map((path) => readHashed(root + "/" + path)));
-    await writeFiles(root, files.map((path, i) => ({ path, data: "edited", expect: found[i].hash })));
+    await writeFiles(root, files.map((path, i) => ({ path, data: ${JSON.stringify(EDITED)}, expect: found[i].hash })));
   };`;
 
 /** A turn in which a tool of ours does so. */
@@ -219,8 +226,9 @@ const edit = (projectId: string) => `exclusive("${projectId}", async () => {${WR
 it("gives an agent's edit that it had written to its turn, and takes back one that was half written", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
+  writeFileSync(join(scene.root, "amp.kicad_sch"), sheet("10k", "100k"));
   const before = design(scene.root);
-  const edited = { ...before, "amp.kicad_sch": "edited", "amp.kicad_pro": "edited" };
+  const edited = { ...before, "amp.kicad_sch": EDITED, "amp.kicad_pro": EDITED };
   const threadId = hub.createThread(projectId);
   await hub.close();
 
@@ -247,7 +255,7 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
   // The person saves a file of it before the next start.
   const save = (root: string) => writeFileSync(join(root, "amp.kicad_sch"), "saved");
   const half = await killedAt("amp.kicad_pro", (root) => {
-    expect(design(root)).toMatchObject({ "amp.kicad_sch": "edited", "amp.kicad_pro": before["amp.kicad_pro"] });
+    expect(design(root)).toMatchObject({ "amp.kicad_sch": EDITED, "amp.kicad_pro": before["amp.kicad_pro"] });
     save(root);
   });
   const notice = { kind: "notice", files: ["amp.kicad_sch"] };
@@ -261,13 +269,34 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
   expect(design(whole.root)).toEqual({ ...before, "amp.kicad_sch": "saved" });
   await whole.next.close();
 
+  // What a save adds to the edit is the person's own change, also for the agent.
+  const both = sheet("22k", "47k");
+  for (const step of ["amp.kicad_pro", calls]) {
+    const cut = await killedAt(step, (root) => writeFileSync(join(root, "amp.kicad_sch"), both));
+    const { next, root, step: version, items } = cut;
+    const isWhole = step === calls;
+    const files = isWhole ? ["amp.kicad_pro", "amp.kicad_sch"] : ["amp.kicad_sch"];
+    expect(version?.files.map(({ path }) => path)).toEqual(files);
+    expect(version).not.toHaveProperty("others");
+    expect(items.find((item) => item.kind === "tool")).toMatchObject({ state: isWhole ? "ok" : "stopped" });
+    expect(items.filter((item) => item.kind === "notice")).toMatchObject(isWhole ? [] : [notice]);
+    await next.exclusive(projectId, () => tellFound(next, projectId));
+    expect(next.state.projects[projectId]!.outside).toMatchObject([
+      { before: version!.commit, files: [notice.files[0]] },
+    ]);
+    expect(await changedOutside(next, next.state.threads[threadId]!)).toContain("outside this chat");
+    expect(await cut.undo()).toMatchObject({ ok: true, files: { length: files.length } });
+    expect(design(root)).toEqual({ ...before, "amp.kicad_sch": sheet("10k", "47k") });
+    await next.close();
+  }
+
   // An earlier start failed before it came to this, and the chat has gone on.
   const late = await killedAt("amp.kicad_pro", (_root, log) => {
     log.append({ type: "TurnEnded", threadId, turnId: "turn", status: "interrupted" });
     log.append({ type: "TurnStarted", threadId, turnId: "later" });
     log.append({ type: "TurnBaseRecorded", threadId, turnId: "later", commit: "v1", tree: null });
   });
-  expect(late).toMatchObject({ made: false, found: { ...before, "amp.kicad_sch": "edited" } });
+  expect(late).toMatchObject({ made: false, found: { ...before, "amp.kicad_sch": EDITED } });
   expect(late.items.at(-1)).toMatchObject({ kind: "notice", files: ["amp.kicad_sch", "amp.kicad_pro"] });
   await late.next.close();
 });
@@ -296,7 +325,7 @@ it("gives the person's own change that it had written its Undo, and takes back o
     const { applies = [] } = next.state.projects[projectId]!;
     const [told] = applies;
     expect(applies.length).toBeLessThan(2);
-    expect(design(root)).toEqual(told ? { ...before, "amp.kicad_sch": "edited", "amp.kicad_pro": "edited" } : before);
+    expect(design(root)).toEqual(told ? { ...before, "amp.kicad_sch": EDITED, "amp.kicad_pro": EDITED } : before);
     if (told) await next.restore(projectId, told.before, { undo: true, after: told.after! });
     expect(design(root)).toEqual(before);
     await next.close();

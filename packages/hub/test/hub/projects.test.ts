@@ -139,6 +139,17 @@ describe("a project", () => {
     const again = await scene.hub.restore(projectId, later!.before, { after: later!.after, undo: true });
     expect(again).toMatchObject({ ok: true, files: [{ path: "amp.kicad_sch" }] });
     expect(again).not.toHaveProperty("left");
+
+    // A hub's start parts what was saved before and after, each at its own time.
+    put("amp.kicad_sch", SHEET);
+    await look();
+    await scene.hub.close();
+    put("amp.kicad_sch", before);
+    const savedAt = Date.now();
+    await scene.restart();
+    await look();
+    const [live, left] = outside().slice(-2);
+    expect([left!.before, left!.at <= savedAt]).toEqual([live!.after, true]);
   });
 
   it("gets back a file that a killed hub had set aside, before it is watched", async () => {

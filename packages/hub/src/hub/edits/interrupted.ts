@@ -3,11 +3,24 @@
 
 import type { OthersFile } from "@gavrovesk/protocol/events";
 import { entryOf, ownFiles, type ThreadState } from "@gavrovesk/protocol/state";
-import type { FileWrite } from "../../design/write.js";
-import { threadChain } from "../../history.js";
+import { asRecorded } from "../../design/restore.js";
+import { type FileWrite, inside } from "../../design/write.js";
+import { readTextOrNull } from "../../files.js";
+import { type GivenFile, projectChain, threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { requireThread } from "../core.js";
-import { dropNote, readNote, settleWrites, type UnderWay, underWay, type Written, writeNote } from "../underway.js";
+import { requireProject, requireThread, treeAsFound } from "../core.js";
+import { holdsChange } from "../texts.js";
+import {
+  dropNote,
+  keepWritten,
+  keptText,
+  readNote,
+  settled,
+  type UnderWay,
+  underWay,
+  type Written,
+  writeNote,
+} from "../underway.js";
 import { chatsOf } from "../writers.js";
 
 const LEFT_IN_DESIGN = "A change was cut off. These files may hold a part of it:";
@@ -36,6 +49,7 @@ export async function noteEdit(
   const under = await underWay(turn.steps.at(-1) ?? turn.base, { files: [] }, writes);
   const note: Note = { ...under, turnId, toolId, shared, edits: editsOf(hub, threadId, turnId) };
   await writeNote(hub, threadId, note);
+  await keepWritten(hub, threadId, writes);
 }
 
 const editsOf = (hub: Hub, threadId: string, turnId: string): number =>
@@ -43,7 +57,7 @@ const editsOf = (hub: Hub, threadId: string, turnId: string): number =>
 
 /**
  * For a caller that holds the project's section: records an edit that was cut off once it was written, or takes back one
- * that is half written. What somebody has saved since stays, and the chat tells of it.
+ * that is half written. What somebody has saved since stays, and is told as theirs.
  */
 export async function settleEdit(hub: Hub, threadId: string): Promise<void> {
   const note = await readNote<Note>(hub, threadId);
@@ -57,10 +71,7 @@ export async function settleEdit(hub: Hub, threadId: string): Promise<void> {
     if (isTold(thread, note)) return;
     // An earlier start may have failed before it came to this.
     if (hasGoneOn(thread, note)) tellLeft(hub, threadId, note.writes);
-    else {
-      const tell = (made: readonly string[]) => tellEdit(hub, thread, note, made);
-      tellLeft(hub, threadId, await settleWrites(hub, thread.projectId, note, tell).catch(isLeft));
-    }
+    else tellLeft(hub, threadId, await settleNoted(hub, thread, note).catch(isLeft));
   } finally {
     // Tried once: later, others may have gone on from what is there.
     await dropNote(hub, threadId);
@@ -91,12 +102,58 @@ function isTold({ turns, steps }: ThreadState, { turnId, before }: Note): boolea
   return ownFiles(steps.filter(({ commit }) => later.includes(commit))).length > 0;
 }
 
-/** @param made the files that are still as the edit wrote them */
+/** Takes the edit back or tells it. Answers the files that may hold a part of it all the same. */
+async function settleNoted(hub: Hub, thread: ThreadState, note: Note): Promise<Written[]> {
+  const { made, left } = await settled(hub, thread.projectId, note);
+  const saved: SavedOver[] = [];
+  for (const { path } of left) {
+    const found = await savedOver(hub, thread, note, path);
+    if (found) saved.push(found);
+  }
+  const isKnown = ({ path }: Written) => saved.some((file) => file.path === path && file.isEdited);
+  if (made === null) {
+    // Its call goes on being told as one that was stopped.
+    if (left.some(isKnown)) await tellEdit(hub, thread, { ...note, toolId: null }, [], saved);
+    return left;
+  }
+  if (made.length > 0 || left.some(isKnown)) await tellEdit(hub, thread, note, made, saved);
+  return left.filter((file) => !isKnown(file));
+}
+
+/** A file of the edit that somebody has saved since. */
+interface SavedOver {
+  path: string;
+  /** As the edit left it; as it was before, when the save holds nothing of the edit. */
+  data: string | null;
+  isEdited: boolean;
+}
+
+/** Null when what the edit wrote can't be told from the save. */
+async function savedOver(
+  hub: Hub,
+  { id: threadId, projectId }: ThreadState,
+  note: Note,
+  path: string,
+): Promise<SavedOver | null> {
+  const made = await keptText(hub, threadId, note, path);
+  const now = await readTextOrNull(inside(requireProject(hub, projectId).root, path));
+  if (made === null || now === null) return null;
+  const history = hub.history(projectId);
+  const was = (await history.tree(note.before!)).has(path) ? String(await history.read(note.before!, path)) : null;
+  const isEdited = was === null || (await holdsChange(path, now, was, made));
+  return isEdited === null ? null : { path, data: isEdited ? made : was, isEdited };
+}
+
+/**
+ * Records the edit as its turn's, without what others saved since, as far as the two can be told apart.
+ * @param made the files that are still as the edit wrote them
+ */
 async function tellEdit(
   hub: Hub,
   { id: threadId, projectId, steps }: ThreadState,
   { before, writes, turnId, toolId, shared, edits }: Note,
   made: readonly string[],
+  saved: readonly SavedOver[],
 ): Promise<void> {
   const history = hub.history(projectId);
   const chain = threadChain(threadId);
@@ -104,16 +161,42 @@ async function tellEdit(
   // The hub may have been killed between recording the version and telling it.
   if (head !== null && head !== before && !steps.some(({ commit }) => commit === head))
     await history.retract(chain, head);
-  const step = await history.capture(chain, toolId);
+  const given = [...(await changedBeside(hub, projectId, before!, writes)), ...saved];
+  const step = await history.capture(chain, toolId, undefined, undefined, given);
   if (!step) return;
-  const others = step.files
-    .filter(({ path }) => !made.includes(path) || shared.includes(path))
+  const own = [...made, ...saved.filter(({ isEdited }) => isEdited).map(({ path }) => path)];
+  const theirs = step.files
+    .filter(({ path }) => !own.includes(path) || shared.includes(path))
     .map(({ path }): OthersFile => {
-      const too = made.includes(path) || (writes.some((write) => write.path === path) && "maybe");
+      const too = own.includes(path) || (writes.some((write) => write.path === path) && "maybe");
       return { path, by: null, ...(too && { too }) };
     });
-  const files = writes.map(({ path }) => path);
   if (editsOf(hub, threadId, turnId) === edits)
-    hub.commit({ type: "DesignEdited", projectId, threadId, turnId, files, summary: [] });
-  hub.commit({ type: "StepRecorded", threadId, turnId, step: { ...step, ...(others.length > 0 && { others }) } });
+    hub.commit({ type: "DesignEdited", projectId, threadId, turnId, files: own, summary: [] });
+  hub.commit({
+    type: "StepRecorded",
+    threadId,
+    turnId,
+    step: { ...step, ...(theirs.length > 0 && { others: theirs }) },
+  });
+}
+
+/** The other files that were changed since the version before the edit, as they were there. */
+async function changedBeside(
+  hub: Hub,
+  projectId: string,
+  before: string,
+  writes: readonly Written[],
+): Promise<GivenFile[]> {
+  const history = hub.history(projectId);
+  await treeAsFound(hub, projectId);
+  const now = await history.head(projectChain(projectId));
+  const was = await history.tree(before);
+  const given: GivenFile[] = [];
+  for (const { path } of await history.diff(before, now!)) {
+    if (writes.some((write) => write.path === path)) continue;
+    const { data, link } = await asRecorded(history, was, path);
+    if (!link) given.push({ path, data });
+  }
+  return given;
 }

@@ -8,7 +8,7 @@ import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject } from "../core.js";
 import { heldBeyondKicad } from "../held.js";
-import { takesBack, withoutChange } from "../texts.js";
+import { holdsChange } from "../texts.js";
 import { approvalsIn } from "../writers.js";
 import { kicadHolds } from "./files.js";
 
@@ -93,9 +93,6 @@ async function holds(
   if (now === made) return "as written";
   const was = await at(before);
   if (now === was) return "nothing";
-  const kind = /\.kicad_(pcb|pro|sch)$/.exec(path)?.[1] as "pcb" | "pro" | "sch" | undefined;
-  if (!kind || now === null || made === null || was === null) return "saved since";
-  // KiCad completes the settings that it saves.
-  if (kind === "pro") return (await withoutChange(kind, now, was, made))?.text === now ? "nothing" : "saved since";
-  return (await takesBack(kind, now, was, made)) ? "nothing" : "saved since";
+  if (now === null || made === null || was === null) return "saved since";
+  return (await holdsChange(path, now, was, made)) === false ? "nothing" : "saved since";
 }
