@@ -67,6 +67,8 @@ export const quantity = (value: string) => valueNumber(value) ?? valueNumber(val
 /** Whether a maker's number holds the value, in one of the ways in which they write it. */
 export function namesValue(number: string, value: string): boolean {
   const [text, amount] = [normMpn(number), quantity(value)];
+  // LCSC only counts its parts: C1002 is no 10k.
+  if (/^C\d+$/i.test(text)) return false;
   if (amount === null) return value.trim().length > 3 && text.includes(normMpn(value));
   return codesOf(amount).some((code) => new RegExp(`${code}(?!\\d*[1-9])`).test(text));
 }

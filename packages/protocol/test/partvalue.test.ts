@@ -4,6 +4,7 @@ import { expect, it } from "vitest";
 it.each([
   ["MFR-25FBF52-2K2", "2K2", "10K", true],
   ["C17414", "2.2k 1%", "10k 1%", true],
+  ["C21002", "2.2k", "10k", true],
   ["SN74LS125N", "74LS125", "74HC125", true],
   // The same, or corrected to what the number says.
   ["C17414", "2K2", "2.2 kΩ", false],

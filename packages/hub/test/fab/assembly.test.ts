@@ -129,6 +129,11 @@ describe("the assembly files", () => {
     expect(bom.map(({ comment }) => comment)).toContain([...new Set(Object.values(values))].join(", "));
   });
 
+  it("only warn where one link stands for a resistor and an inductor", () => {
+    const links = [part("L1", { MPN: "X0", value: "0R" }), part("R2", { MPN: "X0", value: "0" })];
+    expect(files(links, { fab: fabOf() }).findings).toMatchObject([{ severity: "warning", short: "X0: mixed values" }]);
+  });
+
   it("number a panel's copies from the top left", () => {
     const parts = [
       [50, 30],

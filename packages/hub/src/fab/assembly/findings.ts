@@ -118,7 +118,9 @@ function shared(line: readonly PlacedPart[], fab: Fab): FabFinding[] {
       return ofAnotherValue({ number, value, refs }, "If the number is right, correct the value.", fab);
     });
   const parts = valued(line);
-  if (kindsOf(parts).length < 2 && byAmount(parts).length < 2) return [];
+  const amounts = byAmount(parts);
+  // One link may stand for a resistor of "0" and an inductor of "0R".
+  if (amounts.length < 2 && (kindsOf(parts).length < 2 || amounts[0]?.length === parts.length)) return [];
   const refs = sortedNames(parts.map(({ ref }) => ref));
   const values = new Map(parts.map(({ ref, value }) => [ref, value]));
   const uses = [...groupBy(refs, (ref) => values.get(ref))].map(([value, same]) => `${value} (${firstOf(same)})`);
