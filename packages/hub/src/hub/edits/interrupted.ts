@@ -46,11 +46,16 @@ export async function noteEdit(
   const { runningTurn: turnId, turns } = requireThread(hub, threadId);
   const turn = turnId === null ? undefined : entryOf(turns, turnId);
   if (turnId === null || !turn?.base) return;
-  const under = await underWay(turn.steps.at(-1) ?? turn.base, { files: [] }, writes);
+  const inBytes = writes.map(asBytes);
+  const under = await underWay(turn.steps.at(-1) ?? turn.base, { files: [] }, inBytes);
   const note: Note = { ...under, turnId, toolId, shared, edits: editsOf(hub, threadId, turnId) };
   await writeNote(hub, threadId, note);
-  await keepWritten(hub, threadId, writes);
+  await keepWritten(hub, threadId, inBytes);
 }
+
+/** To encode a large board takes long, and it is both hashed and kept. */
+const asBytes = (write: FileWrite): FileWrite =>
+  typeof write.data === "string" ? { ...write, data: Buffer.from(write.data) } : write;
 
 const editsOf = (hub: Hub, threadId: string, turnId: string): number =>
   entryOf(requireThread(hub, threadId).designTurns, turnId)?.changes ?? 0;
@@ -193,8 +198,10 @@ async function changedBeside(
   const now = await history.head(projectChain(projectId));
   const was = await history.tree(before);
   const given: GivenFile[] = [];
+  // macOS may write names decomposed where git records them composed.
+  const written = writes.map(({ path }) => path.normalize("NFC"));
   for (const { path } of await history.diff(before, now!)) {
-    if (writes.some((write) => write.path === path)) continue;
+    if (written.includes(path.normalize("NFC"))) continue;
     const { data, link } = await asRecorded(history, was, path);
     if (!link) given.push({ path, data });
   }
