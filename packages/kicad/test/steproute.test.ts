@@ -624,10 +624,20 @@ test("a net's pads are joined to the track that leads past them, not to each oth
   expect(routed.map(({ length }) => length)).toEqual([5, 6]);
 });
 
-test("where one part alone bars the way, it is named", () => {
-  const ring = [-1, 0, 1].flatMap((x) => [-1, 0, 1].map((y): Pad => ["S", x / 2, y / 2])).filter(([, x, y]) => x || y);
-  const { failed } = routeStep(board(EDGE, ...TWO, part("RING", 0, 0, ...ring)), step(["A"], { viaBudget: 0 }), rules);
-  expect(failed.map(({ why }) => why)).toEqual([expect.stringContaining("there is one without RING")]);
+const RING = [-1, 0, 1].flatMap((x) => [-1, 0, 1].map((y): Pad => ["S", x / 2, y / 2])).filter(([, x, y]) => x || y);
+const inGap = (ref: string, x: number) => [
+  wall(x, -10, -1),
+  part(ref, x, 0, ["S", 0, 0, "1", 0.4, 1.3]),
+  wall(x, 1, 10),
+];
+
+test.each([
+  ["alone", [part("RING", 0, 0, ...RING)], "without RING: place that"],
+  ["with tracks", inGap("C1", 5), "without C1: place that"],
+  ["with another", [...inGap("C1", 3), ...inGap("C2", 7)], "without C1, C2: place them"],
+])("a part that bars the way %s is named", (_, items, named) => {
+  const { failed } = routeStep(board(EDGE, ...TWO, ...items), step(["A"], { viaBudget: 0 }), rules);
+  expect(failed.map(({ why }) => why)).toEqual([expect.stringContaining(`there is one ${named} elsewhere`)]);
 });
 
 test("a step draws what its part lacks, also where other copper of the net brings that near", () => {

@@ -157,6 +157,10 @@ const everyObstacle = once((board: BoardFile) => {
   return all;
 });
 
+/** What a part has in the way of copper. */
+export const partObstacles = (board: BoardFile, ref: string): Placed[] =>
+  standing(board).filter(({ obstacle }) => obstacle.ref === ref);
+
 export interface Placed {
   obstacle: Obstacle;
   layers: readonly string[];

@@ -19,14 +19,18 @@ import {
   type NewCopper,
   obstacles,
   type Placed,
+  partObstacles,
+  trackObstacles,
+  viaObstacles,
 } from "../route/obstacles.js";
 import { padsOf } from "../route/pads.js";
+import { copperServing } from "../route/ripup.js";
 import { EVERY_LAYER } from "../spatial.js";
 import { viasBeside } from "./beside.js";
 import { padEnd } from "./ends.js";
 import { endsToAvoid, type Planes, refOf } from "./open.js";
-import { copperOf, type Routes } from "./routes.js";
-import { asObstacles, CORRIDORS, type Corridor, type Drawn, legsOf, route, sizeOf } from "./search.js";
+import { copperOf, over, type Routes } from "./routes.js";
+import { CORRIDORS, type Corridor, type Drawn, legsOf, route, sizeOf } from "./search.js";
 import { THIN, thinAmong } from "./thin.js";
 import type {
   ConnectionEnd,
@@ -153,12 +157,14 @@ function drawMissing(work: Work, i: number): FailedConnection | null {
   const found = draw(work, i, FAR);
   if (found.ok || drawBack(work, i)) return null;
   const connection = work.connections[i]!;
-  const { across, beside } = closedBy(work, connection);
+  const mayLook = work.states < ENOUGH && !work.spec.cutOff && !isOver(work.spec);
+  const { across, beside } = mayLook ? closedBy(work, connection) : OPEN;
   const near = across.size > 0 ? [...across.values()].slice(0, MOST_NAMED) : found.obstacles;
   const nets = unique([...across.keys(), ...beside]).filter((net) => net !== null);
   const avoid = endsToAvoid(work.spec, connection);
-  const part = across.size > 0 ? null : barredBy(work, connection);
-  const why = part === null ? found.why : `${found.why}; there is one without ${part}: place that elsewhere`;
+  const parts = mayLook ? barredBy(work, connection, across.size > 0) : [];
+  const without = `; there is one without ${parts.join(", ")}: place ${parts.length > 1 ? "them" : "that"} elsewhere`;
+  const why = parts.length > 0 ? found.why + without : found.why;
   const failed = { ...ends, why: connection.isThin ? `${why}; ${THIN}` : why, obstacles: near };
   return { ...failed, ...(nets.length > 0 && { closedBy: nets }), ...(avoid && { ends: avoid }) };
 }
@@ -318,7 +324,7 @@ function takeUp(work: Work, i: number): boolean {
       const crossed = others.flatMap(([k, route]) => {
         const met = piecesAt(copper, routes.copperOf(route), rules);
         if (met.length === 0) return [];
-        contested.push({ copper: placed(connection, met, spec), price: CONTESTED });
+        contested.push({ copper: met.flatMap(placed), price: CONTESTED });
         return k;
       });
       for (const k of crossed) taken.set(k, (taken.get(k) ?? 0) + 1);
@@ -334,12 +340,10 @@ function takeUp(work: Work, i: number): boolean {
   return isDrawn;
 }
 
-const placed = ({ net }: Pick<StepConnection, "net">, items: readonly NewCopper[], spec: RouteStepSpec): Placed[] =>
-  items.flatMap((item) =>
-    item.kind === "via"
-      ? asObstacles(net, [{ via: item.at }], 0, item)
-      : asObstacles(net, [{ layer: item.layer, points: [item.from, item.to] }], item.width, sizeOf(spec, net).via),
-  );
+const placed = (item: NewCopper): Placed[] =>
+  item.kind === "via"
+    ? viaObstacles(item.net, item.at, item.size, item.drill, "via")
+    : trackObstacles(item.net, item.layer, [item.from, item.to], item.width, "track");
 
 /** Those pieces of new copper that come too close to what a route draws. */
 function piecesAt(copper: readonly NewCopper[], drawn: readonly Placed[], rules: ClearanceRules): NewCopper[] {
@@ -361,31 +365,42 @@ function inPieces(item: NewCopper): NewCopper[] {
   return Array.from({ length: count }, (_, i) => ({ ...item, from: at(i), to: at(i + 1) }));
 }
 
-/** The best way of a connection if all tracks and vias gave way, and a part. */
-function searchBare(work: Work, connection: StepConnection, part?: string): SearchResult | null {
+/** The best way of a connection if all tracks and vias gave way, and some parts. */
+function searchBare(work: Work, connection: StepConnection, parts: readonly string[] = []): SearchResult {
   const { board, spec, routes } = work;
-  if (work.states >= ENOUGH || spec.cutOff || isOver(spec)) return null;
-  const { net } = connection;
+  const { net, crossing = [] } = connection;
   const own = new Set(spec.earlier?.copper);
   const standing = copperItems(board).filter((item) => item.net !== net && !own.has(item.uuid));
-  const drawn = routes.inOrder().flatMap(([, route]) => (route.net === net ? [] : copperOf(route, spec)));
-  const gone = [...own, ...standing.map(({ uuid }) => uuid), ...(part === undefined ? [] : [part])];
-  const crossing = [{ copper: [...standing.flatMap(itemObstacles), ...drawn], price: PRICE }];
-  const budget = part === undefined ? {} : { budget: SHORT_WAY };
-  return search(work, { ...connection, crossing }, FAR, budget, obstacles(board, new Set(gone)));
+  const drawn = routes.inOrder().flatMap(([, route]) => (route.net === net ? [] : routes.copperOf(route)));
+  const gone = [...own, ...standing.map(({ uuid }) => uuid), ...parts];
+  const tracks = { copper: [...standing.flatMap(itemObstacles), ...drawn], price: PRICE };
+  const budget = parts.length === 0 ? {} : { budget: SHORT_WAY };
+  return search(work, { ...connection, crossing: [...crossing, tracks] }, FAR, budget, obstacles(board, new Set(gone)));
 }
 
-/** The one part that bars a connection's way, the smallest if several do. */
-function barredBy(work: Work, connection: StepConnection): string | null {
+/** The best way of a connection past all other tracks and vias if some parts gave way, with what leads to them. */
+function searchPast(work: Work, connection: StepConnection, parts: readonly string[]): SearchResult {
+  const { board, spec, routes } = work;
+  const gone = [...parts, ...copperServing(board, new Set(parts)), ...(spec.earlier?.copper ?? [])];
+  const leadsTo = ({ from, to }: RoutedConnection) => [from, to].some((pad) => parts.includes(refOf(pad)));
+  const others = routes.inOrder().flatMap(([, route]) => (leadsTo(route) ? [] : route));
+  const around = over(obstacles(board, new Set(gone)), others, spec);
+  return search(work, connection, FAR, { budget: SHORT_WAY }, around);
+}
+
+/** The parts that bar a connection's way. `isClosed` tells that tracks are in its way, too. */
+function barredBy(work: Work, connection: StepConnection, isClosed: boolean): string[] {
+  const { board, spec, rules } = work;
   const { a, b = a } = connection;
   const own = [refOf(a.name), refOf(b.name)];
   const off = ({ at }: { at: Point }) => segmentDistance(at, a.at, b.at);
-  const near = padsOf(work.board).filter((pad) => !own.includes(pad.ref) && off(pad) <= BARRING);
+  const near = padsOf(board).filter((pad) => !own.includes(pad.ref) && off(pad) <= BARRING);
   const parts = unique(near.sort((one, other) => off(one) - off(other)).map(({ ref }) => ref)).slice(0, MOST_NAMED);
-  const size = (ref: string) => work.board.footprint(ref)?.pads.length ?? 0;
-  return (
-    parts.sort((one, other) => size(one) - size(other)).find((part) => searchBare(work, connection, part)?.ok) ?? null
-  );
+  const crossing = parts.map((part) => ({ copper: partObstacles(board, part), price: PRICE }));
+  const found = (isClosed ? searchPast : searchBare)(work, { ...connection, crossing }, parts);
+  if (!found.ok) return [];
+  const copper = newCopper(connection, found, spec);
+  return parts.filter((_, i) => piecesAt(copper, crossing[i]!.copper, rules).length > 0);
 }
 
 /** What the best way would run across if all tracks and vias gave way, by its net. */
@@ -400,10 +415,12 @@ interface Closing {
   beside: string[];
 }
 
+const OPEN: Closing = { across: new Map(), beside: [] };
+
 function closedBy(work: Work, connection: StepConnection): Closing {
   const { spec, rules, routes } = work;
   const found = searchBare(work, connection);
-  if (!found?.ok) return { across: new Map(), beside: [] };
+  if (!found.ok) return OPEN;
   const copper = newCopper(connection, found, spec);
   return {
     across: acrossOf(clearanceHits(routes.around, copper, rules)),
