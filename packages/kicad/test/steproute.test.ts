@@ -818,9 +818,11 @@ test("a pad that lacks spokes gets a piece of track into its own pour, clear of 
     spokes(board(EDGE, ...pads, ...poured), starved, step([]), rules).map(({ from }) => from);
   expect([made([a], ...pours), made([b], ...pours), made([a, b], ...pours)]).toEqual([["U1.1"], ["U2.1"], ["U1.1"]]);
   expect(made([a, b])).toEqual([]);
-  // Below a chip is its own pad, and no pour comes between its pins.
+  // Below a chip is its own pad, and no pour comes between its pins. One that the pour doesn't fill is no way into it.
   const chip = part("U1", 0, 0, ["A", 0, 0, ...small], ["A", 0.8, 0, "2", 0.4, 0.4]);
-  expect(spokes(board(EDGE, chip), [a], step([]), rules).map(({ from }) => from)).toEqual(["U1.1"]);
+  const onPad = filled("A", "F.Cu", "a", 0.6, -0.2, 1, 0.2);
+  const linked = (...poured: string[]) => spokes(board(EDGE, chip, ...poured), [a], step([]), rules).length;
+  expect([linked(onPad), linked()]).toEqual([1, 0]);
 });
 
 test("what a way has joined as it passed gets no second track", () => {

@@ -107,12 +107,13 @@ function wayOut(
   const isIn = (zones: readonly ZoneInfo[], point: Point) =>
     zones.some(({ fills }) => fills.get(layer)!.some((polygon) => fillHolds(polygon, point)));
   const isFilled = (point: Point) => isIn(pours!, point);
-  // The next pad of the net does as well: below a chip is its own, and its pins stand too close for the pour.
+  // Where the pour joins the next pad, that does as well: below a chip is its own, and its pins stand close. KiCad counts no
+  // track that ends beside the fill.
   const beside = padsOf(board).filter(
     (pad) => pad.net === net && pad.layers.includes(layer) && distance(pad.at, at) >= LOOK,
   );
   const isOnPad = (point: Point) =>
-    beside.some((pad) => boxHolds(pad.box, point) && shapeDistance(pad.shape, point) === 0);
+    isFilled(point) && beside.some((pad) => boxHolds(pad.box, point) && shapeDistance(pad.shape, point) === 0);
   const tracks = copperItems(board).filter((item) => item.net === net && item.layers.includes(layer));
   const isJoined = (point: Point) =>
     isFilled(point) || tracks.some((item) => toItem(point, item) <= (item.width + width) / 2);
