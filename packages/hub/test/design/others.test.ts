@@ -27,29 +27,35 @@ const [from, to, why] = ["J1.1", "J2.1", "no path"];
 const failed = [{ net: "B", from, to, why, obstacles: [], closedBy: ["A"] }];
 
 test.each<
-  [string, { width?: number; planned?: string[]; breaks?: boolean; kind?: ClassKind; vias?: number }, moved: string[]]
+  [
+    string,
+    { width?: number; planned?: string[]; breaks?: boolean; lost?: boolean; kind?: ClassKind; vias?: number },
+    moved: string[],
+  ]
 >([
   ["makes room for a step that lacks a way", {}, ["A"]],
   ["stays on the layers of its own step", { planned: ["F.Cu"] }, []],
   ["stays where it is wider than it would be drawn now", { width: 0.5 }, []],
   ["stays where the second try breaks", { breaks: true }, []],
+  ["stays where the step's own would be lost for more of others", { lost: true }, []],
   ["makes room by two vias for each connection", { vias: 2 }, ["A"]],
   ["stays where it would need more", { vias: 4 }, []],
   ["stays where a clock would need vias for it", { vias: 2, kind: "clock" }, []],
 ])(
   "a net that the router drew %s",
-  async (_, { width = 0.2, planned = [], breaks = false, kind, vias = 0 }, expected) => {
+  async (_, { width = 0.2, planned = [], breaks = false, lost = false, kind, vias = 0 }, expected) => {
     const settings = drawnAt(0.2, kind);
     const board = withA(drawnAt(width));
     const layout = { ...emptyLayout(), steps: [namedStep(["A"], planned, null)] };
-    const { spec } = stepSpec(namedStep(["B"], ["F.Cu", "B.Cu"], null), layout, settings, board);
+    const { spec } = stepSpec(namedStep(lost ? ["A", "B"] : ["B"], ["F.Cu", "B.Cu"], null), layout, settings, board);
+    const open = lost ? [...failed, ...failed] : failed;
     const log = vi.spyOn(console, "error").mockImplementation(() => {});
     const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
     const tools: RoomTools = {
       async route(_, { moved }) {
-        if (!moved) return { ...drawn, failed };
+        if (!moved) return { ...drawn, failed: open };
         if (breaks) throw new Error("the router did not answer");
-        return { ...drawn, routed: [{ ...below, vias }] };
+        return lost ? { ...drawn, failed: [{ ...failed[0]!, net: "A" }] } : { ...drawn, routed: [{ ...below, vias }] };
       },
       drops: [],
       without: async () => pads,
@@ -57,7 +63,7 @@ test.each<
     };
     const { signal } = new AbortController();
     const { result, moved } = await routeWithRoom(board, spec, settings, layout, tools, signal);
-    expect([moved, result.failed]).toEqual([expected, expected.length > 0 ? [] : failed]);
+    expect([moved, result.failed]).toEqual([expected, expected.length > 0 ? [] : open]);
     expect(log).toHaveBeenCalledTimes(breaks ? 1 : 0);
     log.mockRestore();
   },
@@ -85,11 +91,12 @@ test("a pad's via to its plane makes room", async () => {
 
 test("an agent is told how tracks that close a way in are drawn again with it", () => {
   const settings = drawnAt(0.2);
-  const told = (moved: string[], kind: ClassKind | null = null) => {
+  const told = (tried: string[], kind: ClassKind | null = null) => {
     const board = withA(settings);
     const result = { failed, routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
-    return closedNote(board, { nets: ["B"], layers: ["F.Cu"] }, { result, moved }, drawnAt(0.2, kind));
+    const best = { result, moved: [], tried: new Set(tried) };
+    return closedNote(board, { layers: ["F.Cu"] }, best, drawnAt(0.2, kind));
   };
   expect(told([])).toMatch('remove_copper {net: "A"}, route_step {nets: ["B","A"], layers: ["F.Cu"]}. If that');
-  for (const left of [told(["A"]), told([], "rf")]) expect(left).toMatch(/^No order was found/);
+  for (const left of [told(["A"]), told([], "rf")]) expect(left).toMatch(/^Other tracks leave these no way: move/);
 });

@@ -1,6 +1,6 @@
-// Lets a step move other steps' tracks: where they leave one of its connections no way, they are taken off and drawn again
-// together with it, and vias that lead pads to their planes are set elsewhere. That holds only if the step lacks less
-// afterwards, and the other nets nothing.
+// Lets a step move tracks that earlier calls drew, of its own nets and of others: where they leave one of its connections no
+// way, they are taken off and drawn again together with it, and vias that lead pads to their planes are set elsewhere. That
+// holds only if the step lacks less afterwards, and no net that made room lacks more.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
@@ -17,7 +17,7 @@ import type { WholeStep } from "./whole.js";
 const SETTLED: ReadonlySet<ClassKind | null> = new Set([
   ...(["diff", "rf", "ground", "switching", "high-current", "high-voltage"] as const),
 ]);
-/** A step that has looked at so many states takes no second try: it would take minutes. */
+/** After a try that has looked at so many states there is no further one: it would take minutes. */
 const ENOUGH = 20_000_000;
 /** The most nets that make room. */
 const MOST = 12;
@@ -40,6 +40,11 @@ interface Try {
   moved: string[];
 }
 
+interface Best extends Try {
+  /** The nets for which no places were found that leave room for all. */
+  tried: ReadonlySet<string>;
+}
+
 /** The step as it is drawn best. */
 export async function routeWithRoom(
   board: BoardFile,
@@ -48,9 +53,10 @@ export async function routeWithRoom(
   layout: LayoutRecord,
   { route, without, specOf, drops }: RoomTools,
   signal: AbortSignal,
-): Promise<Try> {
+): Promise<Best> {
   const first: Try = { result: await route(board, spec), moved: [] };
   const closing = new Set<string>();
+  const tried = new Set<string>();
   let best = first;
   let last = first;
   for (let given = 0; last.result.failed.length > 0 && last.result.states <= ENOUGH && !isOver(spec); ) {
@@ -69,9 +75,10 @@ export async function routeWithRoom(
       console.error(`Drawing ${moved.join(", ")} again to make room failed:`, error);
       break;
     }
+    if (last.result.failed.length > 0) for (const net of moved) tried.add(net);
     if (isBetter(board, spec, best.result, last, layout, settings)) best = last;
   }
-  return best;
+  return { ...best, tried };
 }
 
 /** A step of the nets of two, each drawn as in its own. */
@@ -87,10 +94,7 @@ const withNets = (spec: RouteStepSpec, other: RouteStepSpec): RouteStepSpec => (
 const joined = <Value>(one: ReadonlyMap<string, Value> = new Map(), other: ReadonlyMap<string, Value> = new Map()) =>
   new Map([...one, ...other]);
 
-/**
- * The nets that may make room for what a step could not draw: plain ones that only the router has drawn. Its own may have
- * tracks from earlier calls.
- */
+/** The nets that may make room for what a step could not draw: plain ones that only the router has drawn. */
 function makingRoom(board: BoardFile, closing: ReadonlySet<string>, { geometry }: CopperSettings): string[] {
   const byNet = groupBy(copperItems(board), ({ net }) => net);
   const others = [...closing].filter((net) => byNet.has(net));
@@ -120,8 +124,9 @@ function isBetter(
   { geometry }: CopperSettings,
 ): boolean {
   const gained = failed.length - result.failed.length;
+  const openIn = (all: typeof failed, net: string) => all.filter((each) => each.net === net).length;
+  if (gained <= 0 || moved.some((net) => openIn(result.failed, net) > openIn(failed, net))) return false;
   const others = moved.filter((net) => !nets.includes(net));
-  if (gained <= 0 || result.failed.some(({ net }) => others.includes(net))) return false;
   return others.every((net) => {
     const had = copperItems(start).filter((item) => item.net === net);
     const has = result.routed.filter((route) => route.net === net);
@@ -145,8 +150,8 @@ const MOST_NAMED = 16;
 /** How an agent gets those connections drawn that others' tracks close off; null where none are. */
 export function closedNote(
   start: BoardFile,
-  { nets, layers }: Pick<RouteStepSpec, "nets" | "layers">,
-  { result: { failed, board }, moved }: Try,
+  { layers }: Pick<RouteStepSpec, "layers">,
+  { result: { failed, board }, moved, tried }: Best,
   { geometry }: CopperSettings,
 ): string | null {
   const closed = failed.filter(({ closedBy = [], late }) => closedBy.length > 0 && !late);
@@ -160,12 +165,12 @@ export function closedNote(
     return has.has(net) && !controlled && !SETTLED.has(kind) && !poured.has(net);
   });
   const together = unique([...closed.map(({ net }) => net), ...plain]);
-  const isUntried = plain.some((net) => had.has(net) && !moved.includes(net));
-  const room = "move a part that stands close to their pins, take another pin, or allow another layer.";
-  if (!isUntried || together.length > MOST_NAMED) return `No order was found in which all of these fit: ${room}`;
+  const isUntried = plain.some((net) => had.has(net) && !moved.includes(net) && !tried.has(net));
+  const room = "move a part that stands close to their pins, or take another pin.";
+  if (!isUntried || together.length > MOST_NAMED) return `Other tracks leave these no way: ${room}`;
   const off = plain.map((net) => `remove_copper {net: "${net}"}`).join(", ");
   const all = `nets: ${JSON.stringify(together)}, layers: ${JSON.stringify(layers)}`;
-  const byHand = plain.filter((net) => !nets.includes(net) && !has.get(net)!.every(isRouted));
+  const byHand = plain.filter((net) => !has.get(net)!.every(isRouted));
   const own = byHand.length > 0 ? ` Some of ${byHand.join(", ")} was drawn by hand, and would be drawn anew.` : "";
-  return `Tracks that stand already close these in. To look for places for all of them together, in one call: ${off}, route_step {${all}}.${own} If that leaves some, ${room}`;
+  return `Tracks that stood before leave these no way. To have places looked for that leave room for all, in one call: ${off}, route_step {${all}}.${own} If that leaves some, ${room}`;
 }

@@ -137,7 +137,8 @@ async function draw(
   const clearing = (nets: readonly string[]) => nets.map((net): PcbOp => ({ op: "remove_copper", net }));
   const without = (nets: string[]) => fill(draws(board, clearing(nets)));
   const tools = { route, without, specOf, drops };
-  const { result, moved } = await routeWithRoom(board, spec, settings, layout, tools, signal);
+  const best = await routeWithRoom(board, spec, settings, layout, tools, signal);
+  const { result, moved } = best;
   const { rejoined, routed, drawn } = result;
   const { pads, unknown } = await starved(result.board, step.nets);
   const added = spokes(result.board, pads, { geometry: geometryOf(unique(pads.map(({ net }) => net))) }, rules);
@@ -145,7 +146,7 @@ async function draw(
   const feet = fitting(matchVias(result.board, settings, step.nets, step.id), result.board, draws);
   const untried = result.failed.length > 0 ? untriedNote(step, spec.layers, board) : null;
   const told = [
-    closedNote(board, spec, { result, moved }, settings),
+    closedNote(board, spec, best, settings),
     untried,
     short,
     heat.length > 0 && heatNote(heat),
