@@ -143,6 +143,11 @@ test("tracks become exact and end where they are meant to", () => {
   expect(built({ path: path([0, 20], [5, 20.02], [12, 20]) })).toEqual(["F.Cu 0,20 12,20"]);
   expect(built({ path: path([0, 20], [10, 21]), any: true })).toEqual(["F.Cu 0,20 10,21"]);
   expect(built({ path: path([5.05, 9.05], [7.05, 11.05]) })).toEqual(["F.Cu 5,9 7.05,11.05"]);
+  // An agent reads places to the micrometre.
+  const turned = [pad("U1", "A", "15.165165 10.231282")];
+  expect(built({ path: path([15.165, 10.231], [15.917, 9.479]), from: "U1.1" }, turned)).toEqual([
+    "F.Cu 15.165165,10.231282 15.917224,9.479223",
+  ]);
   const legs = [
     {
       layer: "F.Cu",
@@ -381,6 +386,30 @@ test.each([
   // when it moves away, what joins others stays
   const isWay = uuids.includes("5 5>9 0");
   expect([...copperServing(file, new Set(["R3"]))].sort()).toEqual([...(isWay ? [] : uuids), "5 5>5 9"].sort());
+});
+
+test.each([
+  [
+    "a branch off what joins two others",
+    [track("A", "0 0", "5 0"), track("A", "5 0", "9 0"), track("A", "5 0", "5 3"), track("A", "5 3", "5 5")],
+    ["5 0>5 3", "5 3>5 5"],
+  ],
+  [
+    "the ways from both sides",
+    [track("A", "0 0", "2 2"), track("A", "2 2", "5 5"), track("A", "5 5", "9 0"), track("A", "0 0", "9 0")],
+    ["2 2>5 5", "0 0>2 2", "5 5>9 0"],
+  ],
+  [
+    "a via to the plane, but not those of others",
+    [
+      ...[track("A", "5 5", "6 5"), track("A", "6 5", "7 5"), via("A", "7 5"), track("A", "5 5", "4 5")],
+      ...[via("A", "4 5"), track("A", "4 5", "0 0"), zone("A", "In1.Cu", square(0, 0, 9))],
+    ],
+    ["5 5>6 5", "6 5>7 5", "via 7 5", "5 5>4 5"],
+  ],
+])("of its own net a part that moves takes along %s", (_, copper, uuids) => {
+  const file = board(pad("U1", "A", "0 0"), pad("C5", "A", "9 0"), pad("R3", "A", "5 5"), ...copper);
+  expect([...copperServing(file, new Set(["R3"]))].sort()).toEqual([...uuids].sort());
 });
 
 test.each([

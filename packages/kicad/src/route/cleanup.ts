@@ -74,6 +74,49 @@ export function withHanging(board: BoardFile, items: readonly CopperItem[], loos
   return gone;
 }
 
+/**
+ * Of the copper that some parts' pads reach, what serves these alone: what ends on them, and all that would then end where
+ * that was or reach no pad. The rest joins others.
+ */
+export function servingOnly(
+  board: BoardFile,
+  reached: readonly CopperItem[],
+  isOwn: (pad: PadNode) => boolean,
+): CopperItem[] {
+  const net = readNets(
+    board,
+    reached.flatMap(({ net }) => net ?? []),
+  );
+  const pads = net.nodes.filter((node) => node.kind === "pad");
+  const own = pads.filter(isOwn);
+  for (const { id } of own) net.byId.delete(id);
+  const there = reached.flatMap(({ uuid }) => (net.byId.get(uuid) as Copper | undefined) ?? []);
+  const endsOn = ({ at, width }: Copper, { copper }: Node) => at.some((end) => overlap(disc(end, width / 2), copper));
+  const gone = there.filter((node) => own.some((pad) => net.adj.get(pad.id)!.has(node.id) && endsOn(node, pad)));
+  for (const node of gone) remove(net, node);
+  // A list that grows while it is walked gives what was added, too.
+  for (const last of gone)
+    for (const node of there) {
+      if (!net.byId.has(node.id) || !net.adj.get(last.id)!.has(node.id) || !hangsOn(net, node, last)) continue;
+      remove(net, node);
+      gone.push(node);
+    }
+
+  const held = new Set<Node>(pads.filter(({ id }) => net.byId.has(id)));
+  for (const node of held) for (const near of neighbours(net, node)) held.add(near);
+  return there.flatMap((node) => (held.has(node) ? [] : node.item));
+}
+
+/** Whether copper leads nowhere now that some other is gone. A pour that a track's end lies in is no reason for the track. */
+function hangsOn(net: Net, node: Copper, gone: Copper): boolean {
+  if (node.item.kind === "via") return isIdle(net, node);
+  const near = neighbours(net, node);
+  return node.at.some((at) => {
+    const round = disc(at, node.width / 2);
+    return overlap(round, gone.copper) && !near.some(({ copper }) => overlap(copper, round));
+  });
+}
+
 function readNets(board: BoardFile, nets: readonly string[]): Net {
   const nodes = nodesOf(board, new Set(nets)).map((node) => ({ ...node, copper: copperOf(node) }));
   return {

@@ -8,7 +8,7 @@ import { EditError } from "../errors.js";
 import { pointInPolygon } from "../geometry.js";
 import { SpatialIndex } from "../spatial.js";
 import { zones } from "../zones.js";
-import { withHanging } from "./cleanup.js";
+import { servingOnly, withHanging } from "./cleanup.js";
 import { type CopperItem, copperItems } from "./copper.js";
 import { copperGraph, endsOf, reach, TOUCH, touchesPad } from "./graph.js";
 import { type BoardPad, padsOf } from "./pads.js";
@@ -50,15 +50,15 @@ export function ripUpSet(board: BoardFile, nets: readonly string[] | null, optio
 const namesOf = (nets: readonly string[] | null) => nets?.join(", ") || "any net";
 
 /**
- * The tracks and vias that go when some parts move, by their uuids. What joins pads of another net and only has a corner or
- * a via on the parts' pads stays.
+ * The tracks and vias that go when some parts move, by their uuids. What joins other parts' pads stays, also where it is of
+ * another net and has a corner or a via on the parts' pads.
  */
-export const copperServing = (board: BoardFile, refs: ReadonlySet<string>): ReadonlySet<string> =>
-  servedBy(
-    board,
-    reachedBy(board, ({ ref }) => refs.has(ref), null),
-    true,
-  );
+export function copperServing(board: BoardFile, refs: ReadonlySet<string>): ReadonlySet<string> {
+  const reached = reachedBy(board, ({ ref }) => refs.has(ref), null);
+  const items = copperItems(board).filter(({ uuid }) => reached.own.has(uuid));
+  const own = servingOnly(board, items, ({ pin }) => refs.has(pin.slice(0, pin.lastIndexOf("."))));
+  return servedBy(board, { ...reached, own: new Set(own.map(({ uuid }) => uuid)) }, true);
+}
 
 /** What some pads reach without passing another. */
 interface Reached {

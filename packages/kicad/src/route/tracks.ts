@@ -64,6 +64,8 @@ const SNAP = 0.25;
 const LARGE = 2;
 /** A segment this many degrees off a multiple of 45° is made exact. */
 const ALMOST = 0.5;
+/** So many nanometres an end may be off such a line if both ends were given to the micrometre. */
+const TO_MICROMETRE = 1500;
 
 interface Leg {
   layer: string;
@@ -254,7 +256,10 @@ export function project(a: NmPoint, b: NmPoint, direction: number): NmPoint {
   return [a[0] + t * dx, a[1] + t * dy];
 }
 
-/** Moves a leg's inner points so that its segments run at exact multiples of 45°. Its ends stay, but on a named pad. */
+/**
+ * Moves a leg's inner points so that its segments run at exact multiples of 45°. Its ends stay, but on a named pad or where
+ * they were only rounded.
+ */
 function snapAngles(name: string, points: NmPoint[], pad: CopperShape | undefined): void {
   for (let i = 1; i < points.length; i++) {
     const a = points[i - 1]!;
@@ -262,24 +267,26 @@ function snapAngles(name: string, points: NmPoint[], pad: CopperShape | undefine
     if (samePoint(a, b) || octant(a, b) !== null) continue;
     const { direction, angle, off } = nearestDirection(a, b);
     const exact = project(a, b, direction);
+    const isRounded = distance(b, exact) <= TO_MICROMETRE;
+    const isAlmost = off <= ALMOST || isRounded;
     const isLast = i === points.length - 1;
     const onPad = isLast && pad !== undefined && shapeDistance(pad, mmOf(exact)) === 0;
     const bend = knee(mmOf(a), mmOf(b));
     const step = `${fmt(mmOf(a))} → ${fmt(mmOf(b))}`;
 
-    if (off > ALMOST && !onPad) {
+    if (!isAlmost && !onPad) {
       throw new EditError(
         `${name}: the segment ${step} runs at ${degrees(angle)}° (${degrees(off)}° off a multiple of 45°); ` +
           `tracks run at multiples of 45°.${bend ? ` A knee at ${fmt(bend)} fixes it.` : ""}`,
       );
     }
-    if (off > ALMOST || !isLast) {
+    if (!isAlmost || !isLast) {
       points[i] = exact;
       continue;
     }
     const slid = i > 1 ? slide(points[i - 2]!, a, b, direction) : null;
     if (slid) points[i - 1] = slid;
-    else if (onPad) points[i] = exact;
+    else if (onPad || isRounded) points[i] = exact;
     else {
       throw new EditError(
         `${name}: the last segment ${step} is ${degrees(off, 2)}° off a multiple of 45° and both its ends are fixed.` +
