@@ -233,6 +233,12 @@ it("names the part that keeps a change from being undone, not only its file", as
   await expect(hub.restore(projectId, first, { after, undo: true })).rejects.toThrow(
     /^Not undone\. Changed since: amp\.kicad_sch \(R2[;)]/,
   );
+  // Without that KiCad nobody can tell what else was changed.
+  const part = '(symbol (lib_id "R") (dnp no) (uuid "r") (property "Reference" "R2") (property "Value" "2k"))';
+  put(scene, { "amp.kicad_sch": `(kicad_sch (version 20260306) (uuid "s") (lib_symbols) ${part})` });
+  await expect(hub.restore(projectId, first, { after, undo: true })).rejects.toThrow(
+    "Not undone. Changed since: amp.kicad_sch (saved by a newer KiCad)",
+  );
 });
 
 it("names the parts that an Undo takes out of the schematic and leaves on the board", async () => {
