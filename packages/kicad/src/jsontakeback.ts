@@ -57,8 +57,13 @@ function without(now: string, before: string, after: string, line: string): stri
 
 /** What these hold is named by the person, so that each member is a setting. */
 const NAMED: ReadonlySet<string> = new Set(["bus_aliases", "net_colors", "netclass_assignments", "text_variables"]);
-/** KiCad's own notes: the format, which a newer one raises, and where files were last exported to. */
-const NOTES: ReadonlySet<string> = new Set(["last_paths", "meta"]);
+/** KiCad's own notes: the format, which a newer one raises, where files were last exported to, and what the sheets are. */
+const NOTES: ReadonlySet<string> = new Set(["last_paths", "meta", "sheets", "uuid"]);
+/** What KiCad 10.0's board editor leaves out of the file, and its schematic editor adds again. */
+const BY_TURNS: ReadonlyMap<string, unknown> = new Map<string, unknown>([
+  ["field_name_whitespace", "warning"],
+  ["variants", []],
+]);
 
 /** Whether a project file only has more members than before, as KiCad adds its defaults: nobody has set anything. */
 export function onlyFilledIn(before: string, after: string): boolean {
@@ -66,9 +71,10 @@ export function onlyFilledIn(before: string, after: string): boolean {
     if (Array.isArray(was) && Array.isArray(is))
       return was.length === is.length && was.every((entry) => is.some((other) => keeps(entry, other)));
     if (!isObject(was) || !isObject(is)) return same(was, is);
-    return Object.entries(was).every(
-      ([key, value]) => NOTES.has(key) || (NAMED.has(key) ? same : keeps)(value, is[key]),
-    );
+    return Object.entries(was).every(([key, value]) => {
+      const there = Object.hasOwn(is, key) ? is[key] : BY_TURNS.get(key);
+      return NOTES.has(key) || (NAMED.has(key) ? same : keeps)(value, there);
+    });
   };
   try {
     return keeps(JSON.parse(before), JSON.parse(after));

@@ -100,13 +100,26 @@ test("gives nothing back to a net class that somebody has deleted since", () => 
   expect(withoutJsonChange(net("Default", "Default"), before, after)).toBeNull();
 });
 
+const drawn = { top_level_sheets: [{ filename: "amp.kicad_sch", uuid: "468c1611" }], variants: [] };
+
 test.each([
   ["KiCad's defaults, also in a class", { classes: [{ ...usual, priority: 1 }], rules: { gap: 0.1, hole: 0.3 } }, true],
   ["a newer KiCad's format", { classes: [usual], rules: { gap: 0.1 }, meta: { version: 5 } }, true],
+  [
+    "what KiCad's board editor writes of the sheets",
+    {
+      schematic: { top_level_sheets: [{ filename: "amp.kicad_sch", uuid: "00000000" }] },
+      classes: [usual],
+      rules: { gap: 0.1 },
+    },
+    true,
+  ],
+  ["another sheet", { schematic: { top_level_sheets: [] }, classes: [usual], rules: { gap: 0.1 } }, false],
   ["another value", { classes: [usual], rules: { gap: 0.2 } }, false],
   ["another class", { classes: [usual, high], rules: { gap: 0.1 } }, false],
   ["a text of the person's", { classes: [usual], rules: { gap: 0.1 }, text_variables: { REV: "A" } }, false],
 ])("tells whether a project file was only filled in: %s", (_, after, isSo) => {
-  const before = { classes: [usual], meta: { version: 4 }, rules: { gap: 0.1 }, text_variables: {} };
-  expect(onlyFilledIn(text(before), text({ text_variables: {}, ...after }))).toBe(isSo);
+  const same = { schematic: drawn, text_variables: {} };
+  const before = { ...same, classes: [usual], meta: { version: 4 }, rules: { gap: 0.1 } };
+  expect(onlyFilledIn(text(before), text({ ...same, ...after }))).toBe(isSo);
 });
