@@ -4,7 +4,7 @@
 import { failureCode } from "@gavrovesk/protocol/failure";
 import type { HubState } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
-import { useLayoutEffect, useMemo, useState } from "react";
+import { useLayoutEffect, useMemo, useRef, useState } from "react";
 import { NotSentError, useSnapshot } from "../client.js";
 import { classes, Icon, IconButton, useOnChange } from "../kit.js";
 import type { StageId } from "../stages/list.js";
@@ -105,6 +105,8 @@ const MEASURE_MS = 200;
 const ABOVE_EDGE_PX = 56;
 /** To either side, so that it lies on nothing beside a canvas. */
 const ASIDE_PX = 8;
+/** With the longest of its buttons. It may reach over the edges of a stage that is narrower. */
+const LEAST_PX = 200;
 /** Within the stage's foot (shell.css). */
 const IN_FOOT_PX = 7;
 
@@ -130,7 +132,7 @@ export function Toast({ note, onDismiss }: { note: ToastNote; onDismiss(): void 
     const measure = () => {
       const { box, onCanvas } = toastAnchor();
       setLeft(box && box.left + box.width / 2);
-      setRoom(box && box.width - 2 * ASIDE_PX);
+      setRoom(box && Math.max(box.width - 2 * ASIDE_PX, LEAST_PX));
       setBottom(box && innerHeight - box.bottom + (lasts && !onCanvas ? IN_FOOT_PX : ABOVE_EDGE_PX));
     };
     measure();
@@ -138,13 +140,17 @@ export function Toast({ note, onDismiss }: { note: ToastNote; onDismiss(): void 
     return () => clearInterval(timer);
   }, [lasts]);
 
+  // The stage's foot is as high as the note, which follows from the room for its text.
+  const toast = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => stageOnPage()?.style.setProperty("--toast", `${toast.current!.offsetHeight}px`));
+
   const act = () => {
     onDismiss();
     action?.run();
   };
   return (
     <div className={classes("toast-place", lasts && "stays")} style={{ left, bottom, width: room }}>
-      <div className="toast" role={error ? "alert" : "status"}>
+      <div ref={toast} className="toast" role={error ? "alert" : "status"}>
         {error && <Icon c="error" size={14} className="error" />}
         {text && <span title={title}>{text}</span>}
         {action && (
@@ -158,9 +164,11 @@ export function Toast({ note, onDismiss }: { note: ToastNote; onDismiss(): void 
   );
 }
 
+const stageOnPage = () => document.querySelector<HTMLElement>("main.stage");
+
 /** The stage's canvas where one shows, else the stage. */
 function toastAnchor() {
-  const stage = document.querySelector("main.stage");
+  const stage = stageOnPage();
   const canvas = stage?.querySelector(".corner")?.parentElement;
   return { box: (canvas ?? stage)?.getBoundingClientRect(), onCanvas: Boolean(canvas) };
 }
