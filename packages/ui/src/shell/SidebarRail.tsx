@@ -6,7 +6,7 @@ import { gavroveskDesktop, useCan, useClient, useSnapshot } from "../client.js";
 import { classes, Icon, IconButton, Select, Spinner, useAppIcon } from "../kit.js";
 import { homeRelative } from "../lib/os.js";
 import { STAGE_LIST, type StageId } from "../stages/list.js";
-import { lacksRun, problemCounts } from "../stages/review/groups.js";
+import { isUnchecked, lacksRun, problemCounts } from "../stages/review/groups.js";
 import { type BadgeFacts, stageBadges } from "./badges.js";
 import type { Shell } from "./state.js";
 
@@ -129,10 +129,9 @@ function badgesOf({ design: known, gaps, review }: Shell, project: ProjectState)
   });
 }
 
-function reviewFacts({ checks, groups, settled, asking, changed }: Shell["review"]): BadgeFacts["review"] {
-  // A bench's first run may be awaited whenever the design changes; the others only once.
-  if (groups.some(({ id, loading }) => id !== "sim" && loading)) return "loading";
-  if (!checks.erc && !checks.drc) return asking ? "loading" : null;
+function reviewFacts({ groups, settled, asking, changed }: Shell["review"]): BadgeFacts["review"] {
+  if (groups.some(isUnchecked)) return asking ? "loading" : null;
+  if (!settled) return "loading";
   return { ...problemCounts(settled), checked: !groups.some(lacksRun), changed };
 }
 

@@ -29,8 +29,7 @@ export function useProjectDesign({ project }: Place) {
 
   const netlist = useAsk("design.netlist", design?.sch ? params : null, { version: versions.sheets });
   const briefIndex = useAsk("brief.index", params, { version: versions.briefData, delayMs: SETTLE_MS });
-  const panelAsked = useAsk("panel.get", board ? params : null, { version: versions.panel });
-  const panel = panelAsked.loading ? null : panelAsked.answer;
+  const panel = useAsk("panel.get", board ? params : null, { version: versions.panel });
 
   return {
     /** Null until the hub has answered. */
@@ -48,6 +47,6 @@ export function useProjectDesign({ project }: Place) {
     netlist,
     briefIndex: useMemo(() => briefIndex.answer && byId(briefIndex.answer.items), [briefIndex.answer]),
     panel,
-    panelStale: Boolean(panel?.saved && panel.stale),
+    panelStale: Boolean(!panel.loading && panel.answer?.saved && panel.answer.stale),
   };
 }

@@ -6,7 +6,7 @@ import { useMemo } from "react";
 import { useAsk, useSnapshot } from "../client.js";
 import { type Desk, useKeptOn } from "../desk.js";
 import { useKeyedState, useOnChange } from "../kit.js";
-import { type ReviewSources, reviewGroups } from "../stages/review/groups.js";
+import { isUnchecked, type ReviewSources, reviewGroups } from "../stages/review/groups.js";
 import { newReviewState, REVIEW, withKnown } from "../stages/review/state.js";
 import { type ProjectDesign, SETTLE_MS } from "./design.js";
 import type { Place } from "./route.js";
@@ -16,8 +16,7 @@ export function useReview(
   { design, versions, panel }: ProjectDesign,
   desk: Desk,
 ) {
-  const [state, setState] = useKeptOn(desk, REVIEW, newReviewState);
-  const { checks, live } = state;
+  const [kept, setKept] = useKeptOn(desk, REVIEW, newReviewState);
   const params = design && projectId ? { projectId } : null;
 
   // Nothing is run for this. Other views and agents run the checks, too.
@@ -27,7 +26,8 @@ export function useReview(
     () => (known.answer && !known.loading ? { runs: known.answer, of: versions.design } : null),
     [known.answer, known.loading, versions.design],
   );
-  useOnChange(news, () => news && setState((state) => withKnown(state, news.runs, news.of)));
+  const { checks, live } = useMemo(() => (news ? withKnown(kept, news.runs, news.of) : kept), [kept, news]);
+  useOnChange(news, () => news && setKept((state) => withKnown(state, news.runs, news.of)));
 
   // A change counts until the hub is found to know the new design's checks. After a reconnection there may be none.
   const hellos = useSnapshot((snapshot) => snapshot.hellos);
@@ -43,9 +43,7 @@ export function useReview(
   const session = `${projectId} ${hellos}`;
   const readAt = useLastWhile(current || live, versions.layout, session);
   const plan = useAsk("layout.read", readAt === null ? null : params, { version: readAt, delayMs: SETTLE_MS });
-  // After a reconnection the last answer stays until the design is known to be the same.
-  const [answer, setAnswer] = useKeyedState(projectId, plan.answer);
-  if (plan.answer && plan.answer !== answer) setAnswer(plan.answer);
+  const answer = useLastAnswer(plan.answer, projectId);
   const layout: ReviewSources["layout"] = answer ? answer.status.checks : plan.loading ? "loading" : null;
 
   // Reading the rules measures the same lines, so the rail asks for no work of its own.
@@ -54,9 +52,9 @@ export function useReview(
     version: `${design?.pcb}|${measuredAt}`,
     delayMs: SETTLE_MS,
   });
-  const report = measured.error === null ? measured.answer : null;
+  const lines = useLastAnswer(measured.answer, `${projectId} ${design?.pcb}`);
   const impedance: ReviewSources["impedance"] =
-    measured.loading && !measured.answer && measured.error === null ? "loading" : report;
+    measured.error === null ? (lines ?? (measured.loading ? "loading" : null)) : null;
 
   // An agent's RF check needs no setup, and then counts from the first of KiCad's checks on.
   const counted = Boolean(project?.sim) || stage === "review" || checks.erc !== null || checks.drc !== null;
@@ -69,14 +67,11 @@ export function useReview(
       .map(({ runId }) => runId)
       .join(),
   );
-  const {
-    answer: analyses,
-    loading,
-    error,
-  } = useAsk("sim.judged", counted && params, {
+  const judged = useAsk("sim.judged", counted && params, {
     version: [versions.sim, versions.design, ran, underWay].join("|"),
     delayMs: SETTLE_MS,
   });
+  const { answer: analyses, loading, error } = judged;
 
   /** Whether the layout rules are known to find nothing there any more that could be waived. */
   const isSettled = (rule: string, target: string) => answer !== null && isClear(answer.status.checks, rule, target);
@@ -84,15 +79,27 @@ export function useReview(
   const groups = useMemo(() => {
     const runs = Object.values(simRuns ?? {});
     const judging = { loading, error };
-    return reviewGroups({ checks, ...(design && { design }), layout, impedance, panel, runs, analyses, judging });
-  }, [checks, design, layout, impedance, panel, simRuns, analyses, loading, error]);
+    const found = { layout, impedance, panel: panel.answer, runs, analyses, judging };
+    return reviewGroups({ checks, ...(design && { design }), ...found });
+  }, [checks, design, layout, impedance, panel.answer, simRuns, analyses, loading, error]);
 
-  // After a change each source answers in its own time: the sum of old and new ones was never true.
-  const answered = !known.loading && !plan.loading && !measured.loading;
-  const [settled, setSettled] = useKeyedState(projectId, groups);
-  if (answered && settled !== groups) setSettled(groups);
+  // Each source answers in its own time, and after a reconnection some are asked only once the design's checks are known:
+  // the sum of old and new answers was never true, nor is that of the first few.
+  const isTold = answer !== null || plan.error !== null;
+  const isMeasured = design?.pcb === null || lines !== null || measured.error !== null;
+  const isAsking = [known, plan, measured, panel, judged].some(({ loading }) => loading);
+  const isWhole = isTold && isMeasured && !isAsking && !groups.some(isUnchecked);
+  const [settled, setSettled] = useKeyedState<typeof groups | null>(projectId, null);
+  if (isWhole && settled !== groups) setSettled(groups);
 
-  return { checks, groups, settled: answered ? groups : settled, analyses, isSettled, asking: known.loading, changed };
+  return { checks, groups, settled: isWhole ? groups : settled, analyses, isSettled, asking: known.loading, changed };
+}
+
+/** After a reconnection the last answer stays until the design is known to be the same, and the question put again. */
+function useLastAnswer<Answer>(answer: Answer | null, key: string | null): Answer | null {
+  const [last, setLast] = useKeyedState(key, answer);
+  if (answer && answer !== last) setLast(answer);
+  return answer ?? last;
 }
 
 /** The version as it was when `follows` last held; null until then. */

@@ -132,9 +132,13 @@ export function problemCounts(groups: readonly CheckGroup[]): { errors: number; 
   return { errors: sum("errors"), warnings: sum("warnings") };
 }
 
-/** ERC or DRC has not run, or could not. */
-export const lacksRun = ({ id, state }: CheckGroup): boolean =>
-  (id === "erc" || id === "drc") && (state === "Not run" || state === "Failed");
+/** ERC or DRC has not run. It may find any number of problems, beside which the known ones would pass for all. */
+export const isUnchecked = ({ id, state }: CheckGroup): boolean =>
+  (id === "erc" || id === "drc") && state === "Not run";
+
+/** The same, or it could not run. */
+export const lacksRun = (group: CheckGroup): boolean =>
+  isUnchecked(group) || ((group.id === "erc" || group.id === "drc") && group.state === "Failed");
 
 /** While the checks run: of ERC and DRC, the quicker one is there first. */
 export const underWay = (group: CheckGroup): CheckGroup =>
