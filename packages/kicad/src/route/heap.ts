@@ -2,12 +2,12 @@
 
 /** Costs this close are equal. Sums taken in another order differ by less. */
 const EQUAL = 1e-12;
+/** An entry's cost, its order and its state lie side by side. */
+const SIZE = 3;
 
 /** A heap that gives the least cost first and, among equal costs, what was pushed first. */
 export class Heap {
-  #costs = new Float64Array(1024);
-  #orders = new Float64Array(1024);
-  #states = new Float64Array(1024);
+  #entries = new Float64Array(1024 * SIZE);
   #size = 0;
   #pushed = 0;
 
@@ -16,22 +16,25 @@ export class Heap {
   }
 
   push(cost: number, state: number): void {
-    if (this.#size === this.#costs.length) this.#grow();
+    if (this.#size * SIZE === this.#entries.length) this.#grow();
     this.#rise(this.#size++, cost, this.#pushed++, state);
   }
 
   /** Takes out the least entry's state; the heap must hold one. */
   pop(): number {
-    const top = this.#states[0]!;
+    const entries = this.#entries;
+    const top = entries[2]!;
     const last = --this.#size;
     let slot = 0;
     for (let next = 1; next < last; next = 2 * slot + 1) {
-      if (next + 1 < last && this.#isLess(this.#costs[next + 1]!, this.#orders[next + 1]!, next)) next++;
+      const right = (next + 1) * SIZE;
+      if (next + 1 < last && this.#isLess(entries[right]!, entries[right + 1]!, next)) next++;
       this.#move(next, slot);
       slot = next;
     }
     // The last entry mostly belongs near the bottom.
-    this.#rise(slot, this.#costs[last]!, this.#orders[last]!, this.#states[last]!);
+    const at = last * SIZE;
+    this.#rise(slot, entries[at]!, entries[at + 1]!, entries[at + 2]!);
     return top;
   }
 
@@ -43,31 +46,30 @@ export class Heap {
       this.#move(parent, slot);
       slot = parent;
     }
-    this.#costs[slot] = cost;
-    this.#orders[slot] = order;
-    this.#states[slot] = state;
+    const at = slot * SIZE;
+    this.#entries[at] = cost;
+    this.#entries[at + 1] = order;
+    this.#entries[at + 2] = state;
   }
 
   #grow(): void {
-    const twice = (old: Float64Array) => {
-      const wide = new Float64Array(2 * old.length);
-      wide.set(old);
-      return wide;
-    };
-    this.#costs = twice(this.#costs);
-    this.#orders = twice(this.#orders);
-    this.#states = twice(this.#states);
+    const wide = new Float64Array(2 * this.#entries.length);
+    wide.set(this.#entries);
+    this.#entries = wide;
   }
 
   /** Whether an entry comes before the one in a slot. */
   #isLess(cost: number, order: number, slot: number): boolean {
-    const other = this.#costs[slot]!;
-    return Math.abs(cost - other) > EQUAL ? cost < other : order < this.#orders[slot]!;
+    const at = slot * SIZE;
+    const other = this.#entries[at]!;
+    return Math.abs(cost - other) > EQUAL ? cost < other : order < this.#entries[at + 1]!;
   }
 
   #move(from: number, to: number): void {
-    this.#costs[to] = this.#costs[from]!;
-    this.#orders[to] = this.#orders[from]!;
-    this.#states[to] = this.#states[from]!;
+    const entries = this.#entries;
+    const [source, target] = [from * SIZE, to * SIZE];
+    entries[target] = entries[source]!;
+    entries[target + 1] = entries[source + 1]!;
+    entries[target + 2] = entries[source + 2]!;
   }
 }
