@@ -98,7 +98,11 @@ export function wayBack(
 ): { redoes: boolean; way: Redo | null; over: OverKicad | undefined } {
   if (undone?.gone) {
     const over = overKicad(project, change.after);
-    return { redoes: false, way: over?.anew ? null : change, over };
+    // Some of it may still be in the design, until an Undo has found nothing.
+    const isOver = project.restores.some(
+      ({ to, undid, files }) => to === change.commit && undid === change.after && files.length === 0,
+    );
+    return { redoes: false, way: over?.anew || isOver ? null : change, over };
   }
   const over = undone
     ? overKicad(project, undone.redo?.after)

@@ -349,9 +349,9 @@ test("a change that KiCad's save took back is no longer told as done", () => {
     "Applied · 0 of 1 file | Move R1 · Chat “Route” | Undo c2",
   );
   const anew = { ...lost("c3"), anew: paths };
-  expect(rows(project({ overKicad: [anew] }))[0]).toBe(
-    "Applied · 0 of 1 file | Move R1 · Chat “Route” | undefined undefined",
-  );
+  const emptyUndo = restore(6, { to: "c2", undid: "c3", undo: true, files: [] });
+  for (const over of [{ overKicad: [anew] }, { overKicad: [lost("c3")], restores: [emptyUndo] }])
+    expect(rows(project(over))[0]).toBe("Applied · 0 of 1 file | Move R1 · Chat “Route” | undefined undefined");
   const undo = restore(6, { to: "c2", undid: "c3", undo: true, threadId: "t" });
   expect(rows(project({ restores: [undo], overKicad: [lost("a6")] })).slice(0, 2)).toEqual([
     "Undone · 0 of 1 file | Move R1 · Chat “Route” | undefined undefined",
