@@ -117,7 +117,9 @@ function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) 
 function badgesOf({ design: known, gaps, review }: Shell, project: ProjectState) {
   const { info, design, index, panelStale } = known;
   const simulated = review.groups.find(({ id }) => id === "sim")!;
-  const failed = simulated.rows.filter(({ severity, excluded }) => severity === "error" && !excluded);
+  // The benches' runs are known before the other analyses.
+  const rows = simulated.loading && !review.analyses ? [] : simulated.rows;
+  const failed = rows.filter(({ severity, excluded }) => severity === "error" && !excluded);
   return stageBadges({
     design: info && (design ? { sheets: info.sheets } : "none"),
     openQuestions: project.brief?.counts.questions ?? 0,
