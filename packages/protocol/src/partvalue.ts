@@ -35,6 +35,9 @@ export function sameValue(a: string, b: string): boolean {
 
 const isClose = (a: number, b: number) => Math.abs(a - b) <= 1e-9 * Math.max(a, b);
 
+/** Whether one part is bought for both amounts: who draws 50 Ω gets 49.9 Ω. */
+export const isBoughtAlike = (a: number, b: number) => Math.abs(a - b) <= 0.01 * Math.max(a, b);
+
 /**
  * Whether a number that a part had with one value is hardly that of another: the value is a quantity, or the number names the
  * old one. A number that names the new value stands: then the value was corrected.
@@ -42,7 +45,7 @@ const isClose = (a: number, b: number) => Math.abs(a - b) <= 1e-9 * Math.max(a, 
 export function isOutgrown(number: string, was: string, now: string): boolean {
   const [old, next] = [quantity(was), quantity(now)];
   if (namesValue(number, now)) return false;
-  return old !== null && next !== null ? !isClose(old, next) : namesValue(number, was) && !sameValue(was, now);
+  return old !== null && next !== null ? !isBoughtAlike(old, next) : namesValue(number, was) && !sameValue(was, now);
 }
 
 interface Valued {

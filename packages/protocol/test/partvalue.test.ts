@@ -8,6 +8,7 @@ it.each([
   ["SN74LS125N", "74LS125", "74HC125", true],
   // The same, or corrected to what the number says.
   ["C17414", "2K2", "2.2 kΩ", false],
+  ["C23185", "50R", "49.9R", false],
   ["RC0603FR-0710KL", "10", "10k", false],
   ["ERJ-3EKF1002V", "1k", "10k", false],
   ["GRM188R71H104KA93D", "10n", "100nF 50V", false],

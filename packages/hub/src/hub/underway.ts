@@ -96,7 +96,11 @@ export async function keepWritten(hub: Hub, id: string, writes: readonly FileWri
     for (const [i, { data, link }] of writes.entries())
       if (data !== null && !link) await writeFile(join(folder, String(i)), data);
   };
-  await keep().catch(logFailure("Keeping what a change writes"));
+  await keep().catch(async (error) => {
+    logFailure("Keeping what a change writes")(error);
+    // On a full disk the files themselves need the room.
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
+  });
 }
 
 /** What the change wrote into a file; null when that was not kept whole. */

@@ -129,9 +129,12 @@ describe("the assembly files", () => {
     expect(bom.map(({ comment }) => comment)).toContain([...new Set(Object.values(values))].join(", "));
   });
 
-  it("only warn where one link stands for a resistor and an inductor", () => {
-    const links = [part("L1", { MPN: "X0", value: "0R" }), part("R2", { MPN: "X0", value: "0" })];
-    expect(files(links, { fab: fabOf() }).findings).toMatchObject([{ severity: "warning", short: "X0: mixed values" }]);
+  it.each([
+    ["one link stands for a resistor and an inductor", { L1: "0R", R2: "0" }],
+    ["what is bought is as good as what is drawn", { R1: "50", R2: "49.9R" }],
+  ])("only warn where %s", (_, values) => {
+    const parts = Object.entries(values).map(([ref, value]) => part(ref, { MPN: "X0", value }));
+    expect(files(parts, { fab: fabOf() }).findings).toMatchObject([{ severity: "warning", short: "X0: mixed values" }]);
   });
 
   it("number a panel's copies from the top left", () => {

@@ -197,7 +197,7 @@ it("tells a restore that it had written, and takes back one that was half writte
 const resistor = (value: string, i: number) =>
   `\n\t(symbol\n\t\t(lib_id "Device:R")\n\t\t(uuid "${i}")\n\t\t(property "Reference" "R${i}")\n\t\t(property "Value" "${value}")\n\t)`;
 const sheet = (...values: string[]) => `(kicad_sch\n\t(version 20250114)${values.map(resistor).join("")}\n)\n`;
-const EDITED = sheet("22k", "100k");
+const EDITED = sheet("22k", "100k", "2k");
 
 /** Changes two files as the edits' pipelines do. */
 const WRITE = `
@@ -226,7 +226,7 @@ const edit = (projectId: string) => `exclusive("${projectId}", async () => {${WR
 it("gives an agent's edit that it had written to its turn, and takes back one that was half written", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
-  writeFileSync(join(scene.root, "amp.kicad_sch"), sheet("10k", "100k"));
+  writeFileSync(join(scene.root, "amp.kicad_sch"), sheet("10k", "100k", "1k"));
   const before = design(scene.root);
   const edited = { ...before, "amp.kicad_sch": EDITED, "amp.kicad_pro": EDITED };
   const threadId = hub.createThread(projectId);
@@ -269,8 +269,8 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
   expect(design(whole.root)).toEqual({ ...before, "amp.kicad_sch": "saved" });
   await whole.next.close();
 
-  // What a save adds to the edit is the person's own change, also for the agent.
-  const both = sheet("22k", "47k");
+  // What a save adds to the edit, or sets back of it, is the person's own change, also for the agent.
+  const both = sheet("22k", "47k", "2k");
   for (const step of ["amp.kicad_pro", calls]) {
     const cut = await killedAt(step, (root) => writeFileSync(join(root, "amp.kicad_sch"), both));
     const { next, root, step: version, items } = cut;
@@ -286,9 +286,15 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
     ]);
     expect(await changedOutside(next, next.state.threads[threadId]!)).toContain("outside this chat");
     expect(await cut.undo()).toMatchObject({ ok: true, files: { length: files.length } });
-    expect(design(root)).toEqual({ ...before, "amp.kicad_sch": sheet("10k", "47k") });
+    expect(design(root)).toEqual({ ...before, "amp.kicad_sch": sheet("10k", "47k", "1k") });
     await next.close();
   }
+
+  const setBack = await killedAt(calls, (root) =>
+    writeFileSync(join(root, "amp.kicad_sch"), sheet("22k", "100k", "1k")),
+  );
+  expect(setBack.step!.files.map(({ path }) => path)).toEqual(["amp.kicad_pro", "amp.kicad_sch"]);
+  await setBack.next.close();
 
   // An earlier start failed before it came to this, and the chat has gone on.
   const late = await killedAt("amp.kicad_pro", (_root, log) => {

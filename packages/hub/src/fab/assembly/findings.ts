@@ -3,7 +3,7 @@
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { partNumbers } from "@gavrovesk/protocol/fabs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { namesValue, quantity } from "@gavrovesk/protocol/partvalue";
+import { isBoughtAlike, namesValue, quantity } from "@gavrovesk/protocol/partvalue";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { type Fab, fabs, sourcingLabel } from "../registry.js";
@@ -100,12 +100,17 @@ const valued = (line: readonly PlacedPart[]) => line.filter(({ ref }) => /^[RCL]
 const kindsOf = (parts: readonly PlacedPart[]) => unique(parts.map(({ ref }) => ref[0]!));
 
 /** "100n 50V" and "0.1uF" are one. */
-const byAmount = (parts: readonly PlacedPart[]): PlacedPart[][] => [
-  ...groupBy(
-    parts.filter(({ value }) => quantity(value) !== null),
-    ({ value }) => quantity(value)!.toPrecision(6),
-  ).values(),
-];
+function byAmount(parts: readonly PlacedPart[]): PlacedPart[][] {
+  const groups: { amount: number; same: PlacedPart[] }[] = [];
+  for (const part of parts) {
+    const amount = quantity(part.value);
+    if (amount === null) continue;
+    const group = groups.find((other) => isBoughtAlike(other.amount, amount));
+    if (group) group.same.push(part);
+    else groups.push({ amount, same: [part] });
+  }
+  return groups.map(({ same }) => same);
+}
 
 /** Errors where parts that one number can't be for share it. */
 function shared(line: readonly PlacedPart[], fab: Fab): FabFinding[] {

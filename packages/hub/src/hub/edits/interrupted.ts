@@ -145,8 +145,11 @@ async function savedOver(
   if (made === null || now === null) return null;
   const history = hub.history(projectId);
   const was = (await history.tree(note.before!)).has(path) ? String(await history.read(note.before!, path)) : null;
-  const isEdited = was === null || (await holdsChange(path, now, was, made));
-  return isEdited === null ? null : { path, data: isEdited ? made : was, isEdited };
+  const isWhole = was === null || (await holdsChange(path, now, was, made));
+  if (isWhole === null) return null;
+  // Who sets back a part of it has changed the rest no more than who leaves it all.
+  const isEdited = isWhole || (await holdsChange(path, now, made, was!)) === false;
+  return { path, data: isEdited ? made : was, isEdited };
 }
 
 /**

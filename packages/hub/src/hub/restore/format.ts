@@ -2,6 +2,7 @@
 // it, and taken back in it, as that KiCad writes it: else every item would seem to have been changed by that save.
 
 import { join } from "node:path";
+import { syntaxOf } from "@gavrovesk/kicad/versions";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
@@ -17,8 +18,11 @@ export async function readAlike(
 ): Promise<(string | null)[]> {
   const last = versions.at(-1) ?? null;
   const now = last === null ? null : await recorded(hub, projectId, last, path);
-  const older = versions.slice(0, -1).map((version) => version && readLike(hub, projectId, version, path, now ?? ""));
-  return [...(await Promise.all(older)), now];
+  const texts: (string | null)[] = [];
+  // One by one: KiCad takes gigabytes for a board of 70 MB.
+  for (const version of versions.slice(0, -1))
+    texts.push(version && (await readLike(hub, projectId, version, path, now ?? "")));
+  return [...texts, now];
 }
 
 /** A file's text at a version, in the format of a later text where a KiCad here can write that; null for none. */
@@ -31,12 +35,14 @@ export async function readLike(
 ): Promise<string | null> {
   const text = await recorded(hub, projectId, version, path);
   if (text === null || !isOlder(text, later)) return text;
-  // KiCad 10 is the first that can be asked to.
+  // KiCad 10 is the first that can be asked to, and writes no format but its own.
+  const isBoard = path.endsWith(".kicad_pcb");
+  if (syntaxOf(isBoard ? "board" : "schematic", formatOf(later)) < 10) return text;
   const kicad = await hub.walk().kicadFor(10);
   if (!kicad) return text;
   return inScratchFolder(kicad, "gavrovesk-format-", async (dir) => {
     const root = await hub.history(projectId).materialize(version, dir);
-    const args = [path.endsWith(".kicad_pcb") ? "pcb" : "sch", "upgrade", path];
+    const args = [isBoard ? "pcb" : "sch", "upgrade", path];
     const { error } = await run(kicad.cli, args, { cwd: root, env: await kicadEnv(kicad), timeoutMs: UPGRADE_MS });
     return error ? text : readTextOrNull(join(root, path));
   });

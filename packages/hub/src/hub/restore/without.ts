@@ -72,7 +72,8 @@ export async function fileWithout(
     if (text === null) return null;
     let left: Left = { text, isNew: false };
     for (const { from, to } of spansOf(steps, path).toReversed()) {
-      const [before, after] = await Promise.all([from === null ? null : at(from), at(to)]);
+      const before = from === null ? null : await at(from);
+      const after = await at(to);
       if (before === null || after === null) return null;
       const without = await withoutChange(kind, left.text, before, after);
       if (!without) return { now: now.text, text: left.text, before, after, to };
