@@ -1,5 +1,12 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { buildTrack, type ClearanceRules, clearanceHits, Obstacles, obstacles } from "@gavrovesk/kicad/route";
+import {
+  buildTrack,
+  type ClearanceRules,
+  clearanceHits,
+  copperItems,
+  Obstacles,
+  obstacles,
+} from "@gavrovesk/kicad/route";
 import {
   connections,
   cutsBy,
@@ -13,6 +20,7 @@ import {
   spokes,
   spokesIn,
   spokesOn,
+  stoodOn,
 } from "@gavrovesk/kicad/steproute";
 import { pairConnections } from "@gavrovesk/kicad/steproute/open";
 import { foldsBack, routePair } from "@gavrovesk/kicad/steproute/pair";
@@ -898,4 +906,19 @@ test("a short pair leaves the pin between its pads a way out", () => {
   const n = routeStep(file, spec, rules).routed.find(({ net }) => net === "N")!;
   const before = n.path.flatMap((leg) => ("via" in leg ? [] : leg.points)).filter(([, y]) => y < 0.5);
   expect(Math.min(...before.map(([x]) => x))).toBeGreaterThan(1.3);
+});
+
+test.each([
+  ["as wide as it was", [], [0.8, 0.4]],
+  ["as wide as fits", [wall(7, -10, -0.4), wall(7, 0.4, 10)], [0.8, undefined]],
+])("draws a connection again %s", (_, walls, widths) => {
+  const track = (from: number, to: number, width: number) =>
+    `(segment (start ${from} 0) (end ${to} 0) (width ${width}) (layer "F.Cu") (net "A") (uuid "${from}"))`;
+  const pads = (y: number) => [...TWO, part("C1", 5, y, ["A", 0, 0, "1", 1])];
+  const before = board(EDGE, ...pads(0), track(0, 4, 0.8), track(4, 5, 0.8), track(5, 10, 0.4));
+  const stood = stoodOn(before, copperItems(before), ({ width }) => width > 0.2);
+  const spec = step(["A"], { stood, layers: ["F.Cu"] });
+  const { routed } = routeStep(board(EDGE, ...pads(0.3), ...walls), spec, rules);
+  const widthTo = (ref: string) => routed.find(({ from, to }) => [from, to].includes(ref))!.width;
+  expect([widthTo("U1.1"), widthTo("U2.1")]).toEqual(widths);
 });

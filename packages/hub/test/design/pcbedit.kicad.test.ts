@@ -176,7 +176,11 @@ test("draws removed nets again without a new fault", async () => {
   const nets = ["/LED4", "Net-(J1-Pin_1)", "Net-(U1-REXT)"];
   const call = { op: "route_step" as const, nets };
   const routed = await drawRouteStep(await input(remove(nets)), call);
-  expect(routed).toMatchObject({ ok: true, notes: [expect.stringMatching(/3 of 3 connections drawn/)] });
+  const wide = /^Drawn as wide as what stood there: .*Net-\(J1-Pin_1\) 0\.6 mm \(its class: 0\.15 mm\)/;
+  expect(routed).toMatchObject({
+    ok: true,
+    notes: [expect.stringMatching(/3 of 3 connections drawn/), expect.stringMatching(wide)],
+  });
   const ops = [...parsePcbOps(remove(nets)), ...(routed as DrawnStep).ops];
   const drawn = done(await edit([], { ops }));
   expect(drawn.step.counts!.open).toEqual([0, 0]);

@@ -24,6 +24,7 @@ import { fillHolds, someEdge } from "../spatial.js";
 import { zones } from "../zones.js";
 import { farFill, gapOf, nearestEnds, offPlane, padEnd, wayOut } from "./ends.js";
 import { isForeign, ROUND, sizeOf } from "./search.js";
+import { widthsBetween } from "./stood.js";
 import { byCurrent, carrying, thinAmong } from "./thin.js";
 import type { ConnectionEnd, Ends, FilledArea, Plane, RouteStepSpec, StepConnection } from "./types.js";
 
@@ -95,7 +96,7 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
   const open = [...islandsByNet(board, spec.nets)].flatMap(([net, islands]) => {
     const plane = planes.get(net);
     if (plane && spec.ahead) return dropsAhead(board, spec, net, islands);
-    if (plane) return toPlane(board, spec, { net, islands, plane });
+    if (plane) return toPlane(board, spec, { net, islands, plane }).map((each) => asStood(spec, each));
     return links(board, spec, net, islands);
   });
   const wanted = spec.cutOff ? open.filter(({ b }) => !b) : open;
@@ -205,19 +206,33 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
   const farthest = greatest(taken, ({ length }) => length);
   return taken.map((link, i) => {
     const pads: [ConnectionEnd, ConnectionEnd] = [padEnd(board, link.a, link.from), padEnd(board, link.b, link.to)];
-    const width = thinTo(spec, link);
+    const thin = thinTo(spec, link);
+    const usual = thin ?? sizeOf(spec, net).width;
     const isJoined = joined.some((items) => joins[i]!.every(([first]) => items.includes(first!)));
-    const own = { net, ...(width !== undefined && { width }), ...(isJoined && { isThin: true }) };
-    if (!endsOnCopper(spec, net)) return { ...own, a: pads[0], b: pads[1], length: link.length };
-    const pieces = width === undefined ? joins[i]!.map(feeding) : joins[i]!;
-    const [a, b] = nearestEnds(board, pads, pieces as Pieces, width ?? sizeOf(spec, net).width);
-    const nearest = { ...own, a, b, length: round3(distance(a.at, b.at)) };
-    const meant = link === farthest ? fromWaysOut(nearest, joins, i, feeding) : undefined;
-    return meant ? { ...nearest, meant } : nearest;
+    const pieces = thin === undefined ? joins[i]!.map(feeding) : joins[i]!;
+    const atWidth = (width: number | undefined) => {
+      const own = { net, ...(width !== undefined && { width }), ...(isJoined && { isThin: true }) };
+      if (!endsOnCopper(spec, net)) return { ...own, a: pads[0], b: pads[1], length: link.length };
+      const [a, b] = nearestEnds(board, pads, pieces as Pieces, width ?? usual);
+      return { ...own, a, b, length: round3(distance(a.at, b.at)) };
+    };
+    const nearest = atWidth(thin);
+    const wider = widthsBetween(spec.stood?.get(net), link.a, link.b, usual).map(atWidth);
+    const isOut = link === farthest && endsOnCopper(spec, net);
+    const meant = isOut ? fromWaysOut(nearest, joins, i, feeding) : undefined;
+    return { ...nearest, ...(meant && { meant }), ...(wider.length > 0 && { wider }) };
   });
 }
 
 type Pieces = [NetItem[], NetItem[]];
+
+/** A connection of a net with a plane, also as wide as the tracks that stood there. */
+function asStood(spec: RouteStepSpec, connection: StepConnection): StepConnection {
+  const { net, a, b } = connection;
+  const to = b && !b.onto ? b.name : "";
+  const widths = widthsBetween(spec.stood?.get(net), a.name, to, sizeOf(spec, net).width);
+  return widths.length > 0 ? { ...connection, wider: widths.map((width) => ({ ...connection, width })) } : connection;
+}
 
 /** The width of a track that leads to a tap for which a thin one will do. */
 function thinTo({ thin }: RouteStepSpec, { a, b }: UnroutedLink): number | undefined {

@@ -115,8 +115,24 @@ export function drawAll(work: Work): FailedConnection[] {
       return false;
     });
   }
+  if (work.ripped > 0) widen(work, made);
   lessenVias(work, made);
   return failed;
+}
+
+/** Draws as wide as before what others have moved since, where it has room now. */
+function widen(work: Work, made: readonly number[]): void {
+  const { spec, connections, routes } = work;
+  for (const [i, { net, width = sizeOf(spec, net).width }] of routes.inOrder()) {
+    const wider = (connections[i]!.wider ?? []).filter((each) => each.width! > width);
+    wider.some((connection) => {
+      if (work.states >= ENOUGH || isOver(spec)) return true;
+      return routes.attempt(() => {
+        routes.remove([i]);
+        return drawAs(work, i, connection, NEAR).ok && made.every((j) => isMade(work, connections[j]!));
+      });
+    });
+  }
 }
 
 /** So many vias on one way are too many where the step sets no budget. */
@@ -136,8 +152,8 @@ function lessenVias(work: Work, made: readonly number[]): void {
   const cost = { ...spec.cost, via: DEAR * spec.cost.via };
   for (const [i, route] of routes.inOrder()) {
     const connection = fromFinest(connections[i]!);
-    const { b, meant, orDrop } = connection;
-    if (i < firstMissing || !b || meant || orDrop || viasIn(route) <= (spec.viaBudget ?? MANY)) continue;
+    const { b, meant, wider, orDrop } = connection;
+    if (i < firstMissing || !b || meant || wider || orDrop || viasIn(route) <= (spec.viaBudget ?? MANY)) continue;
     if (work.states >= ENOUGH || isOver(spec)) return;
     routes.attempt(() => {
       routes.remove([i]);
@@ -206,7 +222,15 @@ function search(
 }
 
 function draw(work: Work, i: number, corridors: readonly Corridor[]): SearchResult {
-  let connection = work.connections[i]!;
+  const connection = work.connections[i]!;
+  for (const wider of connection.wider ?? []) {
+    const found = drawAs(work, i, wider, corridors);
+    if (found.ok) return found;
+  }
+  return drawAs(work, i, connection, corridors);
+}
+
+function drawAs(work: Work, i: number, connection: StepConnection, corridors: readonly Corridor[]): SearchResult {
   const meant = connection.meant && search(work, connection.meant, corridors);
   if (meant?.ok) {
     place(work, i, connection.meant!, meant);
@@ -240,7 +264,10 @@ function fromFinest(connection: StepConnection): StepConnection {
 }
 
 /** What is left of a connection that leads to a capacitor, or else to the plane. */
-const dropOf = ({ net, a, vias = 1 }: StepConnection): StepConnection => ({ net, a, length: 0, vias });
+const dropOf = ({ net, a, width, vias = 1 }: StepConnection): StepConnection => ({
+  ...{ net, a, length: 0, vias },
+  ...(width !== undefined && { width }),
+});
 
 /** Draws a connection as it was found, with the further vias that its current asks for. */
 function place(work: Work, i: number, connection: StepConnection, { path, length, vias, drop }: Found): void {
@@ -254,8 +281,8 @@ function place(work: Work, i: number, connection: StepConnection, { path, length
   };
   const isTap = [a, b].some((end) => end && spec.taps?.has(end.name));
   // A step with a via budget keeps to that.
-  const byCurrent = spec.viaBudget === null && !spec.cutOff && width === undefined;
-  const { vias: each = 1 } = sizeOf(spec, net);
+  const { vias: each = 1, width: usual } = sizeOf(spec, net);
+  const byCurrent = spec.viaBudget === null && !spec.cutOff && (width ?? usual) >= usual;
   const beside = byCurrent && each > 1 ? viasBeside(net, path, sizeOf(spec, net), routes.around, rules) : [];
   if (beside.length > 0) done.beside = beside;
   done.vias += beside.length;

@@ -29,13 +29,13 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
   for (const route of earlier) if (!route.connection) add(fixed, route, spec);
   const missing = connections(board, spec, planesOf)
     .filter((connection) => !pairs.some((pair) => covers(pair, connection)))
-    .map((connection): StepConnection => {
-      const { net, a, b, width = sizeOf(spec, net).width } = connection;
+    .map(function cleared(connection): StepConnection {
+      const { net, a, b, width = sizeOf(spec, net).width, wider } = connection;
       const [from, to] = [a, b].map((end) => {
         const track = { net, width, rules, necks: neckRooms([end], width, spec.neck) };
         return end && onClearPart(end, fixed, track, spec.layers);
       });
-      return { ...connection, a: from!, ...(to && { b: to }) };
+      return { ...connection, a: from!, ...(to && { b: to }), ...(wider && { wider: wider.map(cleared) }) };
     });
 
   const coupled = inBestOrder(pairs, (order) => drawPairs(board, order, spec, rules, outline, fixed, movable));

@@ -5,6 +5,7 @@ import type { Point } from "@gavrovesk/protocol/point";
 import type { CopperShape } from "../board.js";
 import type { Placed } from "../route/obstacles.js";
 import type { RouteLeg, ViaSize } from "../route/tracks.js";
+import type { Stood } from "./stood.js";
 
 /** One step of the routing plan. */
 export interface RouteStepSpec {
@@ -28,6 +29,8 @@ export interface RouteStepSpec {
   taps?: ReadonlyMap<string, readonly string[]>;
   /** How wide the tracks to some of them are: these take no more than a signal does. */
   thin?: ReadonlyMap<string, number>;
+  /** By net, how wide the tracks were that were taken off to be drawn again. */
+  stood?: ReadonlyMap<string, Stood>;
   /** Which way each layer's tracks run: horizontally, vertically, or as they like. */
   direction: ReadonlyMap<string, "h" | "v" | null>;
   /** What a way's length counts times on some layers: those of planes, which long tracks would cut up. */
@@ -123,6 +126,8 @@ export interface StepConnection {
   crossing?: readonly Crossing[];
   /** The same connection from vias that somebody drew for it, which is tried first. */
   meant?: StepConnection;
+  /** The same connection as wide as tracks were that had joined its ends: the widest is tried first. */
+  wider?: readonly StepConnection[];
   /** Whether it is drawn only where a short track on one layer does, and else its start drops to the plane. */
   orDrop?: boolean;
   /** The nearest pads that may lead it to its net's plane where it finds no way of its own. */

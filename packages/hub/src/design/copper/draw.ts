@@ -38,7 +38,9 @@ export function track(run: CopperRun, op: TrackOp): void {
   const width = (isFree && op.width) || widthFor(net, op.width, geometry, run.settings, neck);
   const ends = { ...(from !== undefined && { from }), ...(to !== undefined && { to }) };
   const built = buildTrack(run.board, { net, path, ...ends, width, via: geometry.via, any: !!op.any });
-  write(run, net, necked(run, net, built, width, [from, to], op.routed), "track", op.routed);
+  // What is wider than its class asks for is somebody's choice, also where the router draws it again.
+  const isRouters = op.routed && width <= geometry.width;
+  write(run, net, necked(run, net, built, width, [from, to], op.routed), "track", isRouters);
   if (neck && width < geometry.width - 1e-9) run.summary.push(neckNote(net, width, geometry.width, neck));
 }
 

@@ -43,6 +43,7 @@ import { closedNote, routeWithRoom } from "./others.js";
 import { type Starved, starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
 import { rejoinedNote, routeWhole, spokesNote, type WholeStep } from "./whole.js";
+import { stoodWider, widthNotes } from "./widths.js";
 
 export interface RouteJob extends EditJob {
   /** The `route_step`; the job's operations are those before it. */
@@ -61,11 +62,11 @@ export interface DrawnStep {
 export async function drawStep(job: RouteJob, hub: HubCalls, signal: AbortSignal): Promise<DrawnStep | Refused> {
   try {
     const start = await readStart(job, hub);
-    const { board, project } = await carryOut(job, start, hub, signal);
+    const { start: before, board, project } = await carryOut(job, start, hub, signal);
     if (!board) return refuse("Not done: route_step needs the board.");
     const fill = (board: BoardFile) => filled(job, board, hub);
     const starved = (board: BoardFile, nets: readonly string[]) => starvedPads(job, board, nets, hub);
-    return await draw(job, await fill(board), project, { fill, starved }, signal);
+    return await draw(job, { before: before!, start: await fill(board) }, project, { fill, starved }, signal);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     return { ok: false, error: error.message };
@@ -78,6 +79,13 @@ interface Judge {
   starved(board: BoardFile, nets: readonly string[]): Promise<Starved>;
 }
 
+interface Boards {
+  /** As the call found it. */
+  before: BoardFile;
+  /** As the operations before the step leave it. */
+  start: BoardFile;
+}
+
 /** After so long the router takes up nothing more: an agent waits for the answer, and KiCad has to fill and check after it. */
 const ROUTE_MS = 3 * 60_000;
 
@@ -86,7 +94,7 @@ const SAME_PLACE = 0.05;
 
 async function draw(
   { call, layout, kicadClasses }: RouteJob,
-  start: BoardFile,
+  { before, start }: Boards,
   project: string | null,
   { fill, starved }: Judge,
   signal: AbortSignal,
@@ -101,8 +109,10 @@ async function draw(
   const { rules } = made;
   // The router's own pieces of track into pours give way: where a pad still lacks one, it gets another.
   const standing = spokesOn(start, step.nets).filter(({ item }) => isRouted(item));
+  const stood = stoodWider(before, start, settings);
   const spec: RouteStepSpec = {
     ...made.spec,
+    ...(stood.size > 0 && { stood }),
     until: Date.now() + ROUTE_MS,
     ...(standing.length > 0 && { yielding: standing.map(({ item }) => item.uuid) }),
   };
@@ -146,6 +156,7 @@ async function draw(
   const feet = fitting(matchVias(result.board, settings, step.nets, step.id), result.board, draws);
   const untried = result.failed.length > 0 ? untriedNote(step, spec.layers, board) : null;
   const told = [
+    ...widthNotes(routed, settings),
     closedNote(board, spec, best, settings),
     untried,
     short,

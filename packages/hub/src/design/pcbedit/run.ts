@@ -16,7 +16,9 @@ import type { FileWrite } from "../write.js";
 import { checkWithKicad, type TextWrite } from "./check.js";
 import type { EditJob, EditOutcome, HubCalls } from "./job.js";
 import { carryOut, type Edited, Refusal, readStart, refuse, type Start } from "./operations.js";
+import { copperSettings } from "./settings.js";
 import { routingFacts } from "./steps.js";
+import { leftOpenNote } from "./widths.js";
 
 export async function runEdit(job: EditJob, hub: HubCalls, signal: AbortSignal): Promise<EditOutcome> {
   try {
@@ -51,6 +53,11 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
   } as const;
   if (job.memory)
     return { result: { ...done, summary: summary(), ...(edited.board && { board: edited.board.text }) }, writes: [] };
+  if (edited.start && edited.board && edited.vacated) {
+    const settings = copperSettings(job.layout, edited.project, job.kicadClasses);
+    const open = leftOpenNote(edited.start, edited.board, settings);
+    if (open !== null) warnings.push(open);
+  }
   if (!job.apply) {
     if (edited.wroteCopper && edited.board) await tryRouting(job, edited, edited.board, step, hub);
     const dry = "Dry run (nothing written): read by Vesk, not by KiCad.";

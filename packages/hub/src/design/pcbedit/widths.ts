@@ -1,0 +1,61 @@
+// Sees to it that copper which is drawn again is as wide as what stood there: a class doesn't hold why somebody drew a track
+// wider than it asks for.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { copperItems } from "@gavrovesk/kicad/route";
+import { planes, type RoutedConnection, type Stood, stoodOn, widthsBetween } from "@gavrovesk/kicad/steproute";
+import { unique } from "@gavrovesk/protocol/lists";
+import { firstFew } from "@gavrovesk/protocol/text";
+import { isRouted } from "../copper/routed.js";
+import type { CopperSettings } from "../copper/types.js";
+
+type Geometry = Pick<CopperSettings, "geometry">;
+
+/** How wide the tracks were that are gone from a board, where somebody drew them wider than their class asks for. */
+export function stoodWider(before: BoardFile, now: BoardFile, { geometry }: Geometry): ReadonlyMap<string, Stood> {
+  const left = new Set(copperItems(now).map(({ uuid }) => uuid));
+  const gone = copperItems(before).filter(({ uuid, net }) => net !== null && !left.has(uuid));
+  const least = geometry(null).width;
+  return stoodOn(before, gone, (item) => {
+    const { width, controlled, kind } = geometry(item.net);
+    const isFree = !controlled && kind !== "diff";
+    return item.kind !== "via" && isFree && item.width > Math.min(width, least) && !isRouted(item);
+  });
+}
+
+/** Which routes are as wide as what stood there and not as their class asks for, and which are thinner. */
+export function widthNotes(routed: readonly RoutedConnection[], { geometry }: Geometry): string[] {
+  const all = routed.flatMap(({ net, from, to, connection, width = geometry(net).width }) => {
+    const stood = connection?.wider?.[0]?.width;
+    return stood === undefined ? [] : { net, ends: `${from} → ${to || "its plane"}`, width, stood };
+  });
+  const kept = all.filter(({ net, width }) => width > geometry(net).width);
+  const thinner = all.filter(({ width, stood }) => width < stood);
+  const wide = unique(kept.map(({ net, width }) => `${net} ${width} mm (its class: ${geometry(net).width} mm)`));
+  return [
+    ...(wide.length > 0 ? [`Drawn as wide as what stood there: ${firstFew(wide, SHOWN, "; ")}.`] : []),
+    ...thinner.map(
+      ({ net, ends, width, stood }) =>
+        `${net} drawn ${width} mm wide where ${stood} mm stood (${ends}): no wider way was found.`,
+    ),
+  ];
+}
+
+const SHOWN = 6;
+
+/** What a later call can't know: how wide the tracks were whose connections are left open; null where none are. */
+export function leftOpenNote(before: BoardFile, now: BoardFile, settings: Geometry): string | null {
+  const stood = stoodWider(before, now, settings);
+  const poured = planes(now, [...stood.keys()]);
+  const nets = [...stood.keys()].filter((net) => !poured.has(net));
+  if (nets.length === 0) return null;
+  const open = connectivity(now, nets).unrouted.flatMap(({ net, a, b }) => {
+    const { width } = settings.geometry(net);
+    const [widest] = widthsBetween(stood.get(net), a, b, width);
+    return widest === undefined ? [] : `${net} ${a} → ${b}, ${widest} mm (its class: ${width} mm)`;
+  });
+  return open.length > 0
+    ? `Open now, where wider tracks stood than their class asks for: ${firstFew(open, SHOWN, "; ")}. Give connect or track that width; route_step keeps it only in the call that takes them off.`
+    : null;
+}

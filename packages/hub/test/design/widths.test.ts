@@ -1,0 +1,41 @@
+import { type CopperSettings, copperOps } from "@gavrovesk/hub/design/copper";
+import { leftOpenNote, widthNotes } from "@gavrovesk/hub/design/pcbedit/widths";
+import type { RoutedConnection, StepConnection } from "@gavrovesk/kicad/steproute";
+import { expect, test } from "vitest";
+import { boardOf, part } from "../../../kicad/test/copper.js";
+
+const pads = boardOf(part("U1", "0 0", ["A", "0 0"]), part("U2", "20 0", ["A", "0 0"]));
+const drawnAt = (width: number): CopperSettings => ({
+  geometry: () => ({
+    ...{ kind: null, row: null, pair: null, controlled: false },
+    ...{ width, clearance: 0.2, via: { size: 0.6, drill: 0.3 } },
+  }),
+  ...{ edge: 0.3, hole: 0.25, holeToHole: 0.25, minWidth: 0.1 },
+});
+const path = [{ layer: "F.Cu", points: [[0, 0], [20, 0]] as [number, number][] }]; // biome-ignore format: a line's ends
+
+test.each([
+  ["somebody drew wider than its class", { width: 0.6 }, 0.2, "A U1.1 → U2.1, 0.6 mm (its class: 0.2 mm)"],
+  ["the router drew again as wide as that", { width: 0.6, routed: true }, 0.2, "0.6 mm"],
+  ["the router drew as a former class asked", { routed: true }, 0.6, null],
+])("tells of an open connection where a track stood that %s", (_, how, width, told) => {
+  const before = copperOps(pads, [{ op: "track", net: "A", path, ...how }], drawnAt(width)).board;
+  const note = leftOpenNote(before, pads, drawnAt(0.2));
+  if (told === null) expect(note).toBeNull();
+  else expect(note).toContain(told);
+});
+
+test("tells which tracks are as wide as what stood there, and which are thinner", () => {
+  const ends = { net: "A", from: "U1.1", to: "U2.1" };
+  const connection = { net: "A", wider: [{ width: 0.6 }, { width: 0.4 }] } as unknown as StepConnection;
+  const route = (width?: number): RoutedConnection => ({
+    ...{ ...ends, path, length: 20, vias: 0, connection },
+    ...(width !== undefined && { width }),
+  });
+  expect(widthNotes([route(0.6)], drawnAt(0.2))).toEqual([
+    "Drawn as wide as what stood there: A 0.6 mm (its class: 0.2 mm).",
+  ]);
+  expect(widthNotes([route()], drawnAt(0.2))).toEqual([
+    "A drawn 0.2 mm wide where 0.6 mm stood (U1.1 → U2.1): no wider way was found.",
+  ]);
+});

@@ -1,0 +1,66 @@
+// How wide the tracks were that a step draws again. Whoever drew them wider than their net asks for had a reason for it.
+
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import type { BoardFile } from "../board.js";
+import { islandsOf, isPour, itemsByNet } from "../connectivity.js";
+import type { CopperItem } from "../route/copper.js";
+import { isInNeck } from "../route/neck.js";
+import { padsOf } from "../route/pads.js";
+
+/** Pads that are joined, by their names; a net's plane is "". */
+type Joined = readonly ReadonlySet<string>[];
+
+/** What tracks that went had joined. */
+export interface Stood {
+  /** What is joined without any of them. */
+  otherwise: Joined;
+  /** What those joined that were at least so wide, the widest first. */
+  widths: readonly { width: number; joined: Joined }[];
+}
+
+/** A neck is at least this share of its pad's width. */
+const NECK_SHARE = 0.7;
+
+/** By net, how wide the tracks joined its pads that went from a board with some vias. `widths` are those that matter. */
+export function stoodOn(
+  board: BoardFile,
+  gone: readonly CopperItem[],
+  isMeant: (item: CopperItem) => boolean,
+): ReadonlyMap<string, Stood> {
+  const byNet = groupBy(gone, ({ net }) => net!);
+  return new Map(
+    [...byNet].flatMap(([net, items]): [string, Stood][] => {
+      const widths = unique(items.flatMap((item) => (isMeant(item) ? item.width : []))).sort((a, b) => b - a);
+      if (widths.length === 0) return [];
+      const pads = padsOf(board).filter((pad) => pad.net === net);
+      const isThinner = ({ kind, width, points }: CopperItem, least: number) => {
+        const fine = pads.filter(({ across }) => width >= NECK_SHARE * across);
+        return kind !== "via" && width < least && !isInNeck(points, width, least, fine);
+      };
+      const without = (left: readonly CopperItem[]) => joinedOn(board, net, new Set(left.map(({ uuid }) => uuid)));
+      const joined = widths.map((width) => ({
+        width,
+        joined: without(items.filter((item) => isThinner(item, width))),
+      }));
+      return [[net, { otherwise: without(items), widths: joined }]];
+    }),
+  );
+}
+
+function joinedOn(board: BoardFile, net: string, but: ReadonlySet<string>): Joined {
+  const items = itemsByNet(board, new Set([net]), but).get(net) ?? [];
+  const islands = islandsOf(items.filter((item) => item.kind !== "fill" || isPour(item)));
+  return islands.map(
+    (island) => new Set(island.flatMap((item) => (item.kind === "pad" ? item.id : isPour(item) ? "" : []))),
+  );
+}
+
+/** How wide the tracks that went had joined two pads, and all widths below that down to the least; the widest first. */
+export function widthsBetween(stood: Stood | undefined, a: string, b: string, least: number): number[] {
+  const isIn = (joined: Joined) => joined.some((names) => names.has(a) && names.has(b));
+  if (!stood || isIn(stood.otherwise)) return [];
+  const first = stood.widths.findIndex(({ joined }) => isIn(joined));
+  return first < 0 ? [] : stood.widths.slice(first).flatMap(({ width }) => (width > least + SAME ? width : []));
+}
+
+const SAME = 1e-6;
