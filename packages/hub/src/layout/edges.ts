@@ -37,7 +37,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import { EDGE_SIDES, type EdgeSide, insetsOf, onBoard as isWithin, nearestSide } from "./floorplan/boxes.js";
 import type { BoardSide } from "./model.js";
 import { rule } from "./rules.js";
-import { isDrilled, padBox, padExtent, turn } from "./slots.js";
+import { isDrilled, padBox, printedCopper, turn } from "./slots.js";
 
 export { EDGE_SIDES, type EdgeSide };
 
@@ -250,19 +250,6 @@ function facesOf(board: BoardFile, footprint: FootprintInfo, box: Box, pads: Box
   const [first, second] = uneven.toSorted((a, b) => reach[b] - reach[a]);
   if (first && second && reach[first] > FARTHER * reach[second]) return [first];
   return uneven.length > 0 ? uneven : far;
-}
-
-/** How far a pad may lie inside the end of an antenna's copper and still stand there, in mm. */
-const AT_RIM = 0.05;
-
-/** Round an antenna that its footprint draws in copper, and the sides of that at which all its pads lie; null for any other part. */
-export function printedCopper(board: BoardFile, part: FootprintInfo): { copper: Box; fed: EdgeSide[] } | null {
-  const layers = new Set(copperLayers(board.layers.copper));
-  const drawn = footprintChords(part, layers, (name) => board.layer(name)).flatMap(({ a, b }) => [a, b]);
-  if (drawn.length === 0 || part.pads.length === 0) return null;
-  const copper = boxOf(drawn);
-  const insets = part.pads.map((pad) => insetsOf(padExtent(pad), copper));
-  return { copper, fed: EDGE_SIDES.filter((side) => insets.every((inset) => inset[side] < AT_RIM)) };
 }
 
 /** A jack's barrel is narrower than this share of its body, and the end behind it is not. */

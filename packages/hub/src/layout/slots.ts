@@ -2,10 +2,12 @@
 // of everything else; and the moves that line parts up. Nothing is written. What can't be done is thrown as a sentence for
 // the agent. A rotation is the part's final angle; offsets are from its position.
 
+export { type Printed, printedCopper, printedRoom } from "./slots/antennas.js";
 export { type Compass, offsets, placeNear, pullsOn, pullTo } from "./slots/beside.js";
 export { keptOff, type OffCopper, tracksOn } from "./slots/copper.js";
 export { type FitSpot, fitsFor, type PadRules } from "./slots/fit.js";
 export { bestSpot, type PartSpot, type Pull, type SpotOptions, spotFor } from "./slots/region.js";
+export { inTheWay } from "./slots/room.js";
 export { alignMoves, distributeMoves, type Move } from "./slots/rows.js";
 export {
   type Blocker,
@@ -14,7 +16,6 @@ export {
   clearPlaces,
   extents,
   holds,
-  inTheWay,
   isDrilled,
   movedBox,
   padAfter,

@@ -456,9 +456,10 @@ it("stands the antenna's own match at the antenna where the chip's row would end
 });
 
 it("tells an antenna's own match from the chip's, and takes no single one apart", () => {
-  const antennas = (nets: Record<string, string>) => {
+  const antennas = (nets: Record<string, string>, ...empty: string[]) => {
     const GND = "U1.4:GND:power_in AE1.2 C1.2 C2.2 C3.2 C4.2";
-    const netlist = netlistOf({ ...nets, GND }, { AE1: { footprint: "RF_Antenna:A" } });
+    const places = Object.fromEntries(empty.map((ref) => [ref, { dnp: true as const }]));
+    const netlist = netlistOf({ ...nets, GND }, { AE1: { footprint: "RF_Antenna:A" }, R1: { value: "0" }, ...places });
     const t = matchedTopology(netlist, new Set(), new Set());
     const board = boardOf(OUTLINE, ...inARow(netlist, () => 0.8));
     return [...antennasMatch(t, lineRow(board, t, "U1", () => true)!).keys()].sort();
@@ -466,6 +467,11 @@ it("tells an antenna's own match from the chip's, and takes no single one apart"
   const two = { RF: "U1.1:LNA_IN C1.1 L1.1", RF_50: "L1.2 C2.1 C3.1 L2.1", FEED: "L2.2 C4.1 AE1.1" };
   expect(antennas(two)).toEqual(["C3", "C4", "L2"]);
   expect(antennas({ RF: "U1.1:LNA_IN C1.1 C2.1 L1.1", FEED: "L1.2 C3.1 C4.1 AE1.1" })).toEqual([]);
+  const kept = { RF: "U1.1:LNA_IN C1.1 L1.1", RF_50: "L1.2 C2.1 R1.1", FEED: "R1.2 C3.1 AE1.1" };
+  expect(antennas(kept, "C2", "C3")).toEqual(["C2", "C3", "R1"]);
+  expect(antennas(kept, "C3")).toEqual(["C3", "R1"]);
+  const only = { RF: "U1.1:LNA_IN C1.1 R1.1", FEED: "R1.2 C2.1 AE1.1" };
+  expect(antennas(only, "C1", "C2")).toEqual(["C1", "C2", "R1"]);
 });
 
 it.each([

@@ -19,6 +19,12 @@ const chip = (ref: string, at: string, left: string, right: string) =>
     '(fp_rect (start -1 -0.5) (end 1 0.5) (layer "F.CrtYd")))',
   );
 
+/** Drawn in copper 14 mm wide, fed from below at so many mm from the top. */
+const antenna = (library: string, y: number) =>
+  part("AE1", `30 ${y}`, ["RF", "0 0", 0.5])
+    .replace("L:P", `${library}:Inverted`)
+    .replace(/\)$/, `(fp_rect (start -12 ${1 - y}) (end 2 0.25) (layer "F.Cu")))`);
+
 const board = boardOf(
   edge,
   part("U1", "20 20", ["VCC", "-2 0"], ["SIG", "2 0"], ["GND", "0 2"]),
@@ -126,6 +132,17 @@ describe("Places for one part", () => {
     expect(at[1]).toBeGreaterThan(14);
   });
 
+  it("out of the field of an antenna that its footprint draws, and below its ground's line", () => {
+    const beside = (library: string) => {
+      const parts = [part("U1", "16.5 3", ["VCC", "0 0", 0.4]), chip("C1", "50 30", "VCC", "GND")];
+      const open = boardOf(edge, antenna(library, 6), ...parts);
+      const region = { x1: 12, y1: 1, x2: 20, y2: 12 };
+      return [placeNear(open, "C1", "U1.1"), spotFor(open, "C1", region, [{ pin: "1", to: [16.5, 3], w: 1 }])!];
+    };
+    for (const { at } of beside("Project")) expect(at[1]).toBeLessThan(5);
+    for (const { at } of beside("RF_Antenna")) expect(at[0] < 13 || at[1] > 6).toBe(true);
+  });
+
   it.each<[Parameters<typeof placeNear>, string]>([
     [[board, "X1", "U1.2"], "No footprint X1 on the board."],
     [[board, "R1", "U1.9"], "No pad U1.9 on the board; name the anchor as REF.PIN (U9.6)."],
@@ -133,6 +150,14 @@ describe("Places for one part", () => {
     [
       [boardOf(edge, chip("R1", "5 5", "A", "B"), part("U1", "30 20", ["A", "0 0", 30])), "R1", "U1.1"],
       "No legal slot for R1 within 12 mm of U1.1: the courtyards around it leave no room 0.3 mm clear.",
+    ],
+    [
+      [
+        boardOf(edge, chip("R1", "5 5", "A", "B"), part("U1", "25 20", ["A", "0 0"]), antenna("RF_Antenna", 36)),
+        "R1",
+        "U1.1",
+      ],
+      "No legal slot for R1 within 12 mm of U1.1: the courtyards around it and what AE1 needs free as an antenna leave no room 0.3 mm clear.",
     ],
   ])("or the reason why there is none (%#)", (request, reason) => {
     expect(() => placeNear(...request)).toThrow(new Error(reason));

@@ -1,6 +1,6 @@
 // Whether antennas have the room free of copper that they need (LW-305).
 
-import { type BoardFile, copperLayers, expandLayers, type FootprintInfo } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers, expandLayers } from "@gavrovesk/kicad/board";
 import { boxOf, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
 import { arcPoints, type CopperItem, copperItems } from "@gavrovesk/kicad/route";
 import { someEdge } from "@gavrovesk/kicad/spatial";
@@ -10,12 +10,11 @@ import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { LayoutFacts } from "../context.js";
-import { printedCopper } from "../edges.js";
-import { type EdgeSide, insetsOf, OUTWARDS } from "../floorplan/boxes.js";
-import { clearPlaces, movedBox, padExtent } from "../slots.js";
+import { type EdgeSide, insetsOf, OUTWARDS, SIDES } from "../floorplan/boxes.js";
+import { clearPlaces, movedBox, type Printed, printedRoom } from "../slots.js";
 import { isRouted } from "./reports.js";
 import { isGround, planesOf } from "./routing/planes.js";
-import { partsOf, yardsOf } from "./survey.js";
+import { partsOf } from "./survey.js";
 import type { Verdicts } from "./verdicts.js";
 import { figure, spot } from "./words.js";
 
@@ -65,31 +64,6 @@ function enters(item: CopperItem, area: Point[]): boolean {
       pointInPolygon(point, area) || someEdge(area, boxOf([point, next]), (a, b) => segmentsCross(a, b, point, next))
     );
   });
-}
-
-interface Printed {
-  /** Where its copper is. */
-  room: Box;
-  /** The same with the space round it that its footprint takes. */
-  keepout: Box;
-  /** The sides at which all its pads lie. */
-  fed: readonly EdgeSide[];
-}
-
-/** Null for an antenna that draws no copper. Ground may begin at its pads' inner ends, where the board's copper meets it. */
-function printedRoom(board: BoardFile, part: FootprintInfo): Printed | null {
-  const printed = printedCopper(board, part);
-  if (!printed) return null;
-  const { copper, fed } = printed;
-  const pads = part.pads.map(padExtent);
-  const roomIn = (to: Box): Box => ({
-    x1: fed.includes("left") ? Math.max(...pads.map(({ x2 }) => x2)) : to.x1,
-    y1: fed.includes("top") ? Math.max(...pads.map(({ y2 }) => y2)) : to.y1,
-    x2: fed.includes("right") ? Math.min(...pads.map(({ x1 }) => x1)) : to.x2,
-    y2: fed.includes("bottom") ? Math.min(...pads.map(({ y1 }) => y1)) : to.y2,
-  });
-  const yard = yardsOf(board).get(part.reference);
-  return { room: roomIn(copper), keepout: roomIn(yard ? boxOf([copper, yard].flatMap(boxCorners)) : copper), fed };
 }
 
 /** Whether ground, where it is poured, begins along the side that an antenna is fed from, unless somebody keeps it away. */
@@ -182,5 +156,3 @@ function keepoutOps(ref: string, keepout: Box, fed: readonly EdgeSide[]): string
   };
   return `${pours} and keepout {id: "${id}_tracks", ${rectOf(beyondLine)}, no: {tracks: true}}`;
 }
-
-const SIDES = { left: "x1", top: "y1", right: "x2", bottom: "y2" } as const;

@@ -16,6 +16,9 @@ export const overlaps = (a: Box, b: Box, gap = 0): boolean =>
 export const EDGE_SIDES = ["top", "bottom", "left", "right"] as const;
 export type EdgeSide = (typeof EDGE_SIDES)[number];
 
+/** Which of a box's numbers says where a side is. */
+export const SIDES = { left: "x1", top: "y1", right: "x2", bottom: "y2" } as const;
+
 export const OUTWARDS: Readonly<Record<EdgeSide, Point>> = {
   top: [0, -1],
   bottom: [0, 1],

@@ -9,7 +9,7 @@ import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { isCrystal } from "../classify/names.js";
 import { type EdgeSide, nearestSide, OUTWARDS } from "../floorplan/boxes.js";
-import { matchParts } from "../roles/match.js";
+import { isLink, matchParts } from "../roles/match.js";
 import { isSupply, type NetTopology, netsOf } from "../roles/topology.js";
 import { boxTaken, padBox, padExtent, ROTATIONS } from "../slots.js";
 import { CORE_GAP, type Standing, standingAt, type Turned, turnedPiece } from "./laying.js";
@@ -67,19 +67,26 @@ export function lineRow(
 /**
  * Of a row with two matches, the chip's and the antenna's, the parts of the latter, each with the net that leads to the antenna.
  * Between them the line has its own impedance and may be of any length: there, each match has a part in the line and one to
- * ground.
+ * ground. A link matches no chip: it keeps the place for what the antenna will need, also where it stands alone in the line.
  */
 export function antennasMatch(t: NetTopology, { parts, end }: LineRow): Map<string, string> {
   const left = [...parts.keys()].reverse();
   const match = new Map<string, string>();
+  let isPastLink = false;
   for (let net: string | undefined = end.net; net !== undefined; ) {
     const on = left.filter((ref) => !match.has(ref) && netsOf(t, ref).includes(net!));
     const shunts = on.filter((ref) => netsOf(t, ref).some(t.isGround));
     const series = on.find((ref) => !shunts.includes(ref));
+    const empty = shunts.find((ref) => t.parts.get(ref)!.dnp);
     const isBetween = net !== end.net && series !== undefined && shunts.length > 1;
-    for (const shunt of isBetween ? shunts.slice(0, 1) : shunts) match.set(shunt, net);
-    if (isBetween) return match;
+    const own = isBetween ? (empty ?? shunts[0]) : empty;
+    if (isBetween || isPastLink) {
+      if (own) match.set(own, net);
+      return match.size > 1 ? match : new Map();
+    }
+    for (const shunt of shunts) match.set(shunt, net);
     if (series) match.set(series, net);
+    isPastLink = series !== undefined && isLink(t.parts.get(series)!);
     net = series && netsOf(t, series).find((each) => each !== net);
   }
   return new Map();

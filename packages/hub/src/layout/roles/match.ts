@@ -16,7 +16,9 @@ const ZERO_OHMS = /^0(?:[.,R]0*)?\s*(?:R|\u03a9|\u2126|ohms?)?$/i;
 
 /** Whether a part may stand in an RF line, or beside it, as a piece of its match. */
 export const isMatching = (part: Told): boolean =>
-  isCap(part) || (isInductor(part) && !isFerrite(part)) || (isRes(part) && ZERO_OHMS.test(part.value));
+  isCap(part) || (isInductor(part) && !isFerrite(part)) || isLink(part);
+
+export const isLink = (part: Told): boolean => isRes(part) && ZERO_OHMS.test(part.value);
 
 const isAtChip = (t: NetTopology, { ref }: NetPin): boolean => isIc(ref) || isBalun(t.parts.get(ref)!);
 
@@ -49,8 +51,8 @@ export function matchedNets(t: NetTopology, ends: Iterable<string>): Map<string,
 }
 
 /**
- * A netlist's topology. The places of a matching network that stay empty until somebody has measured count as fitted: they
- * stand in the line, too.
+ * A netlist's topology. The places of a matching network that stay empty until somebody has measured are among its parts:
+ * they stand in the line, too.
  */
 export function matchedTopology(netlist: Netlist, ...named: [ground: Set<string>, power: Set<string>]): NetTopology {
   const t = topology(netlist, ...named);
@@ -58,7 +60,9 @@ export function matchedTopology(netlist: Netlist, ...named: [ground: Set<string>
   if (t.parts.size === fitted.length) return t;
   const match = matchParts(topology({ ...netlist, parts: fitted }, ...named));
   const parts = netlist.parts.map((part, i) => (match.has(part.ref) ? fitted[i]! : part));
-  return topology({ ...netlist, parts }, ...named);
+  const known = new Map(netlist.parts.map((part) => [part.ref, part]));
+  const matched = topology({ ...netlist, parts }, ...named);
+  return { ...matched, parts: new Map([...matched.parts.keys()].map((ref) => [ref, known.get(ref)!])) };
 }
 
 /**

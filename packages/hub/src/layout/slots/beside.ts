@@ -10,6 +10,7 @@ import { nearestSide, OUTWARDS, overlaps } from "../floorplan/boxes.js";
 import type { OffCopper } from "./copper.js";
 import { lineCosts, RADIUS, type Served } from "./lines.js";
 import { type PartSpot, type Pull, spotFor } from "./region.js";
+import { PLACE_ANYWAY, roomFor } from "./room.js";
 import {
   type Around,
   type Blocker,
@@ -20,12 +21,10 @@ import {
   isWithin,
   movedBox,
   type Parts,
-  PLACE_ANYWAY,
   padBox,
   padExtent,
   partsOf,
   ROTATIONS,
-  roomFor,
   SLACK,
   turn,
 } from "./taken.js";
@@ -126,7 +125,7 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
   if (!own) throw new Error(`${ref} has no pad on ${anchor}'s net (${pin.net ?? "no net"}).`);
   const outline = boardOutline(board).box;
   if (!outline) throw new Error("The board has no outline yet.");
-  const { box, others, keepouts } = roomFor(board, ref, PLACE_ANYWAY);
+  const { box, others, keepouts, antennas } = roomFor(board, ref, PLACE_ANYWAY, ignore);
 
   const reach = grow(boxOf([pin.at]), RADIUS + 20);
   const near = others.filter((other) => !ignore?.has(other.ref) && overlaps(other.box, reach));
@@ -170,9 +169,11 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
   }
   if (!slot) {
     const where = side === "auto" ? "" : ` on its ${side} side`;
+    const free = antennas.flatMap((antenna) => (overlaps(antenna.box, boxOf([pin.at]), RADIUS) ? antenna.ref : []));
+    const round = ["the courtyards around it", ...free.map((ref) => `what ${ref} needs free as an antenna`)];
     const why = isBarred
       ? "wherever the courtyards leave room, its pads would be too close to copper of other nets. Take that off first (remove_copper before it in the same call), or place it elsewhere."
-      : `the courtyards around it leave no room ${gap} mm clear.`;
+      : `${round.join(" and ")} leave no room ${gap} mm clear.`;
     throw new Error(`No legal slot for ${ref} within ${RADIUS} mm of ${anchor}${where}: ${why}`);
   }
   return { at: slot.at, rotation: slot.rotation, distance: slot.distance };

@@ -16,6 +16,7 @@ import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { overlaps } from "../floorplan/boxes.js";
 import type { BoardSide } from "../model.js";
+import { roomFor } from "./room.js";
 import {
   type Blocker,
   boardTest,
@@ -25,7 +26,6 @@ import {
   movedBox,
   nearest,
   ROTATIONS,
-  roomFor,
   SLACK,
   turn,
 } from "./taken.js";

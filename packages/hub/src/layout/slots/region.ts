@@ -8,6 +8,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import { cuts, overlaps } from "../floorplan/boxes.js";
 import type { OffCopper } from "./copper.js";
 import { CUT, LINK, linksOf } from "./lines.js";
+import { PLACE_ANYWAY, roomFor } from "./room.js";
 import {
   type Around,
   type Blocker,
@@ -16,11 +17,9 @@ import {
   fromOtherSide,
   gapOf,
   movedBox,
-  PLACE_ANYWAY,
   padBox,
   partsOf,
   ROTATIONS,
-  roomFor,
   SLACK,
   turn,
 } from "./taken.js";
@@ -72,7 +71,7 @@ export function spotFor(
 ): PartSpot | null {
   const gap = gapOf(options);
   const { ignore, channel, avoid = [], pack, company } = options;
-  const { part, box: own, others, keepouts } = roomFor(board, ref, PLACE_ANYWAY);
+  const { part, box: own, others, keepouts } = roomFor(board, ref, PLACE_ANYWAY, ignore);
   const box = company ? boxOf([own, company].flatMap(boxCorners)) : own;
   const widest = Math.max(gap, channel?.gap ?? 0);
   const near = others.filter((other) => !ignore?.has(other.ref) && overlaps(other.box, region, widest));

@@ -1,11 +1,10 @@
-// What parts take up on a board, and what keeps others off there.
+// What parts take up on a board, and where there is room beside them.
 
 import { type BoardFile, type FootprintInfo, type PadInfo, padShape, writtenLayers } from "@gavrovesk/kicad/board";
 import { childrenOf, glance } from "@gavrovesk/kicad/cst";
-import { boardOutline, boxOf, courtyards, footprintChords, ruleAreas } from "@gavrovesk/kicad/geometry";
+import { boardOutline, boxOf, courtyards, footprintChords } from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { boxOfShape } from "@gavrovesk/kicad/route";
-import { boardDrawings } from "@gavrovesk/kicad/route/drawings";
 import { once } from "@gavrovesk/kicad/util";
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
@@ -160,22 +159,6 @@ export const partsOf = once((board: BoardFile): Parts => {
   return { footprints, extents: extents(board, footprints) };
 });
 
-/** The part, the boxes of its own and of the others, and the areas that it must stay out of. */
-export function roomFor(board: BoardFile, ref: string, noRoom: string) {
-  const { footprints, extents } = partsOf(board);
-  const part = footprints.find(({ reference }) => reference === ref);
-  if (!part) throw new Error(`No footprint ${ref} on the board.`);
-  const box = boxTaken(board, part);
-  if (!box) throw new Error(`${ref} has no courtyard and no pads${noRoom}`);
-  return {
-    footprints,
-    part,
-    box,
-    others: extents.filter(({ footprint }) => footprint !== part),
-    keepouts: [...keepoutsFor(board, footprints, ref), ...strayCopper(board, part)],
-  };
-}
-
 /** Tells whether a box lies on the board. An outline that does not close can't tell, and lets every box pass. */
 export function boardTest(board: BoardFile, part: FootprintInfo): (box: Box) => boolean {
   const others = board
@@ -184,24 +167,6 @@ export function boardTest(board: BoardFile, part: FootprintInfo): (box: Box) => 
   const chords = joinLooseEnds(boardOutline(board, others).chords);
   const { rings, open } = closedRings(chords);
   return rings.length > 0 && open.length === 0 ? (box) => fits(box, chords, 0) : () => true;
-}
-
-export const PLACE_ANYWAY = "; place it with place {at} instead.";
-
-function keepoutsFor(board: BoardFile, footprints: FootprintInfo[], own: string): Box[] {
-  return ruleAreas(board, footprints)
-    .filter(({ ref, no }) => ref !== own && (no.footprints || no.pads || (no.tracks && no.vias)))
-    .map(({ box }) => box);
-}
-
-/** The board's own texts and drawings on copper that a part's pads could touch: without a net, they short what they join. */
-function strayCopper(board: BoardFile, { side, pads }: FootprintInfo): Box[] {
-  const own = side === "front" ? "F.Cu" : "B.Cu";
-  const isThrough = pads.some(isDrilled);
-  return boardDrawings(board).flatMap(({ kind, net, layer, shape, box }) => {
-    if (net !== null || (layer !== own && !isThrough)) return [];
-    return kind === "text" ? box : shape.parts.map((part) => boxOfShape({ parts: [part] }));
-  });
 }
 
 /** A box that a part keeps off by a gap. */
@@ -233,22 +198,9 @@ export function fromOtherSide(part: FootprintInfo, others: readonly Extent[], ga
   };
 }
 
-/** What keeps others off a part's side of the board as it stands, but for some parts. */
-export function inTheWay(board: BoardFile, ref: string, ignore: ReadonlySet<string>, gap: number): Blocker[] {
-  const { part, others, keepouts } = roomFor(board, ref, PLACE_ANYWAY);
-  const there = others.filter((other) => !ignore.has(other.ref));
-  const behind = new Set(there.flatMap(({ side, footprint }) => (side === part.side ? [] : footprint)));
-  return [
-    ...[...there.flatMap(({ side, box }) => (side === part.side ? box : [])), ...[...behind].flatMap(drilledPads)].map(
-      (box) => ({ box, gap }),
-    ),
-    ...keepouts.map((box) => ({ box, gap: 0 })),
-  ];
-}
-
 export const isDrilled = ({ type }: { type: string }) => type === "thru_hole" || type === "np_thru_hole";
 
-function drilledPads(part: FootprintInfo): Box[] {
+export function drilledPads(part: FootprintInfo): Box[] {
   if (!part.pads.some(isDrilled)) return [];
   const lists = childrenOf(glance(part.node), "pad");
   return part.pads.flatMap((pad, i) => (isDrilled(pad) ? boxOfShape(padShape(part, lists[i]!)) : []));

@@ -1,0 +1,58 @@
+// What keeps a part off places on a board.
+
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { ruleAreas } from "@gavrovesk/kicad/geometry";
+import { boxOfShape } from "@gavrovesk/kicad/route";
+import { boardDrawings } from "@gavrovesk/kicad/route/drawings";
+import type { Box } from "@gavrovesk/protocol/box";
+import { antennaSpaces } from "./antennas.js";
+import { type Blocker, boxTaken, drilledPads, isDrilled, partsOf } from "./taken.js";
+
+/** The part, the boxes of its own and of the others, and the areas that it must stay out of. */
+export function roomFor(board: BoardFile, ref: string, noRoom: string, ignore?: ReadonlySet<string>) {
+  const { footprints, extents } = partsOf(board);
+  const part = footprints.find(({ reference }) => reference === ref);
+  if (!part) throw new Error(`No footprint ${ref} on the board.`);
+  const box = boxTaken(board, part);
+  if (!box) throw new Error(`${ref} has no courtyard and no pads${noRoom}`);
+  const antennas = antennaSpaces(board).filter((space) => space.ref !== ref && !ignore?.has(space.ref));
+  return {
+    footprints,
+    part,
+    box,
+    others: extents.filter(({ footprint }) => footprint !== part),
+    keepouts: [...keepoutsFor(board, footprints, ref), ...strayCopper(board, part), ...antennas.map(({ box }) => box)],
+    antennas,
+  };
+}
+
+export const PLACE_ANYWAY = "; place it with place {at} instead.";
+
+function keepoutsFor(board: BoardFile, footprints: FootprintInfo[], own: string): Box[] {
+  return ruleAreas(board, footprints)
+    .filter(({ ref, no }) => ref !== own && (no.footprints || no.pads || (no.tracks && no.vias)))
+    .map(({ box }) => box);
+}
+
+/** The board's own texts and drawings on copper that a part's pads could touch: without a net, they short what they join. */
+function strayCopper(board: BoardFile, { side, pads }: FootprintInfo): Box[] {
+  const own = side === "front" ? "F.Cu" : "B.Cu";
+  const isThrough = pads.some(isDrilled);
+  return boardDrawings(board).flatMap(({ kind, net, layer, shape, box }) => {
+    if (net !== null || (layer !== own && !isThrough)) return [];
+    return kind === "text" ? box : shape.parts.map((part) => boxOfShape({ parts: [part] }));
+  });
+}
+
+/** What keeps others off a part's side of the board as it stands, but for some parts. */
+export function inTheWay(board: BoardFile, ref: string, ignore: ReadonlySet<string>, gap: number): Blocker[] {
+  const { part, others, keepouts } = roomFor(board, ref, PLACE_ANYWAY, ignore);
+  const there = others.filter((other) => !ignore.has(other.ref));
+  const behind = new Set(there.flatMap(({ side, footprint }) => (side === part.side ? [] : footprint)));
+  return [
+    ...[...there.flatMap(({ side, box }) => (side === part.side ? box : [])), ...[...behind].flatMap(drilledPads)].map(
+      (box) => ({ box, gap }),
+    ),
+    ...keepouts.map((box) => ({ box, gap: 0 })),
+  ];
+}
