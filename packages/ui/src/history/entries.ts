@@ -218,11 +218,13 @@ const before = (what: "change" | "reply"): string => `Replace your files with th
 const pathsOf = (files: readonly FileChange[]): string[] => [...new Set(files.map(({ path }) => path))];
 
 function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, reply: Reply): HistoryEntry | null {
-  const { turnId, at } = end;
+  const { turnId } = end;
   const turn = entryOf(chat.turns, turnId);
   const last = turn?.steps.at(-1);
   if (!turn?.base || !last) return null;
   const steps = turn.steps.flatMap((commit) => reply.steps.get(commit) ?? []);
+  // A reply may go on for long after its last change, and one that was cut off ends with the next start.
+  const at = steps.at(-1)?.at ?? end.at;
   const own = filesOfTurn(chat, turnId);
   const paths = own.length > 0 ? own : pathsOf(steps.flatMap(({ files }) => files));
   if (paths.length === 0) return null;
@@ -232,7 +234,7 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
   const id = replyVersion(chat.id, turnId);
   const asked = reply.request ? clipLine(reply.request, TITLE_LENGTH) : plural(paths.length, "file");
   const title = own.length > 0 ? asked : byOthers(steps);
-  const place = turnPlace(project, chat, turnId, at);
+  const place = turnPlace(project, chat, turnId, end.at);
   const undone = place?.place === "undone" ? place : null;
   const atWork = chat.runningTurn === turnId;
   const restore: HistoryAction = {
@@ -270,9 +272,11 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
 
 function stepEntry(step: Step, number: number, { calls }: Reply, before: string, at: number): StepEntry {
   const { commit, toolId, files } = step;
-  const call = calls.get(toolId ?? "");
+  const isOwn = ownFiles([step]).length > 0;
+  // Others may have saved while a call ran that changed nothing itself.
+  const call = isOwn ? calls.get(toolId ?? "") : undefined;
   const id = stepVersion(commit);
-  const uncalled = ownFiles([step]).length > 0 ? "End of reply" : byOthers([step]);
+  const uncalled = isOwn ? "End of reply" : byOthers([step]);
   // A reply may have many steps by one tool: what it was called for tells them apart.
   const what = call ? activityWords(call.name, call.input) : uncalled;
   return {

@@ -62,7 +62,9 @@ function stepOf(edit: BoardEdit, turnId: string, thread: ThreadState): Step | un
     ),
   );
   const edits = thread.items.filter((item) => item.kind === "pcb-step" && item.turnId === turnId && !item.inDraft);
-  const steps = stepsOfTurn(thread, turnId).filter(({ toolId }) => toolId !== null && calls.has(toolId));
+  const steps = stepsOfTurn(thread, turnId).filter(
+    (step) => step.toolId !== null && calls.has(step.toolId) && ownFiles([step]).length > 0,
+  );
   return edits.length === steps.length ? steps[edits.indexOf(edit)] : undefined;
 }
 
