@@ -67,14 +67,18 @@ export const widthForKind = (kind: ClassKind, current: number, deltaT: number, f
   Math.max(classWidth(current, deltaT, floor), practiceWidth(kind, current));
 
 function practiceWidth(kind: ClassKind, current: number): number {
-  if (kind === "switching") return round3(widened(current * rule("LW-601").params.converter));
-  return kind === "power" ? round3(widened(Math.min(current, SUPPLY))) : 0;
+  const supply = Math.min(current, SUPPLY);
+  if (kind === "power") return round3(widened(supply));
+  // A coil's peaks are higher than the current that is given.
+  return kind === "switching" ? round3(widened(Math.max(supply, current * rule("LW-601").params.converter))) : 0;
 }
 
 /** What such a width rests on. `ipc` names the standard's. */
 export function widthBasis(kind: ClassKind, current: number, width: number, ipc: string): string {
-  if (kind === "switching") return "a converter's path";
-  return width === practiceWidth(kind, current) ? `a supply's 1 mm per ampere, up to ${SUPPLY} mm` : ipc;
+  const isPractice = width === practiceWidth(kind, current);
+  const perAmpere = `1 mm per ampere, up to ${SUPPLY} mm`;
+  if (kind === "switching") return `a converter's path${isPractice && width <= SUPPLY ? `: ${perAmpere}` : ""}`;
+  return isPractice ? `a supply's ${perAmpere}` : ipc;
 }
 
 export function viaCurrent(drill: number): number {

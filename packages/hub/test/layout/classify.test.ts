@@ -1,5 +1,5 @@
 import { type ClassInput, proposeClasses, railVolts } from "@gavrovesk/hub/layout/classify";
-import { classWidth, ipcSpacing, ipcWidth, viaCurrent } from "@gavrovesk/hub/layout/ipc";
+import { classWidth, ipcSpacing, ipcWidth, viaCurrent, widthForKind } from "@gavrovesk/hub/layout/ipc";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { describe, expect, it } from "vitest";
 import { GADGET, netlistOf } from "./circuit.js";
@@ -294,6 +294,8 @@ it("sizes copper by IPC-2221", () => {
   expect(ipcWidth(1, 20)).toBeCloseTo(0.197, 3);
   expect(ipcWidth(1, 20, "inner", 2) / ipcWidth(1, 20)).toBeCloseTo(1.3, 2);
   expect([0, 2, 3, 5].map((amps) => classWidth(amps, 20, 0.2))).toEqual([0.2, 0.55, 0.9, 1.85]);
+  // A switch node is no thinner than a supply.
+  expect([0.1, 0.5, 1, 2].map((amps) => widthForKind("switching", amps, 20, 0.2))).toEqual([0.2, 0.5, 0.5, 0.8]);
   expect([0.1, 0.15, 0.35, 0.6].map(viaCurrent)).toEqual([0, 0.2, 0.84, 1.1]);
   expect([30, -48, 500, 600].map((volts) => ipcSpacing(volts, "B2"))).toEqual([0.1, 0.6, 2.5, 3]);
 });
