@@ -145,13 +145,21 @@ export const islandsOf = (items: readonly NetItem[]): NetItem[][] => joined(item
 /** At which of some places a new via through the board would join no copper of its net that reaches a pad. */
 export function strandedVias(board: BoardFile, net: string, places: readonly Point[], size: number): Point[] {
   const layers = new Set(copperLayers(board.layers.copper));
-  const r = size / 2;
-  const vias = places.map((at): ViaItem => {
-    return { kind: "via", id: "", net, layers, box: boxOfPts([at], r), at, r, shape: disc(at, r) };
-  });
+  const vias = places.map((at) => newVia(net, at, size, layers));
   const islands = islandsOf([...(itemsByNet(board, new Set([net])).get(net) ?? []), ...vias]);
   const served = new Set(islands.flatMap((items) => (padsIn(items).length > 0 ? items : [])));
   return served.size === 0 ? [] : places.filter((_, i) => !served.has(vias[i]!));
+}
+
+/** Whether a new via would touch copper of its net on a layer. */
+export function viaMeets(board: BoardFile, net: string, at: Point, size: number, layer: string): boolean {
+  const via = newVia(net, at, size, new Set([layer]));
+  return (itemsByNet(board, new Set([net])).get(net) ?? []).some((item) => touch(item, via));
+}
+
+function newVia(net: string, at: Point, size: number, layers: Set<string>): ViaItem {
+  const r = size / 2;
+  return { kind: "via", id: "", net, layers, box: boxOfPts([at], r), at, r, shape: disc(at, r - THINNER / 2) };
 }
 
 /** The pours of some nets that float. On most boards none does, which takes far less to see than what the copper joins. */

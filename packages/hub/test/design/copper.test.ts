@@ -288,6 +288,17 @@ describe("Copper operations", () => {
     expect(promised).toContainEqual(expect.objectContaining({ kind: "segment", layer: "F.Cu", width: 0.2, to: at }));
   });
 
+  it.each([
+    ["joined to its pad where it would touch nothing there", {}, true],
+    ["alone where that is asked for", { stub: false }, false],
+    ["alone in a pour that joins both", { zone: true }, false],
+  ])("put a via near a pad %s", (_, { zone, ...more }: { zone?: boolean; stub?: boolean }, isJoined) => {
+    const outline = { rect: { at: [-20, -20], size: [80, 60] } };
+    const pour = { op: "zone", name: "a", net: "A", layers: ["F.Cu"], outline } as Parameters<typeof run>[number];
+    const made = run(...(zone ? [pour] : []), { op: "via", net: "A", near: "U1.2", ...more });
+    expect(made.expect.some(({ kind }) => kind === "segment")).toBe(isJoined);
+  });
+
   it("take off for the router only its own items, not what lies across them", () => {
     const crossed = run(wire("C", [0, 14], [4, 14]), wire("C", [2, 13], [2, 15])).board;
     const { uuid } = copperItems(crossed).findLast(({ kind }) => kind === "segment")!;

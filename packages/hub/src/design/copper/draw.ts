@@ -1,7 +1,7 @@
 // The copper operations that draw: tracks, pairs, searched connections, vias, and longer or shorter track ends.
 
 import { type BoardFile, copperLayers, insidePolygon } from "@gavrovesk/kicad/board";
-import { strandedVias } from "@gavrovesk/kicad/connectivity";
+import { strandedVias, viaMeets } from "@gavrovesk/kicad/connectivity";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { outlineRings } from "@gavrovesk/kicad/outline";
 import { extendEnd } from "@gavrovesk/kicad/pcbops";
@@ -9,6 +9,7 @@ import {
   buildPair,
   buildTrack,
   type ConnectResult,
+  clearanceHits,
   connectPath,
   fittedPair,
   fmt,
@@ -100,9 +101,21 @@ export function via(run: CopperRun, op: ViaOp): void {
   let { at } = op;
   if (near !== undefined) {
     at = viaNear(run.board, standingOn(run.board), net, near, { within, size, drill }, run.rules);
-    if (op.stub) built = stub(run, net, near, at);
+    const joining = stub(run, net, near, at);
+    if (op.stub || (op.stub === undefined && isWanted(run, net, joining, at, size))) built = joining;
   }
   write(run, net, { ...built, vias: [{ at: at!, size, drill }] }, "via");
+}
+
+/** Whether a via beside a pad would touch nothing on the pad's layer without its track, for which there is room. */
+function isWanted({ board, rules }: CopperRun, net: string, { segments }: NewTrack, at: Point, size: number): boolean {
+  const layer = segments[0]?.layer;
+  if (layer === undefined || viaMeets(board, net, at, size, layer)) return false;
+  const isToFill = zones(board).some(
+    (zone) => zone.net === net && zone.layers.includes(layer) && isUnfilled(zone) && outlineHolds(zone, at),
+  );
+  const tracks = segments.map((segment) => ({ kind: "segment" as const, net, ...segment }));
+  return !isToFill && clearanceHits(standingOn(board), tracks, rules).length === 0;
 }
 
 /** The track from a pad to the via beside it; none when the via is in the pad's middle. */
