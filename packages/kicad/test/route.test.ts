@@ -407,6 +407,14 @@ test.each([
     ],
     ["5 5>6 5", "6 5>7 5", "via 7 5", "5 5>4 5"],
   ],
+  [
+    "a via at its pad, but not one by which another reaches the plane",
+    [
+      ...[via("A", "5.4 5"), via("A", "4.6 5"), track("A", "4.6 5", "0 0", { layer: "B.Cu" }), via("A", "0 0")],
+      zone("A", "In1.Cu", square(0, 0, 9)),
+    ],
+    ["via 5.4 5"],
+  ],
 ])("of its own net a part that moves takes along %s", (_, copper, uuids) => {
   const file = board(pad("U1", "A", "0 0"), pad("C5", "A", "9 0"), pad("R3", "A", "5 5"), ...copper);
   expect([...copperServing(file, new Set(["R3"]))].sort()).toEqual([...uuids].sort());

@@ -922,3 +922,21 @@ test.each([
   const widthTo = (ref: string) => routed.find(({ from, to }) => [from, to].includes(ref))!.width;
   expect([widthTo("U1.1"), widthTo("U2.1")]).toEqual(widths);
 });
+
+test("further vias beside a way that is drawn as wide as it was have room for tracks as wide", () => {
+  const line = (net: string, layer: string, from: number, to: number, y: number, width: number) =>
+    `(segment (start ${from} ${y}) (end ${to} ${y}) (width ${width}) (layer "${layer}") (net "${net}") (uuid "${from}"))`;
+  const before = board(EDGE, ...TWO, line("A", "F.Cu", 0, 10, 0, 1.2));
+  const geometry = new Map([["A", { width: 0.2, via: { size: 0.6, drill: 0.3 }, vias: 3 }]]);
+  const walls = [wall(5, -10, 10), line("W", "B.Cu", -9, 3, 0.75, 0.3), line("W", "B.Cu", 7, 19, 0.75, 0.3)];
+  const now = board(EDGE, ...TWO, ...walls);
+  const stood = stoodOn(before, copperItems(before), () => true);
+  const [{ width, beside }] = routeStep(now, step(["A"], { geometry, stood }), rules).routed as [RoutedConnection];
+  expect(width).toBe(1.2);
+  const legs = beside!.flatMap((path) => path.flatMap((leg) => ("via" in leg ? [] : leg)));
+  const tracks = legs.map(({ layer, points: [from, to] }) => {
+    return { kind: "segment" as const, net: "A", layer, from: from!, to: to!, width: 1.2 };
+  });
+  expect(tracks.length).toBeGreaterThan(0);
+  expect(clearanceHits(obstacles(now), tracks, rules)).toEqual([]);
+});

@@ -79,6 +79,9 @@ describe("Copper operations", () => {
           .sort(),
       ).toEqual([0.25, 0.67]);
     }
+    const supply = boardOf(chip.replace("ANT", "VCC"), part("L1", "5 0", ["VCC", "0 0", 0.8]));
+    const wide = { ...wire("VCC", [0, 0], [5, 0]), ...ends, width: 0.67 };
+    expect(copperOps(supply, [wide], settings).summary[0]).toMatch(/ \(0\.25 mm wide; the track is 0\.67 mm\)$/);
     const beside = boardOf(chip, chip.replace('"U1"', '"U2"').replace("(at 0 0)", "(at 1 0)"));
     expect(copperOps(beside, [{ ...wire("ANT", [0, 0], [1, 0]), from: "U1.2", to: "U2.2" }], settings).summary).toEqual(
       [

@@ -35,7 +35,8 @@ test("tells which tracks are as wide as what stood there, and which are thinner"
   expect(widthNotes([route(0.6)], drawnAt(0.2))).toEqual([
     "Drawn as wide as what stood there: A 0.6 mm (its class: 0.2 mm).",
   ]);
-  expect(widthNotes([route()], drawnAt(0.2))).toEqual([
+  expect(widthNotes([route(), route(0.4)], drawnAt(0.2))).toEqual([
     "A drawn 0.2 mm wide where 0.6 mm stood (U1.1 → U2.1): no wider way was found.",
+    "A drawn 0.4 mm wide where 0.6 mm stood (U1.1 → U2.1): no wider way was found.",
   ]);
 });

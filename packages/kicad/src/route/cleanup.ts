@@ -75,8 +75,8 @@ export function withHanging(board: BoardFile, items: readonly CopperItem[], loos
 }
 
 /**
- * Of the copper that some parts' pads reach, what serves these alone: what ends on them, and all that would then end where
- * that was or reach no pad. The rest joins others.
+ * Of the copper that some parts' pads reach, what serves these alone: the tracks that end on them, and all that would then
+ * end where those were or reach no pad. The rest joins others.
  */
 export function servingOnly(
   board: BoardFile,
@@ -88,12 +88,9 @@ export function servingOnly(
     reached.flatMap(({ net }) => net ?? []),
   );
   const pads = net.nodes.filter((node) => node.kind === "pad");
-  const own = pads.filter(isOwn);
-  for (const { id } of own) net.byId.delete(id);
+  const gone: Node[] = pads.filter(isOwn);
+  for (const { id } of gone) net.byId.delete(id);
   const there = reached.flatMap(({ uuid }) => (net.byId.get(uuid) as Copper | undefined) ?? []);
-  const endsOn = ({ at, width }: Copper, { copper }: Node) => at.some((end) => overlap(disc(end, width / 2), copper));
-  const gone = there.filter((node) => own.some((pad) => net.adj.get(pad.id)!.has(node.id) && endsOn(node, pad)));
-  for (const node of gone) remove(net, node);
   // A list that grows while it is walked gives what was added, too.
   for (const last of gone)
     for (const node of there) {
@@ -107,13 +104,16 @@ export function servingOnly(
   return there.flatMap((node) => (held.has(node) ? [] : node.item));
 }
 
-/** Whether copper leads nowhere now that some other is gone. A pour that a track's end lies in is no reason for the track. */
-function hangsOn(net: Net, node: Copper, gone: Copper): boolean {
+/**
+ * Whether copper leads nowhere now that some other is gone, or a track one of whose ends was a pad. A pour that a track's end
+ * lies in is no reason for the track.
+ */
+function hangsOn(net: Net, node: Copper, gone: Node): boolean {
   if (node.item.kind === "via") return isIdle(net, node);
   const near = neighbours(net, node);
   return node.at.some((at) => {
     const round = disc(at, node.width / 2);
-    return overlap(round, gone.copper) && !near.some(({ copper }) => overlap(copper, round));
+    return overlap(round, gone.copper) && (gone.kind === "pad" || !near.some(({ copper }) => overlap(copper, round)));
   });
 }
 

@@ -281,9 +281,11 @@ function place(work: Work, i: number, connection: StepConnection, { path, length
   };
   const isTap = [a, b].some((end) => end && spec.taps?.has(end.name));
   // A step with a via budget keeps to that.
-  const { vias: each = 1, width: usual } = sizeOf(spec, net);
-  const byCurrent = spec.viaBudget === null && !spec.cutOff && (width ?? usual) >= usual;
-  const beside = byCurrent && each > 1 ? viasBeside(net, path, sizeOf(spec, net), routes.around, rules) : [];
+  const size = sizeOf(spec, net);
+  const { vias: each = 1 } = size;
+  const own = { ...size, width: width ?? size.width };
+  const byCurrent = spec.viaBudget === null && !spec.cutOff && own.width >= size.width;
+  const beside = byCurrent && each > 1 ? viasBeside(net, path, own, routes.around, rules) : [];
   if (beside.length > 0) done.beside = beside;
   done.vias += beside.length;
   if (!drop && !isTap && beside.length < vias * (each - 1)) done.wanted = each;

@@ -93,7 +93,8 @@ export function necked(
     const neck = neckIn(i === 0 ? segments : segments.toReversed(), width);
     if (!isPad(pad) || !neck[0]) continue;
     const length = neck.reduce((sum, segment) => sum + distance(segment.from, segment.to), 0);
-    run.summary.push(neckNote(net, neck[0].width, width, { pad, narrow: neck[0].width, length }));
+    const whose = Math.abs(width - settings.geometry(net).width) > EPS ? "track" : "class";
+    run.summary.push(neckNote(net, neck[0].width, width, { pad, narrow: neck[0].width, length }, whose));
     if (neck.length === segments.length) break;
   }
   return { ...built, segments };
@@ -105,6 +106,12 @@ function neckIn(segments: NewTrack["segments"], width: number): NewTrack["segmen
   return segments.slice(0, end < 0 ? segments.length : end);
 }
 
-/** What is told of a track that is narrower than its class. */
-export const neckNote = (net: string, drawn: number, width: number, { pad, narrow, length }: Neck): string =>
-  `${net} necks to ${drawn} mm over ${round3(length)} mm into ${pad} (${round3(narrow)} mm wide; the class is ${width} mm)`;
+/** What is told of a track that is narrower than its class, or than the rest of it. */
+export const neckNote = (
+  net: string,
+  drawn: number,
+  width: number,
+  { pad, narrow, length }: Neck,
+  whose: "class" | "track" = "class",
+): string =>
+  `${net} necks to ${drawn} mm over ${round3(length)} mm into ${pad} (${round3(narrow)} mm wide; the ${whose} is ${width} mm)`;

@@ -3,8 +3,9 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
-import { copperItems } from "@gavrovesk/kicad/route";
-import { planes, type RoutedConnection, type Stood, stoodOn, widthsBetween } from "@gavrovesk/kicad/steproute";
+import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
+import { type RoutedConnection, type Stood, stoodOn, widthsBetween } from "@gavrovesk/kicad/steproute";
+import { zones } from "@gavrovesk/kicad/zones";
 import { unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { isRouted } from "../copper/routed.js";
@@ -13,9 +14,15 @@ import type { CopperSettings } from "../copper/types.js";
 type Geometry = Pick<CopperSettings, "geometry">;
 
 /** How wide the tracks were that are gone from a board, where somebody drew them wider than their class asks for. */
-export function stoodWider(before: BoardFile, now: BoardFile, { geometry }: Geometry): ReadonlyMap<string, Stood> {
+export const stoodWider = (before: BoardFile, now: BoardFile, settings: Geometry): ReadonlyMap<string, Stood> =>
+  widerAmong(before, goneFrom(before, now), settings);
+
+function goneFrom(before: BoardFile, now: BoardFile): CopperItem[] {
   const left = new Set(copperItems(now).map(({ uuid }) => uuid));
-  const gone = copperItems(before).filter(({ uuid, net }) => net !== null && !left.has(uuid));
+  return copperItems(before).filter(({ uuid, net }) => net !== null && !left.has(uuid));
+}
+
+function widerAmong(before: BoardFile, gone: readonly CopperItem[], { geometry }: Geometry) {
   const least = geometry(null).width;
   return stoodOn(before, gone, (item) => {
     const { width, controlled, kind } = geometry(item.net);
@@ -24,13 +31,13 @@ export function stoodWider(before: BoardFile, now: BoardFile, { geometry }: Geom
   });
 }
 
-/** Which routes are as wide as what stood there and not as their class asks for, and which are thinner. */
+/** Which routes are as wide as what stood there and not as their class asks for, and which are thinner than that. */
 export function widthNotes(routed: readonly RoutedConnection[], { geometry }: Geometry): string[] {
   const all = routed.flatMap(({ net, from, to, connection, width = geometry(net).width }) => {
     const stood = connection?.wider?.[0]?.width;
     return stood === undefined ? [] : { net, ends: `${from} → ${to || "its plane"}`, width, stood };
   });
-  const kept = all.filter(({ net, width }) => width > geometry(net).width);
+  const kept = all.filter(({ net, width, stood }) => width >= stood && width > geometry(net).width);
   const thinner = all.filter(({ width, stood }) => width < stood);
   const wide = unique(kept.map(({ net, width }) => `${net} ${width} mm (its class: ${geometry(net).width} mm)`));
   return [
@@ -46,11 +53,12 @@ const SHOWN = 6;
 
 /** What a later call can't know: how wide the tracks were whose connections are left open; null where none are. */
 export function leftOpenNote(before: BoardFile, now: BoardFile, settings: Geometry): string | null {
-  const stood = stoodWider(before, now, settings);
-  const poured = planes(now, [...stood.keys()]);
-  const nets = [...stood.keys()].filter((net) => !poured.has(net));
-  if (nets.length === 0) return null;
-  const open = connectivity(now, nets).unrouted.flatMap(({ net, a, b }) => {
+  // Pours may join their pads as KiCad fills them. To read their fills takes long.
+  const poured = new Set(zones(now).flatMap(({ net, keepout, teardrop }) => (keepout || teardrop ? [] : net)));
+  const joining = goneFrom(before, now).filter(({ net }) => !poured.has(net));
+  const stood = widerAmong(before, joining, settings);
+  if (stood.size === 0) return null;
+  const open = connectivity(now, stood.keys()).unrouted.flatMap(({ net, a, b }) => {
     const { width } = settings.geometry(net);
     const [widest] = widthsBetween(stood.get(net), a, b, width);
     return widest === undefined ? [] : `${net} ${a} → ${b}, ${widest} mm (its class: ${width} mm)`;
