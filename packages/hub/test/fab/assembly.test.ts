@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { assemblyFiles, bomCsv, cplCsv } from "@gavrovesk/hub/fab/assembly";
 import { assembledParts, boughtParts } from "@gavrovesk/hub/fab/board";
 import { type NotesInput, orderNotes } from "@gavrovesk/hub/fab/notes";
+import { toldOnce } from "@gavrovesk/hub/fab/outputs/findings";
 import { checkFolder, folderIn } from "@gavrovesk/hub/fab/outputs/places";
 import { seedProfile } from "@gavrovesk/hub/fab/profile";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
@@ -127,6 +128,17 @@ describe("the assembly files", () => {
     const { findings, bom } = files([...parts, ...zero], { fab: fabOf() });
     expect(findings).toMatchObject([{ severity: "error", short, text: expect.stringMatching(text) }]);
     expect(bom.map(({ comment }) => comment)).toContain([...new Set(Object.values(values))].join(", "));
+  });
+
+  it("tell once of a part whose value alone has changed since it got the number that it shares", () => {
+    const values = { R1: "10k", R2: "4k7", R3: "10K 1%" };
+    const made = files(
+      Object.entries(values).map(([ref, value]) => part(ref, { MPN: "X1", value })),
+      { fab: fabOf() },
+    );
+    const errors = (was: string) => toldOnce(made, [{ ref: "R2", was }]).map(({ short }) => short);
+    expect(errors("10k")).toEqual([]);
+    expect(errors("22k")).toEqual(["One MPN for different values: R1, R2, R3"]);
   });
 
   it.each([

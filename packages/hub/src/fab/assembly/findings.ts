@@ -122,16 +122,31 @@ function shared(line: readonly PlacedPart[], fab: Fab): FabFinding[] {
       const number = `${part}, the number for ${was}`;
       return ofAnotherValue({ number, value, refs }, "If the number is right, correct the value.", fab);
     });
+  const number = sharedNumber(line);
+  if (!number) return [];
+  const short = `One ${sourcingLabel(fab)} for different values: ${fewOf(sortedNames(valued(line).map(({ ref }) => ref)))}`;
+  return [veskFinding(numberRule(fab), "outputs", "error", number.text, short)];
+}
+
+/** A number that can't be for all parts that are ordered by it. */
+export interface SharedNumber {
+  /** The sentence that tells of it. */
+  text: string;
+  parts: { ref: string; value: string }[];
+}
+
+export function sharedNumber(line: readonly PlacedPart[]): SharedNumber | null {
   const parts = valued(line);
   const amounts = byAmount(parts);
   // One link may stand for a resistor of "0" and an inductor of "0R".
-  if (amounts.length < 2 && (kindsOf(parts).length < 2 || amounts[0]?.length === parts.length)) return [];
+  if (amounts.length < 2 && (kindsOf(parts).length < 2 || amounts[0]?.length === parts.length)) return null;
   const refs = sortedNames(parts.map(({ ref }) => ref));
   const values = new Map(parts.map(({ ref, value }) => [ref, value]));
-  const uses = [...groupBy(refs, (ref) => values.get(ref))].map(([value, same]) => `${value} (${firstOf(same)})`);
-  const text = `${part} is ordered for different values: ${uses.join(", ")}. Correct the part number of those that it isn’t for.`;
-  const short = `One ${sourcingLabel(fab)} for different values: ${fewOf(refs)}`;
-  return [veskFinding(numberRule(fab), "outputs", "error", text, short)];
+  const told = [...groupBy(refs, (ref) => values.get(ref))].map(([value, same]) => `${value} (${firstOf(same)})`);
+  return {
+    text: `${line[0]!.part} is ordered for different values: ${told.join(", ")}. Correct the part number of those that it isn’t for.`,
+    parts: parts.map(({ ref, value }) => ({ ref, value })),
+  };
 }
 
 /** The parts of a line whose number names the value of its others, and that value. */

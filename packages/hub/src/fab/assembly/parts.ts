@@ -16,7 +16,7 @@ import { padBoxes } from "../../panel/facts.js";
 import { assembled, type BoughtPart, isBare, keptOut } from "../board.js";
 import { type Fab, sourcingNumber } from "../registry.js";
 import { correctionFor, footprintName, PART_FIELD, type RotationRule } from "../rotations.js";
-import { assemblyFindings, type PlacedPart, strayParts } from "./findings.js";
+import { assemblyFindings, type PlacedPart, type SharedNumber, sharedNumber, strayParts } from "./findings.js";
 
 /** A part's reference: R1, SW_A3, Q1A; not #PWR01, REF** or LOGO. */
 const REF = /^[A-Za-z][A-Za-z_]*\d+[A-Za-z]?$/;
@@ -36,6 +36,8 @@ export interface AssemblyResult extends Pick<OrderFilesResult, "boards" | "leftO
   cpl: PlacementRow[];
   /** The references of parts that the findings call ordered as another value. */
   strays: string[];
+  /** Those numbers of which the findings may tell that they can't be for all their parts. */
+  shared: SharedNumber[];
   findings: FabFinding[];
 }
 
@@ -105,6 +107,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
     boards: copies?.copies.length ?? 1,
     leftOff: sortedBy(leftOff, ({ ref }) => ref),
     strays: lines.flatMap((line) => strayParts(line).parts.map(({ ref }) => ref)),
+    shared: lines.flatMap((line) => sharedNumber(line) ?? []),
     rotated: sortedBy(rotationUses(placed), ({ footprint }) => footprint),
     findings: assemblyFindings({ placed, lines, unnumbered, misnamed, withMpn }, fab),
   };

@@ -3,7 +3,7 @@
 import { posix } from "node:path";
 import { partNumbers } from "@gavrovesk/protocol/fabs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { outgrownOf } from "@gavrovesk/protocol/partvalue";
+import { isBoughtAlike, outgrownOf, quantity } from "@gavrovesk/protocol/partvalue";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding, OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { PIECES } from "../../panel/tabs.js";
@@ -159,29 +159,55 @@ export function* orderFindings(order: OrderReading, fab: Fab, leaveOff: readonly
   }
 }
 
+interface Outgrown {
+  ref: string;
+  value: string;
+  number: string;
+  /** The value that the number was for. */
+  was: string;
+}
+
 /**
  * Those whose value has changed since they got the number that `ordered` has for them. That is the schematic's, or where
  * this has none what stands on the board.
  */
-export function outgrownNumbers(
+export function outgrownParts(
   drawn: readonly NumberedPart[],
   placed: readonly NumberedPart[],
   ordered: ReadonlyMap<string, string>,
   given: (holder: NumberHolder) => GivenNumbers,
   fab: Fab,
-): FabFinding[] {
+): Outgrown[] {
   const own = drawn.filter(({ fields }) => partNumber(fields, fab) !== "");
   const numbered = new Set(own.map(({ ref }) => ref));
   const others = placed.filter(({ ref }) => !numbered.has(ref));
   const kept = [...keptNumbers(own, given("schematic"), fab), ...keptNumbers(others, given("board"), fab)];
-  const wrong = kept.filter(({ ref, number }) => ordered.get(ref) === number);
+  return kept.filter(({ ref, number }) => ordered.get(ref) === number);
+}
+
+export function outgrownNumbers(outgrown: readonly Outgrown[], fab: Fab): FabFinding[] {
   const advice =
     "If the number is right, and only the old value was wrong: remove the number, write the files, and enter it again.";
-  return [...groupBy(wrong, ({ value, number, was }) => JSON.stringify([value, number, was])).values()].map((same) => {
-    const { value, number, was } = same[0]!;
-    const old = `${number}, the number from when the value was ${was}`;
-    return ofAnotherValue({ number: old, value, refs: same.map(({ ref }) => ref) }, advice, fab);
+  return [...groupBy(outgrown, ({ value, number, was }) => JSON.stringify([value, number, was])).values()].map(
+    (same) => {
+      const { value, number, was } = same[0]!;
+      const old = `${number}, the number from when the value was ${was}`;
+      return ofAnotherValue({ number: old, value, refs: same.map(({ ref }) => ref) }, advice, fab);
+    },
+  );
+}
+
+type Found = Pick<OrderReading, "findings" | "shared">;
+
+/** The findings but for those of numbers that were for all their parts before some outgrew them: these are told of by name. */
+export function toldOnce({ findings, shared }: Found, outgrown: readonly Pick<Outgrown, "ref" | "was">[]) {
+  const before = new Map(outgrown.map(({ ref, was }) => [ref, was]));
+  const again = shared.filter(({ parts }) => {
+    const amounts = parts.map(({ ref, value }) => quantity(before.get(ref) ?? value));
+    const [first] = amounts;
+    return amounts.every((amount) => amount !== null && isBoughtAlike(amount, first!));
   });
+  return findings.filter(({ text }) => !again.some((number) => number.text === text));
 }
 
 function keptNumbers(parts: readonly NumberedPart[], given: GivenNumbers, fab: Fab) {

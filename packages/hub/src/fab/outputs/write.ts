@@ -30,7 +30,9 @@ import {
   otherNumbers,
   otherPlots,
   outgrownNumbers,
+  outgrownParts,
   panelOpen,
+  toldOnce,
   UNSAVED,
   withoutTeardrops,
 } from "./findings.js";
@@ -104,16 +106,17 @@ export async function writeOrderFiles(
   const netlist = await exporting;
   const { refs, allParts } = ofBoard ?? order;
   const given = (holder: NumberHolder) => givenNumbers(host.dataDir, projectId, holder);
+  const outgrown = bare ? [] : outgrownParts(netlist?.parts ?? [], allParts, order.numbers, given, fab);
   const findings = [
     ...source.findings,
     ...(stored.broken ? [BROKEN_SETTINGS] : []),
     ...made.findings,
     // Bare boards are made whatever their parts lack.
-    ...(bare ? order.findings.map(asInfo) : order.findings),
+    ...(bare ? order.findings.map(asInfo) : toldOnce(order, outgrown)),
     ...orderFindings(order, fab, leaveOff),
     ...(netlist ? notOnBoard(netlist, refs) : []),
     ...(netlist ? behindSchematic(netlist, order.allParts, fab, bare) : []),
-    ...(bare ? [] : outgrownNumbers(netlist?.parts ?? [], allParts, order.numbers, given, fab)),
+    ...outgrownNumbers(outgrown, fab),
   ];
 
   const gerbers = { path: "gerber/", bytes: plotted.reduce((sum, { data }) => sum + data.length, 0) };
