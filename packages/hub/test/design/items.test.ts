@@ -1,4 +1,4 @@
-import { copperOn, type FabStackups, type ItemOp, itemOps, parsePcbOps, shortAt } from "@gavrovesk/hub/design/pcbops";
+import { copperOn, type FabStackups, type ItemOp, itemOps, parsePcbOps, shortsAt } from "@gavrovesk/hub/design/pcbops";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import { obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { expect, it } from "vitest";
@@ -23,11 +23,13 @@ it("counts the copper that ends on a part's pads", () => {
   expect(["R1", "R2", "H1", "H3", "X1"].map((ref) => copperOn(board, ref))).toEqual([1, 0, 1, 0, 0]);
 });
 
-it("tells a part's pad that lies on another net's track", () => {
-  const on = (net: string) => boardOf(part("R1", "10 10", ["A", "0 0"], ["B", "0 3"]), track(net, "8 10", "15 10"));
-  expect(["A", "B"].map((net) => shortAt(on(net), "R1")?.text)).toEqual([
-    undefined,
-    "R1 pad 1 (A) at 10, 10 on a track (B) on F.Cu",
+it("tells each of a part's pads that lies on another net's track", () => {
+  const r1 = part("R1", "10 10", ["A", "0 0"], ["B", "0 3"]);
+  const on = (...nets: string[]) =>
+    boardOf(r1, ...nets.map((net, i) => track(net, `8 ${10 + 3 * i}`, `15 ${10 + 3 * i}`)));
+  expect([on("A"), on("B", "A")].map((board) => shortsAt(board, "R1").map(({ text }) => text))).toEqual([
+    [],
+    ["R1 pad 1 (A) at 10, 10 on a track (B) on F.Cu", "R1 pad 2 (B) at 10, 13 on a track (A) on F.Cu"],
   ]);
 });
 

@@ -1,6 +1,6 @@
 // In which order, and by which pins, a region's parts are placed.
 
-import { shortAt } from "@gavrovesk/hub/design/pcbops";
+import { shortsAt } from "@gavrovesk/hub/design/pcbops";
 import { modelFrom } from "@gavrovesk/hub/layout/checks";
 import { fromBox } from "@gavrovesk/hub/layout/floorplan";
 import { cuts } from "@gavrovesk/hub/layout/floorplan/boxes";
@@ -137,7 +137,7 @@ it("keeps parts off tracks that stay, as far as there is room", () => {
       avoid: [],
       offCopper: off,
     }).board;
-    return ["U1", "R1"].flatMap((ref) => shortAt(done, ref) ?? []);
+    return ["U1", "R1"].flatMap((ref) => shortsAt(done, ref).slice(0, 1));
   };
   const across = (y: number, width = 0.2) => track("OTHER", `2 ${y}`, `50 ${y}`, { width });
   expect(shortsWith(across(8), across(10), across(12))).toEqual([]);

@@ -23,7 +23,7 @@ import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
 import { type CopperStep, connectJob, connectLayer, copperOps, zoneNet } from "../copper.js";
 import type { EdgeOp } from "../pcbops/types.js";
-import { type CopperOp, isKind, itemOps, type NetclassesOp, shortAt, thatMove } from "../pcbops.js";
+import { type CopperOp, isKind, itemOps, type NetclassesOp, shortsAt, thatMove } from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
 import type { PcbOp } from "../types.js";
 import type { EditJob, HubCalls } from "./job.js";
@@ -160,8 +160,10 @@ function shorts({ start, board, ops }: Edited): string[] {
       : [],
   );
   return moved.flatMap(({ ref, arranged }) => {
-    const short = shortAt(board!, ref);
-    if (short === null || short.id === shortAt(start!, ref)?.id) return [];
+    const now = shortsAt(board!, ref);
+    const had = now.length > 0 ? shortsAt(start!, ref).map(({ id }) => id) : [];
+    const short = now.find(({ id }) => !had.includes(id));
+    if (!short) return [];
     if (!arranged)
       refuse(
         `Not done: that puts ${short.text}, a short. Place it elsewhere, or take that copper off first (remove_copper before it in the same call).`,

@@ -259,26 +259,21 @@ export interface Short {
   text: string;
 }
 
-/** The first of a part's pads that lies so; null when none does. */
-export function shortAt(board: BoardFile, ref: string): Short | null {
-  for (const pad of padsWithCopper(board, ref)) {
-    const under = pad.layers
-      .flatMap((layer) =>
-        tracksOf(board)
-          .near(pad.box, layer)
-          .map((found) => ({ ...found, layer })),
-      )
-      .find(({ kind, net, shape }) => kind !== "hole" && net !== pad.net && shapeGap(pad.shape, shape) === 0);
-    if (!under) continue;
-    const { kind, layer, label, net } = under;
-    const what = `${kind} (${netText(net)})${kind === "track" ? ` on ${layer}` : ""}`;
-    return {
-      id: `${pad.number} ${label}`,
-      text: `${ref} pad ${pad.number} (${netText(pad.net)}) at ${fmt(pad.at)} on a ${what}`,
-    };
-  }
-  return null;
-}
+export const shortsAt = (board: BoardFile, ref: string): Short[] =>
+  padsWithCopper(board, ref).flatMap((pad) =>
+    pad.layers.flatMap((layer) =>
+      tracksOf(board)
+        .near(pad.box, layer)
+        .filter(({ kind, net, shape }) => kind !== "hole" && net !== pad.net && shapeGap(pad.shape, shape) === 0)
+        .map(({ kind, label, net }) => {
+          const what = `${kind} (${netText(net)})${kind === "track" ? ` on ${layer}` : ""}`;
+          return {
+            id: `${pad.number} ${label}`,
+            text: `${ref} pad ${pad.number} (${netText(pad.net)}) at ${fmt(pad.at)} on a ${what}`,
+          };
+        }),
+    ),
+  );
 
 const TOUCH = 1e-6;
 
