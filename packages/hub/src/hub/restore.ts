@@ -28,6 +28,7 @@ import { tellSaved } from "./outside.js";
 import { finishBoard } from "./restore/board.js";
 import { changesInTheWay, undoFirst } from "./restore/clash.js";
 import { connectedLater, faultAfter, type Redrawing, type Redrawn } from "./restore/fault.js";
+import { keepFollowed } from "./restore/followed.js";
 import {
   type Restoring,
   settleRestore,
@@ -183,16 +184,20 @@ export async function restoreNow(
     return { ok: true, files: [], before, after, ...leftBy(change) };
   }
 
+  const isJudged = change && before && !request.step;
+  // It must keep nobody from going back.
+  if (isJudged)
+    await keepFollowed(hub, projectId, plan).catch(logFailure("Keeping the schematic’s values on the board"));
+
   const heldNow = async () => {
     const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
     return (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
   };
   const held = await heldNow();
   if (held.length > 0 && !request.force) return { ok: false, openInKicad: held };
-  const isJudged = change && before && !request.step;
   const fault = isJudged ? await faultAfter(hub, projectId, before!, to, plan.writes, change.redrawn) : null;
   if (fault !== null) throw new CodedError("changed-since", `${refusalOf(request)}. ${fault}`);
-  const made = change?.made;
+  const made = plan.writes.find((write) => write === change?.made);
   const nets = change?.anew ?? [];
   const anew = nets.length > 0 && {
     text: connectedLater(nets),

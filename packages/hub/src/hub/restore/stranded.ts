@@ -17,10 +17,7 @@ export async function strandedParts(hub: Hub, projectId: string, writes: readonl
   const pcb = found?.design.pcb;
   if (!found || !pcb) return [];
   const now = (path: string) => readTextOrNull(join(found.root, path));
-  const after = async (path: string) => {
-    const write = writes.find((write) => write.path === path);
-    return write ? write.data && Buffer.from(write.data as string).toString() : now(path);
-  };
+  const after = (path: string) => textAfter(found.root, writes, path);
   const written = writes.map(({ path }) => path).filter((path) => path.endsWith(".kicad_sch"));
   const gone: string[] = [];
   for (const sheet of written) {
@@ -39,6 +36,13 @@ export async function strandedParts(hub: Hub, projectId: string, writes: readonl
     parts = parts.filter((ref) => !text.includes(`"Reference" "${ref}"`) && !text.includes(`(reference "${ref}")`));
   }
   return parts;
+}
+
+/** A file's text once the writes are made; null for none. */
+export async function textAfter(root: string, writes: readonly FileWrite[], path: string): Promise<string | null> {
+  const write = writes.find((write) => write.path === path);
+  if (!write) return readTextOrNull(join(root, path));
+  return write.data === null ? null : Buffer.from(write.data as string).toString();
 }
 
 /** The parts of a board that belong to these symbols. Threads call it. */
